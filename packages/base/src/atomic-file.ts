@@ -1,0 +1,154 @@
+// Every file that the system replaces goes through here: whoever reads sees the old content or the new, never half of one.
+import { chmod, link, lstat, mkdir, open, readdir, realpath, rename, rm, stat } from 'node:fs/promises';
+import { basename, dirname, join, resolve } from 'node:path';
+import { errorCode } from './error-code.ts';
+import { pidExists } from './process-identity.ts';
+
+export interface WriteOptions {
+  /** The mode of the file afterwards; by default the old file's, or the platform's for a new one. */
+  mode?: number;
+  /** Put the bytes and the new name on the disk before answering (default true). */
+  sync?: boolean;
+  /** Write only when no file has the name yet. */
+  onlyIfFree?: boolean;
+  /** Replace a symbolic link itself instead of the file it leads to. */
+  replaceLink?: boolean;
+}
+
+/** A write that the system refused, told as a sentence; `code` is the system's ("ENOSPC", "EACCES", ...). */
+export class FileWriteError extends Error {
+  override name = 'FileWriteError';
+  readonly path: string;
+  readonly code: string | undefined;
+  constructor(path: string, cause: unknown) {
+    const code = errorCode(cause);
+    const reasons: Record<string, string> = {
+      ENOSPC: 'the disk is full',
+      EDQUOT: 'the disk quota is used up',
+      EFBIG: 'the file would be larger than allowed',
+      EACCES: 'this user may not write there',
+      EPERM: 'this user may not write there',
+      EROFS: 'the file system is read-only',
+    };
+    const reason = (code !== undefined ? reasons[code] : undefined) ?? (cause instanceof Error ? cause.message : String(cause));
+    super(`Could not write ${path}: ${reason}. Nothing was changed.`, { cause });
+    this.path = path;
+    this.code = code;
+  }
+}
+
+const temporaryName = /^\.(.+)\.(\d+)-\d+\.tmp$/;
+let written = 0;
+
+/** Whether a directory entry is one of this module's unfinished writes; watchers and listings skip those. */
+export const isTemporaryName = (name: string): boolean => temporaryName.test(name);
+
+/** Writes a file by way of a sibling that takes its name in one step. Gives false only when `onlyIfFree` found the name taken. */
+export async function writeFileAtomic(path: string, content: string | Uint8Array, options: WriteOptions = {}): Promise<boolean> {
+  const target = options.replaceLink ? resolve(path) : await realpath(path).catch(() => resolve(path));
+  const directory = dirname(target);
+  let temporary: string | undefined;
+  try {
+    await mkdir(directory, { recursive: true });
+    await removeLeftovers(directory);
+    const mode = options.mode ?? (await modeOf(target));
+    written += 1;
+    temporary = join(directory, `.${basename(target)}.${process.pid}-${written}.tmp`);
+    const file = await open(temporary, 'wx', mode ?? 0o666);
+    try {
+      if (mode !== undefined) await file.chmod(mode);
+      await file.writeFile(content);
+      if (options.sync !== false) await file.sync();
+    } finally {
+      await file.close();
+    }
+    if (options.onlyIfFree) {
+      try {
+        await link(temporary, target);
+      } catch (error) {
+        if (errorCode(error) === 'EEXIST') return false;
+        throw error;
+      } finally {
+        await rm(temporary, { force: true });
+      }
+    } else {
+      await rename(temporary, target);
+    }
+    if (options.sync !== false) await syncDirectory(directory);
+    return true;
+  } catch (error) {
+    if (temporary !== undefined) await rm(temporary, { force: true }).catch(() => undefined);
+    throw new FileWriteError(path, error);
+  }
+}
+
+/** The permission bits of an existing file. */
+async function modeOf(path: string): Promise<number | undefined> {
+  try {
+    const found = await lstat(path);
+    return found.isFile() ? found.mode & 0o7777 : undefined;
+  } catch (error) {
+    if (errorCode(error) === 'ENOENT') return undefined;
+    throw error;
+  }
+}
+
+/** Makes new, renamed and removed names in a directory survive a power cut, where the platform can. */
+export async function syncDirectory(directory: string): Promise<void> {
+  if (process.platform === 'win32') return;
+  const handle = await open(directory, 'r');
+  try {
+    await handle.sync();
+  } finally {
+    await handle.close();
+  }
+}
+
+const cleaned = new Map<string, Promise<void>>();
+
+/** Before the first write into a directory, removes what writers that were killed left there. */
+function removeLeftovers(directory: string): Promise<void> {
+  let done = cleaned.get(directory);
+  if (done === undefined) {
+    done = (async () => {
+      for (const name of await readdir(directory)) {
+        const pid = Number(temporaryName.exec(name)?.[2] ?? Number.NaN);
+        if (Number.isNaN(pid) || (pid !== process.pid && pidExists(pid))) continue;
+        await rm(join(directory, name), { force: true }).catch(() => undefined);
+      }
+    })().catch(() => undefined);
+    cleaned.set(directory, done);
+  }
+  return done;
+}
+
+/** Moves a file that cannot be used out of the way, under a name that is free, and gives that name. */
+export async function setAside(path: string, label = 'unreadable'): Promise<string> {
+  const stamp = Date.now();
+  for (let attempt = 0; ; attempt += 1) {
+    const target = `${path}.${label}-${stamp}${attempt === 0 ? '' : `-${attempt}`}`;
+    try {
+      // A link fails where a rename would replace, so two processes can never end up on one name.
+      await link(path, target);
+      await rm(path);
+      return target;
+    } catch (error) {
+      if (errorCode(error) !== 'EEXIST') throw error;
+    }
+  }
+}
+
+/** Sets the mode of a private file again, where the platform has modes. */
+export async function keepPrivate(path: string): Promise<void> {
+  await chmod(path, 0o600).catch(() => undefined);
+}
+
+export async function fileExists(path: string): Promise<boolean> {
+  try {
+    await stat(path);
+    return true;
+  } catch (error) {
+    if (errorCode(error) === 'ENOENT' || errorCode(error) === 'ENOTDIR') return false;
+    throw error;
+  }
+}

@@ -1,0 +1,148 @@
+// A lock between processes is a directory that holds one file, named after its holder. It is built under another name
+// and renamed into place, so it is never seen without its holder; a dead holder is removed by removing exactly that
+// file, so two takers can never break each other's fresh lock.
+import { randomBytes } from 'node:crypto';
+import { mkdir, readdir, readFile, rename, rm, rmdir, unlink, writeFile } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
+import { errorCode } from './error-code.ts';
+import { bootId, currentProcessStartedAt, processAlive } from './process-identity.ts';
+
+export interface LockOwner {
+  pid: number;
+  startedAt?: number;
+  bootId?: string;
+  /** What the holder says about itself. */
+  details?: Record<string, unknown>;
+}
+
+export interface DirectoryLock {
+  readonly directory: string;
+  /** Whether the lock is still this holder's; false after a takeover or a removed directory. */
+  held(): Promise<boolean>;
+  /** Gives the lock back; more calls do nothing. */
+  release(): Promise<void>;
+}
+
+/** Somebody else holds the lock. */
+export class DirectoryLockedError extends Error {
+  override name = 'DirectoryLockedError';
+  readonly code = 'directory_locked';
+  readonly directory: string;
+  readonly owner: LockOwner | undefined;
+  constructor(directory: string, owner: LockOwner | undefined) {
+    super(owner === undefined ? `${directory} is locked` : `${directory} is locked by process ${owner.pid}`);
+    this.directory = directory;
+    this.owner = owner;
+  }
+}
+
+const ownerFile = /^owner-[0-9a-f]+\.json$/;
+
+/** Takes the lock or throws `DirectoryLockedError`; a holder in this process counts like any other. */
+export async function acquireDirectoryLock(directory: string, details?: Record<string, unknown>): Promise<DirectoryLock> {
+  const id = randomBytes(8).toString('hex');
+  const name = `owner-${id}.json`;
+  const building = `${directory}.${process.pid}-${id}`;
+  const owner: LockOwner = { pid: process.pid, startedAt: currentProcessStartedAt(), bootId: bootId(), ...(details && { details }) };
+  await mkdir(dirname(directory), { recursive: true });
+  await mkdir(building, { mode: 0o700 });
+  try {
+    await writeFile(join(building, name), JSON.stringify(owner), { mode: 0o600 });
+    for (let attempt = 0; ; attempt += 1) {
+      try {
+        await rename(building, directory);
+        break;
+      } catch (error) {
+        // Windows says EPERM or EACCES for a directory that is there; a real refusal ends the loop below.
+        if (!['EEXIST', 'ENOTEMPTY', 'EPERM', 'EACCES'].includes(errorCode(error) ?? '')) throw error;
+        const holder = await removeDeadHolder(directory);
+        if (holder !== undefined) throw new DirectoryLockedError(directory, holder);
+        if (attempt >= 20) throw error;
+      }
+    }
+  } catch (error) {
+    await rm(building, { recursive: true, force: true });
+    throw error;
+  }
+  let released = false;
+  return {
+    directory,
+    held: async () => !released && (await names(directory)).includes(name),
+    release: async () => {
+      if (released) return;
+      released = true;
+      await unlink(join(directory, name)).catch(ignoreMissing);
+      await rmdir(directory).catch(() => undefined); // somebody may have taken the empty directory already
+    },
+  };
+}
+
+/** The live holder of a lock, undefined when it is free. */
+export async function lockHolder(directory: string): Promise<LockOwner | undefined> {
+  for (const name of await names(directory)) {
+    const owner = await readOwner(join(directory, name));
+    if (owner !== undefined && processAlive(owner)) return owner;
+  }
+  return undefined;
+}
+
+async function removeDeadHolder(directory: string): Promise<LockOwner | undefined> {
+  for (const name of await names(directory)) {
+    const owner = await readOwner(join(directory, name));
+    if (owner !== undefined && processAlive(owner)) return owner;
+    await unlink(join(directory, name)).catch(ignoreMissing);
+  }
+  await rmdir(directory).catch(() => undefined);
+  return undefined;
+}
+
+async function names(directory: string): Promise<string[]> {
+  try {
+    return (await readdir(directory)).filter((name) => ownerFile.test(name));
+  } catch (error) {
+    if (errorCode(error) === 'ENOENT') return [];
+    throw error;
+  }
+}
+
+async function readOwner(path: string): Promise<LockOwner | undefined> {
+  try {
+    const owner: unknown = JSON.parse(await readFile(path, 'utf8'));
+    return isOwner(owner) ? owner : undefined;
+  } catch (error) {
+    if (errorCode(error) === 'ENOENT' || error instanceof SyntaxError) return undefined;
+    throw error;
+  }
+}
+
+const isOwner = (value: unknown): value is LockOwner =>
+  typeof value === 'object' && value !== null && 'pid' in value && typeof value.pid === 'number';
+
+function ignoreMissing(error: unknown): void {
+  if (errorCode(error) !== 'ENOENT') throw error;
+}
+
+/** Runs `task` while holding the lock; waits up to `waitMs` for it, then throws `DirectoryLockedError`. */
+export async function withDirectoryLock<T>(
+  directory: string,
+  task: () => Promise<T>,
+  { waitMs = 30_000, pollMs = 10 }: { waitMs?: number; pollMs?: number } = {},
+): Promise<T> {
+  const deadline = Date.now() + waitMs;
+  let lock: DirectoryLock;
+  for (;;) {
+    try {
+      lock = await acquireDirectoryLock(directory);
+      break;
+    } catch (error) {
+      if (!(error instanceof DirectoryLockedError) || Date.now() >= deadline) throw error;
+      await delay(pollMs);
+    }
+  }
+  try {
+    return await task();
+  } finally {
+    await lock.release();
+  }
+}

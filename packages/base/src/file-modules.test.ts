@@ -1,0 +1,102 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { chmod, lstat, mkdir, readdir, readFile, stat, symlink, writeFile } from 'node:fs/promises';
+import { expect, test } from 'vitest';
+import { z } from 'zod';
+import { tempHome } from '@corvask/testing/temp-home.ts';
+import { setAside, writeFileAtomic } from './atomic-file.ts';
+import { acquireDirectoryLock, DirectoryLockedError, withDirectoryLock } from './directory-lock.ts';
+import { readJsonOrSetAside, updateJson } from './json-file.ts';
+import { JsonLinesWriter, readJsonLines } from './json-lines.ts';
+
+const counter = z.object({ n: z.number() });
+
+test('a write keeps the mode, goes through links and clears what a killed writer left', async () => {
+  await using home = await tempHome({ 'a.json': 'old', '.a.json.999999999-1.tmp': 'half' });
+  await chmod(home.path('a.json'), 0o640);
+  await symlink('a.json', home.path('link.json'));
+  await writeFileAtomic(home.path('link.json'), 'new');
+  expect(await readFile(home.path('a.json'), 'utf8')).toBe('new');
+  expect((await stat(home.path('a.json'))).mode & 0o777).toBe(0o640);
+  expect((await lstat(home.path('link.json'))).isSymbolicLink()).toBe(true);
+  expect((await readdir(home.root)).toSorted()).toEqual(['a.json', 'link.json']);
+  expect(await writeFileAtomic(home.path('a.json'), 'other', { onlyIfFree: true })).toBe(false);
+  expect(await readFile(home.path('a.json'), 'utf8')).toBe('new');
+});
+
+test('a refused write says why and leaves the file and its directory as they were', async () => {
+  await using home = await tempHome({ 'dir/a.json': 'old' });
+  await expect(writeFileAtomic(home.path('dir/a.json/b'), 'x')).rejects.toThrow(/Could not write .*Nothing was changed/);
+  expect(await readdir(home.path('dir'))).toEqual(['a.json']);
+});
+
+test('updates at once, from two processes, all count', async () => {
+  await using home = await tempHome({ 'n.json': { n: 0 } });
+  const script = `
+    import { updateJson } from '${new URL('json-file.ts', import.meta.url).href}';
+    import { z } from 'zod';
+    const [file, lock] = process.argv.slice(1);
+    await Promise.all(Array.from({ length: 50 }, () =>
+      updateJson(file, z.object({ n: z.number() }), { n: 0 }, ({ n }) => ({ n: n + 1 }), { lock, sync: false })));`;
+  const children = [1, 2, 3].map(() =>
+    spawn(process.execPath, ['--input-type=module', '-e', script, home.path('n.json'), home.path('n.lock')], { stdio: 'inherit' }),
+  );
+  const statuses = await Promise.all(children.map(async (child) => (await once(child, 'exit'))[0] as number));
+  expect(statuses).toEqual([0, 0, 0]);
+  expect(JSON.parse(await readFile(home.path('n.json'), 'utf8'))).toEqual({ n: 150 });
+  expect(await readdir(home.root)).toEqual(['n.json']);
+});
+
+test('a failed change leaves the file and lets the next one through', async () => {
+  await using home = await tempHome({ 'n.json': { n: 1 } });
+  const update = (change: (current: { n: number }) => { n: number }) => updateJson(home.path('n.json'), counter, { n: 0 }, change);
+  const failing = update(() => {
+    throw new Error('no');
+  });
+  const next = update(({ n }) => ({ n: n + 1 }));
+  await expect(failing).rejects.toThrow('no');
+  expect(await next).toEqual({ n: 2 });
+});
+
+test('an unreadable file is set aside under a free name, never over another', async () => {
+  await using home = await tempHome({ 'n.json': '{"n":' });
+  const warnings: string[] = [];
+  expect(await readJsonOrSetAside(home.path('n.json'), counter, { n: 0 }, (text) => warnings.push(text))).toEqual({ n: 0 });
+  expect(warnings).toHaveLength(1);
+  const kept = await Promise.all(
+    [1, 2, 3, 4].map(async (n) => {
+      await writeFile(home.path(`f${n}`), String(n));
+      return setAside(home.path(`f${n}`));
+    }),
+  );
+  expect(new Set(kept).size).toBe(4);
+  expect((await readdir(home.root)).filter((name) => name.startsWith('n.json.unreadable-'))).toHaveLength(1);
+});
+
+test('a lock is exclusive, also in one process, and only a dead holder loses it', async () => {
+  await using home = await tempHome();
+  const directory = home.path('x.lock');
+  const lock = await acquireDirectoryLock(directory, { who: 'test' });
+  await expect(acquireDirectoryLock(directory)).rejects.toMatchObject({ owner: { pid: process.pid, details: { who: 'test' } } });
+  await expect(withDirectoryLock(directory, async () => 1, { waitMs: 30 })).rejects.toThrow(DirectoryLockedError);
+  await lock.release();
+  await lock.release();
+  expect(await readdir(home.root)).toEqual([]);
+
+  // The holder's process id was given to another process since: only its start time tells.
+  await mkdir(directory);
+  await writeFile(home.path('x.lock', 'owner-0123456789abcdef.json'), JSON.stringify({ pid: process.ppid, startedAt: 12345 }));
+  const taken = await Promise.allSettled([1, 2, 3, 4, 5].map(() => acquireDirectoryLock(directory)));
+  expect(taken.filter(({ status }) => status === 'fulfilled')).toHaveLength(1);
+});
+
+test('a log goes on below a line that a crash cut short', async () => {
+  await using home = await tempHome({ 'log/a.jsonl': '{"n":1}\n{"n":' });
+  const log = new JsonLinesWriter(home.path('log/a.jsonl'));
+  await Promise.all([2, 3].map((n) => log.append({ n })));
+  await log.append({ n: 4, text: 'ü'.repeat(300_000) });
+  const bad: string[] = [];
+  const numbers = [];
+  for await (const value of readJsonLines(log.path, (line) => bad.push(line))) numbers.push((value as { n: number }).n);
+  expect([numbers, bad]).toEqual([[1, 2, 3, 4], ['{"n":']]);
+});

@@ -1,0 +1,98 @@
+import { readFile } from 'node:fs/promises';
+import { resolve } from 'node:path';
+import { z } from 'zod';
+import { setAside, writeFileAtomic, type WriteOptions } from './atomic-file.ts';
+import { withDirectoryLock } from './directory-lock.ts';
+import { errorCode, errorMessage } from './error-code.ts';
+import { inQueue } from './write-queue.ts';
+
+/** A file that was read but does not hold what it should. Failures of the reading itself are raised as they come. */
+export class InvalidFileError extends Error {
+  override name = 'InvalidFileError';
+  readonly path: string;
+  constructor(path: string, cause: unknown) {
+    const reason = cause instanceof z.ZodError ? z.prettifyError(cause) : errorMessage(cause);
+    super(`${path} cannot be used: ${reason}`, { cause });
+    this.path = path;
+  }
+}
+
+/** The parsed content of a JSON file, undefined when there is no such file. */
+export async function loadJsonFile(path: string): Promise<unknown> {
+  let text: string;
+  try {
+    text = await readFile(path, 'utf8');
+  } catch (error) {
+    if (errorCode(error) === 'ENOENT') return undefined;
+    throw error;
+  }
+  try {
+    return JSON.parse(text);
+  } catch (error) {
+    throw new InvalidFileError(path, error);
+  }
+}
+
+/** Reads a file with its schema. Only a missing file counts as `missing`; anything else that does not fit throws. */
+export async function readJson<S extends z.ZodType>(path: string, schema: S, missing: z.output<S>): Promise<z.output<S>> {
+  const value = await loadJsonFile(path);
+  if (value === undefined) return missing;
+  const parsed = schema.safeParse(value);
+  if (!parsed.success) throw new InvalidFileError(path, parsed.error);
+  return parsed.data;
+}
+
+/** Like `readJson`, for stores that must open all the same: an invalid file is set aside, told to `warn`, and counts as missing. */
+export async function readJsonOrSetAside<S extends z.ZodType>(
+  path: string,
+  schema: S,
+  missing: z.output<S>,
+  warn: (message: string, error: InvalidFileError) => void,
+): Promise<z.output<S>> {
+  try {
+    return await readJson(path, schema, missing);
+  } catch (error) {
+    if (!(error instanceof InvalidFileError)) throw error;
+    const kept = await setAside(path);
+    warn(`${error.message}; it was kept as ${kept}`, error);
+    return missing;
+  }
+}
+
+/** The form of every JSON file: two blanks of indentation and a line end. */
+export const jsonText = (value: unknown): string => `${JSON.stringify(value, null, 2)}\n`;
+
+export async function writeJson(path: string, value: unknown, options?: WriteOptions): Promise<void> {
+  await writeFileAtomic(path, jsonText(value), options);
+}
+
+export interface UpdateOptions extends WriteOptions {
+  /** A lock directory, for a file that more than one process changes. */
+  lock?: string;
+}
+
+/**
+ * Reads, changes and writes a file as one step in the file's queue, and with `lock` across processes too.
+ * `change` gives the new value, or undefined to leave the file as it is. Gives the value that the file then has.
+ */
+export function updateJson<S extends z.ZodType>(
+  path: string,
+  schema: S,
+  missing: z.output<S>,
+  change: (current: z.output<S>) => Promise<z.output<S> | undefined> | z.output<S> | undefined,
+  options: UpdateOptions = {},
+): Promise<z.output<S>> {
+  const { lock, ...writeOptions } = options;
+  return exclusively(path, lock, async () => {
+    const current = await readJson(path, schema, missing);
+    const next = await change(current);
+    if (next === undefined) return current;
+    await writeJson(path, next, writeOptions);
+    return next;
+  });
+}
+
+/** Runs `task` in the file's queue of this process and, with a lock directory, alone among all processes. */
+export function exclusively<T>(path: string, lock: string | undefined, task: () => Promise<T>): Promise<T> {
+  return inQueue(resolve(path), () => (lock === undefined ? task() : withDirectoryLock(lock, task)));
+}

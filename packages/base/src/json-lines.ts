@@ -1,0 +1,114 @@
+// Append-only logs: one JSON value a line. A crash can cut the last line short; readers skip it and writers go on below it.
+import { createReadStream } from 'node:fs';
+import { mkdir, open } from 'node:fs/promises';
+import { dirname } from 'node:path';
+import { errorCode } from './error-code.ts';
+
+export interface JsonLinesOptions {
+  mode?: number;
+  /** Put each batch on the disk before answering (default false). */
+  sync?: boolean;
+}
+
+/** The writing side of one log. Lines asked for while a write runs go out together in the next one, in order. */
+export class JsonLinesWriter {
+  readonly path: string;
+  readonly #options: JsonLinesOptions;
+  #pending: { text: string; done: () => void; failed: (error: unknown) => void }[] = [];
+  #running: Promise<void> | undefined;
+  #endsWithLine = false;
+
+  constructor(path: string, options: JsonLinesOptions = {}) {
+    this.path = path;
+    this.#options = options;
+  }
+
+  /** Settles once the line is in the file; the value's text is made at once. */
+  append(value: unknown): Promise<void> {
+    const text = `${JSON.stringify(value)}\n`;
+    return new Promise((done, failed) => {
+      this.#pending.push({ text, done, failed });
+      this.#running ??= this.#drain();
+    });
+  }
+
+  /** Settles once everything asked for so far is written or has failed. */
+  async idle(): Promise<void> {
+    await this.#running;
+  }
+
+  async #drain(): Promise<void> {
+    await Promise.resolve(); // lets calls of the same turn join the first batch
+    while (this.#pending.length > 0) {
+      const batch = this.#pending;
+      this.#pending = [];
+      try {
+        await this.#write(batch.map(({ text }) => text).join(''));
+        for (const { done } of batch) done();
+      } catch (error) {
+        this.#endsWithLine = false;
+        for (const { failed } of batch) failed(error);
+      }
+    }
+    this.#running = undefined;
+  }
+
+  async #write(text: string): Promise<void> {
+    const file = await this.#open();
+    try {
+      if (!this.#endsWithLine) {
+        const { size } = await file.stat();
+        const last = Buffer.alloc(1);
+        if (size > 0) await file.read(last, 0, 1, size - 1);
+        if (size > 0 && last[0] !== 0x0a) await file.appendFile('\n');
+      }
+      await file.appendFile(text);
+      this.#endsWithLine = true;
+      if (this.#options.sync) await file.datasync();
+    } finally {
+      await file.close();
+    }
+  }
+
+  async #open() {
+    const mode = this.#options.mode ?? 0o666;
+    try {
+      return await open(this.path, 'a+', mode);
+    } catch (error) {
+      if (errorCode(error) !== 'ENOENT') throw error;
+      await mkdir(dirname(this.path), { recursive: true });
+      return open(this.path, 'a+', mode);
+    }
+  }
+}
+
+/** The lines of a text file, one after another; none when it is missing. Memory holds one piece of the file at a time. */
+export async function* readLines(path: string, start = 0): AsyncGenerator<string> {
+  let rest = '';
+  try {
+    for await (const chunk of createReadStream(path, { encoding: 'utf8', start, highWaterMark: 1 << 18 })) {
+      const lines = (rest + String(chunk)).split('\n');
+      rest = lines.pop() ?? '';
+      yield* lines;
+    }
+  } catch (error) {
+    if (errorCode(error) === 'ENOENT') return;
+    throw error;
+  }
+  if (rest !== '') yield rest;
+}
+
+/** The values of a log in order. Blank lines are skipped; so are lines that are no JSON, after telling `onBadLine`. */
+export async function* readJsonLines(path: string, onBadLine?: (line: string) => void): AsyncGenerator<unknown> {
+  for await (const line of readLines(path)) {
+    if (line.trim() === '') continue;
+    let value: unknown;
+    try {
+      value = JSON.parse(line);
+    } catch {
+      onBadLine?.(line);
+      continue;
+    }
+    yield value;
+  }
+}

@@ -1,0 +1,70 @@
+// A process id alone does not name a process: ids are given out again, in a container at once. With the start time it does.
+import { execFileSync } from 'node:child_process';
+import { readFileSync } from 'node:fs';
+import { errorCode } from './error-code.ts';
+
+/** When a running process started, as a positive whole number that only the same process has; undefined when it is gone. */
+export function processStartedAt(pid: number): number | undefined {
+  if (process.platform === 'linux') return linuxStartTicks(pid);
+  try {
+    const text =
+      process.platform === 'win32'
+        ? execFileSync('powershell', ['-NoProfile', '-Command', `(Get-Process -Id ${pid}).StartTime.ToString('o')`], {
+            encoding: 'utf8',
+            stdio: ['ignore', 'pipe', 'ignore'],
+          })
+        : execFileSync('ps', ['-o', 'lstart=', '-p', String(pid)], { encoding: 'utf8', env: { LC_ALL: 'C' } });
+    return Date.parse(text.trim()) || undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+function linuxStartTicks(pid: number): number | undefined {
+  let stat: string;
+  try {
+    stat = readFileSync(`/proc/${pid}/stat`, 'utf8');
+  } catch {
+    return undefined;
+  }
+  // The command name stands in parentheses and may hold anything; the fixed fields follow the last one.
+  const fields = stat.slice(stat.lastIndexOf(')') + 2).split(' ');
+  const state = fields[0];
+  if (state === 'Z' || state === 'X') return undefined;
+  // Ticks since boot; never 0, so that the value can travel as a positive number.
+  return Number(fields[19]) + 1;
+}
+
+let own: number | undefined;
+
+export function currentProcessStartedAt(): number {
+  own ??= processStartedAt(process.pid) ?? Math.round(performance.timeOrigin);
+  return own;
+}
+
+/** Changes with every boot, so that a start time counted from the boot cannot match one of an earlier boot. */
+export function bootId(): string {
+  try {
+    return readFileSync('/proc/sys/kernel/random/boot_id', 'utf8').trim();
+  } catch {
+    return '';
+  }
+}
+
+export function pidExists(pid: number): boolean {
+  try {
+    process.kill(pid, 0);
+    return true;
+  } catch (error) {
+    return errorCode(error) === 'EPERM';
+  }
+}
+
+/** Whether the process that recorded this identity still runs. A record without a start time goes by its id alone. */
+export function processAlive(identity: { pid: number; startedAt?: number | undefined; bootId?: string | undefined }): boolean {
+  if (!pidExists(identity.pid)) return false;
+  if (identity.bootId !== undefined && identity.bootId !== bootId()) return false;
+  const startedAt = identity.pid === process.pid ? currentProcessStartedAt() : processStartedAt(identity.pid);
+  if (startedAt === undefined) return process.platform !== 'linux';
+  return identity.startedAt === undefined || identity.startedAt === startedAt;
+}

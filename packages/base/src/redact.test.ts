@@ -1,0 +1,22 @@
+import { expect, test } from 'vitest';
+import { parseDuration } from './duration.ts';
+import { redact } from './redact.ts';
+
+test.for([
+  ['Authorization: Bearer abcdefgh12345', 'Authorization: Bearer [REDACTED]'],
+  ['token: abc, password=def&x=1', 'token: [REDACTED], password=[REDACTED]&x=1'],
+  ['{"apiKey": "abc def","n":1}', '{"apiKey": "[REDACTED]","n":1}'],
+  ['Incorrect API key provided: sk-ant-REDACTED', 'Incorrect API key provided: [REDACTED]'],
+  ['a tokenizer read 5 tokens', 'a tokenizer read 5 tokens'],
+] as const)('%s', ([text, shown]) => expect(redact(text)).toBe(shown));
+
+test.for([
+  ['15m', 900_000],
+  [' 2h15m ', 8_100_000],
+  ['90m', 5_400_000],
+  ['0m', null],
+  ['', null],
+  ['1.5h', null],
+  ['15M', null],
+  ['1m30', null],
+] as const)('duration %s', ([text, ms]) => expect(parseDuration(text)).toBe(ms));

@@ -1,0 +1,43 @@
+import { acquireDirectoryLock, DirectoryLockedError, type DirectoryLock } from '@corvask/base/directory-lock.ts';
+
+export interface RuntimeOwner {
+  launcher: string;
+  pid: number;
+}
+
+/** A live process owns what this one wanted to own; a process that ends because of it does so with `exitCode`. */
+export class RuntimeAlreadyRunningError extends Error {
+  override name = 'RuntimeAlreadyRunningError';
+  readonly exitCode = 75;
+  readonly inspection: { owner?: RuntimeOwner; reason: string };
+  constructor(lockDir: string, owner: RuntimeOwner | undefined, cause?: unknown) {
+    const reason = owner === undefined ? 'its holder cannot be told' : `held by ${owner.launcher} (process ${owner.pid})`;
+    super(`${lockDir} is in use: ${reason}`, { cause });
+    this.inspection = { ...(owner && { owner }), reason };
+  }
+}
+
+export interface RuntimeLockOptions {
+  launcher?: string | undefined;
+  guardianPid?: number | undefined;
+  guardianStartedAt?: number | undefined;
+}
+
+/** Takes one lock directory for this process. A dead holder does not block it. */
+export async function acquireRuntimeLock(
+  lockDir: string,
+  { launcher = 'standalone', guardianPid, guardianStartedAt }: RuntimeLockOptions = {},
+): Promise<DirectoryLock> {
+  try {
+    return await acquireDirectoryLock(lockDir, { launcher, guardianPid, guardianStartedAt });
+  } catch (error) {
+    if (!(error instanceof DirectoryLockedError)) throw error;
+    const { owner } = error;
+    const named = owner?.details?.['launcher'];
+    throw new RuntimeAlreadyRunningError(
+      lockDir,
+      owner && { launcher: typeof named === 'string' ? named : 'unknown', pid: owner.pid },
+      error,
+    );
+  }
+}

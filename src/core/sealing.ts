@@ -1,0 +1,97 @@
+// Secrets at rest open only with this machine's key, which lies beside `data`: a copy of `data` taken elsewhere stays shut.
+import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
+import { readFile } from 'node:fs/promises';
+import { resolve } from 'node:path';
+import { keepPrivate, writeFileAtomic } from '@corvask/base/atomic-file.ts';
+import { errorCode } from '@corvask/base/error-code.ts';
+import { userDataHome } from './paths.ts';
+
+const algorithm = 'aes-256-gcm';
+const keyLength = 32;
+
+export interface SealedEnvelope {
+  $sealed: 1;
+  alg: string;
+  iv: string;
+  tag: string;
+  data: string;
+}
+
+export class UnsealError extends Error {
+  override name = 'UnsealError';
+}
+
+export const sealingKeyPath = (home: string = userDataHome): string => resolve(home, 'sealing.key');
+
+export function isSealedEnvelope(value: unknown): value is SealedEnvelope {
+  if (typeof value !== 'object' || value === null) return false;
+  const { $sealed, iv, tag, data } = value as Partial<Record<keyof SealedEnvelope, unknown>>;
+  return $sealed === 1 && typeof iv === 'string' && typeof tag === 'string' && typeof data === 'string';
+}
+
+/** The machine key, undefined when there is none yet. */
+export async function readKey(home?: string): Promise<Buffer | undefined> {
+  const path = sealingKeyPath(home);
+  let text: string;
+  try {
+    text = await readFile(path, 'utf8');
+  } catch (error) {
+    if (errorCode(error) === 'ENOENT') return undefined;
+    throw error;
+  }
+  const key = Buffer.from(text.trim(), 'base64');
+  if (key.length !== keyLength) {
+    throw new UnsealError(`sealing key at ${path} is malformed (${key.length} bytes after base64-decode, expected ${keyLength})`);
+  }
+  return key;
+}
+
+export async function loadOrCreateKey(home?: string): Promise<Buffer> {
+  const existing = await readKey(home);
+  if (existing !== undefined) return existing;
+  const key = randomBytes(keyLength);
+  const path = sealingKeyPath(home);
+  if (!(await writeFileAtomic(path, `${key.toString('base64')}\n`, { mode: 0o600, onlyIfFree: true }))) {
+    return loadOrCreateKey(home); // another process was first
+  }
+  await keepPrivate(path);
+  return key;
+}
+
+export async function seal(value: unknown, home?: string): Promise<SealedEnvelope> {
+  const key = await loadOrCreateKey(home);
+  const iv = randomBytes(12);
+  const cipher = createCipheriv(algorithm, key, iv);
+  const data = Buffer.concat([cipher.update(JSON.stringify(value), 'utf8'), cipher.final()]);
+  return {
+    $sealed: 1,
+    alg: algorithm,
+    iv: iv.toString('base64'),
+    tag: cipher.getAuthTag().toString('base64'),
+    data: data.toString('base64'),
+  };
+}
+
+/** Opens an envelope. Throws `UnsealError` when it cannot be opened here, and passes on a key file that cannot be read. */
+export async function unseal(envelope: SealedEnvelope, home?: string): Promise<unknown> {
+  if (envelope.alg !== algorithm) {
+    throw new UnsealError(`unsupported sealing algorithm "${envelope.alg}" — this build only knows ${algorithm}`);
+  }
+  const path = sealingKeyPath(home);
+  const key = await readKey(home);
+  if (key === undefined) {
+    throw new UnsealError(
+      `sealed file requires the machine key at ${path}, which does not exist — if this data/ was copied from another machine, re-enter the credentials there`,
+    );
+  }
+  try {
+    const decipher = createDecipheriv(algorithm, key, Buffer.from(envelope.iv, 'base64'), { authTagLength: 16 });
+    decipher.setAuthTag(Buffer.from(envelope.tag, 'base64'));
+    const text = Buffer.concat([decipher.update(Buffer.from(envelope.data, 'base64')), decipher.final()]).toString('utf8');
+    return JSON.parse(text);
+  } catch (cause) {
+    throw new UnsealError(`failed to unseal: ciphertext does not authenticate against ${path} (key replaced, or file corrupted)`, {
+      cause,
+    });
+  }
+}

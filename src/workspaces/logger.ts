@@ -1,0 +1,82 @@
+import { createWriteStream, mkdirSync, type WriteStream } from 'node:fs';
+import { dirname, resolve } from 'node:path';
+import { userDataHome } from '../core/paths.ts';
+
+export const LEVELS = { debug: 10, info: 20, warn: 30, error: 40 } as const;
+export type LogLevel = keyof typeof LEVELS;
+export type LogFields = Record<string, unknown>;
+
+type Write = (message: string, fields?: LogFields) => void;
+
+/** Writes one JSON object a line; no failure of the log ever reaches the caller. */
+export interface StructuredLogger extends Record<LogLevel, Write> {
+  /** A trace that always reaches the file, and the console only while debugging. */
+  event: Write;
+  child(extra: LogFields): StructuredLogger;
+}
+
+export interface LogOutput {
+  threshold: number;
+  console(level: LogLevel, line: string): void;
+  file(line: string): void;
+}
+
+export function createLogger(output: LogOutput, bindings: LogFields = {}): StructuredLogger {
+  const write = (level: LogLevel, message: string, fields: LogFields | undefined, toConsole: boolean) => {
+    const line = `${JSON.stringify({ ts: new Date().toISOString(), level, msg: message, ...bindings, ...fields }, errorsAsRecords)}\n`;
+    if (toConsole) output.console(level, line);
+    output.file(line);
+  };
+  const at = (level: LogLevel): Write => {
+    const shown = LEVELS[level] >= output.threshold;
+    return (message, fields) => {
+      if (shown) write(level, message, fields, true);
+    };
+  };
+  return {
+    debug: at('debug'),
+    info: at('info'),
+    warn: at('warn'),
+    error: at('error'),
+    event: (message, fields) => write('info', message, fields, output.threshold <= LEVELS.debug),
+    child: (extra) => createLogger(output, { ...bindings, ...extra }),
+  };
+}
+
+const errorsAsRecords = (_key: string, value: unknown): unknown =>
+  value instanceof Error ? { name: value.name, message: value.message, stack: value.stack } : value;
+
+/** The threshold named by `WEB_TERMINAL_LOG_LEVEL`; "info" when it names none. */
+export function logThreshold(name: string | undefined): number {
+  const level = (name ?? '').toLowerCase();
+  return Object.hasOwn(LEVELS, level) ? LEVELS[level as LogLevel] : LEVELS.info;
+}
+
+/** Appends to a log file that opens with its first line. After a failure it stays silent. */
+export function logFile(path: string): (line: string) => void {
+  let stream: WriteStream | undefined;
+  let failed = false;
+  return (line) => {
+    if (failed) return;
+    if (stream === undefined) {
+      try {
+        mkdirSync(dirname(path), { recursive: true });
+      } catch {
+        failed = true;
+        return;
+      }
+      stream = createWriteStream(path, { flags: 'a' });
+      stream.on('error', () => (failed = true));
+    }
+    stream.write(line);
+  };
+}
+
+/** The process's root logger; components derive theirs with `child`. */
+export const logger = createLogger({
+  threshold: logThreshold(process.env['WEB_TERMINAL_LOG_LEVEL']),
+  console: (level, line) => (LEVELS[level] >= LEVELS.warn ? process.stderr : process.stdout).write(line),
+  file: logFile(resolve(userDataHome, 'logs/workspace-sessions.log')),
+});
+
+export const make = (bindings: LogFields): StructuredLogger => logger.child(bindings);

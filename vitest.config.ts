@@ -1,0 +1,13 @@
+import { defineConfig } from 'vitest/config';
+
+export default defineConfig({
+  test: {
+    include: ['{src,packages,services,apps,test,scripts}/**/*.test.ts'],
+    exclude: ['**/node_modules/**'],
+    pool: 'forks',
+    isolate: false,
+    // Node loads the TypeScript itself, as in production.
+    experimental: { viteModuleRunner: false },
+    testTimeout: 20_000,
+  },
+});
