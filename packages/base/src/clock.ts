@@ -1,0 +1,24 @@
+/** Time as a service sees it. It comes in by name, so that tests move it by hand. */
+export interface Clock {
+  /** Milliseconds since 1970. */
+  now(): number;
+  /** Runs `task` once after `ms` milliseconds, however long that is; gives the way to call it off. */
+  after(ms: number, task: () => void): () => void;
+}
+
+/** The platform fires a longer timer at once. */
+const LONGEST_TIMER_MS = 2 ** 31 - 1;
+
+/** The real time. Its timers never keep the process alive. */
+export const systemClock: Clock = {
+  now: () => Date.now(),
+  after(ms, task) {
+    let timer: NodeJS.Timeout;
+    const wait = (left: number) => {
+      const part = Math.min(left, LONGEST_TIMER_MS);
+      timer = setTimeout(() => (left > part ? wait(left - part) : task()), part).unref();
+    };
+    wait(ms);
+    return () => clearTimeout(timer);
+  },
+};

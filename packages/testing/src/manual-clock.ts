@@ -1,0 +1,34 @@
+import { setImmediate as settled } from 'node:timers/promises';
+import type { Clock } from '@corvask/base/clock.ts';
+
+/** A clock that stands still until a test moves it on. */
+export function manualClock(start = Date.UTC(2030, 0, 1)) {
+  let now = start;
+  const timers = new Set<{ at: number; task: () => void }>();
+  const nextBy = (end: number) => [...timers].filter(({ at }) => at <= end).toSorted((a, b) => a.at - b.at)[0];
+  const clock: Clock = {
+    now: () => now,
+    after(ms, task) {
+      const timer = { at: now + ms, task };
+      timers.add(timer);
+      return () => timers.delete(timer);
+    },
+  };
+  return {
+    ...clock,
+    /** The pauses that are being waited for, in milliseconds from now. */
+    waiting: () => [...timers].map(({ at }) => at - now).toSorted((a, b) => a - b),
+    /** Lets `ms` pass; what a timer starts gets its turn before the next timer. */
+    async advance(ms: number) {
+      const end = now + ms;
+      await settled();
+      for (let timer = nextBy(end); timer !== undefined; timer = nextBy(end)) {
+        timers.delete(timer);
+        now = timer.at;
+        timer.task();
+        await settled();
+      }
+      now = end;
+    },
+  };
+}
