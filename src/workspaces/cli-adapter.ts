@@ -1,0 +1,139 @@
+// All that differs between the programs that run in a workspace lies behind this contract. An adapter is one constant
+// object and keeps nothing of a launch. An absent member means that the program has no such thing: callers test for it.
+import type { DiscoveredModel } from '#src/ai-providers/model-semantics.ts';
+import type { CredentialVendor, CredentialWireShape } from '#src/core/credential.ts';
+import type { WorkspaceAiCred } from './launch/credential-projection.ts';
+import type { ResolvedSessionRuntime } from './launch/session-runtime-binding.ts';
+
+/** How a program takes AI credentials. */
+export interface AgentAiProvider {
+  credentialSource: 'runtime-or-workspace' | 'workspace-required';
+  /** The wire shapes that the program speaks, most preferred first. */
+  wirePreference: readonly CredentialWireShape[];
+  defaultWire?: CredentialWireShape;
+  /** Vendors whose credentials the program takes as they are, without a wire. */
+  directVendors?: readonly CredentialVendor[];
+  vendorPolicies?: Partial<Record<CredentialVendor, AgentVendorPolicy>>;
+  /** The facts of a model that the program must be told with a credential. */
+  modelRegistration?: { contextWindow?: boolean; reasoning?: boolean; effortVariants?: boolean };
+}
+
+export interface AgentVendorPolicy {
+  /** In place of the program's own preference. */
+  wirePreference?: readonly CredentialWireShape[];
+  /** For older choices: the shape that is used in place of the one asked for. */
+  legacyRequestedWireFallbacks?: Partial<Record<CredentialWireShape, CredentialWireShape>>;
+}
+
+/** Static facts, published as they stand by the web API. */
+export interface AdapterCapabilities {
+  parallelPerCwd: boolean;
+  resumeLast: boolean;
+  resumeById: boolean;
+  /** "fs-watch" watches `transcriptDir`, "subprocess" asks `listOnDisk` again and again. */
+  transcriptDiscovery: 'fs-watch' | 'subprocess' | 'none';
+  /** The system makes the native session id before a fresh launch and asks for it like for one to resume. */
+  assignsSessionId?: boolean;
+  headless?: boolean;
+  web?: {
+    wire: 'claude-stream-json' | 'codex-app-server' | 'acp' | 'pi-rpc';
+    permissionPrompts: boolean;
+    freshSession: boolean;
+  };
+  aiProvider?: AgentAiProvider;
+}
+
+/** What a launch takes up again: the last native session of the directory or the one with this id. */
+export type ResumeIntent = 'last' | { sessionId: string };
+
+/** A Session's AI choice in the words of one program. */
+export interface SessionRuntimeProjection {
+  env: Record<string, string>;
+  interactiveArgs: string[];
+  headlessArgs: string[];
+  /** `interactiveArgs` stand in when absent. */
+  webArgs?: string[];
+}
+
+export interface AdapterLaunchContext {
+  /** The workspace directory. */
+  cwd: string;
+  /** For `composeEnv` the base environment of the child, for the commands its whole environment. */
+  env: NodeJS.ProcessEnv;
+  /** Absent for a fresh start. */
+  resume?: ResumeIntent;
+  /** Absent for the shell and for launches that are only shown. */
+  sessionRuntime?: SessionRuntimeProjection;
+  /** The first prompt of a fresh terminal Session. */
+  initialPrompt?: string;
+  /** The following three belong to the Web surface. */
+  appendSystemPrompt?: string;
+  skills?: readonly string[];
+  approveProject?: boolean;
+}
+
+export interface WorkspacePrepareContext {
+  wsId: string;
+  cwd: string;
+  launcherRepoRoot: string;
+}
+
+export type HeadlessOutputEvent =
+  /** With `delta` the text goes on where the last one ended; without it, it is a whole block. */
+  | { type: 'text'; text: string; delta?: boolean }
+  /** Another start with the same id says more about the same call. */
+  | { type: 'tool-start'; id: string; name: string; input?: unknown }
+  | { type: 'tool-finish'; id: string; name?: string; output?: unknown; isError?: boolean }
+  | { type: 'error'; message: string };
+
+export interface NativeSessionFile {
+  sessionId: string;
+  file: string;
+  /** ISO-8601, so that the order of the texts is the order in time. */
+  mtime: string;
+  sizeBytes: number;
+}
+
+export type InteractiveSetupStatus = 'runtime-onboarding-required' | 'workspace-trust-required' | 'ready' | 'unknown';
+
+/** The decoders and `readSessionTitle`, `listOnDisk` and `extractSessionId` never fail on foreign input: they give nothing. */
+export interface CliAdapter {
+  discoverModels?(cwd: string): Promise<DiscoveredModel[]>;
+  id: string;
+  displayName: string;
+  /** The name of the executable; without it the program counts as installed. */
+  binary?: string;
+  /** Begins the names of the program's Sessions. */
+  namePrefix?: string;
+  /** Marks a program that is no agent. */
+  kind?: 'utility';
+  capabilities: AdapterCapabilities;
+  /** Every agent has it. `project` throws a full sentence when the program cannot use the choice. */
+  sessionRuntime?: {
+    project(context: { cwd: string; env: NodeJS.ProcessEnv }, runtime: ResolvedSessionRuntime): SessionRuntimeProjection;
+  };
+  readInteractiveSetupStatus?(cwd: string): Promise<InteractiveSetupStatus>;
+  lifecycle?: {
+    /** Brings the program's files in order before a launch; running it again changes nothing. */
+    prepareWorkspace?(context: WorkspacePrepareContext): Promise<void>;
+  };
+  /** Composed for every launch, whichever command is then started, so it has no side effects. */
+  composeCommand(base: readonly string[], context: AdapterLaunchContext): string[];
+  composeHeadlessCommand?(base: readonly string[], context: AdapterLaunchContext, prompt: string): string[];
+  composeWebCommand?(base: readonly string[], context: AdapterLaunchContext): string[];
+  extractHeadlessSessionId?(line: string): string | undefined;
+  extractHeadlessAssistantText?(line: string): string | undefined;
+  extractHeadlessOutputEvents?(line: string): HeadlessOutputEvent[];
+  /** Whether a line is kept in the run's log. */
+  keepHeadlessDiagnosticLine?(line: string): boolean;
+  composeEnv?(context: AdapterLaunchContext): Record<string, string>;
+  /** @deprecated Writes a provider into the program's own project configuration; an empty credential takes it out again. */
+  writeAiConfig?(cwd: string, cred: WorkspaceAiCred): Promise<void>;
+  /** @deprecated */
+  readAiConfig?(cwd: string): Promise<WorkspaceAiCred | undefined>;
+  transcriptDir?(cwd: string): string;
+  transcriptFileRe?: RegExp;
+  extractSessionId?(fileName: string): string | undefined;
+  listOnDisk?(cwd: string): Promise<NativeSessionFile[]>;
+  readSessionTitle?(cwd: string, sessionId: string): Promise<string | undefined>;
+}
