@@ -1,0 +1,42 @@
+import type { Context, ErrorHandler } from 'hono';
+import { z } from 'zod';
+import { errorMessage } from '@corvask/base/error-code.ts';
+
+/** Thrown by a handler to answer `{error, ...details}` with this status. */
+export class HttpError extends Error {
+  override name = 'HttpError';
+  readonly status: number;
+  readonly details: Record<string, unknown>;
+  constructor(status: number, error: string, details: Record<string, unknown> = {}) {
+    super(error);
+    this.status = status;
+    this.details = details;
+  }
+}
+
+/**
+ * The request's JSON body, checked. Anything else is answered 400: with `invalid` when given, else a body that is no JSON
+ * with "Invalid JSON" and one that does not fit with what is wrong with it.
+ */
+export async function readBody<S extends z.ZodType>(c: Context, schema: S, invalid?: string): Promise<z.output<S>> {
+  let body: unknown;
+  try {
+    body = await c.req.json();
+  } catch (error) {
+    if (error instanceof SyntaxError) throw new HttpError(400, invalid ?? 'Invalid JSON');
+    throw error;
+  }
+  const parsed = schema.safeParse(body);
+  if (!parsed.success) throw new HttpError(400, invalid ?? z.prettifyError(parsed.error));
+  return parsed.data;
+}
+
+/** A server's one `onError`: writes what its handlers throw. `source` heads the console line of an unexpected failure. */
+export const errorHandler =
+  (source: string): ErrorHandler =>
+  (error) => {
+    if (error instanceof HttpError) return Response.json({ error: error.message, ...error.details }, { status: error.status });
+    if (error instanceof SyntaxError) return Response.json({ error: 'Invalid JSON' }, { status: 400 });
+    console.error(`${source}: unhandled error:`, error);
+    return Response.json({ error: errorMessage(error) }, { status: 500 });
+  };

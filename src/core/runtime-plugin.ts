@@ -1,0 +1,17 @@
+import type { ToolCenter } from './tool-center.ts';
+import type { TradingModePolicy } from '../services/trading-mode.ts';
+
+/** A long-lived part that the runtime starts, and stops in the order in which it was started. */
+export interface RuntimePlugin {
+  readonly name: string;
+  /** Settles once the part serves; a failure fails the whole start. */
+  start(context: PluginContext): Promise<void>;
+  stop(): Promise<void>;
+}
+
+/** The services that several plugins and routers share. A subsystem that lands adds its field here and its step in `runtime.ts`. */
+export interface PluginContext {
+  toolCenter: ToolCenter;
+  /** The mode in force now; ask at each use. */
+  tradingModePolicy: () => TradingModePolicy;
+}

@@ -1,0 +1,54 @@
+import type { z } from 'zod';
+
+export interface ToolCallOptions {
+  toolCallId: string;
+  messages: readonly unknown[];
+}
+
+/** What agents can call: named arguments, checked by the schema, in; any value that has a JSON form out. */
+export interface Tool<Shape extends z.ZodRawShape = z.ZodRawShape> {
+  description?: string;
+  inputSchema: z.ZodObject<Shape>;
+  execute(args: z.output<z.ZodObject<Shape>>, options: ToolCallOptions): unknown;
+}
+
+/** Gives a tool the argument types of its schema. */
+export const tool = <Shape extends z.ZodRawShape>(definition: Tool<Shape>): Tool => definition as unknown as Tool;
+
+export interface ToolListing {
+  name: string;
+  group: string;
+  description: string;
+}
+
+/** The tools that need no workspace, in the order in which their names were first registered. */
+export class ToolCenter {
+  readonly #tools = new Map<string, { tool: Tool; group: string }>();
+  readonly #readDisabled: () => Promise<readonly string[]>;
+
+  /** `readDisabled` gives the names that MCP clients are not to see; it is asked at each listing. */
+  constructor(readDisabled: () => Promise<readonly string[]>) {
+    this.#readDisabled = readDisabled;
+  }
+
+  register(tools: Readonly<Record<string, Tool>>, group: string): void {
+    for (const [name, added] of Object.entries(tools)) this.#tools.set(name, { tool: added, group });
+  }
+
+  get = (name: string): Tool | undefined => this.#tools.get(name)?.tool;
+  getGroup = (name: string): string | undefined => this.#tools.get(name)?.group;
+  list = (): string[] => [...this.#tools.keys()];
+
+  getInventory(): ToolListing[] {
+    return Array.from(this.#tools, ([name, entry]) => ({
+      name,
+      group: entry.group,
+      description: (entry.tool.description ?? '').slice(0, 200),
+    }));
+  }
+
+  async getMcpTools(): Promise<Map<string, Tool>> {
+    const disabled = new Set(await this.#readDisabled());
+    return new Map([...this.#tools].filter(([name]) => !disabled.has(name)).map(([name, entry]) => [name, entry.tool]));
+  }
+}

@@ -1,0 +1,65 @@
+// How much of the trading machinery runs. The environment wins over the settings, and those over the rule that accounts mean "pro".
+
+export const TRADING_MODES = ['lite', 'readonly', 'pro'] as const;
+export type TradingMode = (typeof TRADING_MODES)[number];
+
+export interface TradingModePolicy {
+  mode: TradingMode;
+  source: 'env' | 'config' | 'auto';
+  /** The environment fixes the mode for the life of the process. */
+  envLocked: boolean;
+  /** Whether there was an account when the process started. */
+  hasUTAConfig: boolean;
+}
+
+type Env = Record<string, string | undefined>;
+interface TradingConfig {
+  trading: { mode?: TradingMode | undefined };
+}
+
+export function parseTradingMode(value: unknown): TradingMode | undefined {
+  const text = typeof value === 'string' ? value.trim().toLowerCase() : undefined;
+  return TRADING_MODES.find((mode) => mode === text);
+}
+
+export const isUTADisabled = (env: Env = process.env): boolean =>
+  ['BRIVORA_LITE_MODE', 'BRIVORA_UTA_DISABLED'].some((name) => /^(1|true|yes|on)$/i.test(env[name] ?? ''));
+
+export const parseTradingModeEnv = (env: Env = process.env): TradingMode | undefined =>
+  parseTradingMode(env['BRIVORA_TRADING_MODE']) ?? (isUTADisabled(env) ? 'lite' : undefined);
+
+/** The policy at the start of the process. An account list that cannot be read counts as empty. */
+export async function resolveTradingModePolicy(
+  config: TradingConfig,
+  { env = process.env, readAccounts }: { env?: Env; readAccounts: () => Promise<readonly unknown[]> },
+): Promise<TradingModePolicy> {
+  const hasUTAConfig = (await readAccounts().catch(() => [])).length > 0;
+  const forced = parseTradingModeEnv(env);
+  if (forced !== undefined) return { mode: forced, source: 'env', envLocked: true, hasUTAConfig };
+  const { mode } = config.trading;
+  if (mode !== undefined) return { mode, source: 'config', envLocked: false, hasUTAConfig };
+  return { mode: hasUTAConfig ? 'pro' : 'lite', source: 'auto', envLocked: false, hasUTAConfig };
+}
+
+/** Gives the policy in force at each call: a mode written to the live configuration applies at once, unless the environment fixes it. */
+export function followTradingMode(initial: TradingModePolicy, config: TradingConfig): () => TradingModePolicy {
+  return () => {
+    const { mode } = config.trading;
+    return initial.envLocked || mode === undefined ? initial : { ...initial, mode, source: 'config' };
+  };
+}
+
+const descriptions: Record<TradingMode, string> = {
+  lite: 'Lite mode keeps UTA disconnected. Switch to readonly or pro to use broker-backed trading surfaces.',
+  readonly: 'Readonly mode connects UTA for account analysis but blocks venue-mutating broker writes.',
+  pro: 'Pro mode enables UTA with per-account permissions.',
+};
+export const describeTradingMode = (mode: TradingMode): string => descriptions[mode];
+
+/** Why nothing reaches the trading accounts now, if so. */
+export const liteUnavailableReason = ({ mode }: TradingModePolicy): string | undefined =>
+  mode === 'lite' ? 'Trading mode is lite; UTA is disabled until the mode is switched to readonly or pro.' : undefined;
+
+/** Why nothing may change at a venue now, if so. */
+export const readonlyMutationReason = ({ mode }: TradingModePolicy): string | undefined =>
+  mode === 'readonly' ? 'Trading mode is readonly; venue-mutating broker writes are disabled.' : undefined;

@@ -1,0 +1,17 @@
+import type { Hono } from 'hono';
+import type { PluginContext } from '../core/runtime-plugin.ts';
+import type { WorkspaceServiceRef } from '../core/workspace-service-ref.ts';
+
+/** What routers may be given. */
+export interface RouteInputs {
+  context: PluginContext;
+  workspaces: WorkspaceServiceRef;
+}
+
+export type RouteRow = readonly [path: string, router: Hono];
+
+/** Mounted in this order behind the login, before the workspace service is created. */
+export const routesBeforeWorkspaces = (_: RouteInputs): RouteRow[] => [];
+
+/** Mounted in this order once the workspace service exists. */
+export const routesAfterWorkspaces = (_: RouteInputs): RouteRow[] => [];
