@@ -1,0 +1,33 @@
+import { UNSET_DOUBLE } from './unset.ts';
+
+/** One instrument. A new record is empty: texts "", `strike` unset, `conId` 0. */
+export class Contract {
+  /** "account id|native key"; set by the account that hands the contract out. */
+  declare nerithId?: string;
+  symbol = '';
+  secType = '';
+  exchange = '';
+  currency = '';
+  /** The broker's own symbol. */
+  localSymbol = '';
+  lastTradeDateOrContractMonth = '';
+  strike = UNSET_DOUBLE;
+  right = '';
+  multiplier = '';
+  primaryExchange = '';
+  tradingClass = '';
+  description = '';
+  conId = 0;
+}
+
+export interface ContractDescription {
+  contract: Contract;
+  derivativeSecTypes?: string[];
+}
+
+/** Further scalar fields of the broker are passed through. */
+export interface ContractDetails {
+  contract: Contract;
+  longName?: string;
+  [field: string]: unknown;
+}

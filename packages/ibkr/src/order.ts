@@ -1,0 +1,26 @@
+import { UNSET_DECIMAL } from './unset.ts';
+
+/** A new record is empty: texts "", decimals `UNSET_DECIMAL`, ids 0. */
+export class Order {
+  orderId = 0;
+  parentId = 0;
+  action = '';
+  orderType = '';
+  tif = '';
+  totalQuantity = UNSET_DECIMAL;
+  cashQty = UNSET_DECIMAL;
+  lmtPrice = UNSET_DECIMAL;
+  auxPrice = UNSET_DECIMAL;
+  trailStopPrice = UNSET_DECIMAL;
+  trailingPercent = UNSET_DECIMAL;
+  filledQuantity = UNSET_DECIMAL;
+  goodTillDate = '';
+  ocaGroup = '';
+  outsideRth = false;
+}
+
+export interface OrderState {
+  status: string;
+  rejectReason?: string;
+  warningText?: string;
+}

@@ -1,0 +1,28 @@
+import type { BrokerCapabilities } from './broker.ts';
+
+export type BrokerHealth = 'healthy' | 'degraded' | 'offline';
+/** How far the connection has come: nothing, public data, or the funded account too. */
+export type BrokerReach = 'down' | 'connected' | 'readable';
+/** "data": public data without keys; "account": funded, but read-only; "trading": may place orders. */
+export type AccountTier = 'data' | 'account' | 'trading';
+
+export interface BrokerHealthInfo {
+  status: BrokerHealth;
+  reach: BrokerReach;
+  tier: AccountTier;
+  consecutiveFailures: number;
+  lastError?: string;
+  lastSuccessAt?: Date;
+  lastFailureAt?: Date;
+  recovering: boolean;
+  connecting: boolean;
+  disabled: boolean;
+}
+
+export interface UTASummary {
+  id: string;
+  label: string;
+  asVendor: boolean;
+  capabilities: BrokerCapabilities;
+  health: BrokerHealthInfo;
+}

@@ -1,0 +1,47 @@
+import { errorCode, errorMessage } from '@corvask/base/error-code.ts';
+import { UTAHttpError } from './uta-http-error.ts';
+
+/**
+ * A failure of an account or its broker. Codes of this system: "CONFIG" (permanent), "NETWORK", "CONNECTING" and "UNKNOWN".
+ * Packs bring their own copy of this class: take what was thrown through `from` instead of testing with instanceof.
+ */
+export class BrokerError extends Error {
+  override name = 'BrokerError';
+  readonly code: string;
+  /** Trying again cannot help: the configuration or the credentials are wrong. */
+  readonly permanent: boolean;
+
+  constructor(code: string, message: string, options: { permanent?: boolean; cause?: unknown } = {}) {
+    super(message, 'cause' in options ? { cause: options.cause } : undefined);
+    this.code = code;
+    this.permanent = options.permanent ?? code === 'CONFIG';
+  }
+
+  static from(this: void, thrown: unknown): BrokerError {
+    if (thrown instanceof BrokerError) return thrown;
+    const message = errorMessage(thrown);
+    if (thrown instanceof UTAHttpError) {
+      return new BrokerError(thrown.code ?? 'UNKNOWN', message, { permanent: !thrown.transient, cause: thrown });
+    }
+    if (thrown instanceof Error && thrown.name === 'BrokerError') {
+      const permanent = 'permanent' in thrown && thrown.permanent === true;
+      return new BrokerError(errorCode(thrown) ?? 'UNKNOWN', message, { permanent, cause: thrown });
+    }
+    return new BrokerError(isTransportFailure(thrown) ? 'NETWORK' : 'UNKNOWN', message, { permanent: false, cause: thrown });
+  }
+}
+
+const transportCode = /^(?:E(?:CONN|TIMEDOUT|PIPE|HOST|NET|NOTFOUND|AI_AGAIN)|UND_ERR_|ABORT_ERR$)/;
+const transportName = /abort|timeout|network/i;
+const transportText = /time[d-]?[ -]?out|socket hang up|fetch failed|\baborted\b|connection (?:was )?(?:reset|closed|lost)/i;
+
+/** Whether a call failed on its way, so that nobody can say whether the other side has acted on it. */
+export function isTransportFailure(thrown: unknown): boolean {
+  for (let error = thrown, depth = 0; error instanceof Error && depth < 5; error = error.cause, depth += 1) {
+    const code = errorCode(error);
+    if (code === 'NETWORK' || transportCode.test(code ?? '') || transportName.test(error.name) || transportText.test(error.message)) {
+      return true;
+    }
+  }
+  return false;
+}

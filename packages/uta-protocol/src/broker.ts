@@ -1,0 +1,197 @@
+// What one trading account and one brokerage connection say to each other. Money, prices and quantities are never numbers.
+import type { Contract, ContractDescription, ContractDetails } from '@corvask/ibkr/contract.ts';
+import type { Order, OrderState } from '@corvask/ibkr/order.ts';
+import type { Decimal } from 'decimal.js';
+import type { FxConverter } from './fx.ts';
+import type { OptionResearch } from './research-schemas.ts';
+
+export interface Position {
+  contract: Contract;
+  currency: string;
+  side: 'long' | 'short';
+  /** The size; `side` gives the direction. */
+  quantity: Decimal;
+  avgCost: string;
+  marketPrice: string;
+  /** Positive for both sides. */
+  marketValue: string;
+  unrealizedPnL: string;
+  realizedPnL: string;
+  multiplier: string;
+  /** "wallet": the broker knows no true average cost, so the account rebuilds it from its ledger. */
+  avgCostSource?: 'wallet';
+  risk?: Record<string, unknown>;
+}
+
+export interface AccountInfo {
+  baseCurrency: string;
+  netLiquidation: string;
+  totalCashValue: string;
+  unrealizedPnL: string;
+  realizedPnL?: string;
+  buyingPower?: string;
+  initMarginReq?: string;
+  maintMarginReq?: string;
+  dayTradesRemaining?: number;
+}
+
+/** Exits placed together with an order, for its whole quantity. */
+export interface Tpsl {
+  takeProfit?: { price: string };
+  /** Without `limitPrice` a stop-market exit. */
+  stopLoss?: { price: string; limitPrice?: string };
+}
+
+export interface OpenOrder {
+  contract: Contract;
+  order: Order;
+  orderState: OrderState;
+  orderId: string;
+  avgFillPrice?: string;
+  tpsl?: Tpsl;
+}
+
+export interface OrderLeg {
+  orderId: string;
+  kind?: string;
+}
+
+/** Only `success` exactly true means that the broker took the operation. */
+export interface PlaceOrderResult {
+  success: boolean;
+  orderId?: string;
+  orderState?: OrderState;
+  error?: string;
+  legs?: OrderLeg[];
+}
+
+/** The fields of a working order that can be changed. */
+export type OrderChanges = Partial<
+  Pick<Order, 'totalQuantity' | 'lmtPrice' | 'auxPrice' | 'trailStopPrice' | 'trailingPercent' | 'orderType' | 'tif' | 'goodTillDate'>
+>;
+
+export interface Quote {
+  contract: Contract;
+  last: string;
+  bid: string;
+  ask: string;
+  volume: string;
+  timestamp: Date;
+}
+
+export interface HistoricalBar {
+  timestamp: Date;
+  open: string;
+  high: string;
+  low: string;
+  close: string;
+  volume: string;
+}
+
+export interface HistoricalBarParams {
+  interval?: string;
+  start?: Date;
+  end?: Date;
+  limit?: number;
+}
+
+export interface MarketClock {
+  isOpen: boolean;
+  nextOpen?: Date;
+  nextClose?: Date;
+}
+
+export interface BrokerCapabilities {
+  supportedSecTypes: string[];
+  supportedOrderTypes: string[];
+  historicalBars?: { supported: boolean; quality?: string; qualityBySecType?: Record<string, string> };
+}
+
+export interface SubAccountInfo {
+  id: string;
+  label: string;
+  kind: string;
+}
+
+/** "alive" changes nothing, "restored" retries a running recovery at once, any other state marks the account down. */
+export interface BrokerConnectionEvent {
+  state: string;
+  error?: string;
+}
+
+export interface ExpandFilters {
+  expiry?: string;
+  right?: 'C' | 'P';
+  strikeMin?: number;
+  strikeMax?: number;
+  secType?: 'OPT' | 'FUT';
+  limit?: number;
+}
+
+export interface OptionGridRow {
+  exchange: string;
+  tradingClass: string;
+  multiplier: string;
+  expirations: string[];
+  strikes: number[];
+}
+
+export type ContractExpansion =
+  | { kind: 'contracts'; total: number; contracts: Contract[]; hint?: string }
+  | { kind: 'grid'; grid: OptionGridRow[]; hint?: string };
+
+export type OptionFilters = Omit<OptionResearch, 'nerithId'>;
+
+/**
+ * Reads and lifecycle calls report failure by throwing, trading calls by `success` false. Reads may overlap each other
+ * and a trading call; trading calls of one account come one at a time. Optional members are tested for before each use.
+ */
+export interface IBroker {
+  brokerEngine: string;
+  readonly id: string;
+  readonly label: string;
+
+  /** Opens the transport and public data. */
+  init(): Promise<void>;
+  /** Called once, after the listener was removed. */
+  close(): Promise<void>;
+
+  searchContracts(pattern: string): Promise<ContractDescription[]>;
+  getContractDetails(query: Contract): Promise<ContractDetails | null | undefined>;
+
+  placeOrder(contract: Contract, order: Order, tpsl?: Tpsl): Promise<PlaceOrderResult>;
+  modifyOrder(orderId: string, changes: OrderChanges): Promise<PlaceOrderResult>;
+  cancelOrder(orderId: string): Promise<PlaceOrderResult>;
+  /** Without a quantity the whole position. */
+  closePosition(contract: Contract, quantity?: Decimal): Promise<PlaceOrderResult>;
+
+  getAccount(subAccountId?: string): Promise<AccountInfo>;
+  getPositions(subAccountId?: string): Promise<Position[]>;
+  /** Ids that the broker does not know are left out. */
+  getOrders(orderIds: string[]): Promise<OpenOrder[]>;
+  getOrder(orderId: string, localSymbol?: string): Promise<OpenOrder | null | undefined>;
+  /** All working orders, also those placed elsewhere. */
+  getOpenOrders?(): Promise<OpenOrder[]>;
+
+  getQuote(contract: Contract): Promise<Quote>;
+  getHistorical?(contract: Contract, params: HistoricalBarParams): Promise<HistoricalBar[]>;
+  getMarketClock(): Promise<MarketClock>;
+
+  // These three answer at once, without a call to the venue.
+  getCapabilities(): BrokerCapabilities;
+  getNativeKey(contract: Contract): string;
+  /** May refuse a key that names nothing to trade. */
+  resolveNativeKey(nativeKey: string): Contract;
+
+  setConnectionStateListener?(listener: ((event: BrokerConnectionEvent) => void) | null): void;
+  setFxService?(fxService: FxConverter): void;
+  listSubAccounts?(): Promise<SubAccountInfo[]>;
+  /** Where an instrument trades, when the connection spans several wallets. */
+  subAccountForContract?(contract: Contract): string | undefined;
+  expandContract?(nativeKey: string, filters: ExpandFilters): Promise<ContractExpansion>;
+  refreshCatalog?(): Promise<void>;
+  getOrderBook?(contract: Contract, limit: number): Promise<unknown>;
+  getOptionContracts?(symbol: string, filters: OptionFilters): Promise<unknown>;
+  getOptionChain?(symbol: string, filters: OptionFilters): Promise<unknown>;
+  assetClassFor?(contract: Contract): string;
+}

@@ -1,0 +1,20 @@
+/** The USD value of one unit of a currency, and how far to trust it. */
+export interface FxRate {
+  rate: number;
+  source: 'live' | 'cached' | 'default';
+  updatedAt: string;
+  /** Only on "cached" rates. */
+  stale?: true;
+}
+
+export interface UsdAmount {
+  usd: string;
+  /** Present when no true rate was at hand. */
+  fxWarning?: string;
+}
+
+/** Looking up a rate never fails; an amount that is no number does. */
+export interface FxConverter {
+  getRate(currency: string): Promise<FxRate>;
+  convertToUsd(amount: string, currency: string): Promise<UsdAmount>;
+}

@@ -1,0 +1,138 @@
+// The records of an account's ledger. In JSON every decimal is a text.
+import type { Contract } from '@corvask/ibkr/contract.ts';
+import type { Order, OrderState } from '@corvask/ibkr/order.ts';
+import type { Decimal } from 'decimal.js';
+import type { OpenOrder, OrderChanges, OrderLeg, Position, Tpsl } from './broker.ts';
+
+export const SENTINEL_DECIMAL_FIELDS = [
+  'totalQuantity',
+  'cashQty',
+  'lmtPrice',
+  'auxPrice',
+  'trailStopPrice',
+  'trailingPercent',
+  'filledQuantity',
+] as const;
+type SentinelDecimalField = (typeof SENTINEL_DECIMAL_FIELDS)[number];
+
+/** An order as it leaves the ledger: decimals that were never set are left out. */
+export type WireOrder = Omit<Order, SentinelDecimalField> & Partial<Pick<Order, SentinelDecimalField>>;
+
+/** One staged or recorded action. `Operation<WireOrder>` is one that has left the ledger. */
+export type Operation<O extends WireOrder = Order> =
+  | { action: 'placeOrder'; contract: Contract; order: O; tpsl?: Tpsl }
+  | { action: 'modifyOrder'; orderId: string; changes: OrderChanges }
+  | { action: 'closePosition'; contract: Contract; quantity?: Decimal }
+  | { action: 'cancelOrder'; orderId: string }
+  | { action: 'syncOrders' }
+  | { action: 'observeExternalOrder'; contract: Contract; order: O }
+  | { action: 'reconcileBalance'; nerithId: string; quantityDelta: string; markPrice: string };
+
+export type OperationAction = Operation['action'];
+export type OperationStatus = 'submitted' | 'filled' | 'cancelled' | 'rejected' | 'user-rejected';
+
+export interface OperationResult {
+  action: OperationAction;
+  success: boolean;
+  status: OperationStatus;
+  orderId?: string;
+  orderState?: OrderState;
+  legs?: OrderLeg[];
+  error?: string;
+  /** The broker's answer as it came. */
+  raw?: unknown;
+  symbol?: string;
+  filledQty?: string;
+  filledPrice?: string;
+  execution?: { price: string };
+}
+
+/** The account at the time of a commit. */
+export interface GitState {
+  netLiquidation: string;
+  totalCashValue: string;
+  unrealizedPnL: string;
+  realizedPnL: string;
+  positions: Position[];
+  pendingOrders: OpenOrder[];
+}
+
+export interface GitCommit<O extends WireOrder = Order> {
+  hash: string;
+  parentHash: string | null;
+  message: string;
+  operations: Operation<O>[];
+  results: OperationResult[];
+  stateAfter: GitState;
+  timestamp: string;
+  round?: number;
+}
+
+/** What the ledger file holds. */
+export interface GitExportState {
+  commits: GitCommit<WireOrder>[];
+  head: string | null;
+}
+
+export interface WalletStatus {
+  staged: Operation<WireOrder>[];
+  pendingMessage: string | null;
+  pendingHash: string | null;
+  head: string | null;
+  commitCount: number;
+}
+
+export interface AddResult {
+  staged: true;
+  index: number;
+  operation: Operation;
+}
+
+export interface CommitPrepareResult {
+  prepared: true;
+  hash: string;
+  message: string;
+  operationCount: number;
+}
+
+export interface PushResult {
+  hash: string;
+  message: string;
+  operationCount: number;
+  submitted: OperationResult[];
+  rejected: OperationResult[];
+}
+
+export interface RejectResult {
+  hash: string;
+  message: string;
+  operationCount: number;
+}
+
+export interface OrderStatusUpdate {
+  orderId: string;
+  symbol: string;
+  previousStatus: 'submitted';
+  currentStatus: 'filled' | 'cancelled' | 'rejected';
+  filledQty?: string;
+  filledPrice?: string;
+}
+
+export interface SyncResult {
+  hash: string;
+  updatedCount: number;
+  updates: OrderStatusUpdate[];
+}
+
+/** An order whose newest recorded status is "submitted". */
+export interface PendingOrderRef {
+  orderId: string;
+  symbol: string;
+  localSymbol?: string;
+  nerithId?: string;
+}
+
+/** The symbol that an operation concerns; "unknown" when it names no instrument. */
+export function getOperationSymbol(operation: Operation<WireOrder>): string {
+  return ('contract' in operation && operation.contract.symbol) || 'unknown';
+}
