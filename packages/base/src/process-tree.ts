@@ -1,0 +1,126 @@
+import { execFile } from 'node:child_process';
+import { readdirSync, readFileSync } from 'node:fs';
+import { setTimeout as delay } from 'node:timers/promises';
+import { promisify } from 'node:util';
+import { errorCode } from './error-code.ts';
+import { pidExists, processAlive, processStartedAt } from './process-identity.ts';
+
+const run = promisify(execFile);
+
+export interface TerminateOptions {
+  /** How long the processes may take to end by themselves. */
+  graceMs?: number;
+  /** How long to wait for their end after killing them. */
+  forceMs?: number;
+  /** Start times of the processes found so far. Give the same map again and a second try also ends what lost its parent. */
+  found?: Map<number, number>;
+}
+
+/**
+ * Ends a process and all that it started: asks first, then kills. Children that outlived it count while they are in its
+ * process group or session, so start it detached. Settles when all are gone, and throws when one cannot be ended.
+ */
+export async function terminateProcessTree(pid: number, options: TerminateOptions = {}): Promise<void> {
+  const { graceMs = 5000, forceMs = 5000, found = new Map<number, number>() } = options;
+  const end = process.platform === 'win32' ? endOnWindows : endHere;
+  if (await end(pid, found, 'SIGTERM', graceMs)) return;
+  if (await end(pid, found, 'SIGKILL', forceMs)) return;
+  throw new Error(`Process ${pid} or one of its children is still running after it was killed`);
+}
+
+/** Signals the tree, with what joins it meanwhile, and tells whether it is gone within `patience`. */
+async function endHere(root: number, found: Map<number, number>, signal: NodeJS.Signals, patience: number): Promise<boolean> {
+  const deadline = Date.now() + patience;
+  const signalled = new Set<number>();
+  for (let pause = 5; ; pause = Math.min(pause * 2, 100)) {
+    await findTree(root, found);
+    const running = alive(found);
+    if (running.length === 0) return true;
+    for (const pid of running) {
+      if (signalled.has(pid)) continue;
+      signalled.add(pid);
+      try {
+        process.kill(pid, signal);
+      } catch (error) {
+        if (errorCode(error) !== 'ESRCH') throw error;
+      }
+    }
+    const left = deadline - Date.now();
+    if (left <= 0) return false;
+    await delay(Math.min(pause, left));
+  }
+}
+
+async function endOnWindows(root: number, _found: unknown, signal: NodeJS.Signals, patience: number): Promise<boolean> {
+  if (!pidExists(root)) return true;
+  const deadline = Date.now() + patience;
+  const force = signal === 'SIGKILL' ? ['/F'] : [];
+  // It fails for console programs, which can only be forced, and for a process that has just ended.
+  await run('taskkill', ['/pid', String(root), '/T', ...force], { windowsHide: true }).catch(() => undefined);
+  while (pidExists(root)) {
+    if (Date.now() >= deadline) return false;
+    await delay(50);
+  }
+  return true;
+}
+
+const alive = (found: Map<number, number>): number[] =>
+  [...found].filter(([pid, startedAt]) => processAlive({ pid, startedAt })).map(([pid]) => pid);
+
+interface ListedProcess {
+  pid: number;
+  parent: number;
+  group: number;
+  session?: number;
+}
+
+async function findTree(root: number, found: Map<number, number>): Promise<void> {
+  const rootStartedAt = processStartedAt(root);
+  const known = found.get(root);
+  // The id may belong to another process by now; that one's group is none of ours.
+  const ours = known === undefined || rootStartedAt === undefined || known === rootStartedAt;
+  const tree = new Set(alive(found));
+  if (ours) tree.add(root);
+  const belongs = ({ parent, group, session }: ListedProcess) => tree.has(parent) || (ours && (group === root || session === root));
+
+  const listed = await listProcesses();
+  for (let grown = true; grown;) {
+    grown = false;
+    for (const entry of listed) {
+      if (tree.has(entry.pid) || entry.pid === process.pid || !belongs(entry)) continue;
+      tree.add(entry.pid);
+      grown = true;
+    }
+  }
+  for (const pid of tree) {
+    const startedAt = found.has(pid) ? undefined : processStartedAt(pid);
+    if (startedAt !== undefined) found.set(pid, startedAt);
+  }
+}
+
+async function listProcesses(): Promise<ListedProcess[]> {
+  if (process.platform !== 'linux') {
+    const { stdout } = await run('ps', ['-axo', 'pid=,ppid=,pgid=']);
+    return stdout
+      .trim()
+      .split('\n')
+      .map((line) => {
+        const [pid = 0, parent = 0, group = 0] = line.trim().split(/\s+/).map(Number);
+        return { pid, parent, group };
+      });
+  }
+  return readdirSync('/proc')
+    .filter((name) => /^\d+$/.test(name))
+    .flatMap((name) => {
+      try {
+        const stat = readFileSync(`/proc/${name}/stat`, 'utf8');
+        const [parent = 0, group = 0, session = 0] = stat
+          .slice(stat.lastIndexOf(')') + 4)
+          .split(' ', 3)
+          .map(Number);
+        return { pid: Number(name), parent, group, session };
+      } catch {
+        return []; // it ended meanwhile
+      }
+    });
+}
