@@ -1,0 +1,100 @@
+// A project is one complete data home. Several processes name it each for themselves, so the rules here must give all of them the same.
+import { createHash } from 'node:crypto';
+import { readFile } from 'node:fs/promises';
+import { join, resolve } from 'node:path';
+import { errorCode } from '@corvask/base/error-code.ts';
+
+export interface NerithProjectIdentity {
+  readonly id: string;
+  readonly key: string;
+  readonly displayName: string;
+  readonly home: string;
+  readonly appRoot: string | null;
+}
+
+export type NerithProjectProduct = 'trader' | 'nano';
+
+export interface NerithProjectProductStamp {
+  version: 1;
+  product: NerithProjectProduct;
+}
+
+export interface ProjectIdentityOptions {
+  home: string;
+  appRoot?: string | null;
+  key?: string;
+  displayName?: string;
+  env?: Record<string, string | undefined>;
+}
+
+const idPrefix = 'nerith-project-';
+
+/** The id that follows from the path alone. Symbolic links are not resolved: another spelling is another project. */
+export function deriveNerithProjectId(home: string): string {
+  const digest = createHash('sha256')
+    .update(`brivora/nerith-project/v1\0${resolve(home)}`)
+    .digest('hex');
+  return idPrefix + digest.slice(0, 24);
+}
+
+function defaultDisplayName(key: string): string {
+  if (key === 'default') return 'Default NerithProject';
+  const words = key.split(/[-_]+/).filter((word) => word !== '');
+  return words.map((word) => word.charAt(0).toUpperCase() + word.slice(1)).join(' ');
+}
+
+export function resolveNerithProjectIdentity(options: ProjectIdentityOptions): NerithProjectIdentity {
+  const { env = process.env } = options;
+  const home = resolve(options.home);
+  const appRoot = env['BRIVORA_PROJECT_APP_ROOT'] ?? options.appRoot ?? '';
+  const key = (env['BRIVORA_PROJECT_KEY'] ?? options.key ?? 'default').trim();
+  if (!/^[a-z][a-z0-9_-]{0,31}$/.test(key)) {
+    throw new Error('NerithProject key must begin with a lowercase letter and use only letters, numbers, "_", or "-".');
+  }
+  const explicitId = env['BRIVORA_PROJECT_ID']?.trim() ?? '';
+  if (explicitId !== '' && !/^nerith-project-[a-z0-9][a-z0-9_-]{7,95}$/.test(explicitId)) {
+    throw new Error('BRIVORA_PROJECT_ID is not a valid NerithProject id.');
+  }
+  const displayName = (env['BRIVORA_PROJECT_NAME'] ?? options.displayName ?? defaultDisplayName(key)).trim();
+  if (displayName.length < 1 || displayName.length > 80) {
+    throw new Error('NerithProject display name must contain 1-80 characters.');
+  }
+  return Object.freeze({
+    id: explicitId === '' ? deriveNerithProjectId(home) : explicitId,
+    key,
+    displayName,
+    home,
+    appRoot: appRoot.trim() === '' ? null : resolve(appRoot),
+  });
+}
+
+/** The stamp that says for which product a home was set up, null when it has none. */
+export async function readExistingStamp(home: string): Promise<NerithProjectProductStamp | null> {
+  const path = join(resolve(home), 'data/config/nerith-project.json');
+  let text: string;
+  try {
+    text = await readFile(path, 'utf8');
+  } catch (cause) {
+    if (errorCode(cause) === 'ENOENT') return null;
+    throw new Error(`Could not read NerithProject product stamp at ${path}`, { cause });
+  }
+  let value: unknown;
+  try {
+    value = JSON.parse(text);
+  } catch (cause) {
+    throw new Error(`Invalid NerithProject product stamp at ${path}`, { cause });
+  }
+  if (!isStamp(value)) throw new Error(`Invalid NerithProject product stamp at ${path}`);
+  return { version: 1, product: value.product };
+}
+
+const isStamp = (value: unknown): value is NerithProjectProductStamp =>
+  typeof value === 'object' &&
+  value !== null &&
+  'version' in value &&
+  value.version === 1 &&
+  'product' in value &&
+  (value.product === 'trader' || value.product === 'nano');
+
+export const readNerithProjectProduct = async (home: string): Promise<NerithProjectProduct> =>
+  (await readExistingStamp(home))?.product ?? 'trader';

@@ -1,0 +1,131 @@
+// Which release runs here, who updates it, and whether there is a newer one.
+import { readFile } from 'node:fs/promises';
+import { z } from 'zod';
+import { OFFICIAL_INSTALLER_URL } from '@corvask/base/download-host.ts';
+import { DESKTOP_DEV_PROFILE, DESKTOP_LAUNCHER, DESKTOP_PACKAGED_PROFILE } from '@corvask/base/launch-profile.ts';
+import { createReleaseFeed, isDate, isHttpUrl, type ReleaseFeed } from './release-feed.ts';
+import { compareVersions, getCurrentVersion, releaseChannelForVersion } from './version.ts';
+
+export type UpdateChannel = 'stable' | 'beta' | 'dev' | 'pinned' | 'custom';
+export type UpdateAuthority = 'source' | 'desktop' | 'service' | 'cli' | 'none';
+
+export interface UpdateContext {
+  channel: UpdateChannel;
+  authority: UpdateAuthority;
+  error: string | null;
+}
+
+export interface VersionInfo {
+  current: string;
+  channel: UpdateChannel;
+  updateAuthority: UpdateAuthority;
+  latest: string | null;
+  hasUpdate: boolean;
+  releaseUrl: string | null;
+  releaseNotes: null;
+  publishedAt: string | null;
+  error: string | null;
+}
+
+type Env = Record<string, string | undefined>;
+type ReadTextFile = (path: string) => Promise<string>;
+const readText: ReadTextFile = (path) => readFile(path, 'utf8');
+
+const installSourceBase = z.object({
+  repository: z.literal('Corvask/Brivora'),
+  cliVersion: z.string().min(1),
+  selector: z.object({
+    kind: z.enum(['branch', 'version']),
+    value: z.string().regex(/^(?!.*\.\.)[A-Za-z0-9_./-]{1,128}$/),
+  }),
+  installerUrl: z.custom<string>(isHttpUrl),
+});
+const updateChannel = z
+  .enum(['stable', 'beta', 'pinned', 'development', 'custom'])
+  .transform((name): UpdateChannel => (name === 'development' ? 'dev' : name));
+/** The record that the installer leaves, as far as the runtime reads it. */
+const installSourceSchema = z.discriminatedUnion('schemaVersion', [
+  installSourceBase.extend({ schemaVersion: z.literal(1) }),
+  installSourceBase.extend({ schemaVersion: z.literal(2), updateChannel }),
+  installSourceBase.extend({
+    schemaVersion: z.literal(3),
+    updateChannel,
+    method: z.enum(['direct', 'brew', 'aur', 'npm', 'bun']),
+    artifact: z.object({
+      platform: z.enum(['darwin', 'linux', 'win32']),
+      arch: z.enum(['arm64', 'x64']),
+      sha256: z.string().regex(/^[0-9a-f]{64}$/),
+    }),
+    installedAt: z.custom<string>(isDate),
+  }),
+]);
+
+async function readInstalledChannel(path: string, readTextFile: ReadTextFile): Promise<UpdateChannel | undefined> {
+  let value: unknown;
+  try {
+    value = JSON.parse(await readTextFile(path));
+  } catch {
+    return undefined;
+  }
+  const source = installSourceSchema.safeParse(value).data;
+  if (source === undefined || source.schemaVersion !== 1) return source?.updateChannel;
+  if (source.selector.kind === 'version') return 'pinned';
+  if (source.selector.value !== 'master') return 'dev';
+  return source.installerUrl === OFFICIAL_INSTALLER_URL ? 'stable' : 'custom';
+}
+
+export async function resolveUpdateContext(env: Env, readTextFile: ReadTextFile, currentVersion: string): Promise<UpdateContext> {
+  const profile = env['BRIVORA_RUNTIME_PROFILE']?.trim() || env['BRIVORA_LAUNCHER']?.trim() || '';
+  if (['dev', DESKTOP_DEV_PROFILE, DESKTOP_LAUNCHER].includes(profile)) return { channel: 'dev', authority: 'source', error: null };
+  const path = env['BRIVORA_INSTALL_SOURCE']?.trim() || undefined;
+  const installed = path === undefined ? undefined : await readInstalledChannel(path, readTextFile);
+  const channel = installed ?? (path === undefined ? releaseChannelForVersion(currentVersion) : 'custom');
+  const error = path !== undefined && installed === undefined ? 'Installed Brivora update metadata is invalid' : null;
+  const whoever = (): UpdateAuthority => {
+    if (profile === DESKTOP_PACKAGED_PROFILE) return 'desktop';
+    if (profile === 'docker') return 'service';
+    if (path === undefined) return 'source';
+    return channel === 'pinned' || channel === 'custom' ? 'none' : 'cli';
+  };
+  return { channel, authority: whoever(), error };
+}
+
+const processFeed = createReleaseFeed();
+
+export interface VersionInfoOptions {
+  /** Answer without asking the release feed. */
+  currentOnly?: boolean;
+  /** Ask the release feed even when its last answer is recent. */
+  force?: boolean;
+  env?: Env;
+  readTextFile?: ReadTextFile;
+  feed?: ReleaseFeed;
+}
+
+/** Never fails: what is wrong stands in `error`. */
+export async function getVersionInfo({
+  currentOnly = false,
+  force = false,
+  env = process.env,
+  readTextFile = readText,
+  feed = processFeed,
+}: VersionInfoOptions = {}): Promise<VersionInfo> {
+  const current = getCurrentVersion();
+  const { channel, authority, error } = await resolveUpdateContext(env, readTextFile, current);
+  const known = { current, channel, updateAuthority: authority };
+  const none = { latest: null, hasUpdate: false, releaseUrl: null, releaseNotes: null, publishedAt: null };
+  const hasFeed = channel === 'stable' || channel === 'beta';
+  if (currentOnly || error !== null || authority === 'service' || authority === 'none' || !hasFeed) return { ...known, ...none, error };
+  const { result, error: problem } = await feed.fetchLatestRelease(channel, { force });
+  if (result === null) return { ...known, ...none, error: problem };
+  const { version, url, publishedAt } = result;
+  return {
+    ...known,
+    latest: version,
+    hasUpdate: compareVersions(version, current) > 0,
+    releaseUrl: url,
+    releaseNotes: null,
+    publishedAt,
+    error: null,
+  };
+}

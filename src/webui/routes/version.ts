@@ -1,0 +1,7 @@
+import { Hono } from 'hono';
+import { getVersionInfo } from '../../core/version-info.ts';
+
+export const versionRoutes = () =>
+  new Hono()
+    .get('/', async (c) => c.json(await getVersionInfo({ currentOnly: c.req.query('currentOnly') === '1' })))
+    .post('/check', async (c) => c.json(await getVersionInfo({ force: true })));
