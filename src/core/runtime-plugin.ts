@@ -1,3 +1,4 @@
+import type { ConfigSections } from './config-sections.ts';
 import type { ToolCenter } from './tool-center.ts';
 import type { TradingModePolicy } from '../services/trading-mode.ts';
 
@@ -11,6 +12,8 @@ export interface RuntimePlugin {
 
 /** The services that several plugins and routers share. A subsystem that lands adds its field here and its step in `runtime.ts`. */
 export interface PluginContext {
+  /** One object for the life of the process; writing a section replaces it in place, so look at each use. */
+  config: ConfigSections;
   toolCenter: ToolCenter;
   /** The mode in force now; ask at each use. */
   tradingModePolicy: () => TradingModePolicy;

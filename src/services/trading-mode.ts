@@ -1,7 +1,7 @@
 // How much of the trading machinery runs. The environment wins over the settings, and those over the rule that accounts mean "pro".
+import { tradingModeSchema, type ConfigSections, type TradingMode } from '../core/config-sections.ts';
 
-export const TRADING_MODES = ['lite', 'readonly', 'pro'] as const;
-export type TradingMode = (typeof TRADING_MODES)[number];
+export const TRADING_MODES = tradingModeSchema.options;
 
 export interface TradingModePolicy {
   mode: TradingMode;
@@ -13,9 +13,7 @@ export interface TradingModePolicy {
 }
 
 type Env = Record<string, string | undefined>;
-interface TradingConfig {
-  trading: { mode?: TradingMode | undefined };
-}
+type TradingConfig = Pick<ConfigSections, 'trading'>;
 
 export function parseTradingMode(value: unknown): TradingMode | undefined {
   const text = typeof value === 'string' ? value.trim().toLowerCase() : undefined;

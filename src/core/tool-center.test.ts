@@ -1,0 +1,20 @@
+import { expect, test } from 'vitest';
+import { z } from 'zod';
+import { tool, ToolCenter } from './tool-center.ts';
+
+const named = (description?: string) => tool({ ...(description && { description }), inputSchema: z.object({}), execute: () => null });
+
+test('a name registered again keeps its place, and disabled tools are hidden from MCP only', async () => {
+  const disabled: string[] = [];
+  const center = new ToolCenter(async () => disabled);
+  center.register({ one: named(), two: named() }, 'first');
+  center.register({ one: named('x'.repeat(250)), three: named() }, 'second');
+  disabled.push('two', 'unknown');
+
+  expect(center.getInventory()).toEqual([
+    { name: 'one', group: 'second', description: 'x'.repeat(200) },
+    { name: 'two', group: 'first', description: '' },
+    { name: 'three', group: 'second', description: '' },
+  ]);
+  expect([...(await center.getMcpTools()).keys()]).toEqual(['one', 'three']);
+});
