@@ -1,0 +1,16 @@
+import { errorCode } from '@corvask/base/error-code.ts';
+
+/** Somebody acts on a pending commit that is not (or no longer) the one they saw, or while a push or reject runs. */
+export class PendingHashConflictError extends Error {
+  override name = 'PendingHashConflictError';
+  readonly code = 'PENDING_HASH_CONFLICT';
+  constructor(message = 'Pending commit changed') {
+    super(message);
+  }
+}
+
+/** Also true for a conflict that lost its class on the way. */
+export function isPendingHashConflict(error: unknown): boolean {
+  if (typeof error !== 'object' || error === null) return false;
+  return errorCode(error) === 'PENDING_HASH_CONFLICT' || ('name' in error && error.name === 'PendingHashConflictError');
+}
