@@ -1,0 +1,12 @@
+import { AdapterRegistry } from '../adapter-registry.ts';
+import type { CliAdapter } from '../cli-adapter.ts';
+import { shellAdapter } from './shell.ts';
+
+/** In the order in which the owner sees them; the first one is the default. */
+export const BUILTIN_ADAPTERS: readonly CliAdapter[] = [shellAdapter];
+
+export function createBuiltinAdapterRegistry(): AdapterRegistry {
+  const registry = new AdapterRegistry();
+  for (const adapter of BUILTIN_ADAPTERS) registry.register(adapter);
+  return registry;
+}
