@@ -7,9 +7,8 @@ export class UTAHttpError extends Error {
   readonly transient: boolean;
 
   constructor(status: number, body: unknown) {
-    const answer = typeof body === 'object' && body !== null ? (body as Record<string, unknown>) : {};
-    const { error, code, transient } = answer;
-    super(typeof error === 'string' ? error : error === undefined ? `The trading service answered ${status}` : JSON.stringify(error));
+    const { error, code, transient }: Record<string, unknown> = typeof body === 'object' && body !== null ? { ...body } : { error: body };
+    super(typeof error === 'string' ? error : `The trading service answered ${status}: ${JSON.stringify(error) ?? 'no text'}`);
     this.status = status;
     this.code = typeof code === 'string' ? code : undefined;
     this.transient = typeof transient === 'boolean' ? transient : true;

@@ -1,0 +1,56 @@
+// Calls between the processes of this machine. The environment may name a proxy for the outside world, and both `fetch`
+// and Node's shared agent can be told to follow it; orders and broker keys must never go there, so this agent is our own.
+import { Agent, request, type IncomingMessage } from 'node:http';
+import { Readable } from 'node:stream';
+import { text } from 'node:stream/consumers';
+import { pipeline } from 'node:stream/promises';
+
+// One connection a call: on a kept one, a call that meets the server's closing fails without anybody knowing if it arrived.
+const agent = new Agent({ keepAlive: false });
+
+export interface LoopbackRequest {
+  method?: string;
+  headers?: Record<string, string>;
+  body?: string | Readable;
+  signal?: AbortSignal;
+}
+
+/** Sends a request and gives the answer once its head is there, whatever its status. Redirects are not followed. */
+export function requestLoopback(url: string | URL, options: LoopbackRequest = {}): Promise<IncomingMessage> {
+  const { method = 'GET', headers = {}, body, signal } = options;
+  return new Promise((resolve, reject) => {
+    const outgoing = request(url, { agent, method, headers, ...(signal && { signal }) }, resolve);
+    outgoing.on('error', reject);
+    if (body instanceof Readable) pipeline(body, outgoing).catch(reject);
+    else outgoing.end(body);
+  });
+}
+
+export interface LoopbackAnswer {
+  status: number;
+  /** The decoded JSON, or the text as it came when it is no JSON; undefined when the answer is empty. */
+  body: unknown;
+}
+
+/** Sends a value as JSON, when there is one, and reads the answer as JSON. */
+export async function callLoopback(
+  url: string | URL,
+  options: { method?: string; json?: unknown; headers?: Record<string, string>; signal?: AbortSignal } = {},
+): Promise<LoopbackAnswer> {
+  const { json, headers, ...rest } = options;
+  const response = await requestLoopback(url, {
+    ...rest,
+    headers: { accept: 'application/json', ...(json !== undefined && { 'content-type': 'application/json' }), ...headers },
+    ...(json !== undefined && { body: JSON.stringify(json) }),
+  });
+  const answer = await text(response);
+  return { status: response.statusCode ?? 0, body: answer === '' ? undefined : parseOrKeep(answer) };
+}
+
+function parseOrKeep(answer: string): unknown {
+  try {
+    return JSON.parse(answer);
+  } catch {
+    return answer;
+  }
+}

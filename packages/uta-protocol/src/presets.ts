@@ -1,0 +1,149 @@
+// The brokers that an account can be made for: the owner's form, and what the broker's engine gets from it.
+// A form field that holds a secret has "key", "secret", "password" or "token" in its name; the settings mask by that.
+import { createHash, randomUUID } from 'node:crypto';
+import { z } from 'zod';
+
+export interface BrokerPreset {
+  id: string;
+  label: string;
+  description: string;
+  engine: string;
+  /** Checks the form values. */
+  configSchema: z.ZodType<Record<string, unknown>>;
+  /** Turns checked form values into the settings of the engine. */
+  toEngineConfig: (form: Record<string, unknown>) => Record<string, unknown>;
+  /** The form fields that tell one brokerage account from another. */
+  identity: readonly string[];
+}
+
+const secret = z.string().min(1);
+
+function preset<S extends z.ZodObject>({
+  form,
+  toEngineConfig,
+  ...rest
+}: Omit<BrokerPreset, 'configSchema' | 'toEngineConfig' | 'identity'> & {
+  form: S;
+  identity: readonly (keyof z.output<S> & string)[];
+  toEngineConfig: (form: z.output<S>) => Record<string, unknown>;
+}): BrokerPreset {
+  return { ...rest, configSchema: form, toEngineConfig: (values) => toEngineConfig(form.parse(values)) };
+}
+
+const presets: readonly BrokerPreset[] = [
+  preset({
+    id: 'mock-simulator',
+    label: 'Simulator',
+    description: 'A paper account inside Brivora. It needs no broker, no key and no network.',
+    engine: 'mock',
+    form: z.object({
+      cash: z.coerce.number().default(100_000).meta({ title: 'Starting cash (USD)' }),
+      _instanceId: z.string().optional().meta({ readOnly: true }),
+    }),
+    identity: ['_instanceId'],
+    toEngineConfig: ({ cash }) => ({ cash }),
+  }),
+  preset({
+    id: 'okx',
+    label: 'OKX',
+    description: 'Crypto spot and derivatives.',
+    engine: 'ccxt',
+    form: z.object({ mode: z.enum(['live', 'demo']).default('live'), apiKey: secret, secret, password: secret }),
+    identity: ['mode', 'apiKey'],
+    // Either flag has meant the demo venue here, so both are given: a demo account never reaches the live one.
+    toEngineConfig: ({ mode, ...keys }) => ({ exchange: 'okx', sandbox: mode === 'demo', demoTrading: mode === 'demo', ...keys }),
+  }),
+  preset({
+    id: 'bybit',
+    label: 'Bybit',
+    description: 'Crypto spot and derivatives.',
+    engine: 'ccxt',
+    form: z.object({ mode: z.enum(['live', 'demo', 'testnet']).default('live'), apiKey: secret, secret }),
+    identity: ['mode', 'apiKey'],
+    toEngineConfig: ({ mode, ...keys }) => ({ exchange: 'bybit', sandbox: mode === 'testnet', demoTrading: mode === 'demo', ...keys }),
+  }),
+  preset({
+    id: 'hyperliquid',
+    label: 'Hyperliquid',
+    description: 'On-chain perpetuals, signed with a wallet key.',
+    engine: 'ccxt',
+    form: z.object({ mode: z.enum(['live', 'testnet']).default('live'), walletAddress: z.string().min(1), privateKey: secret }),
+    identity: ['mode', 'walletAddress'],
+    toEngineConfig: ({ mode, ...keys }) => ({ exchange: 'hyperliquid', sandbox: mode === 'testnet', demoTrading: false, ...keys }),
+  }),
+  preset({
+    id: 'bitget',
+    label: 'Bitget',
+    description: 'Crypto spot and derivatives.',
+    engine: 'ccxt',
+    form: z.object({ mode: z.enum(['live', 'demo']).default('live'), apiKey: secret, secret, password: secret }),
+    identity: ['mode', 'apiKey'],
+    toEngineConfig: ({ mode, ...keys }) => ({ exchange: 'bitget', sandbox: false, demoTrading: mode === 'demo', ...keys }),
+  }),
+  preset({
+    id: 'ccxt-custom',
+    label: 'Other crypto exchange',
+    description: 'Any other exchange, by its name. Without keys it serves public data only.',
+    engine: 'ccxt',
+    form: z.object({
+      exchange: z.string().min(1),
+      sandbox: z.boolean().default(false),
+      demoTrading: z.boolean().default(false),
+      apiKey: z.string().optional(),
+      secret: z.string().optional(),
+      password: z.string().optional(),
+      walletAddress: z.string().optional(),
+      privateKey: z.string().optional(),
+    }),
+    identity: ['exchange', 'sandbox', 'demoTrading', 'apiKey', 'walletAddress'],
+    toEngineConfig: (form) => form,
+  }),
+  preset({
+    id: 'alpaca',
+    label: 'Alpaca',
+    description: 'US stocks and crypto.',
+    engine: 'alpaca',
+    form: z.object({ mode: z.enum(['paper', 'live']).default('paper'), apiKey: secret, apiSecret: secret }),
+    identity: ['mode', 'apiKey'],
+    toEngineConfig: ({ mode, ...keys }) => ({ paper: mode === 'paper', ...keys }),
+  }),
+  preset({
+    id: 'ibkr-tws',
+    label: 'IBKR',
+    description: 'Stocks, options, futures and more, through the broker software on this machine.',
+    engine: 'ibkr',
+    form: z.object({
+      host: z.string().min(1).optional(),
+      port: z.coerce.number().int().min(1).max(65_535).optional(),
+      clientId: z.coerce.number().int().min(0).optional(),
+      accountId: z.string().optional(),
+    }),
+    identity: ['host', 'port', 'accountId'],
+    toEngineConfig: (form) => form,
+  }),
+];
+
+/** The presets as the settings show them, with their forms as JSON Schema. */
+export const BUILTIN_BROKER_PRESETS = presets.map(({ id, label, description, engine, configSchema }) => ({
+  id,
+  label,
+  description,
+  engine,
+  schema: z.toJSONSchema(configSchema, { io: 'input' }),
+}));
+
+export function getBrokerPreset(id: string): BrokerPreset {
+  const found = presets.find((candidate) => candidate.id === id);
+  if (found === undefined) throw new Error(`Unknown broker preset: ${id}`);
+  return found;
+}
+
+/** The account id of a broker identity: the preset's id and a digest, so other keys for one account make another id. */
+export function deriveUtaId({ id, identity, configSchema }: BrokerPreset, presetConfig: Record<string, unknown>): string {
+  const form = configSchema.safeParse(presetConfig).data ?? presetConfig; // defaults filled in where the form is whole
+  const digest = createHash('sha256').update(JSON.stringify(identity.map((field) => form[field] ?? null)));
+  return `${id}-${digest.digest('hex').slice(0, 8)}`;
+}
+
+/** Tells one simulated account from the next: goes into the form as `_instanceId`. */
+export const mintInstanceId = (): string => randomUUID();

@@ -1,0 +1,36 @@
+import { callLoopback, type LoopbackAnswer } from '@corvask/base/loopback-client.ts';
+import { UTAHttpError } from './uta-http-error.ts';
+
+export type UTAQuery = Record<string, string | number | boolean | undefined>;
+
+/** Both give the decoded answer of a success status; an error status throws `UTAHttpError`. Nothing is ever sent twice. */
+export interface UTAClient {
+  get(path: string, query?: UTAQuery): Promise<unknown>;
+  post(path: string, body?: unknown): Promise<unknown>;
+}
+
+const readLimitMs = 60_000;
+// A push answers after its last broker call, and giving up on it would leave the caller not knowing what was sent.
+const writeLimitMs = 15 * 60_000;
+
+export function createUTAClient({ baseUrl }: { baseUrl: string }): UTAClient {
+  const root = baseUrl.replace(/\/+$/, '');
+  return {
+    async get(path, query = {}) {
+      const url = new URL(root + path);
+      for (const [name, value] of Object.entries(query)) {
+        if (value !== undefined) url.searchParams.set(name, String(value));
+      }
+      return decoded(await callLoopback(url, { signal: AbortSignal.timeout(readLimitMs) }));
+    },
+    async post(path, body = {}) {
+      return decoded(await callLoopback(root + path, { method: 'POST', json: body, signal: AbortSignal.timeout(writeLimitMs) }));
+    },
+  };
+}
+
+function decoded({ status, body }: LoopbackAnswer): unknown {
+  if (status < 200 || status > 299) throw new UTAHttpError(status, body);
+  if (typeof body === 'string') throw new Error('The trading service gave an answer that is not JSON');
+  return body;
+}
