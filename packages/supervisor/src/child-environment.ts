@@ -1,0 +1,57 @@
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { SelectedPorts } from './ports.ts';
+
+export type ServerName = 'uta' | 'connector' | 'nerith';
+
+export interface SharedEnvironment {
+  /** The supervisor's own environment, which every child starts from. */
+  env: Record<string, string | undefined>;
+  ports: SelectedPorts;
+  /** How the runtime is reached: over TCP by a browser, or only over its message channel by a window. */
+  webTransport: 'http' | 'ipc';
+  launcher: string;
+  launcherRoot: string;
+  guardianStartedAt: number;
+  takeover: boolean;
+  home: string;
+  appHome: string;
+  managedRuntime: Record<string, string>;
+  proxy: Record<string, string>;
+}
+
+export const toolSocketPath = (pid: number = process.pid): string =>
+  process.platform === 'win32' ? `\\\\.\\pipe\\brivora-${pid}-tools` : join(tmpdir(), `brivora-${pid}-tools.sock`);
+
+/** The environment of one server process: where everything lies and how the processes reach each other. */
+export function childEnvironment(name: ServerName, shared: SharedEnvironment): Record<string, string | undefined> {
+  const { ports, webTransport } = shared;
+  const own: Record<ServerName, Record<string, string>> = {
+    uta: { BRIVORA_UTA_PORT: String(ports.utaPort) },
+    connector: { BRIVORA_CONNECTOR_PORT: String(ports.connectorPort), BRIVORA_TOOL_SOCKET: toolSocketPath() },
+    nerith: {
+      BRIVORA_TOOL_SOCKET: toolSocketPath(),
+      BRIVORA_WEB_TRANSPORT: webTransport,
+      ...(ports.webPort !== undefined && { BRIVORA_WEB_PORT: String(ports.webPort) }),
+      ...(ports.mcpPort !== undefined && { BRIVORA_MCP_PORT: String(ports.mcpPort) }),
+      BRIVORA_MCP_ENABLED: ports.mcpPort === undefined ? '0' : '1',
+      BRIVORA_LOCAL_CLI_ON_WEB: '1',
+      BRIVORA_TOOL_BASE_URL: '/cli',
+      BRIVORA_UTA_URL: ports.utaUrl,
+      BRIVORA_CONNECTOR_URL: ports.connectorUrl,
+    },
+  };
+  return {
+    ...shared.env,
+    ...own[name],
+    BRIVORA_LAUNCHER: shared.launcher,
+    BRIVORA_GUARDIAN_PID: String(process.pid),
+    BRIVORA_GUARDIAN_STARTED_AT: String(shared.guardianStartedAt),
+    VD_LAUNCHER_ROOT: shared.launcherRoot,
+    ...(shared.takeover && { BRIVORA_TAKEOVER: '1' }),
+    BRIVORA_HOME: shared.home,
+    BRIVORA_APP_HOME: shared.appHome,
+    ...shared.managedRuntime,
+    ...shared.proxy,
+  };
+}

@@ -1,0 +1,41 @@
+import { spawnSync, type ChildProcess } from 'node:child_process';
+import { once } from 'node:events';
+
+/** True until the child has reported an exit code or a signal; a signal sent is no exit. */
+export const childIsRunning = (child: ChildProcess): boolean => child.exitCode === null && child.signalCode === null;
+
+/** Signals one child, or ends its whole process tree on Windows, where grandchildren would keep their ports. */
+export function killTree(child: ChildProcess, signal: NodeJS.Signals = 'SIGTERM'): void {
+  if (child.pid === undefined) return;
+  if (process.platform === 'win32') spawnSync('taskkill', ['/pid', String(child.pid), '/T', '/F']);
+  else child.kill(signal);
+}
+
+/** True when the exit came within that time. */
+export async function waitForExitWithin(exit: Promise<unknown>, milliseconds: number): Promise<boolean> {
+  let timer: NodeJS.Timeout | undefined;
+  const late = new Promise<boolean>((resolve) => (timer = setTimeout(resolve, milliseconds, false)));
+  try {
+    return await Promise.race([exit.then(() => true), late]);
+  } finally {
+    clearTimeout(timer);
+  }
+}
+
+/** Asks a child to end and, after the grace, ends it. */
+export async function stopChild(
+  child: ChildProcess,
+  {
+    graceMs,
+    sendSignal = killTree,
+    onForce,
+  }: { graceMs: number; sendSignal?: (child: ChildProcess, signal: NodeJS.Signals) => void; onForce?: () => void },
+): Promise<void> {
+  if (!childIsRunning(child)) return;
+  const exit = once(child, 'exit');
+  sendSignal(child, 'SIGTERM');
+  if ((await waitForExitWithin(exit, graceMs)) || !childIsRunning(child)) return;
+  onForce?.();
+  sendSignal(child, 'SIGKILL');
+  await exit;
+}

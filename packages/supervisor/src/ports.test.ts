@@ -1,0 +1,55 @@
+import { createServer, type AddressInfo } from 'node:net';
+import { once } from 'node:events';
+import { tempHome } from '@corvask/testing/temp-home.ts';
+import { expect, test } from 'vitest';
+import { parseEnabledEnv, selectPorts } from './ports.ts';
+import { isPortFree, probeFreePort } from './probe-port.ts';
+
+const select = (home: string, env: Record<string, string> = {}, tradingMode: 'lite' | 'pro' = 'pro') =>
+  selectPorts({ home, env, tradingMode, web: true });
+
+async function holder(host: string) {
+  const server = createServer().listen(0, host);
+  await once(server, 'listening');
+  const { port } = server.address() as AddressInfo;
+  return { port, [Symbol.asyncDispose]: async () => void server.close() };
+}
+
+test.for(['127.0.0.1', '0.0.0.0', '::'])('a port held on %s is taken', async (host) => {
+  await using taken = await holder(host);
+  expect(await isPortFree(taken.port)).toBe(false);
+  await expect(probeFreePort(taken.port, taken.port)).rejects.toThrow(`no free port in range ${taken.port}..${taken.port}`);
+});
+
+test('ports that nobody pinned differ from each other and follow the switch for MCP', async () => {
+  await using home = await tempHome();
+  const off = await select(home.root, { BRIVORA_UTA_PORT: '' });
+  expect(off.mcpPort).toBeUndefined();
+  const on = await select(home.root, { BRIVORA_MCP_ENABLED: 'TRUE' });
+  const chosen = [on.webPort, on.mcpPort, on.utaPort, on.connectorPort];
+  expect(new Set(chosen).size).toBe(4);
+  expect(on.utaUrl).toBe(`http://127.0.0.1:${on.utaPort}`);
+  expect([parseEnabledEnv('yes'), parseEnabledEnv(''), parseEnabledEnv('1')]).toEqual([false, undefined, true]);
+});
+
+test('a pinned port that is taken ends the start, unless nothing will use it', async () => {
+  await using taken = await holder('127.0.0.1');
+  await using home = await tempHome({ 'data/config/ports.json': { uta: taken.port } });
+  await expect(select(home.root)).rejects.toThrow(
+    `port ${taken.port} (uta, from data/config/ports.json) is already in use — free it or configure another port`,
+  );
+  expect((await select(home.root, {}, 'lite')).utaPort).toBe(taken.port);
+  await expect(select(home.root, { BRIVORA_UTA_PORT: ` ${taken.port} ` })).rejects.toThrow('from BRIVORA_UTA_PORT');
+});
+
+test.for([
+  ['[1]', 'must be a JSON object like'],
+  ['{"uta":', 'is not valid JSON'],
+  ['{"uta":0}', '("uta") — expected an integer in 1..65535'],
+  ['{"web":"abc"}', 'invalid port "abc"'],
+  ['{"connector":null}', 'invalid port null'],
+  ['{"mcp":47331.5}', 'invalid port 47331.5'],
+])('ports.json holding %s ends the start', async ([content, message]) => {
+  await using home = await tempHome({ 'data/config/ports.json': content });
+  await expect(select(home.root)).rejects.toThrow(message);
+});

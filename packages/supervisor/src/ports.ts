@@ -1,0 +1,140 @@
+// A port that the owner set must be free, or the start ends with a sentence that names it; any other moves up to the next free one.
+import { readFileSync } from 'node:fs';
+import { resolve } from 'node:path';
+import { errorMessage } from '@corvask/base/error-code.ts';
+import { probeFreePort } from './probe-port.ts';
+
+type Env = Record<string, string | undefined>;
+type PortNames = 'web' | 'mcp' | 'uta' | 'connector';
+
+export const DEFAULT_WEB_PORT_START = 47331;
+
+export function parsePort(raw: unknown, origin: string): number {
+  const text = typeof raw === 'string' ? raw.trim() : raw;
+  const port = typeof text === 'number' ? text : typeof text === 'string' && /^\d+$/.test(text) ? Number(text) : Number.NaN;
+  if (Number.isInteger(port) && port >= 1 && port <= 65535) return port;
+  throw new Error(`[guardian] invalid port ${JSON.stringify(raw)} from ${origin} — expected an integer in 1..65535`);
+}
+
+/** The object in one configuration file, undefined when the file cannot be read. */
+function readObject(home: string, name: string, example: string): { path: string; members: Record<string, unknown> } | undefined {
+  const path = resolve(home, 'data/config', name);
+  let text: string;
+  try {
+    text = readFileSync(path, 'utf8');
+  } catch {
+    return undefined;
+  }
+  let value: unknown;
+  try {
+    value = JSON.parse(text);
+  } catch (error) {
+    throw new Error(`[guardian] ${path} is not valid JSON: ${errorMessage(error)}`, { cause: error });
+  }
+  if (typeof value !== 'object' || value === null || Array.isArray(value)) {
+    throw new Error(`[guardian] ${path} must be a JSON object like ${example}`);
+  }
+  return { path, members: value as Record<string, unknown> };
+}
+
+export function readPortsFile(home: string): Partial<Record<PortNames, number>> {
+  const file = readObject(home, 'ports.json', '{"web":47331,"mcp":47332,"uta":47333,"connector":47334}');
+  const ports: Partial<Record<PortNames, number>> = {};
+  if (file === undefined) return ports;
+  for (const name of ['web', 'mcp', 'uta', 'connector'] as const) {
+    if (Object.hasOwn(file.members, name)) ports[name] = parsePort(file.members[name], `${file.path} ("${name}")`);
+  }
+  return ports;
+}
+
+export function readMcpConfigFile(home: string): { enabled: boolean; port?: number } {
+  const file = readObject(home, 'mcp.json', '{"enabled":false,"port":47332}');
+  if (file === undefined) return { enabled: false };
+  const enabled = file.members['enabled'] === true;
+  return Object.hasOwn(file.members, 'port') ? { enabled, port: parsePort(file.members['port'], `${file.path} ("port")`) } : { enabled };
+}
+
+export function parseEnabledEnv(text: string | undefined): boolean | undefined {
+  if (text === undefined || text === '') return undefined;
+  return text === '1' || text.toLowerCase() === 'true';
+}
+
+export function selectPort(
+  variable: string,
+  env: Env,
+  fileValue: number | undefined,
+  fallback: number,
+): { value: number; explicitOrigin?: string } {
+  const text = env[variable];
+  if (text !== undefined && text !== '') return { value: parsePort(text, variable), explicitOrigin: variable };
+  if (fileValue !== undefined) return { value: fileValue, explicitOrigin: 'data/config/ports.json' };
+  return { value: fallback };
+}
+
+export async function claimPort(
+  name: PortNames,
+  variable: string,
+  env: Env,
+  fileValue: number | undefined,
+  fallback: number,
+  /** Ports chosen before, which nobody holds yet. */
+  chosen: readonly (number | undefined)[] = [],
+): Promise<number> {
+  const { value, explicitOrigin } = selectPort(variable, env, fileValue, fallback);
+  if (explicitOrigin === undefined) {
+    let port = await probeFreePort(value);
+    while (chosen.includes(port)) port = await probeFreePort(port + 1, value + 100);
+    return port;
+  }
+  return probeFreePort(value, value).catch(() => {
+    throw new Error(`[guardian] port ${value} (${name}, from ${explicitOrigin}) is already in use — free it or configure another port`);
+  });
+}
+
+export interface SelectedPorts {
+  /** Only when the runtime is reached over TCP. */
+  webPort?: number;
+  /** Only when MCP is on. */
+  mcpPort?: number;
+  utaPort: number;
+  connectorPort: number;
+  utaUrl: string;
+  connectorUrl: string;
+}
+
+/** Fixes the ports of one start. Probed ports are not held: the children bind them later. */
+export async function selectPorts({
+  home,
+  env,
+  tradingMode,
+  web,
+}: {
+  home: string;
+  env: Env;
+  tradingMode: 'lite' | 'readonly' | 'pro';
+  /** Whether the runtime needs a web port of its own. */
+  web: boolean;
+}): Promise<SelectedPorts> {
+  const file = readPortsFile(home);
+  const mcp = readMcpConfigFile(home);
+  const mcpOn = parseEnabledEnv(env['BRIVORA_MCP_ENABLED']) ?? mcp.enabled;
+  const webPort = web ? await claimPort('web', 'BRIVORA_WEB_PORT', env, file.web, DEFAULT_WEB_PORT_START) : undefined;
+  const mcpPort = mcpOn
+    ? await claimPort('mcp', 'BRIVORA_MCP_PORT', env, file.mcp ?? mcp.port, DEFAULT_WEB_PORT_START + 1, [webPort])
+    : undefined;
+  const utaDefault = (mcpPort ?? DEFAULT_WEB_PORT_START) + 1;
+  const utaPort =
+    tradingMode === 'lite'
+      ? selectPort('BRIVORA_UTA_PORT', env, file.uta, utaDefault).value
+      : await claimPort('uta', 'BRIVORA_UTA_PORT', env, file.uta, utaDefault, [webPort]);
+  const connectorDefault = Math.max(47_334, utaPort + 1);
+  const connectorPort = await claimPort('connector', 'BRIVORA_CONNECTOR_PORT', env, file.connector, connectorDefault, [webPort, mcpPort]);
+  return {
+    ...(webPort !== undefined && { webPort }),
+    ...(mcpPort !== undefined && { mcpPort }),
+    utaPort,
+    connectorPort,
+    utaUrl: `http://127.0.0.1:${utaPort}`,
+    connectorUrl: `http://127.0.0.1:${connectorPort}`,
+  };
+}

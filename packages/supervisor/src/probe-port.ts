@@ -1,0 +1,27 @@
+import { createServer } from 'node:net';
+import { errorCode } from '@corvask/base/error-code.ts';
+
+/** The first free port of a bounded range, so that a machine whose range is taken fails at once. */
+export async function probeFreePort(start: number, end: number = start + 100): Promise<number> {
+  for (let port = start; port <= end; port += 1) {
+    if (await isPortFree(port)) return port;
+  }
+  throw new Error(`probeFreePort: no free port in range ${start}..${end}`);
+}
+
+/** A listener on one address may open beside another's wildcard listener, and the other way round: only all four tell. */
+export async function isPortFree(port: number): Promise<boolean> {
+  for (const host of ['0.0.0.0', '127.0.0.1', '::', '::1']) {
+    if (!(await bindable(port, host))) return false;
+  }
+  return true;
+}
+
+/** Whether a listener opens there; an address family that the machine lacks is no obstacle. */
+export function bindable(port: number, host: string): Promise<boolean> {
+  return new Promise((resolve) => {
+    const server = createServer();
+    server.once('error', (error) => resolve(['EAFNOSUPPORT', 'EADDRNOTAVAIL'].includes(errorCode(error) ?? '')));
+    server.listen({ port, host }, () => server.close(() => resolve(true)));
+  });
+}

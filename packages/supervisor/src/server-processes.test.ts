@@ -1,0 +1,81 @@
+import { spawn } from 'node:child_process';
+import { writeFile } from 'node:fs/promises';
+import { setTimeout as delay } from 'node:timers/promises';
+import { tempHome } from '@corvask/testing/temp-home.ts';
+import { expect, test, vi } from 'vitest';
+import { probeFreePort } from './probe-port.ts';
+import { startFlagWatcher } from './restart-flags.ts';
+import { ServerProcesses } from './server-processes.ts';
+
+const healthy = `require('node:http').createServer((q, r) => r.end('{}')).listen(+process.argv[1], '127.0.0.1')`;
+
+async function servers() {
+  const port = await probeFreePort(20_000 + Math.floor(Math.random() * 10_000));
+  const lines: string[] = [];
+  const pids: number[] = [];
+  const onRuntimeExit = vi.fn<(message: string) => void>();
+  const start = () => {
+    const child = spawn(process.execPath, ['-e', healthy, String(port)], { stdio: 'ignore' });
+    pids.push(child.pid ?? 0);
+    return child;
+  };
+  const url = `http://127.0.0.1:${port}`;
+  const processes = new ServerProcesses({
+    spawn: { uta: start, connector: start, nerith: start },
+    utaUrl: url,
+    connectorUrl: url,
+    log: (line) => lines.push(line),
+    onRuntimeExit,
+  });
+  return { processes, lines, pids, onRuntimeExit, url, [Symbol.asyncDispose]: () => processes.stopAll() };
+}
+
+test('flags bring the account service in line with the newest mode, one restart at a time', async () => {
+  await using it = await servers();
+  await it.processes.reconcileUTA('lite');
+  expect(it.pids).toHaveLength(0);
+  await it.processes.reconcileUTA('pro');
+  expect(it.lines).toEqual(['[guardian] trading mode pro — starting UTA', '[guardian] UTA online']);
+  await Promise.all([it.processes.reconcileUTA('pro'), it.processes.reconcileUTA('readonly'), it.processes.reconcileUTA('lite')]);
+  expect(it.processes.isRunning('uta')).toBe(false);
+  expect(it.lines.filter((line) => line.includes('exited unexpectedly'))).toEqual([]);
+});
+
+test('only an end that nobody asked for is told, and only the runtime takes the rest with it', async () => {
+  await using it = await servers();
+  const uta = it.processes.start('uta');
+  uta.kill('SIGKILL');
+  await vi.waitFor(() =>
+    expect(it.lines).toContain('[guardian] UTA exited unexpectedly code=null signal=SIGKILL — trading offline, app stays up'),
+  );
+  expect(it.onRuntimeExit).not.toHaveBeenCalled();
+  it.processes.start('nerith').kill('SIGKILL');
+  await vi.waitFor(() => expect(it.onRuntimeExit).toHaveBeenCalledWith('Nerith exited unexpectedly code=null signal=SIGKILL'));
+});
+
+test('a stop during a restart starts nothing more', async () => {
+  await using it = await servers();
+  await it.processes.reconcileUTA('pro');
+  const restart = it.processes.reconcileUTA('pro');
+  await it.processes.stopAll();
+  await restart;
+  expect(it.pids).toHaveLength(1);
+});
+
+test('restart flags settle before they count, each on its own, and other names do not', async () => {
+  await using home = await tempHome({ 'data/control/x': '' });
+  const end = new AbortController();
+  const uta = vi.fn<() => void>();
+  const connector = vi.fn<() => void>();
+  const watching = startFlagWatcher(home.root, { uta, connector }, end.signal);
+  await delay(50);
+  for (let n = 0; n < 3; n += 1) await writeFile(home.path('data/control/restart-uta.flag'), String(n));
+  await writeFile(home.path('data/control/restart-connector.flag.tmp'), '');
+  await vi.waitFor(() => expect(uta).toHaveBeenCalledTimes(1));
+  await writeFile(home.path('data/control/restart-uta.flag'), 'late');
+  end.abort();
+  await watching;
+  await delay(150);
+  expect(uta).toHaveBeenCalledTimes(1);
+  expect(connector).not.toHaveBeenCalled();
+});
