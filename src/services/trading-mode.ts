@@ -1,7 +1,6 @@
 // How much of the trading machinery runs. The environment wins over the settings, and those over the rule that accounts mean "pro".
-import { tradingModeSchema, type ConfigSections, type TradingMode } from '../core/config-sections.ts';
-
-export const TRADING_MODES = tradingModeSchema.options;
+import { parseTradingModeEnv, type TradingMode } from '@corvask/guardian-runtime/trading-mode.ts';
+import type { ConfigSections } from '../core/config-sections.ts';
 
 export interface TradingModePolicy {
   mode: TradingMode;
@@ -14,17 +13,6 @@ export interface TradingModePolicy {
 
 type Env = Record<string, string | undefined>;
 type TradingConfig = Pick<ConfigSections, 'trading'>;
-
-export function parseTradingMode(value: unknown): TradingMode | undefined {
-  const text = typeof value === 'string' ? value.trim().toLowerCase() : undefined;
-  return TRADING_MODES.find((mode) => mode === text);
-}
-
-export const isUTADisabled = (env: Env = process.env): boolean =>
-  ['BRIVORA_LITE_MODE', 'BRIVORA_UTA_DISABLED'].some((name) => /^(1|true|yes|on)$/i.test(env[name] ?? ''));
-
-export const parseTradingModeEnv = (env: Env = process.env): TradingMode | undefined =>
-  parseTradingMode(env['BRIVORA_TRADING_MODE']) ?? (isUTADisabled(env) ? 'lite' : undefined);
 
 /** The policy at the start of the process. An account list that cannot be read counts as empty. */
 export async function resolveTradingModePolicy(

@@ -1,4 +1,4 @@
-import { acquireDirectoryLock, DirectoryLockedError, type DirectoryLock } from '@corvask/base/directory-lock.ts';
+import { acquireDirectoryLock, DirectoryLockedError, type DirectoryLock, type LockOwner } from '@corvask/base/directory-lock.ts';
 
 export interface RuntimeOwner {
   launcher: string;
@@ -10,9 +10,9 @@ export class RuntimeAlreadyRunningError extends Error {
   override name = 'RuntimeAlreadyRunningError';
   readonly exitCode = 75;
   readonly inspection: { owner?: RuntimeOwner; reason: string };
-  constructor(lockDir: string, owner: RuntimeOwner | undefined, cause?: unknown) {
+  constructor(path: string, owner: RuntimeOwner | undefined, { advice = '', cause }: { advice?: string; cause?: unknown } = {}) {
     const reason = owner === undefined ? 'its holder cannot be told' : `held by ${owner.launcher} (process ${owner.pid})`;
-    super(`${lockDir} is in use: ${reason}`, { cause });
+    super(`${path} is in use: ${reason}.${advice}`, { cause });
     this.inspection = { ...(owner && { owner }), reason };
   }
 }
@@ -32,12 +32,11 @@ export async function acquireRuntimeLock(
     return await acquireDirectoryLock(lockDir, { launcher, guardianPid, guardianStartedAt });
   } catch (error) {
     if (!(error instanceof DirectoryLockedError)) throw error;
-    const { owner } = error;
-    const named = owner?.details?.['launcher'];
-    throw new RuntimeAlreadyRunningError(
-      lockDir,
-      owner && { launcher: typeof named === 'string' ? named : 'unknown', pid: owner.pid },
-      error,
-    );
+    throw new RuntimeAlreadyRunningError(lockDir, error.owner && runtimeOwner(error.owner), { cause: error });
   }
+}
+
+export function runtimeOwner({ pid, details }: LockOwner): RuntimeOwner {
+  const launcher = details?.['launcher'];
+  return { launcher: typeof launcher === 'string' ? launcher : 'unknown', pid };
 }

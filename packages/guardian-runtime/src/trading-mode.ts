@@ -1,0 +1,47 @@
+import { join } from 'node:path';
+import { loadJsonFile } from '@corvask/base/json-file.ts';
+
+export const TRADING_MODES = ['lite', 'readonly', 'pro'] as const;
+export type TradingMode = (typeof TRADING_MODES)[number];
+
+export interface GuardianTradingMode {
+  mode: TradingMode;
+  source: 'env' | 'config' | 'auto';
+  /** The environment fixes the mode for the life of the processes. */
+  envLocked: boolean;
+}
+
+type Env = Record<string, string | undefined>;
+
+export function parseTradingMode(value: unknown): TradingMode | undefined {
+  const text = typeof value === 'string' ? value.trim().toLowerCase() : undefined;
+  return TRADING_MODES.find((mode) => mode === text);
+}
+
+/** Whether the environment has switched the trading account service off. */
+export const isUTADisabled = (env: Env = process.env): boolean =>
+  ['BRIVORA_LITE_MODE', 'BRIVORA_UTA_DISABLED'].some((name) => /^(1|true|yes|on)$/i.test(env[name] ?? ''));
+
+export const parseTradingModeEnv = (env: Env = process.env): TradingMode | undefined =>
+  parseTradingMode(env['BRIVORA_TRADING_MODE']) ?? (isUTADisabled(env) ? 'lite' : undefined);
+
+/** The mode that a supervisor starts a home's processes for: the environment, else the settings, else "pro" when there are accounts. */
+export async function resolveGuardianTradingMode(env: Env, home: string): Promise<GuardianTradingMode> {
+  const forced = parseTradingModeEnv(env);
+  if (forced !== undefined) return { mode: forced, source: 'env', envLocked: true };
+  const settings = await loadJsonFile(join(home, 'data/config/trading.json'));
+  const chosen = parseTradingMode(member(settings, 'mode'));
+  if (chosen !== undefined) return { mode: chosen, source: 'config', envLocked: false };
+  const accounts = await loadJsonFile(join(home, 'data/config/accounts.json')).catch(() => undefined);
+  return { mode: hasAccount(accounts) ? 'pro' : 'lite', source: 'auto', envLocked: false };
+}
+
+const member = (value: unknown, name: string): unknown =>
+  typeof value === 'object' && value !== null && Object.hasOwn(value, name) ? (value as Record<string, unknown>)[name] : undefined;
+
+function hasAccount(list: unknown): boolean {
+  if (Array.isArray(list)) return list.length > 0;
+  // A sealed list is as long as its text, so an empty one shows without the key: it has the two bytes of "[]".
+  const sealed = member(list, 'data');
+  return typeof sealed === 'string' && Buffer.from(sealed, 'base64').length > 2;
+}
