@@ -59,17 +59,7 @@ export async function loadOrCreateKey(home?: string): Promise<Buffer> {
 }
 
 export async function seal(value: unknown, home?: string): Promise<SealedEnvelope> {
-  const key = await loadOrCreateKey(home);
-  const iv = randomBytes(12);
-  const cipher = createCipheriv(algorithm, key, iv);
-  const data = Buffer.concat([cipher.update(JSON.stringify(value), 'utf8'), cipher.final()]);
-  return {
-    $sealed: 1,
-    alg: algorithm,
-    iv: iv.toString('base64'),
-    tag: cipher.getAuthTag().toString('base64'),
-    data: data.toString('base64'),
-  };
+  return sealWith(await loadOrCreateKey(home), value);
 }
 
 /** Opens an envelope. Throws `UnsealError` when it cannot be opened here, and passes on a key file that cannot be read. */
@@ -85,13 +75,30 @@ export async function unseal(envelope: SealedEnvelope, home?: string): Promise<u
     );
   }
   try {
-    const decipher = createDecipheriv(algorithm, key, Buffer.from(envelope.iv, 'base64'), { authTagLength: 16 });
-    decipher.setAuthTag(Buffer.from(envelope.tag, 'base64'));
-    const text = Buffer.concat([decipher.update(Buffer.from(envelope.data, 'base64')), decipher.final()]).toString('utf8');
-    return JSON.parse(text);
+    return unsealWith(key, envelope);
   } catch (cause) {
     throw new UnsealError(`failed to unseal: ciphertext does not authenticate against ${path} (key replaced, or file corrupted)`, {
       cause,
     });
   }
+}
+
+export function sealWith(key: Buffer, value: unknown): SealedEnvelope {
+  const iv = randomBytes(12);
+  const cipher = createCipheriv(algorithm, key, iv);
+  const data = Buffer.concat([cipher.update(JSON.stringify(value), 'utf8'), cipher.final()]);
+  return {
+    $sealed: 1,
+    alg: algorithm,
+    iv: iv.toString('base64'),
+    tag: cipher.getAuthTag().toString('base64'),
+    data: data.toString('base64'),
+  };
+}
+
+/** Throws whatever goes wrong, a wrong key included. */
+export function unsealWith(key: Buffer, { iv, tag, data }: Pick<SealedEnvelope, 'iv' | 'tag' | 'data'>): unknown {
+  const decipher = createDecipheriv(algorithm, key, Buffer.from(iv, 'base64'), { authTagLength: 16 });
+  decipher.setAuthTag(Buffer.from(tag, 'base64'));
+  return JSON.parse(Buffer.concat([decipher.update(Buffer.from(data, 'base64')), decipher.final()]).toString('utf8'));
 }

@@ -1,0 +1,83 @@
+import { migrationContext, runMigrations } from '#src/migrations/runner.ts';
+import { bootstrapLockDir, withConfigBootstrapLock } from './config-bootstrap-lock.ts';
+import {
+  sectionFiles,
+  sectionSchemas,
+  type ConfigSections,
+  type MarketDataConfig,
+  type SectionName,
+  type ToolsConfig,
+} from './config-sections.ts';
+import { resolveLauncherRoot, userDataHome } from './paths.ts';
+import { applyGlobalProviderKeys, mirrorProviderKeysToGlobal } from './provider-keys.ts';
+import { unmaskSecrets } from './secret-fields.ts';
+import { defaultSection, readSection, readSectionOrDefaults, replaceSection, seedSection, updateSection } from './section-file.ts';
+
+/**
+ * Brings the home's data up to this release and reads all sections; a section without a file gets one with its defaults.
+ * Processes that load at the same moment take turns. Fails, and then seeds nothing, when a file cannot be used.
+ */
+export function loadConfig(home: string = userDataHome, env: NodeJS.ProcessEnv = process.env): Promise<ConfigSections> {
+  return withConfigBootstrapLock(
+    async () => {
+      await runMigrations({ ctx: migrationContext(home, resolveLauncherRoot(env, home)) });
+      return loadConfigUnlocked(home, env);
+    },
+    { lockDir: bootstrapLockDir(home), env },
+  );
+}
+
+async function loadConfigUnlocked(home: string, env: NodeJS.ProcessEnv): Promise<ConfigSections> {
+  const names = Object.keys(sectionFiles) as SectionName[];
+  const stored = await Promise.all(names.map((name) => readSection(name, home)));
+  const sections = names.map(async (name, index) => {
+    // A port in its file counts as the owner's choice, so the defaults of that section are never written.
+    const missing = () => (name === 'ports' ? defaultSection(name) : seedSection(name, home));
+    return [name, stored[index] ?? (await missing())] as const;
+  });
+  const config = Object.fromEntries(await Promise.all(sections)) as unknown as ConfigSections;
+  await applyGlobalProviderKeys(config.marketData, home);
+  config.ports.web = portOf(env['BRIVORA_WEB_PORT']) ?? config.ports.web;
+  config.mcp.port = portOf(env['BRIVORA_MCP_PORT']) ?? config.mcp.port;
+  return config;
+}
+
+function portOf(text: string | undefined): number | undefined {
+  const port = Number.parseInt(text ?? '', 10);
+  return port >= 1 && port <= 65_535 ? port : undefined;
+}
+
+/**
+ * Replaces a section: fields that `data` leaves out take their defaults, and a masked key means the stored one.
+ * Gives the section with its keys in the clear; a section that fails its schema throws the `ZodError` and writes nothing.
+ */
+export async function writeConfigSection<N extends SectionName>(name: N, data: unknown, home?: string): Promise<ConfigSections[N]> {
+  const written = await replaceSection(
+    name,
+    async (stored) => {
+      if (name === 'marketData') await applyGlobalProviderKeys(stored as MarketDataConfig, home);
+      return sectionSchemas[name].parse(unmaskSecrets(data, stored)) as ConfigSections[N];
+    },
+    home,
+  );
+  if (name === 'marketData') await mirrorProviderKeysToGlobal((written as MarketDataConfig).providerKeys, home);
+  return written;
+}
+
+/** The stored section, read anew; the defaults when the file cannot be used. */
+export async function readMarketDataConfig(home?: string): Promise<MarketDataConfig> {
+  return applyGlobalProviderKeys(await readSectionOrDefaults('marketData', home), home);
+}
+
+/** The stored section, read anew; the defaults when the file cannot be used. */
+export const readToolsConfig = (home?: string): Promise<ToolsConfig> => readSectionOrDefaults('tools', home);
+
+/** Changes the list of additional equity vendors; repeated names are dropped. Gives the new list. */
+export async function updateExtraVendors(change: (current: string[]) => string[], home?: string): Promise<string[]> {
+  const { extraVendors } = await updateSection(
+    'marketData',
+    (section) => ({ ...section, extraVendors: [...new Set(change([...section.extraVendors]))] }),
+    home,
+  );
+  return extraVendors;
+}

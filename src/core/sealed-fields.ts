@@ -1,0 +1,55 @@
+// Keys inside an otherwise readable file: each secret text is sealed on its own, so the file keeps its shape.
+import { loadOrCreateKey, readKey, sealWith, UnsealError, unsealWith } from './sealing.ts';
+import { isRecord, mapSecrets } from './secret-fields.ts';
+
+const prefix = '$sealed:';
+
+/** A file's content with its keys in the clear. Keys that do not open here are left out; plain ones are taken as they are. */
+export async function openFields(content: unknown, home?: string): Promise<unknown> {
+  if (!isRecord(content)) return content;
+  const key = await readKey(home).catch((error: unknown) => {
+    if (error instanceof UnsealError) return undefined;
+    throw error;
+  });
+  return mapSecrets(content, (text) => openText(key, text));
+}
+
+/** The file's form of `content`. Keys of `stored`, the file's content until now, that do not open here stay in it. */
+export async function sealFields(content: unknown, stored: unknown, home?: string): Promise<unknown> {
+  if (!isRecord(content)) return content;
+  const key = await loadOrCreateKey(home);
+  return keepUnopened(
+    key,
+    mapSecrets(content, (text) => sealText(key, text)),
+    stored,
+  );
+}
+
+function sealText(key: Buffer, text: string): string {
+  const { iv, tag, data } = sealWith(key, text);
+  return `${prefix}${iv}:${tag}:${data}`;
+}
+
+function openText(key: Buffer | undefined, text: string): string | undefined {
+  if (!text.startsWith(prefix)) return text;
+  const [iv = '', tag = '', data = ''] = text.slice(prefix.length).split(':');
+  try {
+    return key && String(unsealWith(key, { iv, tag, data }));
+  } catch {
+    return undefined;
+  }
+}
+
+function keepUnopened(key: Buffer, content: unknown, stored: unknown): unknown {
+  if (!isRecord(content) || !isRecord(stored)) return content;
+  const copy: Record<string, unknown> = Object.fromEntries(
+    Object.entries(content).map(([name, value]) => [
+      name,
+      keepUnopened(key, value, Object.hasOwn(stored, name) ? stored[name] : undefined),
+    ]),
+  );
+  for (const [name, value] of Object.entries(stored)) {
+    if (copy[name] === undefined && typeof value === 'string' && openText(key, value) === undefined) copy[name] = value;
+  }
+  return copy;
+}

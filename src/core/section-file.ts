@@ -1,0 +1,102 @@
+// Reads and changes the files of the configuration sections: in the file's queue, in one step, with the keys sealed.
+import { resolve } from 'node:path';
+import { setAside, writeFileAtomic, type WriteOptions } from '@corvask/base/atomic-file.ts';
+import { exclusively, InvalidFileError, jsonText, loadJsonFile } from '@corvask/base/json-file.ts';
+import { sectionFiles, sectionSchemas, type ConfigSections, type SectionName } from './config-sections.ts';
+import { userDataHome } from './paths.ts';
+import { openFields, sealFields } from './sealed-fields.ts';
+import { isRecord } from './secret-fields.ts';
+
+/** The sections whose files may hold keys. */
+export const secretSections: ReadonlySet<SectionName> = new Set(['crypto', 'securities', 'marketData', 'aiProvider']);
+/** The desktop shell keeps its own port pins in the file of the ports section. */
+const foreignMembers: Partial<Record<SectionName, readonly string[]>> = { ports: ['mcp', 'uta', 'connector'] };
+
+export const sectionPath = (name: SectionName, home: string = userDataHome): string => resolve(home, 'data/config', sectionFiles[name]);
+
+/** The stored section, undefined when there is no file. Throws `InvalidFileError` for a file that does not fit. */
+export async function readSection<N extends SectionName>(name: N, home?: string): Promise<ConfigSections[N] | undefined> {
+  const content = await loadJsonFile(sectionPath(name, home));
+  return content === undefined ? undefined : parseContent(name, content, home);
+}
+
+/** Stores the defaults of a section that has no file; whatever has the name by then stays. Gives what the file holds. */
+export async function seedSection<N extends SectionName>(name: N, home?: string): Promise<ConfigSections[N]> {
+  const defaults = defaultSection(name);
+  const seeded = await writeFileAtomic(sectionPath(name, home), jsonText(defaults), { ...modeOf(name), onlyIfFree: true });
+  return seeded ? defaults : ((await readSection(name, home)) ?? defaults);
+}
+
+export const defaultSection = <N extends SectionName>(name: N): ConfigSections[N] => sectionSchemas[name].parse({}) as ConfigSections[N];
+
+/** For readers that must always get an answer: a file that cannot be read or does not fit gives the defaults. */
+export const readSectionOrDefaults = <N extends SectionName>(name: N, home?: string): Promise<ConfigSections[N]> =>
+  readSection(name, home).then(
+    (section) => section ?? defaultSection(name),
+    () => defaultSection(name),
+  );
+
+/**
+ * Changes a section; `change` gives the new value, or undefined to leave the file as it is. A file that does not fit
+ * is refused, so that nothing in it is lost.
+ */
+export function updateSection<N extends SectionName>(
+  name: N,
+  change: (current: ConfigSections[N]) => ConfigSections[N] | undefined,
+  home?: string,
+): Promise<ConfigSections[N]> {
+  const path = sectionPath(name, home);
+  return exclusively(path, undefined, async () => {
+    const content = await loadJsonFile(path);
+    const current = await parseContent(name, content, home);
+    const changed = change(current);
+    if (changed === undefined) return current;
+    const next = sectionSchemas[name].parse(changed) as ConfigSections[N];
+    await writeContent(name, next, content, home);
+    return next;
+  });
+}
+
+/** Replaces a section whole. A file that does not fit counts as the defaults for `make`, and is set aside before the write. */
+export function replaceSection<N extends SectionName>(
+  name: N,
+  make: (stored: ConfigSections[N]) => Promise<ConfigSections[N]>,
+  home?: string,
+): Promise<ConfigSections[N]> {
+  const path = sectionPath(name, home);
+  return exclusively(path, undefined, async () => {
+    let content: unknown;
+    let stored: ConfigSections[N];
+    let invalid: InvalidFileError | undefined;
+    try {
+      content = await loadJsonFile(path);
+      stored = await parseContent(name, content, home);
+    } catch (error) {
+      if (!(error instanceof InvalidFileError)) throw error;
+      stored = defaultSection(name);
+      invalid = error;
+    }
+    const next = await make(stored);
+    if (invalid !== undefined) console.warn(`${invalid.message}; it was kept as ${await setAside(path)}`);
+    await writeContent(name, next, content, home);
+    return next;
+  });
+}
+
+async function parseContent<N extends SectionName>(name: N, content: unknown, home?: string): Promise<ConfigSections[N]> {
+  const opened = secretSections.has(name) ? await openFields(content, home) : content;
+  const parsed = sectionSchemas[name].safeParse(opened ?? {});
+  if (!parsed.success) throw new InvalidFileError(sectionPath(name, home), parsed.error);
+  return parsed.data as ConfigSections[N];
+}
+
+async function writeContent<N extends SectionName>(name: N, value: ConfigSections[N], stored: unknown, home?: string): Promise<void> {
+  const kept = isRecord(stored)
+    ? (foreignMembers[name] ?? []).flatMap((member) => (Object.hasOwn(stored, member) ? [[member, stored[member]]] : []))
+    : [];
+  const content = { ...value, ...Object.fromEntries(kept) };
+  const sealed = secretSections.has(name) ? await sealFields(content, stored, home) : content;
+  await writeFileAtomic(sectionPath(name, home), jsonText(sealed), modeOf(name));
+}
+
+const modeOf = (name: SectionName): WriteOptions => (secretSections.has(name) ? { mode: 0o600 } : {});

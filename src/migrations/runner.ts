@@ -1,0 +1,77 @@
+// Brings a home up to the running release: every migration is applied once and then recorded in _meta.json.
+import { rm } from 'node:fs/promises';
+import { resolve } from 'node:path';
+import { errorMessage } from '@corvask/base/error-code.ts';
+import { loadJsonFile, writeJson } from '@corvask/base/json-file.ts';
+import { resolveLauncherRoot, userDataHome } from '#src/core/paths.ts';
+import { getCurrentVersion } from '#src/core/version.ts';
+import { isRecord } from '#src/core/secret-fields.ts';
+import type { MigrationContext, MigrationRecord } from './migration.ts';
+import { REGISTRY } from './registry.ts';
+import { snapshotConfig } from './snapshot.ts';
+
+export interface AppliedMigration {
+  id: string;
+  appliedAt: string;
+  appVersion: string;
+}
+export interface MigrationMeta {
+  appVersion: string;
+  appliedMigrations: AppliedMigration[];
+}
+
+export interface RunOptions {
+  ctx?: MigrationContext;
+  registry?: readonly MigrationRecord[];
+  /** Keeps a copy of the configuration before a migration; gives its path, undefined when there was nothing to copy. */
+  snapshot?: (label: string) => Promise<string | undefined>;
+}
+
+export function migrationContext(home: string = userDataHome, launcherRoot: string = resolveLauncherRoot()): MigrationContext {
+  const configDir = resolve(home, 'data/config');
+  return {
+    readJson: (name) => loadJsonFile(resolve(configDir, name)),
+    writeJson: (name, value) => writeJson(resolve(configDir, name), value),
+    removeJson: (name) => rm(resolve(configDir, name), { force: true }),
+    configDir: () => configDir,
+    userDataHome: () => home,
+    launcherRoot: () => launcherRoot,
+  };
+}
+
+/** Applies what is pending, in order; stops at the first failure and passes it on. Callers hold the bootstrap lock. */
+export async function runMigrations({
+  ctx = migrationContext(),
+  registry = REGISTRY,
+  snapshot = (label) => snapshotConfig(ctx.userDataHome(), label),
+}: RunOptions = {}): Promise<void> {
+  const meta = await readMeta(ctx);
+  const applied = new Set(meta.appliedMigrations.map(({ id }) => id));
+  for (const migration of registry) {
+    if (applied.has(migration.id)) continue;
+    let kept: string | undefined;
+    try {
+      kept = await snapshot(`pre-${migration.id}`);
+      await migration.up(ctx);
+      meta.appVersion = getCurrentVersion();
+      meta.appliedMigrations.push({ id: migration.id, appliedAt: new Date().toISOString(), appVersion: meta.appVersion });
+      await ctx.writeJson('_meta.json', meta);
+    } catch (error) {
+      console.error(
+        `[migration] FAILED ${migration.id} — data may be in partial state. Snapshot: ${kept ?? '<none>'}. Error: ${errorMessage(error)}`,
+      );
+      throw error;
+    }
+    console.log(`[migration] applied ${migration.id} (snapshot: ${kept ?? '<no prior config>'})`);
+  }
+}
+
+async function readMeta(ctx: MigrationContext): Promise<MigrationMeta> {
+  const stored = await ctx.readJson('_meta.json');
+  const { appVersion, appliedMigrations } = isRecord(stored) ? stored : {};
+  if (!Array.isArray(appliedMigrations)) return { appVersion: getCurrentVersion(), appliedMigrations: [] };
+  return {
+    appVersion: typeof appVersion === 'string' ? appVersion : getCurrentVersion(),
+    appliedMigrations: appliedMigrations as AppliedMigration[],
+  };
+}

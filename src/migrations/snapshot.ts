@@ -1,0 +1,40 @@
+import { cp, mkdir } from 'node:fs/promises';
+import { basename, dirname, join, resolve } from 'node:path';
+import { fileExists, isTemporaryName } from '@corvask/base/atomic-file.ts';
+import { InvalidFileError, loadJsonFile, writeJson } from '@corvask/base/json-file.ts';
+import { sectionFiles } from '#src/core/config-sections.ts';
+import { openFields, sealFields } from '#src/core/sealed-fields.ts';
+import { isSealedEnvelope, seal } from '#src/core/sealing.ts';
+import { secretSections } from '#src/core/section-file.ts';
+
+/**
+ * Copies the configuration directory to a directory of its own under data/_backup; gives the path of the copy, or
+ * undefined when there is nothing to copy. Keys that an older release left in the clear are sealed in the copy.
+ */
+export async function snapshotConfig(home: string, label: string): Promise<string | undefined> {
+  const source = resolve(home, 'data/config');
+  if (!(await fileExists(source))) return undefined;
+  const stamp = new Date().toISOString().replace(/[:.]/g, '-');
+  const target = resolve(home, 'data/_backup', `${stamp}-${label}`, 'config');
+  await mkdir(target, { recursive: true, mode: 0o700 });
+  const sealers = new Map<string, (content: unknown) => Promise<unknown>>([
+    ['accounts.json', async (content) => (isSealedEnvelope(content) ? content : seal(content, home))],
+    ...[...secretSections].map((name) => [sectionFiles[name], (content: unknown) => resealFields(content, home)] as const),
+  ]);
+  await cp(source, target, {
+    recursive: true,
+    filter: (path) => !isTemporaryName(basename(path)) && !(dirname(path) === source && sealers.has(basename(path))),
+  });
+  for (const [name, sealed] of sealers) {
+    const content = await loadJsonFile(join(source, name)).catch(ignoreInvalid);
+    if (content !== undefined) await writeJson(join(target, name), await sealed(content), { mode: 0o600, sync: false });
+  }
+  return target;
+}
+
+const resealFields = async (content: unknown, home: string): Promise<unknown> => sealFields(await openFields(content, home), content, home);
+
+/** What is no JSON is no migration's to change, and might show keys: it stays in its own place only. */
+function ignoreInvalid(error: unknown): undefined {
+  if (!(error instanceof InvalidFileError)) throw error;
+}
