@@ -20,6 +20,9 @@ export class Contract {
   conId = 0;
 }
 
+/** Whoever fills in fields of a contract that another part gave out works on a copy. */
+export const copyContract = (contract: Contract): Contract => Object.assign(new Contract(), contract);
+
 export interface ContractDescription {
   contract: Contract;
   derivativeSecTypes?: string[];

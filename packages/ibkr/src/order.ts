@@ -19,6 +19,9 @@ export class Order {
   outsideRth = false;
 }
 
+/** A full order from one that may lack fields. */
+export const copyOrder = (order: Partial<Order>): Order => Object.assign(new Order(), order);
+
 export interface OrderState {
   status: string;
   rejectReason?: string;

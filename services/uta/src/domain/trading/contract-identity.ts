@@ -1,0 +1,48 @@
+// Outside an account every instrument is named "account id|native key". The native key is the broker's own and may hold a "|".
+import { copyContract, type Contract } from '@corvask/ibkr/contract.ts';
+import { UNSET_DOUBLE, UNSET_INTEGER } from '@corvask/ibkr/unset.ts';
+import type { IBroker } from '@corvask/uta-protocol/broker.ts';
+
+export interface NerithId {
+  utaId: string;
+  nativeKey: string;
+}
+
+export function parseNerithId(text: string): NerithId | undefined {
+  const bar = text.indexOf('|');
+  return bar === -1 ? undefined : { utaId: text.slice(0, bar), nativeKey: text.slice(bar + 1) };
+}
+
+const isSetValue = (value: unknown): boolean =>
+  value !== undefined && value !== null && value !== '' && value !== 0 && value !== UNSET_INTEGER && value !== UNSET_DOUBLE;
+
+/** The identities of one account. Every contract it gives is a copy: the broker's own records stay as they are. */
+export function contractIdentity(accountId: string, broker: Pick<IBroker, 'getNativeKey' | 'resolveNativeKey'>) {
+  /** Replaces whatever identity the contract carried. */
+  const stamp = (contract: Contract): Contract =>
+    Object.assign(copyContract(contract), { nerithId: `${accountId}|${broker.getNativeKey(contract)}` });
+
+  /** The full contract that a caller's identity names. Never uses the identity of another account. */
+  const resolve = (nerithId: string): Contract => {
+    const parsed = parseNerithId(nerithId);
+    if (parsed === undefined) {
+      throw new Error(
+        `Invalid nerithId "${nerithId}". Use searchContracts to get a valid contract identifier (expected format: "accountId|nativeKey").`,
+      );
+    }
+    if (parsed.utaId !== accountId) {
+      throw new Error(`nerithId "${nerithId}" belongs to UTA "${parsed.utaId}", not "${accountId}".`);
+    }
+    return Object.assign(copyContract(broker.resolveNativeKey(parsed.nativeKey)), { nerithId });
+  };
+
+  /** Fills up a contract that holds little more than its identity; what the caller did set, wins. */
+  const expand = (contract: Contract): Contract => {
+    const { nerithId, ...given } = contract;
+    if (!nerithId || contract.symbol || contract.localSymbol) return contract;
+    return Object.assign(resolve(nerithId), Object.fromEntries(Object.entries(given).filter(([, value]) => isSetValue(value))));
+  };
+
+  return { stamp, resolve, expand };
+}
+export type ContractIdentity = ReturnType<typeof contractIdentity>;
