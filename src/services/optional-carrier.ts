@@ -1,0 +1,71 @@
+// The sibling services that the runtime can do without: how one of them is, and waiting for it to come up.
+import { setTimeout as delay } from 'node:timers/promises';
+import { errorMessage } from '@corvask/base/error-code.ts';
+import { callLoopback, type LoopbackAnswer } from '@corvask/base/loopback-client.ts';
+
+export interface OptionalCarrierProbe<Health> {
+  id: string;
+  checkedAt: string;
+  latencyMs: number;
+  phase: 'disabled' | 'degraded' | 'healthy';
+  reason?: 'not_configured' | 'http_error' | 'invalid_response' | 'timeout' | 'unreachable';
+  detail?: string;
+  body?: Health;
+}
+
+export interface CarrierProbeOptions<Health> {
+  id: string;
+  enabled: boolean;
+  baseUrl: string;
+  healthPath: string;
+  timeoutMs?: number;
+  /** Gives the health answer as a value, or throws. */
+  decode: (body: unknown) => Health;
+}
+
+/** Asks a service once how it is; whatever goes wrong stands in the result. */
+export async function probeOptionalCarrier<Health>(options: CarrierProbeOptions<Health>): Promise<OptionalCarrierProbe<Health>> {
+  const { id, enabled, healthPath, timeoutMs = 1000, decode } = options;
+  const checkedAt = new Date().toISOString();
+  const began = performance.now();
+  const result = (outcome: Omit<OptionalCarrierProbe<Health>, 'id' | 'checkedAt' | 'latencyMs'>) => ({
+    id,
+    checkedAt,
+    latencyMs: Math.round(performance.now() - began),
+    ...outcome,
+  });
+  const degraded = (reason: OptionalCarrierProbe<Health>['reason'] & string, detail: string) =>
+    result({ phase: 'degraded', reason, detail });
+
+  const baseUrl = options.baseUrl.replace(/\/+$/, '');
+  if (!enabled) return result({ phase: 'disabled' });
+  if (baseUrl === '') return degraded('not_configured', 'Carrier URL is not configured.');
+  const signal = AbortSignal.timeout(timeoutMs);
+  let answer: LoopbackAnswer;
+  try {
+    answer = await callLoopback(baseUrl + healthPath, { signal });
+  } catch (error) {
+    if (signal.aborted) return degraded('timeout', `Health probe timed out after ${timeoutMs}ms.`);
+    return degraded('unreachable', errorMessage(error));
+  }
+  if (answer.status < 200 || answer.status > 299) return degraded('http_error', `Health endpoint returned HTTP ${answer.status}.`);
+  try {
+    return result({ phase: 'healthy', body: decode(answer.body) });
+  } catch (error) {
+    return degraded('invalid_response', errorMessage(error));
+  }
+}
+
+/** Probes until the service is healthy or the time is up, and gives the last probe. */
+export async function waitForOptionalCarrier<Health>(
+  options: CarrierProbeOptions<Health> & { waitTimeoutMs?: number; intervalMs?: number },
+): Promise<OptionalCarrierProbe<Health>> {
+  const { waitTimeoutMs = 15_000, intervalMs = 200 } = options;
+  const deadline = Date.now() + waitTimeoutMs;
+  for (;;) {
+    const probe = await probeOptionalCarrier(options);
+    const left = deadline - Date.now();
+    if (probe.phase !== 'degraded' || left <= 0) return probe;
+    await delay(Math.min(intervalMs, left));
+  }
+}

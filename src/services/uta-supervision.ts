@@ -1,0 +1,76 @@
+// Where the trading account service is, whether it is up, and how to have its supervisor restart it.
+import { setTimeout as delay } from 'node:timers/promises';
+import { writeFileAtomic } from '@corvask/base/atomic-file.ts';
+import { callLoopback } from '@corvask/base/loopback-client.ts';
+import { isUTADisabled } from '@corvask/guardian-runtime/trading-mode.ts';
+import { z } from 'zod';
+import { dataPath } from '../core/paths.ts';
+import { waitForOptionalCarrier } from './optional-carrier.ts';
+
+type Env = Record<string, string | undefined>;
+
+const healthPath = '/__uta/health';
+const healthSchema = z.object({
+  ok: z.literal(true),
+  /** Changes with every process of the service. */
+  startedAt: z.string(),
+  /** How many accounts it holds. */
+  utas: z.number(),
+});
+export type UTAHealth = z.infer<typeof healthSchema>;
+
+export interface UTARestartResult {
+  /** The supervisor was asked. */
+  triggered: boolean;
+  /** A new process answered in time. */
+  ready: boolean;
+  oldStartedAt?: string;
+  newStartedAt?: string;
+  error?: string;
+}
+
+export const resolveUTAUrl = (env: Env = process.env): string =>
+  env['BRIVORA_UTA_URL']?.trim() || `http://127.0.0.1:${env['BRIVORA_UTA_PORT']?.trim() || '47333'}`;
+
+export function decodeUTAHealth(value: unknown): UTAHealth {
+  const health = healthSchema.safeParse(value);
+  if (!health.success) throw new Error('Invalid UTA health response.');
+  return health.data;
+}
+
+/** The health answer of a service that is up in time. */
+export async function waitForUTAReady(baseUrl: string, timeoutMs = 15_000, intervalMs = 200): Promise<UTAHealth | undefined> {
+  const options = { id: 'uta', enabled: true, baseUrl, healthPath, decode: decodeUTAHealth };
+  return (await waitForOptionalCarrier({ ...options, waitTimeoutMs: timeoutMs, intervalMs })).body;
+}
+
+/**
+ * Asks the supervisor to restart the service and waits for the new process. Operations that were staged or not yet pushed
+ * are lost with the old one. Throws only when the request cannot be written.
+ */
+export async function triggerUTARestart({
+  env = process.env,
+  baseUrl = resolveUTAUrl(env),
+  flagPath = dataPath('control/restart-uta.flag'),
+  timeoutMs = 20_000,
+  intervalMs = 200,
+}: { env?: Env; baseUrl?: string; flagPath?: string; timeoutMs?: number; intervalMs?: number } = {}): Promise<UTARestartResult> {
+  if (isUTADisabled(env)) return { triggered: false, ready: false, error: 'UTA disabled by BRIVORA_LITE_MODE' };
+  const startedAt = () => readStartedAt(baseUrl.replace(/\/$/, '') + healthPath);
+  const oldStartedAt = await startedAt();
+  const old = oldStartedAt === undefined ? {} : { oldStartedAt };
+  await writeFileAtomic(flagPath, new Date().toISOString());
+  const deadline = Date.now() + timeoutMs;
+  while (Date.now() < deadline) {
+    await delay(intervalMs);
+    const newStartedAt = await startedAt();
+    if (newStartedAt !== undefined && newStartedAt !== oldStartedAt) return { triggered: true, ready: true, ...old, newStartedAt };
+  }
+  return { triggered: true, ready: false, ...old, error: 'UTA did not come back within timeout' };
+}
+
+async function readStartedAt(url: string): Promise<string | undefined> {
+  const answer = await callLoopback(url, { signal: AbortSignal.timeout(1000) }).catch(() => undefined);
+  if (answer === undefined || answer.status < 200 || answer.status > 299) return undefined;
+  return z.object({ startedAt: z.string() }).safeParse(answer.body).data?.startedAt;
+}
