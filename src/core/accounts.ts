@@ -1,5 +1,13 @@
+// The owner's broker accounts: one sealed list that the runtime and the trading service both read, repair and change.
+import { rm } from 'node:fs/promises';
+import { basename, dirname, resolve } from 'node:path';
+import { setAside, writeFileAtomic } from '@corvask/base/atomic-file.ts';
+import { exclusively, InvalidFileError, jsonText, loadJsonFile } from '@corvask/base/json-file.ts';
 import { z } from 'zod';
 import { guardConfigSchema } from './config-sections.ts';
+import { isLegacyUTA, migrateLegacyUTA } from './legacy-accounts.ts';
+import { userDataHome } from './paths.ts';
+import { isSealedEnvelope, seal, unseal, UnsealError } from './sealing.ts';
 
 /** One broker account. `presetConfig` holds what the owner filled in for the preset, its keys among them. */
 export const utaConfigSchema = z
@@ -26,3 +34,122 @@ export const utaConfigSchema = z
 export type UTAConfig = z.infer<typeof utaConfigSchema>;
 
 export const utasFileSchema = z.array(utaConfigSchema);
+
+const listPath = (home: string): string => resolve(home, 'data/config/accounts.json');
+
+/** Runs alone among all processes that use the home's list. Must not be nested. */
+const alone = <T>(home: string, task: () => Promise<T>): Promise<T> =>
+  exclusively(listPath(home), resolve(home, 'data/state/accounts.lock'), task);
+
+/**
+ * All accounts. The first read creates the list, seals a plain one and converts records of older releases. A list that no
+ * longer opens is set aside and an empty one takes its place; one that opens but is invalid throws and stays.
+ */
+export async function readUTAsConfig(home: string = userDataHome): Promise<UTAConfig[]> {
+  try {
+    const stored = await loadJsonFile(listPath(home));
+    if (isSealedEnvelope(stored)) {
+      const content = await unseal(stored, home);
+      if (!hasLegacy(content)) return checked(content, home);
+    }
+  } catch (error) {
+    if (!(error instanceof UnsealError)) throw error;
+  }
+  return alone(home, () => readAndRepair(home));
+}
+
+/**
+ * Changes the list as one step, so that no other change is lost; `change` gives the new list, or undefined to leave it.
+ * Gives the stored list. An invalid one throws the `ZodError` and writes nothing.
+ */
+export function writeUTAsConfig(
+  change: (accounts: UTAConfig[]) => Promise<UTAConfig[] | undefined> | UTAConfig[] | undefined,
+  home: string = userDataHome,
+): Promise<UTAConfig[]> {
+  return alone(home, async () => {
+    const current = await readAndRepair(home);
+    const next = await change(current);
+    return next === undefined ? current : store(utasFileSchema.parse(next), home);
+  });
+}
+
+/** Removes an account's trading data; a name that is no single directory under data/trading removes nothing. */
+export async function wipeUTATradingData(id: string, home: string = userDataHome): Promise<void> {
+  const root = resolve(home, 'data/trading');
+  const directory = resolve(root, id);
+  if (dirname(directory) !== root || basename(directory) !== id) return;
+  await rm(directory, { recursive: true, force: true });
+}
+
+/** Drops the throwaway accounts of a list just read, with their trading data. Gives the accounts that remain. */
+export async function purgeEphemeralUTAs(accounts: UTAConfig[], home: string = userDataHome): Promise<UTAConfig[]> {
+  const doomed = accounts.filter(({ ephemeral }) => ephemeral === true);
+  if (doomed.length === 0) return accounts;
+  for (const { id, label } of doomed) {
+    console.log(`startup: purging ephemeral UTA ${id}${label === undefined ? '' : ` (${label})`}`);
+    await wipeUTATradingData(id, home);
+  }
+  const ids = new Set(doomed.map(({ id }) => id));
+  return writeUTAsConfig((current) => current.filter(({ id, ephemeral }) => ephemeral !== true || !ids.has(id)), home);
+}
+
+async function readAndRepair(home: string): Promise<UTAConfig[]> {
+  const path = listPath(home);
+  const stored = await loadJsonFile(path);
+  if (stored === undefined) return store([], home);
+  const sealed = isSealedEnvelope(stored);
+  let content: unknown = stored;
+  if (sealed) {
+    try {
+      content = await unseal(stored, home);
+    } catch (error) {
+      if (!(error instanceof UnsealError)) throw error;
+      const kept = await setAside(path, 'sealed-unreadable');
+      console.error(`accounts.json could not be unsealed: ${error.message}`);
+      console.error(
+        `The file was preserved at ${kept}. Starting with an empty account store — re-enter broker credentials in Settings → Trading.`,
+      );
+      return store([], home);
+    }
+  }
+  if (hasLegacy(content)) return convert(content, home);
+  const accounts = checked(content, home);
+  return sealed ? accounts : store(accounts, home);
+}
+
+const hasLegacy = (content: unknown): content is unknown[] => Array.isArray(content) && content.some(isLegacyUTA);
+
+async function convert(content: unknown[], home: string): Promise<UTAConfig[]> {
+  const backup = `${listPath(home)}.backup-pre-preset`;
+  await writeSealed(backup, content, home);
+  const skipped: string[] = [];
+  let converted = 0;
+  const accounts = content.flatMap((record) => {
+    if (!isLegacyUTA(record)) return [record];
+    const account = migrateLegacyUTA(record);
+    if (account === undefined) {
+      skipped.push(typeof record['id'] === 'string' ? record['id'] : '<unknown>');
+      return [];
+    }
+    converted += 1;
+    return [account];
+  });
+  const rest = skipped.length === 0 ? '' : ` Skipped (unknown engine, recreate manually): ${skipped.join(', ')}.`;
+  console.warn(`accounts.json: migrated ${converted} legacy record(s) to preset shape (backup: ${backup}).${rest}`);
+  return store(checked(accounts, home), home);
+}
+
+function checked(content: unknown, home: string): UTAConfig[] {
+  const accounts = utasFileSchema.safeParse(content);
+  if (!accounts.success) throw new InvalidFileError(listPath(home), accounts.error);
+  return accounts.data;
+}
+
+async function store(accounts: UTAConfig[], home: string): Promise<UTAConfig[]> {
+  await writeSealed(listPath(home), accounts, home);
+  return accounts;
+}
+
+async function writeSealed(path: string, content: unknown, home: string): Promise<void> {
+  await writeFileAtomic(path, jsonText(await seal(content, home)), { mode: 0o600 });
+}

@@ -1,0 +1,116 @@
+// The owner's AI credentials, by slug, and what new workspaces and runs take from them. Every call reads the file anew.
+// Reads take a file that cannot be used for an empty vault; writes refuse it, so that nothing in it is lost.
+import {
+  credentialSchema,
+  credentialWires,
+  workspaceCredentialDefaultSchema,
+  type AIProviderConfig,
+  type Credential,
+  type WorkspaceCredentialDefault,
+} from './credential.ts';
+import { readSectionOrDefaults, updateSection } from './section-file.ts';
+
+export const readAIProviderConfig = (home?: string): Promise<AIProviderConfig> => readSectionOrDefaults('aiProvider', home);
+
+export const readCredentials = async (home?: string): Promise<Record<string, Credential>> => (await readAIProviderConfig(home)).credentials;
+
+export async function resolveCredential(slug: string, home?: string): Promise<Credential> {
+  const credentials = await readCredentials(home);
+  const credential = Object.hasOwn(credentials, slug) ? credentials[slug] : undefined;
+  if (credential === undefined) throw new Error(`Unknown credential: "${slug}"`);
+  return credential;
+}
+
+export const readWorkspaceCredentialDefaults = async (home?: string): Promise<Record<string, WorkspaceCredentialDefault>> =>
+  (await readAIProviderConfig(home)).workspaceCredentialDefaults;
+
+export const readWorkspaceDefaultAgent = async (home?: string): Promise<string | null> =>
+  (await readAIProviderConfig(home)).workspaceDefaultAgent;
+
+export const readIssueDefaultAgent = async (home?: string): Promise<string | null> => (await readAIProviderConfig(home)).issueDefaultAgent;
+
+/** Stores a credential and gives its slug. One with the same vendor, type and key is brought up to date instead. */
+export async function addCredential(input: Credential, home?: string): Promise<string> {
+  const credential = credentialSchema.parse(input);
+  let slug = '';
+  await change(home, (vault) => {
+    const same = Object.entries(vault.credentials).find(
+      ([, { vendor, authType, apiKey }]) =>
+        vendor === credential.vendor && authType === credential.authType && apiKey === credential.apiKey,
+    );
+    slug = same?.[0] ?? freeSlug(vault, credential.vendor);
+    return withCredential(vault, slug, same === undefined ? credential : merged(same[1], credential));
+  });
+  return slug;
+}
+
+function freeSlug({ credentials }: AIProviderConfig, vendor: string): string {
+  let number = 1;
+  while (Object.hasOwn(credentials, `${vendor}-${number}`)) number += 1;
+  return `${vendor}-${number}`;
+}
+
+function merged(stored: Credential, credential: Credential): Credential {
+  const wires = { ...credentialWires(stored), ...credentialWires(credential) };
+  return {
+    ...credential,
+    ...(Object.keys(wires).length > 0 && { wires }),
+    label: credential.label ?? stored.label,
+    lastModel: credential.lastModel ?? stored.lastModel,
+  };
+}
+
+/** Stores a credential under a slug, in place of any that has it. */
+export async function writeCredential(slug: string, input: Credential, home?: string): Promise<void> {
+  const credential = credentialSchema.parse(input);
+  await change(home, (vault) => withCredential(vault, slug, credential));
+}
+
+/** Remembers the model last used with a credential; writes only when that changes something. */
+export async function setCredentialLastModel(slug: string, model: string | undefined, home?: string): Promise<void> {
+  if (!model) return;
+  await change(home, (vault) => {
+    const credential = Object.hasOwn(vault.credentials, slug) ? vault.credentials[slug] : undefined;
+    if (credential === undefined || credential.lastModel === model) return undefined;
+    return withCredential(vault, slug, { ...credential, lastModel: model });
+  });
+}
+
+/** Removes a credential together with the workspace defaults that name it. */
+export async function deleteCredential(slug: string, home?: string): Promise<void> {
+  await change(home, (vault) => ({
+    ...vault,
+    credentials: without(vault.credentials, (name) => name === slug),
+    workspaceCredentialDefaults: without(vault.workspaceCredentialDefaults, (_agent, { credentialSlug }) => credentialSlug === slug),
+  }));
+}
+
+/** Replaces the defaults of all agents; entries without a credential are dropped. */
+export async function writeWorkspaceCreationDefaults(defaults: Record<string, WorkspaceCredentialDefault>, home?: string): Promise<void> {
+  const checked = Object.fromEntries(
+    Object.entries(defaults).map(([agent, entry]) => [agent, workspaceCredentialDefaultSchema.parse(entry)]),
+  );
+  await change(home, (vault) => ({
+    ...vault,
+    workspaceCredentialDefaults: without(checked, (_agent, { credentialSlug }) => credentialSlug === ''),
+  }));
+}
+
+export async function writeWorkspaceDefaultAgent(agent: string | null | undefined, home?: string): Promise<void> {
+  await change(home, (vault) => ({ ...vault, workspaceDefaultAgent: agent?.trim() || null }));
+}
+
+export async function writeIssueDefaultAgent(agent: string | null | undefined, home?: string): Promise<void> {
+  await change(home, (vault) => ({ ...vault, issueDefaultAgent: agent?.trim() || null }));
+}
+
+const change = (home: string | undefined, edit: (vault: AIProviderConfig) => AIProviderConfig | undefined) =>
+  updateSection('aiProvider', edit, home);
+
+const withCredential = (vault: AIProviderConfig, slug: string, credential: Credential): AIProviderConfig => ({
+  ...vault,
+  credentials: { ...vault.credentials, [slug]: credential },
+});
+
+const without = <T>(entries: Record<string, T>, dropped: (name: string, entry: T) => boolean): Record<string, T> =>
+  Object.fromEntries(Object.entries(entries).filter(([name, entry]) => !dropped(name, entry)));
