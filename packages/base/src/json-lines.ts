@@ -84,31 +84,38 @@ export class JsonLinesWriter {
 
 /** The lines of a text file, one after another; none when it is missing. Memory holds one piece of the file at a time. */
 export async function* readLines(path: string, start = 0): AsyncGenerator<string> {
+  for await (const lines of linePieces(path, start)) yield* lines;
+}
+
+/** The values of a log in order. Blank lines are skipped; so are lines that are no JSON, after telling `onBadLine`. */
+export async function* readJsonLines(path: string, onBadLine?: (line: string) => void): AsyncGenerator<unknown> {
+  for await (const lines of linePieces(path, 0)) {
+    for (const line of lines) {
+      if (line.trim() === '') continue;
+      let value: unknown;
+      try {
+        value = JSON.parse(line);
+      } catch {
+        onBadLine?.(line);
+        continue;
+      }
+      yield value;
+    }
+  }
+}
+
+/** The lines as they come off the disk, many at once: waiting for each line would cost more than parsing it. */
+async function* linePieces(path: string, start: number): AsyncGenerator<string[]> {
   let rest = '';
   try {
-    for await (const chunk of createReadStream(path, { encoding: 'utf8', start, highWaterMark: 1 << 18 })) {
+    for await (const chunk of createReadStream(path, { encoding: 'utf8', start, highWaterMark: 1 << 16 })) {
       const lines = (rest + String(chunk)).split('\n');
       rest = lines.pop() ?? '';
-      yield* lines;
+      yield lines;
     }
   } catch (error) {
     if (errorCode(error) === 'ENOENT') return;
     throw error;
   }
-  if (rest !== '') yield rest;
-}
-
-/** The values of a log in order. Blank lines are skipped; so are lines that are no JSON, after telling `onBadLine`. */
-export async function* readJsonLines(path: string, onBadLine?: (line: string) => void): AsyncGenerator<unknown> {
-  for await (const line of readLines(path)) {
-    if (line.trim() === '') continue;
-    let value: unknown;
-    try {
-      value = JSON.parse(line);
-    } catch {
-      onBadLine?.(line);
-      continue;
-    }
-    yield value;
-  }
+  if (rest !== '') yield [rest];
 }
