@@ -23,7 +23,7 @@ export interface LogOutput {
 
 export function createLogger(output: LogOutput, bindings: LogFields = {}): StructuredLogger {
   const write = (level: LogLevel, message: string, fields: LogFields | undefined, toConsole: boolean) => {
-    const line = `${JSON.stringify({ ts: new Date().toISOString(), level, msg: message, ...bindings, ...fields }, errorsAsRecords)}\n`;
+    const line = lineOf({ ts: new Date().toISOString(), level, msg: message }, { ...bindings, ...fields });
     if (toConsole) output.console(level, line);
     output.file(line);
   };
@@ -43,8 +43,19 @@ export function createLogger(output: LogOutput, bindings: LogFields = {}): Struc
   };
 }
 
-const errorsAsRecords = (_key: string, value: unknown): unknown =>
-  value instanceof Error ? { name: value.name, message: value.message, stack: value.stack } : value;
+function lineOf(head: Record<'ts' | 'level' | 'msg', string>, fields: LogFields): string {
+  try {
+    return `${JSON.stringify({ ...head, ...fields }, asPlainData)}\n`;
+  } catch (error) {
+    // Circular data and the like: the event still counts, so it is written without them.
+    return `${JSON.stringify({ ...head, unwritable: String(error) })}\n`;
+  }
+}
+
+function asPlainData(_key: string, value: unknown): unknown {
+  if (value instanceof Error) return { name: value.name, message: value.message, stack: value.stack };
+  return typeof value === 'bigint' ? String(value) : value;
+}
 
 /** The threshold named by `WEB_TERMINAL_LOG_LEVEL`; "info" when it names none. */
 export function logThreshold(name: string | undefined): number {
@@ -75,7 +86,12 @@ export function logFile(path: string): (line: string) => void {
 /** The process's root logger; components derive theirs with `child`. */
 export const logger = createLogger({
   threshold: logThreshold(process.env['WEB_TERMINAL_LOG_LEVEL']),
-  console: (level, line) => (LEVELS[level] >= LEVELS.warn ? process.stderr : process.stdout).write(line),
+  console: (level, line) => {
+    const stream = LEVELS[level] >= LEVELS.warn ? process.stderr : process.stdout;
+    // Without a listener the process would end once whoever read its output is gone.
+    if (stream.listenerCount('error') === 0) stream.on('error', () => undefined);
+    stream.write(line);
+  },
   file: logFile(resolve(userDataHome, 'logs/workspace-sessions.log')),
 });
 
