@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { MODEL_SEMANTICS_BY_VENDOR } from './model-facts.ts';
 
 /** From weakest to strongest; efforts taken out of a larger set keep this order. */
 export const MODEL_REASONING_EFFORTS = ['none', 'minimal', 'low', 'medium', 'high', 'xhigh', 'max', 'ultra'] as const;
@@ -36,3 +37,39 @@ export const discoveredModelSchema = z.object({
   semantics: modelSemanticsSchema.optional(),
 });
 export type DiscoveredModel = z.infer<typeof discoveredModelSchema>;
+
+/** The published facts of a vendor's model, by its exact id. */
+export function resolveModelSemantics(vendor: string, model: string): ModelSemantics | null {
+  const models = ownValue(MODEL_SEMANTICS_BY_VENDOR, vendor.trim());
+  return (models && ownValue(models, model.trim())) ?? null;
+}
+
+/** Ids come from outside, and "constructor" is no model. */
+const ownValue = <T>(record: Readonly<Record<string, T>>, key: string): T | undefined =>
+  Object.hasOwn(record, key) ? record[key] : undefined;
+
+/** Null when nobody told. */
+export function modelSupportsReasoning(semantics: ModelSemantics | null | undefined): boolean | null {
+  const mode = semantics?.reasoning?.mode;
+  return mode === undefined ? (semantics?.reasoning?.supported ?? null) : mode !== 'none';
+}
+
+/** Published facts with those of a live model list laid over them. */
+export function mergeModelSemantics(
+  fallback: ModelSemantics | null | undefined,
+  discovered: ModelSemantics | null | undefined,
+): ModelSemantics | undefined {
+  if (!fallback && !discovered) return undefined;
+  const merged = { ...fallback, ...discovered };
+  const live = discovered?.reasoning;
+  if (live?.supported === false || live?.mode === 'none') {
+    return { ...merged, reasoning: { supported: false, mode: 'none', efforts: [] } };
+  }
+  const outdated = live?.supported === true && fallback?.reasoning?.mode === 'none';
+  const reasoning = { ...(outdated ? undefined : fallback?.reasoning), ...live };
+  if (reasoning.mode === 'none') reasoning.supported = false;
+  if (reasoning.defaultEffort !== undefined && reasoning.efforts?.includes(reasoning.defaultEffort) === false) {
+    delete reasoning.defaultEffort;
+  }
+  return fallback?.reasoning || live ? { ...merged, reasoning } : merged;
+}

@@ -1,7 +1,6 @@
 import type { ModelReasoningEffort } from '#src/ai-providers/model-semantics.ts';
+import type { AnthropicAuthMode } from '#src/ai-providers/vendor-endpoints.ts';
 import type { CredentialWireShape } from '#src/core/credential.ts';
-
-export type AnthropicAuthMode = 'x-api-key' | 'bearer';
 
 /** The AI access that one agent is started with. It carries the key: never store or log it. */
 export interface WorkspaceAiCred {

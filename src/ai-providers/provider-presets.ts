@@ -1,0 +1,56 @@
+// The kinds of credentials that the owner can pick from, as the settings interface gets them.
+import { z } from 'zod';
+import type { CredentialVendor, WireMap } from '#src/core/credential.ts';
+import type { DiscoveredModel } from './model-semantics.ts';
+import { PRESET_CATALOG } from './preset-catalog.ts';
+
+export interface PresetDefinition {
+  id: string;
+  label: string;
+  description: string;
+  category: 'official' | 'third-party' | 'custom';
+  /** Proposed as the name of a new credential. */
+  defaultName: string;
+  hint?: string;
+  /** The fields of the form. What is never shown back is marked there as write-only. */
+  form: z.ZodObject;
+  models?: readonly DiscoveredModel[];
+  /** The endpoints that go with one platform of the vendor. */
+  regions?: readonly { id: string; label: string; wires: WireMap }[];
+  /** The agent that takes the credential as it is, without a wire. */
+  directAgentId?: string;
+  setup?: { apiKeyLabel: string; apiKeyPlaceholder?: string; apiKeyHelp: string; modelHelp: string; regionHelp?: string };
+}
+
+export function buildJsonSchema({ form, models = [] }: PresetDefinition): Record<string, unknown> {
+  const { properties, ...schema } = z.toJSONSchema(form, { io: 'input' });
+  const model = properties?.['model'];
+  if (typeof model !== 'object' || models.length === 0) return { ...schema, properties };
+  const { enum: _, ...rest } = model;
+  return {
+    ...schema,
+    properties: { ...properties, model: { ...rest, oneOf: models.map(({ id, label }) => ({ const: id, title: label })) } },
+  };
+}
+
+export type BuiltinPreset = Omit<PresetDefinition, 'form'> & { schema: Record<string, unknown> };
+
+export const BUILTIN_PRESETS: readonly BuiltinPreset[] = PRESET_CATALOG.map((definition) => {
+  const { form: _, ...preset } = definition;
+  return { ...preset, schema: buildJsonSchema(definition) };
+});
+
+/** The model of a credential that remembers none. */
+export const DEFAULT_MODEL_BY_VENDOR: Readonly<Partial<Record<CredentialVendor, string>>> = {
+  anthropic: 'claude-opus-5',
+  openai: 'gpt-6-astra',
+  xai: 'grok-4.6',
+  google: 'gemini-3.8-flash',
+  minimax: 'MiniMax-M3',
+  glm: 'glm-5.3',
+  kimi: 'kimi-k3',
+  deepseek: 'deepseek-v4-pro',
+  longcat: 'LongCat-2.0',
+  openrouter: 'openai/gpt-5.6-luna',
+  cursor: 'auto',
+};
