@@ -1,7 +1,7 @@
 import { chmod, lstat, mkdir, readdir, readFile, stat, symlink } from 'node:fs/promises';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test } from 'vitest';
-import { listDir, PathTraversal, readWorkspaceFile, resolveInside, writeWorkspaceFile } from './workspace-files.ts';
+import { listDir, PathTraversal, readWorkspaceFile, removeWorkspaceFile, resolveInside, writeWorkspaceFile } from './workspace-files.ts';
 
 test.for([
   ['sub/../file', '/w/file'],
@@ -30,6 +30,7 @@ test('links are followed inside the workspace and refused when they lead out of 
 
   await expect(readWorkspaceFile(workspace, 'out/settings')).rejects.toThrow(PathTraversal);
   await expect(listDir(workspace, 'out')).rejects.toThrow(PathTraversal);
+  await expect(removeWorkspaceFile(workspace, 'out/settings')).rejects.toThrow(PathTraversal);
   for (const path of ['out/settings', 'out/deep/new', 'dangling/new']) {
     await expect(writeWorkspaceFile(workspace, path, 'changed')).rejects.toThrow();
   }

@@ -1,5 +1,5 @@
 // Files named by a path relative to a workspace. No such path, and no link inside the workspace, leads out of it.
-import { mkdir, readdir, readFile, realpath, lstat, stat } from 'node:fs/promises';
+import { mkdir, readdir, readFile, realpath, lstat, rm, stat } from 'node:fs/promises';
 import { basename, dirname, isAbsolute, join, normalize, relative, resolve, sep } from 'node:path';
 import { isTemporaryName, writeFileAtomic, type WriteOptions } from '@corvask/base/atomic-file.ts';
 import { errorCode } from '@corvask/base/error-code.ts';
@@ -57,6 +57,16 @@ export async function writeWorkspaceFile(
   const directory = await realpath(dirname(target));
   if (!isInside(directory, root)) throw new PathTraversal(path);
   await writeFileAtomic(join(directory, basename(target)), text, { ...options, replaceLink: true });
+}
+
+/** Removes a file, or the link in its place; a missing one is fine. */
+export async function removeWorkspaceFile(workspace: string, path: string): Promise<void> {
+  const target = resolveInside(workspace, path);
+  try {
+    await rm(join(await followInside(workspace, dirname(path)), basename(target)), { force: true });
+  } catch (error) {
+    if (errorCode(error) !== 'ENOENT') throw error;
+  }
 }
 
 async function nearestExisting(directory: string): Promise<string> {

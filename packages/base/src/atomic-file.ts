@@ -1,5 +1,5 @@
 // Every file that the system replaces goes through here: whoever reads sees the old content or the new, never half of one.
-import { chmod, link, lstat, mkdir, open, readdir, realpath, rename, rm, stat } from 'node:fs/promises';
+import { chmod, link, lstat, mkdir, open, readdir, realpath, rename, rm, stat, symlink } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
 import { errorCode } from './error-code.ts';
 import { pidExists } from './process-identity.ts';
@@ -80,6 +80,14 @@ export async function writeFileAtomic(path: string, content: string | Uint8Array
     if (temporary !== undefined) await rm(temporary, { force: true }).catch(() => undefined);
     throw new FileWriteError(path, error);
   }
+}
+
+/** Puts a symbolic link in the place of a file in one step. */
+export async function writeLinkAtomic(path: string, target: string): Promise<void> {
+  written += 1;
+  const temporary = join(dirname(path), `.${basename(path)}.${process.pid}-${written}.tmp`);
+  await symlink(target, temporary);
+  await rename(temporary, path);
 }
 
 /** The permission bits of an existing file. */

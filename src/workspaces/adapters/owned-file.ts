@@ -1,0 +1,126 @@
+// An agent's own configuration in a workspace belongs to the owner. What the system puts into it is recorded in a state file
+// beside it, with what stood there before, so that a reset gives back the owner's file and leaves alone what the owner changed
+// meanwhile. This is what the JSON and the TOML form share: the record, and an order of writes that a crash cannot spoil.
+import { readlink } from 'node:fs/promises';
+import { dirname, relative, resolve } from 'node:path';
+import { writeLinkAtomic } from '@corvask/base/atomic-file.ts';
+import { jsonText } from '@corvask/base/json-file.ts';
+import { z } from 'zod';
+import { excludeFromGit } from '../git-exclude.ts';
+import { readWorkspaceFile, removeWorkspaceFile, resolveInside, writeWorkspaceFile } from '../workspace-files.ts';
+
+/** Both relative to the workspace. */
+export interface OwnedFile {
+  cwd: string;
+  configPath: string;
+  statePath: string;
+}
+
+const originalSchema = z.object({ text: z.string(), link: z.string().optional() });
+type Original = z.infer<typeof originalSchema>;
+
+/** The form of a state file: `key` says how an entry names its place, `saved` what a place held. */
+export const ownershipStateSchema = <K extends z.ZodRawShape, S extends z.ZodType>(key: K, saved: S) =>
+  z.object({
+    version: z.literal(1),
+    entries: z.array(
+      z.object({
+        ...key,
+        /** What stood there before the first injection, however often the system wrote since. */
+        previous: saved,
+        injected: saved,
+        /** The system's value before `injected`, while the configuration is being rewritten: after a crash it may still stand there. */
+        replaced: saved.optional(),
+      }),
+    ),
+    /** The owner's file before the first injection. */
+    original: originalSchema.optional(),
+  });
+
+interface Injection<Saved> {
+  previous: Saved;
+  injected: Saved;
+  replaced?: Saved | undefined;
+}
+
+const same = (a: unknown, b: unknown): boolean => JSON.stringify(a) === JSON.stringify(b);
+
+/** Whether a place still holds what the system put there. */
+export const isInjected = <Saved>({ injected, replaced }: Injection<Saved>, current: Saved): boolean =>
+  same(current, injected) || (replaced !== undefined && same(current, replaced));
+
+export const recordInjection = <Saved>(known: Injection<Saved> | undefined, current: Saved, injected: Saved): Injection<Saved> => ({
+  previous: known === undefined ? current : known.previous,
+  injected,
+  ...(known && isInjected(known, current) && !same(current, injected) && { replaced: current }),
+});
+
+/** The parsed content of a state file, undefined when there is none. `form` names it in messages. */
+export async function readOwnershipState<S extends z.ZodType>(
+  { cwd, statePath }: OwnedFile,
+  form: 'JSON' | 'TOML',
+  schema: S,
+): Promise<z.output<S> | undefined> {
+  const text = await readWorkspaceFile(cwd, statePath);
+  if (text === undefined) return undefined;
+  const value = parseJson(text, `Brivora ${form} ownership state is not valid JSON: ${resolveInside(cwd, statePath)}`);
+  const state = schema.safeParse(value);
+  if (!state.success) throw new Error(`Unsupported Brivora ${form} ownership state: ${resolveInside(cwd, statePath)}`);
+  return state.data;
+}
+
+/** Parses without the parser's own message, which quotes the text and with it perhaps a key. */
+export function parseJson(text: string, refusal: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    throw new Error(refusal);
+  }
+}
+
+/** Writes the configuration with its state. `holdsKey` makes the configuration private and keeps it out of the git history. */
+export async function writeOwnedFile(
+  { cwd, configPath, statePath }: OwnedFile,
+  {
+    entries,
+    original,
+    text,
+    holdsKey,
+  }: { entries: readonly Injection<unknown>[]; original: Original | undefined; text: string; holdsKey: boolean },
+): Promise<void> {
+  const writeState = (written: readonly unknown[]) =>
+    writeWorkspaceFile(cwd, statePath, jsonText({ version: 1, entries: written, ...(original && { original }) }), { mode: 0o600 });
+  await excludeFromGit(cwd, [`/${statePath}`, ...(holdsKey ? [`/${configPath}`] : [])]);
+  // The state goes first: a crash before the configuration is written must not lose what the owner had there.
+  await writeState(entries);
+  await writeOrRemove(cwd, configPath, text, holdsKey ? { mode: 0o600 } : {});
+  if (entries.some(({ replaced }) => replaced !== undefined)) {
+    await writeState(entries.map((entry) => ({ ...entry, replaced: undefined })));
+  }
+}
+
+/** An empty text stands for no file. */
+export async function writeOrRemove(cwd: string, path: string, text: string, options: { mode?: number } = {}): Promise<void> {
+  if (text === '') await removeWorkspaceFile(cwd, path);
+  else await writeWorkspaceFile(cwd, path, text, options);
+}
+
+export async function readOriginal({ cwd, configPath }: OwnedFile): Promise<Original | undefined> {
+  const text = await readWorkspaceFile(cwd, configPath);
+  if (text === undefined) return undefined;
+  const link = await readlink(resolveInside(cwd, configPath)).catch(() => undefined);
+  return { text, ...(link !== undefined && { link }) };
+}
+
+/** Puts the owner's file back byte for byte; as the link that it was, when that still leads to the same content. */
+export async function restoreOriginal({ cwd, configPath }: OwnedFile, { text, link }: Original): Promise<void> {
+  if (link !== undefined) {
+    const file = resolveInside(cwd, configPath);
+    const target = relative(resolve(cwd), resolve(dirname(file), link));
+    if ((await readWorkspaceFile(cwd, target).catch(() => undefined)) === text) {
+      await writeLinkAtomic(file, link);
+      return;
+    }
+  }
+  await writeWorkspaceFile(cwd, configPath, text);
+}
