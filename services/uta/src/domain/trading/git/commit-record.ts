@@ -1,0 +1,71 @@
+// A commit in memory is exactly what reading its stored text gives: nothing that a broker or a caller still holds can
+// change history, and what cannot be stored is found before it is part of it.
+import { SENTINEL_DECIMAL_FIELDS, type GitCommit, type GitState, type Operation, type WireOrder } from '@corvask/uta-protocol/ledger.ts';
+import type { Order } from '@corvask/ibkr/order.ts';
+import type { Position } from '@corvask/uta-protocol/broker.ts';
+import { Decimal } from 'decimal.js';
+import { OrderHelper } from './order-helper.ts';
+
+/** The operation as it leaves the ledger. */
+export function projectOperation(operation: Operation): Operation<WireOrder> {
+  switch (operation.action) {
+    case 'placeOrder':
+    case 'observeExternalOrder':
+      return { ...operation, order: OrderHelper.toWire(operation.order) };
+    case 'modifyOrder':
+      return { ...operation, changes: OrderHelper.toWire(operation.changes) };
+    default:
+      return operation;
+  }
+}
+
+/** A copy for somebody who may write into it; decimals never change and are shared. */
+export function copyRecord<T>(value: T): T;
+export function copyRecord(value: unknown): unknown {
+  if (typeof value !== 'object' || value === null || Decimal.isDecimal(value)) return value;
+  if (Array.isArray(value)) return value.map((item: unknown) => copyRecord(item));
+  const copy: object = Object.create(Object.getPrototypeOf(value) as object | null);
+  return Object.assign(copy, Object.fromEntries(Object.entries(value).map(([name, field]) => [name, copyRecord(field)])));
+}
+
+/** What is left of a value once it has been stored and read; throws for what has no JSON form. */
+export const throughJson = <T>(value: T): T => JSON.parse(JSON.stringify(value)) as T;
+
+/** The account's state without what its open orders never set. */
+export const projectState = (state: GitState): GitState => ({
+  ...state,
+  pendingOrders: state.pendingOrders.map((open) => ({ ...open, order: OrderHelper.toWire(open.order) as Order })),
+});
+
+/** Gives the decimals of a commit that comes from JSON back. Throws for what is no commit. */
+export function reviveCommit(stored: GitCommit<WireOrder>): GitCommit<WireOrder> {
+  const positions = stored.stateAfter.positions.map((position: Omit<Position, 'multiplier'> & { multiplier?: string }): Position => ({
+    ...position,
+    quantity: new Decimal(position.quantity),
+    multiplier: position.multiplier ?? '1',
+  }));
+  return { ...stored, operations: stored.operations.map(reviveOperation), stateAfter: { ...stored.stateAfter, positions } };
+}
+
+function reviveOperation(operation: Operation<WireOrder>): Operation<WireOrder> {
+  switch (operation.action) {
+    case 'placeOrder':
+    case 'observeExternalOrder':
+      return { ...operation, order: reviveDecimals(operation.order) };
+    case 'modifyOrder':
+      return { ...operation, changes: reviveDecimals(operation.changes) };
+    case 'closePosition':
+      return operation.quantity === undefined ? operation : { ...operation, quantity: new Decimal(operation.quantity) };
+    default:
+      return operation;
+  }
+}
+
+function reviveDecimals<O extends Partial<WireOrder>>(order: O): O {
+  const revived = { ...order };
+  for (const field of SENTINEL_DECIMAL_FIELDS) {
+    const value = revived[field];
+    if (value !== undefined && value !== null) revived[field] = new Decimal(value);
+  }
+  return revived;
+}

@@ -1,0 +1,41 @@
+import type { Contract } from '@corvask/ibkr/contract.ts';
+import { UNSET_DOUBLE } from '@corvask/ibkr/unset.ts';
+
+/** What a row of a history says about its instrument; members without a value are absent. */
+export interface HistoryContract {
+  nerithId?: string;
+  symbol?: string;
+  localSymbol?: string;
+  secType?: string;
+  currency?: string;
+  exchange?: string;
+  expiry?: string;
+  strike?: string;
+  right?: 'C' | 'P';
+  multiplier?: string;
+}
+
+const rights: Record<string, 'C' | 'P'> = { C: 'C', CALL: 'C', P: 'P', PUT: 'P' };
+
+export function toHistoryContract(contract: Partial<Contract> = {}): HistoryContract {
+  const { nerithId, symbol, localSymbol, secType, currency, exchange, lastTradeDateOrContractMonth, strike, multiplier } = contract;
+  const right = rights[contract.right ?? ''];
+  return {
+    ...(nerithId && { nerithId }),
+    ...(symbol && { symbol }),
+    ...(localSymbol && { localSymbol }),
+    ...(secType && { secType }),
+    ...(currency && { currency }),
+    ...(exchange && { exchange }),
+    ...(lastTradeDateOrContractMonth && { expiry: lastTradeDateOrContractMonth }),
+    ...(strike !== undefined && strike > 0 && strike !== UNSET_DOUBLE && { strike: String(strike) }),
+    ...(right && { right }),
+    ...(multiplier && { multiplier }),
+  };
+}
+
+/** Newest first; of rows with one time the last comes first. A limit of 0 or none gives every row. */
+export function newestFirst<Row extends { timestamp: string }>(rows: Row[], limit = 0): Row[] {
+  const sorted = rows.toReversed().toSorted((a, b) => (a.timestamp < b.timestamp ? 1 : a.timestamp > b.timestamp ? -1 : 0));
+  return limit > 0 ? sorted.slice(0, limit) : sorted;
+}

@@ -1,0 +1,61 @@
+import type { OpenOrder, OrderLeg } from '@corvask/uta-protocol/broker.ts';
+import type { OperationAction, OperationResult, OperationStatus } from '@corvask/uta-protocol/ledger.ts';
+import { Decimal } from 'decimal.js';
+import { throughJson } from './commit-record.ts';
+
+const statusOf: Record<string, OperationStatus> = { Filled: 'filled', Cancelled: 'cancelled', Inactive: 'rejected' };
+
+export const refused = (action: OperationAction, error: string): OperationResult => ({ action, success: false, status: 'rejected', error });
+
+/** Turns what the broker (or a guard before it) answered into the result that the ledger keeps. */
+export function parseOperationResult(action: OperationAction, answer: unknown): OperationResult {
+  const raw = storable(answer);
+  if (!isRecord(raw)) return { ...refused(action, 'Invalid response from trading engine'), ...(raw !== undefined && { raw }) };
+  if (raw['success'] !== true) return { ...refused(action, text(raw['error']) ?? 'Unknown error'), raw };
+  const orderState = raw['orderState'] as OpenOrder['orderState'] | undefined;
+  const orderId = text(raw['orderId']);
+  const legs = raw['legs'] as OrderLeg[] | undefined;
+  const filledQty = amount(raw['filledQty']);
+  const filledPrice = amount(raw['filledPrice']);
+  return {
+    action,
+    success: true,
+    ...(orderId !== undefined && { orderId }),
+    status: statusOf[orderState?.status ?? ''] ?? 'submitted',
+    ...(orderState && { orderState }),
+    ...(Array.isArray(legs) && legs.length > 0 && { legs }),
+    ...(filledQty !== undefined && { filledQty }),
+    ...(filledPrice !== undefined && { filledPrice }),
+    raw,
+  };
+}
+
+const isRecord = (value: unknown): value is Record<string, unknown> => typeof value === 'object' && value !== null;
+const text = (value: unknown): string | undefined =>
+  typeof value === 'string' && value !== '' ? value : typeof value === 'number' ? String(value) : undefined;
+
+/** Plain decimal text; an order that has gone out is never lost over a price that nobody can read. */
+function amount(value: unknown): string | undefined {
+  try {
+    return new Decimal(text(value) ?? '').toFixed();
+  } catch {
+    return undefined;
+  }
+}
+
+/** The answer as the ledger can store it. Some engines add objects that lead back to themselves: those fields are dropped. */
+function storable(answer: unknown): unknown {
+  try {
+    return throughJson(answer);
+  } catch {
+    if (!isRecord(answer)) return undefined;
+    const fields = Object.entries(answer).map(([name, value]) => {
+      try {
+        return [name, throughJson(value)] as const;
+      } catch {
+        return [name, undefined] as const;
+      }
+    });
+    return Object.fromEntries(fields);
+  }
+}

@@ -1,0 +1,104 @@
+import type { GitCommit, Operation, OperationResult, OperationStatus, WireOrder } from '@corvask/uta-protocol/ledger.ts';
+import { closeSide, orderSide, type Side } from './fills.ts';
+import { newestFirst, toHistoryContract, type HistoryContract } from './history-contract.ts';
+import { OrderHelper } from './order-helper.ts';
+
+export interface OrderHistoryEntry {
+  orderId?: string;
+  timestamp: string;
+  contract: HistoryContract;
+  side: Side;
+  orderType?: string;
+  quantity?: string;
+  limitPrice?: string;
+  stopPrice?: string;
+  status: OperationStatus;
+  filledQty?: string;
+  avgFillPrice?: string;
+  source: 'nerith' | 'external';
+  commitHash: string;
+  message: string;
+  error?: string;
+  /** When the order was cancelled or settled. */
+  resolvedAt?: string;
+}
+
+/** Every order that the commits tell of, in its newest state. */
+export function projectOrderHistory(commits: GitCommit<WireOrder>[], { limit }: { limit?: number } = {}): OrderHistoryEntry[] {
+  const byId = new Map<string, OrderHistoryEntry>();
+  const withoutId: OrderHistoryEntry[] = [];
+  let previous: GitCommit<WireOrder> | undefined;
+  for (const commit of commits) {
+    const { operations, results, timestamp } = commit;
+    for (const [index, operation] of operations.entries()) {
+      const result = results[index];
+      if (operation.action === 'cancelOrder') {
+        const row = byId.get(operation.orderId);
+        if (row && result?.success) Object.assign(row, fillFields(result), { status: 'cancelled', resolvedAt: timestamp });
+      } else if (operation.action === 'modifyOrder') {
+        const row = byId.get(operation.orderId);
+        const newId = result?.success ? result.orderId : undefined;
+        if (row && newId !== undefined && newId !== operation.orderId) {
+          // The venue has replaced the order by a new one: it goes on under that id.
+          byId.delete(operation.orderId);
+          byId.set(newId, Object.assign(row, { orderId: newId }));
+        }
+      } else if ('contract' in operation) {
+        const row = orderRow(operation, result, commit, previous);
+        if (row.orderId === undefined) withoutId.push(row);
+        else byId.set(row.orderId, row);
+      }
+    }
+    if (operations.some(({ action }) => action === 'syncOrders')) {
+      for (const result of results) {
+        const row = result.success ? byId.get(result.orderId ?? '') : undefined;
+        if (row) Object.assign(row, fillFields(result), { status: result.status, resolvedAt: timestamp });
+      }
+    }
+    previous = commit;
+  }
+  return newestFirst([...byId.values(), ...withoutId], limit);
+}
+
+function orderRow(
+  operation: Extract<Operation<WireOrder>, { action: 'placeOrder' | 'observeExternalOrder' | 'closePosition' }>,
+  result: OperationResult | undefined,
+  commit: GitCommit<WireOrder>,
+  previous: GitCommit<WireOrder> | undefined,
+): OrderHistoryEntry {
+  const { contract } = operation;
+  return {
+    ...(result?.orderId && { orderId: result.orderId }),
+    timestamp: commit.timestamp,
+    contract: toHistoryContract(contract),
+    ...(operation.action === 'closePosition'
+      ? {
+          side: closeSide(contract, previous),
+          orderType: 'MKT',
+          ...(operation.quantity && { quantity: operation.quantity.toFixed() }),
+        }
+      : orderFields(operation.order)),
+    status: result?.status ?? 'rejected',
+    ...(result && fillFields(result)),
+    source: operation.action === 'observeExternalOrder' ? 'external' : 'nerith',
+    commitHash: commit.hash,
+    message: commit.message,
+    ...(result?.error && { error: result.error }),
+  };
+}
+
+function orderFields(order: WireOrder) {
+  const { orderType, totalQuantity, lmtPrice, auxPrice } = OrderHelper.read(order);
+  return {
+    side: orderSide(order),
+    ...(orderType && { orderType }),
+    ...(totalQuantity && { quantity: totalQuantity.toFixed() }),
+    ...(lmtPrice && { limitPrice: lmtPrice.toFixed() }),
+    ...(auxPrice && { stopPrice: auxPrice.toFixed() }),
+  };
+}
+
+const fillFields = ({ filledQty, filledPrice }: OperationResult) => ({
+  ...(filledQty && { filledQty }),
+  ...(filledPrice && { avgFillPrice: filledPrice }),
+});
