@@ -1,0 +1,101 @@
+// What the trading account relies on, whichever broker engine it is given. Run it against every engine.
+import type { Contract } from '@corvask/ibkr/contract.ts';
+import { copyOrder, type Order } from '@corvask/ibkr/order.ts';
+import type { IBroker } from '@corvask/uta-protocol/broker.ts';
+import { Decimal } from 'decimal.js';
+import { describe, expect, test } from 'vitest';
+
+export interface BrokerUnderTest extends AsyncDisposable {
+  /** Connected, with enough money and no positions or orders. */
+  broker: IBroker;
+  /** Something to trade at about 100, in lots of 1. */
+  contract: Contract;
+}
+
+const order = (fields: Partial<Order>) => copyOrder({ action: 'BUY', orderType: 'MKT', tif: 'DAY', ...fields });
+const units = (count: number) => new Decimal(count);
+
+export function describeBroker(name: string, open: () => Promise<BrokerUnderTest>): void {
+  describe(`${name} as a broker`, () => {
+    test('a native key leads back to its contract', async () => {
+      await using opened = await open();
+      const { broker, contract } = opened;
+      const key = broker.getNativeKey(contract);
+      expect(key).not.toBe('');
+      expect(broker.getNativeKey(broker.resolveNativeKey(key))).toBe(key);
+    });
+
+    test('a filled order becomes a position, and closing it in parts ends it', async () => {
+      await using opened = await open();
+      const { broker, contract } = opened;
+      const bought = await broker.placeOrder(contract, order({ totalQuantity: units(3) }));
+      expect(bought).toMatchObject({ success: true, orderId: expect.any(String), orderState: { status: 'Filled' } });
+      const filled = await broker.getOrder(bought.orderId ?? '');
+      expect(filled).toMatchObject({ orderId: bought.orderId, orderState: { status: 'Filled' }, avgFillPrice: expect.any(String) });
+      expect(String(filled?.order.filledQuantity)).toBe('3');
+
+      const [position, ...others] = await broker.getPositions();
+      expect(others).toEqual([]);
+      expect(position).toMatchObject({ side: 'long', avgCost: filled?.avgFillPrice });
+      expect(String(position?.quantity)).toBe('3');
+      expect(broker.getNativeKey(position?.contract ?? contract)).toBe(broker.getNativeKey(contract));
+
+      expect(await broker.closePosition(contract, units(1))).toMatchObject({ success: true });
+      expect(String((await broker.getPositions())[0]?.quantity)).toBe('2');
+      expect(await broker.closePosition(contract)).toMatchObject({ success: true });
+      expect(await broker.getPositions()).toEqual([]);
+    });
+
+    test('a waiting order can be found, changed and cancelled', async () => {
+      await using opened = await open();
+      const { broker, contract } = opened;
+      const placed = await broker.placeOrder(contract, order({ orderType: 'LMT', totalQuantity: units(2), lmtPrice: units(1) }));
+      const orderId = placed.orderId ?? '';
+      expect(placed).toMatchObject({ success: true, orderState: { status: expect.stringMatching(/^(Pre)?Submitted$/) } });
+      expect(await broker.modifyOrder(orderId, { lmtPrice: units(2) })).toMatchObject({ success: true });
+      const [found, ...others] = await broker.getOrders([orderId, 'no-such-order']);
+      expect(others).toEqual([]);
+      expect([found?.orderId, String(found?.order.lmtPrice)]).toEqual([orderId, '2']);
+      expect((await broker.getOpenOrders?.())?.map((working) => working.orderId) ?? [orderId]).toEqual([orderId]);
+
+      expect(await broker.cancelOrder(orderId)).toMatchObject({ success: true });
+      expect((await broker.getOrder(orderId))?.orderState.status).toBe('Cancelled');
+      expect((await broker.getOpenOrders?.()) ?? []).toEqual([]);
+    });
+
+    test('what cannot be done is answered, not thrown', async () => {
+      await using opened = await open();
+      const { broker, contract } = opened;
+      const refused = { success: false, error: expect.stringMatching(/./) };
+      expect(await broker.cancelOrder('no-such-order')).toMatchObject(refused);
+      expect(await broker.modifyOrder('no-such-order', { tif: 'GTC' })).toMatchObject(refused);
+      expect(await broker.closePosition(contract)).toMatchObject(refused);
+    });
+
+    test('records that were handed out do not change later, nor change the broker', async () => {
+      await using opened = await open();
+      const { broker, contract } = opened;
+      const { orderId = '' } = await broker.placeOrder(contract, order({ orderType: 'LMT', totalQuantity: units(2), lmtPrice: units(1) }));
+      const before = await broker.getOrder(orderId);
+      if (before) Object.assign(before.contract, { nerithId: 'x|y', symbol: 'CHANGED' });
+      await broker.modifyOrder(orderId, { totalQuantity: units(5) });
+      expect(String(before?.order.totalQuantity)).toBe('2');
+      const after = await broker.getOrder(orderId);
+      expect(after?.contract.symbol).toBe(contract.symbol);
+      expect(after?.contract.nerithId).not.toBe('x|y');
+    });
+
+    test('money is told as text, also while an order is on its way', async () => {
+      await using opened = await open();
+      const { broker, contract } = opened;
+      const [account, , quote] = await Promise.all([
+        broker.getAccount(),
+        broker.placeOrder(contract, order({ totalQuantity: units(1) })),
+        broker.getQuote(contract),
+      ]);
+      for (const text of [account.netLiquidation, account.totalCashValue, quote.last, quote.bid, quote.ask]) {
+        expect(text).toSatisfy((value) => typeof value === 'string' && new Decimal(value).isFinite());
+      }
+    });
+  });
+}

@@ -1,0 +1,343 @@
+// The simulated venue as a broker: a paper account in memory, which needs no network and no key. Market orders fill at once,
+// the others wait for a mark price that crosses their trigger.
+import { Contract, copyContract, type ContractDescription, type ContractDetails } from '@corvask/ibkr/contract.ts';
+import { copyOrder, type Order } from '@corvask/ibkr/order.ts';
+import { isSetDecimal } from '@corvask/ibkr/unset.ts';
+import type {
+  AccountInfo,
+  BrokerCapabilities,
+  HistoricalBar,
+  HistoricalBarParams,
+  IBroker,
+  MarketClock,
+  OpenOrder,
+  OrderChanges,
+  PlaceOrderResult,
+  Position,
+  Quote,
+  Tpsl,
+} from '@corvask/uta-protocol/broker.ts';
+import { Decimal } from 'decimal.js';
+import { z } from 'zod';
+import { aggregateAccountFromPositions, buildPosition, derivePositionMath } from '../../position.ts';
+import { MockCallJournal, type MockCall } from './mock-call-journal.ts';
+import { nativeKeyOf } from './mock-positions.ts';
+import { MockVenue, unpricedMark, type Amount, type MockOrderEntry } from './mock-venue.ts';
+
+export interface MockBrokerOptions {
+  id?: string;
+  label?: string;
+  cash?: number;
+  accountInfo?: Partial<AccountInfo>;
+}
+
+export const DEFAULT_CAPABILITIES: BrokerCapabilities = {
+  supportedSecTypes: ['STK', 'CRYPTO'],
+  supportedOrderTypes: ['MKT', 'LMT', 'STP', 'STP LMT'],
+  historicalBars: { supported: true, quality: 'realtime' },
+};
+
+const configSchema = z.object({ cash: z.coerce.number().default(100_000) });
+const dayMs = 86_400_000;
+const mostBars = 10_000;
+
+const noAccount: AccountInfo = { baseCurrency: 'USD', netLiquidation: '0', totalCashValue: '0', unrealizedPnL: '0', realizedPnL: '0' };
+
+export const makeContract = (): Contract =>
+  Object.assign(new Contract(), { nerithId: 'mock-paper|AAPL', symbol: 'AAPL', secType: 'STK', exchange: 'MOCK', currency: 'USD' });
+
+export class MockBroker extends MockVenue implements IBroker {
+  static readonly configSchema = configSchema;
+  static readonly configFields = [{ name: 'cash', type: 'number', label: 'Starting cash (USD)', default: 100_000 }];
+  static fromConfig({ id, label, brokerConfig }: { id: string; label?: string; brokerConfig: unknown }): MockBroker {
+    return new MockBroker({ id, ...(label !== undefined && { label }), ...configSchema.parse(brokerConfig) });
+  }
+
+  brokerEngine = 'mock';
+  readonly id: string;
+  readonly label: string;
+
+  readonly #journal = new MockCallJournal();
+  readonly #failMethods = new Set<string>();
+  #failRemaining = 0;
+  #nextOrderNumber = 1;
+  #fixedAccount: AccountInfo | undefined;
+
+  constructor({ id = 'mock-paper', label = 'Mock Paper Account', cash = 100_000, accountInfo }: MockBrokerOptions = {}) {
+    super(`MockBroker[${id}]`, cash);
+    this.id = id;
+    this.label = label;
+    if (accountInfo !== undefined) this.setAccountInfo(accountInfo);
+  }
+
+  async init(): Promise<void> {
+    this.#journal.record('init');
+    this.#checkFail('init');
+  }
+
+  async close(): Promise<void> {
+    this.#journal.record('close');
+  }
+
+  async searchContracts(pattern: string): Promise<ContractDescription[]> {
+    this.#journal.record('searchContracts', pattern);
+    return [{ contract: makeContract() }];
+  }
+
+  async getContractDetails(query: Contract): Promise<ContractDetails> {
+    this.#journal.record('getContractDetails', query);
+    return { contract: makeContract(), longName: 'Mock Contract' };
+  }
+
+  adoptOrderIds(known: Iterable<string>): void {
+    for (const id of known) {
+      const number = Number(/^(?:mock-ord|injected)-(\d+)$/.exec(id)?.[1]);
+      if (number >= this.#nextOrderNumber) this.#nextOrderNumber = number + 1;
+    }
+  }
+
+  async placeOrder(contract: Contract, order: Order, tpsl?: Tpsl): Promise<PlaceOrderResult> {
+    this.#journal.record('placeOrder', contract, order, tpsl);
+    const number = this.#nextOrderNumber++;
+    const quantity = isSetDecimal(order.totalQuantity) ? order.totalQuantity : new Decimal(0);
+    const { action, orderType, tif, lmtPrice, auxPrice } = order;
+    const entry: MockOrderEntry = {
+      id: `mock-ord-${number}`,
+      contract: copyContract(contract),
+      order: copyOrder({ orderId: number, action, orderType, tif, lmtPrice, auxPrice, totalQuantity: quantity }),
+      status: 'Submitted',
+    };
+    if (orderType === 'MKT') {
+      const price = this.markOf(contract) ?? unpricedMark;
+      try {
+        this.trade(contract, action.toUpperCase(), quantity, price);
+      } catch (error) {
+        return { success: false, error: (error as Error).message };
+      }
+      Object.assign(entry, { status: 'Filled', filledQuantity: quantity, avgFillPrice: price });
+    }
+    this.orders.set(entry.id, entry);
+    return accepted(entry);
+  }
+
+  async modifyOrder(orderId: string, changes: OrderChanges): Promise<PlaceOrderResult> {
+    this.#journal.record('modifyOrder', orderId, changes);
+    const entry = this.pending(orderId);
+    if (entry === undefined) return notPending(orderId);
+    for (const field of ['totalQuantity', 'lmtPrice', 'auxPrice', 'trailStopPrice', 'trailingPercent'] as const) {
+      const value = changes[field];
+      if (isSetDecimal(value)) entry.order[field] = value;
+    }
+    entry.order.orderType = changes.orderType || entry.order.orderType;
+    entry.order.tif = changes.tif || entry.order.tif;
+    return accepted(entry);
+  }
+
+  async cancelOrder(orderId: string): Promise<PlaceOrderResult> {
+    this.#journal.record('cancelOrder', orderId);
+    const entry = this.pending(orderId);
+    if (entry === undefined) return notPending(orderId);
+    entry.status = 'Cancelled';
+    return accepted(entry);
+  }
+
+  async closePosition(contract: Contract, quantity?: Decimal): Promise<PlaceOrderResult> {
+    this.#journal.record('closePosition', contract, quantity);
+    const key = nativeKeyOf(contract);
+    const held = this.positions.get(key);
+    if (held === undefined) return { success: false, error: `No open position for ${key}` };
+    const action = held.side === 'long' ? 'SELL' : 'BUY';
+    return this.placeOrder(held.contract, copyOrder({ action, orderType: 'MKT', totalQuantity: quantity ?? held.quantity }));
+  }
+
+  async getAccount(subAccountId?: string): Promise<AccountInfo> {
+    this.#journal.record('getAccount', subAccountId);
+    this.#checkFail('getAccount');
+    if (this.#fixedAccount !== undefined) return { ...this.#fixedAccount };
+    const values = [...this.positions.values()].map((held) => ({
+      side: held.side,
+      ...derivePositionMath({ ...held, marketPrice: this.priceOf(held), multiplier: held.contract.multiplier }),
+    }));
+    return {
+      baseCurrency: 'USD',
+      netLiquidation: aggregateAccountFromPositions(this.cash, values).netLiquidation.toString(),
+      totalCashValue: this.cash.toString(),
+      unrealizedPnL: values.reduce((sum, { unrealizedPnL }) => sum.add(unrealizedPnL), new Decimal(0)).toString(),
+      realizedPnL: '0',
+    };
+  }
+
+  async getPositions(subAccountId?: string): Promise<Position[]> {
+    this.#journal.record('getPositions', subAccountId);
+    this.#checkFail('getPositions');
+    return [...this.positions.values()].map((held) =>
+      buildPosition({
+        contract: copyContract(held.contract),
+        currency: held.contract.currency || 'USD',
+        side: held.side,
+        quantity: held.quantity,
+        avgCost: held.avgCost.toString(),
+        marketPrice: this.priceOf(held).toString(),
+        realizedPnL: '0',
+        ...(held.avgCostSource && { avgCostSource: held.avgCostSource }),
+      }),
+    );
+  }
+
+  async getOrders(orderIds: string[]): Promise<OpenOrder[]> {
+    this.#journal.record('getOrders', orderIds);
+    const found = await Promise.all(orderIds.map((id) => this.getOrder(id)));
+    return found.filter((order) => order !== undefined);
+  }
+
+  async getOrder(orderId: string): Promise<OpenOrder | undefined> {
+    this.#journal.record('getOrder', orderId);
+    const entry = this.orders.get(orderId);
+    return entry && openOrder(entry);
+  }
+
+  async getOpenOrders(): Promise<OpenOrder[]> {
+    this.#journal.record('getOpenOrders');
+    return this.submitted().map(openOrder);
+  }
+
+  async getQuote(contract: Contract): Promise<Quote> {
+    this.#journal.record('getQuote', contract);
+    const price = this.markOf(contract) ?? unpricedMark;
+    return {
+      contract: copyContract(contract),
+      last: price.toString(),
+      bid: price.sub('0.01').toString(),
+      ask: price.add('0.01').toString(),
+      volume: '1000000',
+      timestamp: new Date(),
+    };
+  }
+
+  /** Made-up daily bars that rise by 0.1 a day. */
+  async getHistorical(contract: Contract, params: HistoricalBarParams): Promise<HistoricalBar[]> {
+    this.#journal.record('getHistorical', contract, params);
+    const base = (this.markOf(contract) ?? unpricedMark).toNumber();
+    const end = (params.end ?? new Date()).getTime();
+    const count = Math.max(0, Math.min(params.limit ?? 30, mostBars));
+    return Array.from({ length: count }, (_, day) => {
+      const close = base + day * 0.1;
+      return {
+        timestamp: new Date(end - (count - 1 - day) * dayMs),
+        open: String(close - 0.5),
+        high: String(close + 1),
+        low: String(close - 1),
+        close: String(close),
+        volume: '1000',
+      };
+    });
+  }
+
+  async getMarketClock(): Promise<MarketClock> {
+    this.#journal.record('getMarketClock');
+    return { isOpen: true };
+  }
+
+  getCapabilities(): BrokerCapabilities {
+    return DEFAULT_CAPABILITIES;
+  }
+
+  getNativeKey(contract: Contract): string {
+    return nativeKeyOf(contract);
+  }
+
+  resolveNativeKey(nativeKey: string): Contract {
+    const known = this.contracts.get(nativeKey);
+    return known === undefined
+      ? Object.assign(new Contract(), { symbol: nativeKey, localSymbol: nativeKey, secType: 'STK' })
+      : copyContract(known);
+  }
+
+  setQuote(symbol: string, price: Amount): void {
+    this.setMarkPrice(symbol, price);
+  }
+
+  fillPendingOrder(orderId: string, price: Amount): void {
+    this.fillOrder(orderId, { price });
+  }
+
+  // For tests: states and failures that the simulation itself would not reach
+
+  setPositions(positions: Pick<Position, 'contract' | 'side' | 'quantity' | 'avgCost' | 'marketPrice' | 'avgCostSource'>[]): void {
+    this.positions.clear();
+    for (const { contract, side, quantity, avgCost, marketPrice, avgCostSource } of positions) {
+      this.positions.set(nativeKeyOf(contract) || contract.nerithId || 'unknown', {
+        contract: copyContract(contract),
+        side,
+        quantity: new Decimal(quantity),
+        avgCost: new Decimal(avgCost),
+        marketPriceOverride: new Decimal(marketPrice),
+        ...(avgCostSource && { avgCostSource }),
+      });
+    }
+  }
+
+  setOrders(orders: Pick<OpenOrder, 'contract' | 'order' | 'orderState'>[]): void {
+    this.orders.clear();
+    for (const { contract, order, orderState } of orders) {
+      const id = order.orderId ? String(order.orderId) : `injected-${this.#nextOrderNumber++}`;
+      this.orders.set(id, { id, contract: copyContract(contract), order: copyOrder(order), status: orderState.status });
+    }
+  }
+
+  /** From now on this is what the account answers, whatever it holds. */
+  setAccountInfo(info: Partial<AccountInfo>): void {
+    const next = { ...(this.#fixedAccount ?? noAccount), ...info };
+    this.#fixedAccount = { ...next, baseCurrency: next.baseCurrency || 'USD' };
+  }
+
+  /** Lets the next calls of `init`, `getAccount` and `getPositions` fail, whichever come. */
+  setFailMode(count: number): void {
+    this.#failRemaining = count;
+  }
+
+  setFailMethod(method: string): void {
+    this.#failMethods.add(method);
+  }
+
+  clearFailMethod(method: string): void {
+    this.#failMethods.delete(method);
+  }
+
+  calls(method?: string): MockCall[] {
+    return this.#journal.calls(method);
+  }
+
+  callCount(method: string): number {
+    return this.calls(method).length;
+  }
+
+  lastCall(method: string): MockCall | undefined {
+    return this.calls(method).at(-1);
+  }
+
+  resetCalls(): void {
+    this.#journal.reset();
+  }
+
+  #checkFail(method: string): void {
+    const always = this.#failMethods.has(method);
+    if (!always && this.#failRemaining <= 0) return;
+    if (!always) this.#failRemaining -= 1;
+    throw new Error(`${this.name}: simulated ${method} failure`);
+  }
+}
+
+/** A copy: what was handed out before never changes with a later fill. */
+function openOrder({ id, contract, order, status, filledQuantity, avgFillPrice }: MockOrderEntry): OpenOrder {
+  return {
+    contract: copyContract(contract),
+    order: Object.assign(copyOrder(order), filledQuantity && { filledQuantity }),
+    orderState: { status },
+    orderId: id,
+    ...(avgFillPrice && { avgFillPrice: avgFillPrice.toFixed() }),
+  };
+}
+
+const accepted = ({ id, status }: MockOrderEntry): PlaceOrderResult => ({ success: true, orderId: id, orderState: { status } });
+const notPending = (orderId: string): PlaceOrderResult => ({ success: false, error: `Order ${orderId} not found or not pending` });
