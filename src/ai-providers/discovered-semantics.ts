@@ -1,0 +1,71 @@
+import { isModelReasoningEffort, MODEL_REASONING_EFFORTS, type ModelSemantics } from './model-semantics.ts';
+
+/** Whose way of describing models a list follows. */
+export type SemanticsProtocol = 'google' | 'anthropic' | 'openai';
+type Fields = Readonly<Record<string, unknown>>;
+type Reasoning = NonNullable<ModelSemantics['reasoning']>;
+
+const fields = (value: unknown): Fields => (typeof value === 'object' && value !== null ? (value as Fields) : {});
+const tokens = (value: unknown): number | undefined => (Number.isSafeInteger(value) && Number(value) > 0 ? Number(value) : undefined);
+const flag = (value: unknown): boolean | undefined => (typeof value === 'boolean' ? value : undefined);
+
+/** The facts that one entry of a live model list tells; undefined when it tells none. */
+export function discoverModelSemantics(value: unknown, protocol: SemanticsProtocol): ModelSemantics | undefined {
+  const item = fields(value);
+  const { contextWindow, maxOutputTokens, reasoning } = readers[protocol](item);
+  const semantics: ModelSemantics = {
+    ...(contextWindow !== undefined && { contextWindow }),
+    ...(maxOutputTokens !== undefined && { maxOutputTokens }),
+    ...(reasoning && { reasoning }),
+  };
+  return Object.keys(semantics).length === 0 ? undefined : semantics;
+}
+
+const readers: Record<SemanticsProtocol, (item: Fields) => ModelSemantics> = {
+  google: (item) => {
+    const thinking = flag(item['thinking']);
+    return {
+      contextWindow: tokens(item['inputTokenLimit']),
+      maxOutputTokens: tokens(item['outputTokenLimit']),
+      reasoning: thinking === undefined ? undefined : { supported: thinking, ...(!thinking && { mode: 'none' }) },
+    };
+  },
+  anthropic: (item) => ({
+    contextWindow: tokens(item['max_input_tokens']),
+    maxOutputTokens: tokens(item['max_tokens']),
+    reasoning: anthropicReasoning(fields(item['capabilities'])),
+  }),
+  openai: (item) => ({
+    contextWindow: tokens(item['context_length']),
+    maxOutputTokens: tokens(fields(item['top_provider'])['max_completion_tokens']),
+    reasoning: openaiReasoning(item),
+  }),
+};
+
+function anthropicReasoning(capabilities: Fields): Reasoning | undefined {
+  const thinking = flag(fields(capabilities['thinking'])['supported']);
+  const effort = fields(capabilities['effort']);
+  const effortSupported = flag(effort['supported']);
+  if (thinking === undefined && effortSupported === undefined) return undefined;
+  const listed = MODEL_REASONING_EFFORTS.filter((level) => flag(fields(effort[level])['supported']) !== undefined);
+  const efforts = listed.filter((level) => fields(effort[level])['supported'] === true);
+  return {
+    ...(thinking !== undefined && { supported: thinking }),
+    ...(thinking === false && { mode: 'none' }),
+    ...(effortSupported === false && { efforts: [] }),
+    ...(effortSupported === true && listed.length > 0 && { efforts }),
+  };
+}
+
+function openaiReasoning(item: Fields): Reasoning | undefined {
+  const parameters = item['supported_parameters'];
+  const listed = Array.isArray(parameters) && parameters.every((name) => typeof name === 'string') ? parameters : [];
+  const efforts = item['supported_efforts'];
+  const defaultEffort = fields(item['default_parameters'])['reasoning_effort'];
+  const reasoning: Reasoning = {
+    ...((listed.includes('reasoning') || listed.includes('reasoning_effort')) && { supported: true }),
+    ...(Array.isArray(efforts) && efforts.every(isModelReasoningEffort) && { efforts }),
+    ...(isModelReasoningEffort(defaultEffort) && { defaultEffort }),
+  };
+  return Object.keys(reasoning).length === 0 ? undefined : reasoning;
+}

@@ -1,0 +1,73 @@
+// Requests to model endpoints. Each carries a key of the owner, so a redirect is refused: it could lead the key elsewhere.
+import { errorMessage } from '@corvask/base/error-code.ts';
+
+const MAX_ANSWER_BYTES = 8 * 1024 * 1024;
+
+/** No usable answer came; the message says why in a sentence. */
+export class EndpointRequestError extends Error {
+  override name = 'EndpointRequestError';
+  readonly code: 'timeout' | 'unreachable' | 'redirect' | 'too_large';
+  constructor(code: EndpointRequestError['code'], message: string, cause?: unknown) {
+    super(message, { cause });
+    this.code = code;
+  }
+}
+
+export interface EndpointAnswer {
+  status: number;
+  ok: boolean;
+  /** What the server says about the status. */
+  statusText: string;
+  text: string;
+}
+
+export interface EndpointRequest {
+  headers: Record<string, string>;
+  /** Sent as JSON with POST. */
+  body?: unknown;
+  /** Also covers the reading of the answer. */
+  signal: AbortSignal;
+}
+
+export async function requestEndpoint(url: string | URL, { headers, body, signal }: EndpointRequest): Promise<EndpointAnswer> {
+  try {
+    const response = await fetch(url, {
+      redirect: 'manual',
+      signal,
+      headers: body === undefined ? headers : { ...headers, 'content-type': 'application/json' },
+      ...(body !== undefined && { method: 'POST', body: JSON.stringify(body) }),
+    });
+    if (response.status >= 300 && response.status < 400) {
+      await response.body?.cancel();
+      throw new EndpointRequestError('redirect', 'The endpoint redirects to another address, which is not followed. Check the base URL.');
+    }
+    return { status: response.status, ok: response.ok, statusText: response.statusText, text: await readLimited(response) };
+  } catch (error) {
+    if (error instanceof EndpointRequestError) throw error;
+    if (signal.aborted) throw new EndpointRequestError('timeout', 'The endpoint did not answer in time.', error);
+    // fetch says only "fetch failed"; the reason is in its cause.
+    const reason = errorMessage(error instanceof Error && error.cause !== undefined ? error.cause : error);
+    throw new EndpointRequestError('unreachable', `Could not reach the endpoint: ${reason}`, error);
+  }
+}
+
+async function readLimited(response: Response): Promise<string> {
+  const chunks: Uint8Array[] = [];
+  let size = 0;
+  for await (const chunk of response.body ?? []) {
+    size += chunk.length;
+    if (size > MAX_ANSWER_BYTES)
+      throw new EndpointRequestError('too_large', 'The endpoint answered with more than 8 MB. Check the base URL.');
+    chunks.push(chunk);
+  }
+  return new TextDecoder().decode(Buffer.concat(chunks));
+}
+
+/** The value of a JSON text, undefined when it is none. */
+export function parseJson(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return undefined;
+  }
+}

@@ -1,0 +1,149 @@
+// The last good model list of each provider, kept in memory and on disk: a picker answers at once while a refresh runs.
+import { readFileSync } from 'node:fs';
+import { mkdir, readFile } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import { writeFileAtomic } from '@corvask/base/atomic-file.ts';
+import { inQueue } from '@corvask/base/write-queue.ts';
+import { z } from 'zod';
+import { dataPath } from '#src/core/paths.ts';
+import type { AIProvider } from './ai-provider.ts';
+import { parseJson } from './endpoint-request.ts';
+import { discoveredModelSchema, type DiscoveredModel } from './model-semantics.ts';
+
+export const MODEL_CATALOG_TTL_MS = 24 * 60 * 60 * 1000;
+const RETRY_DELAY_MS = 60_000;
+
+const modelCatalogSnapshotSchema = z.object({
+  version: z.literal(1),
+  identity: z.string(),
+  fetchedAt: z.number().min(0),
+  /** As the endpoint told them; what the system knows besides is added by each read. */
+  models: z.array(discoveredModelSchema),
+});
+type ModelCatalogSnapshot = z.infer<typeof modelCatalogSnapshotSchema>;
+
+export interface ModelCatalogView {
+  models: DiscoveredModel[];
+  discoverySupported: boolean;
+  source: 'snapshot' | 'bundled';
+  fetchedAt: number | null;
+  refreshing: boolean;
+  /** Why the last refresh failed. */
+  error: string | null;
+}
+
+interface CatalogEntry {
+  identity: string;
+  /** Settles once the file was looked at. */
+  loaded: Promise<void>;
+  snapshot?: ModelCatalogSnapshot;
+  refresh?: Promise<void>;
+  attemptedAt?: number;
+  error: string | null;
+}
+
+const providersDirectory = (): string => dataPath('model-catalog', 'providers');
+const catalogFile = (directory: string, { catalogSlot }: AIProvider): string => join(directory, `${catalogSlot}.json`);
+
+/** A list of another identity counts as none: it was fetched with another key or from another endpoint. */
+function parseSnapshot(text: string, identity: string): ModelCatalogSnapshot | undefined {
+  const { data } = modelCatalogSnapshotSchema.safeParse(parseJson(text));
+  return data?.identity === identity ? data : undefined;
+}
+
+export class ProviderModelCatalogStore {
+  readonly #directory: string;
+  readonly #now: () => number;
+  readonly #entries = new Map<string, CatalogEntry>();
+
+  constructor({ directory = providersDirectory(), now = Date.now }: { directory?: string; now?: () => number } = {}) {
+    this.#directory = directory;
+    this.#now = now;
+  }
+
+  /** The models of a provider. Only with `force` does it wait for the endpoint, and it never fails because of it. */
+  async read(provider: AIProvider, force = false): Promise<ModelCatalogView> {
+    if (provider.discoverModels === undefined) {
+      return {
+        models: [...provider.models],
+        discoverySupported: false,
+        source: 'bundled',
+        fetchedAt: null,
+        refreshing: false,
+        error: null,
+      };
+    }
+    const entry = this.#entry(provider);
+    await entry.loaded;
+    const now = this.#now();
+    const age = entry.snapshot && now - entry.snapshot.fetchedAt;
+    const stale = age === undefined || age < 0 || age >= provider.catalogTtlMs;
+    const rested = entry.attemptedAt === undefined || now - entry.attemptedAt >= RETRY_DELAY_MS;
+    if (entry.refresh === undefined && (force || (stale && rested))) {
+      entry.refresh = this.#refresh(entry, provider).finally(() => delete entry.refresh);
+    }
+    if (force) await entry.refresh;
+    const { snapshot, refresh, error } = entry;
+    return {
+      models: (snapshot?.models ?? provider.models).map((model) => provider.describeModel(model)),
+      discoverySupported: true,
+      source: snapshot ? 'snapshot' : 'bundled',
+      fetchedAt: snapshot?.fetchedAt ?? null,
+      refreshing: refresh !== undefined,
+      error,
+    };
+  }
+
+  #entry(provider: AIProvider): CatalogEntry {
+    const identity = provider.catalogIdentity;
+    const existing = this.#entries.get(provider.catalogSlot);
+    if (existing?.identity === identity) return existing;
+    const entry: CatalogEntry = { identity, loaded: Promise.resolve(), error: null };
+    if (provider.persistCatalog) entry.loaded = this.#load(entry, provider);
+    this.#entries.set(provider.catalogSlot, entry);
+    return entry;
+  }
+
+  async #load(entry: CatalogEntry, provider: AIProvider): Promise<void> {
+    const text = await readFile(catalogFile(this.#directory, provider), 'utf8').catch(() => '');
+    const snapshot = parseSnapshot(text, entry.identity);
+    if (snapshot) entry.snapshot = snapshot;
+  }
+
+  async #refresh(entry: CatalogEntry, provider: AIProvider): Promise<void> {
+    const fetchedAt = this.#now();
+    entry.attemptedAt = fetchedAt;
+    entry.error = null;
+    // A refresh for a key that was changed meanwhile must not leave its list behind.
+    const current = () => this.#entries.get(provider.catalogSlot) === entry;
+    try {
+      const models = await provider.discoverModels?.();
+      const snapshot = modelCatalogSnapshotSchema.parse({ version: 1, identity: entry.identity, fetchedAt, models });
+      if (!current()) return;
+      if (provider.persistCatalog) {
+        const file = catalogFile(this.#directory, provider);
+        await inQueue(file, async () => {
+          if (!current()) return;
+          await mkdir(dirname(file), { recursive: true, mode: 0o700 });
+          await writeFileAtomic(file, `${JSON.stringify(snapshot)}\n`, { mode: 0o600, sync: false });
+        });
+      }
+      entry.snapshot = snapshot;
+    } catch {
+      entry.error = 'Could not refresh models; keeping the previous catalog.';
+    }
+  }
+}
+
+export const providerModelCatalog = new ProviderModelCatalogStore();
+
+/** One model as the cached catalogue has it, else by its id alone. Reads a small file at once: every launch asks. */
+export function cachedProviderModel(provider: AIProvider, model: string, directory: string = providersDirectory()): DiscoveredModel {
+  let snapshot: ModelCatalogSnapshot | undefined;
+  try {
+    snapshot = parseSnapshot(readFileSync(catalogFile(directory, provider), 'utf8'), provider.catalogIdentity);
+  } catch {
+    // no catalogue yet
+  }
+  return provider.describeModel(snapshot?.models.find(({ id }) => id === model) ?? { id: model, label: model });
+}
