@@ -1,0 +1,123 @@
+import { readdir, readFile, rm, stat } from 'node:fs/promises';
+import { tempHome } from '@corvask/testing/temp-home.ts';
+import { expect, test, vi } from 'vitest';
+import { loadConfig, readMarketDataConfig, readToolsConfig, updateExtraVendors, writeConfigSection } from './config.ts';
+import { maskSecrets } from './secret-fields.ts';
+
+const json = async (path: string): Promise<unknown> => JSON.parse(await readFile(path, 'utf8'));
+const section = (name: string) => `data/config/${name}.json`;
+
+test('a new home gets a file with every default for each section but the ports', async () => {
+  await using home = await tempHome();
+  const config = await loadConfig(home.root, {});
+  const files = (await readdir(home.path('data/config'))).filter((name) => name !== '_meta.json');
+  expect(files.toSorted()).toEqual([
+    'agent.json',
+    'ai-provider-manager.json',
+    'crypto.json',
+    'engine.json',
+    'market-data.json',
+    'mcp.json',
+    'news.json',
+    'securities.json',
+    'snapshot.json',
+    'tools.json',
+    'trading.json',
+  ]);
+  expect(await readFile(home.path(section('mcp')), 'utf8')).toBe('{\n  "enabled": false,\n  "port": 3001\n}\n');
+  for (const name of ['crypto', 'securities', 'market-data', 'ai-provider-manager']) {
+    expect((await stat(home.path(section(name)))).mode & 0o777).toBe(0o600);
+  }
+  expect(config.ports.web).toBe(47331);
+  expect([config.news.feeds.length, config.news.feeds.filter(({ enabled }) => enabled).length]).toEqual([28, 8]);
+  expect(await loadConfig(home.root, {})).toEqual(config);
+});
+
+test.for([
+  ['ports', { web: 5000, mcp: 6000 }, {}, { ports: { web: 5000 } }],
+  ['ports', { web: 5000 }, { BRIVORA_WEB_PORT: '8080abc' }, { ports: { web: 8080 } }],
+  ['ports', { web: 5000 }, { BRIVORA_WEB_PORT: '65536' }, { ports: { web: 5000 } }],
+  ['ports', { web: 5000 }, { BRIVORA_WEB_PORT: '-1' }, { ports: { web: 5000 } }],
+  ['mcp', { enabled: true }, { BRIVORA_MCP_PORT: '7000' }, { mcp: { enabled: true, port: 7000 } }],
+  ['tools', 'null', {}, { tools: { disabled: [] } }],
+  ['snapshot', { every: ' 1h ' }, {}, { snapshot: { enabled: true, every: '1h' } }],
+  ['trading', { observeExternalOrdersEvery: 'weekly' }, {}, { trading: { observeExternalOrdersEvery: 'weekly', keylessDataSources: [] } }],
+  ['crypto', { provider: { type: 'ccxt', exchange: 'okx', uid: 'u' } }, {}, { crypto: { provider: { uid: 'u' } } }],
+  ['news', { feeds: [] }, {}, { news: { feeds: [], intervalMinutes: 10 } }],
+] as const)('%s.json with %j and the environment %j', async ([name, content, env, expected]) => {
+  await using home = await tempHome({ [section(name)]: content });
+  const before = await readFile(home.path(section(name)), 'utf8');
+  expect(await loadConfig(home.root, env)).toMatchObject(expected);
+  expect(await readFile(home.path(section(name)), 'utf8')).toBe(before);
+});
+
+test.for([
+  ['engine', { pairs: [] }, 'pairs'],
+  ['snapshot', { every: '0m' }, 'Expected a positive duration such as "15m", "1h", or "2h15m"'],
+  ['news', { intervalMinutes: 1.5 }, 'intervalMinutes'],
+  ['news', { feeds: [{ name: 'x', source: 'x', url: 'javascript:alert(1)' }] }, 'feeds[0].url'],
+  ['trading', '{"mode":', 'JSON'],
+] as const)('a load refuses %s.json with %j and names it', async ([name, content, reason]) => {
+  await using home = await tempHome({ [section(name)]: content });
+  const message = await loadConfig(home.root, {}).then(String, String);
+  expect(message).toContain(home.path(section(name)));
+  expect(message).toContain(reason);
+  expect(await readdir(home.path('data/config')).then((names) => names.filter((file) => file !== '_meta.json'))).toEqual([`${name}.json`]);
+});
+
+test('keys are sealed in their file, read as they were entered, and come back from a masked answer', async () => {
+  await using home = await tempHome({ [section('market-data')]: { providerKeys: { fred: 'plain-key-fred', fmp: '' } } });
+  const { marketData } = await loadConfig(home.root, {});
+  expect(marketData.providerKeys).toEqual({ fred: 'plain-key-fred', fmp: '' });
+
+  const shown = maskSecrets(marketData);
+  expect(shown.providerKeys).toEqual({ fred: '****fred', fmp: '' });
+  const edited = { ...shown, providerKeys: { ...shown.providerKeys, eia: 'new-key-eia' } };
+  const written = await writeConfigSection('marketData', edited, home.root);
+  expect(written.providerKeys).toEqual({ fred: 'plain-key-fred', fmp: '', eia: 'new-key-eia' });
+
+  expect(await readFile(home.path(section('market-data')), 'utf8')).not.toMatch(/key-/);
+  expect((await readMarketDataConfig(home.root)).providerKeys).toEqual(written.providerKeys);
+});
+
+test('keys that do not open on this machine count as none, and stay in the file until they are replaced', async () => {
+  await using home = await tempHome();
+  const provider = { type: 'alpaca', apiKey: 'first-key', secretKey: 'first-secret' };
+  await writeConfigSection('securities', { provider }, home.root);
+  const key = await readFile(home.path('sealing.key'));
+  await rm(home.path('sealing.key'));
+  expect((await loadConfig(home.root, {})).securities.provider).toEqual({ type: 'alpaca', paper: true });
+
+  await writeConfigSection('securities', { provider: { type: 'alpaca', apiKey: 'second-key' } }, home.root);
+  const stored = (await json(home.path(section('securities')))) as { provider: { secretKey: string } };
+  await rm(home.path('sealing.key'));
+  await using back = await tempHome({ 'sealing.key': key.toString(), [section('securities')]: stored });
+  expect((await loadConfig(back.root, {})).securities.provider).toEqual({ type: 'alpaca', paper: true, secretKey: 'first-secret' });
+});
+
+test('saving the web port keeps the pins that the shell has in the same file', async () => {
+  await using home = await tempHome({ [section('ports')]: { web: 1, uta: 2, connector: 3, other: 4 } });
+  expect(await writeConfigSection('ports', { web: 5, uta: 6 }, home.root)).toEqual({ web: 5 });
+  expect(await json(home.path(section('ports')))).toEqual({ web: 5, uta: 2, connector: 3 });
+});
+
+test('a refused section leaves its file; a file that could not be used is kept beside the new one', async () => {
+  await using home = await tempHome({ [section('tools')]: '{"disabled":' });
+  await expect(writeConfigSection('tools', { disabled: 'all' }, home.root)).rejects.toThrow('disabled');
+  expect(await readdir(home.path('data/config'))).toEqual(['tools.json']);
+  expect(await readToolsConfig(home.root)).toEqual({ disabled: [] });
+
+  using warned = vi.spyOn(console, 'warn').mockReturnValue();
+  await writeConfigSection('tools', { disabled: ['x'] }, home.root);
+  expect(warned).toHaveBeenCalledOnce();
+  expect(await readToolsConfig(home.root)).toEqual({ disabled: ['x'] });
+  const kept = (await readdir(home.path('data/config'))).find((name) => name !== 'tools.json');
+  expect(await readFile(home.path('data/config', kept ?? ''), 'utf8')).toBe('{"disabled":');
+});
+
+test('changes of one section at the same moment all land', async () => {
+  await using home = await tempHome();
+  const names = Array.from({ length: 10 }, (_, index) => `vendor-${index}`);
+  await Promise.all(names.map((name) => updateExtraVendors((current) => [...current, name, name], home.root)));
+  expect((await readMarketDataConfig(home.root)).extraVendors).toEqual(names);
+});

@@ -1,0 +1,27 @@
+import { exclusively, readJson, writeJson } from '@corvask/base/json-file.ts';
+import { z } from 'zod';
+import { dataPath } from './paths.ts';
+
+const on = z.boolean().default(true);
+const updatePreferencesSchema = z.object({ autoCheckApp: on, autoUpdateVerdane: on, autoUpdateAutoPrediction: on });
+export type UpdatePreferences = z.infer<typeof updatePreferencesSchema>;
+
+export const DEFAULT_UPDATE_PREFERENCES: Readonly<UpdatePreferences> = updatePreferencesSchema.parse({});
+
+export const updatePreferencesPath = (): string => dataPath('update-preferences.json');
+
+/** Throws for a file that cannot be used, so that nothing updates itself against the owner's will. */
+export const readUpdatePreferences = (file: string = updatePreferencesPath()): Promise<UpdatePreferences> =>
+  readJson(file, updatePreferencesSchema, { ...DEFAULT_UPDATE_PREFERENCES });
+
+/** Replaces all switches: one that is left out is on. */
+export function saveUpdatePreferences(
+  input: Partial<UpdatePreferences>,
+  file: string = updatePreferencesPath(),
+): Promise<UpdatePreferences> {
+  return exclusively(file, undefined, async () => {
+    const preferences = updatePreferencesSchema.parse(input);
+    await writeJson(file, preferences, { mode: 0o600 });
+    return preferences;
+  });
+}

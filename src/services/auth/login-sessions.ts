@@ -1,0 +1,91 @@
+// Logins of callers that are not on this machine. A session lives on while it is used at least once in seven days.
+import { createHash, randomBytes } from 'node:crypto';
+import { resolve } from 'node:path';
+import { systemClock, type Clock } from '@corvask/base/clock.ts';
+import { loadJsonFile, writeJson } from '@corvask/base/json-file.ts';
+import { WriteQueue } from '@corvask/base/write-queue.ts';
+import { z } from 'zod';
+import { userDataHome } from '#src/core/paths.ts';
+
+const defaultTtlMs = 7 * 24 * 60 * 60 * 1000;
+const touchIntervalMs = 30_000;
+
+const sessionSchema = z.object({
+  sid: z.string(),
+  createdAt: z.string(),
+  lastSeenAt: z.string(),
+  expiresAt: z.string(),
+  userAgent: z.string().optional(),
+  ip: z.string().optional(),
+});
+const fileSchema = z.object({ version: z.literal(1), sessions: z.array(z.unknown()) });
+
+/** `sid` is what the caller's cookie carries; in the file and in lists it is a hash that logs nobody in. */
+export type LoginSession = z.infer<typeof sessionSchema>;
+export type LoginSessions = Awaited<ReturnType<typeof openLoginSessions>>;
+
+export const loginSessionsPath = (env: NodeJS.ProcessEnv = process.env, home: string = userDataHome): string =>
+  env['BRIVORA_SESSIONS_FILE'] || resolve(home, 'data/config/sessions.json');
+
+const hashMark = 'sha256:';
+const hashed = (sid: string): string => `${hashMark}${createHash('sha256').update(sid).digest('base64url')}`;
+
+/** Opens the list; one a file and process. A file that cannot be used counts as empty: its owners log in again. */
+export async function openLoginSessions(file: string, clock: Pick<Clock, 'now'> = systemClock) {
+  const stored = fileSchema.safeParse(await loadJsonFile(file).catch(() => undefined)).data?.sessions ?? [];
+  let sessions = stored.flatMap((record) => sessionSchema.safeParse(record).data ?? []);
+  const writes = new WriteQueue();
+  const write = () => writes.run(() => writeJson(file, { version: 1, sessions }, { mode: 0o600 }));
+  const time = (later = 0) => new Date(clock.now() + later).toISOString();
+
+  if (sessions.some(({ sid }) => !sid.startsWith(hashMark))) {
+    // Older releases stored the ids themselves.
+    sessions = sessions.map((session) => (session.sid.startsWith(hashMark) ? session : { ...session, sid: hashed(session.sid) }));
+    await write();
+  }
+
+  /** Changes the list in memory at once; a failed write is the caller's to know, but undoes nothing. */
+  const remove = async (gone: (session: LoginSession) => boolean) => {
+    const left = sessions.filter((session) => !gone(session));
+    if (left.length === sessions.length) return;
+    sessions = left;
+    await write();
+  };
+
+  return {
+    async createSession({
+      userAgent,
+      ip,
+      ttlMs = defaultTtlMs,
+    }: { userAgent?: string | undefined; ip?: string | undefined; ttlMs?: number } = {}): Promise<LoginSession> {
+      const sid = randomBytes(32).toString('base64url');
+      const session = { sid: hashed(sid), createdAt: time(), lastSeenAt: time(), expiresAt: time(ttlMs), userAgent, ip };
+      sessions = [...sessions, session];
+      await write();
+      return { ...session, sid };
+    },
+    /** The live session with this id, prolonged by this use; null when there is none or it has expired. */
+    async validateAndTouch(sid: string, { ttlMs = defaultTtlMs }: { ttlMs?: number } = {}): Promise<LoginSession | null> {
+      const hash = hashed(sid);
+      const session = sessions.find((candidate) => candidate.sid === hash);
+      if (session === undefined) return null;
+      // Written so that a time that does not parse counts as past.
+      if (!(Date.parse(session.expiresAt) >= clock.now())) {
+        await remove((candidate) => candidate === session);
+        return null;
+      }
+      if (!(clock.now() - Date.parse(session.lastSeenAt) <= touchIntervalMs)) {
+        session.lastSeenAt = time();
+        session.expiresAt = time(ttlMs);
+        await write();
+      }
+      return { ...session, sid };
+    },
+    async revokeSession(sid: string): Promise<void> {
+      const hash = hashed(sid);
+      await remove((session) => session.sid === hash);
+    },
+    revokeAllSessions: () => remove(() => true),
+    listSessions: (): LoginSession[] => sessions.map((session) => ({ ...session })),
+  };
+}
