@@ -1,0 +1,80 @@
+// The life of the runtime process: it owns the data home, runs, and stops in order.
+import { setTimeout as delay } from 'node:timers/promises';
+import { acquireBrivoraRuntimeLocks, takeoverRequested, type OwnershipLock } from '@corvask/guardian-runtime/home-ownership.ts';
+import { RuntimeAlreadyRunningError } from '@corvask/guardian-runtime/runtime-lock.ts';
+import { resolveLauncherRoot, userDataHome } from './core/paths.ts';
+import { stopInOrder } from './core/stop-in-order.ts';
+import { composeRuntime } from './runtime.ts';
+
+// Whoever supervises this process kills it five seconds after asking.
+const stopBudgetMs = 4000;
+
+let runtimeLock: OwnershipLock | undefined;
+
+export async function startNerithRuntime(): Promise<void> {
+  const { env } = process;
+  runtimeLock = await acquireBrivoraRuntimeLocks({
+    userDataHome,
+    launcherRoot: resolveLauncherRoot(env),
+    launcher: env['BRIVORA_LAUNCHER'] ?? 'standalone',
+    takeover: takeoverRequested(env),
+    guardianPid: positiveInteger(env['BRIVORA_GUARDIAN_PID']),
+    guardianStartedAt: positiveInteger(env['BRIVORA_GUARDIAN_STARTED_AT']),
+    onOwnershipLost,
+  });
+  delete env['BRIVORA_TAKEOVER']; // what this process starts must not take the home from it
+  try {
+    await main();
+  } catch (error) {
+    await releaseRuntimeLock().catch((failure: unknown) => console.error('runtime lock release failed after startup error:', failure));
+    throw error;
+  }
+}
+
+/** Runs the runtime until a signal stops it. */
+async function main(): Promise<void> {
+  const runtime = await composeRuntime(process.env);
+  console.log('engine: started');
+
+  const stopping = new AbortController();
+  const stop = async () => {
+    if (stopping.signal.aborted) return; // asked again: the order holds up to the end
+    stopping.abort();
+    await stopInOrder([...runtime.stopSteps, ['data home lock', releaseRuntimeLock]], stopBudgetMs);
+    process.exit(0);
+  };
+  process.on('SIGINT', () => void stop());
+  process.on('SIGTERM', () => void stop());
+  // Its timer keeps the process alive where there is no listener.
+  while (!stopping.signal.aborted) await delay(runtime.idleMs());
+}
+
+async function releaseRuntimeLock(): Promise<void> {
+  const lock = runtimeLock;
+  runtimeLock = undefined;
+  await lock?.release();
+}
+
+function onOwnershipLost(error: Error): void {
+  console.error('fatal: Brivora runtime ownership lost:', error.message);
+  try {
+    process.kill(process.pid, 'SIGTERM');
+  } catch {
+    process.exit(1);
+  }
+}
+
+/** Says why the process cannot go on, and ends it with the status that tells. */
+export function endFatally(error: unknown): never {
+  if (error instanceof RuntimeAlreadyRunningError) {
+    console.error('fatal:', error.message);
+    process.exit(error.exitCode);
+  }
+  console.error('fatal:', error);
+  process.exit(1);
+}
+
+function positiveInteger(text: string | undefined): number | undefined {
+  const value = Number(text || 0);
+  return Number.isInteger(value) && value > 0 ? value : undefined;
+}

@@ -1,0 +1,74 @@
+// Builds the runtime's parts and joins them, in order. A subsystem has its step here and nowhere else.
+import { readUTAsConfig } from './core/accounts.ts';
+import { loadConfig, readToolsConfig } from './core/config.ts';
+import { printLegacyDataNotice } from './core/legacy-data-notice.ts';
+import { uiBundlePath, userDataHome } from './core/paths.ts';
+import type { PluginContext, RuntimePlugin } from './core/runtime-plugin.ts';
+import type { StopStep } from './core/stop-in-order.ts';
+import { ToolCenter } from './core/tool-center.ts';
+import { createWorkspaceServiceRef } from './core/workspace-service-ref.ts';
+import { publishCliEndpoint } from './server/cli-endpoint.ts';
+import { chooseToolAddresses } from './server/tool-addresses.ts';
+import { loginSessionsPath } from './services/auth/login-sessions.ts';
+import { followTradingMode, resolveTradingModePolicy } from './services/trading-mode.ts';
+import { resolveUTAUrl, waitForUTAReady } from './services/uta-supervision.ts';
+import { WebPlugin } from './webui/web-plugin.ts';
+import { readWebSettings } from './webui/web-settings.ts';
+
+export interface Runtime {
+  /** How long the idle loop sleeps, as the settings say now. */
+  idleMs: () => number;
+  /** What to stop, in this order. */
+  stopSteps: StopStep[];
+}
+
+export async function composeRuntime(env: NodeJS.ProcessEnv): Promise<Runtime> {
+  printLegacyDataNotice('[nerith]');
+  const config = await loadConfig();
+  const toolCenter = new ToolCenter(async () => (await readToolsConfig()).disabled);
+
+  const initialTradingMode = await resolveTradingModePolicy(config, { env, readAccounts: readUTAsConfig });
+  const tradingModePolicy = followTradingMode(initialTradingMode, config);
+  await reportUTA(tradingModePolicy().mode === 'lite', resolveUTAUrl(env));
+  console.log(`tool-center: ${toolCenter.list().length} tools registered`);
+
+  const workspaces = createWorkspaceServiceRef();
+  const tools = chooseToolAddresses(config, env);
+  const toolSocket = env['BRIVORA_TOOL_SOCKET'] || undefined;
+  const plugins: RuntimePlugin[] = [
+    new WebPlugin(
+      {
+        settings: readWebSettings(env),
+        home: userDataHome,
+        sessionsFile: loginSessionsPath(env),
+        interfaceBundle: uiBundlePath(),
+        port: config.ports.web,
+        listen: env['BRIVORA_WEB_TRANSPORT'] !== 'ipc',
+        cliSocketPath: toolSocket,
+      },
+      workspaces,
+    ),
+  ];
+  const context: PluginContext = { config, toolCenter, tradingModePolicy };
+  for (const plugin of plugins) {
+    await plugin.start(context);
+    console.log(`plugin started: ${plugin.name}`);
+  }
+  const removeEndpoint = await publishCliEndpoint(tools.toolBaseUrl, toolSocket);
+
+  return {
+    idleMs: () => config.engine.interval,
+    stopSteps: [['tool endpoint file', removeEndpoint], ...plugins.map((plugin): StopStep => [plugin.name, () => plugin.stop()])],
+  };
+}
+
+/** Says whether the trading accounts can be reached. The runtime starts either way, and asks again at each use. */
+async function reportUTA(disabled: boolean, url: string): Promise<void> {
+  if (disabled) {
+    console.warn('uta: disabled by trading mode lite — continuing without trading carrier');
+    return;
+  }
+  const health = await waitForUTAReady(url, 750);
+  if (health === undefined) console.warn(`uta: unavailable at ${url} — continuing in lite mode`);
+  else console.log(`uta: ready (${health.utas} accounts, startedAt=${health.startedAt})`);
+}

@@ -1,0 +1,43 @@
+// Tells whoever looks at a data home where its running runtime serves the agents' tools.
+import { randomUUID } from 'node:crypto';
+import { rm } from 'node:fs/promises';
+import { resolve } from 'node:path';
+import { writeFileAtomic } from '@corvask/base/atomic-file.ts';
+import { loadJsonFile } from '@corvask/base/json-file.ts';
+import { resolveNerithProjectIdentity } from '@corvask/guardian-runtime/project-identity.ts';
+import { appResourcesHome, userDataHome } from '../core/paths.ts';
+
+export interface CliEndpointFile {
+  schemaVersion: 1;
+  projectId: string;
+  home: string;
+  appRoot: string;
+  pid: number;
+  /** Names this writer: a later runtime of the same home writes another one. */
+  nonce: string;
+  url: string;
+  socket?: string;
+}
+
+export const cliEndpointPath = (home: string = userDataHome): string => resolve(home, 'state/cli-endpoint.json');
+
+/** Writes the file and gives the way to remove it, which leaves a later runtime's file alone and never fails. */
+export async function publishCliEndpoint(url: string, socket?: string, home: string = userDataHome): Promise<() => Promise<void>> {
+  const path = cliEndpointPath(home);
+  const project = resolveNerithProjectIdentity({ home, appRoot: appResourcesHome });
+  const endpoint: CliEndpointFile = {
+    schemaVersion: 1,
+    projectId: project.id,
+    home: project.home,
+    appRoot: appResourcesHome,
+    pid: process.pid,
+    nonce: randomUUID(),
+    url,
+    ...(socket !== undefined && { socket }),
+  };
+  await writeFileAtomic(path, JSON.stringify(endpoint), { mode: 0o600 });
+  return async () => {
+    const current = (await loadJsonFile(path).catch(() => undefined)) as Partial<CliEndpointFile> | null | undefined;
+    if (current?.nonce === endpoint.nonce) await rm(path, { force: true }).catch(() => undefined);
+  };
+}

@@ -1,0 +1,26 @@
+import { once } from 'node:events';
+import { lstat, rm } from 'node:fs/promises';
+import type { Server } from 'node:http';
+import type { ListenOptions } from 'node:net';
+import { errorCode } from '@corvask/base/error-code.ts';
+import { createAdaptorServer } from '@hono/node-server';
+import type { Hono } from 'hono';
+
+/** Serves an application there. Settles once the listener is open; a port or path that cannot be had throws. */
+export async function listen(app: Hono, where: ListenOptions): Promise<Server> {
+  if (where.path !== undefined && process.platform !== 'win32') await removeStaleSocket(where.path);
+  const server = createAdaptorServer({ fetch: app.fetch }) as Server;
+  server.listen(where);
+  try {
+    await once(server, 'listening');
+  } catch (cause) {
+    if (errorCode(cause) !== 'EADDRINUSE') throw cause;
+    throw new Error(`${where.path ?? `Port ${where.port} on ${where.host}`} is already in use by another program`, { cause });
+  }
+  return server;
+}
+
+/** A process that was killed leaves its socket behind. Anything else at the path is not ours to remove. */
+async function removeStaleSocket(path: string): Promise<void> {
+  if ((await lstat(path).catch(() => undefined))?.isSocket()) await rm(path);
+}

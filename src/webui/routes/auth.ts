@@ -1,0 +1,58 @@
+import { Hono } from 'hono';
+import { deleteCookie, setCookie } from 'hono/cookie';
+import { z } from 'zod';
+import { readBody } from '../../core/http-error.ts';
+import { hasLocalPass, normalizeIp } from '../../core/local-pass.ts';
+import { getTokenInfo, verifyToken } from '../../services/auth/admin-token.ts';
+import type { LoginSessions } from '../../services/auth/login-sessions.ts';
+import { readSessionCookie, SESSION_COOKIE } from '../session-cookie.ts';
+import { webCaller } from '../web-caller.ts';
+
+const loginSchema = z.object({ token: z.string().min(1) });
+const firstItem = (header: string | undefined): string | undefined => header?.split(',')[0]?.trim() || undefined;
+
+interface AuthRouteOptions {
+  trustedProxies: readonly string[];
+  sessions: LoginSessions;
+  home: string;
+}
+
+export function createAuthRoutes({ trustedProxies, sessions, home }: AuthRouteOptions) {
+  const proxies = trustedProxies.map(normalizeIp);
+  return new Hono()
+    .get('/status', async (c) => {
+      const { exists } = await getTokenInfo(home);
+      if (hasLocalPass(webCaller(c), trustedProxies)) return c.json({ authed: true, tokenConfigured: exists, passthrough: 'localhost' });
+      const sid = readSessionCookie(c.req.header('cookie') ?? '');
+      if (sid === null) return c.json({ authed: false, tokenConfigured: exists });
+      const session = await sessions.validateAndTouch(sid);
+      if (session === null) return c.json({ authed: false, tokenConfigured: true });
+      const { createdAt, lastSeenAt, expiresAt } = session;
+      return c.json({ authed: true, tokenConfigured: true, session: { createdAt, lastSeenAt, expiresAt } });
+    })
+    .post('/login', async (c) => {
+      const { token } = await readBody(c, loginSchema, 'Invalid request');
+      if (!(await verifyToken(token, home))) return c.json({ error: 'Invalid token' }, 401);
+      const { address } = webCaller(c);
+      const viaProxy = address !== undefined && proxies.includes(normalizeIp(address));
+      const forwarded = (name: string) => (viaProxy ? firstItem(c.req.header(name)) : undefined);
+      const session = await sessions.createSession({
+        userAgent: c.req.header('user-agent'),
+        ip: forwarded('x-forwarded-for') ?? address,
+      });
+      setCookie(c, SESSION_COOKIE, session.sid, {
+        httpOnly: true,
+        sameSite: 'Lax',
+        path: '/',
+        maxAge: Math.floor((Date.parse(session.expiresAt) - Date.now()) / 1000),
+        secure: forwarded('x-forwarded-proto')?.toLowerCase() === 'https',
+      });
+      return c.json({ ok: true });
+    })
+    .post('/logout', async (c) => {
+      const sid = readSessionCookie(c.req.header('cookie') ?? '');
+      if (sid !== null) await sessions.revokeSession(sid);
+      deleteCookie(c, SESSION_COOKIE, { path: '/' });
+      return c.json({ ok: true });
+    });
+}

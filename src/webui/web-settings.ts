@@ -1,0 +1,30 @@
+/** How the web API may be reached, fixed when the runtime starts. */
+export interface WebSettings {
+  bindHost: string;
+  /** Whether others than this machine reach the listener. */
+  publicBind: boolean;
+  /** The owner has switched the login off. */
+  authDisabled: boolean;
+  /** Peers whose forwarded headers are believed. While there is one, everybody has to log in. */
+  trustedProxies: string[];
+  /** Foreign origins that may change things. */
+  trustedOrigins: string[];
+}
+
+export function readWebSettings(env: NodeJS.ProcessEnv): WebSettings {
+  // An empty host would mean all addresses to the platform.
+  const bindHost = env['BRIVORA_BIND_HOST']?.trim() || '127.0.0.1';
+  return {
+    bindHost,
+    publicBind: !['127.0.0.1', '::1', 'localhost'].includes(bindHost),
+    authDisabled: env['BRIVORA_DISABLE_AUTH'] === '1',
+    trustedProxies: listOf(env['BRIVORA_TRUSTED_PROXIES']),
+    trustedOrigins: listOf(env['BRIVORA_CSRF_TRUSTED_ORIGINS']),
+  };
+}
+
+const listOf = (text: string | undefined): string[] =>
+  (text ?? '')
+    .split(',')
+    .map((item) => item.trim())
+    .filter((item) => item !== '');

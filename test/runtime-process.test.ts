@@ -1,0 +1,83 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { access, readdir } from 'node:fs/promises';
+import { createServer, type AddressInfo } from 'node:net';
+import { resolve } from 'node:path';
+import { expect, test } from 'vitest';
+import { tempHome } from '@corvask/testing/temp-home.ts';
+
+const entry = resolve(import.meta.dirname, '../src/main.ts');
+
+/** The runtime as its own process, with a port that was free just now. */
+async function startRuntime(home: string, { args = [], env = {} }: { args?: string[]; env?: Record<string, string> } = {}) {
+  const probe = createServer().listen(0, '127.0.0.1');
+  await once(probe, 'listening');
+  const { port } = probe.address() as AddressInfo;
+  probe.close();
+  const child = spawn(process.execPath, [entry, ...args], {
+    env: { PATH: process.env['PATH'], HOME: home, BRIVORA_HOME: home, BRIVORA_WEB_PORT: String(port), ...env },
+  });
+  let output = '';
+  const started = Promise.withResolvers<void>();
+  const collect = (chunk: Buffer) => {
+    output += chunk.toString();
+    if (output.includes('engine: started')) started.resolve();
+  };
+  child.stdout.on('data', collect);
+  child.stderr.on('data', collect);
+  const ended = once(child, 'close').then(([code]) => code as number | null);
+  return {
+    url: `http://127.0.0.1:${port}`,
+    child,
+    ended,
+    output: () => output,
+    /** Settles when the runtime has started or ended. */
+    ready: Promise.race([started.promise, ended]),
+    [Symbol.dispose]: () => child.kill('SIGKILL'),
+  };
+}
+
+test('the runtime starts on an empty home, keeps others out, and leaves nothing behind', async () => {
+  await using home = await tempHome();
+  using runtime = await startRuntime(home.root);
+  await runtime.ready;
+  expect(runtime.output()).toContain('First-run admin token');
+  expect(await (await fetch(`${runtime.url}/api/version?currentOnly=1`)).json()).toMatchObject({ latest: null, error: null });
+  expect(await (await fetch(runtime.url)).text()).toContain('/api/version');
+  await access(home.path('state/cli-endpoint.json'));
+
+  using second = await startRuntime(home.root);
+  expect(await second.ended).toBe(75);
+  expect(second.output()).toMatch(/in use: held by standalone \(process \d+\)/);
+
+  using heir = await startRuntime(home.root, { env: { BRIVORA_TAKEOVER: '1' } });
+  expect(await runtime.ended).toBe(0);
+  await heir.ready;
+  expect(heir.output()).not.toContain('admin token');
+  heir.child.kill('SIGTERM');
+  expect(await heir.ended).toBe(0);
+  expect(await readdir(home.path('state'))).toEqual([]);
+});
+
+test.for([
+  [{ BRIVORA_BIND_HOST: '0.0.0.0' }, /Refusing to start: BRIVORA_BIND_HOST="0.0.0.0"/],
+  [{ BRIVORA_TOOL_SOCKET: '/nowhere/tools.sock' }, /fatal:/],
+] as const)('a start that fails under %o frees the home', async ([env, message]) => {
+  await using home = await tempHome();
+  using runtime = await startRuntime(home.root, { env });
+  expect(await runtime.ended).toBe(1);
+  expect(runtime.output()).toMatch(message);
+  expect(await readdir(home.path('state'))).toEqual([]);
+});
+
+test.for([
+  [['script.mjs', 'tag', 'dir'], 0, 'tag dir'],
+  [['script.sh'], 1, 'requires an .mjs script path'],
+] as const)('the bootstrap role with %o', async ([args, status, message]) => {
+  await using home = await tempHome({ 'script.mjs': 'await null; console.log(...process.argv.slice(2));' });
+  const [script, ...rest] = args;
+  using runtime = await startRuntime(home.root, { args: ['--brivora-internal-bootstrap', home.path(script), ...rest] });
+  expect(await runtime.ended).toBe(status);
+  expect(runtime.output()).toContain(message);
+  expect(await readdir(home.root)).toEqual(['script.mjs']);
+});
