@@ -43,8 +43,15 @@ let written = 0;
 /** Whether a directory entry is one of this module's unfinished writes; watchers and listings skip those. */
 export const isTemporaryName = (name: string): boolean => temporaryName.test(name);
 
-/** Writes a file by way of a sibling that takes its name in one step. Gives false only when `onlyIfFree` found the name taken. */
-export async function writeFileAtomic(path: string, content: string | Uint8Array, options: WriteOptions = {}): Promise<boolean> {
+/**
+ * Writes a file by way of a sibling that takes its name in one step. Large content may come in pieces, which are written
+ * one after another without being joined. Gives false only when `onlyIfFree` found the name taken.
+ */
+export async function writeFileAtomic(
+  path: string,
+  content: string | Uint8Array | Iterable<Uint8Array>,
+  options: WriteOptions = {},
+): Promise<boolean> {
   const target = options.replaceLink ? resolve(path) : await realpath(path).catch(() => resolve(path));
   const directory = dirname(target);
   let temporary: string | undefined;

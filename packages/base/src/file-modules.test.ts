@@ -100,3 +100,12 @@ test('a log goes on below a line that a crash cut short', async () => {
   for await (const value of readJsonLines(log.path, (line) => bad.push(line))) numbers.push((value as { n: number }).n);
   expect([numbers, bad]).toEqual([[1, 2, 3, 4], ['{"n":']]);
 });
+
+test('clearing a log takes what came before it and nothing that comes after', async () => {
+  await using home = await tempHome({ 'a.jsonl': '{"n":1}\n{"n":' });
+  const log = new JsonLinesWriter(home.path('a.jsonl'), { sync: true });
+  await Promise.all([log.append({ n: 2 }), log.clear(), log.append({ n: 3 })]);
+  expect(await readFile(log.path, 'utf8')).toBe('{"n":3}\n');
+  await Promise.all([log.append({ n: 4 }), log.clear()]);
+  expect(await readFile(log.path, 'utf8')).toBe('');
+});

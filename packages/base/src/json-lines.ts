@@ -2,6 +2,7 @@
 import { createReadStream } from 'node:fs';
 import { mkdir, open } from 'node:fs/promises';
 import { dirname } from 'node:path';
+import { syncDirectory } from './atomic-file.ts';
 import { errorCode } from './error-code.ts';
 
 export interface JsonLinesOptions {
@@ -14,7 +15,8 @@ export interface JsonLinesOptions {
 export class JsonLinesWriter {
   readonly path: string;
   readonly #options: JsonLinesOptions;
-  #pending: { text: string; done: () => void; failed: (error: unknown) => void }[] = [];
+  /** A change without text empties the log. */
+  #pending: { text?: string; done: () => void; failed: (error: unknown) => void }[] = [];
   #running: Promise<void> | undefined;
   #endsWithLine = false;
 
@@ -25,9 +27,17 @@ export class JsonLinesWriter {
 
   /** Settles once the line is in the file; the value's text is made at once. */
   append(value: unknown): Promise<void> {
-    const text = `${JSON.stringify(value)}\n`;
+    return this.#ask({ text: `${JSON.stringify(value)}\n` });
+  }
+
+  /** Empties the log of everything asked for so far; lines asked for later stay. */
+  clear(): Promise<void> {
+    return this.#ask({});
+  }
+
+  #ask(change: { text?: string }): Promise<void> {
     return new Promise((done, failed) => {
-      this.#pending.push({ text, done, failed });
+      this.#pending.push({ ...change, done, failed });
       this.#running ??= this.#drain();
     });
   }
@@ -43,7 +53,9 @@ export class JsonLinesWriter {
       const batch = this.#pending;
       this.#pending = [];
       try {
-        await this.#write(batch.map(({ text }) => text).join(''));
+        const cleared = batch.findLastIndex(({ text }) => text === undefined);
+        const lines = batch.slice(cleared + 1).map(({ text }) => text);
+        await this.#write(lines.join(''), cleared >= 0);
         for (const { done } of batch) done();
       } catch (error) {
         this.#endsWithLine = false;
@@ -53,18 +65,23 @@ export class JsonLinesWriter {
     this.#running = undefined;
   }
 
-  async #write(text: string): Promise<void> {
+  async #write(text: string, clear: boolean): Promise<void> {
     const file = await this.#open();
     try {
-      if (!this.#endsWithLine) {
+      let created = false;
+      if (clear) {
+        await file.truncate();
+      } else if (!this.#endsWithLine) {
         const { size } = await file.stat();
+        created = size === 0;
         const last = Buffer.alloc(1);
         if (size > 0) await file.read(last, 0, 1, size - 1);
         if (size > 0 && last[0] !== 0x0a) await file.appendFile('\n');
       }
       await file.appendFile(text);
       this.#endsWithLine = true;
-      if (this.#options.sync) await file.datasync();
+      if (this.#options.sync && text !== '') await file.datasync();
+      if (this.#options.sync && created) await syncDirectory(dirname(this.path));
     } finally {
       await file.close();
     }
