@@ -1,0 +1,56 @@
+// What the ledger file does not hold yet: newest commits, and the steps of a push that is running.
+import { readJsonLines } from '@corvask/base/json-lines.ts';
+import type { GitCommit, OperationResult, WireOrder } from '@corvask/uta-protocol/ledger.ts';
+import { refused } from './operation-result.ts';
+import { lastKnownState, type StartedPush } from './trading-git.ts';
+
+export type JournalLine =
+  /** The push is about to send its first operation; `after` commits came before it. */
+  | { push: StartedPush; after: number }
+  /** The operation of this index is about to be sent. */
+  | { sending: number }
+  | { settled: number; result: OperationResult }
+  | { commit: GitCommit<WireOrder>; index: number };
+
+/** The commits that a journal adds to those of the ledger file. A push that never ended becomes one too. */
+export async function readJournal(path: string, stored: readonly GitCommit<WireOrder>[]): Promise<GitCommit<WireOrder>[]> {
+  const commits = [...stored];
+  let running: { push: StartedPush; after: number; sent: number; results: OperationResult[] } | undefined;
+  for await (const value of readJsonLines(path)) {
+    const line = value as JournalLine;
+    if ('push' in line) running = { ...line, sent: 0, results: [] };
+    else if ('sending' in line && running) running.sent = line.sending;
+    else if ('settled' in line && running) running.results[line.settled] = line.result;
+    else if ('commit' in line) {
+      if (line.index >= commits.length) commits.push(line.commit);
+      if (line.commit.hash === running?.push.hash) running = undefined;
+    }
+  }
+  if (running) {
+    const { push, after, sent, results } = running;
+    // The file may have followed before the journal was emptied.
+    if (!stored.slice(after).some(({ hash }) => hash === push.hash)) commits.push(interrupted(push, sent, results, commits));
+  }
+  return commits.slice(stored.length);
+}
+
+function interrupted(
+  { hash, message, operations, timestamp }: StartedPush,
+  sent: number,
+  results: OperationResult[],
+  before: GitCommit<WireOrder>[],
+): GitCommit<WireOrder> {
+  return {
+    hash,
+    parentHash: before.at(-1)?.hash ?? null,
+    message,
+    operations,
+    results: operations.map(({ action }, index): OperationResult => {
+      if (index > sent) return refused(action, 'Not sent: the service stopped before its turn.');
+      const error = 'Outcome unknown: check the broker before placing this again.';
+      return results[index] ?? { action, success: false, status: 'submitted', error };
+    }),
+    stateAfter: lastKnownState(before),
+    timestamp,
+  };
+}
