@@ -1,20 +1,200 @@
-import type { ModelReasoningEffort } from '#src/ai-providers/model-semantics.ts';
-import type { CredentialWireShape } from '#src/core/credential.ts';
-import type { WorkspaceAiCred } from './credential-projection.ts';
+// Which AI access a Session runs with: the choice is stored without any secret, and looked up again at every launch.
+import { z } from 'zod';
+import { MODEL_REASONING_EFFORTS, type ModelReasoningEffort } from '#src/ai-providers/model-semantics.ts';
+import { readCredentials } from '#src/core/credential-vault.ts';
+import { credentialWireShapeEnum, type Credential } from '#src/core/credential.ts';
+import type { CliAdapter } from '../cli-adapter.ts';
+import {
+  aiCredFingerprint,
+  credentialToWorkspaceAiCred,
+  resolveInjectionModel,
+  type AiCredOverrides,
+  type WorkspaceAiCred,
+} from './credential-projection.ts';
 
-/** Which AI access a Session runs with. It is stored with the Session and holds no secret. */
-export interface SessionRuntimeBinding {
-  version: 1;
-  credential:
-    | { source: 'native' }
-    | { source: 'vault'; credentialSlug: string; wireShape?: CredentialWireShape }
-    | { source: 'workspace'; fingerprint: string };
-  model?: string;
-  reasoningEffort?: ModelReasoningEffort;
-}
+export const sessionRuntimeBindingSchema = z.object({
+  version: z.literal(1),
+  credential: z.discriminatedUnion('source', [
+    /** The agent's own login. */
+    z.object({ source: z.literal('native') }),
+    /** `wireShape` is the one chosen when the binding was made, and is asked for again at each launch. */
+    z.object({ source: z.literal('vault'), credentialSlug: z.string(), wireShape: credentialWireShapeEnum.optional() }),
+    /** The workspace's own provider, as older Sessions use it, while its access stays the same. */
+    z.object({ source: z.literal('workspace'), fingerprint: z.string() }),
+  ]),
+  /** Absent leaves the choice to the credential or the agent. */
+  model: z
+    .string()
+    .transform((model) => model || undefined)
+    .optional(),
+  reasoningEffort: z.enum(MODEL_REASONING_EFFORTS).optional(),
+});
+export type SessionRuntimeBinding = z.infer<typeof sessionRuntimeBindingSchema>;
 
-/** A binding with what it stands for at this launch. With the agent's own login, `ai` has neither key nor address. */
+/** A binding with what it stands for at this launch. Of a native binding, `ai` holds the model and the effort alone. */
 export interface ResolvedSessionRuntime {
   binding: SessionRuntimeBinding;
-  ai: WorkspaceAiCred | null;
+  ai: Partial<WorkspaceAiCred> | null;
+}
+
+/** A wish for a new binding or for a change; only the keys that are there count. */
+export interface SessionRuntimeSelection {
+  credentialSource?: 'native' | undefined;
+  credentialSlug?: string | undefined;
+  model?: string | undefined;
+  reasoningEffort?: ModelReasoningEffort | undefined;
+}
+
+export type SessionRuntimeBindingErrorCode =
+  | 'adapter_contract_missing'
+  | 'credential_selection_conflict'
+  | 'credential_not_found'
+  | 'credential_incompatible'
+  | 'workspace_binding_missing'
+  | 'workspace_binding_changed';
+
+export class SessionRuntimeBindingError extends Error {
+  override name = 'SessionRuntimeBindingError';
+  readonly code: SessionRuntimeBindingErrorCode;
+  constructor(code: SessionRuntimeBindingErrorCode, message: string) {
+    super(message);
+    this.code = code;
+  }
+}
+
+type Credentials = Readonly<Record<string, Credential>>;
+
+/** A stored binding, undefined when it cannot be used. */
+export const parseSessionRuntimeBinding = (value: unknown): SessionRuntimeBinding | undefined =>
+  sessionRuntimeBindingSchema.safeParse(value).data;
+
+/** Makes a binding from a choice. A launch passes the `credentials` that it works with itself, so that both see one vault. */
+export async function createSessionRuntimeBinding({
+  adapter,
+  selection = {},
+  credentials,
+}: {
+  adapter: CliAdapter;
+  selection?: SessionRuntimeSelection;
+  credentials?: Credentials;
+}): Promise<ResolvedSessionRuntime> {
+  requireProjection(adapter);
+  const { credentialSource, credentialSlug, model, reasoningEffort } = selection;
+  if (!credentialSlug) return createNativeSessionRuntimeBinding({ adapter, selection });
+  if (credentialSource === 'native') {
+    throw new SessionRuntimeBindingError(
+      'credential_selection_conflict',
+      'Native runtime authentication cannot be combined with a vault credential',
+    );
+  }
+  const ai = projectVaultCredential(adapter, credentials ?? (await readCredentials()), credentialSlug, { model, reasoningEffort });
+  return {
+    binding: {
+      version: 1,
+      credential: { source: 'vault', credentialSlug, wireShape: ai.wireShape },
+      model: ai.model || undefined,
+      reasoningEffort: ai.reasoningEffort,
+    },
+    ai,
+  };
+}
+
+/** A binding to the agent's own login. */
+export function createNativeSessionRuntimeBinding({
+  adapter,
+  selection: { model, reasoningEffort } = {},
+}: {
+  adapter: CliAdapter;
+  selection?: SessionRuntimeSelection;
+}): ResolvedSessionRuntime {
+  requireProjection(adapter);
+  return withNativeLogin({ version: 1, credential: { source: 'native' }, model: model || undefined, reasoningEffort });
+}
+
+/** What a stored binding stands for now; the binding itself stays as it is. */
+export async function resolveSessionRuntimeBinding({
+  adapter,
+  cwd,
+  binding,
+  credentials,
+}: {
+  adapter: CliAdapter;
+  cwd: string;
+  binding: SessionRuntimeBinding;
+  credentials?: Credentials;
+}): Promise<ResolvedSessionRuntime> {
+  requireProjection(adapter);
+  const { credential, model, reasoningEffort } = binding;
+  if (credential.source === 'native') return withNativeLogin(binding);
+  if (credential.source === 'vault') {
+    const { credentialSlug, wireShape } = credential;
+    const vault = credentials ?? (await readCredentials());
+    return { binding, ai: projectVaultCredential(adapter, vault, credentialSlug, { wireShape, model, reasoningEffort }) };
+  }
+  const provider = await adapter.readAiConfig?.(cwd).catch(() => undefined);
+  if (provider === undefined) {
+    throw new SessionRuntimeBindingError('workspace_binding_missing', 'The Workspace provider used by this Session is no longer available');
+  }
+  if (aiCredFingerprint(provider) !== credential.fingerprint) {
+    throw new SessionRuntimeBindingError(
+      'workspace_binding_changed',
+      'The Workspace provider used by this Session changed; restore it or start a new Session',
+    );
+  }
+  return { binding, ai: { ...provider, model: model ?? null, reasoningEffort } };
+}
+
+/**
+ * Turns a wish for a change into the choice to make a new binding from. The model and the effort outlive a change of the
+ * other one, but not a change of the credential.
+ */
+export function mergeSessionRuntimeSelection(
+  { credential, model, reasoningEffort }: SessionRuntimeBinding,
+  selection: SessionRuntimeSelection,
+): SessionRuntimeSelection {
+  const { credentialSource, credentialSlug } = selection;
+  const current = credential.source === 'vault' ? credential.credentialSlug : undefined;
+  if (credential.source === 'workspace' && !credentialSource && !credentialSlug) {
+    throw new SessionRuntimeBindingError(
+      'workspace_binding_changed',
+      'Select native authentication or a vault credential before editing a legacy Workspace binding',
+    );
+  }
+  const changed = (credentialSource === 'native' && credential.source !== 'native') || (!!credentialSlug && credentialSlug !== current);
+  const slug = credentialSlug || current;
+  return {
+    ...(credentialSource || !slug ? { credentialSource: 'native' } : { credentialSlug: slug }),
+    ...(!changed && { model, reasoningEffort }),
+    ...selection,
+  };
+}
+
+function requireProjection(adapter: CliAdapter): void {
+  if (adapter.sessionRuntime !== undefined) return;
+  throw new SessionRuntimeBindingError(
+    'adapter_contract_missing',
+    `Agent runtime "${adapter.id}" does not implement Session runtime projection`,
+  );
+}
+
+function withNativeLogin(binding: SessionRuntimeBinding): ResolvedSessionRuntime {
+  const { model, reasoningEffort } = binding;
+  return { binding, ai: model || reasoningEffort ? { model: model ?? null, reasoningEffort } : null };
+}
+
+function projectVaultCredential(
+  adapter: CliAdapter,
+  credentials: Credentials,
+  slug: string,
+  { model, ...overrides }: AiCredOverrides,
+): WorkspaceAiCred {
+  const credential = Object.hasOwn(credentials, slug) ? credentials[slug] : undefined;
+  if (credential === undefined) {
+    throw new SessionRuntimeBindingError('credential_not_found', `Session credential "${slug}" is no longer available`);
+  }
+  const ai = credentialToWorkspaceAiCred(credential, adapter, { ...overrides, model: model || resolveInjectionModel(credential) }, slug);
+  if (ai === undefined) {
+    throw new SessionRuntimeBindingError('credential_incompatible', `Credential "${slug}" is not compatible with ${adapter.displayName}`);
+  }
+  return ai;
 }
