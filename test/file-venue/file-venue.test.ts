@@ -13,10 +13,10 @@ const buyOne = copyOrder({ action: 'BUY', orderType: 'MKT', totalQuantity: new D
 async function openVenue() {
   const home = await tempHome();
   const venue = await installFileVenue(home.root);
-  const { id, label, presetConfig } = venue.account('a');
-  const broker = createBroker({ id, label, brokerConfig: presetConfig });
+  const { presetConfig } = venue.account('a');
+  const broker = createBroker({ id: 'a', label: 'a', brokerConfig: presetConfig });
   const buy = () => broker.placeOrder(broker.resolveNativeKey('BTC'), buyOne);
-  return { venue, broker, buy, exchange: presetConfig.exchange, [Symbol.asyncDispose]: () => home[Symbol.asyncDispose]() };
+  return { venue, broker, buy, presetConfig, [Symbol.asyncDispose]: () => home[Symbol.asyncDispose]() };
 }
 
 test('a call fails once, before or after the exchange has done its part', async () => {
@@ -45,11 +45,11 @@ test('a call hangs until the exchange is healed', async () => {
 
 test('an order that kills its sender has arrived', async () => {
   await using opened = await openVenue();
-  const { venue, exchange } = opened;
+  const { venue, presetConfig } = opened;
   venue.fail({ method: 'placeOrder', act: 'die', when: 'after' });
   const script = `
     const { createBroker } = await import(${JSON.stringify(import.meta.resolve('./broker-pack.ts'))});
-    const broker = createBroker({ id: 'a', label: 'a', brokerConfig: { exchange: ${JSON.stringify(exchange)} } });
+    const broker = createBroker({ id: 'a', label: 'a', brokerConfig: ${JSON.stringify(presetConfig)} });
     const { Order } = await import('@corvask/ibkr/order.ts');
     const { Decimal } = await import('decimal.js');
     const order = Object.assign(new Order(), { action: 'BUY', orderType: 'MKT', totalQuantity: new Decimal(1) });

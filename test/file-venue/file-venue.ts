@@ -2,7 +2,7 @@
 // ordered whatever became of the service, and it fails on demand:
 //
 //   const venue = await installFileVenue(home.root);           // as the broker pack of that data home
-//   await writeUTAsConfig([venue.account('paper')], home.root);
+//   await writeUTAsConfig(() => [venue.account('paper')], home.root);
 //   venue.fail({ method: 'placeOrder', when: 'after', act: 'die' }); // the next order arrives, then the service is killed
 //   ...
 //   expect(venue.book().orders).toHaveLength(1);
@@ -10,6 +10,7 @@ import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { writeJson } from '@corvask/base/json-file.ts';
 import { writeFileAtomic } from '@corvask/base/atomic-file.ts';
+import { utaConfigSchema } from '#src/core/accounts.ts';
 import { brokerPackActivePath, brokerPackReleasesRoot } from '#src/services/broker-packs/pack-layout.ts';
 import { changeBook, fill, priceOf, readBook, readFaults, writeFaults, type VenueBook, type VenueFault } from './venue-book.ts';
 
@@ -21,7 +22,7 @@ export async function installFileVenue(home: string) {
   await installPack(home);
   return {
     /** An account record that trades here; all accounts of one venue share its books. */
-    account: (id: string) => ({ id, label: id, presetId: 'ccxt-custom', presetConfig: { exchange: directory } }),
+    account: (id: string) => utaConfigSchema.parse({ id, label: id, presetId: 'ccxt-custom', presetConfig: { exchange: directory } }),
     book: (): VenueBook => readBook(directory),
     setPrice: (symbol: string, price: string) => changeBook(directory, (book) => void (book.prices[symbol] = price)),
     /** Fills a waiting order, or a part of it, at the current price. */

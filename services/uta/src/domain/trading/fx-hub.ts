@@ -1,0 +1,53 @@
+// The rate table of the data hub: one request serves every currency for half an hour.
+import type { Clock } from '@corvask/base/clock.ts';
+import { z } from 'zod';
+
+const freshMs = 30 * 60_000;
+const backOffMs = 60_000;
+const timeLimitMs = 5000;
+
+const answerSchema = z.object({ counter: z.literal('USD'), rates: z.record(z.string(), z.unknown()) });
+const rowSchema = z.object({ rate: z.number().positive(), updatedAt: z.string().optional().catch(undefined) });
+
+export interface HubRate {
+  rate: number;
+  updatedAt: string;
+}
+
+export interface HubSettings {
+  enabled: boolean;
+  baseUrl: string;
+}
+
+/** Never fails: a hub that does not answer is left alone for a minute, and its last table serves on. */
+export function fxHub({ enabled, baseUrl }: HubSettings, clock: Pick<Clock, 'now'>) {
+  let table: { rates: Map<string, HubRate>; fetchedAt: number } | undefined;
+  let downUntil = 0;
+
+  async function fetchRates(): Promise<Map<string, HubRate>> {
+    const url = `${baseUrl.replace(/\/+$/, '')}/api/data/fx-rates`;
+    const response = await fetch(url, { headers: { Accept: 'application/json' }, signal: AbortSignal.timeout(timeLimitMs) });
+    if (!response.ok) throw new Error(`The hub answered ${response.status}`);
+    const now = new Date(clock.now()).toISOString();
+    const rates = new Map<string, HubRate>();
+    for (const [code, value] of Object.entries(answerSchema.parse(await response.json()).rates)) {
+      const row = rowSchema.safeParse(value);
+      if (row.success) rates.set(code.toUpperCase(), { rate: row.data.rate, updatedAt: row.data.updatedAt ?? now });
+    }
+    if (rates.size === 0) throw new Error('The hub gave no usable rate');
+    return rates;
+  }
+
+  return async (code: string): Promise<HubRate | undefined> => {
+    if (!enabled || baseUrl === '') return undefined;
+    const fresh = table !== undefined && clock.now() - table.fetchedAt < freshMs;
+    if (!fresh && clock.now() >= downUntil) {
+      try {
+        table = { rates: await fetchRates(), fetchedAt: clock.now() };
+      } catch {
+        downUntil = clock.now() + backOffMs;
+      }
+    }
+    return table?.rates.get(code);
+  };
+}

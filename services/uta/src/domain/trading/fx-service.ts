@@ -1,0 +1,92 @@
+import { systemClock, type Clock } from '@corvask/base/clock.ts';
+import type { FxConverter, FxRate, UsdAmount } from '@corvask/uta-protocol/fx.ts';
+import { parsePlainDecimal } from '@corvask/uta-protocol/plain-decimal.ts';
+import { DEFAULT_RATES, DEFAULT_RATES_DATE } from './fx-default-rates.ts';
+import { fxHub, type HubRate, type HubSettings } from './fx-hub.ts';
+
+/** The part of the market-data client that rates are asked of. */
+export interface CurrencyClient {
+  getSnapshots(params: Record<string, unknown>): Promise<Record<string, unknown>[]>;
+}
+
+export interface FxServiceOptions {
+  currencyClient?: CurrencyClient;
+  cacheMs?: number;
+  hub?: HubSettings;
+  clock?: Pick<Clock, 'now'>;
+  warn?: (line: string) => void;
+}
+
+/**
+ * What currencies are worth in USD: from its short memory, the hub, a market-data vendor, its expired memory or a built-in
+ * table, in this order. A currency that is found nowhere counts 1:1, with a warning.
+ */
+export class FxService implements FxConverter {
+  readonly #client: CurrencyClient | undefined;
+  readonly #cacheMs: number;
+  readonly #clock: Pick<Clock, 'now'>;
+  readonly #warn: (line: string) => void;
+  readonly #askHub: ((code: string) => Promise<HubRate | undefined>) | undefined;
+  readonly #cache = new Map<string, HubRate & { fetchedAt: number }>();
+  readonly #warned = new Set<string>();
+
+  constructor({ currencyClient, cacheMs = 5 * 60_000, hub, clock = systemClock, warn = console.warn }: FxServiceOptions = {}) {
+    this.#client = currencyClient;
+    this.#cacheMs = cacheMs;
+    this.#clock = clock;
+    this.#warn = warn;
+    this.#askHub = hub && fxHub(hub, clock);
+  }
+
+  async getRate(currency: string): Promise<FxRate> {
+    const code = currency.toUpperCase();
+    if (code === 'USD') return { rate: 1, source: 'live', updatedAt: this.#now() };
+    const known = this.#cache.get(code);
+    if (known !== undefined && this.#clock.now() - known.fetchedAt < this.#cacheMs) return live(known);
+    const found = (await this.#askHub?.(code)) ?? (await this.#askVendor(code));
+    if (found !== undefined) {
+      this.#cache.set(code, { ...found, fetchedAt: this.#clock.now() });
+      return live(found);
+    }
+    if (known !== undefined) return { rate: known.rate, source: 'cached', updatedAt: known.updatedAt, stale: true };
+    return this.#defaultRate(code);
+  }
+
+  async convertToUsd(amount: string, currency: string): Promise<UsdAmount> {
+    const value = parsePlainDecimal(amount);
+    if (value.isZero()) return { usd: '0' };
+    const { rate, source, updatedAt } = await this.getRate(currency);
+    const usd = value.mul(rate).toString();
+    return source === 'default' ? { usd, fxWarning: `${currency}: using default rate ${rate} (last updated ${updatedAt})` } : { usd };
+  }
+
+  async #askVendor(code: string): Promise<HubRate | undefined> {
+    try {
+      const rows = (await this.#client?.getSnapshots({ base: code, counter_currencies: 'USD', provider: 'yfinance' })) ?? [];
+      const rate = rows.find((row) => String(row['counter_currency']).toUpperCase() === 'USD')?.['last_rate'];
+      return typeof rate === 'number' && rate > 0 && Number.isFinite(rate) ? { rate, updatedAt: this.#now() } : undefined;
+    } catch {
+      return undefined; // the vendor is one source of several
+    }
+  }
+
+  #defaultRate(code: string): FxRate {
+    const rate = DEFAULT_RATES.get(code);
+    const updatedAt = rate === undefined ? '1970-01-01' : DEFAULT_RATES_DATE;
+    if (!this.#warned.has(code)) {
+      this.#warned.add(code);
+      this.#warn(
+        rate === undefined
+          ? `FxService: unknown currency "${code}", defaulting to 1:1 USD`
+          : `FxService: using default rate for ${code}/USD = ${rate} (from ${updatedAt})`,
+      );
+    }
+    return { rate: rate ?? 1, source: 'default', updatedAt };
+  }
+
+  #now(): string {
+    return new Date(this.#clock.now()).toISOString();
+  }
+}
+
+const live = ({ rate, updatedAt }: HubRate): FxRate => ({ rate, source: 'live', updatedAt });
