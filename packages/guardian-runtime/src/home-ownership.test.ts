@@ -17,11 +17,11 @@ const optionsFor = (root: string): OwnershipOptions => ({
 });
 
 /** A process that owns the home, as its runtime or its supervisor, until it is told to stop. */
-async function ownerProcess(operation: string, root: string, onSignal = 'process.exit()') {
+async function ownerProcess(operation: string, root: string, onSignal = 'process.exit()', guardianPid?: number) {
   const script = `
     import { ${operation} } from ${JSON.stringify(module)};
     process.on('SIGTERM', () => { ${onSignal} });
-    await ${operation}({ userDataHome: process.argv[1], launcherRoot: process.argv[1] + '/workspaces', launcher: 'other', onOwnershipLost() {} });
+    await ${operation}({ userDataHome: process.argv[1], launcherRoot: process.argv[1] + '/workspaces', launcher: 'other', guardianPid: ${guardianPid}, onOwnershipLost() {} });
     console.log('owned');
     setInterval(() => {}, 1000);`;
   const child = spawn(process.execPath, ['--input-type=module', '-e', script, root], { stdio: ['ignore', 'pipe', 'inherit'] });
@@ -53,6 +53,15 @@ test('an owner that does not stop when asked is ended', async () => {
   const lock = await acquireBrivoraRuntimeLocks({ ...optionsFor(home.root), takeover: true, takeoverGraceMs: 50 });
   expect(processAlive({ pid: owner.pid })).toBe(false);
   await lock.release();
+});
+
+test('a supervisor ends what one that was killed has left running', async () => {
+  await using home = await tempHome();
+  const killed = spawn(process.execPath, ['-e', '']);
+  await once(killed, 'exit');
+  using orphan = await ownerProcess('acquireBrivoraRuntimeLocks', home.root, undefined, killed.pid);
+  await (await acquireGuardianRuntime(optionsFor(home.root))).release();
+  expect(processAlive({ pid: orphan.pid })).toBe(false);
 });
 
 test('the runtime starts under its own supervisor', async () => {

@@ -25,6 +25,9 @@ export interface OwnershipLock {
   release(): Promise<void>;
 }
 
+/** Held by the trading account service of a home for as long as it may write ledgers. */
+export const accountServiceLock = (home: string): string => resolve(home, 'data/state/uta.lock');
+
 /** Whether this process was started to take the home over from its present owner. */
 export const takeoverRequested = (env: Record<string, string | undefined> = process.env): boolean => env['BRIVORA_TAKEOVER'] === '1';
 
@@ -42,6 +45,13 @@ async function own(role: 'runtime' | 'guardian', other: 'runtime' | 'guardian', 
     pid === process.pid ||
     (pid === options.guardianPid && (options.guardianStartedAt === undefined || startedAt === options.guardianStartedAt));
 
+  if (role === 'guardian') {
+    // A supervisor that was killed leaves its services running, with nobody to restart or stop them.
+    for (const directory of [...directories('runtime'), accountServiceLock(options.userDataHome)]) {
+      const holder = await lockHolder(directory);
+      if (holder !== undefined && hasLostItsSupervisor(holder)) await stopOwner(holder, takeoverGraceMs);
+    }
+  }
   if (options.takeover) {
     // The supervisor first: it stops its services in order, and would take their end for a crash.
     for (const directory of [...directories('guardian'), ...directories('runtime')]) {
@@ -88,6 +98,12 @@ async function own(role: 'runtime' | 'guardian', other: 'runtime' | 'guardian', 
       await releaseAll();
     },
   };
+}
+
+function hasLostItsSupervisor({ details }: LockOwner): boolean {
+  const pid = details?.['guardianPid'];
+  const startedAt = details?.['guardianStartedAt'];
+  return typeof pid === 'number' && !processAlive({ pid, startedAt: typeof startedAt === 'number' ? startedAt : undefined });
 }
 
 /** The `state` directories to lock in, each once whatever it is called. */

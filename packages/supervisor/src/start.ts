@@ -1,0 +1,145 @@
+// `npm start`: runs the whole system for an owner who reaches it with a browser.
+import { spawn } from 'node:child_process';
+import { homedir } from 'node:os';
+import { resolve } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { errorMessage } from '@corvask/base/error-code.ts';
+import { currentProcessStartedAt } from '@corvask/base/process-identity.ts';
+import { acquireGuardianRuntime, takeoverRequested, type OwnershipLock } from '@corvask/guardian-runtime/home-ownership.ts';
+import { proxyEnvFromRules } from '@corvask/guardian-runtime/proxy-env.ts';
+import { RuntimeAlreadyRunningError } from '@corvask/guardian-runtime/runtime-lock.ts';
+import { resolveGuardianTradingMode } from '@corvask/guardian-runtime/trading-mode.ts';
+import { childEnvironment, type ServerName } from './child-environment.ts';
+import { prefixLines } from './line-prefix.ts';
+import { resolveManagedRuntimeEnv } from './managed-runtime-env.ts';
+import { selectPorts } from './ports.ts';
+import { startFlagWatcher } from './restart-flags.ts';
+import { readConnectorServiceEnabled, ServerProcesses, UTA_READY_TIMEOUT_MS } from './server-processes.ts';
+
+const READY_TIMEOUT_MS = 30_000;
+const launcher = 'standalone';
+const entries: Record<ServerName, string> = {
+  uta: 'services/uta/src/main.ts',
+  connector: 'services/connector/src/main.ts',
+  nerith: 'src/main.ts',
+};
+
+async function start(env: NodeJS.ProcessEnv): Promise<void> {
+  const appHome = env['BRIVORA_APP_HOME'] || fileURLToPath(new URL('../../..', import.meta.url));
+  const home = resolve(env['BRIVORA_HOME'] ?? resolve(homedir(), '.brivora'));
+  const launcherRoot = resolve(env['VD_LAUNCHER_ROOT']?.trim() || resolve(home, 'workspaces'));
+  const takeover = takeoverRequested(env);
+
+  let servers: ServerProcesses | undefined;
+  let ownership: OwnershipLock | undefined;
+  const flags = new AbortController();
+  let stopping: Promise<void> | undefined;
+  const stop = (exitCode = 0) => {
+    process.exitCode ||= exitCode;
+    stopping ??= (async () => {
+      flags.abort();
+      await servers?.stopAll();
+      await ownership?.release();
+      process.exit();
+    })();
+    return stopping;
+  };
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => void stop());
+
+  ownership = await acquireGuardianRuntime({
+    userDataHome: home,
+    launcherRoot,
+    launcher,
+    takeover,
+    onOwnershipLost: (error) => {
+      console.error(`[guardian] runtime ownership lost: ${error.message}`);
+      void stop(1);
+    },
+  });
+
+  try {
+    const trading = await resolveGuardianTradingMode(env, home);
+    const ports = await selectPorts({ home, env, tradingMode: trading.mode, web: true });
+    const shared = {
+      env,
+      ports,
+      webTransport: 'http' as const,
+      launcher,
+      launcherRoot,
+      guardianStartedAt: currentProcessStartedAt(),
+      takeover,
+      home,
+      appHome,
+      managedRuntime: resolveManagedRuntimeEnv({ appHome, launcherMode: 'dev' }),
+      proxy: proxyEnvFromRules('', env),
+    };
+    const lastLines: Record<ServerName, string[]> = { uta: [], connector: [], nerith: [] };
+    const spawnServer = (name: ServerName) => () => {
+      lastLines[name].length = 0;
+      const child = spawn(process.execPath, [resolve(appHome, entries[name])], {
+        cwd: appHome,
+        env: childEnvironment(name, shared),
+        stdio: ['ignore', 'pipe', 'pipe'],
+        // Ctrl-C reaches the whole foreground group; the servers are to be told in order, by this process.
+        detached: process.platform !== 'win32',
+      });
+      const prefix = `${name.padEnd(9)} | `;
+      prefixLines(child.stdout, process.stdout, prefix, []);
+      prefixLines(child.stderr, process.stderr, prefix, lastLines[name]);
+      return child;
+    };
+    const webUrl = `http://127.0.0.1:${ports.webPort}`;
+    servers = new ServerProcesses({
+      spawn: { uta: spawnServer('uta'), connector: spawnServer('connector'), nerith: spawnServer('nerith') },
+      utaUrl: ports.utaUrl,
+      connectorUrl: ports.connectorUrl,
+      lastLines: (name) => lastLines[name],
+      onRuntimeExit: () => void stop(1),
+    });
+
+    const running = servers;
+    if (trading.mode !== 'lite') {
+      running.start('uta');
+      void reportUTA(running);
+    }
+    if (readConnectorServiceEnabled(home)) running.start('connector');
+    running.start('nerith');
+    if (!(await running.waitForNerith(webUrl, READY_TIMEOUT_MS))) {
+      if (stopping === undefined) console.error(`[guardian] Nerith did not answer at ${webUrl} within ${READY_TIMEOUT_MS / 1000}s`);
+      await stop(1);
+      return;
+    }
+    void startFlagWatcher(
+      home,
+      {
+        uta: () => {
+          resolveGuardianTradingMode(env, home)
+            .then(({ mode }) => running.reconcileUTA(mode))
+            .catch((error: unknown) => console.error('[guardian] UTA mode reconcile failed:', error));
+        },
+        connector: () => {
+          running
+            .reconcileConnector(readConnectorServiceEnabled(home))
+            .catch((error: unknown) => console.error('[guardian] Connector reconcile failed:', error));
+        },
+      },
+      flags.signal,
+    );
+    console.log(`\nBrivora is running. Open ${webUrl} in a browser; Ctrl-C stops it.\n`);
+  } catch (error) {
+    console.error(errorMessage(error));
+    await stop(1);
+  }
+}
+
+async function reportUTA(servers: ServerProcesses): Promise<void> {
+  if (await servers.waitForUTA()) return;
+  console.warn(`[guardian] UTA did not become ready within ${UTA_READY_TIMEOUT_MS / 1000}s — continuing with trading offline`);
+}
+
+try {
+  await start(process.env);
+} catch (error) {
+  console.error(errorMessage(error));
+  process.exitCode = error instanceof RuntimeAlreadyRunningError ? error.exitCode : 1;
+}
