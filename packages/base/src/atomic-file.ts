@@ -40,8 +40,17 @@ export class FileWriteError extends Error {
 const temporaryName = /^\.(.+)\.(\d+)-\d+\.tmp$/;
 let written = 0;
 
-/** Whether a directory entry is one of this module's unfinished writes; watchers and listings skip those. */
+/** Whether a directory entry is something unfinished that will take another name; watchers and listings skip those. */
 export const isTemporaryName = (name: string): boolean => temporaryName.test(name);
+
+/** A free name beside `target`, for building what then takes its place. Makes the directory, and clears what killed processes left there. */
+export async function temporarySibling(target: string): Promise<string> {
+  const directory = dirname(target);
+  await mkdir(directory, { recursive: true });
+  await removeLeftovers(directory);
+  written += 1;
+  return join(directory, `.${basename(target)}.${process.pid}-${written}.tmp`);
+}
 
 /**
  * Writes a file by way of a sibling that takes its name in one step. Large content may come in pieces, which are written
@@ -56,11 +65,8 @@ export async function writeFileAtomic(
   const directory = dirname(target);
   let temporary: string | undefined;
   try {
-    await mkdir(directory, { recursive: true });
-    await removeLeftovers(directory);
     const mode = options.mode ?? (await modeOf(target));
-    written += 1;
-    temporary = join(directory, `.${basename(target)}.${process.pid}-${written}.tmp`);
+    temporary = await temporarySibling(target);
     const file = await open(temporary, 'wx', mode ?? 0o666);
     try {
       if (mode !== undefined) await file.chmod(mode);
@@ -91,8 +97,7 @@ export async function writeFileAtomic(
 
 /** Puts a symbolic link in the place of a file in one step. */
 export async function writeLinkAtomic(path: string, target: string): Promise<void> {
-  written += 1;
-  const temporary = join(dirname(path), `.${basename(path)}.${process.pid}-${written}.tmp`);
+  const temporary = await temporarySibling(path);
   await symlink(target, temporary);
   await rename(temporary, path);
 }
@@ -129,7 +134,7 @@ function removeLeftovers(directory: string): Promise<void> {
       for (const name of await readdir(directory)) {
         const pid = Number(temporaryName.exec(name)?.[2] ?? Number.NaN);
         if (Number.isNaN(pid) || (pid !== process.pid && pidExists(pid))) continue;
-        await rm(join(directory, name), { force: true }).catch(() => undefined);
+        await rm(join(directory, name), { recursive: true, force: true }).catch(() => undefined);
       }
     })().catch(() => undefined);
     cleaned.set(directory, done);

@@ -3,8 +3,9 @@
 // file, so two takers can never break each other's fresh lock.
 import { randomBytes } from 'node:crypto';
 import { mkdir, readdir, readFile, rename, rm, rmdir, unlink, writeFile } from 'node:fs/promises';
-import { dirname, join } from 'node:path';
+import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
+import { FileWriteError, temporarySibling } from './atomic-file.ts';
 import { errorCode } from './error-code.ts';
 import { bootId, currentProcessStartedAt, processAlive } from './process-identity.ts';
 
@@ -41,11 +42,18 @@ const ownerFile = /^owner-[0-9a-f]+\.json$/;
 
 /** Takes the lock or throws `DirectoryLockedError`; a holder in this process counts like any other. */
 export async function acquireDirectoryLock(directory: string, details?: Record<string, unknown>): Promise<DirectoryLock> {
+  try {
+    return await takeDirectory(directory, details);
+  } catch (error) {
+    throw error instanceof DirectoryLockedError ? error : new FileWriteError(directory, error);
+  }
+}
+
+async function takeDirectory(directory: string, details?: Record<string, unknown>): Promise<DirectoryLock> {
   const id = randomBytes(8).toString('hex');
   const name = `owner-${id}.json`;
-  const building = `${directory}.${process.pid}-${id}`;
   const owner: LockOwner = { pid: process.pid, startedAt: currentProcessStartedAt(), bootId: bootId(), ...(details && { details }) };
-  await mkdir(dirname(directory), { recursive: true });
+  const building = await temporarySibling(directory);
   await mkdir(building, { mode: 0o700 });
   try {
     await writeFile(join(building, name), JSON.stringify(owner), { mode: 0o600 });
