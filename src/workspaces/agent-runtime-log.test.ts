@@ -2,11 +2,9 @@ import { readFile, writeFile } from 'node:fs/promises';
 import { expect, test } from 'vitest';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { ProductActivityJournal, type ActivityQuery } from './agent-runtime-log.ts';
-import { createLogger, LEVELS, type LogFields } from './logger.ts';
+import { recordedLogger } from '../../test/recorded-logger.ts';
 
-const lines: string[] = [];
-const logger = createLogger({ threshold: LEVELS.info, console: () => undefined, file: (line) => lines.push(line) });
-const lastLine = () => JSON.parse(lines.at(-1) ?? '') as LogFields;
+const { logger, taken } = recordedLogger();
 
 const seqs = (events: readonly { seq: number }[]) => events.map(({ seq }) => seq);
 const line = (seq: number, type: string, payload: unknown = {}) => `${JSON.stringify({ seq, ts: seq, type, payload })}\n`;
@@ -21,16 +19,18 @@ test('a type belongs to one family, and only what a family takes is recorded', a
     'Product activity type inbox.received is already registered by inbox',
   );
   expect(await inbox.record('inbox.received', {})).toBeNull();
-  expect(lastLine()).toMatchObject({
-    level: 'warn',
-    msg: 'product_activity_log.payload_rejected',
-    family: 'inbox',
-    type: 'inbox.received',
-  });
+  expect(taken()).toMatchObject([
+    {
+      level: 'warn',
+      msg: 'product_activity_log.payload_rejected',
+      family: 'inbox',
+      type: 'inbox.received',
+    },
+  ]);
   expect(await journal.record('strange.thing', {})).toBeNull();
-  expect(lastLine()).toMatchObject({ level: 'warn', msg: 'product_activity_log.type_not_registered', type: 'strange.thing' });
+  expect(taken()).toMatchObject([{ level: 'warn', msg: 'product_activity_log.type_not_registered', type: 'strange.thing' }]);
   expect(await journal.record('runtime.started', { big: 1n })).toBeNull();
-  expect(lastLine()).toMatchObject({ level: 'warn', msg: 'agent_runtime_log.append_failed', err: { name: 'TypeError' } });
+  expect(taken()).toMatchObject([{ level: 'warn', msg: 'agent_runtime_log.append_failed', err: { name: 'TypeError' } }]);
   expect(await inbox.record('inbox.received', { id: 1 }, { causedBy: 1 })).toMatchObject({ type: 'inbox.received', causedBy: 1 });
   expect((await readFile(home.path('state/log.jsonl'), 'utf8')).split('\n')).toHaveLength(2);
 });

@@ -1,12 +1,11 @@
 import { mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { expect, test } from 'vitest';
 import { tempHome } from '@corvask/testing/temp-home.ts';
-import { createLogger, LEVELS } from './logger.ts';
+import { recordedLogger } from '../../test/recorded-logger.ts';
 import type { SessionRecord } from './session-record.ts';
 import { sessionCoworkerLabel, sessionDisplayTitle, SessionRegistry, type ProjectedExecution } from './session-registry.ts';
 
-const lines: string[] = [];
-const logger = createLogger({ threshold: LEVELS.info, console: () => undefined, file: (line) => lines.push(line) });
+const { logger, taken } = recordedLogger();
 
 const record = (id: string, extra: Record<string, unknown> = {}): SessionRecord => ({
   id,
@@ -56,11 +55,13 @@ test.for([
 ])('a roster %s is refused, logged and left alone', async ([text, reason]) => {
   await using home = await tempHome({ 'sessions/w1.json': text });
   await expect(SessionRegistry.load(home.root, logger)).rejects.toThrow(`sessions.json: ${reason}`);
-  expect(JSON.parse(lines.at(-1) ?? '')).toMatchObject({
-    msg: 'session_registry.load_failed',
-    wsId: 'w1',
-    path: home.path('sessions/w1.json'),
-  });
+  expect(taken()).toMatchObject([
+    {
+      msg: 'session_registry.load_failed',
+      wsId: 'w1',
+      path: home.path('sessions/w1.json'),
+    },
+  ]);
   expect(await readFile(home.path('sessions/w1.json'), 'utf8')).toBe(text);
 });
 
