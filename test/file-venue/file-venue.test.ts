@@ -33,6 +33,18 @@ test('a call fails once, before or after the exchange has done its part', async 
   expect(await buy()).toMatchObject({ success: true });
 });
 
+test('a waiting order fills in parts at the price of the moment', async () => {
+  await using opened = await openVenue();
+  const { venue, broker } = opened;
+  const limit = copyOrder({ action: 'SELL', orderType: 'LMT', totalQuantity: new Decimal('0.3'), lmtPrice: new Decimal(90) });
+  const { orderId = '' } = await broker.placeOrder(broker.resolveNativeKey('BTC'), limit);
+  venue.fill(orderId, '0.1');
+  venue.setPrice('BTC', '130');
+  venue.fill(orderId);
+  expect(venue.book().positions).toEqual({ BTC: { quantity: '-0.3', avgCost: '120' } });
+  expect(await broker.getOrder(orderId)).toMatchObject({ orderState: { status: 'Filled' }, avgFillPrice: '120' });
+});
+
 test('a call hangs until the exchange is healed', async () => {
   await using opened = await openVenue();
   const { venue, buy } = opened;

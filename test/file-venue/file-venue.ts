@@ -10,6 +10,7 @@ import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { writeJson } from '@corvask/base/json-file.ts';
 import { writeFileAtomic } from '@corvask/base/atomic-file.ts';
+import { Decimal } from 'decimal.js';
 import { utaConfigSchema } from '#src/core/accounts.ts';
 import { brokerPackActivePath, brokerPackReleasesRoot } from '#src/services/broker-packs/pack-layout.ts';
 import { changeBook, fill, priceOf, readBook, readFaults, writeFaults, type VenueBook, type VenueFault } from './venue-book.ts';
@@ -30,7 +31,7 @@ export async function installFileVenue(home: string) {
       changeBook(directory, (book) => {
         const order = book.orders.find((candidate) => candidate.orderId === orderId && candidate.status === 'Submitted');
         if (order === undefined) throw new Error(`No waiting order ${orderId}`);
-        fill(book, order, quantity ?? String(Number(order.quantity) - Number(order.filled)), priceOf(book, order.symbol));
+        fill(book, order, quantity ?? new Decimal(order.quantity).sub(order.filled).toString(), priceOf(book, order.symbol));
       }),
     fail: (fault: VenueFault) => writeFaults(directory, [...readFaults(directory), fault]),
     /** Ends every fault; calls that hang go on. */
