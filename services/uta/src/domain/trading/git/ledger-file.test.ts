@@ -1,0 +1,173 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdir, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises';
+import { tempHome } from '@corvask/testing/temp-home.ts';
+import { expect, test } from 'vitest';
+import { MockBroker } from '../brokers/mock/mock-broker.ts';
+import { openLedgerFile } from './ledger-file.ts';
+import { placing, pushAll, simulatedLedger } from './simulated-ledger.ts';
+import type { TradingGitConfig } from './trading-git.ts';
+
+type Home = Awaited<ReturnType<typeof tempHome>>;
+const fileOf = (home: Home, id = 'sim') => home.path('data/trading', id, 'commit.json');
+
+/** Opens the account's ledger on a broker of its own; gives what was warned about too. */
+async function openLedger(home: Home, id = 'sim', config: Partial<TradingGitConfig> = {}) {
+  const warnings: string[] = [];
+  const file = await openLedgerFile(id, home.root, (message) => warnings.push(message));
+  const git = simulatedLedger(new MockBroker(), file, config);
+  return { git, warnings, [Symbol.asyncDispose]: () => git.close() };
+}
+
+test('the file is there after the first push, and storing, loading and storing again changes no byte of it', async () => {
+  await using home = await tempHome();
+  const first = await openLedger(home);
+  expect(await readdir(home.root)).toEqual([]);
+  const { hash } = await pushAll(first.git, placing('BUY', '0.0000001'), { action: 'cancelOrder', orderId: 'none' });
+  const text = await readFile(fileOf(home), 'utf8');
+  expect(text).toBe(JSON.stringify(first.git.exportState(), null, 2));
+  expect(JSON.parse(text)).toMatchObject({ head: hash, commits: [{ operations: [{ order: { totalQuantity: '1e-7' } }, {}] }] });
+  expect(text).not.toContain('lmtPrice');
+  expect((await stat(fileOf(home))).mode & 0o777).toBe(0o600);
+  first.git.add(placing('BUY', 1));
+  first.git.commit('left pending');
+  await first.git.close();
+
+  await using second = await openLedger(home);
+  expect(second.git.status()).toMatchObject({ head: hash, commitCount: 1, staged: [], pendingHash: null });
+  await pushAll(second.git, placing('SELL', 1));
+  const grown = await readFile(fileOf(home), 'utf8');
+  expect(grown).toBe(JSON.stringify(second.git.exportState(), null, 2));
+  expect(grown.startsWith(text.slice(0, text.lastIndexOf('\n  ],')))).toBe(true);
+  expect(await readdir(home.path('data/trading/sim'))).toContain('commit.json');
+});
+
+test.for([
+  ['alpaca-live', 'data/securities-trading/commit.json', 1],
+  ['someone-else', 'data/securities-trading/commit.json', 0],
+  ['alpaca-live', 'data/trading/alpaca-live/commit.json', 1],
+] as const)('account %s with %s starts with %i commit(s)', async ([id, path, commits]) => {
+  await using home = await tempHome();
+  const source = await openLedger(home, 'source');
+  await pushAll(source.git, placing('BUY', 1));
+  await source.git.close();
+  const stored = await readFile(fileOf(home, 'source'), 'utf8');
+  await mkdir(home.path(path, '..'), { recursive: true });
+  await writeFile(home.path(path), stored);
+  await using opened = await openLedger(home, id);
+  expect(opened.git.commitCount).toBe(commits);
+  await pushAll(opened.git, placing('BUY', 1));
+  expect(JSON.parse(await readFile(fileOf(home, id), 'utf8'))).toMatchObject({ commits: { length: commits + 1 } });
+  if (path !== `data/trading/${id}/commit.json`) expect(await readFile(home.path(path), 'utf8')).toBe(stored);
+});
+
+test('a file that cannot be read is kept, one that holds "null" is empty, and one that holds something else stops the account', async () => {
+  await using home = await tempHome({
+    'data/trading/cut/commit.json': '{"commits": [',
+    'data/trading/empty/commit.json': 'null',
+    'data/trading/odd/commit.json': '{}',
+  });
+  await using cut = await openLedger(home, 'cut');
+  expect(cut.git.commitCount).toBe(0);
+  await pushAll(cut.git, placing('BUY', 1));
+  const kept = (await readdir(home.path('data/trading/cut'))).find((name) => name.startsWith('commit.json.unreadable-'));
+  expect(await readFile(home.path('data/trading/cut', kept ?? ''), 'utf8')).toBe('{"commits": [');
+  expect(cut.warnings).toEqual([expect.stringContaining(kept ?? '')]);
+  await using empty = await openLedger(home, 'empty');
+  expect(empty.git.commitCount).toBe(0);
+  await expect(openLedger(home, 'odd')).rejects.toThrow('holds no ledger');
+  for (const id of ['', '.', '..', 'a/b', 'a\\b', 'a|b']) await expect(openLedger(home, id)).rejects.toThrow('cannot be an account id');
+});
+
+test('opening a ledger again takes it from whoever had it, with nothing lost', async () => {
+  await using home = await tempHome();
+  const answer = Promise.withResolvers<unknown>();
+  const started = Promise.withResolvers<void>();
+  const executeOperation = () => {
+    started.resolve();
+    return answer.promise;
+  };
+  const old = await openLedger(home, 'sim', { executeOperation });
+  old.git.add(placing('BUY', 1));
+  const { hash } = old.git.commit('hangs at the broker');
+  const push = old.git.push(hash);
+  await started.promise;
+
+  await using next = await openLedger(home);
+  const error = 'Outcome unknown: check the broker before placing this again.';
+  expect(next.git.show(hash)).toMatchObject({ results: [{ success: false, status: 'submitted', error }] });
+  await pushAll(next.git, placing('BUY', 2));
+  const text = await readFile(fileOf(home), 'utf8');
+  answer.resolve({ success: true, orderId: 'late' });
+  await expect(push).rejects.toThrow('may not write it any more');
+  expect(await readFile(fileOf(home), 'utf8')).toBe(text);
+});
+
+test('nothing is sent while the disk takes no journal, and what was sent is written as soon as it takes it again', async () => {
+  await using home = await tempHome({ 'data/trading/sim': 'a file where the directory should be' });
+  const sent: unknown[] = [];
+  let breakDisk = false;
+  const executeOperation = async (operation: unknown) => {
+    sent.push(operation);
+    if (breakDisk) {
+      await rm(home.path('data/trading/sim'), { recursive: true });
+      await writeFile(home.path('data/trading/sim'), '');
+    }
+    return { success: true, orderId: `order-${sent.length}` };
+  };
+  await expect(openLedger(home)).rejects.toThrow();
+  await rm(home.path('data/trading/sim'));
+  const { git } = await openLedger(home, 'sim', { executeOperation });
+  await writeFile(home.path('data/trading/sim'), '');
+  git.add(placing('BUY', 1));
+  git.add(placing('BUY', 2));
+  const { hash } = git.commit('two');
+  await expect(git.push(hash)).rejects.toThrow();
+  expect(sent).toEqual([]);
+  expect(git.status().pendingHash).toBe(hash);
+
+  await rm(home.path('data/trading/sim'));
+  breakDisk = true;
+  await expect(git.push(hash)).rejects.toThrow(`(orders were sent, see commit ${hash})`);
+  expect(sent).toHaveLength(1);
+  expect(git.show(hash)?.results).toMatchObject([{ orderId: 'order-1' }, { status: 'rejected', error: /^Not sent: / }]);
+  await expect(git.close()).rejects.toThrow();
+
+  await rm(home.path('data/trading/sim'));
+  await using next = await openLedger(home); // the old ledger still holds what the disk refused
+  expect([...next.git.getKnownOrderIds()]).toEqual(['order-1']);
+});
+
+test.for([
+  ['a new ledger', 0],
+  ['a long ledger, whose file follows its journal', 300_000],
+] as const)('a process killed in mid-push leaves what it sent: %s', async ([, messageLength]) => {
+  await using home = await tempHome();
+  const script = `
+    import { MockBroker } from '${new URL('../brokers/mock/mock-broker.ts', import.meta.url).href}';
+    import { openLedgerFile } from '${new URL('ledger-file.ts', import.meta.url).href}';
+    import { placing, pushAll, simulatedLedger } from '${new URL('simulated-ledger.ts', import.meta.url).href}';
+    let left = 3;
+    const executeOperation = async () => {
+      left -= 1;
+      if (left === 0) process.kill(process.pid, 'SIGKILL');
+      return { success: true, orderId: 'order-' + left };
+    };
+    const git = simulatedLedger(new MockBroker(), await openLedgerFile('sim', process.argv[1]), { executeOperation });
+    git.add(placing('BUY', 1));
+    await git.push(git.commit('x'.repeat(${messageLength})).hash);
+    await pushAll(git, placing('BUY', 1), placing('BUY', 2), placing('BUY', 3));`;
+  const child = spawn(process.execPath, ['--input-type=module', '-e', script, home.root], { stdio: 'inherit' });
+  expect(await once(child, 'exit')).toEqual([null, 'SIGKILL']);
+
+  for (const warned of [1, 0]) {
+    await using opened = await openLedger(home);
+    expect(opened.warnings).toHaveLength(warned);
+    expect(opened.git.exportState().commits.map(({ results }) => results.map(({ orderId, error }) => orderId ?? error))).toEqual([
+      ['order-2'],
+      ['order-1', 'Outcome unknown: check the broker before placing this again.', 'Not sent: the service stopped before its turn.'],
+    ]);
+    expect(opened.git.status()).toMatchObject({ staged: [], pendingHash: null, head: opened.git.log()[0]?.hash });
+    expect(await readdir(home.path('data/trading/sim'))).toEqual(['commit.json']);
+  }
+});
