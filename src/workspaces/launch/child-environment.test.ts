@@ -2,6 +2,7 @@ import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test } from 'vitest';
 import { composeShellCommand } from '../adapters/shell.ts';
 import { buildCliPath, buildSpawnEnv } from './child-environment.ts';
+import { withoutInheritedCredentials } from './inherited-credentials.ts';
 import { resolveBashPath, windowsBashSupportPaths } from './workspace-bash.ts';
 
 test('a child gets the environment of the runtime without what would mislead it', () => {
@@ -88,4 +89,10 @@ test.for([
   ['linux', { SHELL: '/bin/fish', BRIVORA_MANAGED_SHELL_PATH: '/m/bash' }, ['/m/bash', '--login']],
 ] as const)('a login shell on %s with %o', ([platform, env, expected]) => {
   expect(composeShellCommand(env, platform)).toEqual(expected);
+});
+
+test('a key of the vault never goes to an inherited address', () => {
+  const inherited = { ANTHROPIC_BASE_URL: 'http://proxy', ANTHROPIC_API_KEY: 'inherited', XAI_API_KEY: 'other', HOME: '/h' };
+  expect(withoutInheritedCredentials(inherited, { ANTHROPIC_AUTH_TOKEN: 'vault' })).toEqual({ XAI_API_KEY: 'other', HOME: '/h' });
+  expect(withoutInheritedCredentials(inherited, {})).toEqual(inherited);
 });

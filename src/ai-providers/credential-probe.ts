@@ -1,0 +1,142 @@
+// Tells whether a key works with a model at an endpoint: one tiny request, whose answer is shown to the owner.
+import { z } from 'zod';
+import { credentialWireShapeEnum, type CredentialWireShape } from '#src/core/credential.ts';
+import { EndpointRequestError, parseJson, requestEndpoint, type EndpointAnswer } from './endpoint-request.ts';
+import { OFFICIAL_ENDPOINTS, type AnthropicAuthMode } from './vendor-endpoints.ts';
+
+export const PROBE_TIMEOUT_MS = 20_000;
+
+export interface ProbeInput {
+  /** The official endpoint of the wire shape when blank. */
+  baseUrl?: string | null | undefined;
+  apiKey: string;
+  model: string;
+  /** For the shape "anthropic" alone. */
+  authMode?: AnthropicAuthMode | null | undefined;
+  timeoutMs?: number;
+}
+
+/** An empty text is fine: the request went through. */
+export interface ProbeResult {
+  text: string;
+}
+
+/** The endpoint refused the request. */
+export class ProbeRefusedError extends Error {
+  override name = 'ProbeRefusedError';
+  readonly status: number;
+  constructor(status: number, message: string) {
+    super(message);
+    this.status = status;
+  }
+}
+
+const probes: Record<CredentialWireShape, (input: ProbeInput) => Promise<ProbeResult>> = {
+  anthropic: probeAnthropic,
+  'google-generative-ai': probeGoogleGenerativeAi,
+  'openai-chat': (input) => probeOpenAI(input, 'chat'),
+  'openai-responses': (input) => probeOpenAI(input, 'responses'),
+};
+
+/** Throws a sentence for the owner when the request fails, also for a shape that does not exist. */
+export async function probeByWireShape(wireShape: string, input: ProbeInput): Promise<ProbeResult> {
+  const { data: shape } = credentialWireShapeEnum.safeParse(wireShape);
+  if (shape === undefined) throw new Error('Unknown wire shape');
+  return probes[shape]({ ...input, baseUrl: input.baseUrl?.trim() || OFFICIAL_ENDPOINTS[shape] });
+}
+
+const partsText = (parts: readonly { text?: string | undefined }[]): string => parts.map(({ text }) => text ?? '').join('');
+
+const messageSchema = z.object({
+  content: z
+    .array(z.object({ type: z.string(), text: z.string().optional() }))
+    .transform((blocks) => blocks.filter(({ type }) => type === 'text')),
+});
+
+export async function probeAnthropic(input: ProbeInput): Promise<ProbeResult> {
+  const headers = {
+    'anthropic-version': '2023-06-01',
+    ...(input.authMode === 'bearer' ? { authorization: `Bearer ${input.apiKey}` } : { 'x-api-key': input.apiKey }),
+  };
+  const messages = [{ role: 'user', content: 'Hi' }];
+  const send = async (limits: object) => {
+    const { content } = await ask(input, '/v1/messages', headers, { model: input.model, messages, ...limits }, messageSchema);
+    return { text: partsText(content) };
+  };
+  try {
+    return await send({ max_tokens: 512 }); // enough for a model that thinks before it speaks
+  } catch (error) {
+    if (!isThinkingRequiredError(error)) throw error;
+    return send({ max_tokens: 2048, thinking: { type: 'enabled', budget_tokens: 1024 } });
+  }
+}
+
+/** The model answers only when told to think. */
+export const isThinkingRequiredError = (error: unknown): boolean =>
+  error instanceof ProbeRefusedError && error.status === 400 && /thinking/i.test(error.message);
+
+const responseSchema = z.object({
+  output: z.array(z.object({ content: z.array(z.object({ type: z.string(), text: z.string().optional() })).nullish() })),
+});
+const completionSchema = z.object({
+  choices: z.array(z.object({ message: z.object({ content: z.string().nullish(), reasoning_content: z.string().nullish() }).nullish() })),
+});
+
+export async function probeOpenAI(input: ProbeInput, form: 'chat' | 'responses'): Promise<ProbeResult> {
+  const headers = { authorization: `Bearer ${input.apiKey}` };
+  const { model } = input;
+  if (form === 'responses') {
+    const { output } = await ask(input, '/responses', headers, { model, input: 'Hi', max_output_tokens: 512 }, responseSchema);
+    return { text: partsText(output.flatMap(({ content }) => content ?? []).filter(({ type }) => type === 'output_text')) };
+  }
+  const messages = [{ role: 'user', content: 'Hi' }];
+  const { choices } = await ask(input, '/chat/completions', headers, { model, messages, max_tokens: 512 }, completionSchema);
+  const message = choices[0]?.message;
+  // Some vendors' reasoning models put all they say into their reasoning.
+  return { text: message?.content?.trim() || message?.reasoning_content?.trim() || '' };
+}
+
+const generationSchema = z.object({
+  candidates: z
+    .array(z.object({ content: z.object({ parts: z.array(z.object({ text: z.string().optional() })).optional() }).optional() }))
+    .optional(),
+});
+
+export async function probeGoogleGenerativeAi(input: ProbeInput): Promise<ProbeResult> {
+  const path = `/models/${encodeURIComponent(input.model.replace(/^models\//, ''))}:generateContent`;
+  const body = { contents: [{ parts: [{ text: 'Hi' }] }], generationConfig: { maxOutputTokens: 64 } };
+  const { candidates } = await ask(input, path, { 'x-goog-api-key': input.apiKey }, body, generationSchema, 'Google Gemini ');
+  return { text: partsText(candidates?.[0]?.content?.parts ?? []) };
+}
+
+async function ask<S extends z.ZodType>(
+  { baseUrl, apiKey, timeoutMs = PROBE_TIMEOUT_MS }: ProbeInput,
+  path: string,
+  headers: Record<string, string>,
+  body: object,
+  schema: S,
+  refusedBy = '',
+): Promise<z.output<S>> {
+  const url = `${(baseUrl ?? '').replace(/\/+$/, '')}${path}`;
+  let answer: EndpointAnswer;
+  try {
+    answer = await requestEndpoint(url, { headers, body, signal: AbortSignal.timeout(timeoutMs) });
+  } catch (error) {
+    if (!(error instanceof EndpointRequestError) || error.code !== 'timeout') throw error;
+    throw new Error(`Connection timed out after ${timeoutMs / 1000}s`, { cause: error });
+  }
+  if (!answer.ok) {
+    // Some endpoints repeat the key that they refuse.
+    const detail = errorDetail(answer);
+    const shown = apiKey.length < 8 ? detail : detail.replaceAll(apiKey, '[REDACTED]');
+    throw new ProbeRefusedError(answer.status, `${refusedBy}${answer.status}: ${shown}`);
+  }
+  const parsed = schema.safeParse(parseJson(answer.text));
+  if (!parsed.success) throw new Error('The endpoint did not answer as a model API does. Check the base URL.');
+  return parsed.data;
+}
+
+const errorSchema = z.object({ error: z.object({ message: z.string().trim().min(1) }) });
+
+const errorDetail = ({ text, statusText }: EndpointAnswer): string =>
+  errorSchema.safeParse(parseJson(text)).data?.error.message ?? (text.trim().slice(0, 500) || statusText);
