@@ -1,0 +1,62 @@
+// Kills a writing process at random moments, again and again on the same homes. For a long run:
+//   CRASH_ROUNDS=500 npx vitest run test/crash-loop.test.ts
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { readdir, readFile } from 'node:fs/promises';
+import { join, sep } from 'node:path';
+import { createInterface } from 'node:readline';
+import { setTimeout as delay } from 'node:timers/promises';
+import { isTemporaryName } from '@corvask/base/atomic-file.ts';
+import { tempHome } from '@corvask/testing/temp-home.ts';
+import { expect, test } from 'vitest';
+import { loadConfig } from '#src/core/config.ts';
+import { crashStores } from './crash-stores.ts';
+
+const rounds = Number(process.env['CRASH_ROUNDS'] ?? 36);
+const lanes = 6;
+
+/** Gives the highest number that each store acknowledged before the process died. */
+async function writeUntilKilled(home: string, afterMs: number): Promise<Map<string, number>> {
+  const writer = spawn(process.execPath, [join(import.meta.dirname, 'crash-writer.ts'), home], { stdio: ['ignore', 'pipe', 'inherit'] });
+  const acknowledged = new Map<string, number>();
+  const closed = once(writer, 'close');
+  for await (const line of createInterface(writer.stdout)) {
+    const [name = '', number] = line.split(' ');
+    if (name === 'ready') void delay(afterMs).then(() => writer.kill('SIGKILL'));
+    else acknowledged.set(name, Number(number));
+  }
+  const [, signal] = (await closed) as [number | null, string | null];
+  expect(signal, 'the writer ended by itself').toBe('SIGKILL');
+  return acknowledged;
+}
+
+async function expectWholeFiles(home: string): Promise<void> {
+  for (const file of await readdir(home, { recursive: true })) {
+    if (!file.endsWith('.json') || file.split(sep).some(isTemporaryName)) continue;
+    const text = await readFile(join(home, file), 'utf8');
+    expect(() => JSON.parse(text) as unknown, `${file} holds ${JSON.stringify(text)}`).not.toThrow();
+  }
+}
+
+test(`${rounds} kills lose no acknowledged write and block no start`, { timeout: 10_000 + rounds * 1000 }, async () => {
+  let kills = 0;
+  let writes = 0;
+  await Promise.all(
+    Array.from({ length: lanes }, async () => {
+      await using home = await tempHome();
+      while (kills < rounds) {
+        kills += 1;
+        const afterMs = Math.random() * 250;
+        const acknowledged = await writeUntilKilled(home.root, afterMs);
+        await expectWholeFiles(home.root);
+        await loadConfig(home.root, {});
+        for (const [name, open] of Object.entries(crashStores)) {
+          const expected = acknowledged.get(name) ?? 0;
+          writes += expected > 0 ? 1 : 0;
+          expect(await (await open(home.root)).last(), `${name}, killed after ${afterMs} ms`).toBeGreaterThanOrEqual(expected);
+        }
+      }
+    }),
+  );
+  expect(writes, 'no round got as far as writing').toBeGreaterThan(0);
+});

@@ -1,0 +1,17 @@
+// Starts like a service and then writes to every store, telling each write that was acknowledged, until it is killed.
+import { writeSync } from 'node:fs';
+import { loadConfig } from '#src/core/config.ts';
+import { crashStores } from './crash-stores.ts';
+
+const home = process.argv[2] ?? '';
+writeSync(1, 'ready\n');
+await loadConfig(home, {});
+await Promise.all(
+  Object.entries(crashStores).map(async ([name, open]) => {
+    const store = await open(home);
+    for (let number = (await store.last()) + 1; ; number += 1) {
+      await store.write(number);
+      writeSync(1, `${name} ${number}\n`);
+    }
+  }),
+);
