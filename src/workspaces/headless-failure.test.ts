@@ -1,0 +1,35 @@
+import { expect, test } from 'vitest';
+import { tempHome } from '@corvask/testing/temp-home.ts';
+import { headlessFailureSummary, readHeadlessStderr, type HeadlessOutcome } from './headless-failure.ts';
+
+const error = { type: 'error', message: 'structured' } as const;
+const text = { type: 'text', text: 'went on' } as const;
+const tool = { type: 'tool', id: 't', name: 'n', status: 'failed' } as const;
+
+test.for<[Partial<HeadlessOutcome>, string | undefined]>([
+  [{ status: 'done', error: 'e' }, undefined],
+  [{ interruptionReason: 'owner asked', error: 'e' }, 'Agent run interrupted: owner asked.'],
+  [{ processStarted: false, error: 'no such program', stderrTail: 's' }, 'no such program'],
+  [{ killed: true, error: 'e' }, 'Agent run was terminated by the timeout watchdog.'],
+  [{ structured: { blocks: [text, error, tool] }, error: 'e' }, 'structured'],
+  [{ structured: { blocks: [error, text] }, error: 'e', stderrTail: 's' }, 'e'],
+  [{ structured: { blocks: [error, text] }, stderrTail: ' \u001B[31ms\u001B[0m\n', signal: 'SIGTERM' }, 's'],
+  [{ signal: 'SIGTERM', exitCode: 1 }, 'Agent process terminated by signal SIGTERM.'],
+  [{ exitCode: 0 }, 'Agent process exited with code 0.'],
+  [{ status: 'interrupted', exitCode: null }, 'Agent run was interrupted.'],
+  [{}, 'Agent run failed without a diagnostic message.'],
+  [{ error: 'Authorization: Bearer abcdefgh\u001B[1mijkl\u001B[0mmnop' }, 'Authorization: Bearer [REDACTED]'],
+  [{ error: `${'a'.repeat(2000)}the end` }, `${'a'.repeat(1993)}the end`],
+])('%j', ([outcome, summary]) => expect(headlessFailureSummary({ status: 'failed', ...outcome })).toBe(summary));
+
+test('the end of a stderr log is read as plain text without keys', async () => {
+  await using home = await tempHome({
+    long: `${'a'.repeat(20_000)}end`,
+    short: '\u001B]0;a title with blanks\u0007\u001B[31mtoken=abcdef\u001B[0m ü',
+    empty: '',
+  });
+  expect(await readHeadlessStderr(home.path('long'))).toEqual({ stderrTail: `${'a'.repeat(16_381)}end`, stderrTruncated: true });
+  expect(await readHeadlessStderr(home.path('short'))).toEqual({ stderrTail: 'token=[REDACTED] ü', stderrTruncated: false });
+  expect(await readHeadlessStderr(home.path('empty'))).toEqual({ stderrTail: '', stderrTruncated: false });
+  expect(await readHeadlessStderr(home.path('none'))).toBeUndefined();
+});

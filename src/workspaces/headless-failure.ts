@@ -1,0 +1,54 @@
+import { open } from 'node:fs/promises';
+import { redact } from '@corvask/base/redact.ts';
+import stripAnsi from 'strip-ansi';
+import type { HeadlessStructuredOutput } from './headless-progress.ts';
+
+const maxStderrBytes = 16_384;
+const maxSummaryLength = 2000;
+
+/** A task record or the result of a run, with what is known about its end. */
+export interface HeadlessOutcome {
+  status: string;
+  interruptionReason?: string | undefined;
+  structured?: Pick<HeadlessStructuredOutput, 'blocks'> | null | undefined;
+  processStarted?: boolean | undefined;
+  error?: string | undefined;
+  /** By the timeout watchdog. */
+  killed?: boolean | undefined;
+  stderrTail?: string | undefined;
+  signal?: string | null | undefined;
+  exitCode?: number | null | undefined;
+}
+
+/** Why a run failed or was interrupted, in one short text without keys; undefined for any other status. */
+export function headlessFailureSummary(outcome: HeadlessOutcome): string | undefined {
+  if (outcome.status !== 'failed' && outcome.status !== 'interrupted') return undefined;
+  if (outcome.interruptionReason) return redact(`Agent run interrupted: ${outcome.interruptionReason}.`);
+  return redact(stripAnsi(failureMessage(outcome)).trim()).slice(-maxSummaryLength);
+}
+
+function failureMessage({ status, structured, processStarted, error, killed, stderrTail, signal, exitCode }: HeadlessOutcome): string {
+  if (processStarted === false && error) return error;
+  if (killed) return 'Agent run was terminated by the timeout watchdog.';
+  // An error that the agent went on talking after is not what ended it.
+  const last = structured?.blocks.findLast(({ type }) => type !== 'tool');
+  if (last?.type === 'error' && last.message) return last.message;
+  if (error) return error;
+  if (stderrTail?.trim()) return stderrTail.trim();
+  if (signal) return `Agent process terminated by signal ${signal}.`;
+  if (typeof exitCode === 'number') return `Agent process exited with code ${exitCode}.`;
+  return status === 'interrupted' ? 'Agent run was interrupted.' : 'Agent run failed without a diagnostic message.';
+}
+
+/** The end of a run's stderr log as plain text without keys; undefined when it cannot be read. */
+export async function readHeadlessStderr(path: string): Promise<{ stderrTail: string; stderrTruncated: boolean } | undefined> {
+  try {
+    await using file = await open(path);
+    const { size } = await file.stat();
+    const start = Math.max(0, size - maxStderrBytes);
+    const { buffer, bytesRead } = await file.read(Buffer.alloc(size - start), 0, size - start, start);
+    return { stderrTail: redact(stripAnsi(buffer.toString('utf8', 0, bytesRead))), stderrTruncated: start > 0 };
+  } catch {
+    return undefined;
+  }
+}

@@ -1,0 +1,111 @@
+import { redact } from '@corvask/base/redact.ts';
+import { WriteQueue } from '@corvask/base/write-queue.ts';
+
+export const HEADLESS_PROGRESS_DEBOUNCE_MS = 1000;
+export const MAX_PROGRESS_BLOCKS = 40;
+export const MAX_PROGRESS_PAYLOAD_BYTES = 32_768;
+export const MAX_PROGRESS_ASSISTANT_BYTES = 4096;
+export const MAX_PROGRESS_TEXT_BYTES = 4096;
+export const MAX_PROGRESS_ERROR_BYTES = 1024;
+export const MAX_PROGRESS_LABEL_BYTES = 256;
+export const CLIPPED_SUFFIX = '…';
+
+type TextBlock = { type: 'text'; text: string };
+type ErrorBlock = { type: 'error'; message: string };
+type ToolBlock = { type: 'tool'; id: string; name: string; status: 'running' | 'completed' | 'failed' };
+
+/** What a headless run has said and done so far, in order. */
+export interface HeadlessStructuredOutput {
+  assistantText: string | null;
+  blocks: readonly (TextBlock | ErrorBlock | (ToolBlock & { input?: unknown; output?: unknown }))[];
+  metrics: { textBlocks: number; toolCalls: number; toolFailures: number };
+}
+
+/** The bounded part of it that is stored and shown while the run goes on; without what tools were given and gave. */
+export interface HeadlessTurnProgress {
+  updatedAt: number;
+  assistantText: string | null;
+  blocks: (TextBlock | ErrorBlock | ToolBlock)[];
+  metrics: HeadlessStructuredOutput['metrics'];
+}
+
+/** Cuts a text to a number of bytes without splitting a character, and marks the cut. */
+export function clipUtf8(text: string, maxBytes: number): string {
+  const bytes = Buffer.from(text);
+  if (bytes.length <= maxBytes) return text;
+  let end = Math.max(0, maxBytes - Buffer.byteLength(CLIPPED_SUFFIX));
+  while (end > 0 && ((bytes[end] ?? 0) & 0xc0) === 0x80) end -= 1;
+  return bytes.toString('utf8', 0, end) + CLIPPED_SUFFIX;
+}
+
+export function projectTurnProgress(output: HeadlessStructuredOutput, updatedAt: number = Date.now()): HeadlessTurnProgress {
+  const progress: HeadlessTurnProgress = {
+    updatedAt,
+    assistantText: output.assistantText === null ? null : clipUtf8(output.assistantText, MAX_PROGRESS_ASSISTANT_BYTES),
+    blocks: output.blocks.slice(-MAX_PROGRESS_BLOCKS).map(clipBlock),
+    metrics: output.metrics,
+  };
+  while (progress.blocks.length > 0 && Buffer.byteLength(JSON.stringify(progress)) > MAX_PROGRESS_PAYLOAD_BYTES) progress.blocks.shift();
+  return progress;
+}
+
+function clipBlock(block: HeadlessStructuredOutput['blocks'][number]): HeadlessTurnProgress['blocks'][number] {
+  if (block.type === 'text') return { type: 'text', text: clipUtf8(block.text, MAX_PROGRESS_TEXT_BYTES) };
+  // Refused requests like to quote the key that they were made with.
+  if (block.type === 'error') return { type: 'error', message: clipUtf8(redact(block.message), MAX_PROGRESS_ERROR_BYTES) };
+  const { type, id, name, status } = block;
+  return { type, id: clipUtf8(id, MAX_PROGRESS_LABEL_BYTES), name: clipUtf8(name, MAX_PROGRESS_LABEL_BYTES), status };
+}
+
+/** Equal for payloads that differ only in their time. */
+export const progressFingerprint = ({ assistantText, blocks, metrics }: HeadlessTurnProgress): string =>
+  JSON.stringify({ assistantText, blocks, metrics });
+
+export const progressChanged = (previous: HeadlessTurnProgress | undefined, next: HeadlessTurnProgress): boolean =>
+  previous === undefined || progressFingerprint(previous) !== progressFingerprint(next);
+
+/**
+ * Publishes one run's progress: the first payload at once, then the newest one at most every `debounceMs`, one publish
+ * at a time. A publish that fails is forgotten; the same payload may then go out again.
+ */
+export function createProgressPublisher({
+  publish,
+  debounceMs = HEADLESS_PROGRESS_DEBOUNCE_MS,
+}: {
+  publish: (progress: HeadlessTurnProgress) => Promise<unknown>;
+  debounceMs?: number;
+}) {
+  const publishes = new WriteQueue();
+  let latest: HeadlessTurnProgress | undefined;
+  let queued: string | undefined;
+  let timer: NodeJS.Timeout | undefined;
+
+  const queueLatest = () => {
+    timer = undefined;
+    if (latest === undefined) return;
+    const progress = latest;
+    const fingerprint = progressFingerprint(progress);
+    if (fingerprint === queued) return;
+    queued = fingerprint;
+    publishes
+      .run(() => publish(progress))
+      .catch(() => {
+        if (queued === fingerprint) queued = undefined;
+      });
+  };
+
+  return {
+    offer(progress: HeadlessTurnProgress): void {
+      const first = latest === undefined;
+      latest = progress;
+      if (first) queueLatest();
+      else timer ??= setTimeout(queueLatest, debounceMs).unref();
+    },
+    /** Settles, always well, once the newest payload and all before it were published or have failed. */
+    async flush(): Promise<void> {
+      clearTimeout(timer);
+      queueLatest();
+      await publishes.idle();
+    },
+  };
+}

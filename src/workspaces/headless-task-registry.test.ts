@@ -1,0 +1,134 @@
+import { readdir, readFile, stat, writeFile } from 'node:fs/promises';
+import { expect, test } from 'vitest';
+import { tempHome } from '@corvask/testing/temp-home.ts';
+import { recordedLogger } from '../../test/recorded-logger.ts';
+import { buildDispatchCommunication, type InquirySubject } from './dispatch-communication.ts';
+import { projectTurnProgress } from './headless-progress.ts';
+import { HeadlessTaskRegistry, type HeadlessTaskInput } from './headless-task-registry.ts';
+
+const { logger, taken } = recordedLogger();
+const target = { workspaceId: 'w', resumeId: 'r', agent: 'claude' };
+const input: HeadlessTaskInput = { resumeId: 'r', wsId: 'w', agent: 'claude', prompt: 'go', startedAt: 5 };
+const trigger = { kind: 'issue', workspaceId: 'w', issueId: 'i' } as const;
+const stored = (taskId: string, more: object) => ({ taskId, ...input, status: 'done', ...more });
+const subject = (more: object): InquirySubject => ({ kind: 'issue', workspaceId: 'w', issueId: 'i', relation: 'owner', ...more });
+const inquiry = (about: InquirySubject) => ({ subject: about, question: '?', resolution: { mode: 'exact' } as const });
+const said = (assistantText: string, at = 1) =>
+  projectTurnProgress({ assistantText, blocks: [], metrics: { textBlocks: 0, toolCalls: 0, toolFailures: 0 } }, at);
+
+test('a run is recorded from its creation to its end', async () => {
+  await using home = await tempHome();
+  const path = home.path('state/headless-tasks.json');
+  const registry = await HeadlessTaskRegistry.load(path, logger);
+  const communication = buildDispatchCommunication({ target, trigger });
+  const task = await registry.create({ ...input, communication, model: '', trigger });
+  expect(task.taskId).toMatch(/^run-[\w-]{8}$/);
+  expect(Object.keys(task)).toEqual([
+    'taskId',
+    'communication',
+    'resumeId',
+    'wsId',
+    'agent',
+    'prompt',
+    'status',
+    'startedAt',
+    'trigger',
+    'timeoutMs',
+  ]);
+  expect([task.status, task.timeoutMs, registry.runningCount()]).toEqual(['running', null, 1]);
+
+  await registry.setAgentSessionId(task.taskId, 'native');
+  await registry.setProgress(task.taskId, said('half'));
+  await registry.complete(task.taskId, { durationMs: 3 });
+  expect(task.progress?.assistantText).toBe('half');
+  await registry.complete(task.taskId, { status: 'failed', durationMs: undefined, error: 'bad key: sk-abcdefghijklmnop' });
+  await registry.setTerminalDelivery(task.taskId, { message: { text: 'done' }, state: 'pending' });
+  await registry.complete('run-unknown', { status: 'done' });
+  expect(task).toMatchObject({ status: 'failed', error: 'bad key: [REDACTED]', agentSessionId: 'native' });
+  expect(task.progress).toBeUndefined();
+
+  expect(await readFile(path, 'utf8')).toBe(JSON.stringify({ version: 3, tasks: [task] }, null, 2));
+  expect((await HeadlessTaskRegistry.load(path, logger)).get(task.taskId)).toEqual(task);
+  await expect(registry.create({ ...input, communication: { ...communication, version: 2 as 1 } })).rejects.toThrow('version');
+  expect(registry.count()).toBe(1);
+});
+
+test.for<[Partial<HeadlessTaskInput>, number | null | undefined]>([
+  [{}, undefined],
+  [{ trigger }, null],
+  [{ trigger, timeoutMs: 7 }, 7],
+  [{ timeoutMs: null }, null],
+])('the time limit of %j is %s', async ([more, timeoutMs]) => {
+  await using home = await tempHome();
+  const registry = await HeadlessTaskRegistry.load(home.path('t.json'), logger);
+  expect((await registry.create({ ...input, ...more })).timeoutMs).toBe(timeoutMs);
+});
+
+test('runs that a stopped runtime left behind are interrupted, and foreign communication is dropped', async () => {
+  const communication = buildDispatchCommunication({ target });
+  const foreign = buildDispatchCommunication({ target: { ...target, agent: 'codex' } });
+  const tasks = [
+    stored('a', { status: 'running', progress: said('half'), communication }),
+    stored('b', { communication: foreign, terminalDelivery: { message: 'm', state: 'pending' }, custom: 1 }),
+    'not a task',
+  ];
+  await using home = await tempHome({ 't.json': { version: 1, tasks } });
+  const registry = await HeadlessTaskRegistry.load(home.path('t.json'), logger);
+  const expected = [stored('a', { status: 'interrupted', finishedAt: 5, communication }), stored('b', { custom: 1 })];
+  expect(registry.list()).toEqual(expected.toReversed());
+  expect(taken()).toMatchObject([{ msg: 'headless.communication_invalid', taskId: 'b' }, { msg: 'headless_registry.unknown_records' }]);
+  expect(JSON.parse(await readFile(home.path('t.json'), 'utf8'))).toEqual({ version: 3, tasks: [...expected, 'not a task'] });
+
+  const before = (await stat(home.path('t.json'))).ino;
+  await HeadlessTaskRegistry.load(home.path('t.json'), logger);
+  expect((await stat(home.path('t.json'))).ino).toBe(before);
+});
+
+test('a registry that cannot be used is kept aside, not replaced', async () => {
+  await using home = await tempHome({ 't.json': '{"version":3,"tasks":[{"taskId":"a"' });
+  const registry = await HeadlessTaskRegistry.load(home.path('t.json'), logger);
+  await registry.create(input);
+  const kept = (await readdir(home.root)).find((name) => name.startsWith('t.json.')) ?? '';
+  expect(await readFile(home.path(kept), 'utf8')).toBe('{"version":3,"tasks":[{"taskId":"a"');
+});
+
+test('runs are listed newest first by what they belong to', async () => {
+  await using home = await tempHome();
+  const registry = await HeadlessTaskRegistry.load(home.path('t.json'), logger);
+  const ids: string[] = [];
+  for (const more of [
+    { trigger },
+    { inquiry: inquiry(subject({ commentId: 'c' })) },
+    { inquiry: inquiry({ kind: 'inbox', entryId: 'e' }), wsId: 'w2' },
+    { trigger, resumeId: 'r2' },
+  ]) {
+    ids.push((await registry.create({ ...input, ...more })).taskId);
+  }
+  await registry.complete(ids[3] ?? '', { status: 'done' });
+  const found = (filter: Parameters<typeof registry.list>[0]) => registry.list(filter).map(({ taskId }) => ids.indexOf(taskId));
+  expect(found({ limit: 0 })).toEqual([3, 2, 1, 0]);
+  expect(found({ issue: trigger })).toEqual([3, 0]);
+  expect(found({ issue: trigger, status: 'running' })).toEqual([0]);
+  expect(found({ inquiry: subject({ relation: 'run' }) })).toEqual([1]);
+  expect(found({ inquiry: { kind: 'inbox', entryId: 'e' } })).toEqual([2]);
+  expect(found({ wsId: 'w', cursor: ids[3], limit: 1 })).toEqual([1]);
+  expect(found({ wsId: 'w', cursor: ids[2] })).toEqual([]);
+  expect(found({ cursor: ids[0] })).toEqual([]);
+  expect([registry.count({ wsId: 'w' }), registry.latestForResumeId('r')?.taskId, registry.latestForResumeId('none')]).toEqual([
+    3,
+    ids[2],
+    null,
+  ]);
+});
+
+test('progress that says nothing new is not written', async () => {
+  await using home = await tempHome();
+  const registry = await HeadlessTaskRegistry.load(home.path('t.json'), logger);
+  const { taskId } = await registry.create(input);
+  await registry.setProgress(taskId, said('a', 1));
+  await registry.setAgentSessionId(taskId, 'n');
+  await writeFile(home.path('t.json'), 'untouched');
+  await registry.setProgress(taskId, said('a', 2));
+  await registry.setAgentSessionId(taskId, 'n');
+  expect(await readFile(home.path('t.json'), 'utf8')).toBe('untouched');
+});
