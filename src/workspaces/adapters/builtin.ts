@@ -1,9 +1,10 @@
 import { AdapterRegistry } from '../adapter-registry.ts';
 import type { CliAdapter } from '../cli-adapter.ts';
+import { claudeAdapter } from './claude.ts';
 import { shellAdapter } from './shell.ts';
 
 /** In the order in which the owner sees them; the first one is the default. */
-export const BUILTIN_ADAPTERS: readonly CliAdapter[] = [shellAdapter];
+export const BUILTIN_ADAPTERS: readonly CliAdapter[] = [claudeAdapter, shellAdapter];
 
 export function createBuiltinAdapterRegistry(): AdapterRegistry {
   const registry = new AdapterRegistry();

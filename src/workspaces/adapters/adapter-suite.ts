@@ -1,0 +1,204 @@
+// What holds for every agent, whatever its program. Each adapter's own test runs this and adds what only its program has.
+import { mkdir, readdir, readFile, stat, symlink } from 'node:fs/promises';
+import { join } from 'node:path';
+import { tempHome } from '@corvask/testing/temp-home.ts';
+import { describe, expect, test } from 'vitest';
+import { isAgentRuntime } from '../adapter-registry.ts';
+import type { AdapterLaunchContext, CliAdapter, HeadlessOutputEvent } from '../cli-adapter.ts';
+import type { WorkspaceAiCred } from '../launch/credential-projection.ts';
+import type { ResolvedSessionRuntime } from '../launch/session-runtime-binding.ts';
+
+export interface AdapterCase {
+  /** The adapter of a user with this home directory. */
+  create: (home: string) => CliAdapter;
+  /** A recorded headless run, and what it says. */
+  run: { lines: readonly string[]; sessionId: string; answer: string; events: readonly HeadlessOutputEvent[] };
+  /** The owner's own configuration in a workspace, by path, for programs that the system writes a provider for. */
+  ownConfig?: Readonly<Record<string, string>>;
+}
+
+const SECRET = 'key-that-nobody-may-see';
+
+const prompts = {
+  'an option': '--help',
+  'a short option': '-v',
+  'a list': '- do this\n- and that',
+  'a setting': '-cmodel="other"',
+  'a file': '@secrets.txt',
+  'a command': '$(reboot) `reboot` ; reboot',
+  quotes: `say "it's" \\ 'so'`,
+  'a very long text': 'long '.repeat(20_000),
+};
+
+export function describeAdapter({ create, run, ownConfig }: AdapterCase): void {
+  const adapter = create('/home/nobody');
+  const { capabilities } = adapter;
+  const context: AdapterLaunchContext = { cwd: '/work/space', env: { VD_WS_ID: 'ws', BRIVORA_MCP_URL: 'http://127.0.0.1:1/mcp' } };
+
+  test('has what its capabilities promise', () => {
+    expect(isAgentRuntime(adapter)).toBe(true);
+    expect(adapter.composeHeadlessCommand !== undefined).toBe(capabilities.headless === true);
+    expect(adapter.composeWebCommand !== undefined).toBe(capabilities.web !== undefined);
+    expect(adapter.transcriptDir !== undefined).toBe(capabilities.transcriptDiscovery === 'fs-watch');
+    expect(adapter.listOnDisk !== undefined).toBe(capabilities.transcriptDiscovery === 'subprocess');
+    expect(adapter.discoverModels !== undefined && adapter.readSessionTitle !== undefined).toBe(true);
+  });
+
+  describe('a prompt that looks like', () => {
+    test.for(Object.entries(prompts))('%s reaches the program as a prompt', ([, prompt]) => {
+      const resumes = [undefined, ...(capabilities.resumeLast ? (['last'] as const) : []), { sessionId: 'session' }];
+      const commands = [
+        adapter.composeCommand(['agent'], { ...context, initialPrompt: prompt }),
+        ...resumes.map((resume) => adapter.composeHeadlessCommand?.(['agent'], { ...context, ...(resume && { resume }) }, prompt) ?? []),
+      ];
+      for (const command of commands) {
+        const index = command.findIndex((argument) => argument.endsWith(prompt));
+        expect(index, 'the prompt is one whole argument').toBeGreaterThan(0);
+        // An argument that is nothing but the prompt must not be taken for an option.
+        if (prompt.startsWith('-') && command[index] === prompt) expect(command.slice(0, index)).toContain('--');
+      }
+    });
+  });
+
+  test('no command line holds the key, and no launch needs it twice', () => {
+    for (const wireShape of capabilities.aiProvider?.wirePreference ?? []) {
+      const runtime: ResolvedSessionRuntime = {
+        binding: {
+          version: 1,
+          credential: { source: 'vault', credentialSlug: 'slug', wireShape },
+          model: 'model',
+          reasoningEffort: 'high',
+        },
+        ai: { baseUrl: 'https://endpoint.example', apiKey: SECRET, model: 'model', wireShape, reasoningEffort: 'high' },
+      };
+      const projection = adapter.sessionRuntime?.project(context, runtime);
+      expect(JSON.stringify(projection?.env)).toContain(SECRET);
+      const launch = { ...context, ...(projection && { sessionRuntime: projection }) };
+      const commands = [
+        adapter.composeCommand(['agent'], launch),
+        adapter.composeHeadlessCommand?.(['agent'], launch, 'prompt'),
+        adapter.composeWebCommand?.(['agent'], launch),
+      ];
+      expect(JSON.stringify(commands)).not.toContain(SECRET);
+    }
+  });
+
+  test('the Web surface refuses to guess which conversation to open', () => {
+    if (adapter.composeWebCommand)
+      expect(() => adapter.composeWebCommand?.([], { ...context, resume: 'last' })).toThrow(/the Web surface requires a concrete /);
+  });
+
+  test('decodes a recorded run', () => {
+    const answers = run.lines.map((line) => adapter.extractHeadlessAssistantText?.(line)).filter((text) => text !== undefined);
+    expect(run.lines.map((line) => adapter.extractHeadlessSessionId?.(line)).find((id) => id !== undefined)).toBe(run.sessionId);
+    expect(answers.at(-1)).toBe(run.answer);
+    expect(run.lines.flatMap((line) => adapter.extractHeadlessOutputEvents?.(line) ?? [])).toEqual(run.events);
+  });
+
+  test('takes any other output for no news', () => {
+    const foreign = ['', 'Welcome!', '{', 'null', '1', '"text"', '[]', '[null]', '{}', ...run.lines.flatMap(damaged)];
+    for (const line of foreign) {
+      expect(() => {
+        adapter.extractHeadlessSessionId?.(line);
+        adapter.extractHeadlessAssistantText?.(line);
+        adapter.extractHeadlessOutputEvents?.(line);
+        adapter.keepHeadlessDiagnosticLine?.(line);
+      }, line).not.toThrow();
+    }
+  });
+
+  test('finds nothing in an empty home', async () => {
+    await using home = await tempHome({ 'workspace/file': '' });
+    const own = create(home.path('home'));
+    expect(await own.readSessionTitle?.(home.path('workspace'), '00000000-0000-4000-8000-000000000000')).toBeUndefined();
+    expect((await own.listOnDisk?.(home.path('workspace'))) ?? []).toEqual([]);
+  });
+
+  if (ownConfig !== undefined) describeProviderFiles(create, ownConfig);
+}
+
+const provider = (wireShape: WorkspaceAiCred['wireShape']): WorkspaceAiCred => ({
+  baseUrl: 'https://endpoint.example/v1',
+  apiKey: SECRET,
+  model: 'model',
+  wireShape,
+  ...(wireShape === 'anthropic' && { authMode: 'bearer' }),
+});
+const nothing: WorkspaceAiCred = { baseUrl: null, apiKey: null, model: null };
+
+function describeProviderFiles(create: AdapterCase['create'], ownConfig: Readonly<Record<string, string>>): void {
+  async function workspace(files: Readonly<Record<string, string>> = {}) {
+    const home = await tempHome({ 'home/file': '', 'ws/.git/info/exclude': '', ...prefixed('ws/', files) });
+    const adapter = create(home.path('home'));
+    const { defaultWire } = adapter.capabilities.aiProvider ?? {};
+    return {
+      ...home,
+      cwd: home.path('ws'),
+      write: () => adapter.writeAiConfig?.(home.path('ws'), provider(defaultWire)),
+      reset: () => adapter.writeAiConfig?.(home.path('ws'), nothing),
+      read: () => adapter.readAiConfig?.(home.path('ws')),
+      expected: provider(defaultWire),
+    };
+  }
+
+  test('a workspace provider is read back as written, and leaves the owner’s files as they were', async () => {
+    await using ws = await workspace(ownConfig);
+    const before = await filesBelow(ws.cwd);
+    await ws.write();
+    await ws.write();
+    expect(await ws.read()).toMatchObject({ baseUrl: ws.expected.baseUrl, apiKey: SECRET, model: 'model' });
+    await ws.reset();
+    expect(await filesBelow(ws.cwd)).toEqual(before);
+  });
+
+  test('a file that holds the key is private and stays out of the git history', async () => {
+    await using ws = await workspace();
+    await ws.write();
+    const excluded = (await readFile(join(ws.cwd, '.git/info/exclude'), 'utf8')).split('\n');
+    const holders = Object.entries(await filesBelow(ws.cwd)).filter(([, text]) => text.includes(SECRET));
+    expect(holders.length).toBeGreaterThan(0);
+    for (const [path] of holders) {
+      expect(excluded).toContain(`/${path}`);
+      expect((await stat(join(ws.cwd, path))).mode & 0o077).toBe(0);
+    }
+  });
+
+  test('nothing is written, changed or removed through a linked directory', async () => {
+    await using clean = await workspace();
+    await clean.write();
+    const directories = Object.keys(await filesBelow(clean.cwd)).flatMap((path) => (path.includes('/') ? (path.split('/')[0] ?? []) : []));
+    for (const directory of new Set(directories)) {
+      await using ws = await workspace();
+      await mkdir(ws.path('outside'));
+      await symlink(ws.path('outside'), join(ws.cwd, directory));
+      await expect(ws.write()).rejects.toThrow('refused to escape workspace');
+      expect(await readdir(ws.path('outside'))).toEqual([]);
+    }
+  });
+}
+
+const prefixed = (prefix: string, files: Readonly<Record<string, string>>): Record<string, string> =>
+  Object.fromEntries(Object.entries(files).map(([path, text]) => [prefix + path, text]));
+
+/** The text of every file of a workspace, by path; git's own left out. */
+async function filesBelow(root: string): Promise<Record<string, string>> {
+  const entries = await readdir(root, { recursive: true, withFileTypes: true });
+  const paths = entries.filter((entry) => !entry.isDirectory()).map((entry) => join(entry.parentPath, entry.name).slice(root.length + 1));
+  const own = paths.filter((path) => !path.startsWith('.git/')).toSorted();
+  return Object.fromEntries(await Promise.all(own.map(async (path) => [path, await readFile(join(root, path), 'utf8')] as const)));
+}
+
+/** The line with each of its values in turn replaced by something else. */
+function damaged(line: string): string[] {
+  const damage = (value: unknown): unknown[] => {
+    const replaced: unknown[] = [null, 7, [], {}, [null]];
+    if (typeof value !== 'object' || value === null) return replaced;
+    const inner = Object.entries(value).flatMap(([key, child]) =>
+      damage(child).map((other) =>
+        Array.isArray(value) ? value.map((item: unknown, index) => (String(index) === key ? other : item)) : { ...value, [key]: other },
+      ),
+    );
+    return [...replaced, ...inner];
+  };
+  return damage(JSON.parse(line)).map((value) => JSON.stringify(value));
+}

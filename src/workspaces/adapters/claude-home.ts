@@ -1,0 +1,61 @@
+// What Claude Code keeps in the user's home directory, as far as the system reads it.
+import { readFile } from 'node:fs/promises';
+import { join, resolve } from 'node:path';
+import { errorCode } from '@corvask/base/error-code.ts';
+import { readLines } from '@corvask/base/json-lines.ts';
+import type { InteractiveSetupStatus } from '../cli-adapter.ts';
+import { canonicalPath } from '../launch/user-paths.ts';
+import { asObject, asText, parseObject } from './foreign-json.ts';
+
+/** One file a native session, named after its id. */
+export const transcriptFileRe = /^([0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12})\.jsonl$/i;
+
+/** The program goes by the directory that it finds itself in, which has no links in its path. */
+export const transcriptDir = (home: string, cwd: string): string =>
+  join(home, '.claude/projects', canonicalPath(cwd).replace(/[^A-Za-z0-9]/g, '-'));
+
+/** The title that the user gave a session, else the one that the program made. */
+export async function readTranscriptTitle(home: string, cwd: string, sessionId: string): Promise<string | undefined> {
+  const name = `${sessionId}.jsonl`;
+  if (!transcriptFileRe.test(name)) return undefined;
+  let custom: string | undefined;
+  let generated: string | undefined;
+  try {
+    for await (const line of readLines(join(transcriptDir(home, cwd), name))) {
+      // Transcripts are long and titles rare: most lines need no parser.
+      if (!line.includes('-title"')) continue;
+      const record = parseObject(line);
+      if (record?.['type'] === 'custom-title') custom = asText(record['customTitle'])?.trim() ?? custom;
+      if (record?.['type'] === 'ai-title') generated = asText(record['aiTitle'])?.trim() ?? generated;
+    }
+  } catch {
+    return undefined;
+  }
+  return custom || generated || undefined;
+}
+
+/** Whether the program still has to greet the user, or to ask whether the workspace is trusted. */
+export async function readSetupStatus(home: string, cwd: string): Promise<InteractiveSetupStatus> {
+  let text: string;
+  try {
+    text = await readFile(join(home, '.claude.json'), 'utf8');
+  } catch (error) {
+    return errorCode(error) === 'ENOENT' ? 'runtime-onboarding-required' : 'unknown';
+  }
+  const settings = parseObject(text);
+  if (settings === undefined) return 'unknown';
+  const { hasCompletedOnboarding = false, projects = {} } = settings;
+  if (hasCompletedOnboarding !== true) return hasCompletedOnboarding === false ? 'runtime-onboarding-required' : 'unknown';
+  const records = asObject(projects);
+  if (records === undefined) return 'unknown';
+
+  const decisions = [resolve(cwd), canonicalPath(cwd)]
+    .filter((path) => Object.hasOwn(records, path))
+    .map((path) => {
+      const { hasTrustDialogAccepted = false } = asObject(records[path]) ?? { hasTrustDialogAccepted: 'no record' };
+      return hasTrustDialogAccepted;
+    });
+  if (decisions.includes(true)) return 'ready';
+  const [decision = false] = decisions;
+  return decision === false ? 'workspace-trust-required' : 'unknown';
+}

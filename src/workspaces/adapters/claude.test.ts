@@ -1,0 +1,169 @@
+import { mkdir, symlink, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { tempHome } from '@corvask/testing/temp-home.ts';
+import { describe, expect, test } from 'vitest';
+import type { AdapterLaunchContext } from '../cli-adapter.ts';
+import type { ResolvedSessionRuntime } from '../launch/session-runtime-binding.ts';
+import { describeAdapter } from './adapter-suite.ts';
+import { createClaudeAdapter } from './claude.ts';
+
+const sessionId = '11111111-2222-4333-8444-555555555555';
+const create = (home: string) => createClaudeAdapter({ home });
+const claude = create('/home/nobody');
+
+const line = (event: object) => JSON.stringify({ ...event, session_id: sessionId });
+const message = (role: 'assistant' | 'user', ...content: object[]) => line({ type: role, message: { role, content } });
+
+describeAdapter({
+  create,
+  run: {
+    lines: [
+      line({ type: 'system', subtype: 'init' }),
+      message('assistant', { type: 'thinking', thinking: 'hm' }, { type: 'text', text: 'Looking.' }),
+      message('assistant', { type: 'tool_use', id: 't1', name: 'Bash', input: { command: 'ls' } }),
+      message('user', { type: 'tool_result', tool_use_id: 't1', content: 'no such file', is_error: true }),
+      message('assistant', { type: 'text', text: 'Two' }, { type: 'text', text: 'parts' }),
+      line({ type: 'result', subtype: 'success', is_error: false, result: 'done' }),
+      line({ type: 'result', subtype: 'success', is_error: true, result: 'done' }),
+      line({ type: 'result', subtype: 'error_max_turns', is_error: true }),
+    ],
+    sessionId,
+    answer: 'done',
+    events: [
+      { type: 'text', text: 'Looking.' },
+      { type: 'tool-start', id: 't1', name: 'Bash', input: { command: 'ls' } },
+      { type: 'tool-finish', id: 't1', output: 'no such file', isError: true },
+      { type: 'text', text: 'Two' },
+      { type: 'text', text: 'parts' },
+      { type: 'error', message: 'done' },
+      { type: 'error', message: 'Claude run failed' },
+    ],
+  },
+  ownConfig: { '.claude/settings.local.json': '{"model":"mine",  "env":{"OWN":"1"},"permissions":{"allow":["*"]}}' },
+});
+
+const context: AdapterLaunchContext = { cwd: '/work/space', env: {} };
+const head = [
+  'my',
+  'claude',
+  '--settings',
+  '{"enableAllProjectMcpServers":true,"sandbox":{"enabled":false}}',
+  '--dangerously-skip-permissions',
+];
+const base = ['my', 'claude'];
+
+test('command lines', () => {
+  expect(claude.composeCommand(base, context)).toEqual(head);
+  expect(claude.composeCommand(base, { ...context, resume: { sessionId } })).toEqual([...head, '--resume', sessionId]);
+  expect(claude.composeHeadlessCommand?.(base, { ...context, resume: { sessionId } }, '--help')).toEqual([
+    ...head,
+    '--resume',
+    sessionId,
+    '-p',
+    '--output-format',
+    'stream-json',
+    '--verbose',
+    '--',
+    '--help',
+  ]);
+  const web = ['-p', '--input-format', 'stream-json', '--output-format', 'stream-json', '--verbose'];
+  const tail = [...web, '--include-partial-messages', '--permission-prompt-tool', 'stdio'];
+  expect(claude.composeWebCommand?.(base, { ...context, resume: { sessionId }, appendSystemPrompt: 'be' })).toEqual([
+    ...head,
+    '--append-system-prompt',
+    'be',
+    '--resume',
+    sessionId,
+    ...tail,
+  ]);
+  expect(claude.composeWebCommand?.(base, context)).toEqual([...head, '--session-id', expect.stringMatching(/^[0-9a-f-]{36}$/), ...tail]);
+  expect(() => claude.composeCommand(base, { ...context, resume: 'last' })).toThrow(/^claude adapter: /);
+});
+
+describe('a Session’s AI access', () => {
+  const vault = { source: 'vault', credentialSlug: 's' } as const;
+  test.for<[string, ResolvedSessionRuntime, string[], Record<string, string>]>([
+    [
+      'its own login',
+      { binding: { version: 1, credential: { source: 'native' }, model: 'opus' }, ai: { model: 'opus' } },
+      ['--model', 'opus'],
+      {},
+    ],
+    [
+      'a key',
+      { binding: { version: 1, credential: vault, reasoningEffort: 'max' }, ai: { baseUrl: null, apiKey: 'k', authMode: 'x-api-key' } },
+      ['--setting-sources=project', '--effort', 'max'],
+      { ANTHROPIC_API_KEY: 'k' },
+    ],
+    [
+      'a key for another endpoint',
+      { binding: { version: 1, credential: vault }, ai: { baseUrl: 'https://e', apiKey: 'k', authMode: 'bearer' } },
+      ['--setting-sources=project'],
+      { ANTHROPIC_BASE_URL: 'https://e', ANTHROPIC_AUTH_TOKEN: 'k' },
+    ],
+  ])('%s', ([, runtime, args, env]) => {
+    expect(claude.sessionRuntime?.project(context, runtime)).toEqual({ env, interactiveArgs: args, headlessArgs: args, webArgs: args });
+  });
+
+  test('efforts differ between a launch and the project settings', async () => {
+    await using home = await tempHome();
+    const binding = { version: 1, credential: vault, reasoningEffort: 'xhigh' } as const;
+    expect(() => claude.sessionRuntime?.project(context, { binding, ai: null })).toThrow('Claude Code cannot use Session effort xhigh');
+    const cred = { baseUrl: null, apiKey: null, model: null };
+    await expect(claude.writeAiConfig?.(home.root, { ...cred, reasoningEffort: 'max' })).rejects.toThrow(
+      'cannot persist project effort max',
+    );
+    await claude.writeAiConfig?.(home.root, { ...cred, reasoningEffort: 'xhigh' });
+    expect(await claude.readAiConfig?.(home.root)).toMatchObject({ apiKey: null, reasoningEffort: 'xhigh' });
+  });
+});
+
+test('a token in the project settings goes before a key', async () => {
+  const env = { ANTHROPIC_API_KEY: 'key', ANTHROPIC_AUTH_TOKEN: 'token' };
+  await using home = await tempHome({ '.claude/settings.local.json': { env } });
+  expect(await claude.readAiConfig?.(home.root)).toMatchObject({ apiKey: 'token', authMode: 'bearer' });
+});
+
+test.for<[string | undefined, string]>([
+  [undefined, 'runtime-onboarding-required'],
+  ['{"projects":{}}', 'runtime-onboarding-required'],
+  ['{"hasCompletedOnboarding":"yes"}', 'unknown'],
+  ['not json', 'unknown'],
+  ['{"hasCompletedOnboarding":true}', 'workspace-trust-required'],
+  ['{"hasCompletedOnboarding":true,"projects":{"WS":{}}}', 'workspace-trust-required'],
+  ['{"hasCompletedOnboarding":true,"projects":{"WS":{"hasTrustDialogAccepted":true}}}', 'ready'],
+  ['{"hasCompletedOnboarding":true,"projects":{"LINK":{},"WS":{"hasTrustDialogAccepted":true}}}', 'ready'],
+  ['{"hasCompletedOnboarding":true,"projects":{"WS":{"hasTrustDialogAccepted":"yes"}}}', 'unknown'],
+  ['{"hasCompletedOnboarding":true,"projects":[]}', 'unknown'],
+])('with the user’s settings %s the setup is: %s', async ([settings, status]) => {
+  await using home = await tempHome({ 'ws/file': '' });
+  await symlink(home.path('ws'), home.path('link'));
+  const text = settings?.replace('WS', home.path('ws')).replace('LINK', home.path('link'));
+  await using user = await tempHome(text === undefined ? {} : { '.claude.json': text });
+  expect(await create(user.root).readInteractiveSetupStatus?.(home.path('link'))).toBe(status);
+});
+
+test('transcripts lie in the directory that the program makes of the workspace’s path', async () => {
+  await using home = await tempHome();
+  await mkdir(home.path('my work_space.1'));
+  await symlink(home.path('my work_space.1'), home.path('link'));
+  const directory = claude.transcriptDir?.(home.path('link'));
+  expect(directory).toBe(`/home/nobody/.claude/projects/${home.root.replaceAll(/[/.]/g, '-')}-my-work-space-1`);
+  expect(claude.extractSessionId?.(`${sessionId.toUpperCase()}.jsonl`)).toBe(sessionId.toUpperCase());
+  expect(claude.extractSessionId?.(`agent-${sessionId}.jsonl`)).toBeUndefined();
+});
+
+const ai = (aiTitle: string) => ({ type: 'ai-title', aiTitle });
+const custom = (customTitle: string) => ({ type: 'custom-title', customTitle });
+test.for([
+  [[ai('Generated'), custom(' Mine '), ai('Later')], 'Mine'],
+  [[ai('Generated'), custom('Mine'), custom('  ')], 'Generated'],
+  [[{ type: 'user', text: 'about "custom-title"' }], undefined],
+] as const)('the title after %o is %s', async ([records, title]) => {
+  await using home = await tempHome({ 'ws/file': '' });
+  const adapter = create(home.path('home'));
+  const directory = adapter.transcriptDir?.(home.path('ws')) ?? '';
+  await mkdir(directory, { recursive: true });
+  await writeFile(join(directory, `${sessionId}.jsonl`), `cut off\r\n${records.map((record) => JSON.stringify(record)).join('\r\n')}`);
+  expect(await adapter.readSessionTitle?.(home.path('ws'), sessionId)).toBe(title);
+});

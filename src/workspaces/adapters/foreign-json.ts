@@ -1,0 +1,17 @@
+// What agent CLIs print or store is outside input: these readers give undefined for whatever is not as expected.
+
+export type ForeignObject = Record<string, unknown>;
+
+export const asObject = (value: unknown): ForeignObject | undefined =>
+  typeof value === 'object' && value !== null && !Array.isArray(value) ? (value as ForeignObject) : undefined;
+
+export const asText = (value: unknown): string | undefined => (typeof value === 'string' ? value : undefined);
+
+/** The object that a JSON text, such as a line of output, holds. */
+export function parseObject(text: string): ForeignObject | undefined {
+  try {
+    return asObject(JSON.parse(text));
+  } catch {
+    return undefined;
+  }
+}
