@@ -1,0 +1,95 @@
+// What several processes, a full disk and missing rights do to the configuration of a home.
+import { execFile } from 'node:child_process';
+import { chmod, readdir, readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { promisify } from 'node:util';
+import { tempHome } from '@corvask/testing/temp-home.ts';
+import { expect, test } from 'vitest';
+import { readUTAsConfig, utaConfigSchema, writeUTAsConfig } from '#src/core/accounts.ts';
+import { loadConfig } from '#src/core/config.ts';
+
+const core = join(import.meta.dirname, '../src/core');
+const run = promisify(execFile);
+/** Runs a module with the configuration's operations at hand; gives what it logs. */
+async function child(body: string, args: string[], limit = 'unlimited'): Promise<string> {
+  const script = `import { loadConfig, writeConfigSection } from '${core}/config.ts';
+    import { readUTAsConfig, writeUTAsConfig } from '${core}/accounts.ts';
+    const args = process.argv.slice(1);
+    ${body}`;
+  const command = [process.execPath, '--input-type=module', '-e', script, ...args];
+  const { stdout } = await run('bash', ['-c', `ulimit -f ${limit}; exec "$@"`, 'bash', ...command]);
+  return stdout;
+}
+
+const snapshot = async (home: string) => {
+  const files = (await readdir(home, { recursive: true, withFileTypes: true })).filter((entry) => entry.isFile());
+  return Promise.all(files.map(async ({ parentPath, name }) => [name, await readFile(join(parentPath, name), 'utf8')]));
+};
+
+test('two processes that start on an empty home at the same moment end with one key and one set of files', async () => {
+  await using root = await tempHome();
+  const homes = Array.from({ length: 10 }, (_, index) => root.path(`home-${index}`));
+  const start = String(Date.now() + 700);
+  const service = (name: string) =>
+    child(
+      `const [name, start, ...homes] = args;
+       console.log = () => {};
+       for (const [index, home] of homes.entries()) {
+         while (Date.now() < Number(start) + index * 50);
+         const account = { id: name, presetId: 'mock-simulator' };
+         await Promise.all([loadConfig(home, {}), readUTAsConfig(home)]);
+         await writeUTAsConfig((accounts) => [...accounts, account], home);
+       }`,
+      [name, start, ...homes],
+    );
+  await Promise.all([service('a'), service('b')]);
+  for (const home of homes) {
+    expect((await readUTAsConfig(home)).map(({ id }) => id).toSorted()).toEqual(['a', 'b']);
+    expect(await readdir(home)).toEqual(['data', 'sealing.key']);
+    expect(await readdir(join(home, 'data/state'))).toEqual([]);
+    expect((await readdir(join(home, 'data/config'))).filter((name) => name !== '_meta.json')).toHaveLength(12);
+  }
+});
+
+test('a disk without room is told in a sentence, and what was there stays', async () => {
+  await using home = await tempHome();
+  const attempt = (...writes: string[]) =>
+    child(
+      `const large = 'x'.repeat(9000);
+       for (const write of [${writes.map((write) => `() => ${write}`).join()}]) console.log(await write().then(() => 'written', String));`,
+      [home.root],
+      '4',
+    );
+  expect(await attempt('loadConfig(args[0], {})')).toContain(
+    `Could not write ${home.path('data/config/news.json')}: the file would be larger than allowed. Nothing was changed.`,
+  );
+
+  await loadConfig(home.root, {});
+  await writeUTAsConfig(() => [utaConfigSchema.parse({ id: 'a', presetId: 'okx' })], home.root);
+  const before = await snapshot(home.root);
+  const told = await attempt(
+    `writeConfigSection('tools', { disabled: [large] }, args[0])`,
+    `writeUTAsConfig(([account]) => [{ ...account, label: large }], args[0])`,
+  );
+  expect(told.match(/Could not write .*\/(tools|accounts)\.json: .* Nothing was changed\./g)).toHaveLength(2);
+  expect(await snapshot(home.root)).toEqual(before);
+});
+
+test('a home without write access is told in a sentence, and stays as it is', async () => {
+  await using home = await tempHome();
+  await loadConfig(home.root, {});
+  const before = await snapshot(home.root);
+  const directories = [home.root, home.path('data'), home.path('data/state'), home.path('data/config')];
+  for (const directory of directories) await chmod(directory, 0o555);
+  // The superuser may write anywhere, so the child becomes somebody else first.
+  const told = await child(
+    `if (process.getuid() === 0) process.setuid(65534);
+     const failed = (error) => error.message;
+     console.log(await loadConfig(args[0], {}).catch(failed), await writeConfigSection('tools', {}, args[0]).catch(failed));`,
+    [home.root],
+  );
+  for (const directory of directories) await chmod(directory, 0o755);
+  expect(told).toContain(`Could not write ${home.path('data/state/config-bootstrap.lock')}: this user may not write there.`);
+  expect(told).toContain(`Could not write ${home.path('data/config/tools.json')}: this user may not write there.`);
+  expect(await snapshot(home.root)).toEqual(before);
+});
