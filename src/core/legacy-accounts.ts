@@ -1,5 +1,5 @@
 // Accounts of older releases name a broker engine and its settings; today's name a preset and the values filled into its form.
-import { isRecord } from './secret-fields.ts';
+import { isRecord } from '@corvask/base/is-record.ts';
 
 export type LegacyUTA = Record<string, unknown> & { type: string };
 

@@ -18,5 +18,5 @@ export const templatesPath = (): string => resolve(appResourcesHome, 'src/worksp
 export const cliBinPath = (): string => resolve(appResourcesHome, 'src/workspaces/cli/bin');
 
 /** The directory that holds the workspaces and their registries. */
-export const resolveLauncherRoot = (env: NodeJS.ProcessEnv = process.env, home: string = userDataHome): string =>
+export const resolveLauncherRoot = (env: NodeJS.ProcessEnv = process.env, home: string = env['BRIVORA_HOME'] ?? userDataHome): string =>
   resolve(env['VD_LAUNCHER_ROOT'] ?? join(home, 'workspaces'));

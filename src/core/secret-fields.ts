@@ -1,10 +1,9 @@
 // Which members of a record are secrets, and how answers show them.
+import { isRecord } from '@corvask/base/is-record.ts';
+
 const secretName = /key|secret|password|token/i;
 /** Members that hold nothing but keys, each under its provider's name. */
 const keyRings = new Set(['apiKeys', 'providerKeys']);
-
-export const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);
 
 /** A copy in which `change` was applied to every secret text; what it gives no text for is left out. Lists stay as they are. */
 export function mapSecrets(record: Record<string, unknown>, change: (text: string) => string | undefined, allSecret = false) {

@@ -2,10 +2,10 @@
 import { resolve } from 'node:path';
 import { setAside, writeFileAtomic, type WriteOptions } from '@corvask/base/atomic-file.ts';
 import { exclusively, InvalidFileError, jsonText, loadJsonFile } from '@corvask/base/json-file.ts';
+import { isRecord } from '@corvask/base/is-record.ts';
 import { sectionFiles, sectionSchemas, type ConfigSections, type SectionName } from './config-sections.ts';
 import { userDataHome } from './paths.ts';
 import { openFields, sealFields } from './sealed-fields.ts';
-import { isRecord } from './secret-fields.ts';
 
 /** The sections whose files may hold keys. */
 export const secretSections: ReadonlySet<SectionName> = new Set(['crypto', 'securities', 'marketData', 'aiProvider']);

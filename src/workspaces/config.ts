@@ -1,5 +1,5 @@
-import { join, resolve } from 'node:path';
-import { templatesPath, userDataHome } from '../core/paths.ts';
+import { resolve } from 'node:path';
+import { resolveLauncherRoot, templatesPath } from '../core/paths.ts';
 
 /** What the workspace service starts from: computed once from the environment, kept for its life. */
 export interface WorkspaceServiceConfig {
@@ -22,10 +22,8 @@ export interface WorkspaceServiceConfig {
   launcherRepoRoot: string;
 }
 
-type Environment = Readonly<Record<string, string | undefined>>;
-
 /** Never fails: a bad value falls back or is clamped. */
-export function loadConfig({ env = process.env, webPort }: { env?: Environment; webPort: number }): WorkspaceServiceConfig {
+export function loadConfig({ env = process.env, webPort }: { env?: NodeJS.ProcessEnv; webPort: number }): WorkspaceServiceConfig {
   const uiPort = parseIntEnv(env['BRIVORA_UI_PORT'], 5173, 1, 65_535);
   const origins = (env['WEB_TERMINAL_ALLOWED_ORIGINS'] ?? buildDefaultOrigins(webPort, uiPort).join(','))
     .split(',')
@@ -47,9 +45,6 @@ export function loadConfig({ env = process.env, webPort }: { env?: Environment; 
     launcherRepoRoot: process.cwd(),
   };
 }
-
-export const resolveLauncherRoot = (env: Environment = process.env): string =>
-  resolve(env['VD_LAUNCHER_ROOT'] ?? join(env['BRIVORA_HOME'] ?? userDataHome, 'workspaces'));
 
 /** A JSON list of texts, or words parted by blanks. */
 export function parseCommand(raw: string | undefined): string[] {

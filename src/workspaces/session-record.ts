@@ -1,3 +1,4 @@
+import { isRecord } from '@corvask/base/is-record.ts';
 import { z } from 'zod';
 
 const optionalText = z.string().optional().catch(undefined);
@@ -40,7 +41,7 @@ export const rosterText = (records: Iterable<SessionRecord>): string => JSON.str
 /** The records of a roster file of any version, by id. One that does not fit rejects the whole file. */
 export function parseRoster(text: string): Map<string, SessionRecord> {
   const root: unknown = JSON.parse(text);
-  if (!isObject(root)) throw new Error('sessions.json: root must be an object');
+  if (!isRecord(root)) throw new Error('sessions.json: root must be an object');
   const { version, records } = root;
   if (version !== 1 && version !== 2 && version !== 3 && version !== 4) {
     throw new Error(`sessions.json: unsupported version ${String(version)}`);
@@ -49,7 +50,7 @@ export function parseRoster(text: string): Map<string, SessionRecord> {
   const roster = new Map<string, SessionRecord>();
   const identities = new Set<string>();
   for (const [index, stored] of (records as unknown[]).entries()) {
-    if (!isObject(stored)) throw new Error(`sessions.json: record ${index} not an object`);
+    if (!isRecord(stored)) throw new Error(`sessions.json: record ${index} not an object`);
     const { data: record } = sessionRecordSchema.safeParse(upgraded(stored, version));
     if (record === undefined) throw new Error(`sessions.json: record ${index} has wrong shape`);
     if (roster.has(record.id)) throw new Error(`sessions.json: duplicate record id ${record.id}`);
@@ -67,5 +68,3 @@ function upgraded(stored: Record<string, unknown>, version: number): Record<stri
   const { title, fallbackTitle } = stored;
   return { ...record, title: undefined, fallbackTitle: typeof fallbackTitle === 'string' ? fallbackTitle : title };
 }
-
-const isObject = (value: unknown): value is Record<string, unknown> => typeof value === 'object' && value !== null && !Array.isArray(value);
