@@ -1,0 +1,121 @@
+import type { Contract } from '@corvask/ibkr/contract.ts';
+import { isSetDecimal, UNSET_DOUBLE } from '@corvask/ibkr/unset.ts';
+import { errorMessage } from '@corvask/base/error-code.ts';
+import type { BrokerHealth } from '@corvask/uta-protocol/account-summary.ts';
+import type { AccountInfo, IBroker, OpenOrder, Position } from '@corvask/uta-protocol/broker.ts';
+import type { PendingOrderRef, SyncResult, WalletStatus } from '@corvask/uta-protocol/ledger.ts';
+
+export type SnapshotTrigger = 'scheduled' | 'post-push' | 'post-reject';
+
+/** What an account was worth and held at one moment. Money and sizes are texts. */
+export interface AccountSnapshot {
+  accountId: string;
+  timestamp: string;
+  trigger: SnapshotTrigger;
+  account: Omit<AccountInfo, 'dayTradesRemaining'> & { realizedPnL: string };
+  positions: SnapshotPosition[];
+  openOrders: SnapshotOrder[];
+  health: BrokerHealth | 'disabled';
+  headCommit: string | null;
+  pendingCommits: string[];
+}
+
+interface SnapshotPosition extends Omit<Position, 'contract' | 'quantity' | 'multiplier' | 'avgCostSource' | 'risk'> {
+  nerithId: string;
+  quantity: string;
+  secType?: string;
+  multiplier?: string;
+  strike?: number;
+  right?: string;
+  expiry?: string;
+}
+
+interface SnapshotOrder {
+  /** The number in the order record, not the id under which the ledger follows the order. */
+  orderId: string;
+  nerithId: string;
+  action: string;
+  orderType: string;
+  totalQuantity?: string;
+  limitPrice?: string;
+  status: string;
+  avgFillPrice?: string;
+}
+
+/** What a snapshot reads of an account. */
+export interface SnapshotSource {
+  id: string;
+  disabled: boolean;
+  health: BrokerHealth;
+  broker: Pick<IBroker, 'getNativeKey'>;
+  sync(): Promise<SyncResult>;
+  getPendingOrderIds(): PendingOrderRef[];
+  getAccount(): Promise<AccountInfo>;
+  getPositions(): Promise<Position[]>;
+  getOrders(orderIds: string[]): Promise<OpenOrder[]>;
+  status(): WalletStatus;
+}
+
+/** Null when the account has nothing to tell: it is disabled or offline, or one of its reads failed. */
+export async function buildSnapshot(account: SnapshotSource, trigger: SnapshotTrigger): Promise<AccountSnapshot | null> {
+  if (account.disabled || account.health === 'offline') return null;
+  await account.sync().catch(() => undefined); // the account as last known is worth keeping too
+  try {
+    const orderIds = account.getPendingOrderIds().map(({ orderId }) => orderId);
+    const [info, positions, orders] = await Promise.all([account.getAccount(), account.getPositions(), account.getOrders(orderIds)]);
+    const { pendingHash, head } = account.status();
+    const { dayTradesRemaining: _, ...balances } = info;
+    const idOf = (contract: Contract) => contract.nerithId ?? account.broker.getNativeKey(contract);
+    return {
+      accountId: account.id,
+      timestamp: new Date().toISOString(),
+      trigger,
+      account: { ...balances, realizedPnL: info.realizedPnL ?? '0' },
+      positions: positions.map((position) => positionRow(position, idOf(position.contract))),
+      openOrders: orders
+        .filter(({ orderState }) => orderState.status === 'Submitted' || orderState.status === 'PreSubmitted')
+        .map((open) => orderRow(open, idOf(open.contract))),
+      health: account.disabled ? 'disabled' : account.health,
+      headCommit: head,
+      pendingCommits: pendingHash === null ? [] : [pendingHash],
+    };
+  } catch (error) {
+    console.warn(`snapshot: build failed for ${account.id}:`, errorMessage(error));
+    return null;
+  }
+}
+
+function positionRow(position: Position, nerithId: string): SnapshotPosition {
+  const { contract, currency, side, quantity, avgCost, marketPrice, marketValue, unrealizedPnL, realizedPnL, multiplier } = position;
+  const { secType, strike, right, lastTradeDateOrContractMonth: expiry } = contract;
+  return {
+    nerithId,
+    currency,
+    side,
+    quantity: quantity.toString(),
+    avgCost,
+    marketPrice,
+    marketValue,
+    unrealizedPnL,
+    realizedPnL,
+    ...(secType && { secType }),
+    ...(multiplier && multiplier !== '1' && { multiplier }),
+    ...(strike !== UNSET_DOUBLE && { strike }),
+    ...(right && { right }),
+    ...(expiry && { expiry }),
+  };
+}
+
+function orderRow({ order, orderState, avgFillPrice }: OpenOrder, nerithId: string): SnapshotOrder {
+  const { orderId, action, orderType, totalQuantity, lmtPrice } = order;
+  return {
+    orderId: String(orderId),
+    nerithId,
+    action,
+    orderType,
+    ...(isSetDecimal(totalQuantity) && { totalQuantity: totalQuantity.toString() }),
+    ...(isSetDecimal(lmtPrice) && { limitPrice: lmtPrice.toString() }),
+    status: orderState.status,
+    ...(avgFillPrice !== undefined && { avgFillPrice }),
+  };
+}

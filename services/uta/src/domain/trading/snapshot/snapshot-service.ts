@@ -1,0 +1,92 @@
+import { systemClock, type Clock } from '@corvask/base/clock.ts';
+import { errorMessage } from '@corvask/base/error-code.ts';
+import { isAccountId } from '#src/core/account-dir.ts';
+import type { EventLog } from '#src/core/event-log.ts';
+import { buildSnapshot, type AccountSnapshot, type SnapshotSource, type SnapshotTrigger } from './account-snapshot.ts';
+import { createSnapshotStore } from './snapshot-store.ts';
+
+export const RETRY_DELAY_MS = 3000;
+/** How long a pass waits for an account. Its broker may never answer, and the others have their turn. */
+const passLimitMs = 60_000;
+
+export interface SnapshotServiceOptions {
+  utaManager: { get(accountId: string): SnapshotSource | undefined; resolve(): Pick<SnapshotSource, 'id'>[] };
+  eventLog?: Pick<EventLog, 'append'>;
+  home?: string;
+  clock?: Clock;
+}
+
+export type SnapshotService = ReturnType<typeof createSnapshotService>;
+
+export function createSnapshotService({ utaManager, eventLog, home, clock = systemClock }: SnapshotServiceOptions) {
+  /** Accounts whose last scheduled snapshot has not ended. */
+  const unanswered = new Set<string>();
+  const note = (event: string, payload: object) => eventLog?.append(event, payload).catch(() => undefined);
+
+  /** The snapshot as stored, null when there is none. Never fails. */
+  async function takeSnapshot(accountId: string, trigger: SnapshotTrigger): Promise<AccountSnapshot | null> {
+    const account = utaManager.get(accountId);
+    if (account === undefined) return null;
+    const snapshot = await buildSnapshot(account, trigger);
+    if (snapshot === null) {
+      await note('snapshot.skipped', { accountId, trigger, reason: 'no-data' });
+      return null;
+    }
+    try {
+      await createSnapshotStore(accountId, home).append(snapshot);
+      await eventLog?.append('snapshot.taken', { accountId, trigger, timestamp: snapshot.timestamp });
+      return snapshot;
+    } catch (error) {
+      console.warn(`snapshot: failed for ${accountId}:`, errorMessage(error));
+      await note('snapshot.error', { accountId, trigger, error: errorMessage(error) });
+      return null;
+    }
+  }
+
+  /** Gives the accounts that have no snapshot. One that does not answer is left out until it has. */
+  async function takeEach(accountIds: string[], trigger: SnapshotTrigger): Promise<string[]> {
+    const missed = await Promise.all(
+      accountIds.map(async (id) => {
+        if (unanswered.has(id)) return [];
+        unanswered.add(id);
+        const late = Promise.withResolvers<string[]>();
+        const cancel = clock.after(passLimitMs, () => {
+          console.warn(`snapshot: ${id} has not answered within ${passLimitMs / 1000}s; left out until it does`);
+          late.resolve([]);
+        });
+        const taken = takeSnapshot(id, trigger).then((snapshot) => {
+          cancel();
+          unanswered.delete(id);
+          return snapshot === null ? [id] : [];
+        });
+        return Promise.race([taken, late.promise]);
+      }),
+    );
+    return missed.flat();
+  }
+
+  return {
+    takeSnapshot,
+
+    /** Completes when every account was tried; those without a snapshot are tried once more after a pause. */
+    async takeAllSnapshots(trigger: SnapshotTrigger): Promise<void> {
+      const missed = await takeEach(
+        utaManager.resolve().map(({ id }) => id),
+        trigger,
+      );
+      if (missed.length === 0) return;
+      await new Promise<void>((resolve) => void clock.after(RETRY_DELAY_MS, resolve));
+      await takeEach(missed, trigger);
+    },
+
+    /** Newest first. Whatever is no account has none. */
+    async getRecent(accountId: string, limit = 10): Promise<AccountSnapshot[]> {
+      return isAccountId(accountId) ? createSnapshotStore(accountId, home).readRange({ limit }) : [];
+    },
+
+    /** Gives false when no snapshot has that time. */
+    async deleteSnapshot(accountId: string, timestamp: string): Promise<boolean> {
+      return isAccountId(accountId) && createSnapshotStore(accountId, home).deleteByTimestamp(timestamp);
+    },
+  };
+}
