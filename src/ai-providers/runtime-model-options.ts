@@ -55,7 +55,7 @@ const OMP_RUNTIME_EFFORTS = GROK_RUNTIME_EFFORTS;
 export function runtimeEffortOptions(choice: {
   agent: string;
   semantics: ModelSemantics | null;
-  /** The model is in a list, with or without facts about its efforts. */
+  /** Facts were found for the model, even if none about its efforts. */
   modelKnown: boolean;
   /** Null for the agent's own default. */
   model: string | null;
