@@ -1,0 +1,298 @@
+// What keeps an account usable: the ladder that a connect climbs, the health that follows from it and from the outcome of
+// the calls, and the probes that bring the account back.
+import type { Clock } from '@corvask/base/clock.ts';
+import { errorMessage } from '@corvask/base/error-code.ts';
+import type { AccountTier, BrokerHealth, BrokerHealthInfo, BrokerReach } from '@corvask/uta-protocol/account-summary.ts';
+import { BrokerError } from '@corvask/uta-protocol/broker-error.ts';
+import type { BrokerConnectionEvent, IBroker } from '@corvask/uta-protocol/broker.ts';
+import { endsWithin } from './time-limit.ts';
+
+export const REACH_RANK: Record<BrokerReach, number> = { down: 0, connected: 1, readable: 2 };
+/** Failed calls in a row. */
+export const DEGRADED_THRESHOLD = 3;
+export const OFFLINE_THRESHOLD = 6;
+export const RECOVERY_BASE_MS = 5000;
+export const RECOVERY_MAX_MS = 60_000;
+/** How long a read waits for the first connect. */
+export const CONNECT_GRACE_MS = 1500;
+
+export interface BrokerConnectionOptions {
+  broker: IBroker;
+  tier: AccountTier;
+  clock: Clock;
+  log: Pick<Console, 'info' | 'warn'>;
+  onHealthChange: (info: BrokerHealthInfo) => void;
+  /** Runs after every probe that reached the broker; the first connect waits for it. Must not fail. */
+  onReached: () => Promise<void>;
+}
+
+/** As long as the account is neither healthy nor disabled, a probe is running or will run. */
+export class BrokerConnection {
+  readonly tier: AccountTier;
+  readonly targetReach: BrokerReach;
+  readonly #options: BrokerConnectionOptions;
+  readonly #broker: IBroker;
+  readonly #clock: Clock;
+  /** Optimistic: an account counts as healthy while it connects. */
+  #reach: BrokerReach;
+  #consecutiveFailures = 0;
+  #lastError: string | undefined;
+  #lastSuccessAt: Date | undefined;
+  #lastFailureAt: Date | undefined;
+  #recovering = false;
+  #disabled = false;
+  #connecting = true;
+  #closed = false;
+  #connected: Promise<void> | undefined;
+  #cancelProbe: (() => void) | undefined;
+  #probing = false;
+  #pauseMs = RECOVERY_BASE_MS;
+  #failedProbes = 0;
+
+  constructor(options: BrokerConnectionOptions) {
+    this.#options = options;
+    this.#broker = options.broker;
+    this.#clock = options.clock;
+    this.tier = options.tier;
+    this.targetReach = options.tier === 'data' ? 'connected' : 'readable';
+    this.#reach = this.targetReach;
+    this.#broker.setConnectionStateListener?.((event) => this.#onTransport(event));
+  }
+
+  get reach(): BrokerReach {
+    return this.#reach;
+  }
+
+  /** For good: the configuration or the credentials are wrong. */
+  get disabled(): boolean {
+    return this.#disabled;
+  }
+
+  get health(): BrokerHealth {
+    if (this.#disabled || this.#reach === 'down' || this.#consecutiveFailures >= OFFLINE_THRESHOLD) return 'offline';
+    return this.#atTarget && this.#consecutiveFailures < DEGRADED_THRESHOLD ? 'healthy' : 'degraded';
+  }
+
+  getHealthInfo(): BrokerHealthInfo {
+    return {
+      status: this.health,
+      reach: this.#reach,
+      tier: this.tier,
+      consecutiveFailures: this.#consecutiveFailures,
+      ...(this.#lastError !== undefined && { lastError: this.#lastError }),
+      ...(this.#lastSuccessAt && { lastSuccessAt: this.#lastSuccessAt }),
+      ...(this.#lastFailureAt && { lastFailureAt: this.#lastFailureAt }),
+      recovering: this.#recovering,
+      connecting: this.#connecting,
+      disabled: this.#disabled,
+    };
+  }
+
+  /** Starts the first connect; asked again it gives the outcome of the same one. */
+  connect(): Promise<void> {
+    if (this.#connected === undefined) {
+      this.#connected = this.#connect();
+      this.#connected.catch(() => undefined); // not everybody waits for it
+    }
+    return this.#connected;
+  }
+
+  /** Passes a call on to the broker and counts its outcome. Refuses at once when the broker cannot be reached anyway. */
+  async call<T>(run: () => Promise<T>): Promise<T> {
+    const name = `Account "${this.#broker.label}"`;
+    if (this.#connecting) await endsWithin(this.connect(), CONNECT_GRACE_MS, this.#clock);
+    if (this.#disabled) throw new BrokerError('CONFIG', `${name} is disabled due to configuration error: ${this.#lastError}`);
+    if (this.#closed) throw new BrokerError('CONNECTING', `${name} was closed. Try again shortly.`);
+    if (this.#connecting) {
+      throw new BrokerError('CONNECTING', `${name} is still connecting to the broker. Data will be available shortly.`);
+    }
+    if (this.health === 'offline' && this.#recovering) {
+      throw new BrokerError('CONNECTING', `${name} is offline and reconnecting. Try again shortly.`);
+    }
+    try {
+      const result = await run();
+      this.#onSuccess();
+      return result;
+    } catch (error) {
+      this.#onFailure(error);
+      throw BrokerError.from(error);
+    }
+  }
+
+  /** Runs the probe that is waited for at once; the pauses start again at the shortest. */
+  nudgeRecovery(): void {
+    if (this.#cancelProbe === undefined) return;
+    this.#disarm();
+    void this.#attempt();
+  }
+
+  /** No call reaches the broker afterwards. */
+  async close(): Promise<void> {
+    this.#closed = true;
+    this.#broker.setConnectionStateListener?.(null);
+    this.#disarm();
+    this.#recovering = false;
+    await this.#broker.close();
+  }
+
+  get #atTarget(): boolean {
+    return REACH_RANK[this.#reach] >= REACH_RANK[this.targetReach];
+  }
+
+  async #connect(): Promise<void> {
+    const { label } = this.#broker;
+    const started = this.#clock.now();
+    const seconds = () => `${((this.#clock.now() - started) / 1000).toFixed(1)}s`;
+    this.#info(`connecting (target ${this.targetReach})…`);
+    this.#reach = await this.#probe();
+    this.#connecting = false;
+    if (this.#closed) throw new BrokerError('NETWORK', `Account "${label}" was closed while it connected`);
+    if (this.#disabled) {
+      this.#warn(`disabled — ${this.#lastError}`);
+      this.#notify();
+      throw new BrokerError('CONFIG', this.#lastError || `Account "${label}" disabled`);
+    }
+    if (this.#reach !== 'down') await this.#options.onReached();
+    if (this.#atTarget) {
+      this.#onSuccess();
+      this.#notify();
+      this.#info(`${this.#reach} (${this.tier}) in ${seconds()}`);
+      return;
+    }
+    const down = this.#reach === 'down';
+    if (down) this.#consecutiveFailures = OFFLINE_THRESHOLD;
+    this.#startRecovery();
+    this.#notify();
+    if (!down) return;
+    this.#warn(`unreachable after ${seconds()} — ${this.#lastError || 'no detail'} (recovering)`);
+    throw new BrokerError('NETWORK', this.#lastError || `Account "${label}" unreachable`);
+  }
+
+  /** Climbs the ladder as far as it goes. Public data needs no account, so a data account never asks for one. */
+  async #probe(): Promise<BrokerReach> {
+    let reach: BrokerReach = 'down';
+    try {
+      await this.#broker.init();
+      reach = 'connected';
+      if (this.targetReach === 'readable' && !this.#closed) {
+        await this.#broker.getAccount();
+        reach = 'readable';
+      }
+      this.#lastSuccessAt = this.#now();
+    } catch (error) {
+      if (BrokerError.from(error).permanent) this.#disabled = true;
+      this.#noteError(errorMessage(error));
+    }
+    return reach;
+  }
+
+  #onSuccess(): void {
+    const before = this.health;
+    this.#lastSuccessAt = this.#now();
+    // A call that began before the transport died tells nothing about it.
+    if (this.#reach !== 'down') {
+      this.#consecutiveFailures = 0;
+      this.#recovering = false;
+      if (this.health === 'healthy') this.#disarm();
+      else this.#arm();
+    }
+    if (this.health !== before) this.#notify();
+  }
+
+  #onFailure(error: unknown): void {
+    const before = this.health;
+    this.#consecutiveFailures += 1;
+    this.#noteError(errorMessage(error));
+    if (this.health === 'offline') this.#startRecovery();
+    else if (this.health === 'degraded') this.#arm();
+    if (this.health !== before) this.#notify();
+  }
+
+  #onTransport({ state, error }: BrokerConnectionEvent): void {
+    if (state === 'alive' || this.#disabled || this.#closed) return;
+    if (state === 'restored') {
+      this.nudgeRecovery();
+      return;
+    }
+    this.#reach = 'down';
+    this.#consecutiveFailures = OFFLINE_THRESHOLD;
+    this.#noteError(error ?? 'Broker transport reported a dead connection');
+    if (this.#connecting) return; // the connect tells how far it came
+    if (this.#recovering) this.#notify();
+    else this.#startRecovery();
+  }
+
+  #startRecovery(): void {
+    if (this.#recovering || this.#disabled || this.#closed) return;
+    this.#recovering = true;
+    this.#notify();
+    this.#info('offline, starting auto-recovery...');
+    this.#disarm();
+    this.#arm();
+  }
+
+  /** One probe at a time. Its pause doubles until something starts it afresh. */
+  #arm(): void {
+    if (this.#cancelProbe !== undefined || this.#probing || this.#disabled || this.#closed) return;
+    this.#cancelProbe = this.#clock.after(this.#pauseMs, () => {
+      this.#cancelProbe = undefined;
+      void this.#attempt();
+    });
+    this.#pauseMs = Math.min(this.#pauseMs * 2, RECOVERY_MAX_MS);
+  }
+
+  #disarm(): void {
+    this.#cancelProbe?.();
+    this.#cancelProbe = undefined;
+    this.#pauseMs = RECOVERY_BASE_MS;
+    this.#failedProbes = 0;
+  }
+
+  async #attempt(): Promise<void> {
+    this.#probing = true;
+    const reach = await this.#probe();
+    this.#probing = false;
+    if (this.#closed) return;
+    this.#reach = reach;
+    if (this.#disabled) {
+      this.#recovering = false;
+      this.#warn(`disabled — ${this.#lastError}`);
+      this.#notify();
+      return;
+    }
+    if (reach !== 'down') void this.#options.onReached();
+    if (this.#atTarget) {
+      this.#onSuccess();
+      this.#info(`auto-recovery succeeded (${reach})`);
+      return;
+    }
+    this.#failedProbes += 1;
+    if (this.#recovering) {
+      const reached = `recovery attempt ${this.#failedProbes} reached "${reach}" (target "${this.targetReach}")`;
+      this.#warn(`${reached}: ${this.#lastError || 'below target'}`);
+      this.#notify();
+    } else if (this.health === 'offline') this.#startRecovery();
+    this.#arm();
+  }
+
+  #noteError(message: string): void {
+    this.#lastError = message;
+    this.#lastFailureAt = this.#now();
+  }
+
+  #now(): Date {
+    return new Date(this.#clock.now());
+  }
+
+  #notify(): void {
+    if (!this.#closed) this.#options.onHealthChange(this.getHealthInfo());
+  }
+
+  #info(line: string): void {
+    this.#options.log.info(`UTA[${this.#broker.id}]: ${line}`);
+  }
+
+  #warn(line: string): void {
+    this.#options.log.warn(`UTA[${this.#broker.id}]: ${line}`);
+  }
+}
