@@ -7,6 +7,8 @@ import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test } from 'vitest';
 import { readUTAsConfig, utaConfigSchema, writeUTAsConfig } from '#src/core/accounts.ts';
 import { loadConfig } from '#src/core/config.ts';
+import { REGISTRY } from '#src/migrations/registry.ts';
+import { migrationContext, type MigrationMeta } from '#src/migrations/runner.ts';
 
 const core = join(import.meta.dirname, '../src/core');
 const run = promisify(execFile);
@@ -48,6 +50,8 @@ test('two processes that start on an empty home at the same moment end with one 
     expect(await readdir(home)).toEqual(['data', 'sealing.key']);
     expect(await readdir(join(home, 'data/state'))).toEqual([]);
     expect((await readdir(join(home, 'data/config'))).filter((name) => name !== '_meta.json')).toHaveLength(12);
+    const meta = (await migrationContext(home).readJson('_meta.json')) as MigrationMeta | undefined;
+    expect((meta?.appliedMigrations ?? []).map(({ id }) => id)).toEqual(REGISTRY.map(({ id }) => id));
   }
 });
 

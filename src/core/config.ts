@@ -1,3 +1,4 @@
+import { inQueue } from '@corvask/base/write-queue.ts';
 import { migrationContext, runMigrations } from '#src/migrations/runner.ts';
 import { bootstrapLockDir, withConfigBootstrapLock } from './config-bootstrap-lock.ts';
 import {
@@ -18,13 +19,13 @@ import { defaultSection, readSection, readSectionOrDefaults, replaceSection, see
  * Processes that load at the same moment take turns. Fails, and then seeds nothing, when a file cannot be used.
  */
 export function loadConfig(home: string = userDataHome, env: NodeJS.ProcessEnv = process.env): Promise<ConfigSections> {
-  return withConfigBootstrapLock(
-    async () => {
-      await runMigrations({ ctx: migrationContext(home, resolveLauncherRoot(env, home)) });
-      return loadConfigUnlocked(home, env);
-    },
-    { lockDir: bootstrapLockDir(home), env },
-  );
+  const lockDir = bootstrapLockDir(home);
+  const load = async () => {
+    await runMigrations({ ctx: migrationContext(home, resolveLauncherRoot(env, home)) });
+    return loadConfigUnlocked(home, env);
+  };
+  // Loads of this process queue up first: the lock itself is polled for, which serves nobody in order.
+  return inQueue(lockDir, () => withConfigBootstrapLock(load, { lockDir, env }));
 }
 
 async function loadConfigUnlocked(home: string, env: NodeJS.ProcessEnv): Promise<ConfigSections> {
