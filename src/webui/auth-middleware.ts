@@ -9,22 +9,25 @@ const publicPaths = new Set(['/api/auth/login', '/api/auth/logout', '/api/auth/s
 const publicPrefixes = ['/login', '/favicon', '/assets/', '/mcp'];
 const mutatingMethods = new Set(['POST', 'PUT', 'DELETE', 'PATCH']);
 
+const isPublic = (method: string, path: string) =>
+  publicPaths.has(path) || publicPrefixes.some((prefix) => path.startsWith(prefix)) || (method === 'GET' && !path.startsWith('/api/'));
+
 /** Lets the owner's own programs and pages pass, and everybody else only with a login session. */
 export function createAuthMiddleware({ settings, sessions }: { settings: WebSettings; sessions: LoginSessions }): MiddlewareHandler {
-  return async (c, next) => {
-    // The path as the router matches it: in the address as sent, "/%61pi/" would hide an API path.
-    const { path, method } = c.req;
-    if (settings.authDisabled || publicPaths.has(path) || publicPrefixes.some((prefix) => path.startsWith(prefix))) return next();
-    if (method === 'GET' && !path.startsWith('/api/')) return next();
-    if (hasLocalPass(webCaller(c), settings.trustedProxies)) return next();
-
+  const requireSession: MiddlewareHandler = async (c, next) => {
     const sid = readSessionCookie(c.req.header('cookie') ?? '');
     if (sid === null) return c.json({ error: 'Unauthorized', code: 'NO_SESSION' }, 401);
     if ((await sessions.validateAndTouch(sid)) === null) return c.json({ error: 'Unauthorized', code: 'INVALID_SESSION' }, 401);
-    if (mutatingMethods.has(method) && !mayChange(c.req.header('origin'), c.req.header('host'), settings.trustedOrigins)) {
+    if (mutatingMethods.has(c.req.method) && !mayChange(c.req.header('origin'), c.req.header('host'), settings.trustedOrigins)) {
       return c.json({ error: 'Forbidden: origin not allowed', code: 'CSRF_ORIGIN' }, 403);
     }
     return next();
+  };
+
+  return (c, next) => {
+    // The path as the router matches it: in the address as sent, "/%61pi/" would hide an API path.
+    const passes = settings.authDisabled || isPublic(c.req.method, c.req.path) || hasLocalPass(webCaller(c), settings.trustedProxies);
+    return passes ? next() : requireSession(c, next);
   };
 }
 

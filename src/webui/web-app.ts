@@ -25,8 +25,8 @@ export function createWebApp({ settings, sessions, home, interfaceBundle, routes
 
   const app = new Hono();
   app.onError(errorHandler('web'));
-  app.use(async (c, next) => (isSurfaceHost(c.req.header('host')) ? c.text('Harness surface not found', 404) : next()));
-  app.use('/api/*', async (c, next) => (c.req.header('origin') === undefined ? next() : crossOrigin(c, next)));
+  app.use((c, next) => (isSurfaceHost(c.req.header('host')) ? Promise.resolve(c.text('Harness surface not found', 404)) : next()));
+  app.use('/api/*', (c, next) => (c.req.header('origin') === undefined ? next() : crossOrigin(c, next)));
   app.route('/api/auth', createAuthRoutes({ trustedProxies, sessions, home }));
   app.use(createAuthMiddleware({ settings, sessions }));
   for (const [path, router] of routes) app.route(path, router);
