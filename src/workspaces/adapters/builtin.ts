@@ -1,10 +1,11 @@
 import { AdapterRegistry } from '../adapter-registry.ts';
 import type { CliAdapter } from '../cli-adapter.ts';
 import { claudeAdapter } from './claude.ts';
+import { codexAdapter } from './codex.ts';
 import { shellAdapter } from './shell.ts';
 
 /** In the order in which the owner sees them; the first one is the default. */
-export const BUILTIN_ADAPTERS: readonly CliAdapter[] = [claudeAdapter, shellAdapter];
+export const BUILTIN_ADAPTERS: readonly CliAdapter[] = [claudeAdapter, codexAdapter, shellAdapter];
 
 export function createBuiltinAdapterRegistry(): AdapterRegistry {
   const registry = new AdapterRegistry();

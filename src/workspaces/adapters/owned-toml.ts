@@ -1,5 +1,4 @@
-// Top-level keys of a TOML file. The edits work on lines, which keeps the owner's comments, and a parser reads the result before
-// anything is written: lines alone cannot tell a key from the inside of a longer value.
+// Top-level keys of a TOML file. The edits work on lines, which keeps the owner's comments.
 import { isDeepStrictEqual } from 'node:util';
 import { exclusively } from '@corvask/base/json-file.ts';
 import { z } from 'zod';
@@ -15,7 +14,7 @@ import {
   writeOwnedFile,
   type OwnedFile,
 } from './owned-file.ts';
-import { parseToml } from './toml.ts';
+import { changesOnly } from './toml.ts';
 
 const isSafeKey = (key: string): boolean => /^[A-Za-z_][A-Za-z0-9_-]*$/.test(key);
 
@@ -93,30 +92,25 @@ export function resetOwnedTomlConfig({ legacyOwnedKeys = [], ...file }: OwnedTom
   });
 }
 
-/** The text of edited lines. Throws when the file could not be read by a TOML parser, or anything but `keys` changed. */
+/** The text of edited lines. Throws when the file is no TOML, before or after, or when anything but `keys` changed. */
 function checkedEdit(
   { cwd, configPath }: OwnedFile,
   before: string | undefined,
   lines: readonly string[],
   keys: readonly string[],
 ): string {
-  const after = lines.every(isBlank) ? '' : `${lines.join('\n')}\n`;
-  const others = (text: string) => Object.entries(parseToml(text)).filter(([key]) => !keys.includes(key));
-  let unchanged: boolean;
-  try {
-    unchanged = isDeepStrictEqual(new Map(others(before ?? '')), new Map(others(after)));
-  } catch {
-    unchanged = false;
-  }
-  if (!unchanged) {
-    throw new Error(
-      `${resolveInside(cwd, configPath)} cannot be changed without harm to the rest of it; set ${keys.join(' and ')} there by hand. Nothing was changed.`,
-    );
-  }
-  return after;
+  const after = joinToml(lines);
+  const withoutOwned = (table: Record<string, unknown>) => keys.forEach((key) => delete table[key]);
+  if (changesOnly(before ?? '', after, withoutOwned)) return after;
+  throw new Error(
+    `${resolveInside(cwd, configPath)} cannot be changed without harm to the rest of it; set ${keys.join(' and ')} there by hand. Nothing was changed.`,
+  );
 }
 
 const isBlank = (line: string): boolean => line.trim() === '';
+
+/** Empty when no line says anything. */
+export const joinToml = (lines: readonly string[]): string => (lines.every(isBlank) ? '' : `${lines.join('\n')}\n`);
 
 export function splitToml(text: string | undefined): string[] {
   const lines = (text ?? '').split(/\r?\n/);

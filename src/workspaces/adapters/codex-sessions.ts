@@ -1,0 +1,96 @@
+// Codex files its conversations by day, those of all directories together, and keeps their titles in an index beside them.
+import { readdir, stat } from 'node:fs/promises';
+import { join, resolve } from 'node:path';
+import { fileExists } from '@corvask/base/atomic-file.ts';
+import { readJsonLines, readLines } from '@corvask/base/json-lines.ts';
+import type { NativeSessionFile } from '../cli-adapter.ts';
+import { canonicalPath } from '../launch/user-paths.ts';
+import { asObject, asText, parseObject } from './foreign-json.ts';
+
+const CODEX_ROLLOUT_RE = /^rollout-.*\.jsonl$/;
+
+/** The conversations of a workspace on the two newest days: one that has just begun is there. */
+export async function listRollouts(codexHome: string, cwd: string): Promise<NativeSessionFile[]> {
+  const targets = [resolve(cwd), canonicalPath(cwd)];
+  const days = await recentDatedLeaves(join(codexHome, 'sessions'), 2);
+  const files = await Promise.all(
+    days.map(async (day) => (await namesIn(day)).filter((name) => CODEX_ROLLOUT_RE.test(name)).map((name) => join(day, name))),
+  );
+  const found = await Promise.all(files.flat().map((file) => readRollout(file, targets).catch(() => undefined)));
+  return found.filter((rollout) => rollout !== undefined);
+}
+
+async function readRollout(file: string, targets: readonly string[]): Promise<NativeSessionFile | undefined> {
+  const { type, payload } = parseObject(await firstLine(file)) ?? {};
+  const { id, cwd } = asObject(payload) ?? {};
+  if (type !== 'session_meta' || typeof id !== 'string' || typeof cwd !== 'string' || !targets.includes(resolve(cwd))) return undefined;
+  const { mtime, size } = await stat(file);
+  return { sessionId: id, file, mtime: mtime.toISOString(), sizeBytes: size };
+}
+
+async function firstLine(file: string): Promise<string> {
+  for await (const line of readLines(file)) return line;
+  return '';
+}
+
+/** The newest days of the newest month, latest first. */
+async function recentDatedLeaves(root: string, count: number): Promise<string[]> {
+  const [year] = await newest(root, 1);
+  const [month] = year === undefined ? [] : await newest(year, 1);
+  return month === undefined ? [] : newest(month, count);
+}
+
+const newest = async (directory: string, count: number): Promise<string[]> =>
+  (await namesIn(directory))
+    .filter((name) => /^\d+$/.test(name))
+    .toSorted()
+    .slice(-count)
+    .toReversed()
+    .map((name) => join(directory, name));
+
+const namesIn = (directory: string): Promise<string[]> => readdir(directory).catch(() => []);
+
+const indexBuilds = new Map<string, Promise<Map<string, string>>>();
+
+/** Titles by conversation. Whoever asks while the index of the same home is being read shares that reading. */
+export function readCodexSessionTitleIndex(codexHome: string): Promise<Map<string, string>> {
+  const running = indexBuilds.get(codexHome);
+  if (running !== undefined) return running;
+  const build = buildTitleIndex(codexHome).finally(() => indexBuilds.delete(codexHome));
+  indexBuilds.set(codexHome, build);
+  return build;
+}
+
+async function buildTitleIndex(codexHome: string): Promise<Map<string, string>> {
+  const titles = new Map<string, string>();
+  const add = (id: unknown, title: unknown) => {
+    const text = asText(title)?.trim();
+    if (typeof id === 'string' && text) titles.set(id, text);
+  };
+  try {
+    for await (const entry of readJsonLines(join(codexHome, 'session_index.jsonl'))) {
+      const { id, thread_name: name } = asObject(entry) ?? {};
+      add(id, name);
+    }
+  } catch {
+    // An index that cannot be read to its end still names what came before.
+  }
+  for (const { thread_id: id, display_title: title } of await readDesktopCatalog(join(codexHome, 'sqlite/codex-dev.db'))) add(id, title);
+  return titles;
+}
+
+/** The desktop application's own list, whose titles are the ones that the user sees. */
+async function readDesktopCatalog(path: string): Promise<Record<string, unknown>[]> {
+  try {
+    if (!(await fileExists(path))) return [];
+    const { DatabaseSync } = await import('node:sqlite');
+    const database = new DatabaseSync(path, { readOnly: true });
+    try {
+      return database.prepare('SELECT thread_id, display_title FROM local_thread_catalog').all();
+    } finally {
+      database.close();
+    }
+  } catch {
+    return [];
+  }
+}
