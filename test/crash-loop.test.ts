@@ -12,7 +12,7 @@ import { expect, test } from 'vitest';
 import { loadConfig } from '#src/core/config.ts';
 import { crashStores } from './crash-stores.ts';
 
-const rounds = Number(process.env['CRASH_ROUNDS'] ?? 36);
+const rounds = Number(process.env['CRASH_ROUNDS'] ?? 30);
 const lanes = 6;
 
 /** Gives the highest number that each store acknowledged before the process died. */

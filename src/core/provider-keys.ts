@@ -9,7 +9,7 @@ export type GlobalProviderKeys = Record<string, string>;
 
 /** The process's own home shares the file with the user's other homes; a home given by name keeps to itself. */
 const providerKeysPath = (home: string = userDataHome): string =>
-  resolve(home === userDataHome ? userSharedHome : home, 'provider-keys.json');
+  resolve(resolve(home) === resolve(userDataHome) ? userSharedHome : home, 'provider-keys.json');
 
 const fileSchema = z
   .record(z.string(), z.unknown())

@@ -1,6 +1,6 @@
 // Keys inside an otherwise readable file: each secret text is sealed on its own, so the file keeps its shape.
-import { loadOrCreateKey, readKey, sealWith, UnsealError, unsealWith } from './sealing.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
+import { loadOrCreateKey, readKey, sealWith, UnsealError, unsealWith } from './sealing.ts';
 import { mapSecrets } from './secret-fields.ts';
 
 const prefix = '$sealed:';

@@ -1,8 +1,8 @@
 // Reads and changes the files of the configuration sections: in the file's queue, in one step, with the keys sealed.
 import { resolve } from 'node:path';
 import { setAside, writeFileAtomic, type WriteOptions } from '@corvask/base/atomic-file.ts';
-import { exclusively, InvalidFileError, jsonText, loadJsonFile } from '@corvask/base/json-file.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
+import { exclusively, InvalidFileError, jsonText, loadJsonFile } from '@corvask/base/json-file.ts';
 import { sectionFiles, sectionSchemas, type ConfigSections, type SectionName } from './config-sections.ts';
 import { userDataHome } from './paths.ts';
 import { openFields, sealFields } from './sealed-fields.ts';
@@ -10,7 +10,7 @@ import { openFields, sealFields } from './sealed-fields.ts';
 /** The sections whose files may hold keys. */
 export const secretSections: ReadonlySet<SectionName> = new Set(['crypto', 'securities', 'marketData', 'aiProvider']);
 /** The desktop shell keeps its own port pins in the file of the ports section. */
-const foreignMembers: Partial<Record<SectionName, readonly string[]>> = { ports: ['mcp', 'uta', 'connector'] };
+const shellPins = ['mcp', 'uta', 'connector'];
 
 export const sectionPath = (name: SectionName, home: string = userDataHome): string => resolve(home, 'data/config', sectionFiles[name]);
 
@@ -91,10 +91,8 @@ async function parseContent<N extends SectionName>(name: N, content: unknown, ho
 }
 
 async function writeContent<N extends SectionName>(name: N, value: ConfigSections[N], stored: unknown, home?: string): Promise<void> {
-  const kept = isRecord(stored)
-    ? (foreignMembers[name] ?? []).flatMap((member) => (Object.hasOwn(stored, member) ? [[member, stored[member]]] : []))
-    : [];
-  const content = { ...value, ...Object.fromEntries(kept) };
+  const pins = name === 'ports' && isRecord(stored) ? Object.entries(stored).filter(([member]) => shellPins.includes(member)) : [];
+  const content = { ...value, ...Object.fromEntries(pins) };
   const sealed = secretSections.has(name) ? await sealFields(content, stored, home) : content;
   await writeFileAtomic(sectionPath(name, home), jsonText(sealed), modeOf(name));
 }
