@@ -1,11 +1,12 @@
 import type { Server } from 'node:http';
+import type { Hono } from 'hono';
 import type { PluginContext, RuntimePlugin } from '../core/runtime-plugin.ts';
 import { stopInOrder } from '../core/stop-in-order.ts';
 import type { WorkspaceServiceRef } from '../core/workspace-service-ref.ts';
 import { bootstrapToken, getTokenInfo } from '../services/auth/admin-token.ts';
 import { openLoginSessions } from '../services/auth/login-sessions.ts';
 import { firstTokenNotice } from './first-token.ts';
-import { listen } from './listen.ts';
+import { listen } from '../core/listen.ts';
 import { routesAfterWorkspaces, routesBeforeWorkspaces } from './routes.ts';
 import { answerUpgrades } from './upgrades.ts';
 import { createWebApp } from './web-app.ts';
@@ -41,8 +42,12 @@ export class WebPlugin implements RuntimePlugin {
   }
 
   async start(context: PluginContext): Promise<void> {
-    const { settings, home, sessionsFile, interfaceBundle, port, cliSocketPath } = this.#config;
-    await this.#provideAdminToken();
+    const { settings, home, sessionsFile, interfaceBundle } = this.#config;
+    if (settings.publicBind && !settings.authDisabled && !(await getTokenInfo(home)).exists) {
+      throw new Error(
+        `Refusing to start: BRIVORA_BIND_HOST="${settings.bindHost}" exposes Nerith to non-localhost callers, but no admin token has been provisioned. Start once with BRIVORA_BIND_HOST=127.0.0.1 to generate the token, then re-set the bind. Set BRIVORA_DISABLE_AUTH=1 only when you understand the implication (no protection at the Nerith boundary).`,
+      );
+    }
     const inputs = { context, workspaces: this.#workspaces };
     const app = createWebApp({
       settings,
@@ -51,7 +56,13 @@ export class WebPlugin implements RuntimePlugin {
       interfaceBundle,
       routes: [...routesBeforeWorkspaces(inputs), ...routesAfterWorkspaces(inputs)],
     });
+    // A first token takes a while to hash, and nobody can log in before the owner has read it.
+    const showToken = (token: string) => void process.stdout.write(firstTokenNotice(token));
+    await Promise.all([bootstrapToken({ onFirstGeneration: showToken }, home), this.#openListeners(app)]);
+  }
 
+  async #openListeners(app: Hono): Promise<void> {
+    const { settings, port, cliSocketPath } = this.#config;
     if (cliSocketPath !== undefined) {
       this.#cliSocketServer = await listen(app, { path: cliSocketPath });
       console.log(`local tool gateway listening on ${cliSocketPath}`);
@@ -63,17 +74,6 @@ export class WebPlugin implements RuntimePlugin {
     this.#server = await listen(app, { host: settings.bindHost, port });
     answerUpgrades(this.#server, { surfaces: [], runtime: [] });
     console.log(`web plugin listening on http://${settings.bindHost}:${port}`);
-  }
-
-  /** Callers from elsewhere need the token, so it is there before anybody can call. */
-  async #provideAdminToken(): Promise<void> {
-    const { settings, home } = this.#config;
-    if (settings.publicBind && !settings.authDisabled && !(await getTokenInfo(home)).exists) {
-      throw new Error(
-        `Refusing to start: BRIVORA_BIND_HOST="${settings.bindHost}" exposes Nerith to non-localhost callers, but no admin token has been provisioned. Start once with BRIVORA_BIND_HOST=127.0.0.1 to generate the token, then re-set the bind. Set BRIVORA_DISABLE_AUTH=1 only when you understand the implication (no protection at the Nerith boundary).`,
-      );
-    }
-    await bootstrapToken({ onFirstGeneration: (token) => void process.stdout.write(firstTokenNotice(token)) }, home);
   }
 
   stop(): Promise<void> {
