@@ -6,6 +6,7 @@ import { sectionFiles } from '#src/core/config-sections.ts';
 import { openFields, sealFields } from '#src/core/sealed-fields.ts';
 import { isSealedEnvelope, seal } from '#src/core/sealing.ts';
 import { secretSections } from '#src/core/section-file.ts';
+import { backupDirectory } from './backup-directory.ts';
 
 /**
  * Copies the configuration directory to a directory of its own under data/_backup; gives the path of the copy, or
@@ -14,8 +15,7 @@ import { secretSections } from '#src/core/section-file.ts';
 export async function snapshotConfig(home: string, label: string): Promise<string | undefined> {
   const source = resolve(home, 'data/config');
   if (!(await fileExists(source))) return undefined;
-  const stamp = new Date().toISOString().replace(/[:.]/g, '-');
-  const target = resolve(home, 'data/_backup', `${stamp}-${label}`, 'config');
+  const target = resolve(backupDirectory(home, label), 'config');
   await mkdir(target, { recursive: true, mode: 0o700 });
   const sealers = new Map<string, (content: unknown) => Promise<unknown>>([
     ['accounts.json', async (content) => (isSealedEnvelope(content) ? content : seal(content, home))],

@@ -1,0 +1,62 @@
+import { readdir, readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { writeFileAtomic } from '@corvask/base/atomic-file.ts';
+import { errorCode, errorMessage } from '@corvask/base/error-code.ts';
+import { isRecord } from '@corvask/base/is-record.ts';
+import { loadJsonFile } from '@corvask/base/json-file.ts';
+import { parse, stringify } from 'yaml';
+import type { MigrationRecord } from '../migration.ts';
+import { workspaceDirectories } from '../workspace-directories.ts';
+
+export const migration: MigrationRecord = {
+  id: '0041_connector_desk_flag',
+  appVersion: '0.89.5-beta',
+  introducedAt: '2026-08-19',
+  affects: ['<workspace>/.nerith/issues/*.md'],
+  summary: 'Names the chat connector of a desk Issue instead of flagging Telegram.',
+  up: (context) => migrateConnectorDeskFlag(context.launcherRoot()),
+};
+
+export async function migrateConnectorDeskFlag(launcherRoot: string): Promise<void> {
+  const catalogue = await loadJsonFile(join(launcherRoot, 'state', 'workspace-catalog.json'));
+  for (const { activeDir } of workspaceDirectories(catalogue)) {
+    const directory = join(activeDir, '.nerith', 'issues');
+    for (const name of await issueNames(directory)) await migrateIssue(join(directory, name));
+  }
+}
+
+async function issueNames(directory: string): Promise<string[]> {
+  try {
+    const entries = await readdir(directory, { withFileTypes: true });
+    return entries.filter((entry) => entry.isFile() && entry.name.endsWith('.md')).map(({ name }) => name);
+  } catch (error) {
+    if (errorCode(error) === 'ENOENT') return [];
+    throw error;
+  }
+}
+
+async function migrateIssue(path: string): Promise<void> {
+  const text = await readFile(path, 'utf8');
+  let migrated: string;
+  try {
+    migrated = migratedIssue(text);
+  } catch (error) {
+    // Agents and owners write these files: one that is broken must not keep the system from starting.
+    console.warn(`[migration] ${path} was left as it is, because its frontmatter cannot be read: ${errorMessage(error)}`);
+    return;
+  }
+  if (migrated !== text) await writeFileAtomic(path, migrated);
+}
+
+function migratedIssue(text: string): string {
+  const end = text.startsWith('---\n') ? text.indexOf('\n---', 3) : -1;
+  if (end < 0) return text;
+  const frontmatter: unknown = parse(text.slice(4, end), { intAsBigInt: true });
+  if (!isRecord(frontmatter)) return text;
+  const { telegramConnector, ...kept } = frontmatter;
+  const desk = kept['connectorDesk'];
+  if (telegramConnector !== true || (typeof desk === 'string' && desk !== 'telegram')) return text;
+  kept['connectorDesk'] = 'telegram';
+  const body = text.slice(end + '\n---'.length).replace(/^\n/, '');
+  return `---\n${stringify(kept, { lineWidth: 0 }).trimEnd()}\n---\n${body.startsWith('\n') ? '' : '\n'}${body}`;
+}
