@@ -9,5 +9,7 @@ export default defineConfig({
     // Node loads the TypeScript itself, as in production.
     experimental: { viteModuleRunner: false },
     testTimeout: 20_000,
+    // What a test that passes logs is of no use to anybody.
+    silent: 'passed-only',
   },
 });

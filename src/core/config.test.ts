@@ -1,9 +1,13 @@
 import { readdir, readFile, rm, stat } from 'node:fs/promises';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test, vi } from 'vitest';
+import { REGISTRY } from '#src/migrations/registry.ts';
 import { loadConfig, readMarketDataConfig, readToolsConfig, updateExtraVendors, writeConfigSection } from './config.ts';
 import { maskSecrets } from './secret-fields.ts';
 
+/** A home that needs no migration. */
+const currentHome = (files: Record<string, unknown> = {}) =>
+  tempHome({ 'data/config/_meta.json': { appliedMigrations: REGISTRY }, ...files });
 const json = async (path: string): Promise<unknown> => JSON.parse(await readFile(path, 'utf8'));
 const section = (name: string) => `data/config/${name}.json`;
 
@@ -45,7 +49,7 @@ test.for([
   ['crypto', { provider: { type: 'ccxt', exchange: 'okx', uid: 'u' } }, {}, { crypto: { provider: { uid: 'u' } } }],
   ['news', { feeds: [] }, {}, { news: { feeds: [], intervalMinutes: 10 } }],
 ] as const)('%s.json with %j and the environment %j', async ([name, content, env, expected]) => {
-  await using home = await tempHome({ [section(name)]: content });
+  await using home = await currentHome({ [section(name)]: content });
   const before = await readFile(home.path(section(name)), 'utf8');
   expect(await loadConfig(home.root, env)).toMatchObject(expected);
   expect(await readFile(home.path(section(name)), 'utf8')).toBe(before);
@@ -58,7 +62,7 @@ test.for([
   ['news', { feeds: [{ name: 'x', source: 'x', url: 'javascript:alert(1)' }] }, 'feeds[0].url'],
   ['trading', '{"mode":', 'JSON'],
 ] as const)('a load refuses %s.json with %j and names it', async ([name, content, reason]) => {
-  await using home = await tempHome({ [section(name)]: content });
+  await using home = await currentHome({ [section(name)]: content });
   const message = await loadConfig(home.root, {}).then(String, String);
   expect(message).toContain(home.path(section(name)));
   expect(message).toContain(reason);
@@ -66,7 +70,7 @@ test.for([
 });
 
 test('keys are sealed in their file, read as they were entered, and come back from a masked answer', async () => {
-  await using home = await tempHome({ [section('market-data')]: { providerKeys: { fred: 'plain-key-fred', fmp: '' } } });
+  await using home = await currentHome({ [section('market-data')]: { providerKeys: { fred: 'plain-key-fred', fmp: '' } } });
   const { marketData } = await loadConfig(home.root, {});
   expect(marketData.providerKeys).toEqual({ fred: 'plain-key-fred', fmp: '' });
 
@@ -81,7 +85,7 @@ test('keys are sealed in their file, read as they were entered, and come back fr
 });
 
 test('keys that do not open on this machine count as none, and stay in the file until they are replaced', async () => {
-  await using home = await tempHome();
+  await using home = await currentHome();
   const provider = { type: 'alpaca', apiKey: 'first-key', secretKey: 'first-secret' };
   await writeConfigSection('securities', { provider }, home.root);
   const key = await readFile(home.path('sealing.key'));
@@ -91,7 +95,7 @@ test('keys that do not open on this machine count as none, and stay in the file 
   await writeConfigSection('securities', { provider: { type: 'alpaca', apiKey: 'second-key' } }, home.root);
   const stored = (await json(home.path(section('securities')))) as { provider: { secretKey: string } };
   await rm(home.path('sealing.key'));
-  await using back = await tempHome({ 'sealing.key': key.toString(), [section('securities')]: stored });
+  await using back = await currentHome({ 'sealing.key': key.toString(), [section('securities')]: stored });
   expect((await loadConfig(back.root, {})).securities.provider).toEqual({ type: 'alpaca', paper: true, secretKey: 'first-secret' });
 });
 
