@@ -34,7 +34,6 @@ export async function startNerithRuntime(): Promise<void> {
 /** Runs the runtime until a signal stops it. */
 async function main(): Promise<void> {
   const runtime = await composeRuntime(process.env);
-  console.log('engine: started');
 
   const stopping = new AbortController();
   const stop = async () => {
@@ -45,6 +44,7 @@ async function main(): Promise<void> {
   };
   process.on('SIGINT', () => void stop());
   process.on('SIGTERM', () => void stop());
+  console.log('engine: started');
   // Its timer keeps the process alive where there is no listener.
   while (!stopping.signal.aborted) await delay(runtime.idleMs());
 }

@@ -29,7 +29,7 @@ export async function composeRuntime(env: NodeJS.ProcessEnv): Promise<Runtime> {
 
   const initialTradingMode = await resolveTradingModePolicy(config, { env, readAccounts: readUTAsConfig });
   const tradingModePolicy = followTradingMode(initialTradingMode, config);
-  await reportUTA(tradingModePolicy().mode === 'lite', resolveUTAUrl(env));
+  void reportUTA(tradingModePolicy().mode === 'lite', resolveUTAUrl(env));
   console.log(`tool-center: ${toolCenter.list().length} tools registered`);
 
   const workspaces = createWorkspaceServiceRef();
@@ -57,12 +57,12 @@ export async function composeRuntime(env: NodeJS.ProcessEnv): Promise<Runtime> {
   const removeEndpoint = await publishCliEndpoint(tools.toolBaseUrl, toolSocket);
 
   return {
-    idleMs: () => config.engine.interval,
+    idleMs: () => Math.min(config.engine.interval, 2 ** 31 - 1), // the longest timer there is
     stopSteps: [['tool endpoint file', removeEndpoint], ...plugins.map((plugin): StopStep => [plugin.name, () => plugin.stop()])],
   };
 }
 
-/** Says whether the trading accounts can be reached. The runtime starts either way, and asks again at each use. */
+/** Says whether the trading accounts can be reached. Nothing waits for it: they are asked again at each use. */
 async function reportUTA(disabled: boolean, url: string): Promise<void> {
   if (disabled) {
     console.warn('uta: disabled by trading mode lite — continuing without trading carrier');

@@ -27,6 +27,7 @@ export interface WebPluginConfig {
 }
 
 const stopBudgetMs = 3000;
+const showToken = (token: string): void => void process.stdout.write(firstTokenNotice(token));
 
 /** Carries the web API and the browser interface. Started last, since its routers use what the others have built. */
 export class WebPlugin implements RuntimePlugin {
@@ -57,7 +58,6 @@ export class WebPlugin implements RuntimePlugin {
       routes: [...routesBeforeWorkspaces(inputs), ...routesAfterWorkspaces(inputs)],
     });
     // A first token takes a while to hash, and nobody can log in before the owner has read it.
-    const showToken = (token: string) => void process.stdout.write(firstTokenNotice(token));
     await Promise.all([bootstrapToken({ onFirstGeneration: showToken }, home), this.#openListeners(app)]);
   }
 
