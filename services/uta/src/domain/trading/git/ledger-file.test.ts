@@ -6,7 +6,7 @@ import { expect, test } from 'vitest';
 import { MockBroker } from '../brokers/mock/mock-broker.ts';
 import { openLedgerFile } from './ledger-file.ts';
 import { placing, pushAll, simulatedLedger } from './simulated-ledger.ts';
-import type { TradingGitConfig } from './trading-git.ts';
+import { lastKnownState, type TradingGitConfig } from './trading-git.ts';
 
 type Home = Awaited<ReturnType<typeof tempHome>>;
 const fileOf = (home: Home, id = 'sim') => home.path('data/trading', id, 'commit.json');
@@ -92,6 +92,8 @@ test('opening a ledger again takes it from whoever had it, with nothing lost', a
   const { hash } = old.git.commit('hangs at the broker');
   const push = old.git.push(hash);
   await started.promise;
+  const filled = { orderId: 'other', symbol: 'MSFT', previousStatus: 'submitted', currentStatus: 'filled' } as const;
+  await old.git.sync([filled], lastKnownState([])); // replaces the file while the push is only in the journal
 
   await using next = await openLedger(home);
   const error = 'Outcome unknown: check the broker before placing this again.';

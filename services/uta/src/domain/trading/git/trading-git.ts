@@ -303,12 +303,12 @@ export class TradingGit {
     const results: OperationResult[] = [];
     let stopped: string | undefined;
     for (const [index, operation] of staged.entries()) {
-      if (this.#closed) stopped ??= 'the account was closed before its turn';
-      if (index > 0 && stopped === undefined) {
+      if (index > 0 && stopped === undefined && !this.#closed) {
         await journal?.sending(index).catch((error: unknown) => {
           stopped = errorMessage(error);
         });
       }
+      if (this.#closed) stopped ??= 'the account was closed before its turn';
       if (stopped !== undefined) {
         results.push(refused(operation.action, `Not sent: ${stopped}.`));
         continue;

@@ -1,0 +1,218 @@
+import { copyOrder } from '@corvask/ibkr/order.ts';
+import { UNSET_DOUBLE } from '@corvask/ibkr/unset.ts';
+import type { GitCommit, GitState, Operation, OperationResult, WireOrder } from '@corvask/uta-protocol/ledger.ts';
+import { Decimal } from 'decimal.js';
+import { expect, test } from 'vitest';
+import { recomputeCostBasisFromCommits } from './cost-basis.ts';
+import { toHistoryContract } from './history-contract.ts';
+import { projectOrderHistory } from './order-history.ts';
+import { placing, stock } from './simulated-ledger.ts';
+import { projectTradeHistory } from './trade-history.ts';
+import { lastKnownState } from './trading-git.ts';
+
+/** A synchronisation has one operation for all its results. */
+type Entry = [operation: Operation<WireOrder> | undefined, result?: Partial<OperationResult>];
+
+const submitted = (orderId: string): Partial<OperationResult> => ({ status: 'submitted', orderId });
+const filled = (orderId: string, filledQty: string, filledPrice: string): Partial<OperationResult> => ({
+  status: 'filled',
+  orderId,
+  filledQty,
+  filledPrice,
+});
+const buy = (quantity = 1, symbol = 'AAPL') => placing('BUY', quantity, symbol);
+const sell = (quantity = 1) => placing('SELL', quantity);
+const close: Operation<WireOrder> = { action: 'closePosition', contract: stock('AAPL') };
+const sync = (...results: Partial<OperationResult>[]): Entry[] =>
+  results.map((result, index) => [index === 0 ? { action: 'syncOrders' } : undefined, result]);
+const reconcile = (quantityDelta: string, price: string): Entry => [
+  { action: 'reconcileBalance', nerithId: 'sim|AAPL', quantityDelta, markPrice: price },
+  { status: 'filled', filledQty: new Decimal(quantityDelta).abs().toFixed(), filledPrice: price },
+];
+
+const empty = lastKnownState([]);
+const short: GitState = {
+  ...empty,
+  positions: [
+    {
+      contract: stock('AAPL'),
+      currency: 'USD',
+      side: 'short',
+      quantity: new Decimal(2),
+      avgCost: '100',
+      marketPrice: '100',
+      marketValue: '200',
+      unrealizedPnL: '0',
+      realizedPnL: '0',
+      multiplier: '1',
+    },
+  ],
+};
+
+/** One commit a minute, each a list of operations with their results. */
+const commitsOf = (commits: Entry[][], stateAfter = empty): GitCommit<WireOrder>[] =>
+  commits.map((entries, minute) => ({
+    hash: `c${minute}`,
+    parentHash: null,
+    message: `commit ${minute}`,
+    operations: entries.flatMap(([operation]) => operation ?? []),
+    results: entries.flatMap(([operation, result]) =>
+      result
+        ? { action: operation?.action ?? 'syncOrders', success: result.status !== 'rejected', status: 'submitted' as const, ...result }
+        : [],
+    ),
+    stateAfter,
+    timestamp: new Date(Date.UTC(2030, 0, 1, 0, minute)).toISOString(),
+  }));
+
+test.for<[string, Entry[][], { avgCost: string; qty: string; trades: string[] }]>([
+  ['no fill', [[[buy(), submitted('1')]]], { avgCost: '-', qty: '-', trades: [] }],
+  [
+    'fills told by synchronisation, each order once',
+    [
+      [
+        [buy(), submitted('1')],
+        [buy(3), submitted('2')],
+      ],
+      sync(filled('1', '1', '100'), filled('2', '3', '200')),
+      sync(filled('2', '3', '200')),
+    ],
+    { avgCost: '175', qty: '4', trades: ['BUY 3 @200', 'BUY 1 @100'] },
+  ],
+  [
+    'sold out, then bought again',
+    [[[buy(4), filled('1', '4', '175')]], [[sell(4), filled('2', '4', '180')]], [[buy(), filled('3', '1', '50')]]],
+    { avgCost: '50', qty: '1', trades: ['BUY 1 @50', 'SELL 4 @180', 'BUY 4 @175'] },
+  ],
+  [
+    'more sold than held',
+    [[[buy(2), filled('1', '2', '10')]], [[sell(5), filled('2', '5', '10')]]],
+    { avgCost: '0', qty: '0', trades: ['SELL 5 @10', 'BUY 2 @10'] },
+  ],
+  [
+    'another instrument, and a fill of nothing',
+    [
+      [
+        [buy(1, 'MSFT'), submitted('1')],
+        [buy(), submitted('2')],
+      ],
+      sync(filled('1', '1', '9'), filled('2', '0', '9')),
+      sync(filled('2', '1', '10')),
+    ],
+    { avgCost: '10', qty: '1', trades: ['BUY 1 @10', 'BUY 1 @9'] },
+  ],
+  [
+    'the exit of a bracket',
+    [
+      [[buy(2), { ...filled('1', '2', '10'), legs: [{ orderId: 'stop' }, { orderId: 'target' }] }]],
+      sync(filled('target', '2', '12'), { status: 'cancelled', orderId: 'stop' }),
+    ],
+    { avgCost: '0', qty: '0', trades: ['SELL 2 @12', 'BUY 2 @10'] },
+  ],
+  [
+    'a part filled before the cancel',
+    [
+      [[buy(5), submitted('1')]],
+      [
+        [
+          { action: 'cancelOrder', orderId: '1' },
+          { ...filled('1', '2', '10'), status: 'cancelled' },
+        ],
+      ],
+    ],
+    { avgCost: '10', qty: '2', trades: ['BUY 2 @10'] },
+  ],
+  [
+    'an order that a change replaced by a new one',
+    [
+      [
+        [sell(1), submitted('1')],
+        [buy(5), submitted('2')],
+      ],
+      [[{ action: 'modifyOrder', orderId: '2', changes: {} }, submitted('2b')]],
+      sync(filled('2b', '5', '10')),
+    ],
+    { avgCost: '10', qty: '5', trades: ['BUY 5 @10'] },
+  ],
+  [
+    'drift that was booked',
+    [[reconcile('3', '10')], [reconcile('-1', '20')]],
+    { avgCost: '10', qty: '2', trades: ['SELL 1 @20', 'BUY 3 @10'] },
+  ],
+  [
+    'a price that is no number',
+    [[[buy(), filled('1', '1', 'n/a')]], [[buy(), filled('2', '1', '7')]]],
+    { avgCost: '7', qty: '1', trades: ['BUY 1 @7'] },
+  ],
+])('cost basis and trades: %s', ([, entries, expected]) => {
+  const commits = commitsOf(entries);
+  const cost = recomputeCostBasisFromCommits(commits, 'sim|AAPL');
+  const trades = projectTradeHistory(commits).map(({ side, quantity, price }) => `${side} ${quantity} @${price}`);
+  expect({ avgCost: cost?.avgCost.toFixed() ?? '-', qty: cost?.qty.toFixed() ?? '-', trades }).toEqual(expected);
+});
+
+test('buying back a short position is a purchase that leaves nothing held', () => {
+  const commits = commitsOf([[[sell(2), filled('1', '2', '100')]], [[close, filled('2', '2', '90')]]], short);
+  expect(projectTradeHistory(commits)).toMatchObject([{ side: 'BUY', value: '180' }, { side: 'SELL' }]);
+  expect(projectOrderHistory(commits)).toMatchObject([{ side: 'BUY', orderType: 'MKT' }, { side: 'SELL' }]);
+  expect(recomputeCostBasisFromCommits(commits, 'sim|AAPL')?.qty.toFixed()).toBe('0');
+});
+
+test('a trade says where it came from and counts the units of a contract', () => {
+  const option = Object.assign(stock('OPT1'), { multiplier: '100' });
+  const { order } = buy(2);
+  const commits = commitsOf([
+    [[{ action: 'observeExternalOrder', contract: option, order }, submitted('x')]],
+    sync(filled('x', '2', '1.5')),
+    [reconcile('1', '10')],
+  ]);
+  expect(projectTradeHistory(commits)).toMatchObject([
+    { source: 'reconcile', contract: { nerithId: 'sim|AAPL' }, value: '10' },
+    { source: 'external', orderId: 'x', value: '300', commitHash: 'c1', contract: { symbol: 'OPT1', multiplier: '100' } },
+  ]);
+  expect(projectOrderHistory(commits)).toMatchObject([{ orderId: 'x', source: 'external', status: 'filled', avgFillPrice: '1.5' }]);
+});
+
+test('the order history shows every order in its newest state, the newest first', () => {
+  const limit = placing('BUY', 1, 'AAPL', { orderType: 'LMT', lmtPrice: new Decimal('1e-7') });
+  const commits = commitsOf([
+    [[limit, submitted('a')], [sell(2), submitted('b')], [buy(3), { status: 'rejected', error: 'no money' }], [buy(4)]],
+    [
+      [
+        { action: 'cancelOrder', orderId: 'a' },
+        { status: 'cancelled', orderId: 'a' },
+      ],
+      [{ action: 'modifyOrder', orderId: 'b', changes: {} }, submitted('b2')],
+    ],
+    sync(filled('b2', '2', '10')),
+  ]);
+  const rows = projectOrderHistory(commits);
+  expect(
+    rows.map(({ orderId, quantity, status, error, resolvedAt }) => [orderId, quantity, status, error, resolvedAt?.slice(14, 16)]),
+  ).toEqual([
+    [undefined, '4', 'rejected', undefined, undefined],
+    [undefined, '3', 'rejected', 'no money', undefined],
+    ['b2', '2', 'filled', undefined, '02'],
+    ['a', '1', 'cancelled', undefined, '01'],
+  ]);
+  expect(rows.at(-1)).toMatchObject({ side: 'BUY', orderType: 'LMT', limitPrice: '0.0000001', source: 'nerith', message: 'commit 0' });
+  expect(projectOrderHistory(commits, { limit: 2 })).toEqual(rows.slice(0, 2));
+  expect(projectOrderHistory(commits, { limit: 0 })).toEqual(rows);
+});
+
+test.for([
+  [{ strike: 0, right: 'CALL' }, { right: 'C' }],
+  [{ strike: UNSET_DOUBLE, right: 'X' }, {}],
+  [
+    { strike: 12.5, right: 'PUT', lastTradeDateOrContractMonth: '20300118' },
+    { expiry: '20300118', strike: '12.5', right: 'P' },
+  ],
+] as const)('the contract %j is shown as %j', ([contract, expected]) => {
+  expect(toHistoryContract(contract)).toEqual(expected);
+  expect(toHistoryContract()).toEqual({});
+});
+
+test('an order without a side counts as a purchase', () => {
+  const commits = commitsOf([[[{ action: 'placeOrder', contract: stock('AAPL'), order: copyOrder({}) }, filled('1', '1', '1')]]]);
+  expect(projectTradeHistory(commits)).toMatchObject([{ side: 'BUY' }]);
+});

@@ -1,0 +1,234 @@
+// Random histories. A failure prints its seed and the shortest history that still fails.
+import { WriteQueue } from '@corvask/base/write-queue.ts';
+import type { PlaceOrderResult } from '@corvask/uta-protocol/broker.ts';
+import type { GitExportState, Operation } from '@corvask/uta-protocol/ledger.ts';
+import { tempHome } from '@corvask/testing/temp-home.ts';
+import { Decimal } from 'decimal.js';
+import * as fc from 'fast-check';
+import { expect, test } from 'vitest';
+import { MockBroker } from '../brokers/mock/mock-broker.ts';
+import { openLedgerFile } from './ledger-file.ts';
+import { placing, simulatedLedger, stateOf } from './simulated-ledger.ts';
+import { projectTradeHistory } from './trade-history.ts';
+import type { TradingGit } from './trading-git.ts';
+
+/** What the staging area should be, told in the simplest way. */
+interface Model {
+  staged: number;
+  pending: string | null;
+  sent: number;
+  commits: string[];
+}
+
+interface Real {
+  broker: MockBroker;
+  git: TradingGit;
+}
+
+const symbols = ['AAPL', 'MSFT'];
+const tradingCalls = ['placeOrder', 'modifyOrder', 'cancelOrder'];
+const sentTo = ({ broker }: Real) => tradingCalls.reduce((sum, name) => sum + broker.callCount(name), 0);
+
+/** Asks the broker what became of the pending orders, like the account does. */
+async function synchronise({ broker, git }: Real) {
+  const updates = [];
+  for (const { orderId, symbol } of git.getPendingOrderIds()) {
+    const found = await broker.getOrder(orderId);
+    if (!found || found.orderState.status === 'Submitted') continue;
+    updates.push({
+      orderId,
+      symbol,
+      previousStatus: 'submitted' as const,
+      currentStatus: found.orderState.status === 'Filled' ? ('filled' as const) : ('cancelled' as const),
+      ...(found.avgFillPrice && { filledQty: found.order.filledQuantity.toFixed(), filledPrice: found.avgFillPrice }),
+    });
+  }
+  await git.sync(updates, await stateOf(broker, []));
+}
+
+function check(model: Model, { git, broker }: Real) {
+  const { commits, head } = git.exportState();
+  for (const commit of commits.slice(model.commits.length)) {
+    expect(commit.parentHash).toBe(commits[model.commits.length - 1]?.hash ?? null);
+    model.commits.push(JSON.stringify(commit));
+  }
+  const { staged, pendingHash, pendingMessage } = git.status();
+  expect({
+    head,
+    staged: staged.length,
+    pending: [pendingHash, pendingMessage],
+    writing: git.inflightWrite,
+    sent: sentTo({ git, broker }),
+  }).toEqual({
+    head: commits.at(-1)?.hash ?? null,
+    staged: model.staged,
+    pending: model.pending === null ? [null, null] : [model.pending, 'x'],
+    writing: false,
+    sent: model.sent,
+  });
+}
+
+type Step = (model: Model, real: Real) => Promise<unknown>;
+const command = (name: string, step: Step): fc.AsyncCommand<Model, Real> => ({
+  check: () => true,
+  run: async (model, real) => {
+    await step(model, real);
+    check(model, real);
+  },
+  toString: () => name,
+});
+
+const stage = (name: string, operation: Operation) =>
+  command(name, async (model, { git }) => {
+    if (model.pending === null) {
+      git.add(operation);
+      model.staged += 1;
+    } else {
+      expect(() => git.add(operation)).toThrow('awaiting approval');
+    }
+  });
+
+const finish = (verb: 'push' | 'reject', right: boolean) =>
+  command(`${verb} ${right ? 'the pending' : 'another'} hash`, async (model, { git }) => {
+    const hash = right ? (model.pending ?? 'none') : 'deadbeef';
+    const ending = verb === 'push' ? git.push(hash) : git.reject('no', hash);
+    if (right && model.pending !== null) {
+      await ending;
+      if (verb === 'push') model.sent += model.staged;
+      Object.assign(model, { staged: 0, pending: null });
+    } else {
+      await expect(ending).rejects.toThrow();
+    }
+  });
+
+const symbol = fc.constantFrom(...symbols);
+const orderId = fc.integer({ min: 1, max: 8 }).map((n) => `mock-ord-${n}`);
+const price = fc.integer({ min: 95, max: 105 });
+const quantity = fc.integer({ min: 1, max: 9 });
+
+const commands = [
+  fc
+    .tuple(fc.constantFrom('BUY', 'SELL'), quantity, symbol)
+    .map(([side, units, name]) => stage(`${side} ${units} ${name}`, placing(side, units, name))),
+  fc
+    .tuple(quantity, symbol, price)
+    .map(([units, name, limit]) =>
+      stage(`BUY ${units} ${name} @${limit}`, placing('BUY', units, name, { orderType: 'LMT', lmtPrice: new Decimal(limit) })),
+    ),
+  orderId.map((id) => stage(`cancel ${id}`, { action: 'cancelOrder', orderId: id })),
+  fc.constant(
+    command('commit', async (model, { git }) => {
+      if (model.staged > 0) model.pending = git.commit('x').hash;
+      else expect(() => git.commit('x')).toThrow('Nothing to commit');
+    }),
+  ),
+  fc.constantFrom(finish('push', true), finish('push', true), finish('push', false), finish('reject', true), finish('reject', false)),
+  fc.tuple(symbol, price).map(([name, mark]) => command(`${name} at ${mark}`, async (_, { broker }) => broker.setMarkPrice(name, mark))),
+  orderId.map((id) =>
+    command(`fill 1 of ${id}`, async (_, { broker }) => {
+      const open = (await broker.getOpenOrders()).some((order) => order.orderId === id);
+      if (open) broker.fillOrder(id, { qty: 1 });
+    }),
+  ),
+  fc.constant(command('synchronise', async (_, real) => synchronise(real))),
+  fc.constant(
+    command('restart', async (model, real) => {
+      const text = JSON.stringify(real.git.exportState());
+      real.git = simulatedLedger(real.broker, { savedState: JSON.parse(text) as GitExportState });
+      expect(JSON.stringify(real.git.exportState())).toBe(text);
+      Object.assign(model, { staged: 0, pending: null });
+    }),
+  ),
+];
+
+test('whatever is done in whatever order: one push an operation, a history that only grows, and trades that add up', async () => {
+  await fc.assert(
+    fc.asyncProperty(fc.commands(commands, { size: '+1' }), async (steps) => {
+      const broker = new MockBroker();
+      const real: Real = { broker, git: simulatedLedger(broker) };
+      const model: Model = { staged: 0, pending: null, sent: 0, commits: [] };
+      await fc.asyncModelRun(() => ({ model, real }), steps);
+      const { commits } = real.git.exportState();
+      expect(commits.map((commit) => JSON.stringify(commit))).toEqual(model.commits);
+      const newest = new Map(commits.flatMap(({ results }) => results.map((result) => [result.orderId, result.status])));
+      newest.delete(undefined);
+      const working = [...newest].filter(([, status]) => status === 'submitted').map(([id]) => id);
+      expect(real.git.getPendingOrderIds().map((order) => order.orderId)).toEqual(working);
+
+      for (const { orderId: id } of await broker.getOpenOrders()) broker.cancelPendingOrder(id);
+      await synchronise(real);
+      expect(real.git.getPendingOrderIds()).toEqual([]);
+      const positions = await broker.getPositions();
+      const trades = projectTradeHistory(real.git.exportState().commits);
+      for (const name of symbols) {
+        const held = positions.find(({ contract }) => contract.symbol === name)?.quantity.toFixed() ?? '0';
+        const traded = trades.filter(({ contract }) => contract.symbol === name);
+        const sum = traded.reduce(
+          (total, { side, quantity: units }) => (side === 'BUY' ? total.add(units) : total.sub(units)),
+          new Decimal(0),
+        );
+        expect([name, sum.toFixed()]).toEqual([name, held]);
+      }
+    }),
+    { numRuns: 1000 },
+  );
+});
+
+test('whatever overlaps, each operation goes out at most once and is told by exactly one commit', async () => {
+  const call = fc.constantFrom('stage', 'commit', 'push', 'push', 'reject', 'sync', 'reconcile', 'reconnect', 'take over');
+  await fc.assert(
+    fc.asyncProperty(fc.scheduler(), fc.array(call, { minLength: 4, maxLength: 20 }), async (scheduler, calls) => {
+      await using home = await tempHome();
+      const sent: string[] = [];
+      let staged = 0;
+      const venue = scheduler.scheduleFunction(async (operation: Operation): Promise<PlaceOrderResult> => {
+        const units = operation.action === 'placeOrder' ? operation.order.totalQuantity.toFixed() : '';
+        sent.push(units);
+        return { success: true, orderId: `order-${units}` };
+      });
+      const empty = await stateOf(new MockBroker(), []);
+      const config = { executeOperation: venue, getGitState: scheduler.scheduleFunction(async () => empty) };
+      const open = async () => simulatedLedger(new MockBroker(), await openLedgerFile('sim', home.root, () => undefined), config);
+      let git = await open();
+      const reconnects = new WriteQueue();
+      const reconnect = (waitMs: number) =>
+        reconnects.run(async () => {
+          await git.close(waitMs);
+          git = await open();
+        });
+      const act = {
+        stage: () => git.add(placing('BUY', (staged += 1))),
+        commit: () => git.commit('x'),
+        push: () => git.push(git.status().pendingHash ?? undefined),
+        reject: () => git.reject('no', git.status().pendingHash ?? undefined),
+        sync: () => git.sync([{ orderId: 'order-1', symbol: 'AAPL', previousStatus: 'submitted', currentStatus: 'filled' }], empty),
+        reconcile: () =>
+          git.recordReconcile({ nerithId: 'sim|X', quantityDelta: new Decimal(1), markPrice: new Decimal(1), stateAfter: empty }),
+        reconnect: () => reconnect(60_000),
+        'take over': () => reconnect(0),
+      } satisfies Record<string, () => unknown>;
+      // Refusals are part of the game; what counts is what went out and what is recorded.
+      const running = (['stage', 'stage', 'commit', ...calls] as const).map(async (name) => {
+        await scheduler.schedule(Promise.resolve(), name);
+        await act[name]();
+      });
+      await scheduler.waitFor(Promise.allSettled(running));
+      await git.close();
+      git = await open();
+
+      const told = git.exportState().commits.flatMap(({ operations, results }) =>
+        operations.flatMap((operation, index) => {
+          const { status, error = '' } = results[index] ?? {};
+          if (operation.action !== 'placeOrder' || status === 'user-rejected' || error.startsWith('Not sent')) return [];
+          return { units: operation.order.totalQuantity?.toFixed(), certain: !error.startsWith('Outcome unknown') };
+        }),
+      );
+      expect(new Set(sent).size).toBe(sent.length);
+      expect(new Set(told.map(({ units }) => units)).size).toBe(told.length);
+      for (const units of sent) expect(told).toContainEqual(expect.objectContaining({ units }));
+      for (const { units, certain } of told) if (certain) expect(sent).toContain(units);
+      await git.close();
+    }),
+    { numRuns: 100 },
+  );
+});
