@@ -43,6 +43,9 @@ test('the runtime starts on an empty home, keeps others out, and leaves nothing 
   await runtime.ready;
   expect(runtime.output()).toContain('First-run admin token');
   expect(await (await fetch(`${runtime.url}/api/version?currentOnly=1`)).json()).toMatchObject({ latest: null, error: null });
+  expect(await (await fetch(`${runtime.url}/api/nerith-project`)).json()).toMatchObject({
+    project: { home: home.root, product: 'trader' },
+  });
   expect(await (await fetch(runtime.url)).text()).toContain('/api/version');
   await access(home.path('state/cli-endpoint.json'));
 

@@ -1,12 +1,12 @@
 import type { Server } from 'node:http';
 import type { Hono } from 'hono';
+import { listen } from '../core/listen.ts';
 import type { PluginContext, RuntimePlugin } from '../core/runtime-plugin.ts';
 import { stopInOrder } from '../core/stop-in-order.ts';
 import type { WorkspaceServiceRef } from '../core/workspace-service-ref.ts';
 import { bootstrapToken, getTokenInfo } from '../services/auth/admin-token.ts';
 import { openLoginSessions } from '../services/auth/login-sessions.ts';
 import { firstTokenNotice } from './first-token.ts';
-import { listen } from '../core/listen.ts';
 import { routesAfterWorkspaces, routesBeforeWorkspaces } from './routes.ts';
 import { answerUpgrades } from './upgrades.ts';
 import { createWebApp } from './web-app.ts';
