@@ -1,0 +1,34 @@
+import { errorMessage } from '@corvask/base/error-code.ts';
+import { getOperationSymbol, type PushResult, type WalletStatus } from '@corvask/uta-protocol/ledger.ts';
+import type { UnifiedTradingAccount } from './unified-trading-account.ts';
+
+export type OneShotOutcome = { ok: true; result: PushResult } | { ok: false; phase: 'stage' | 'commit' | 'push'; error: string };
+
+/** Stages, commits and pushes one operation. It never takes along what somebody else has staged. */
+export async function executeOneShotOrder(
+  account: Pick<UnifiedTradingAccount, 'status' | 'commit' | 'push'>,
+  message: string,
+  stage: () => unknown,
+): Promise<OneShotOutcome> {
+  let phase: 'stage' | 'commit' | 'push' = 'stage';
+  try {
+    assertNothingStaged(account.status());
+    stage();
+    phase = 'commit';
+    const { hash } = account.commit(message);
+    phase = 'push';
+    return { ok: true, result: await account.push(hash) };
+  } catch (error) {
+    return { ok: false, phase, error: errorMessage(error) };
+  }
+}
+
+function assertNothingStaged({ staged, pendingHash }: WalletStatus): void {
+  if (staged.length === 0 || pendingHash !== null) return; // a pending commit refuses by itself
+  const names = staged.map((operation) =>
+    'orderId' in operation ? `${operation.action} ${operation.orderId}` : `${operation.action} ${getOperationSymbol(operation)}`,
+  );
+  throw new Error(
+    `Other operations are staged and would be sent too: ${names.join(', ')}. Commit them, then push or reject that commit first.`,
+  );
+}

@@ -1,0 +1,145 @@
+// What callers ask for, turned into orders. Nothing weak gets past here: the owner approves what is staged.
+import { Order } from '@corvask/ibkr/order.ts';
+import type { OrderChanges, Tpsl } from '@corvask/uta-protocol/broker.ts';
+import { parsePlainDecimal } from '@corvask/uta-protocol/plain-decimal.ts';
+import type { Decimal } from 'decimal.js';
+import { z } from 'zod';
+
+const text = z.string().nullish();
+/** Decimal text or a number; an empty text counts as absent. */
+const amount = z.union([z.string(), z.number()]).nullish();
+const price = z.union([z.string().min(1), z.number()]);
+
+const placeOrderSchema = z.object({
+  nerithId: z.string(),
+  /** Shown for a contract whose broker names no symbol. */
+  symbol: text,
+  action: z.enum(['BUY', 'SELL']),
+  orderType: z.string(),
+  totalQuantity: amount,
+  cashQty: amount,
+  lmtPrice: amount,
+  auxPrice: amount,
+  trailStopPrice: amount,
+  trailingPercent: amount,
+  tif: text,
+  goodTillDate: text,
+  outsideRth: z.boolean().nullish(),
+  parentId: text,
+  ocaGroup: text,
+  takeProfit: z.object({ price }).nullish(),
+  stopLoss: z.object({ price, limitPrice: amount }).nullish(),
+  subAccountId: text,
+});
+export type PlaceOrderParams = z.input<typeof placeOrderSchema>;
+
+const modifyOrderSchema = placeOrderSchema
+  .pick({ totalQuantity: true, lmtPrice: true, auxPrice: true, trailStopPrice: true, trailingPercent: true, tif: true, goodTillDate: true })
+  .extend({ orderId: z.string().min(1), orderType: text });
+export type ModifyOrderParams = z.input<typeof modifyOrderSchema>;
+
+const closePositionSchema = placeOrderSchema.pick({ nerithId: true, symbol: true, subAccountId: true }).extend({ qty: amount });
+export type ClosePositionParams = z.input<typeof closePositionSchema>;
+
+const cancelOrderSchema = z.object({ orderId: z.string().min(1) });
+export type CancelOrderParams = z.input<typeof cancelOrderSchema>;
+
+type Amounts = Partial<
+  Record<'totalQuantity' | 'cashQty' | 'lmtPrice' | 'auxPrice' | 'trailStopPrice' | 'trailingPercent', string | number | null | undefined>
+>;
+
+export function readPlaceOrder(input: PlaceOrderParams) {
+  const params = checked('placeOrder', placeOrderSchema, input);
+  const { nerithId, symbol, subAccountId, action, orderType, tif, goodTillDate, outsideRth, parentId, ocaGroup } = params;
+  const refuse = (problem: string): never => {
+    throw new Error(`placeOrder (${orderType}): ${problem}`);
+  };
+  const amounts = readAmounts(params, refuse);
+  const problem = problemOf(orderType, amounts);
+  if (problem !== undefined) refuse(problem);
+  if (parentId && !/^\d{1,15}$/.test(parentId)) refuse('parentId must be a whole number.');
+  const order = Object.assign(new Order(), amounts, {
+    action,
+    orderType,
+    tif: tif || 'DAY',
+    goodTillDate: goodTillDate ?? '',
+    outsideRth: outsideRth === true,
+    parentId: Number(parentId ?? 0),
+    ocaGroup: ocaGroup ?? '',
+  });
+  const tpsl = readExits(params);
+  return { nerithId, symbol, subAccountId, order, ...(tpsl && { tpsl }) };
+}
+
+export function readModifyOrder(input: ModifyOrderParams): { orderId: string; changes: OrderChanges } {
+  const params = checked('modifyOrder', modifyOrderSchema, input);
+  const { orderId, orderType, tif, goodTillDate } = params;
+  const amounts = readAmounts(params, (problem) => {
+    throw new Error(`modifyOrder: ${problem}`);
+  });
+  return { orderId, changes: { ...amounts, ...(orderType && { orderType }), ...(tif && { tif }), ...(goodTillDate && { goodTillDate }) } };
+}
+
+export function readClosePosition(input: ClosePositionParams) {
+  const { qty, ...params } = checked('closePosition', closePositionSchema, input);
+  if (!isGiven(qty)) return params;
+  let quantity: Decimal | undefined;
+  try {
+    quantity = parsePlainDecimal(qty);
+  } catch {
+    // Refused below.
+  }
+  if (!quantity?.gt(0)) throw new Error('closePosition: qty must be a positive finite number.');
+  return { ...params, quantity };
+}
+
+export const readCancelOrder = (input: CancelOrderParams): { orderId: string } => checked('cancelOrder', cancelOrderSchema, input);
+
+function checked<T>(name: string, schema: z.ZodType<T>, input: unknown): T {
+  const params = schema.safeParse(input);
+  if (!params.success) throw new Error(`${name}: ${z.prettifyError(params.error)}`);
+  return params.data;
+}
+
+const isGiven = (value: string | number | null | undefined): value is string | number =>
+  value !== undefined && value !== null && value !== '';
+
+/** Prices may be 0 or below, quantities may not. */
+function readAmounts(params: Amounts, refuse: (problem: string) => void) {
+  const amounts: Partial<Record<keyof Amounts, Decimal>> = {};
+  for (const field of ['totalQuantity', 'cashQty', 'lmtPrice', 'auxPrice', 'trailStopPrice', 'trailingPercent'] as const) {
+    const value = params[field];
+    if (isGiven(value)) amounts[field] = parsePlainDecimal(value);
+  }
+  for (const field of ['totalQuantity', 'cashQty'] as const) {
+    if (amounts[field]?.lte(0)) refuse(`${field} must be greater than 0.`);
+  }
+  return amounts;
+}
+
+/** The first rule that an order of this type breaks. Types that nobody here knows only need a quantity. */
+function problemOf(orderType: string, given: Partial<Record<keyof Amounts, Decimal>>): string | undefined {
+  const { totalQuantity, cashQty, lmtPrice, auxPrice, trailingPercent } = given;
+  if (totalQuantity && cashQty) return 'totalQuantity and cashQty are mutually exclusive — provide exactly one.';
+  if (orderType === 'MKT') return totalQuantity || cashQty ? undefined : 'requires totalQuantity (shares) or cashQty (notional).';
+  if (cashQty) return 'cashQty (notional) is only supported for MKT orders — use totalQuantity.';
+  if (!totalQuantity) return 'requires totalQuantity.';
+  if ((orderType === 'STP' || orderType === 'STP LMT') && !auxPrice) return 'requires auxPrice (stop trigger price).';
+  if (orderType === 'TRAIL' || orderType === 'TRAIL LIMIT') {
+    if (auxPrice && trailingPercent) return 'auxPrice and trailingPercent are mutually exclusive — provide exactly one.';
+    if (!auxPrice && !trailingPercent) return 'requires auxPrice (trailing offset) or trailingPercent.';
+  }
+  return ['LMT', 'STP LMT', 'TRAIL LIMIT'].includes(orderType) && !lmtPrice ? 'requires lmtPrice.' : undefined;
+}
+
+const plain = (value: string | number): string => parsePlainDecimal(value).toFixed();
+
+function readExits({ takeProfit, stopLoss }: z.output<typeof placeOrderSchema>): Tpsl | undefined {
+  if (!takeProfit && !stopLoss) return undefined;
+  return {
+    ...(takeProfit && { takeProfit: { price: plain(takeProfit.price) } }),
+    ...(stopLoss && {
+      stopLoss: { price: plain(stopLoss.price), ...(isGiven(stopLoss.limitPrice) && { limitPrice: plain(stopLoss.limitPrice) }) },
+    }),
+  };
+}

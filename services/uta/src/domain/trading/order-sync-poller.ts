@@ -1,0 +1,70 @@
+import { type Clock, systemClock } from '@corvask/base/clock.ts';
+import { errorMessage } from '@corvask/base/error-code.ts';
+import type { OrderStatusUpdate } from '@corvask/uta-protocol/ledger.ts';
+import { createPump } from '#src/core/pump.ts';
+import { endsWithin } from './time-limit.ts';
+import type { UnifiedTradingAccount } from './unified-trading-account.ts';
+
+type PolledAccount = Pick<UnifiedTradingAccount, 'id' | 'keyless' | 'health' | 'getPendingOrderIds' | 'sync' | 'observeExternalOrders'>;
+
+export interface OrderSyncPollerOptions {
+  intervalMs?: number;
+  /** How often to look for orders that were placed elsewhere; 0 for never. */
+  observeIntervalMs?: number;
+  log?: (line: string) => void;
+  clock?: Clock;
+}
+
+/** How long a tick waits for one account. Its broker may never answer, and the others have their turn. */
+const accountLimitMs = 60_000;
+
+/** Asks every healthy account, again and again, what became of its orders. */
+export function startOrderSyncPoller(
+  getInstances: () => Iterable<PolledAccount>,
+  { intervalMs = 10_000, observeIntervalMs = 15 * 60_000, log = console.log, clock = systemClock }: OrderSyncPollerOptions = {},
+) {
+  const observeEvery = observeIntervalMs > 0 ? Math.max(1, Math.round(observeIntervalMs / intervalMs)) : 0;
+  /** Accounts whose last pass has not ended. */
+  const unanswered = new WeakSet<PolledAccount>();
+  let ticks = 0;
+
+  const pass = async (account: PolledAccount, observing: boolean) => {
+    const say = (line: string) => log(`[order-sync] ${account.id}: ${line}`);
+    if (observing) {
+      try {
+        const { observed } = await account.observeExternalOrders();
+        if (observed > 0) say(`recorded ${observed} external order(s)`);
+      } catch (error) {
+        say(`external-order observation failed — ${errorMessage(error)}`);
+      }
+    }
+    if (account.getPendingOrderIds().length === 0) return;
+    try {
+      const { updatedCount, updates } = await account.sync();
+      if (updatedCount > 0) say(`${updatedCount} order(s) updated (${updates.map(summary).join(', ')})`);
+    } catch (error) {
+      say(`sync failed — ${errorMessage(error)}`);
+    }
+  };
+
+  const pump = createPump({
+    name: 'order-sync',
+    every: intervalMs,
+    clock,
+    async onTick() {
+      ticks += 1;
+      const observing = observeEvery > 0 && ticks % observeEvery === 1 % observeEvery;
+      for (const account of getInstances()) {
+        if (account.keyless || account.health !== 'healthy' || unanswered.has(account)) continue;
+        unanswered.add(account);
+        const passing = pass(account, observing).finally(() => unanswered.delete(account));
+        if (await endsWithin(passing, accountLimitMs, clock)) continue;
+        log(`[order-sync] ${account.id}: no answer within ${accountLimitMs / 1000}s; left out until there is one`);
+      }
+    },
+  });
+  pump.start();
+  return { tick: () => pump.runNow(), stop: () => pump.stop() };
+}
+
+const summary = ({ symbol, orderId, currentStatus }: OrderStatusUpdate): string => `${symbol || orderId}→${currentStatus}`;

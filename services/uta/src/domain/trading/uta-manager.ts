@@ -1,0 +1,215 @@
+// Every account of the service, and what concerns all of them at once.
+import { type Clock, systemClock } from '@corvask/base/clock.ts';
+import { errorMessage } from '@corvask/base/error-code.ts';
+import type { Contract, ContractDescription, ContractDetails } from '@corvask/ibkr/contract.ts';
+import type { UTASummary } from '@corvask/uta-protocol/account-summary.ts';
+import type { IBroker } from '@corvask/uta-protocol/broker.ts';
+import type { FxConverter } from '@corvask/uta-protocol/fx.ts';
+import { readUTAsConfig, type UTAConfig } from '#src/core/accounts.ts';
+import type { EventLog } from '#src/core/event-log.ts';
+import { userDataHome } from '#src/core/paths.ts';
+import { aggregateEquity, type AggregatedEquity } from './aggregated-equity.ts';
+import { createBroker } from './brokers/create-broker.ts';
+import type { LoadBrokerEngine } from './brokers/engine-loader.ts';
+import { openLedgerFile, type LedgerFile } from './git/ledger-file.ts';
+import { endsWithin } from './time-limit.ts';
+import { UnifiedTradingAccount, type UnifiedTradingAccountOptions } from './unified-trading-account.ts';
+
+export type SnapshotHooks = Required<Pick<UnifiedTradingAccountOptions, 'onPostPush' | 'onPostReject'>>;
+
+export interface UTAManagerOptions {
+  loadBrokerEngine: LoadBrokerEngine;
+  eventLog?: Pick<EventLog, 'append'>;
+  fxService?: FxConverter;
+  home?: string;
+  clock?: Clock;
+  log?: Pick<Console, 'info' | 'warn' | 'error'>;
+}
+
+export interface ReconnectResult {
+  success: boolean;
+  message?: string;
+  error?: string;
+}
+
+/** How long a reconnect waits for the broker. Afterwards the account goes on connecting by itself. */
+const connectLimitMs = 60_000;
+
+export class UTAManager {
+  readonly #options: UTAManagerOptions;
+  readonly #home: string;
+  readonly #clock: Clock;
+  readonly #log: Pick<Console, 'info' | 'warn' | 'error'>;
+  /** In the order of registration. */
+  readonly #accounts = new Map<string, UnifiedTradingAccount>();
+  /** Ids of accounts that are being built: a ledger file has one owner. */
+  readonly #starting = new Set<string>();
+  readonly #reconnecting = new Set<string>();
+  #fxService: FxConverter | undefined;
+  #snapshotHooks: Partial<SnapshotHooks> = {};
+
+  constructor(options: UTAManagerOptions) {
+    this.#options = options;
+    this.#home = options.home ?? userDataHome;
+    this.#clock = options.clock ?? systemClock;
+    this.#log = options.log ?? console;
+    this.#fxService = options.fxService;
+  }
+
+  /** Accounts made from now on call them. */
+  setSnapshotHooks(hooks: SnapshotHooks): void {
+    this.#snapshotHooks = hooks;
+  }
+
+  setFxService(fxService: FxConverter): void {
+    this.#fxService = fxService;
+  }
+
+  /** Builds and registers an account, which then connects in the background. */
+  async initUTA(config: UTAConfig): Promise<UnifiedTradingAccount> {
+    const { id } = config;
+    if (this.#starting.has(id)) throw alreadyRegistered(id);
+    this.#assertFree(id);
+    this.#starting.add(id);
+    let broker: IBroker | undefined;
+    let ledger: LedgerFile | undefined;
+    try {
+      const { loadBrokerEngine } = this.#options;
+      broker = await createBroker(config, { loadBrokerEngine, ...(this.#fxService && { fxService: this.#fxService }) });
+      ledger = await openLedgerFile(id, this.#home, (line) => this.#log.warn(line));
+      const account = new UnifiedTradingAccount(broker, {
+        guards: config.guards,
+        keyless: config.keyless,
+        readOnly: config.readOnly || config.keyless,
+        asVendor: config.asVendor,
+        ledger,
+        onHealthChange: (accountId, health) => {
+          this.#options.eventLog?.append('account.health', { accountId, ...health }).catch(() => undefined);
+        },
+        ...this.#snapshotHooks,
+        clock: this.#clock,
+        log: this.#log,
+      });
+      this.#accounts.set(id, account);
+      return account;
+    } catch (error) {
+      await Promise.allSettled([broker?.close(), ledger?.journal.close()]);
+      throw error;
+    } finally {
+      this.#starting.delete(id);
+    }
+  }
+
+  /** Builds an account anew from the stored list. Also takes in an account that is new there, and drops one that is gone. */
+  async reconnectUTA(id: string): Promise<ReconnectResult> {
+    if (this.#reconnecting.has(id)) return { success: false, error: 'Reconnect already in progress' };
+    this.#reconnecting.add(id);
+    try {
+      const config = (await readUTAsConfig(this.#home)).find((account) => account.id === id && account.enabled);
+      await this.removeUTA(id).catch(() => undefined);
+      if (!config) return { success: true, message: `UTA "${id}" not found in config (removed or disabled)` };
+      const account = await this.initUTA(config);
+      const connected = account.waitForConnect();
+      if (!(await endsWithin(connected, connectLimitMs, this.#clock))) throw new Error(`${account.label} is still connecting`);
+      await connected;
+      const label = account.label || id;
+      this.#log.info(`reconnect: ${label} online`);
+      return { success: true, message: `${label} reconnected` };
+    } catch (error) {
+      this.#log.error(`reconnect: ${id} failed:`, errorMessage(error));
+      return { success: false, error: errorMessage(error) };
+    } finally {
+      this.#reconnecting.delete(id);
+    }
+  }
+
+  /** Completes once the account has let go of its ledger and its broker. */
+  async removeUTA(id: string): Promise<void> {
+    const account = this.get(id);
+    this.remove(id);
+    await account?.close();
+  }
+
+  add(account: UnifiedTradingAccount): void {
+    this.#assertFree(account.id);
+    this.#accounts.set(account.id, account);
+  }
+
+  /** Without closing it. */
+  remove(id: string): void {
+    this.#accounts.delete(id);
+  }
+
+  get(id: string): UnifiedTradingAccount | undefined {
+    return this.#accounts.get(id);
+  }
+
+  has(id: string): boolean {
+    return this.#accounts.has(id);
+  }
+
+  get size(): number {
+    return this.#accounts.size;
+  }
+
+  listUTAs(): UTASummary[] {
+    return this.resolve().map((account) => ({
+      id: account.id,
+      label: account.label,
+      asVendor: account.asVendor,
+      capabilities: account.getCapabilities(),
+      health: account.getHealthInfo(),
+    }));
+  }
+
+  /** The account with exactly this id; without one every account. */
+  resolve(source?: string): UnifiedTradingAccount[] {
+    if (!source) return [...this.#accounts.values()];
+    const account = this.get(source);
+    return account ? [account] : [];
+  }
+
+  resolveOne(source?: string): UnifiedTradingAccount {
+    const [account, ...others] = this.resolve(source);
+    if (!account) throw new Error(`No UTA found matching source "${source}". Use listUTAs to see available UTAs.`);
+    if (others.length === 0) return account;
+    const ids = [account, ...others].map(({ id }) => id).join(', ');
+    throw new Error(`Multiple UTAs match source "${source}": ${ids}. Use UTA id for exact match.`);
+  }
+
+  /** What all funded accounts are worth together, in USD. */
+  getAggregatedEquity(): Promise<AggregatedEquity> {
+    return aggregateEquity(this.resolve(), this.#fxService);
+  }
+
+  /** Accounts that find nothing, or cannot be asked, are left out. */
+  async searchContracts(pattern: string, accountId?: string): Promise<{ accountId: string; results: ContractDescription[] }[]> {
+    const targets = accountId === undefined ? this.resolve().filter(({ asVendor }) => asVendor) : this.resolve(accountId);
+    const found = await Promise.all(
+      targets.map(async (account) => {
+        if (account.health !== 'healthy') {
+          account.nudgeRecovery();
+          return { accountId: account.id, results: [] };
+        }
+        return { accountId: account.id, results: await account.searchContracts(pattern).catch(() => []) };
+      }),
+    );
+    return found.filter(({ results }) => results.length > 0);
+  }
+
+  async getContractDetails(query: Contract, accountId: string): Promise<ContractDetails | null> {
+    return (await this.get(accountId)?.getContractDetails(query)) ?? null;
+  }
+
+  async closeAll(): Promise<void> {
+    const accounts = this.resolve();
+    this.#accounts.clear();
+    await Promise.allSettled(accounts.map((account) => account.close()));
+  }
+
+  #assertFree(id: string): void {
+    if (this.#accounts.has(id)) throw alreadyRegistered(id);
+  }
+}
+
+const alreadyRegistered = (id: string): Error => new Error(`UTA "${id}" already registered`);
