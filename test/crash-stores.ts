@@ -1,6 +1,14 @@
+import { join } from 'node:path';
 import { utaConfigSchema, readUTAsConfig, writeUTAsConfig } from '#src/core/accounts.ts';
 import { readMarketDataConfig, writeConfigSection } from '#src/core/config.ts';
 import { readCredentials, writeCredential } from '#src/core/credential-vault.ts';
+import { createEventLog } from '#src/core/event-log.ts';
+import { ArtifactProvenanceStore } from '#src/core/provenance-store.ts';
+import { HeadlessTaskRegistry } from '#src/workspaces/headless-task-registry.ts';
+import { SessionRegistry } from '#src/workspaces/session-registry.ts';
+import { recordedLogger } from './recorded-logger.ts';
+
+const { logger } = recordedLogger();
 
 /** A store that a process may be killed in. `write` is called with 1, 2, 3, ... */
 export interface CrashStore {
@@ -24,4 +32,41 @@ export const crashStores: Record<string, (home: string) => CrashStore | Promise<
     write: (number) =>
       writeUTAsConfig((accounts) => [...accounts, utaConfigSchema.parse({ id: String(number), presetId: 'mock-simulator' })], home),
   }),
+  rosters: async (home) => {
+    const sessions = await SessionRegistry.load(join(home, 'workspaces/state'), logger);
+    return {
+      last: async () => sessions.listFor('w').length,
+      write: (number) => {
+        const [id, time] = [String(number), new Date().toISOString()];
+        return sessions.create({ id, resumeId: id, wsId: 'w', agent: 'a', name: id, createdAt: time, lastActiveAt: time, state: 'paused' });
+      },
+    };
+  },
+  'headless runs': async (home) => {
+    const tasks = await HeadlessTaskRegistry.load(join(home, 'workspaces/state/headless-tasks.json'), logger);
+    return {
+      last: async () => tasks.count(),
+      write: (number) => tasks.create({ resumeId: String(number), wsId: 'w', agent: 'a', prompt: '', startedAt: number }),
+    };
+  },
+  provenance: async (home) => {
+    const records = await ArtifactProvenanceStore.load(join(home, 'workspaces/state/artifact-provenance.json'), logger);
+    return {
+      last: async () => records.list().length,
+      write: (at) =>
+        records.append({ artifact: { kind: 'inbox', inboxEntryId: String(at) }, action: 'sent', origin: { kind: 'human' }, at }),
+    };
+  },
+  'event log': async (home) => {
+    const log = await createEventLog({ logPath: join(home, 'data/event-log/events.jsonl') });
+    return {
+      last: async () => {
+        const written = new Set((await log.read()).map(({ payload }) => payload));
+        let number = 0;
+        while (written.has(number + 1)) number += 1;
+        return number;
+      },
+      write: (number) => log.append('crash.test', number),
+    };
+  },
 };

@@ -1,0 +1,75 @@
+import { execFile } from 'node:child_process';
+import { readdir, readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { promisify } from 'node:util';
+import { writeFileAtomic } from '@corvask/base/atomic-file.ts';
+import { writeJson } from '@corvask/base/json-file.ts';
+import { tempHome } from '@corvask/testing/temp-home.ts';
+import { expect, test } from 'vitest';
+import { REGISTRY } from '#src/migrations/registry.ts';
+import { HeadlessTaskRegistry } from '#src/workspaces/headless-task-registry.ts';
+import { SessionRegistry } from '#src/workspaces/session-registry.ts';
+import { recordedLogger } from './recorded-logger.ts';
+
+const config = join(import.meta.dirname, '../src/core/config.ts');
+
+/** A home as the release before the oldest migration left it, with something to do for each of them. */
+async function writeOlderHome(home: string): Promise<void> {
+  const root = join(home, 'workspaces');
+  const workspace = join(root, 'workspaces', 'desk');
+  const identity = { resumeId: 'r1', wsId: 'w1', agent: 'claude', createdAt: 1, updatedAt: 2 };
+  const runtimeBinding = { version: 1, credential: { source: 'native' } };
+  const files: Record<string, unknown> = {
+    [join(root, 'workspaces.json')]: { version: 1, workspaces: [{ id: 'w1', dir: workspace }] },
+    [join(root, 'state/workspace-catalog.json')]: { version: 1, workspaces: [{ id: 'w1', activeDir: workspace, lifecycle: 'active' }] },
+    [join(root, 'state/resume-identities.json')]: { version: 2, records: [{ ...identity, runtimeBinding }] },
+    [join(root, 'state/headless-tasks.json')]: {
+      version: 2,
+      tasks: [{ taskId: 'run-1', resumeId: 'r1', wsId: 'w1', agent: 'claude', prompt: 'go', status: 'done', startedAt: 1 }],
+    },
+    [join(workspace, '.nerith/workspace.json')]: { defaultAgent: 'codex' },
+    [join(home, 'data/config/trading.json')]: { mode: 'lite' },
+  };
+  for (const [path, content] of Object.entries(files)) await writeJson(path, content, { sync: false });
+  await writeFileAtomic(join(workspace, '.nerith/issues/a.md'), '---\ntelegramConnector: true\n---\nGo\n');
+  await writeFileAtomic(join(home, 'data/inbox/entries.jsonl'), '{"comments":"hello"}\n{"comm');
+}
+
+test('two services that start on an older home at the same moment migrate it once', async () => {
+  await using root = await tempHome();
+  const homes = Array.from({ length: 10 }, (_, index) => root.path(`home-${index}`));
+  for (const home of homes) await writeOlderHome(home);
+  const script = `
+    import { loadConfig } from '${config}';
+    const [start, ...homes] = process.argv.slice(1);
+    for (const [index, home] of homes.entries()) {
+      while (Date.now() < Number(start) + index * 60);
+      await loadConfig(home, {});
+    }`;
+  const start = String(Date.now() + 700);
+  const service = () => promisify(execFile)(process.execPath, ['--input-type=module', '-e', script, start, ...homes]);
+  const outputs = await Promise.all([service(), service()]);
+
+  const ids = REGISTRY.map(({ id }) => id);
+  const applied = outputs.flatMap(({ stdout }) => [...stdout.matchAll(/^\[migration\] applied (\S+)/gm)].map(([, id]) => id));
+  expect(applied).toHaveLength(homes.length * ids.length);
+  for (const home of homes) {
+    const text = async (...path: string[]) => readFile(join(home, ...path), 'utf8');
+    const meta = JSON.parse(await text('data/config/_meta.json')) as { appliedMigrations: { id: string }[] };
+    expect(meta.appliedMigrations.map(({ id }) => id)).toEqual(ids);
+    const backups = await readdir(join(home, 'data/_backup'));
+    for (const id of ids) expect(backups.some((name) => name.endsWith(`-pre-${id}`))).toBe(true);
+
+    const desk = 'workspaces/workspaces/desk/.nerith';
+    expect(await text(desk, 'issues/a.md')).toBe('---\nconnectorDesk: telegram\n---\n\nGo\n');
+    expect(JSON.parse(await text(desk, 'settings.json'))).toMatchObject({ runtime: { interactive: { defaultAgent: 'codex' } } });
+    expect(JSON.parse(await text(desk, 'sessions/r1.json'))).toMatchObject({ ai: { credential: { source: 'native' } } });
+    expect(await text('data/inbox/entries.jsonl')).toBe('{"body":"hello"}\n{"comm');
+    const { logger, taken } = recordedLogger();
+    const sessions = await SessionRegistry.load(join(home, 'workspaces/state'), logger);
+    const tasks = await HeadlessTaskRegistry.load(join(home, 'workspaces/state/headless-tasks.json'), logger);
+    expect(sessions.findBySourceRunId('w1', 'run-1')).toMatchObject({ resumeId: 'r1', fallbackTitle: 'go', surface: 'headless' });
+    expect(tasks.get('run-1')?.communication?.reply).toEqual({ kind: 'none' });
+    expect(taken()).toEqual([]);
+  }
+});
