@@ -119,10 +119,12 @@ test('a reconnect builds the account anew, with its ledger, after the running or
 const missing = (id: string) => ({ success: true, message: `UTA "${id}" not found in config (removed or disabled)` });
 
 test('a reconnect takes in, drops and reports', async () => {
-  await using opened = await open({
-    broken: { init: () => Promise.reject(new Error('no route')) },
-    slow: { init: () => new Promise(() => {}) },
-  });
+  const asked = Promise.withResolvers<void>();
+  const hang = () => {
+    asked.resolve();
+    return new Promise<void>(() => {});
+  };
+  await using opened = await open({ broken: { init: () => Promise.reject(new Error('no route')) }, slow: { init: hang } });
   const { manager, start, store, clock } = opened;
   await start('gone', 'off');
   await store(record('off', { enabled: false }), record('new', { label: 'New' }), record('broken'), record('slow'));
@@ -132,7 +134,7 @@ test('a reconnect takes in, drops and reports', async () => {
   expect(manager.get('broken')?.getHealthInfo()).toMatchObject({ recovering: true });
 
   const slow = manager.reconnectUTA('slow');
-  for (let wait = 0; wait < 100 && !manager.has('slow'); wait += 1) await clock.advance(0);
+  await asked.promise;
   await clock.advance(60_000);
   expect(await slow).toEqual({ success: false, error: 'slow is still connecting' });
 });
