@@ -193,8 +193,7 @@ export class BrokerConnection {
     if (this.#reach !== 'down') {
       this.#consecutiveFailures = 0;
       this.#recovering = false;
-      if (this.health === 'healthy') this.#disarm();
-      else this.#arm();
+      if (this.#atTarget) this.#disarm(); // else the probe that waits goes on, quietly
     }
     if (this.health !== before) this.#notify();
   }

@@ -247,24 +247,20 @@ describe('orders that were placed', () => {
     const { account, buyAt, push, broker } = await open();
     await broker.placeOrder(broker.resolveNativeKey('GME'), copyOrder({ action: 'BUY', orderType: 'LMT', totalQuantity: new Decimal(1) }));
     const place = broker.placeOrder.bind(broker);
-    const during: unknown[] = [];
-    broker.placeOrder = async (...order) => {
-      const placed = await place(...order);
-      during.push(await account.observeExternalOrders());
-      return placed;
-    };
-    // This reading begins before the push and sees its order.
     const list = broker.getOpenOrders.bind(broker);
-    const listing = Promise.withResolvers<void>();
-    broker.getOpenOrders = async () => {
-      await listing.promise;
-      return list();
+    const placed = Promise.withResolvers<void>();
+    const observed: unknown[] = [];
+    broker.getOpenOrders = () => placed.promise.then(list);
+    broker.placeOrder = async (...order) => {
+      const answer = await place(...order);
+      placed.resolve();
+      observed.push(await begunBefore, await account.observeExternalOrders());
+      return answer;
     };
-    const before = account.observeExternalOrders();
+    const begunBefore = account.observeExternalOrders();
     buyAt(1);
-    const pushed = push();
-    listing.resolve();
-    expect([await before, await pushed, during]).toMatchObject([{ observed: 0 }, { submitted: [{}] }, [{ observed: 0 }]]);
+    await push();
+    expect(observed).toEqual([{ observed: 0 }, { observed: 0 }]);
     expect([await account.observeExternalOrders(), await account.observeExternalOrders()]).toEqual([{ observed: 1 }, { observed: 0 }]);
     expect(account.log({ limit: 1 })[0]?.message).toBe('[observed] 1 external order(s) not placed through Nerith');
     expect(account.getPendingOrderIds().map(({ nerithId }) => nerithId)).toEqual(['acct|AAPL', 'acct|GME']);
@@ -289,6 +285,17 @@ describe('holdings without a known cost', () => {
     expect(account.log()).toHaveLength(2);
   });
 
+  test('are compared with the ledger over all wallets only', async () => {
+    const { account, broker } = await open();
+    broker.externalDeposit(deposit);
+    const [whole] = await broker.getPositions();
+    if (!whole) throw new Error('no position');
+    const part = { ...whole, quantity: new Decimal('0.2') };
+    broker.getPositions = async (wallet?: string) => (wallet ? [part] : [part, { ...part, quantity: new Decimal('0.3') }]);
+    for (const wallet of ['spot', undefined, 'spot', undefined]) await account.getPositions(wallet);
+    expect(account.log().map(({ message }) => message)).toEqual([expect.stringContaining('observed 0.5 acct|BTC')]);
+  });
+
   test('are not compared while an order for them is under way', async () => {
     const { account, buy, buyAt, push, broker } = await open();
     broker.externalDeposit(deposit);
@@ -299,17 +306,18 @@ describe('holdings without a known cost', () => {
       return placed;
     };
     const read = broker.getPositions.bind(broker);
-    const reading = Promise.withResolvers<void>();
+    const answered = Promise.withResolvers<void>();
     broker.getPositions = async () => {
+      broker.getPositions = read;
       const positions = await read();
-      await reading.promise;
+      await answered.promise;
       return positions;
     };
-    const stale = account.getPositions();
+    const outdated = account.getPositions();
     buy(1, 'BTC');
-    const pushed = push();
-    reading.resolve();
-    await Promise.all([stale, pushed]);
+    await push();
+    answered.resolve();
+    await outdated;
     expect(account.log().map(({ message }) => message)).toEqual(['test']);
     broker.placeOrder = place;
     buyAt(1, 1, 'BTC');

@@ -1,0 +1,136 @@
+// Everything that can happen to an account at once, in random order. A failure prints its seed and the smallest case.
+import { Contract } from '@corvask/ibkr/contract.ts';
+import { copyOrder } from '@corvask/ibkr/order.ts';
+import { manualClock } from '@corvask/testing/manual-clock.ts';
+import { Decimal } from 'decimal.js';
+import * as fc from 'fast-check';
+import { expect, test } from 'vitest';
+import { MockBroker } from './brokers/mock/mock-broker.ts';
+import { UnifiedTradingAccount } from './unified-trading-account.ts';
+
+const quiet = { info: () => {}, warn: () => {} };
+const key = 'BTC';
+const nerithId = `acct|${key}`;
+const quantity = fc.integer({ min: 1, max: 9 });
+
+type Act =
+  | { do: 'buy' | 'sell' | 'close' | 'fill' | 'deposit'; quantity: number }
+  | { do: 'limit'; quantity: number; price: number }
+  | { do: 'price' | 'external'; price: number }
+  | { do: 'cancel' | 'reject' | 'sync' | 'observe' | 'positions' | 'account' };
+
+const act: fc.Arbitrary<Act> = fc.oneof(
+  fc.record({ do: fc.constantFrom('buy', 'sell', 'close', 'fill', 'deposit'), quantity }),
+  fc.record({ do: fc.constant('limit'), quantity, price: fc.integer({ min: 90, max: 110 }) }),
+  fc.record({ do: fc.constantFrom('price', 'external'), price: fc.integer({ min: 90, max: 110 }) }),
+  fc.record({ do: fc.constantFrom('cancel', 'reject', 'sync', 'observe', 'positions', 'account') }),
+);
+
+/**
+ * Between a request and its effect, and between that and the answer, anything else may happen. No holding has a known cost,
+ * so that every difference to the ledger would be booked.
+ */
+function slowBroker(scheduler: fc.Scheduler): MockBroker {
+  const broker = new MockBroker({ id: 'acct', cash: 1e9 });
+  const slowly = async <R>(call: () => Promise<R>): Promise<R> => {
+    await scheduler.schedule(Promise.resolve());
+    const answer = await call();
+    await scheduler.schedule(Promise.resolve());
+    return answer;
+  };
+  const fast = MockBroker.prototype;
+  return Object.assign(broker, {
+    placeOrder: (...order: Parameters<MockBroker['placeOrder']>) => slowly(() => fast.placeOrder.apply(broker, order)),
+    cancelOrder: (orderId: string) => slowly(() => fast.cancelOrder.call(broker, orderId)),
+    getAccount: () => slowly(() => fast.getAccount.call(broker)),
+    getPositions: () =>
+      slowly(async () => {
+        const positions = await fast.getPositions.call(broker);
+        return positions.map((position) => ({ ...position, avgCostSource: 'wallet' as const }));
+      }),
+    getOrder: (orderId: string) => slowly(() => fast.getOrder.call(broker, orderId)),
+    getOpenOrders: () => slowly(() => fast.getOpenOrders.call(broker)),
+  });
+}
+
+function perform(account: UnifiedTradingAccount, broker: MockBroker, step: Act): unknown {
+  const push = () => account.push(account.commit('agent').hash);
+  const [working] = broker.getSimulatorState().pendingOrders;
+  switch (step.do) {
+    case 'buy':
+    case 'sell':
+      account.stagePlaceOrder({ nerithId, action: step.do === 'buy' ? 'BUY' : 'SELL', orderType: 'MKT', totalQuantity: step.quantity });
+      return push();
+    case 'limit':
+      account.stagePlaceOrder({ nerithId, action: 'BUY', orderType: 'LMT', totalQuantity: step.quantity, lmtPrice: step.price });
+      return push();
+    case 'close':
+      account.stageClosePosition({ nerithId, qty: step.quantity });
+      return push();
+    case 'cancel':
+      account.stageCancelOrder({ orderId: working?.orderId ?? 'none' });
+      return push();
+    case 'reject':
+      account.stageCancelOrder({ orderId: 'none' });
+      return account.reject('no', account.commit('agent').hash);
+    case 'external': {
+      const order = { action: 'BUY', orderType: 'LMT', totalQuantity: new Decimal(1), lmtPrice: new Decimal(step.price) };
+      return MockBroker.prototype.placeOrder.call(broker, Object.assign(new Contract(), { symbol: key }), copyOrder(order));
+    }
+    case 'fill':
+      return working && broker.fillOrder(working.orderId, { qty: Math.min(step.quantity, Number(working.totalQuantity)) });
+    case 'price':
+      return broker.setMarkPrice(key, step.price);
+    case 'deposit':
+      return broker.externalDeposit({ nativeKey: key, quantity: step.quantity });
+    case 'sync':
+      return account.sync();
+    case 'observe':
+      return account.observeExternalOrders();
+    case 'positions':
+      return account.getPositions();
+    default:
+      return account.getAccount();
+  }
+}
+
+test('the trades in the ledger always make up the holding, and nothing is booked twice or for foreign', async () => {
+  await fc.assert(
+    fc.asyncProperty(fc.scheduler(), fc.array(act, { maxLength: 25 }), async (scheduler, steps) => {
+      const broker = slowBroker(scheduler);
+      const account = new UnifiedTradingAccount(broker, { clock: manualClock(), log: quiet });
+      await scheduler.waitFor(account.waitForConnect());
+      // Enough to sell: a ledger that hears of a sale before the purchase counts no holding below 0.
+      broker.externalDeposit({ nativeKey: key, quantity: 1000 });
+      await scheduler.waitFor(account.getPositions());
+      const running = steps.map(async (step) => {
+        await scheduler.schedule(Promise.resolve());
+        return perform(account, broker, step);
+      });
+      await scheduler.waitFor(Promise.allSettled(running));
+
+      const settle = async () => {
+        await account.observeExternalOrders();
+        await account.sync();
+        return account.getPositions();
+      };
+      await scheduler.waitFor(settle());
+      // What still waits would keep the holding from being compared.
+      for (const { orderId } of broker.getSimulatorState().pendingOrders) broker.cancelPendingOrder(orderId);
+      const [held] = await scheduler.waitFor(settle());
+      const booked = account.log({ limit: 1000 });
+      await scheduler.waitFor(settle());
+      expect(account.git.commitCount).toBe(booked.length);
+      expect(account.getPendingOrderIds()).toEqual([]);
+      expect(String(account.git.costBasis(nerithId)?.qty)).toBe(String(held?.quantity));
+
+      const count = (name: Act['do']) => steps.filter((step) => step.do === name).length;
+      const operations = booked.flatMap((commit) => commit.operations.map(({ action }) => action));
+      expect(operations.filter((action) => action === 'observeExternalOrder').length).toBeLessThanOrEqual(count('external'));
+      expect(operations.filter((action) => action === 'reconcileBalance').length).toBeLessThanOrEqual(
+        1 + count('deposit') + count('external'),
+      );
+    }),
+    { numRuns: 300 },
+  );
+});
