@@ -1,7 +1,8 @@
 // What the interface remembers for the owner. None of it is a setting: a file that cannot be used reads as the defaults.
+import { resolve } from 'node:path';
 import { exclusively, readJson, readJsonOrSetAside, writeJson } from '@corvask/base/json-file.ts';
 import { z } from 'zod';
-import { dataPath } from './paths.ts';
+import { userDataHome } from './paths.ts';
 
 export const AGENT_RUNTIME_QUICK_ACCESS_LIMIT = 4;
 
@@ -53,7 +54,7 @@ export type HarnessPreferences = Preferences['harness'];
 export type AgentRuntimesPreferences = Preferences['agentRuntimes'];
 export type QuickChatPreferences = Omit<Preferences['quickChat'], 'recentLaunch'> & { recentLaunch?: QuickChatLaunch };
 
-export const preferencesPath = (): string => dataPath('preferences.json');
+export const preferencesPath = (home: string = userDataHome): string => resolve(home, 'data/preferences.json');
 
 export const emptyPreferences = (): Preferences => preferencesSchema.parse({});
 

@@ -1,6 +1,7 @@
+import { resolve } from 'node:path';
 import { exclusively, readJson, writeJson } from '@corvask/base/json-file.ts';
 import { z } from 'zod';
-import { dataPath } from './paths.ts';
+import { userDataHome } from './paths.ts';
 
 const on = z.boolean().default(true);
 const updatePreferencesSchema = z.object({ autoCheckApp: on, autoUpdateVerdane: on, autoUpdateAutoPrediction: on });
@@ -8,7 +9,7 @@ export type UpdatePreferences = z.infer<typeof updatePreferencesSchema>;
 
 export const DEFAULT_UPDATE_PREFERENCES: Readonly<UpdatePreferences> = updatePreferencesSchema.parse({});
 
-export const updatePreferencesPath = (): string => dataPath('update-preferences.json');
+export const updatePreferencesPath = (home: string = userDataHome): string => resolve(home, 'data/update-preferences.json');
 
 /** Throws for a file that cannot be used, so that nothing updates itself against the owner's will. */
 export const readUpdatePreferences = (file: string = updatePreferencesPath()): Promise<UpdatePreferences> =>

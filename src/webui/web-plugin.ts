@@ -3,6 +3,8 @@ import type { Hono } from 'hono';
 import { listen } from '../core/listen.ts';
 import type { PluginContext, RuntimePlugin } from '../core/runtime-plugin.ts';
 import { stopInOrder } from '../core/stop-in-order.ts';
+import { openWebChannels } from '../core/web-channels.ts';
+import { initializeWindowsWorkspaceShellPreference } from '../core/windows-workspace-shell.ts';
 import type { WorkspaceServiceRef } from '../core/workspace-service-ref.ts';
 import { bootstrapToken, getTokenInfo } from '../services/auth/admin-token.ts';
 import { openLoginSessions } from '../services/auth/login-sessions.ts';
@@ -49,7 +51,9 @@ export class WebPlugin implements RuntimePlugin {
         `Refusing to start: BRIVORA_BIND_HOST="${settings.bindHost}" exposes Nerith to non-localhost callers, but no admin token has been provisioned. Start once with BRIVORA_BIND_HOST=127.0.0.1 to generate the token, then re-set the bind. Set BRIVORA_DISABLE_AUTH=1 only when you understand the implication (no protection at the Nerith boundary).`,
       );
     }
-    const inputs = { context, workspaces: this.#workspaces };
+    const channels = await openWebChannels(home);
+    await initializeWindowsWorkspaceShellPreference();
+    const inputs = { context, workspaces: this.#workspaces, channels };
     const app = createWebApp({
       settings,
       sessions: await openLoginSessions(sessionsFile),

@@ -1,0 +1,178 @@
+import { Hono, type Context } from 'hono';
+import { z } from 'zod';
+import { errorText } from '@corvask/base/error-code.ts';
+import { isRecord } from '@corvask/base/is-record.ts';
+import { createAIProvider } from '../../ai-providers/ai-provider.ts';
+import type { ProviderModelCatalogStore } from '../../ai-providers/model-catalog.ts';
+import { modelDiscoveryInput } from '../../ai-providers/model-discovery.ts';
+import {
+  credentialVendorEnum,
+  credentialWires,
+  credentialWireShapeEnum,
+  type Credential,
+  type CredentialWireShape,
+  type WireMap,
+} from '../../core/credential.ts';
+import {
+  addCredential,
+  deleteCredential,
+  readCredentials,
+  readWorkspaceCredentialDefaults,
+  resolveCredential,
+  writeCredential,
+} from '../../core/credential-vault.ts';
+import { HttpError, readBody } from '../../core/http-error.ts';
+import { isMasked, maskSecret } from '../../core/secret-fields.ts';
+import type { AdapterRegistry } from '../../workspaces/adapter-registry.ts';
+import { compatibleCredentials, pickAgentWire } from '../../workspaces/launch/credential-projection.ts';
+import { storedKeyFor } from '../stored-key.ts';
+
+export interface CredentialRouteOptions {
+  home: string;
+  adapters: AdapterRegistry;
+  modelCatalog: ProviderModelCatalogStore;
+}
+
+const text = z.string().trim().nullish();
+/** What the form sends. A vendor that does not exist counts as none. */
+const formSchema = z.object({
+  vendor: credentialVendorEnum.optional().catch(undefined),
+  label: text,
+  apiKey: text,
+  wires: z.unknown().transform(parseWires).optional(),
+  baseUrl: text,
+  lastModel: text,
+});
+
+/** Undefined when no wire is named. */
+function parseWires(value: unknown): WireMap | undefined {
+  if (!isRecord(value)) return undefined;
+  const wires = credentialWireShapeEnum.options.flatMap((shape) => {
+    const endpoint = Object.hasOwn(value, shape) ? value[shape] : undefined;
+    return typeof endpoint === 'string' ? [[shape, endpoint.trim()] as const] : [];
+  });
+  return wires.length > 0 ? Object.fromEntries(wires) : undefined;
+}
+
+const draftSchema = modelDiscoveryInput.extend({
+  vendor: credentialVendorEnum.default('custom'),
+  wires: z.partialRecord(credentialWireShapeEnum, z.string().trim().max(2048)).optional(),
+});
+
+/** Without an agent: any protocol that a model list can be asked through. */
+const anyWire = { wirePreference: ['openai-chat', 'openai-responses', 'anthropic', 'google-generative-ai'] } as const;
+
+/** The owner's AI credentials. Their keys go out masked, and a masked key that comes back stands for the stored one. */
+export function createCredentialRoutes({ home, adapters, modelCatalog }: CredentialRouteOptions) {
+  const models = async (c: Context, slug: string) => {
+    const credentials = await readCredentials(home);
+    const credential = Object.hasOwn(credentials, slug) ? credentials[slug] : undefined;
+    if (credential === undefined) throw new HttpError(404, 'Credential not found');
+    const agent = c.req.query('agent');
+    const agentWires = agent ? adapters.get(agent)?.capabilities.aiProvider : anyWire;
+    if (agentWires === undefined) throw new HttpError(400, 'Unknown AI runtime');
+    const wireShape = c.req.query('wireShape');
+    if (wireShape && !credentialWireShapeEnum.safeParse(wireShape).success) throw new HttpError(400, 'Unknown wire shape');
+
+    const wire = pickAgentWire(credentialWires(credential), agentWires, wireShape as CredentialWireShape | undefined, credential.vendor);
+    const provider = createAIProvider(slug, credential);
+    if (wire === undefined) {
+      if (!agent && !wireShape && provider.discoverModels === undefined) return c.json(await modelCatalog.read(provider));
+      throw new HttpError(400, 'This access does not expose a model API');
+    }
+    const input = { wireShape: wire.shape, baseUrl: wire.baseUrl, apiKey: credential.apiKey };
+    if (!modelDiscoveryInput.safeParse(input).success) throw new HttpError(400, 'A configured API key is required to load models');
+    return c.json(await modelCatalog.read(provider, c.req.method === 'POST').catch(discoveryFailed));
+  };
+
+  /** The first agent whose workspace default the credential would no longer serve. */
+  const unservedAgent = async (slug: string, credential: Credential): Promise<string | undefined> => {
+    const defaults = Object.entries(await readWorkspaceCredentialDefaults(home)).filter(([, entry]) => entry.credentialSlug === slug);
+    return defaults.find(([agent, { wireShape }]) => {
+      const adapter = adapters.get(agent);
+      if (adapter?.capabilities.aiProvider === undefined) return true;
+      if (wireShape === undefined) return compatibleCredentials({ [slug]: credential }, adapter).length === 0;
+      return pickAgentWire(credentialWires(credential), adapter.capabilities.aiProvider, wireShape) === undefined;
+    })?.[0];
+  };
+
+  return new Hono()
+    .get('/', async (c) => c.json({ credentials: Object.entries(await readCredentials(home)).map(listed) }))
+    .get('/:slug/models', (c) => models(c, c.req.param('slug')))
+    .post('/:slug/models', (c) => models(c, c.req.param('slug')))
+    .post('/models', async (c) => {
+      const invalid = 'A valid protocol, endpoint and API key are required';
+      const { vendor, wireShape, baseUrl, apiKey: given, wires: named = {} } = await readBody(c, draftSchema, invalid);
+      const wires = Object.keys(named).length > 0 ? named : { [wireShape]: baseUrl ?? '' };
+      const apiKey = await storedKeyFor(given, wires, home);
+      if (apiKey === undefined) throw new HttpError(400, invalid);
+      const provider = createAIProvider('draft', { vendor, authType: 'api-key', apiKey, wires });
+      const found = await provider.discoverModels?.().catch(discoveryFailed);
+      return c.json({
+        discoverySupported: found !== undefined,
+        models: found?.map((model) => provider.describeModel(model)) ?? provider.models,
+      });
+    })
+    .post('/', async (c) => {
+      const { vendor = 'custom', apiKey, ...form } = formSchema.parse(await c.req.json());
+      if (!apiKey || isMasked(apiKey)) throw new HttpError(400, 'apiKey is required');
+      const credential: Credential = {
+        vendor,
+        label: form.label || undefined,
+        authType: 'api-key',
+        apiKey,
+        wires: form.wires,
+        baseUrl: form.baseUrl || undefined,
+        lastModel: form.lastModel || undefined,
+      };
+      return c.json({ slug: await addCredential(credential, home), vendor }, 201);
+    })
+    .put('/:slug', async (c) => {
+      const slug = c.req.param('slug');
+      const edit = async () => {
+        const form = formSchema.parse(await c.req.json());
+        const stored = await resolveCredential(slug, home);
+        const credential: Credential = {
+          vendor: form.vendor ?? stored.vendor,
+          label: form.label === undefined ? stored.label : form.label || undefined,
+          authType: 'api-key',
+          apiKey: form.apiKey && !isMasked(form.apiKey) ? form.apiKey : stored.apiKey,
+          wires: form.wires ?? stored.wires,
+          baseUrl: form.baseUrl === undefined ? stored.baseUrl : form.baseUrl || undefined,
+          lastModel: form.lastModel || stored.lastModel,
+        };
+        const agent = await unservedAgent(slug, credential);
+        if (agent !== undefined) {
+          const remedy = 'Choose a compatible default protocol before removing its current wire.';
+          throw new HttpError(400, `This credential is the ${agent} Workspace default. ${remedy}`);
+        }
+        await writeCredential(slug, credential, home);
+      };
+      await edit().catch(refused);
+      return c.json({ slug });
+    })
+    .delete('/:slug', async (c) => {
+      await deleteCredential(c.req.param('slug'), home).catch(refused);
+      return c.json({ success: true });
+    });
+}
+
+const listed = ([slug, credential]: [string, Credential]) => ({
+  slug,
+  vendor: credential.vendor,
+  label: credential.label || undefined,
+  authType: credential.authType,
+  wires: credentialWires(credential),
+  baseUrl: credential.baseUrl || undefined,
+  apiKey: credential.apiKey ? maskSecret(credential.apiKey) : null,
+  hasApiKey: Boolean(credential.apiKey),
+  lastModel: credential.lastModel || undefined,
+});
+
+function refused(error: unknown): never {
+  throw error instanceof HttpError ? error : new HttpError(400, errorText(error));
+}
+
+function discoveryFailed(error: unknown): never {
+  throw new HttpError(502, error instanceof Error ? error.message : 'Model discovery failed');
+}

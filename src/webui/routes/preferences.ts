@@ -1,0 +1,104 @@
+import { Hono } from 'hono';
+import { z } from 'zod';
+import { errorText } from '@corvask/base/error-code.ts';
+import { MODEL_REASONING_EFFORTS } from '../../ai-providers/model-semantics.ts';
+import { HttpError, readBody } from '../../core/http-error.ts';
+import { userDataHome } from '../../core/paths.ts';
+import {
+  AGENT_RUNTIME_QUICK_ACCESS_LIMIT,
+  preferencesPath,
+  quickChatLaunchSchema,
+  readAgentRuntimesPreferences,
+  readHarnessPreferences,
+  readQuickChatPreferences,
+  rememberAgentRuntimeUse,
+  rememberQuickChatCredential,
+  rememberQuickChatLaunch,
+  rememberRecentChatWorkspace,
+  saveAgentRuntimesPreferences,
+  saveHarnessPreferences,
+} from '../../core/preferences.ts';
+import { readUpdatePreferences, saveUpdatePreferences, updatePreferencesPath } from '../../core/update-preferences.ts';
+import { isAgentRuntime, type AdapterRegistry } from '../../workspaces/adapter-registry.ts';
+import { createWorkspaceShellRoutes, type WorkspaceShellOptions } from './workspace-shell.ts';
+
+const flag = z.boolean();
+const id = z.string().trim().min(1).max(128);
+const updatesBody = z.object({ autoCheckApp: flag, autoUpdateVerdane: flag, autoUpdateAutoPrediction: flag });
+const harnessBody = z.object({ showHeadlessBornSessions: flag, showIssueAttachedSessions: flag, showUnverifiedHarnessReleases: flag });
+const recentWorkspaceBody = z.object({ workspaceId: id.nullable() });
+
+interface PreferencesRouteOptions extends WorkspaceShellOptions {
+  adapters: AdapterRegistry;
+}
+
+/** What the interface remembers for the owner. */
+export function createPreferencesRoutes({ adapters, home = userDataHome, ...shell }: PreferencesRouteOptions) {
+  const file = preferencesPath(home);
+  const updatesFile = updatePreferencesPath(home);
+
+  const aiAgent = id.refine((agent) => adapters.get(agent)?.capabilities.aiProvider !== undefined);
+  const agentRuntime = id.refine((agent) => {
+    const adapter = adapters.get(agent);
+    return adapter !== undefined && isAgentRuntime(adapter);
+  });
+  const quickChatBody = z.object({ agent: aiAgent, credentialSlug: id.nullable() });
+  const recentLaunchBody = z
+    .object({
+      agent: aiAgent,
+      accessMode: z.enum(['auto', 'native', 'vault']).optional(),
+      credentialSlug: id.nullable(),
+      model: z.string().trim().min(1).max(256).nullable(),
+      reasoningEffort: z.enum(MODEL_REASONING_EFFORTS).nullable(),
+    })
+    .pipe(quickChatLaunchSchema);
+  const quickAccessBody = z.object({
+    quickAccessIds: z
+      .array(agentRuntime)
+      .max(AGENT_RUNTIME_QUICK_ACCESS_LIMIT)
+      .refine((ids) => new Set(ids).size === ids.length),
+  });
+  const recentAgentBody = z.object({ agentId: agentRuntime });
+
+  return new Hono()
+    .get('/updates', async (c) => c.json(await reading(readUpdatePreferences(updatesFile))))
+    .put('/updates', async (c) => {
+      const switches = await readBody(c, updatesBody, 'invalid_update_preferences');
+      return c.json(await writing(saveUpdatePreferences(switches, updatesFile)));
+    })
+    .get('/quick-chat', async (c) => c.json(await reading(readQuickChatPreferences(file))))
+    .put('/quick-chat', async (c) => {
+      const { agent, credentialSlug } = await readBody(c, quickChatBody, 'invalid_quick_chat_preference');
+      return c.json(await writing(rememberQuickChatCredential(agent, credentialSlug, file)));
+    })
+    .put('/quick-chat/recent-workspace', async (c) => {
+      const { workspaceId } = await readBody(c, recentWorkspaceBody, 'invalid_quick_chat_workspace_preference');
+      return c.json(await writing(rememberRecentChatWorkspace(workspaceId, file)));
+    })
+    .put('/quick-chat/recent-launch', async (c) => {
+      const launch = await readBody(c, recentLaunchBody, 'invalid_quick_chat_launch_preference');
+      return c.json(await writing(rememberQuickChatLaunch(launch, file)));
+    })
+    .get('/harness', async (c) => c.json(await reading(readHarnessPreferences(file))))
+    .put('/harness', async (c) => {
+      const flags = await readBody(c, harnessBody, 'invalid_harness_preference');
+      return c.json(await writing(saveHarnessPreferences(flags, file)));
+    })
+    .get('/agent-runtimes', async (c) => c.json(await reading(readAgentRuntimesPreferences(file))))
+    .put('/agent-runtimes', async (c) => {
+      const quickAccess = await readBody(c, quickAccessBody, 'invalid_agent_runtime_preference');
+      return c.json(await writing(saveAgentRuntimesPreferences(quickAccess, file)));
+    })
+    .put('/agent-runtimes/recent', async (c) => {
+      const { agentId } = await readBody(c, recentAgentBody, 'invalid_agent_runtime_preference');
+      return c.json(await writing(rememberAgentRuntimeUse(agentId, file)));
+    })
+    .route('/workspace-shell', createWorkspaceShellRoutes({ home, ...shell }));
+}
+
+const reading = <T>(result: Promise<T>): Promise<T> => result.catch(failAs('preferences_read_failed'));
+const writing = <T>(result: Promise<T>): Promise<T> => result.catch(failAs('preferences_write_failed'));
+
+const failAs = (code: string) => (error: unknown) => {
+  throw new HttpError(500, code, { message: errorText(error) });
+};

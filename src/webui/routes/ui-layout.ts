@@ -1,0 +1,19 @@
+import { Hono } from 'hono';
+import { errorText } from '@corvask/base/error-code.ts';
+import { HttpError } from '../../core/http-error.ts';
+import { readUiLayout, UiLayoutError, uiLayoutPath, writeUiLayout } from '../../core/ui-layout.ts';
+
+export const createUiLayoutRoutes = (file: string = uiLayoutPath()) =>
+  new Hono()
+    .get('/', async (c) => c.json(await readUiLayout(file)))
+    .put('/', async (c) => {
+      const proposed: unknown = await c.req.json().catch(() => {
+        throw new HttpError(400, 'invalid_ui_layout', { message: 'Expected a JSON object' });
+      });
+      try {
+        return c.json(await writeUiLayout(proposed, file));
+      } catch (error) {
+        if (error instanceof UiLayoutError) throw new HttpError(400, 'invalid_ui_layout', { message: error.message });
+        throw new HttpError(500, 'ui_layout_write_failed', { message: errorText(error) });
+      }
+    });
