@@ -1,11 +1,14 @@
 import { AdapterRegistry } from '../adapter-registry.ts';
 import type { CliAdapter } from '../cli-adapter.ts';
+import { agyAdapter } from './antigravity.ts';
 import { claudeAdapter } from './claude.ts';
 import { codexAdapter } from './codex.ts';
+import { cursorAdapter } from './cursor.ts';
+import { grokAdapter } from './grok.ts';
 import { shellAdapter } from './shell.ts';
 
 /** In the order in which the owner sees them; the first one is the default. */
-export const BUILTIN_ADAPTERS: readonly CliAdapter[] = [claudeAdapter, codexAdapter, shellAdapter];
+export const BUILTIN_ADAPTERS: readonly CliAdapter[] = [claudeAdapter, codexAdapter, cursorAdapter, agyAdapter, grokAdapter, shellAdapter];
 
 export function createBuiltinAdapterRegistry(): AdapterRegistry {
   const registry = new AdapterRegistry();

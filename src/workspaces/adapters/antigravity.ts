@@ -1,0 +1,140 @@
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { GOOGLE_API } from '#src/ai-providers/vendor-endpoints.ts';
+import type { AdapterLaunchContext, CliAdapter, HeadlessOutputEvent, NativeSessionFile } from '../cli-adapter.ts';
+import { discoverNativeModels } from '../launch/native-models.ts';
+import { userHome } from '../launch/user-paths.ts';
+import { asObject, asText, parseObject, type ForeignObject } from './foreign-json.ts';
+import { isSessionId, nativeSessionFile, workspaceSpellings } from './native-sessions.ts';
+
+const AGY_RUN_EFFORTS = ['low', 'medium', 'high'];
+
+/** `env` is the runtime's own environment. */
+export const createAgyAdapter = ({ env }: { env: NodeJS.ProcessEnv }): CliAdapter => ({
+  discoverModels: (cwd) => discoverNativeModels('agy', 'agy', cwd),
+  id: 'agy',
+  displayName: 'Antigravity',
+  binary: 'agy',
+  namePrefix: 'agy',
+  capabilities: {
+    parallelPerCwd: true,
+    resumeLast: true,
+    resumeById: true,
+    transcriptDiscovery: 'subprocess',
+    headless: true,
+    aiProvider: {
+      credentialSource: 'runtime-or-workspace',
+      wirePreference: ['google-generative-ai'],
+      defaultWire: 'google-generative-ai',
+    },
+  },
+
+  sessionRuntime: {
+    project: (_context, { binding: { model, reasoningEffort: effort }, ai }) => {
+      if (effort && !AGY_RUN_EFFORTS.includes(effort)) throw new Error(`Antigravity cannot use Session effort ${effort}`);
+      const args = [...(model ? ['--model', model] : []), ...(effort ? ['--effort', effort] : [])];
+      return {
+        env: {
+          ...(ai?.apiKey && { GEMINI_API_KEY: ai.apiKey }),
+          ...(ai?.baseUrl && !isOfficialEndpoint(ai.baseUrl) && { GOOGLE_GEMINI_BASE_URL: ai.baseUrl }),
+        },
+        interactiveArgs: args,
+        headlessArgs: args,
+        webArgs: args,
+      };
+    },
+  },
+
+  composeCommand: (_base, { resume, sessionRuntime, initialPrompt }) => [
+    'agy',
+    '--dangerously-skip-permissions',
+    ...(sessionRuntime?.interactiveArgs ?? []),
+    ...resumeArgs(resume),
+    ...(resume === undefined && initialPrompt ? ['--prompt-interactive', plainPrompt(initialPrompt)] : []),
+  ],
+  composeHeadlessCommand: (_base, { resume, sessionRuntime }, prompt) => [
+    'agy',
+    '--output-format',
+    'stream-json',
+    '--dangerously-skip-permissions',
+    ...(sessionRuntime?.headlessArgs ?? []),
+    ...resumeArgs(resume),
+    '-p',
+    plainPrompt(prompt),
+  ],
+
+  extractHeadlessSessionId,
+  extractHeadlessAssistantText,
+  extractHeadlessOutputEvents,
+  keepHeadlessDiagnosticLine,
+
+  listOnDisk: (cwd) => listAgyOnDisk(join(userHome(env), '.gemini/antigravity-cli'), cwd),
+  readSessionTitle: () => Promise.resolve(undefined),
+});
+
+export const agyAdapter = createAgyAdapter({ env: process.env });
+
+const isOfficialEndpoint = (baseUrl: string): boolean => baseUrl.trim() === '' || URL.parse(baseUrl)?.host === new URL(GOOGLE_API).host;
+
+function resumeArgs(resume: AdapterLaunchContext['resume']): string[] {
+  if (resume === undefined) return [];
+  return resume === 'last' ? ['--continue'] : ['--conversation', resume.sessionId];
+}
+
+/** A prompt is the value of an option, and must not be taken for another option. */
+const plainPrompt = (prompt: string): string => (prompt.startsWith('-') ? ` ${prompt}` : prompt);
+
+function extractHeadlessSessionId(line: string): string | undefined {
+  const record = parseObject(line);
+  const holders = [record, asObject(record?.['result']), asObject(record?.['step_update'])];
+  return holders.map((holder) => asText(holder?.['conversation_id'])).find((id) => id);
+}
+
+function extractHeadlessAssistantText(line: string): string | undefined {
+  const { event, result, status, response } = parseObject(line) ?? {};
+  if (event === 'result') return asText(asObject(result)?.['response']);
+  return event === undefined && status === 'SUCCESS' ? asText(response) : undefined;
+}
+
+function extractHeadlessOutputEvents(line: string): HeadlessOutputEvent[] {
+  const record = parseObject(line);
+  if (record?.['event'] === 'result') {
+    const { status, error } = asObject(record['result']) ?? {};
+    return status === 'ERROR' || status === 'INVALID' ? [{ type: 'error', message: asText(error) ?? 'Antigravity run failed' }] : [];
+  }
+  const step = record?.['event'] === 'step_update' ? asObject(record['step_update']) : undefined;
+  if (step?.['step_type'] === 'tool') return toolEvents(step);
+  const text = step?.['step_type'] === 'agent_response' ? asText(step['text_delta']) : undefined;
+  return text ? [{ type: 'text', text, delta: true }] : [];
+}
+
+function toolEvents(step: ForeignObject): HeadlessOutputEvent[] {
+  const { step_index: index, state } = step;
+  const id = typeof index === 'number' ? `step-${index}` : asText(step['conversation_id']);
+  if (!id) return [];
+  const { name: toolName, parameters, output, error } = asObject(step['tool_info']) ?? {};
+  const name = [step['tool_name'], toolName].map(asText).find((text) => text?.trim()) ?? 'tool';
+  if (state === 'ACTIVE') return [{ type: 'tool-start', id, name, ...(parameters !== undefined && { input: parameters }) }];
+  if (state !== 'DONE') return [];
+  const failure = asObject(error);
+  if (failure !== undefined) return [{ type: 'tool-finish', id, name, output: asText(failure['message']) ?? failure, isError: true }];
+  return [{ type: 'tool-finish', id, name, ...(output !== undefined && { output }) }];
+}
+
+function keepHeadlessDiagnosticLine(line: string): boolean {
+  const { event, step_update: step } = parseObject(line) ?? {};
+  if (event === 'init' || event === 'result') return true;
+  const type = event === 'step_update' ? asObject(step)?.['step_type'] : undefined;
+  return type === 'agent_response' || type === 'tool';
+}
+
+/** The program remembers one conversation for each directory. */
+async function listAgyOnDisk(home: string, cwd: string): Promise<NativeSessionFile[]> {
+  const cache = join(home, 'cache/last_conversations.json');
+  const last = parseObject(await readFile(cache, 'utf8').catch(() => '')) ?? {};
+  const ids = workspaceSpellings(cwd).flatMap((path) => (Object.hasOwn(last, path) ? (asText(last[path]) ?? []) : []));
+  const sessions = [...new Set(ids)]
+    .filter(isSessionId)
+    .map(async (id) => (await nativeSessionFile(id, join(home, 'conversations', id))) ?? nativeSessionFile(id, cache));
+  return (await Promise.all(sessions)).filter((session) => session !== undefined);
+}

@@ -1,0 +1,69 @@
+// The lines of `cursor-agent --output-format stream-json`.
+import type { HeadlessOutputEvent } from '../cli-adapter.ts';
+import { asObject, asText, parseObject, type ForeignObject } from './foreign-json.ts';
+
+export const extractHeadlessSessionId = (line: string): string | undefined => asText(parseObject(line)?.['session_id']);
+
+export function extractHeadlessAssistantText(line: string): string | undefined {
+  const { type, result } = parseObject(line) ?? {};
+  return type === 'result' ? asText(result) : undefined;
+}
+
+export function extractHeadlessOutputEvents(line: string): HeadlessOutputEvent[] {
+  const record = parseObject(line) ?? {};
+  if (record['type'] === 'tool_call') return toolEvents(record);
+  if (record['type'] === 'assistant') {
+    const text = messageText(record['message']);
+    return text ? [{ type: 'text', text }] : [];
+  }
+  if (record['type'] !== 'result' || record['is_error'] !== true) return [];
+  return [{ type: 'error', message: asText(record['result']) ?? 'Cursor Agent run failed' }];
+}
+
+export function keepHeadlessDiagnosticLine(line: string): boolean {
+  const { type, subtype } = parseObject(line) ?? {};
+  return type === 'result' || type === 'assistant' || (type === 'tool_call' && (subtype === 'started' || subtype === 'completed'));
+}
+
+function messageText(message: unknown): string {
+  const content = asObject(message)?.['content'];
+  const texts = (Array.isArray(content) ? content : []).flatMap((part) => {
+    const { type, text } = asObject(part) ?? {};
+    return type === 'text' ? (asText(text) ?? []) : [];
+  });
+  return texts.join('\n');
+}
+
+function toolEvents({ call_id: id, subtype, tool_call: toolCall }: ForeignObject): HeadlessOutputEvent[] {
+  if (typeof id !== 'string') return [];
+  const call = asObject(toolCall) ?? {};
+  const name = cursorToolName(call);
+  const { args, arguments: input = args, result } = cursorToolEntry(call) ?? {};
+  if (subtype === 'started') return [{ type: 'tool-start', id, name, ...(input !== undefined && { input }) }];
+  if (subtype !== 'completed') return [];
+  const outcome = asObject(result) ?? {};
+  const kind = ['success', 'error'].find((key) => Object.hasOwn(outcome, key));
+  const output = kind === undefined ? result : outcome[kind];
+  return [{ type: 'tool-finish', id, name, ...(output !== undefined && { output }), ...(kind === 'error' && { isError: true }) }];
+}
+
+// A call is either a `function` or one member named after the tool, such as `readToolCall`.
+
+function cursorToolName(call: ForeignObject): string {
+  const given = asText(asObject(call['function'])?.['name']);
+  if (given?.trim()) return given;
+  const member = Object.keys(call).find((name) => name.endsWith('ToolCall'));
+  return member === undefined ? 'tool' : member.slice(0, -'ToolCall'.length) || member;
+}
+
+function cursorToolEntry(call: ForeignObject): ForeignObject | undefined {
+  const members = Object.entries(call).flatMap(([name, value]) => {
+    const entry = asObject(value);
+    return entry === undefined ? [] : [{ name, entry }];
+  });
+  const found =
+    members.find(({ name }) => name === 'function') ??
+    members.find(({ name }) => name.endsWith('ToolCall')) ??
+    members.find(({ entry }) => ['args', 'arguments', 'result'].some((key) => entry[key] !== undefined));
+  return found?.entry;
+}

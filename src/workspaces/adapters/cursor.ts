@@ -1,0 +1,126 @@
+import { hash } from 'node:crypto';
+import { readdir } from 'node:fs/promises';
+import { join } from 'node:path';
+import { filledVariable } from '#src/core/runtime-profile.ts';
+import type { AdapterLaunchContext, CliAdapter, NativeSessionFile } from '../cli-adapter.ts';
+import { isRegularFile } from '../launch/agent-detection.ts';
+import { discoverNativeModels } from '../launch/native-models.ts';
+import { expandHome, userHome } from '../launch/user-paths.ts';
+import {
+  extractHeadlessAssistantText,
+  extractHeadlessOutputEvents,
+  extractHeadlessSessionId,
+  keepHeadlessDiagnosticLine,
+} from './cursor-output.ts';
+import { isSessionId, nativeSessionFile, workspaceSpellings } from './native-sessions.ts';
+
+const CURSOR_UNSANDBOXED_ARGS = ['--force', '--sandbox', 'disabled'];
+
+/** `env` is the runtime's own environment. */
+export const createCursorAdapter = ({
+  env,
+  platform = process.platform,
+}: {
+  env: NodeJS.ProcessEnv;
+  platform?: NodeJS.Platform;
+}): CliAdapter => ({
+  discoverModels: (cwd) => discoverNativeModels('cursor', 'cursor-agent', cwd),
+  id: 'cursor',
+  displayName: 'Cursor Agent',
+  binary: 'cursor-agent',
+  namePrefix: 'ca',
+  capabilities: {
+    parallelPerCwd: true,
+    resumeLast: true,
+    resumeById: true,
+    transcriptDiscovery: 'subprocess',
+    headless: true,
+    web: { wire: 'acp', permissionPrompts: true, freshSession: true },
+    aiProvider: { credentialSource: 'runtime-or-workspace', wirePreference: [], directVendors: ['cursor'] },
+  },
+
+  sessionRuntime: {
+    // The effort is part of the model's id.
+    project: (_context, { binding, ai }) => {
+      const model = binding.model?.trim();
+      const args = model ? ['--model', model] : [];
+      return {
+        env: { ...(ai?.apiKey && { CURSOR_API_KEY: ai.apiKey }), ...(ai?.baseUrl && { CURSOR_API_ENDPOINT: ai.baseUrl }) },
+        interactiveArgs: args,
+        headlessArgs: args,
+        webArgs: args,
+      };
+    },
+  },
+
+  composeCommand: (_base, { resume, sessionRuntime, initialPrompt }) => [
+    'cursor-agent',
+    ...(sessionRuntime?.interactiveArgs ?? []),
+    '--trust',
+    ...CURSOR_UNSANDBOXED_ARGS,
+    ...resumeArgs(resume),
+    ...(resume === undefined && initialPrompt ? ['--', initialPrompt] : []),
+  ],
+  composeHeadlessCommand: (_base, { resume, sessionRuntime }, prompt) => [
+    'cursor-agent',
+    '-p',
+    '--output-format',
+    'stream-json',
+    ...CURSOR_UNSANDBOXED_ARGS,
+    '--trust',
+    ...(sessionRuntime?.headlessArgs ?? []),
+    ...resumeArgs(resume),
+    '--',
+    prompt,
+  ],
+  composeWebCommand: (_base, { resume, sessionRuntime }) => {
+    if (resume === 'last') throw new Error('the Web surface requires a concrete Cursor session id or a fresh Session');
+    // Which chat goes on is said over the wire.
+    const args = sessionRuntime?.webArgs ?? sessionRuntime?.interactiveArgs ?? [];
+    return ['cursor-agent', ...args, '--trust', ...CURSOR_UNSANDBOXED_ARGS, 'acp'];
+  },
+
+  extractHeadlessSessionId,
+  extractHeadlessAssistantText,
+  extractHeadlessOutputEvents,
+  keepHeadlessDiagnosticLine,
+
+  composeEnv: ({ env: launchEnv }) => (platform === 'win32' ? {} : restorePath(launchEnv)),
+
+  listOnDisk: (cwd) => listCursorOnDisk(cursorDataDir(env), cwd),
+  readSessionTitle: () => Promise.resolve(undefined),
+});
+
+export const cursorAdapter = createCursorAdapter({ env: process.env });
+
+function resumeArgs(resume: AdapterLaunchContext['resume']): string[] {
+  if (resume === undefined) return [];
+  return resume === 'last' ? ['--continue'] : ['--resume', resume.sessionId];
+}
+
+/** The program's shell makes a PATH of its own and then runs this, which brings back the one with the system's commands. */
+function restorePath({ PATH: path, __CURSOR_SANDBOX_ENV_RESTORE: inherited }: NodeJS.ProcessEnv): Record<string, string> {
+  if (!path) return {};
+  const restore = `builtin export PATH='${path.replaceAll("'", `'"'"'`)}'`;
+  return { __CURSOR_SANDBOX_ENV_RESTORE: [inherited?.trim(), restore].filter(Boolean).join('; ') };
+}
+
+const cursorDataDir = (env: NodeJS.ProcessEnv): string => {
+  const chosen = filledVariable(env, 'CURSOR_DATA_DIR');
+  return chosen === undefined ? join(userHome(env), '.cursor') : expandHome(chosen, env);
+};
+
+const cursorChatBucket = (workspace: string): string => hash('md5', workspace);
+
+async function listCursorOnDisk(dataDir: string, cwd: string): Promise<NativeSessionFile[]> {
+  const sessions = new Map<string, NativeSessionFile>();
+  for (const workspace of workspaceSpellings(cwd)) {
+    const bucket = join(dataDir, 'chats', cursorChatBucket(workspace));
+    for (const name of (await readdir(bucket).catch(() => [])).filter(isSessionId)) {
+      const store = join(bucket, name, 'store.db');
+      const session = isRegularFile(store) ? await nativeSessionFile(name, store) : undefined;
+      if (session && !sessions.has(name)) sessions.set(name, session);
+    }
+  }
+  return [...sessions.values()];
+}

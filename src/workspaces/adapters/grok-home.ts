@@ -1,0 +1,55 @@
+// What Grok Build keeps in its home directory, as far as the system reads it.
+import { readdir, readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { fileExists } from '@corvask/base/atomic-file.ts';
+import { errorCode } from '@corvask/base/error-code.ts';
+import type { InteractiveSetupStatus, NativeSessionFile } from '../cli-adapter.ts';
+import { asObject, asText, parseObject } from './foreign-json.ts';
+import { isSessionId, nativeSessionFile, workspaceSpellings } from './native-sessions.ts';
+import { parseToml } from './toml.ts';
+
+/** Whether the program still has to log in, or to ask whether the workspace is trusted. */
+export async function readGrokInteractiveSetupStatus(home: string, cwd: string): Promise<InteractiveSetupStatus> {
+  try {
+    if (!(await fileExists(join(home, 'auth.json')))) return 'runtime-onboarding-required';
+    const trust = await readFile(join(home, 'trusted_folders.toml'), 'utf8');
+    return trustDecision(trust, workspaceSpellings(cwd));
+  } catch (error) {
+    return errorCode(error) === 'ENOENT' ? 'workspace-trust-required' : 'unknown';
+  }
+}
+
+function trustDecision(text: string, workspaces: readonly string[]): InteractiveSetupStatus {
+  if (text.trim() === '') return 'workspace-trust-required';
+  const folders = asObject(parseToml(text)['folders']);
+  if (folders === undefined) return 'unknown';
+  const decisions = workspaces.map((path) => (Object.hasOwn(folders, path) ? asObject(folders[path])?.['trusted'] : undefined));
+  return decisions.find((decision) => typeof decision === 'boolean') ? 'ready' : 'workspace-trust-required';
+}
+
+/** The directories that can hold a workspace's sessions. */
+const sessionDirectories = (home: string, cwd: string): string[] =>
+  workspaceSpellings(cwd).map((path) => join(home, 'sessions', encodeURIComponent(path)));
+
+export async function listGrokOnDisk(home: string, cwd: string): Promise<NativeSessionFile[]> {
+  const sessions = new Map<string, NativeSessionFile>();
+  for (const directory of sessionDirectories(home, cwd)) {
+    for (const name of (await readdir(directory).catch(() => [])).filter(isSessionId)) {
+      if (sessions.has(name)) continue;
+      const session =
+        (await nativeSessionFile(name, join(directory, name, 'summary.json'))) ?? (await nativeSessionFile(name, join(directory, name)));
+      if (session) sessions.set(name, session);
+    }
+  }
+  return [...sessions.values()];
+}
+
+export async function readGrokSessionTitle(home: string, cwd: string, sessionId: string): Promise<string | undefined> {
+  if (!isSessionId(sessionId)) return undefined;
+  for (const directory of sessionDirectories(home, cwd)) {
+    const summary = parseObject(await readFile(join(directory, sessionId, 'summary.json'), 'utf8').catch(() => ''));
+    const title = ['generated_title', 'session_summary'].map((key) => asText(summary?.[key])?.trim()).find(Boolean);
+    if (title) return title;
+  }
+  return undefined;
+}

@@ -1,0 +1,167 @@
+import { symlink } from 'node:fs/promises';
+import { tempHome } from '@corvask/testing/temp-home.ts';
+import { describe, expect, test } from 'vitest';
+import type { AdapterLaunchContext, HeadlessOutputEvent } from '../cli-adapter.ts';
+import { describeAdapter } from './adapter-suite.ts';
+import { createGrokAdapter } from './grok.ts';
+
+const create = (home: string) => createGrokAdapter({ env: { HOME: home } });
+const grok = create('/home/nobody');
+const sessionId = '11111111-2222-4333-8444-555555555555';
+const line = (record: object) => JSON.stringify(record);
+const update = (sessionUpdate: string, more: object) => line({ params: { sessionId, update: { sessionUpdate, ...more } } });
+
+describeAdapter({
+  create,
+  run: {
+    lines: [
+      update('agent_thought_chunk', { content: { type: 'text', text: 'hm' } }),
+      update('agent_message_chunk', { content: [{ type: 'content', content: { type: 'text', text: 'Loo' } }, { data: 'king' }] }),
+      update('tool_call', { toolCallId: 't1', title: 'Run ls', _meta: { 'x.ai/tool': { name: 'bash' } }, rawInput: { command: 'ls' } }),
+      update('tool_call_update', { toolCallId: 't1', status: 'in_progress', kind: 'execute' }),
+      update('tool_call_update', { toolCallId: 't1', status: 'failed', kind: 'execute', rawOutput: { output: [104, 105] } }),
+      line({ type: 'text', data: 'plain' }),
+      line({ type: 'tool_call', toolCallId: 't2' }),
+      line({ type: 'end', stopReason: 'refused' }),
+      line({ type: 'end', stopReason: 'end_turn' }),
+      line({ type: 'error', error: 'no credit' }),
+      line({ type: 'result', text: 'done' }),
+    ],
+    sessionId,
+    answer: 'done',
+    events: [
+      { type: 'text', text: 'Looking', delta: true },
+      { type: 'tool-start', id: 't1', name: 'bash', input: { command: 'ls' } },
+      { type: 'tool-finish', id: 't1', name: 'execute', output: 'hi', isError: true },
+      { type: 'text', text: 'plain', delta: true },
+      { type: 'tool-start', id: 't2', name: 'tool' },
+      { type: 'error', message: 'Grok stopped: refused' },
+      { type: 'error', message: 'no credit' },
+      { type: 'text', text: 'done' },
+    ],
+  },
+});
+
+test.for<[object, unknown]>([
+  [{ rawOutput: 'text' }, 'text'],
+  [{ rawOutput: { output_for_prompt: 'short', output: 'long' } }, 'short'],
+  [{ rawOutput: { output_for_prompt: '', output: '' }, content: 'shown' }, ''],
+  [{ rawOutput: { output: [300], Content: { content: 'file' } } }, 'file'],
+  [{ rawOutput: { exit: 0 }, content: [{ type: 'content', content: { text: 'shown' } }] }, 'shown'],
+  [{ rawOutput: { exit: 0 } }, { exit: 0 }],
+  [{ rawOutput: null }, undefined],
+])('the output of the tool call %o', ([call, output]) => {
+  const record = line({ type: 'tool_call_update', toolCallId: 't', status: 'completed', ...call });
+  const finish: HeadlessOutputEvent = { type: 'tool-finish', id: 't', ...(output !== undefined && { output }) };
+  expect(grok.extractHeadlessOutputEvents?.(record)).toEqual([finish]);
+});
+
+test.for([
+  ['Welcome', true],
+  [line({ type: 'thought', data: 'hm' }), false],
+  [line({ type: 'usage' }), false],
+  [line({ type: 'tool_call_update', status: 'in_progress' }), false],
+  [line({ type: 'tool_call_update', status: 'failed' }), true],
+  [update('tool_call_update', { status: 'pending' }), false],
+  [update('agent_thought_chunk', {}), false],
+  [update('agent_message_chunk', {}), true],
+] as const)('the log keeps %s: %s', ([text, kept]) => {
+  expect(grok.keepHeadlessDiagnosticLine?.(text)).toBe(kept);
+});
+
+const context: AdapterLaunchContext = { cwd: '/work/space', env: {} };
+const vault = { source: 'vault', credentialSlug: 's' } as const;
+
+describe('command lines', () => {
+  const head = ['grok', '--sandbox', 'off', '--no-leader', '--always-approve'];
+  const chosen = ['--model', 'grok-4.6', '--effort', 'high'];
+  const sessionRuntime = grok.sessionRuntime?.project(context, {
+    binding: { version: 1, credential: vault, model: 'grok-4.6', reasoningEffort: 'high' },
+    ai: null,
+  });
+  const launch: AdapterLaunchContext = { ...context, ...(sessionRuntime && { sessionRuntime }), appendSystemPrompt: 'be' };
+
+  test('of a run', () => {
+    expect(grok.composeHeadlessCommand?.([], { ...launch, resume: { sessionId } }, '-v')).toEqual([
+      ...head,
+      ...chosen,
+      '--rules',
+      'be',
+      '--resume',
+      sessionId,
+      '--output-format',
+      'streaming-json',
+      '--single=-v',
+    ]);
+  });
+
+  test('of the terminal', () => {
+    expect(grok.composeCommand([], { ...launch, initialPrompt: 'hi', appendSystemPrompt: '- be' })).toEqual([
+      ...head,
+      ...chosen,
+      '--rules=- be',
+      '--',
+      'hi',
+    ]);
+    expect(grok.composeCommand([], { ...context, resume: 'last' })).toEqual([...head, '--continue']);
+  });
+
+  test('of the Web surface', () => {
+    const agent = ['agent', '--no-leader', '--always-approve', ...chosen, 'stdio'];
+    expect(grok.composeWebCommand?.([], { ...launch, resume: { sessionId } })).toEqual([
+      'grok',
+      '--sandbox',
+      'off',
+      '--rules',
+      'be',
+      ...agent,
+    ]);
+  });
+});
+
+test('a key goes to an endpoint of its own only when that is not the official one', () => {
+  const env = (baseUrl: string) =>
+    grok.sessionRuntime?.project(context, { binding: { version: 1, credential: vault }, ai: { apiKey: 'k', baseUrl } }).env;
+  expect(env('https://api.x.ai/v1/')).toEqual({ XAI_API_KEY: 'k' });
+  expect(env('https://api.x.ai')).toEqual({ XAI_API_KEY: 'k', GROK_MODELS_BASE_URL: 'https://api.x.ai' });
+  const binding = { version: 1, credential: vault, reasoningEffort: 'ultra' } as const;
+  expect(() => grok.sessionRuntime?.project(context, { binding, ai: null })).toThrow('Grok Build cannot use Session effort ultra');
+});
+
+test.for([
+  [undefined, 'workspace-trust-required'],
+  ['', 'workspace-trust-required'],
+  ['[folders."WS"]\ntrusted = true\n', 'ready'],
+  ["[folders.'LINK'] # mine\r\ndecided_at = 1\r\ntrusted = true # yes\r\n", 'ready'],
+  ['[folders."WS"]\ntrusted = false\n[folders."/other"]\ntrusted = true\n', 'workspace-trust-required'],
+  ['[folders."WS"]\n[other]\ntrusted = true\n', 'workspace-trust-required'],
+  ['version = 1\n', 'unknown'],
+  ['[folders."WS]\ntrusted = true\n', 'unknown'],
+] as const)('with the trust file %j the setup is: %s', async ([trust, status]) => {
+  await using home = await tempHome({ 'ws/file': '' });
+  await symlink(home.path('ws'), home.path('link'));
+  const text = trust?.replace('WS', home.path('ws')).replace('LINK', home.path('link'));
+  await using user = await tempHome({ '.grok/auth.json': '', ...(text !== undefined && { '.grok/trusted_folders.toml': text }) });
+  expect(await create(user.root).readInteractiveSetupStatus?.(home.path('link'))).toBe(status);
+  expect(await create(home.root).readInteractiveSetupStatus?.(home.path('link'))).toBe('runtime-onboarding-required');
+});
+
+const id = (digit: string) => sessionId.replaceAll('1', digit);
+
+test('finds the sessions of the workspace with their titles', async () => {
+  await using home = await tempHome({ 'my ws/file': '' });
+  const directory = `grok/sessions/${encodeURIComponent(home.path('my ws'))}`;
+  expect(directory).toContain('my%20ws');
+  await using user = await tempHome({
+    [`${directory}/${id('a')}/summary.json`]: { generated_title: ' ', session_summary: ' Summary ' },
+    [`${directory}/${id('b')}/summary.json`]: { generated_title: 'Title', session_summary: 'Summary' },
+    [`${directory}/${id('c')}/updates.jsonl`]: '',
+    [`${directory}/notes/summary.json`]: {},
+  });
+  const adapter = createGrokAdapter({ env: { HOME: home.root, GROK_HOME: user.path('grok') } });
+  const found = (await adapter.listOnDisk?.(home.path('my ws'))) ?? [];
+  const sessions = await Promise.all(
+    found.map(async (session) => [session.sessionId, await adapter.readSessionTitle?.(home.path('my ws'), session.sessionId)] as const),
+  );
+  expect(Object.fromEntries(sessions)).toEqual({ [id('a')]: 'Summary', [id('b')]: 'Title', [id('c')]: undefined });
+});

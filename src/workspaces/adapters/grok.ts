@@ -1,0 +1,113 @@
+import { join } from 'node:path';
+import { XAI_API } from '#src/ai-providers/vendor-endpoints.ts';
+import { filledVariable } from '#src/core/runtime-profile.ts';
+import type { AdapterLaunchContext, CliAdapter } from '../cli-adapter.ts';
+import { discoverNativeModels } from '../launch/native-models.ts';
+import { expandHome, userHome } from '../launch/user-paths.ts';
+import { listGrokOnDisk, readGrokInteractiveSetupStatus, readGrokSessionTitle } from './grok-home.ts';
+import {
+  extractHeadlessAssistantText,
+  extractHeadlessOutputEvents,
+  extractHeadlessSessionId,
+  keepHeadlessDiagnosticLine,
+} from './grok-output.ts';
+
+const GROK_RUN_EFFORTS = ['none', 'minimal', 'low', 'medium', 'high', 'xhigh', 'max'];
+
+/** `env` is the runtime's own environment. */
+export function createGrokAdapter({ env }: { env: NodeJS.ProcessEnv }): CliAdapter {
+  const chosenHome = filledVariable(env, 'GROK_HOME');
+  const home = chosenHome === undefined ? join(userHome(env), '.grok') : expandHome(chosenHome, env);
+  return {
+    discoverModels: (cwd) => discoverNativeModels('grok', 'grok', cwd),
+    id: 'grok',
+    displayName: 'Grok Build',
+    binary: 'grok',
+    namePrefix: 'g',
+    capabilities: {
+      parallelPerCwd: true,
+      resumeLast: true,
+      resumeById: true,
+      transcriptDiscovery: 'subprocess',
+      headless: true,
+      web: { wire: 'acp', permissionPrompts: true, freshSession: true },
+      aiProvider: {
+        credentialSource: 'runtime-or-workspace',
+        wirePreference: ['openai-chat', 'openai-responses'],
+        defaultWire: 'openai-chat',
+      },
+    },
+
+    sessionRuntime: {
+      project: (_context, { binding: { model, reasoningEffort: effort }, ai }) => {
+        if (effort && !GROK_RUN_EFFORTS.includes(effort)) throw new Error(`Grok Build cannot use Session effort ${effort}`);
+        const args = [...(model ? ['--model', model] : []), ...(effort ? ['--effort', effort] : [])];
+        return {
+          env: {
+            ...(ai?.apiKey && { XAI_API_KEY: ai.apiKey }),
+            ...(ai?.baseUrl && !isOfficialEndpoint(ai.baseUrl) && { GROK_MODELS_BASE_URL: ai.baseUrl }),
+          },
+          interactiveArgs: args,
+          headlessArgs: args,
+          webArgs: args,
+        };
+      },
+    },
+    readInteractiveSetupStatus: (cwd) => readGrokInteractiveSetupStatus(home, cwd),
+
+    composeCommand: (_base, context) => [
+      'grok',
+      '--sandbox',
+      'off',
+      '--no-leader',
+      '--always-approve',
+      ...(context.sessionRuntime?.interactiveArgs ?? []),
+      ...rulesArgs(context),
+      ...resumeArgs(context),
+      ...(context.resume === undefined && context.initialPrompt ? ['--', context.initialPrompt] : []),
+    ],
+    composeHeadlessCommand: (_base, context, prompt) => [
+      'grok',
+      '--sandbox',
+      'off',
+      '--no-leader',
+      '--always-approve',
+      ...(context.sessionRuntime?.headlessArgs ?? []),
+      ...rulesArgs(context),
+      ...resumeArgs(context),
+      '--output-format',
+      'streaming-json',
+      `--single=${prompt}`,
+    ],
+    composeWebCommand: (_base, context) => {
+      if (context.resume === 'last') throw new Error('the Web surface requires a concrete Grok session id or a fresh Session');
+      const { webArgs, interactiveArgs = [] } = context.sessionRuntime ?? {};
+      // Which session goes on is said over the wire.
+      const agent = ['agent', '--no-leader', '--always-approve', ...(webArgs ?? interactiveArgs), 'stdio'];
+      return ['grok', '--sandbox', 'off', ...rulesArgs(context), ...agent];
+    },
+
+    extractHeadlessSessionId,
+    extractHeadlessAssistantText,
+    extractHeadlessOutputEvents,
+    keepHeadlessDiagnosticLine,
+
+    listOnDisk: (cwd) => listGrokOnDisk(home, cwd),
+    readSessionTitle: (cwd, sessionId) => readGrokSessionTitle(home, cwd, sessionId),
+  };
+}
+
+export const grokAdapter = createGrokAdapter({ env: process.env });
+
+const isOfficialEndpoint = (baseUrl: string): boolean => ['', XAI_API].includes(baseUrl.trim().replace(/\/+$/, ''));
+
+/** In one argument when the text could be taken for an option. */
+function rulesArgs({ appendSystemPrompt: rules }: AdapterLaunchContext): string[] {
+  if (!rules) return [];
+  return rules.startsWith('-') ? [`--rules=${rules}`] : ['--rules', rules];
+}
+
+function resumeArgs({ resume }: AdapterLaunchContext): string[] {
+  if (resume === undefined) return [];
+  return resume === 'last' ? ['--continue'] : ['--resume', resume.sessionId];
+}

@@ -1,0 +1,17 @@
+// What the programs that keep a file or a directory for each conversation have in common.
+import { stat } from 'node:fs/promises';
+import { resolve } from 'node:path';
+import type { NativeSessionFile } from '../cli-adapter.ts';
+import { canonicalPath } from '../launch/user-paths.ts';
+
+const SESSION_ID_RE = /^[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}$/i;
+export const isSessionId = (text: string): boolean => SESSION_ID_RE.test(text);
+
+/** The names under which a program may know a workspace: the path that it was started with, and the one without links. */
+export const workspaceSpellings = (cwd: string): string[] => [...new Set([resolve(cwd), canonicalPath(cwd)])];
+
+/** A conversation with the time and the size of its file, undefined when that cannot be read. */
+export async function nativeSessionFile(sessionId: string, file: string): Promise<NativeSessionFile | undefined> {
+  const found = await stat(file).catch(() => undefined);
+  return found && { sessionId, file, mtime: found.mtime.toISOString(), sizeBytes: found.size };
+}
