@@ -186,6 +186,17 @@ describe('push', () => {
   });
 });
 
+test('a broker that never answers holds up the end of its account for four seconds', async () => {
+  const never = () => new Promise<never>(() => {});
+  const { account, buy, push, clock } = await open({ placeOrder: never, close: never });
+  buy(1);
+  void push();
+  await clock.advance(0);
+  const closed = account.close().then(() => 'closed');
+  await clock.advance(4000);
+  expect(await closed).toBe('closed');
+});
+
 describe('orders that were placed', () => {
   test('are asked about only when the listing lacks them', async () => {
     const { account, buyAt, push, broker } = await open();
@@ -198,9 +209,9 @@ describe('orders that were placed', () => {
     expect(await account.sync()).toMatchObject({ updatedCount: 0 });
     expect(broker.calls().map(({ method }) => method)).toEqual(['getOpenOrders']);
     broker.setMarkPrice('AAPL', 85);
-    expect(await account.sync()).toMatchObject({
-      updates: [{ symbol: 'AAPL', currentStatus: 'filled', filledQty: '2', filledPrice: '85' }],
-    });
+    const [first, second] = await Promise.all([account.sync(), account.sync()]);
+    expect(first.updates).toMatchObject([{ symbol: 'AAPL', currentStatus: 'filled', filledQty: '2', filledPrice: '85' }]);
+    expect(second.updates).toEqual([]);
     expect(account.getPendingOrderIds()).toHaveLength(1);
   });
 
@@ -248,9 +259,13 @@ describe('orders that were placed', () => {
     await broker.placeOrder(broker.resolveNativeKey('GME'), copyOrder({ action: 'BUY', orderType: 'LMT', totalQuantity: new Decimal(1) }));
     const place = broker.placeOrder.bind(broker);
     const list = broker.getOpenOrders.bind(broker);
+    const listing = Promise.withResolvers<void>();
     const placed = Promise.withResolvers<void>();
     const observed: unknown[] = [];
-    broker.getOpenOrders = () => placed.promise.then(list);
+    broker.getOpenOrders = () => {
+      listing.resolve();
+      return placed.promise.then(list);
+    };
     broker.placeOrder = async (...order) => {
       const answer = await place(...order);
       placed.resolve();
@@ -258,6 +273,7 @@ describe('orders that were placed', () => {
       return answer;
     };
     const begunBefore = account.observeExternalOrders();
+    await listing.promise;
     buyAt(1);
     await push();
     expect(observed).toEqual([{ observed: 0 }, { observed: 0 }]);

@@ -1,4 +1,5 @@
 import { readFile } from 'node:fs/promises';
+import { setTimeout as pause } from 'node:timers/promises';
 import type { IBroker } from '@corvask/uta-protocol/broker.ts';
 import { manualClock } from '@corvask/testing/manual-clock.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
@@ -107,6 +108,7 @@ test('a reconnect builds the account anew, with its ledger, after the running or
   await placed.promise;
   const reconnected = manager.reconnectUTA('a');
   expect(await manager.reconnectUTA('a')).toEqual({ success: false, error: 'Reconnect already in progress' });
+  expect(await Promise.race([reconnected, pause(30, 'waiting')])).toBe('waiting');
   answer.resolve({ success: true, orderId: 'late' });
   expect(await pushed).toMatchObject({ submitted: [{ orderId: 'late' }] });
   expect(await reconnected).toEqual({ success: true, message: 'a reconnected' });
