@@ -186,8 +186,9 @@ describe('push', () => {
   });
 });
 
+const never = () => new Promise<never>(() => {});
+
 test('a broker that never answers holds up the end of its account for four seconds', async () => {
-  const never = () => new Promise<never>(() => {});
   const { account, buy, push, clock } = await open({ placeOrder: never, close: never });
   buy(1);
   void push();
