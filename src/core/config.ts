@@ -22,13 +22,14 @@ export function loadConfig(home: string = userDataHome, env: NodeJS.ProcessEnv =
   const lockDir = bootstrapLockDir(home);
   const load = async () => {
     await runMigrations({ ctx: migrationContext(home, resolveLauncherRoot(env, home)) });
-    return loadConfigUnlocked(home, env);
+    return readConfig(home, env);
   };
   // Loads of this process queue up first: the lock itself is polled for, which serves nobody in order.
   return inQueue(lockDir, () => withConfigBootstrapLock(load, { lockDir, env }));
 }
 
-async function loadConfigUnlocked(home: string, env: NodeJS.ProcessEnv): Promise<ConfigSections> {
+/** Reads all sections like `loadConfig`, for a process that has loaded them once: the home is up to date by then. */
+export async function readConfig(home: string = userDataHome, env: NodeJS.ProcessEnv = process.env): Promise<ConfigSections> {
   const names = Object.keys(sectionFiles) as SectionName[];
   const stored = await Promise.all(names.map((name) => readSection(name, home)));
   const sections = names.map(async (name, index) => {

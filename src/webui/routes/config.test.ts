@@ -86,6 +86,8 @@ test('a section is written whole, applies at once, and restarts the account serv
   expect(settings.restarts).toEqual(['readonly']);
   expect(await settings.call('PUT', '/snapshot', {})).toMatchObject([200, { every: '15m' }]);
   expect(settings.restarts).toHaveLength(2);
+  await Promise.all(['lite', 'pro', 'readonly', 'lite', 'pro'].map((mode) => settings.call('PUT', '/trading', { mode })));
+  expect(settings.config).toEqual(await loadConfig(settings.home.root, {}));
 });
 
 test.for<[path: string, body: unknown, status: number, answer: object]>([
@@ -230,15 +232,18 @@ test('defaults for new workspaces keep what their agent needs, and guard the cre
       compatibleByAgent: expect.objectContaining({ claude: ['custom-1'], versatile: ['custom-1', 'deepseek-1'], codex: [] }),
     },
   ]);
-  const [status, refusal] = await settings.call('PUT', '/credentials/custom-1', { wires: { 'openai-chat': '' } });
-  expect([status, refusal]).toEqual([
+  const dropWire = () => settings.call('PUT', '/credentials/custom-1', { wires: { 'openai-chat': '' } });
+  expect(await dropWire()).toEqual([
     400,
     {
       error: 'This credential is the claude Workspace default. Choose a compatible default protocol before removing its current wire.',
     },
   ]);
+  await settings.call('PUT', '/workspace-credential-defaults', { defaults: { versatile: defaults.versatile } });
+  expect(await dropWire()).toMatchObject([400, { error: expect.stringContaining('the versatile Workspace default') }]);
   expect(await readCredentials(settings.home.root)).toMatchObject({ 'custom-1': { wires: { anthropic: '' } } });
   expect(await settings.call('PUT', '/workspace-credential-defaults', { defaults: {} })).toEqual([200, { defaults: {} }]);
+  expect(await dropWire()).toEqual([200, { slug: 'custom-1' }]);
 });
 
 test.for<[entry: object, error: string]>([

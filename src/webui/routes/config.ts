@@ -3,7 +3,7 @@ import { ZodError } from 'zod';
 import { errorText } from '@corvask/base/error-code.ts';
 import { providerModelCatalog, type ProviderModelCatalogStore } from '../../ai-providers/model-catalog.ts';
 import { BUILTIN_PRESETS } from '../../ai-providers/provider-presets.ts';
-import { loadConfig, writeConfigSection } from '../../core/config.ts';
+import { loadConfig, readConfig, writeConfigSection } from '../../core/config.ts';
 import { validSections, type ConfigSections } from '../../core/config-sections.ts';
 import { errorHandler, HttpError } from '../../core/http-error.ts';
 import { userDataHome } from '../../core/paths.ts';
@@ -36,7 +36,7 @@ export const createConfigRoutes = ({
 }: ConfigRouteOptions) =>
   new Hono()
     .onError((error, c) => errorHandler('web')(error instanceof HttpError ? error : new HttpError(500, errorText(error)), c))
-    .get('/', async (c) => c.json(maskSecrets(await loadConfig(home, env))))
+    .get('/', async (c) => c.json(maskSecrets(await readConfig(home, env))))
     .get('/presets', (c) => c.json({ presets: BUILTIN_PRESETS }))
     .route('/credentials/test', createCredentialTestRoutes({ home, mock: readOnboardingMock(env) }))
     .route('/credentials', createCredentialRoutes({ home, adapters, modelCatalog }))
@@ -49,6 +49,7 @@ export const createConfigRoutes = ({
       const written = await writeConfigSection(name, await c.req.json(), home).catch((error: unknown) => {
         throw error instanceof ZodError ? new HttpError(400, 'Validation failed', { details: error.issues }) : error;
       });
+      // Loads take turns, so an earlier one never brings back what a later write has replaced.
       Object.assign(config, await loadConfig(home, env));
       // The account service reads its settings only when it starts.
       if (name === 'trading' || name === 'snapshot') void restartUTA().catch(() => undefined);
