@@ -48,6 +48,7 @@ test('the runtime starts on an empty home, keeps others out, and leaves nothing 
   });
   expect(await (await fetch(runtime.url)).text()).toContain('/api/version');
   await access(home.path('state/cli-endpoint.json'));
+  expect((await fetch(`${runtime.url}/api/config/trading`, { method: 'PUT', body: '{"mode":"readonly"}' })).status).toBe(200);
 
   using second = await startRuntime(home.root);
   expect(await second.ended).toBe(75);
@@ -57,6 +58,8 @@ test('the runtime starts on an empty home, keeps others out, and leaves nothing 
   expect(await runtime.ended).toBe(0);
   await heir.ready;
   expect(heir.output()).not.toContain('admin token');
+  expect(await (await fetch(`${heir.url}/api/config`)).json()).toMatchObject({ trading: { mode: 'readonly' } });
+  await access(home.path('data/control/restart-uta.flag'));
   heir.child.kill('SIGTERM');
   expect(await heir.ended).toBe(0);
   expect(await readdir(home.path('state'))).toEqual([]);
