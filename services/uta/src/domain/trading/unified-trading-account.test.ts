@@ -143,6 +143,22 @@ describe('push', () => {
     expect(broker.callCount('placeOrder')).toBe(1);
   });
 
+  test('an order that a crash left without an answer is looked for as soon as the account is back', async () => {
+    const { account, buyAt, push, broker } = await open();
+    buyAt(1);
+    await push();
+    const { commits, head } = account.exportGitState();
+    const interrupted = commits.map((commit) => ({
+      ...commit,
+      results: commit.results.map(({ action }) => ({ action, success: false, status: 'submitted' as const })),
+    }));
+    const next = new UnifiedTradingAccount(broker, { log: quiet, ledger: { savedState: { commits: interrupted, head } } });
+    expect(next.getPendingOrderIds()).toEqual([]);
+    await next.waitForConnect();
+    expect((await next.observeExternalOrders()).observed).toBe(0);
+    expect(next.getPendingOrderIds()).toMatchObject([{ orderId: 'mock-ord-1' }]);
+  });
+
   test('hooks hear of a push and of a reject, and cannot harm them', async () => {
     const heard: string[] = [];
     const hook = (name: string) => (id: string) => {

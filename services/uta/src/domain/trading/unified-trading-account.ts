@@ -101,7 +101,8 @@ export class UnifiedTradingAccount {
   readonly #symbols = new Map<string, string>();
   /** Wallets named by what was staged; they go into the message of the next commit. */
   #stagedSubAccountIds: string[] = [];
-  #outcomeUnknown = false;
+  /** The broker may hold an order that the ledger has no id for. */
+  #outcomeUnknown: boolean;
 
   /** Connects in the background. Fails only on guards or a saved ledger that cannot be used. */
   constructor(broker: IBroker, options: UnifiedTradingAccountOptions = {}) {
@@ -141,6 +142,8 @@ export class UnifiedTradingAccount {
     };
     this.git = savedState ? TradingGit.restore(savedState, ledger) : new TradingGit(ledger);
     broker.adoptOrderIds?.(this.git.getKnownOrderIds());
+    // Such a result is what a push leaves that never heard from its broker.
+    this.#outcomeUnknown = savedState?.commits.at(-1)?.results.some(({ success, status }) => !success && status === 'submitted') ?? false;
 
     this.#connection = new BrokerConnection({
       broker,

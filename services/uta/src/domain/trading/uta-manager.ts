@@ -90,7 +90,7 @@ export class UTAManager {
         clock: this.#clock,
         log: this.#log,
       });
-      this.#accounts.set(id, account);
+      this.add(account);
       return account;
     } catch (error) {
       await Promise.allSettled([broker?.close(), ledger?.journal.close()]);
