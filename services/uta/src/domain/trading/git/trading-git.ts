@@ -78,8 +78,9 @@ const emptyState: GitState = {
   pendingOrders: [],
 };
 
-/** The account as the newest commit saw it. */
-export const lastKnownState = (commits: readonly GitCommit<WireOrder>[]): GitState => commits.at(-1)?.stateAfter ?? emptyState;
+/** The account as the newest commit saw it that read the whole of it. */
+export const lastKnownState = (commits: readonly GitCommit<WireOrder>[]): GitState =>
+  commits.findLast(({ operations }) => operations[0]?.action !== 'reconcileBalance')?.stateAfter ?? emptyState;
 
 /** Names a commit; nothing ever recomputes it. */
 const generateCommitHash = (content: object): string => createHash('sha256').update(JSON.stringify(content)).digest('hex').slice(0, 8);

@@ -1,0 +1,18 @@
+// Runs every *.bench.ts of the repository, or those whose path holds one of the given words. Each exports a function that
+// prints what it measures and throws when a limit is passed.
+import { glob } from 'node:fs/promises';
+import { resolve } from 'node:path';
+import { pathToFileURL } from 'node:url';
+
+const wanted = process.argv.slice(2);
+for await (const file of glob('{src,packages,services,apps,test}/**/*.bench.ts', { exclude: (name) => name === 'node_modules' })) {
+  if (wanted.length > 0 && !wanted.some((word) => file.includes(word))) continue;
+  console.log(`\n${file}`);
+  try {
+    const bench = (await import(pathToFileURL(resolve(file)).href)) as { default: () => Promise<void> };
+    await bench.default();
+  } catch (error) {
+    process.exitCode = 1;
+    console.error(error instanceof Error ? `FAILED: ${error.message}` : error);
+  }
+}
