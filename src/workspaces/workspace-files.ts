@@ -33,27 +33,39 @@ async function followInside(workspace: string, path: string): Promise<string> {
   return target;
 }
 
+const ifMissing =
+  <T>(value: T) =>
+  (error: unknown): T => {
+    if (errorCode(error) === 'ENOENT') return value;
+    throw error;
+  };
+
 /** The text of a file, undefined when there is none. */
 export async function readWorkspaceFile(workspace: string, path: string): Promise<string | undefined> {
-  try {
-    return await readFile(await followInside(workspace, path), 'utf8');
-  } catch (error) {
-    if (errorCode(error) === 'ENOENT') return undefined;
-    throw error;
-  }
+  return followInside(workspace, path)
+    .then((file) => readFile(file, 'utf8'))
+    .catch(ifMissing(undefined));
 }
 
-/** Creates or replaces a file with its directories. A link in its place is replaced, never written through. */
+export interface WorkspaceWriteOptions extends Pick<WriteOptions, 'mode'> {
+  /** The mode of directories that have to be made. */
+  directoryMode?: number;
+  /** Write to where a link in the file's place leads, instead of replacing the link. */
+  throughLink?: boolean;
+}
+
+/** Creates or replaces a file with its directories. A link in its place is replaced unless the options say otherwise. */
 export async function writeWorkspaceFile(
   workspace: string,
   path: string,
   text: string,
-  options: Pick<WriteOptions, 'mode'> = {},
+  { directoryMode, throughLink, ...options }: WorkspaceWriteOptions = {},
 ): Promise<void> {
-  const target = resolveInside(workspace, path);
+  const named = resolveInside(workspace, path);
+  const target = throughLink ? await followInside(workspace, path).catch(ifMissing(named)) : named;
   const root = await realpath(workspace);
   if (target === resolve(workspace) || !isInside(await nearestExisting(dirname(target)), root)) throw new PathTraversal(path);
-  await mkdir(dirname(target), { recursive: true });
+  await mkdir(dirname(target), { recursive: true, mode: directoryMode });
   const directory = await realpath(dirname(target));
   if (!isInside(directory, root)) throw new PathTraversal(path);
   await writeFileAtomic(join(directory, basename(target)), text, { ...options, replaceLink: true });
@@ -62,11 +74,8 @@ export async function writeWorkspaceFile(
 /** Removes a file, or the link in its place; a missing one is fine. */
 export async function removeWorkspaceFile(workspace: string, path: string): Promise<void> {
   const target = resolveInside(workspace, path);
-  try {
-    await rm(join(await followInside(workspace, dirname(path)), basename(target)), { force: true });
-  } catch (error) {
-    if (errorCode(error) !== 'ENOENT') throw error;
-  }
+  const directory = await followInside(workspace, dirname(path)).catch(ifMissing(undefined));
+  if (directory !== undefined) await rm(join(directory, basename(target)), { force: true });
 }
 
 async function nearestExisting(directory: string): Promise<string> {

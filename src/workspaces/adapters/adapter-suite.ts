@@ -77,7 +77,7 @@ export function describeAdapter({ create, run, ownConfig }: AdapterCase): void {
       const commands = [
         adapter.composeCommand(['agent'], launch),
         adapter.composeHeadlessCommand?.(['agent'], launch, 'prompt'),
-        adapter.composeWebCommand?.(['agent'], launch),
+        adapter.composeWebCommand?.(['agent'], { ...launch, resume: { sessionId: 'session' } }),
       ];
       expect(JSON.stringify(commands)).not.toContain(SECRET);
     }
@@ -85,7 +85,7 @@ export function describeAdapter({ create, run, ownConfig }: AdapterCase): void {
 
   test('the Web surface refuses to guess which conversation to open', () => {
     if (adapter.composeWebCommand)
-      expect(() => adapter.composeWebCommand?.([], { ...context, resume: 'last' })).toThrow(/the Web surface requires a concrete /);
+      expect(() => adapter.composeWebCommand?.([], { ...context, resume: 'last' })).toThrow(/Web surface requires a concrete /);
   });
 
   test('decodes a recorded run', () => {

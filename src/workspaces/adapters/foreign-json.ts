@@ -15,3 +15,9 @@ export function parseObject(text: string): ForeignObject | undefined {
     return undefined;
   }
 }
+
+/** The key in an `Authorization` header of that kind. */
+export function bearerToken(headers: unknown): string | undefined {
+  const { Authorization: header, authorization } = asObject(headers) ?? {};
+  return /^bearer\s+(.+)$/i.exec(asText(header) ?? asText(authorization) ?? '')?.[1];
+}

@@ -23,11 +23,11 @@ export type JsonPath = readonly string[];
 const isSafeOwnedPath = (path: JsonPath): boolean =>
   path.length > 0 && path.every((segment) => !['', '__proto__', 'prototype', 'constructor'].includes(segment));
 
-const savedValueSchema = z.discriminatedUnion('present', [
+export const savedValueSchema = z.discriminatedUnion('present', [
   z.object({ present: z.literal(true), value: z.unknown() }),
   z.object({ present: z.literal(false) }),
 ]);
-type JsonSavedValue = z.infer<typeof savedValueSchema>;
+export type JsonSavedValue = z.infer<typeof savedValueSchema>;
 
 const stateSchema = ownershipStateSchema({ path: z.array(z.string()).refine(isSafeOwnedPath) }, savedValueSchema);
 
@@ -117,7 +117,7 @@ function parentOf(root: JsonObject, path: JsonPath): JsonObject | undefined {
   return isObject(level) ? level : undefined;
 }
 
-function snapshot(root: JsonObject, path: JsonPath): JsonSavedValue {
+export function snapshot(root: JsonObject, path: JsonPath): JsonSavedValue {
   const parent = parentOf(root, path);
   const key = path.at(-1);
   return parent !== undefined && key !== undefined && Object.hasOwn(parent, key)
@@ -126,7 +126,7 @@ function snapshot(root: JsonObject, path: JsonPath): JsonSavedValue {
 }
 
 /** Sets or deletes the value of a path. A level that is no object is replaced, but only to set something below it. */
-function apply(root: JsonObject, path: JsonPath, saved: JsonSavedValue): void {
+export function apply(root: JsonObject, path: JsonPath, saved: JsonSavedValue): void {
   const key = path.at(-1);
   if (key === undefined) return;
   if (!saved.present) {

@@ -1,0 +1,78 @@
+// Where Oh My Pi keeps its conversations. The directory of a workspace is named after its path from the home directory or from
+// the one for temporary files, and which spelling of a path it took depends on how it was started.
+import { readdir, stat } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { isAbsolute, join, relative, resolve } from 'node:path';
+import { readLines } from '@corvask/base/json-lines.ts';
+import { filledVariable } from '#src/core/runtime-profile.ts';
+import type { NativeSessionFile } from '../cli-adapter.ts';
+import { canonicalPath, expandHome, userHome } from '../launch/user-paths.ts';
+import { asText, parseObject } from './foreign-json.ts';
+import { chosenSessionDir, encodeSessionPath } from './pi-sessions.ts';
+
+const OMP_SESSION_FILE_RE = /_([0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12})\.jsonl$/i;
+
+function ompAgentDir(env: NodeJS.ProcessEnv): string {
+  const profile = filledVariable(env, 'OMP_PROFILE') ?? filledVariable(env, 'PI_PROFILE');
+  const chosen = filledVariable(env, 'PI_CODING_AGENT_DIR');
+  if (chosen !== undefined && profile === undefined) return expandHome(chosen, env);
+  const config = join(userHome(env), filledVariable(env, 'PI_CONFIG_DIR') ?? '.omp');
+  return profile === undefined ? join(config, 'agent') : join(config, 'profiles', profile, 'agent');
+}
+
+/** The directory names that can hold a workspace's sessions. */
+export function ompSessionBucketNames(cwd: string, home: string, temporary: string = tmpdir()): string[] {
+  const names = new Set<string>();
+  for (const workspace of spellings(cwd)) {
+    names.add(`--${encodeSessionPath(workspace)}--`);
+    for (const homeSpelling of spellings(home)) {
+      for (const temporarySpelling of spellings(temporary)) {
+        const name = relativeName(workspace, homeSpelling, '-') ?? relativeName(workspace, temporarySpelling, '-tmp');
+        if (name !== undefined) names.add(name);
+      }
+    }
+  }
+  return [...names];
+}
+
+const spellings = (path: string): Set<string> => new Set([resolve(path), canonicalPath(path)]);
+
+/** Undefined when the workspace lies elsewhere. */
+function relativeName(workspace: string, root: string, prefix: string): string | undefined {
+  const path = relative(root, workspace);
+  if (path.startsWith('..') || isAbsolute(path)) return undefined;
+  if (path === '') return prefix;
+  return `${prefix}${prefix.endsWith('-') ? '' : '-'}${encodeSessionPath(path)}`;
+}
+
+export async function listOmpOnDisk(cwd: string, env: NodeJS.ProcessEnv): Promise<NativeSessionFile[]> {
+  const chosen = chosenSessionDir(env);
+  const root = join(ompAgentDir(env), 'sessions');
+  const directories = chosen === undefined ? ompSessionBucketNames(cwd, userHome(env)).map((name) => join(root, name)) : [chosen];
+  const sessions = new Map<string, NativeSessionFile>();
+  for (const directory of directories) {
+    for (const name of await readdir(directory).catch(() => [])) {
+      const sessionId = OMP_SESSION_FILE_RE.exec(name)?.[1];
+      if (sessionId === undefined || sessions.has(sessionId)) continue;
+      const file = join(directory, name);
+      const found = await stat(file).catch(() => undefined);
+      if (found?.isFile()) sessions.set(sessionId, { sessionId, file, mtime: found.mtime.toISOString(), sizeBytes: found.size });
+    }
+  }
+  return [...sessions.values()];
+}
+
+export async function readOmpSessionTitle(cwd: string, sessionId: string, env: NodeJS.ProcessEnv): Promise<string | undefined> {
+  const session = (await listOmpOnDisk(cwd, env)).find((entry) => entry.sessionId === sessionId);
+  if (session === undefined) return undefined;
+  try {
+    for await (const line of readLines(session.file)) {
+      const entry = line.includes('"title"') ? parseObject(line) : undefined;
+      const title = entry?.['type'] === 'title' || entry?.['type'] === 'session' ? asText(entry['title'])?.trim() : undefined;
+      if (title) return title;
+    }
+  } catch {
+    // A file that cannot be read has no title.
+  }
+  return undefined;
+}

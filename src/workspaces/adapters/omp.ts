@@ -1,0 +1,88 @@
+import type { AdapterLaunchContext, CliAdapter } from '../cli-adapter.ts';
+import { discoverNativeModels } from '../launch/native-models.ts';
+import { listOmpOnDisk, readOmpSessionTitle } from './omp-sessions.ts';
+import { ANY_WIRE_PROVIDER, sessionExtensionArgs } from './pi.ts';
+import { piThinkingLevel } from './pi-binding.ts';
+import { extractHeadlessAssistantText, extractHeadlessSessionId, extractOmpOutputEvents, keepHeadlessDiagnosticLine } from './pi-output.ts';
+import { PI_SESSION_PROVIDER_ID, sessionProviderEnv } from './pi-provider.ts';
+
+const OMP_RUN_EFFORTS = ['none', 'minimal', 'low', 'medium', 'high', 'xhigh', 'max'];
+
+/** Speaks Pi's protocols, but keeps no files in the workspace. `env` is the runtime's own environment. */
+export const createOmpAdapter = ({ env }: { env: NodeJS.ProcessEnv }): CliAdapter => ({
+  discoverModels: (cwd) => discoverNativeModels('omp', 'omp', cwd),
+  id: 'omp',
+  displayName: 'Oh My Pi',
+  binary: 'omp',
+  namePrefix: 'om',
+  capabilities: {
+    parallelPerCwd: true,
+    resumeLast: true,
+    resumeById: true,
+    transcriptDiscovery: 'subprocess',
+    headless: true,
+    web: { wire: 'pi-rpc', permissionPrompts: false, freshSession: true },
+    aiProvider: ANY_WIRE_PROVIDER,
+  },
+
+  sessionRuntime: {
+    project: ({ cwd }, { binding: { model, reasoningEffort: effort }, ai }) => {
+      if (effort && !OMP_RUN_EFFORTS.includes(effort)) throw new Error(`Oh My Pi cannot use Session effort ${effort}`);
+      const providerEnv = sessionProviderEnv(cwd, ai, (key) => key);
+      const ownProvider = Object.keys(providerEnv).length > 0;
+      const args = [
+        ...(ownProvider ? sessionExtensionArgs() : []),
+        ...(model ? ['--model', ownProvider ? `${PI_SESSION_PROVIDER_ID}/${model}` : model] : []),
+        ...(effort ? ['--thinking', piThinkingLevel(effort)] : []),
+      ];
+      return { env: providerEnv, interactiveArgs: args, headlessArgs: args, webArgs: args };
+    },
+  },
+
+  composeCommand: (_base, context) => [
+    'omp',
+    '--auto-approve',
+    ...(context.sessionRuntime?.interactiveArgs ?? []),
+    ...roleArgs(context),
+    ...resumeArgs(context),
+    ...(context.resume === undefined && context.initialPrompt ? promptArgs(context.initialPrompt) : []),
+  ],
+  composeHeadlessCommand: (_base, context, prompt) => [
+    'omp',
+    ...(context.sessionRuntime?.headlessArgs ?? []),
+    ...roleArgs(context),
+    '-p',
+    '--mode',
+    'json',
+    '--auto-approve',
+    ...resumeArgs(context),
+    ...promptArgs(prompt),
+  ],
+  composeWebCommand: (_base, context) => {
+    if (context.resume === 'last') throw new Error('the Web surface requires a concrete omp session id or a fresh Session');
+    const { webArgs, interactiveArgs = [] } = context.sessionRuntime ?? {};
+    return ['omp', ...(webArgs ?? interactiveArgs), ...roleArgs(context), '--mode', 'rpc', '--auto-approve', ...resumeArgs(context)];
+  },
+
+  extractHeadlessSessionId,
+  extractHeadlessAssistantText,
+  extractHeadlessOutputEvents: extractOmpOutputEvents,
+  keepHeadlessDiagnosticLine,
+
+  composeEnv: () => ({}),
+  listOnDisk: (cwd) => listOmpOnDisk(cwd, env),
+  readSessionTitle: (cwd, sessionId) => readOmpSessionTitle(cwd, sessionId, env),
+});
+
+export const ompAdapter = createOmpAdapter({ env: process.env });
+
+/** The program shows its help for these two words even behind "--". */
+const promptArgs = (prompt: string): string[] => ['--', /^(?:-h|--help)$/.test(prompt) ? ` ${prompt}` : prompt];
+
+const roleArgs = ({ appendSystemPrompt }: AdapterLaunchContext): string[] =>
+  appendSystemPrompt ? ['--append-system-prompt', appendSystemPrompt] : [];
+
+function resumeArgs({ resume }: AdapterLaunchContext): string[] {
+  if (resume === undefined) return [];
+  return resume === 'last' ? ['--continue'] : ['--resume', resume.sessionId];
+}

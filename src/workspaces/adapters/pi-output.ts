@@ -1,0 +1,72 @@
+// The JSON lines of Pi and Oh My Pi. Most of them are streaming updates, so the first characters of a line decide whether it is
+// worth parsing.
+import type { HeadlessOutputEvent } from '../cli-adapter.ts';
+import { asObject, asText, parseObject, type ForeignObject } from './foreign-json.ts';
+
+const begins = (line: string, types: readonly string[]): boolean => types.some((type) => line.startsWith(`{"type":"${type}"`));
+
+export function extractHeadlessSessionId(line: string): string | undefined {
+  const event = parseObject(line);
+  return event?.['type'] === 'session' ? asText(event['id']) : undefined;
+}
+
+/** Updates repeat the whole message so far: they would fill a run's log. */
+export const keepHeadlessDiagnosticLine = (line: string): boolean => !begins(line, ['message_update', 'tool_execution_update']);
+
+/** The texts of an assistant's message, undefined for any other message. */
+function assistantTexts(message: unknown): string[] | undefined {
+  const { role, content } = asObject(message) ?? {};
+  if (role !== 'assistant' || !Array.isArray(content)) return undefined;
+  return content.flatMap((part) => {
+    const { type, text } = asObject(part) ?? {};
+    return type === 'text' ? (asText(text) ?? []) : [];
+  });
+}
+
+export function extractHeadlessAssistantText(line: string): string | undefined {
+  if (!begins(line, ['message_end'])) return undefined;
+  return assistantTexts(parseObject(line)?.['message'])?.join('\n') || undefined;
+}
+
+export function extractPiOutputEvents(line: string): HeadlessOutputEvent[] {
+  const event = parseEvent(line);
+  if (event?.['type'] !== 'message_end') return toolEvents(event);
+  const texts = assistantTexts(event['message']);
+  if (texts === undefined) return [];
+  return [...failure('Pi', event), ...texts.map((text) => ({ type: 'text' as const, text }))];
+}
+
+/** Unlike Pi, it also reports failures in messages that are not the assistant's. */
+export function extractOmpOutputEvents(line: string): HeadlessOutputEvent[] {
+  const event = parseEvent(line);
+  if (event?.['type'] !== 'message_end') return toolEvents(event);
+  const text = assistantTexts(event['message'])?.join('\n');
+  return [...failure('Oh My Pi', event), ...(text ? [{ type: 'text' as const, text }] : [])];
+}
+
+const parseEvent = (line: string): ForeignObject | undefined =>
+  begins(line, ['tool_execution_start', 'tool_execution_end', 'message_end']) ? parseObject(line) : undefined;
+
+function failure(program: string, { message }: ForeignObject): HeadlessOutputEvent[] {
+  const { stopReason, errorMessage } = asObject(message) ?? {};
+  if (stopReason !== 'error' && stopReason !== 'aborted') return [];
+  return [{ type: 'error', message: asText(errorMessage) ?? `${program} request ${stopReason}` }];
+}
+
+function toolEvents({ type, toolCallId: id, toolName, args, result, isError }: ForeignObject = {}): HeadlessOutputEvent[] {
+  if (typeof id !== 'string') return [];
+  const name = asText(toolName);
+  if (type === 'tool_execution_start' && name !== undefined) {
+    return [{ type: 'tool-start', id, name, ...(args !== undefined && { input: args }) }];
+  }
+  if (type !== 'tool_execution_end') return [];
+  return [
+    {
+      type: 'tool-finish',
+      id,
+      ...(name !== undefined && { name }),
+      ...(result !== undefined && { output: result }),
+      ...(isError === true && { isError }),
+    },
+  ];
+}
