@@ -1,4 +1,5 @@
 // Builds the runtime's parts and joins them, in order. A subsystem has its step here and nowhere else.
+import { DESKTOP_LAUNCHER } from '@corvask/base/launch-profile.ts';
 import { readUTAsConfig } from './core/accounts.ts';
 import { loadConfig, readToolsConfig } from './core/config.ts';
 import { printLegacyDataNotice } from './core/legacy-data-notice.ts';
@@ -12,6 +13,7 @@ import { chooseToolAddresses } from './server/tool-addresses.ts';
 import { loginSessionsPath } from './services/auth/login-sessions.ts';
 import { followTradingMode, resolveTradingModePolicy } from './services/trading-mode.ts';
 import { resolveUTAUrl, waitForUTAReady } from './services/uta-supervision.ts';
+import { parentChannel } from './webui/parent-channel.ts';
 import { WebPlugin } from './webui/web-plugin.ts';
 import { readWebSettings } from './webui/web-settings.ts';
 
@@ -35,6 +37,7 @@ export async function composeRuntime(env: NodeJS.ProcessEnv): Promise<Runtime> {
   const workspaces = createWorkspaceServiceRef();
   const tools = chooseToolAddresses(config, env);
   const toolSocket = env['BRIVORA_TOOL_SOCKET'] || undefined;
+  const listen = env['BRIVORA_WEB_TRANSPORT'] !== 'ipc';
   const plugins: RuntimePlugin[] = [
     new WebPlugin(
       {
@@ -43,8 +46,10 @@ export async function composeRuntime(env: NodeJS.ProcessEnv): Promise<Runtime> {
         sessionsFile: loginSessionsPath(env),
         interfaceBundle: uiBundlePath(),
         port: config.ports.web,
-        listen: env['BRIVORA_WEB_TRANSPORT'] !== 'ipc',
+        listen,
         cliSocketPath: toolSocket,
+        webChannel: listen ? undefined : parentChannel(),
+        terminalChannel: env['BRIVORA_LAUNCHER'] === DESKTOP_LAUNCHER ? parentChannel() : undefined,
       },
       workspaces,
     ),

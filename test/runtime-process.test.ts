@@ -16,6 +16,8 @@ async function startRuntime(home: string, { args = [], env = {} }: { args?: stri
   probe.close();
   const child = spawn(process.execPath, [entry, ...args], {
     env: { PATH: process.env['PATH'], HOME: home, BRIVORA_HOME: home, BRIVORA_WEB_PORT: String(port), ...env },
+    stdio: ['ignore', 'pipe', 'pipe', 'ipc'],
+    serialization: 'advanced',
   });
   let output = '';
   const started = Promise.withResolvers<void>();
@@ -23,8 +25,8 @@ async function startRuntime(home: string, { args = [], env = {} }: { args?: stri
     output += chunk.toString();
     if (output.includes('engine: started')) started.resolve();
   };
-  child.stdout.on('data', collect);
-  child.stderr.on('data', collect);
+  child.stdout?.on('data', collect);
+  child.stderr?.on('data', collect);
   const ended = once(child, 'close').then(([code]) => code as number | null);
   return {
     url: `http://127.0.0.1:${port}`,
@@ -63,6 +65,22 @@ test('the runtime starts on an empty home, keeps others out, and leaves nothing 
   heir.child.kill('SIGTERM');
   expect(await heir.ended).toBe(0);
   expect(await readdir(home.path('state'))).toEqual([]);
+});
+
+test('for the desktop the web API is on the message channel only, and surfaces on a port of their own', async () => {
+  await using home = await tempHome();
+  using runtime = await startRuntime(home.root, { env: { BRIVORA_WEB_TRANSPORT: 'ipc', BRIVORA_LAUNCHER: 'desktop' } });
+  await runtime.ready;
+  runtime.child.send({ type: 'brivora:pty:connect', connectionId: 'a', sessionId: 'none' });
+  expect((await once(runtime.child, 'message'))[0]).toMatchObject({ code: 4404 });
+  const headers = [['origin', 'app://brivora']];
+  runtime.child.send({ type: 'brivora:web:request', id: 'a', method: 'GET', url: 'app://brivora/api/config', headers });
+  expect((await once(runtime.child, 'message'))[0]).toMatchObject({ id: 'a', status: 200 });
+  await expect(fetch(runtime.url)).rejects.toThrow('fetch failed');
+  const [, gateway] = /Harness Surface Gateway listening on (\S+)/.exec(runtime.output()) ?? [];
+  expect(await (await fetch(`http://${gateway}/api/config`)).text()).toBe('Harness surface not found');
+  runtime.child.kill('SIGTERM');
+  expect(await runtime.ended).toBe(0);
 });
 
 test.for([

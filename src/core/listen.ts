@@ -1,15 +1,18 @@
 import { once } from 'node:events';
 import { lstat, rm } from 'node:fs/promises';
-import type { Server } from 'node:http';
+import type { IncomingMessage, Server } from 'node:http';
 import type { ListenOptions } from 'node:net';
 import { errorCode } from '@corvask/base/error-code.ts';
 import { createAdaptorServer } from '@hono/node-server';
 import type { Hono } from 'hono';
 
+/** Some clients offer HTTP/2 with each request, which is still to be answered: only a WebSocket is more than that. */
+const shouldUpgradeCallback = ({ headers }: IncomingMessage): boolean => headers.upgrade?.toLowerCase() === 'websocket';
+
 /** Serves an application there. Settles once the listener is open; a port or path that cannot be had throws. */
 export async function listen(app: Hono, where: ListenOptions): Promise<Server> {
   if (where.path !== undefined && process.platform !== 'win32') await removeStaleSocket(where.path);
-  const server = createAdaptorServer({ fetch: app.fetch }) as Server;
+  const server = createAdaptorServer({ fetch: app.fetch, serverOptions: { shouldUpgradeCallback } }) as Server;
   server.listen(where);
   try {
     await once(server, 'listening');

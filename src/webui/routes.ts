@@ -5,6 +5,7 @@ import type { WorkspaceServiceRef } from '../core/workspace-service-ref.ts';
 import { createBuiltinAdapterRegistry } from '../workspaces/adapters/builtin.ts';
 import { createChannelsRoutes } from './routes/channels.ts';
 import { createConfigRoutes } from './routes/config.ts';
+import { createHarnessSurfaceRoutes } from './routes/harness-surfaces.ts';
 import { createMediaRoutes } from './routes/media.ts';
 import { nerithProjectRoutes } from './routes/nerith-project.ts';
 import { createPreferencesRoutes } from './routes/preferences.ts';
@@ -16,6 +17,7 @@ export interface RouteInputs {
   context: PluginContext;
   workspaces: WorkspaceServiceRef;
   channels: WebChannels;
+  surfaceGatewayPort: () => number | undefined;
 }
 
 export type RouteRow = readonly [path: string, router: Hono];
@@ -35,4 +37,7 @@ export const routesBeforeWorkspaces: (inputs: RouteInputs) => RouteRow[] = ({ co
 };
 
 /** Mounted in this order once the workspace service exists. */
-export const routesAfterWorkspaces: (inputs: RouteInputs) => RouteRow[] = () => [];
+export const routesAfterWorkspaces: (inputs: RouteInputs) => RouteRow[] = ({ workspaces: { current: service }, surfaceGatewayPort }) =>
+  service === undefined
+    ? []
+    : [['/api/harness-surfaces', createHarnessSurfaceRoutes(service.harnessSurfaces, { getGatewayPort: surfaceGatewayPort })]];

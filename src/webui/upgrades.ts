@@ -18,6 +18,11 @@ export function answerUpgrades(server: Server, takers: UpgradeTakers): void {
     socket.on('error', () => socket.destroy());
     const asked = isSurfaceHost(request.headers.host) ? takers.surfaces : takers.runtime;
     if (asked.some((take) => take(request, socket, head))) return;
-    socket.end('HTTP/1.1 404 Not Found\r\nConnection: close\r\nContent-Length: 0\r\n\r\n');
+    refuseUpgrade(socket, '404 Not Found');
   });
+}
+
+/** Answers an upgrade request with a status only, and lets its connection go. */
+export function refuseUpgrade(socket: Duplex, status: string): void {
+  socket.end(`HTTP/1.1 ${status}\r\n\r\n`, () => socket.destroy());
 }

@@ -7,6 +7,7 @@ import { tempHome } from '@corvask/testing/temp-home.ts';
 import { generateToken } from '../services/auth/admin-token.ts';
 import { openLoginSessions } from '../services/auth/login-sessions.ts';
 import { listen } from '../core/listen.ts';
+import { createWorkspaceServiceRef } from '../core/workspace-service-ref.ts';
 import { answerUpgrades } from './upgrades.ts';
 import { createWebApp } from './web-app.ts';
 import { readWebSettings } from './web-settings.ts';
@@ -25,6 +26,7 @@ async function openApp(env: Record<string, string> = {}, files: Record<string, s
     sessions,
     home: home.root,
     interfaceBundle: home.path('ui'),
+    workspaces: createWorkspaceServiceRef(),
     routes: [['/api/secrets', secrets]],
   });
   /** Sends a request as if it came from that peer. */
@@ -140,6 +142,7 @@ test('an upgrade that nobody takes is refused, and callers of the tool socket lo
   expect(await statusOf({ port, headers: { ...upgrade, host: 'bv-surface-0.localhost' } })).toBe(404);
   expect(offered).toEqual(['/api/secrets']);
   expect(await statusOf({ port })).toBe(200);
+  expect(await statusOf({ port, headers: { ...upgrade, upgrade: 'h2c' } })).toBe(200);
   expect(await statusOf({ socketPath: web.home.path('tools.sock') })).toBe(401);
 
   await expect(listen(web.app, { host: '127.0.0.1', port })).rejects.toThrow(/already in use/);

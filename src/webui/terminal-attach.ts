@@ -1,0 +1,37 @@
+import type { ControllerClaim, TerminalClientSocket, TerminalPool } from '../core/workspace-service-ref.ts';
+import type { StructuredLogger } from '../workspaces/logger.ts';
+
+/** Why an endpoint closes a client before a terminal owns it. */
+export const closeReasons = {
+  sessionRequired: [4000, 'session id required'],
+  sessionNotFound: [4404, 'session not found'],
+  attachFailed: [1011, 'attach failed'],
+} as const;
+
+export interface AttachRequest {
+  sessionId: string;
+  cols: number;
+  rows: number;
+  since: number | undefined;
+  claim: ControllerClaim | undefined;
+}
+
+/** A number of columns or rows. */
+export const terminalSize = (value: number, fallback: number): number =>
+  Number.isNaN(value) ? fallback : Math.min(1000, Math.max(1, Math.floor(value)));
+
+/** From which byte a terminal repeats its output; undefined asks for the screen instead. */
+export const replayStart = (value: unknown): number | undefined =>
+  typeof value === 'number' && Number.isFinite(value) && value >= 0 ? value : undefined;
+
+/** Gives a client to its terminal, which owns it from then on. */
+export function attachTerminal(pool: TerminalPool, client: TerminalClientSocket, request: AttachRequest, log: StructuredLogger): void {
+  const { sessionId, cols, rows, since, claim } = request;
+  try {
+    const attached = pool.attachById(sessionId, client, cols, rows, since, claim);
+    if (!attached.ok && attached.reason === 'missing') client.close(...closeReasons.sessionNotFound);
+  } catch (err) {
+    log.error('pool.attach_failed', { sessionId, err });
+    client.close(...closeReasons.attachFailed);
+  }
+}

@@ -1,0 +1,114 @@
+import type { IncomingMessage } from 'node:http';
+import type { Duplex } from 'node:stream';
+import { WebSocketServer, type WebSocket } from 'ws';
+import { callerOf, hasLocalPass } from '../core/local-pass.ts';
+import type { WorkspaceService, WorkspaceServiceRef } from '../core/workspace-service-ref.ts';
+import type { LoginSessions } from '../services/auth/login-sessions.ts';
+import { logger, type StructuredLogger } from '../workspaces/logger.ts';
+import { readSessionCookie } from './session-cookie.ts';
+import { attachTerminal, closeReasons, replayStart, terminalSize, type AttachRequest } from './terminal-attach.ts';
+import { refuseUpgrade, type UpgradeTaker } from './upgrades.ts';
+import type { WebSettings } from './web-settings.ts';
+
+interface Doorkeeper {
+  settings: Pick<WebSettings, 'authDisabled' | 'trustedProxies'>;
+  sessions: Pick<LoginSessions, 'validateAndTouch'>;
+}
+
+type Caller = Record<'origin' | 'host' | 'remoteAddress', string | null>;
+
+interface TerminalEndpoint extends Doorkeeper {
+  workspaces: WorkspaceServiceRef;
+  log?: StructuredLogger;
+}
+
+/** Takes the WebSockets with which browsers watch and drive terminals. */
+export function attachWorkspacesWS({ workspaces, log = logger, ...doorkeeper }: TerminalEndpoint): UpgradeTaker {
+  const sockets = new WebSocketServer({ noServer: true, clientTracking: false });
+
+  /** The status with which an upgrade is refused, if it is. */
+  const refusalOf = async (request: IncomingMessage, caller: Caller): Promise<string | undefined> => {
+    if (workspaces.current?.isShuttingDown()) return '503 Service Unavailable';
+    if (!isWsOriginAllowed(caller.origin, caller.host, workspaces.current?.config)) {
+      log.warn('upgrade.origin_rejected', caller);
+      return '403 Forbidden';
+    }
+    try {
+      if (await isUpgradeAuthorized(request, doorkeeper)) return undefined;
+    } catch (err) {
+      log.error('upgrade.auth_check_failed', { err });
+      return '500 Internal Server Error';
+    }
+    log.warn('upgrade.auth_rejected', { remoteAddress: caller.remoteAddress });
+    return '401 Unauthorized';
+  };
+
+  const attach = (client: WebSocket, wanted: AttachRequest, caller: Caller) => {
+    const { sessionId, cols, rows, since = null, claim } = wanted;
+    const pool = workspaces.current?.pool;
+    const terminal = pool?.get(sessionId);
+    if (sessionId === '') {
+      log.warn('upgrade.missing_session_id');
+      client.close(...closeReasons.sessionRequired);
+    } else if (pool === undefined || terminal === undefined) {
+      log.warn('upgrade.unknown_session', { sessionId });
+      client.close(...closeReasons.sessionNotFound);
+    } else {
+      const { controllerId = null, controllerKind = null, takeover = null } = claim ?? {};
+      const controller = { controllerId, controllerKind, takeover };
+      log.event('upgrade.accepted', { sessionId, wsId: terminal.wsId, cols, rows, since, ...controller, ...caller });
+      attachTerminal(pool, client, wanted, log);
+    }
+  };
+
+  const accept = async (request: IncomingMessage, socket: Duplex, head: Buffer, wanted: AttachRequest) => {
+    const { origin = null, host = null } = request.headers;
+    const caller: Caller = { origin, host, remoteAddress: request.socket.remoteAddress ?? null };
+    const refusal = await refusalOf(request, caller);
+    if (refusal !== undefined) {
+      refuseUpgrade(socket, refusal);
+      return;
+    }
+    sockets.handleUpgrade(request, socket, head, (client) => {
+      client.on('error', () => undefined); // a broken frame closes the client and must not end the process
+      attach(client, wanted, caller);
+    });
+  };
+
+  return (request, socket, head) => {
+    const url = URL.parse(request.url ?? '', 'http://localhost');
+    if (url?.pathname !== '/api/workspaces/pty') return false;
+    void accept(request, socket, head, attachRequest(url.searchParams));
+    return true;
+  };
+}
+
+/** Whether a page may open a terminal. Programs send no Origin; a page of this server has the host that it asks. */
+export function isWsOriginAllowed(origin: string | null, host: string | null, terminals?: WorkspaceService['config']): boolean {
+  if (terminals?.allowAnyOrigin || !origin || terminals?.allowedOrigins.has(origin)) return true;
+  return host !== null && URL.parse(origin)?.host === host;
+}
+
+/** Whether the caller needs no login or has one. The Origin has been judged before. */
+export async function isUpgradeAuthorized({ headers, socket }: IncomingMessage, { settings, sessions }: Doorkeeper): Promise<boolean> {
+  const caller = callerOf(socket.remoteAddress, (name) => headers[name]?.toString());
+  if (settings.authDisabled || hasLocalPass({ ...caller, origin: undefined }, settings.trustedProxies)) return true;
+  const sid = readSessionCookie(headers.cookie ?? '');
+  return sid !== null && (await sessions.validateAndTouch(sid)) !== null;
+}
+
+function attachRequest(query: URLSearchParams): AttachRequest {
+  const text = (name: string, length: number) => (query.get(name) ?? '').trim().slice(0, length);
+  const integer = (name: string) => Number.parseInt(query.get(name) ?? '', 10);
+  const controllerId = text('client', 128);
+  return {
+    sessionId: (query.get('session') ?? '').slice(0, 64),
+    cols: terminalSize(integer('cols'), 80),
+    rows: terminalSize(integer('rows'), 24),
+    since: replayStart(integer('since')),
+    claim:
+      controllerId === ''
+        ? undefined
+        : { controllerId, controllerKind: text('kind', 32) || 'web', takeover: query.get('takeover') === '1' },
+  };
+}
