@@ -102,7 +102,9 @@ test('opening a ledger again takes it from whoever had it, with nothing lost', a
   const text = await readFile(fileOf(home), 'utf8');
   answer.resolve({ success: true, orderId: 'late' });
   await expect(push).rejects.toThrow('may not write it any more');
+  await old.git.close();
   expect(await readFile(fileOf(home), 'utf8')).toBe(text);
+  expect(await readFile(`${fileOf(home)}.journal`, 'utf8')).toBe(''); // the new owner's
 });
 
 test('nothing is sent while the disk takes no journal, and what was sent is written as soon as it takes it again', async () => {

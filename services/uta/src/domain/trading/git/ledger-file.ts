@@ -1,16 +1,15 @@
 import { readFile, rm } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import { setAside, writeFileAtomic } from '@corvask/base/atomic-file.ts';
-import { systemClock } from '@corvask/base/clock.ts';
 import { errorCode, errorMessage } from '@corvask/base/error-code.ts';
-import { JsonLinesWriter } from '@corvask/base/json-lines.ts';
-import { inQueue, WriteQueue } from '@corvask/base/write-queue.ts';
-import type { GitExportState, OperationResult } from '@corvask/uta-protocol/ledger.ts';
+import { inQueue } from '@corvask/base/write-queue.ts';
+import type { GitExportState } from '@corvask/uta-protocol/ledger.ts';
 import { accountDir } from '#src/core/account-dir.ts';
 import { userDataHome } from '#src/core/paths.ts';
 import { LedgerText } from './ledger-text.ts';
-import { readJournal, type JournalLine } from './push-journal.ts';
-import type { PushJournal, StartedPush } from './trading-git.ts';
+import { LedgerWriter } from './ledger-writer.ts';
+import { readJournal } from './push-journal.ts';
+import type { PushJournal } from './trading-git.ts';
 
 /** Where the ledgers of three accounts lay before every account had a directory of its own. Only read. */
 const LEGACY_GIT_PATHS: Record<string, string> = {
@@ -18,10 +17,6 @@ const LEGACY_GIT_PATHS: Record<string, string> = {
   'alpaca-paper': 'securities-trading/commit.json',
   'alpaca-live': 'securities-trading/commit.json',
 };
-
-/** While a ledger has fewer bytes, its file is there when a write answers; that of a longer one follows soon after. */
-const smallLedger = 1 << 18;
-const shortestPauseMs = 100;
 
 export interface LedgerFile {
   /** For `TradingGit.restore`; absent when nothing was ever stored. */
@@ -58,7 +53,13 @@ export async function openLedgerFile(
     }
     await rm(journalPath, { force: true });
 
-    const writer = new LedgerWriter(path, journalPath, text, (message) => warn(`UTA[${accountId}]: ${message}`));
+    const writer = new LedgerWriter({
+      path,
+      journalPath,
+      text,
+      warn: (message) => warn(`UTA[${accountId}]: ${message}`),
+      onEnd: () => writers.delete(path),
+    });
     writers.set(path, writer);
     const savedState = recovered.length > 0 ? { commits, head: commits.at(-1)?.hash ?? null } : stored;
     return { savedState, onCommit: (state) => writer.write(state), journal: writer };
@@ -92,138 +93,3 @@ async function loadGitState(
 }
 
 const parseState = (text: string): GitExportState | undefined => (JSON.parse(text) as GitExportState | null) ?? undefined;
-
-/**
- * The one writer of a ledger file. A commit is safe once the file or the journal beside it holds it. The file is replaced
- * whole; writes that wait share one of the newest state.
- */
-class LedgerWriter implements PushJournal {
-  readonly #path: string;
-  readonly #text: LedgerText;
-  readonly #warn: (message: string) => void;
-  readonly #journal: JsonLinesWriter;
-  readonly #journalPath: string;
-  readonly #writes = new WriteQueue();
-  /** Results that go out with the next line, or alone if none comes at once. */
-  #results: JournalLine[] = [];
-  /** The push that is running. */
-  #push: string | undefined;
-  #waitingWrite: Promise<void> | undefined;
-  #cancelFollowing: (() => void) | undefined;
-  #pauseMs = shortestPauseMs;
-  #inFile: number;
-  #journalUsed = false;
-  /** The journal lacks something, so the whole file must be written before anything else. */
-  #behind = false;
-  #closed = false;
-
-  constructor(path: string, journalPath: string, text: LedgerText, warn: (message: string) => void) {
-    this.#path = path;
-    this.#journalPath = journalPath;
-    this.#journal = new JsonLinesWriter(journalPath, { mode: 0o600, sync: true });
-    this.#text = text;
-    this.#inFile = text.count;
-    this.#warn = warn;
-  }
-
-  async write({ commits }: GitExportState): Promise<void> {
-    this.#assertOpen();
-    const lines: JournalLine[] = [];
-    for (let index = this.#text.count; index < commits.length; index += 1) {
-      const commit = commits[index];
-      if (commit === undefined) continue;
-      this.#text.add(commit);
-      lines.push({ commit, index });
-      if (commit.hash === this.#push) {
-        this.#push = undefined;
-        this.#results = []; // the commit holds them
-      }
-    }
-    if (this.#behind || this.#text.size < smallLedger) {
-      await this.#replaceFile();
-      return;
-    }
-    await this.#append(...lines);
-    this.#cancelFollowing ??= systemClock.after(this.#pauseMs, () => {
-      this.#replaceFile().catch((error: unknown) => this.#warn(`the ledger file could not follow: ${errorMessage(error)}`));
-    });
-  }
-
-  async begin(push: StartedPush): Promise<void> {
-    this.#assertOpen();
-    if (this.#behind) await this.#replaceFile();
-    this.#push = push.hash;
-    try {
-      await this.#append({ push, after: this.#text.count });
-    } catch (error) {
-      this.#push = undefined;
-      throw error;
-    }
-  }
-
-  async sending(index: number): Promise<void> {
-    this.#assertOpen();
-    if (this.#behind) throw new Error('the push journal could not be written');
-    await this.#append({ sending: index });
-  }
-
-  settled(index: number, result: OperationResult): void {
-    this.#results.push({ settled: index, result });
-    setImmediate(() => {
-      if (this.#results.length > 0) this.#append().catch(() => undefined); // the next step meets it
-    });
-  }
-
-  async close(): Promise<void> {
-    this.#closed = true;
-    this.#cancelFollowing?.();
-    if (this.#results.length > 0) await this.#append().catch(() => undefined);
-    await this.#writes.idle();
-    if (this.#behind || this.#inFile < this.#text.count) await this.#replaceFile();
-    await this.#journal.idle();
-    // A push that still waits for its broker is told by its journal when the file is opened again.
-    if (this.#push === undefined) await rm(this.#journalPath, { force: true });
-    if (writers.get(this.#path) === this) writers.delete(this.#path);
-  }
-
-  #replaceFile(): Promise<void> {
-    return (this.#waitingWrite ??= this.#writes.run(async () => {
-      this.#waitingWrite = undefined;
-      this.#cancelFollowing?.();
-      this.#cancelFollowing = undefined;
-      const { count } = this.#text;
-      const started = performance.now();
-      try {
-        await writeFileAtomic(this.#path, this.#text.parts(), { mode: 0o600 });
-      } catch (error) {
-        this.#behind = true;
-        throw error;
-      }
-      // Long files are written for a small part of the time only: they share the disk with the journal.
-      this.#pauseMs = Math.max(shortestPauseMs, 10 * (performance.now() - started));
-      this.#inFile = count;
-      if (count < this.#text.count) return;
-      this.#behind = false;
-      if (this.#push === undefined && this.#journalUsed) {
-        this.#journalUsed = false;
-        this.#journal.clear().catch(() => undefined); // old lines do no harm
-      }
-    }));
-  }
-
-  async #append(...lines: JournalLine[]): Promise<void> {
-    const all = [...this.#results, ...lines];
-    this.#results = [];
-    this.#journalUsed = true;
-    try {
-      await Promise.all(all.map((line) => this.#journal.append(line)));
-    } catch (error) {
-      this.#behind = true;
-      throw error;
-    }
-  }
-
-  #assertOpen(): void {
-    if (this.#closed) throw new Error(`${this.#path} was handed over: this account may not write it any more`);
-  }
-}

@@ -1,4 +1,4 @@
-// A ledger right on a simulated broker, without the account that stands between them: for tests and measurements.
+// A ledger right on a simulated broker, without the account that stands between them: for tests.
 import { Contract } from '@corvask/ibkr/contract.ts';
 import { copyOrder, type Order } from '@corvask/ibkr/order.ts';
 import { isSetDecimal } from '@corvask/ibkr/unset.ts';

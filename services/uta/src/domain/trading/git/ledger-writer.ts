@@ -1,0 +1,170 @@
+import { rm } from 'node:fs/promises';
+import { writeFileAtomic } from '@corvask/base/atomic-file.ts';
+import { systemClock } from '@corvask/base/clock.ts';
+import { errorMessage } from '@corvask/base/error-code.ts';
+import { JsonLinesWriter } from '@corvask/base/json-lines.ts';
+import { WriteQueue } from '@corvask/base/write-queue.ts';
+import type { GitExportState, OperationResult } from '@corvask/uta-protocol/ledger.ts';
+import type { LedgerText } from './ledger-text.ts';
+import type { JournalLine } from './push-journal.ts';
+import type { PushJournal, StartedPush } from './trading-git.ts';
+
+/** While a ledger has fewer bytes, its file is there when a write answers; that of a longer one follows soon after. */
+const smallLedger = 1 << 18;
+const shortestPauseMs = 100;
+
+export interface LedgerWriterOptions {
+  path: string;
+  journalPath: string;
+  /** The text of the file as it is. */
+  text: LedgerText;
+  warn: (message: string) => void;
+  onEnd: () => void;
+}
+
+/**
+ * The one writer of a ledger file. A commit is safe once the file or the journal beside it holds it. The file is replaced
+ * whole; writes that wait share one of the newest state.
+ */
+export class LedgerWriter implements PushJournal {
+  readonly #options: LedgerWriterOptions;
+  readonly #text: LedgerText;
+  readonly #journal: JsonLinesWriter;
+  readonly #writes = new WriteQueue();
+  /** Results that go out with the next line, or alone if none comes at once. */
+  #results: JournalLine[] = [];
+  /** The push that is running. */
+  #push: string | undefined;
+  #waitingWrite: Promise<void> | undefined;
+  #cancelFollowing: (() => void) | undefined;
+  #pauseMs = shortestPauseMs;
+  #inFile: number;
+  #journalUsed = false;
+  /** The journal lacks something, so the whole file must be written before anything else. */
+  #behind = false;
+  #closed = false;
+  #ending: Promise<void> | undefined;
+
+  constructor(options: LedgerWriterOptions) {
+    this.#options = options;
+    this.#text = options.text;
+    this.#inFile = options.text.count;
+    this.#journal = new JsonLinesWriter(options.journalPath, { mode: 0o600, sync: true });
+  }
+
+  async write({ commits }: GitExportState): Promise<void> {
+    this.#assertOpen();
+    const lines: JournalLine[] = [];
+    for (let index = this.#text.count; index < commits.length; index += 1) {
+      const commit = commits[index];
+      if (commit === undefined) continue;
+      this.#text.add(commit);
+      lines.push({ commit, index });
+      if (commit.hash === this.#push) {
+        this.#push = undefined;
+        this.#results = []; // the commit holds them
+      }
+    }
+    if (this.#behind || this.#text.size < smallLedger) {
+      await this.#replaceFile();
+      return;
+    }
+    await this.#append(...lines);
+    this.#cancelFollowing ??= systemClock.after(this.#pauseMs, () => {
+      this.#replaceFile().catch((error: unknown) => this.#options.warn(`the ledger file could not follow: ${errorMessage(error)}`));
+    });
+  }
+
+  async begin(push: StartedPush): Promise<void> {
+    this.#assertOpen();
+    if (this.#behind) await this.#replaceFile();
+    this.#push = push.hash;
+    try {
+      await this.#append({ push, after: this.#text.count });
+    } catch (error) {
+      this.#push = undefined;
+      throw error;
+    }
+  }
+
+  async sending(index: number): Promise<void> {
+    this.#assertOpen();
+    if (this.#behind) throw new Error('the push journal could not be written');
+    await this.#append({ sending: index });
+  }
+
+  settled(index: number, result: OperationResult): void {
+    if (this.#closed) return;
+    this.#results.push({ settled: index, result });
+    setImmediate(() => {
+      if (this.#results.length > 0) this.#append().catch(() => undefined); // the next step meets it
+    });
+  }
+
+  /**
+   * Calls share one ending. Once it has succeeded the file belongs to whoever opens it next; after a failure it can be tried
+   * again.
+   */
+  close(): Promise<void> {
+    this.#ending ??= this.#end().catch((error: unknown) => {
+      this.#ending = undefined;
+      throw error;
+    });
+    return this.#ending;
+  }
+
+  async #end(): Promise<void> {
+    const results = this.#results.length > 0 ? this.#append() : undefined;
+    this.#closed = true;
+    this.#cancelFollowing?.();
+    await results?.catch(() => undefined); // what the journal lacks is then "unknown"
+    await this.#writes.idle();
+    if (this.#behind || this.#inFile < this.#text.count) await this.#replaceFile();
+    await this.#journal.idle();
+    // A push that still waits for its broker is told by its journal when the file is opened again.
+    if (this.#push === undefined) await rm(this.#options.journalPath, { force: true });
+    this.#options.onEnd();
+  }
+
+  #replaceFile(): Promise<void> {
+    return (this.#waitingWrite ??= this.#writes.run(async () => {
+      this.#waitingWrite = undefined;
+      this.#cancelFollowing?.();
+      this.#cancelFollowing = undefined;
+      const { count } = this.#text;
+      const started = performance.now();
+      try {
+        await writeFileAtomic(this.#options.path, this.#text.parts(), { mode: 0o600 });
+      } catch (error) {
+        this.#behind = true;
+        throw error;
+      }
+      // Long files are written for a small part of the time only: they share the disk with the journal.
+      this.#pauseMs = Math.max(shortestPauseMs, 10 * (performance.now() - started));
+      this.#inFile = count;
+      if (count < this.#text.count) return;
+      this.#behind = false;
+      if (this.#push === undefined && this.#journalUsed) {
+        this.#journalUsed = false;
+        this.#journal.clear().catch(() => undefined); // old lines do no harm
+      }
+    }));
+  }
+
+  async #append(...lines: JournalLine[]): Promise<void> {
+    this.#assertOpen();
+    const all = [...this.#results, ...lines];
+    this.#results = [];
+    this.#journalUsed = true;
+    try {
+      await Promise.all(all.map((line) => this.#journal.append(line)));
+    } catch (error) {
+      this.#behind = true;
+      throw error;
+    }
+  }
+
+  #assertOpen(): void {
+    if (this.#closed) throw new Error(`${this.#options.path} was handed over: this account may not write it any more`);
+  }
+}
