@@ -126,7 +126,7 @@ test('nothing is sent while the disk takes no journal, and what was sent is writ
   git.add(placing('BUY', 1));
   git.add(placing('BUY', 2));
   const { hash } = git.commit('two');
-  await expect(git.push(hash)).rejects.toThrow();
+  await expect(git.push(hash)).rejects.toThrow('Nothing was sent: ');
   expect(sent).toEqual([]);
   expect(git.status().pendingHash).toBe(hash);
 

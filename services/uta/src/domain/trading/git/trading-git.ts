@@ -299,7 +299,9 @@ export class TradingGit {
     // The record is made first: what a broker writes into its copy later is not what was approved.
     const operations = throughJson(staged.map((operation) => projectOperation(operation)));
     const { journal } = this.#config;
-    await journal?.begin({ hash, message, operations, timestamp: this.#now() }); // when this fails nothing was sent
+    await journal?.begin({ hash, message, operations, timestamp: this.#now() }).catch((error: unknown) => {
+      throw new Error(`Nothing was sent: ${errorMessage(error)}`, { cause: error });
+    });
 
     const results: OperationResult[] = [];
     let stopped: string | undefined;
