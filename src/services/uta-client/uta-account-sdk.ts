@@ -1,0 +1,210 @@
+import type { Contract, ContractDescription, ContractDetails } from '@corvask/ibkr/contract.ts';
+import type { BrokerHealthInfo, UTASummary } from '@corvask/uta-protocol/account-summary.ts';
+import type {
+  AccountInfo,
+  BrokerCapabilities,
+  ContractExpansion,
+  ExpandFilters,
+  HistoricalBar,
+  HistoricalBarParams,
+  MarketClock,
+  OpenOrder,
+  Position,
+  Quote,
+  SubAccountInfo,
+} from '@corvask/uta-protocol/broker.ts';
+import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
+import type {
+  AddResult,
+  CommitPrepareResult,
+  GitCommit,
+  PendingOrderRef,
+  PushResult,
+  RejectResult,
+  SyncResult,
+  WalletStatus,
+} from '@corvask/uta-protocol/ledger.ts';
+import type { OptionResearch, OrderBookRequest } from '@corvask/uta-protocol/research-schemas.ts';
+import type { UTAClient, UTAQuery } from '@corvask/uta-protocol/uta-client.ts';
+import { UTAHttpError } from '@corvask/uta-protocol/uta-http-error.ts';
+import type { ContractSearchHit } from '#uta/domain/trading/contract-search.ts';
+import type { CommitLogEntry } from '#uta/domain/trading/git/commit-log.ts';
+import type { OrderHistoryEntry } from '#uta/domain/trading/git/order-history.ts';
+import type { PriceChange, PriceSimulationResult } from '#uta/domain/trading/git/price-simulation.ts';
+import type { TradeHistoryEntry } from '#uta/domain/trading/git/trade-history.ts';
+import type { CancelOrderParams, ClosePositionParams, ModifyOrderParams, PlaceOrderParams } from '#uta/domain/trading/order-entry.ts';
+import { lostAnswerMessage } from './lost-answer.ts';
+import { NotImplementedInSDK } from './not-implemented-in-sdk.ts';
+
+/** A whole contract, or what is known of it; its `nerithId` alone is enough. */
+export type ContractQuery = Partial<Contract>;
+
+/**
+ * One trading account, as the trading service offers it. What it gives is the service's JSON. An error answer is thrown as
+ * `UTAHttpError`; `BrokerError.from` keeps its code.
+ */
+export class UTAAccountSDK {
+  readonly id: string;
+  readonly label: string;
+  /** The true ones are in the account's summary. */
+  readonly health = 'healthy';
+  readonly disabled = false;
+  readonly #client: UTAClient;
+  readonly #readonlyMutationReason: (() => string | undefined) | undefined;
+
+  constructor(
+    { id, label }: Pick<UTASummary, 'id'> & Partial<Pick<UTASummary, 'label'>>,
+    { client, readonlyMutationReason }: { client: UTAClient; readonlyMutationReason?: () => string | undefined },
+  ) {
+    this.id = id;
+    this.label = label ?? id;
+    this.#client = client;
+    this.#readonlyMutationReason = readonlyMutationReason;
+  }
+
+  // What the broker tells
+
+  async listSubAccounts(): Promise<SubAccountInfo[]> {
+    return (await this.#get<{ subAccounts: SubAccountInfo[] }>('subaccounts')).subAccounts;
+  }
+  getAccount(subAccountId?: string): Promise<AccountInfo> {
+    return this.#get('account', { subAccountId });
+  }
+  async getPositions(subAccountId?: string): Promise<JsonForm<Position>[]> {
+    return (await this.#get<{ positions: JsonForm<Position>[] }>('positions', { subAccountId })).positions;
+  }
+  /** Without ids those that the ledger waits for. Orders that the broker does not know are left out. */
+  async getOrders(orderIds: readonly string[] = []): Promise<JsonForm<OpenOrder>[]> {
+    const ids = orderIds.length > 0 ? orderIds.join(',') : undefined;
+    return (await this.#get<{ orders: JsonForm<OpenOrder>[] }>('orders', { ids })).orders;
+  }
+  getQuote(query: ContractQuery): Promise<JsonForm<Quote>> {
+    return this.#post('quote', query);
+  }
+  getOptionContracts(request: OptionResearch): Promise<unknown> {
+    return this.#post('contract/option-contracts', request);
+  }
+  getOptionChain(request: OptionResearch): Promise<unknown> {
+    return this.#post('contract/option-chain', request);
+  }
+  getOrderBook(request: OrderBookRequest): Promise<unknown> {
+    return this.#post('contract/order-book', request);
+  }
+  getMarketClock(): Promise<JsonForm<MarketClock>> {
+    return this.#get('market-clock');
+  }
+  expandContract(nerithId: string, filters: ExpandFilters): Promise<ContractExpansion> {
+    return this.#post('contract/expand', { nerithId, filters });
+  }
+  async getHistorical(query: ContractQuery, params: HistoricalBarParams): Promise<JsonForm<HistoricalBar>[]> {
+    return (await this.#post<{ bars: JsonForm<HistoricalBar>[] }>('historical', { contract: query, params })).bars;
+  }
+  async searchContracts(pattern: string): Promise<ContractDescription[]> {
+    const found = (await this.#client.get('/api/trading/contracts/search', { pattern, source: this.id })) as {
+      results: ContractSearchHit[];
+    };
+    return found.results.flatMap(({ source, ...hit }) => (source === this.id ? [hit] : []));
+  }
+  getContractDetails(query: ContractQuery): Promise<ContractDetails | null> {
+    return this.#post('contracts/details', query);
+  }
+
+  // The ledger
+
+  async log(options: { limit?: number; symbol?: string } = {}): Promise<CommitLogEntry[]> {
+    return (await this.#get<{ commits: CommitLogEntry[] }>('wallet/log', options)).commits;
+  }
+  async show(hash: string): Promise<JsonForm<GitCommit> | undefined> {
+    try {
+      return await this.#get(`wallet/show/${encodeURIComponent(hash)}`);
+    } catch (error) {
+      if (error instanceof UTAHttpError && error.message.includes('Commit not found')) return undefined;
+      throw error;
+    }
+  }
+  status(): Promise<JsonForm<WalletStatus>> {
+    return this.#get('wallet/status');
+  }
+  async orderHistory(limit = 50): Promise<OrderHistoryEntry[]> {
+    return (await this.#get<{ orders: OrderHistoryEntry[] }>('order-history', { limit })).orders;
+  }
+  async tradeHistory(limit = 50): Promise<TradeHistoryEntry[]> {
+    return (await this.#get<{ trades: TradeHistoryEntry[] }>('trade-history', { limit })).trades;
+  }
+
+  stagePlaceOrder(params: PlaceOrderParams): Promise<JsonForm<AddResult>> {
+    return this.#post('wallet/stage-place-order', params);
+  }
+  stageModifyOrder(params: ModifyOrderParams): Promise<JsonForm<AddResult>> {
+    return this.#post('wallet/stage-modify-order', params);
+  }
+  stageClosePosition(params: ClosePositionParams): Promise<JsonForm<AddResult>> {
+    return this.#post('wallet/stage-close-position', params);
+  }
+  stageCancelOrder(params: CancelOrderParams): Promise<JsonForm<AddResult>> {
+    return this.#post('wallet/stage-cancel-order', params);
+  }
+  commit(message: string): Promise<CommitPrepareResult> {
+    return this.#post('wallet/commit', { message });
+  }
+  /** Sends the pending commit to the broker. When the answer is lost, the error says that the outcome is unknown. */
+  async push(expectedPendingHash: string): Promise<JsonForm<PushResult>> {
+    this.#assertMayMutate();
+    try {
+      return await this.#post('wallet/push', { expectedPendingHash });
+    } catch (error) {
+      throw error instanceof UTAHttpError ? error : new Error(lostAnswerMessage(error), { cause: error });
+    }
+  }
+  reject(reason: string | undefined, expectedPendingHash: string): Promise<RejectResult> {
+    return this.#post('wallet/reject', { reason, expectedPendingHash });
+  }
+  sync(options: { delayMs?: number } = {}): Promise<SyncResult> {
+    return this.#post('sync', options);
+  }
+  async simulatePriceChange(changes: PriceChange[]): Promise<PriceSimulationResult> {
+    this.#assertMayMutate();
+    return this.#post('simulate-price', { changes });
+  }
+
+  // What the service's own account can do besides. The service looks after its connections and its ledger itself.
+
+  getHealthInfo(): BrokerHealthInfo {
+    const flags = { recovering: false, connecting: false, disabled: false };
+    return { status: 'healthy', reach: 'readable', tier: 'trading', consecutiveFailures: 0, ...flags };
+  }
+  getCapabilities(): BrokerCapabilities {
+    return { supportedSecTypes: [], supportedOrderTypes: [] };
+  }
+  getPendingOrderIds(): PendingOrderRef[] {
+    return [];
+  }
+  async waitForConnect(): Promise<void> {}
+  async refreshCatalog(): Promise<void> {}
+  async close(): Promise<void> {}
+  nudgeRecovery(): void {}
+  setCurrentRound(_round: number): void {}
+  async getState(): Promise<never> {
+    throw new NotImplementedInSDK('getState', 'GET /api/trading/uta/:id/wallet/state');
+  }
+  async exportGitState(): Promise<never> {
+    throw new NotImplementedInSDK('exportGitState', 'GET /api/trading/uta/:id/wallet/export');
+  }
+  async contractFromNerithId(_nerithId: string): Promise<never> {
+    throw new NotImplementedInSDK('contractFromNerithId', 'GET /api/trading/uta/:id/contract-by-nerith-id');
+  }
+
+  #assertMayMutate(): void {
+    const reason = this.#readonlyMutationReason?.();
+    if (reason !== undefined) throw new Error(reason);
+  }
+  async #get<T>(path: string, query?: UTAQuery): Promise<T> {
+    return (await this.#client.get(this.#path(path), query)) as T;
+  }
+  async #post<T>(path: string, body: unknown): Promise<T> {
+    return (await this.#client.post(this.#path(path), body)) as T;
+  }
+  #path(path: string): string {
+    return `/api/trading/uta/${encodeURIComponent(this.id)}/${path}`;
+  }
+}

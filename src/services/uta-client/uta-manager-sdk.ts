@@ -1,0 +1,164 @@
+// The runtime's way to the trading accounts, which live in the trading service. It keeps nothing between calls.
+import { setTimeout as delay } from 'node:timers/promises';
+import { errorMessage } from '@corvask/base/error-code.ts';
+import type { UTASummary } from '@corvask/uta-protocol/account-summary.ts';
+import type { UTAClient } from '@corvask/uta-protocol/uta-client.ts';
+import { UTAHttpError } from '@corvask/uta-protocol/uta-http-error.ts';
+import type { AggregatedEquity } from '#uta/domain/trading/aggregated-equity.ts';
+import type { ContractSearchHit } from '#uta/domain/trading/contract-search.ts';
+import type { ReconnectResult } from '#uta/domain/trading/uta-manager.ts';
+import type { UTARestartResult } from '../uta-supervision.ts';
+import { NotImplementedInSDK } from './not-implemented-in-sdk.ts';
+import { UTAAccountSDK, type ContractQuery } from './uta-account-sdk.ts';
+
+export interface UTAManagerSDKOptions {
+  client: UTAClient;
+  /** Gives why the accounts are out of reach by the owner's choice, if they are; asked at each call. */
+  unavailableReason: () => string | undefined;
+  /** Gives why nothing may change at a venue, if so; asked at each call. */
+  readonlyMutationReason: () => string | undefined;
+  /** Has the whole trading service started anew. */
+  restartService: () => Promise<UTARestartResult>;
+}
+
+export interface FxRateRow {
+  currency: string;
+  rate: number;
+  source: string;
+  updatedAt: string;
+}
+
+const reloadRetryMs = 500;
+
+export class UTAManagerSDK {
+  readonly #options: UTAManagerSDKOptions;
+
+  constructor(options: UTAManagerSDKOptions) {
+    this.#options = options;
+  }
+
+  async listUTAs(): Promise<UTASummary[]> {
+    return (await this.#read<{ utas: UTASummary[] }>('/api/trading/uta'))?.utas ?? [];
+  }
+
+  /**
+   * The accounts whose id is the source, or begins with it and "-"; without one, all. `tradingOnly` then leaves out those
+   * that serve public data only.
+   */
+  async resolve(source?: string, { tradingOnly = false }: { tradingOnly?: boolean } = {}): Promise<UTAAccountSDK[]> {
+    const accounts = await this.listUTAs();
+    const chosen = source
+      ? accounts.filter(({ id }) => id === source || id.startsWith(`${source}-`))
+      : accounts.filter(({ health }) => !tradingOnly || health.tier !== 'data');
+    return chosen.map((account) => new UTAAccountSDK(account, this.#options));
+  }
+
+  /** The one account that the source means. An exact id wins over the ids that begin with it. */
+  async resolveOne(source?: string): Promise<UTAAccountSDK> {
+    const accounts = await this.resolve(source);
+    const account = accounts.find(({ id }) => id === source) ?? accounts[0];
+    if (account === undefined) throw new Error(`No UTA matched source "${source ?? ''}"`);
+    if (accounts.length === 1 || account.id === source) return account;
+    throw new Error(`Source "${source ?? ''}" is ambiguous — ${accounts.length} UTAs match. Use an explicit accountId.`);
+  }
+
+  async get(id: string): Promise<UTAAccountSDK | undefined> {
+    const account = (await this.listUTAs()).find((summary) => summary.id === id);
+    return account && new UTAAccountSDK(account, this.#options);
+  }
+  async has(id: string): Promise<boolean> {
+    return (await this.get(id)) !== undefined;
+  }
+  async size(): Promise<number> {
+    return (await this.listUTAs()).length;
+  }
+
+  /** How good the historical bars of each account are that has them. A `nerithId` asks its own account for just that instrument. */
+  async getBarCapabilities(nerithId?: string): Promise<Map<string, string>> {
+    const qualities = new Map<string, string>();
+    for (const { id, asVendor, capabilities } of await this.listUTAs()) {
+      const bars = capabilities.historicalBars;
+      if (!asVendor || bars?.supported !== true) continue;
+      let quality = bars.quality ?? 'realtime';
+      if (nerithId?.startsWith(`${id}|`) && bars.qualityBySecType) {
+        const details = await (await this.get(id))?.getContractDetails({ nerithId });
+        quality = bars.qualityBySecType[details?.contract.secType ?? ''] ?? quality;
+      }
+      qualities.set(id, quality);
+    }
+    return qualities;
+  }
+
+  async getAggregatedEquity(): Promise<AggregatedEquity> {
+    this.#assertAvailable();
+    return (await this.#options.client.get('/api/trading/equity')) as AggregatedEquity;
+  }
+  async getFxRates(): Promise<FxRateRow[]> {
+    return (await this.#read<{ rates: FxRateRow[] }>('/api/trading/fx-rates'))?.rates ?? [];
+  }
+  async searchContracts(pattern: string, _assetClass?: string): Promise<ContractSearchHit[]> {
+    return (await this.#read<{ results: ContractSearchHit[] }>('/api/trading/contracts/search', { pattern }))?.results ?? [];
+  }
+
+  /**
+   * Brings an account in line with the stored list: a new one is taken in, a changed one built anew, one that is gone or
+   * switched off dropped. Only a service that does not answer is restarted, since that ends what all accounts have pending.
+   */
+  async reconnectUTA(id: string): Promise<ReconnectResult> {
+    const error = this.#options.unavailableReason();
+    if (error !== undefined) return { success: false, error };
+    for (;;) {
+      try {
+        return (await this.#options.client.post(`/api/trading/uta/${encodeURIComponent(id)}/reconnect`)) as ReconnectResult;
+      } catch (failure) {
+        if (!(failure instanceof UTAHttpError)) return this.#restart();
+        // The reload under way may have read the list before its last change.
+        if (failure.message !== 'Reconnect already in progress') return { success: false, error: failure.message };
+      }
+      await delay(reloadRetryMs);
+    }
+  }
+
+  /** Settles once the service has let go of an account that is no longer on the list, or has failed to. */
+  async removeUTA(id: string): Promise<void> {
+    if (this.#options.unavailableReason() !== undefined) return;
+    const { success, error } = await this.reconnectUTA(id);
+    if (!success) console.warn('[uta-sdk] removeUTA restart trigger failed:', error);
+  }
+
+  async #restart(): Promise<ReconnectResult> {
+    try {
+      const { triggered, ready, error } = await this.#options.restartService();
+      if (triggered && ready) return { success: true, message: 'UTA restarted' };
+      return { success: false, error: error ?? 'UTA restart did not complete' };
+    } catch (error) {
+      return { success: false, error: errorMessage(error) };
+    }
+  }
+
+  // What the service's own manager can do besides. The service looks after its accounts, rates and snapshots itself.
+
+  async getContractDetails(_nerithId: string, _query?: ContractQuery): Promise<never> {
+    this.#assertAvailable();
+    throw new NotImplementedInSDK('getContractDetails', 'GET /api/trading/uta/:id/contracts/details');
+  }
+  async initUTA(_config: unknown): Promise<never> {
+    throw new NotImplementedInSDK('initUTA', 'Nerith does not bootstrap UTAs; write accounts.json + triggerUTARestart()');
+  }
+  setSnapshotHooks(_hooks: unknown): void {}
+  setFxService(_fxService: unknown): void {}
+  async registerCcxtToolsIfNeeded(): Promise<void> {}
+  add(_account: unknown): void {}
+  remove(_id: string): void {}
+  async closeAll(): Promise<void> {}
+
+  /** Nothing while the owner keeps the accounts out of reach. */
+  async #read<T>(path: string, query?: Record<string, string>): Promise<T | undefined> {
+    if (this.#options.unavailableReason() !== undefined) return undefined;
+    return (await this.#options.client.get(path, query)) as T;
+  }
+  #assertAvailable(): void {
+    const reason = this.#options.unavailableReason();
+    if (reason !== undefined) throw new Error(reason);
+  }
+}
