@@ -49,6 +49,29 @@ test('what was acknowledged is in the file, private and in the form of every JSO
   expect(store.list()).toHaveLength(2);
 });
 
+test('a change anywhere in a long list reaches the file', async () => {
+  const stored = Array.from({ length: 1000 }, (_, n) => ({
+    id: `${n}`,
+    artifact: issue,
+    action: 'sent',
+    origin: { kind: 'human' },
+    at: n,
+  }));
+  await using home = await tempHome({ 'p.json': { version: 1, records: stored } });
+  const store = await ArtifactProvenanceStore.load(home.path('p.json'), logger);
+  const expectFile = async () => {
+    const records = store.list().toSorted((a, b) => Number(a.id) - Number(b.id));
+    expect(await readFile(home.path('p.json'), 'utf8')).toBe(`${JSON.stringify({ version: 1, records }, null, 2)}\n`);
+  };
+  for (const n of [1000, 1001, 1002]) {
+    await store.append({ id: String(n), artifact: { kind: 'inbox', inboxEntryId: 'e' }, action: 'sent', origin: { kind: 'human' }, at: n });
+    await expectFile();
+  }
+  const folded = await store.append({ artifact: issue, action: 'sent', origin: { kind: 'human' }, at: 5000 }, window);
+  expect(folded.id).toBe('999');
+  await expectFile();
+});
+
 test('updates of one piece of work fold into one record', async () => {
   await using home = await tempHome();
   const store = await ArtifactProvenanceStore.load(home.path('p.json'), logger);

@@ -26,7 +26,8 @@ export interface RecordFileOptions<T> {
 export class RecordFile<T extends object> {
   readonly records: readonly T[];
   readonly #rows: unknown[];
-  readonly #texts = new WeakMap<object, Buffer>();
+  /** The text of each `blockSize` rows, empty where one of them has changed. */
+  readonly #blocks: (Buffer | undefined)[] = [];
   readonly #options: RecordFileOptions<T>;
   readonly #file: SnapshotFile;
 
@@ -55,12 +56,12 @@ export class RecordFile<T extends object> {
   async add(record: T): Promise<void> {
     (this.records as T[]).push(record);
     this.#rows.push(record);
-    await this.save();
+    await this.save(record);
   }
 
   /** To be called after every change to records, with those that changed. */
   async save(...changed: T[]): Promise<void> {
-    for (const record of changed) this.#texts.delete(record);
+    for (const record of changed) this.#blocks[Math.floor(this.#rows.lastIndexOf(record) / blockSize)] = undefined;
     try {
       await this.#file.save();
     } catch (err) {
@@ -68,29 +69,26 @@ export class RecordFile<T extends object> {
     }
   }
 
-  #content(): Buffer {
+  #content(): Buffer[] {
     const { version, key, lineEnd = true } = this.#options;
     // The frame is what an empty list looks like; the rows go between its brackets.
     const frame = jsonText({ version, [key]: [] });
     const end = frame.lastIndexOf(']');
-    const parts: Buffer[] = [Buffer.from(frame.slice(0, end))];
-    for (const [index, row] of this.#rows.entries()) parts.push(index === 0 ? firstRow : nextRow, this.#text(row));
-    if (this.#rows.length > 0) parts.push(lastRow);
-    parts.push(Buffer.from(lineEnd ? frame.slice(end) : frame.slice(end).trimEnd()));
-    return Buffer.concat(parts);
+    for (let index = 0; index * blockSize < this.#rows.length; index += 1) this.#blocks[index] ??= this.#blockText(index);
+    const tail = `${this.#rows.length > 0 ? '\n  ' : ''}${frame.slice(end)}`;
+    return [
+      Buffer.from(frame.slice(0, end)),
+      ...this.#blocks.filter((block) => block !== undefined),
+      Buffer.from(lineEnd ? tail : tail.trimEnd()),
+    ];
   }
 
-  #text(row: unknown): Buffer {
-    const key = typeof row === 'object' && row !== null ? row : {};
-    let text = this.#texts.get(key);
-    if (text === undefined) {
-      text = Buffer.from(JSON.stringify(row, null, 2).replaceAll('\n', '\n    '));
-      this.#texts.set(key, text);
-    }
-    return text;
+  #blockText(index: number): Buffer {
+    const rows = this.#rows.slice(index * blockSize, (index + 1) * blockSize);
+    // As a list of its own, a block has the indentation that its rows need but for one step, and brackets around them.
+    const list = JSON.stringify(rows, null, 2).slice(1, -2).replaceAll('\n', '\n  ');
+    return Buffer.from(index === 0 ? list : `,${list}`);
   }
 }
 
-const firstRow = Buffer.from('\n    ');
-const nextRow = Buffer.from(',\n    ');
-const lastRow = Buffer.from('\n  ');
+const blockSize = 250;

@@ -17,8 +17,6 @@ export const inquirySubjectSchema = z.discriminatedUnion('kind', [
 ]);
 export type InquirySubject = z.infer<typeof inquirySubjectSchema>;
 
-const humanOrigin = z.object({ kind: z.literal('human') });
-const workspaceOrigin = z.object({ kind: z.literal('workspace'), workspaceId: text });
 const issueRun = z.object({ kind: z.literal('issue-run'), workspaceId: text, issueId: text });
 
 const replySchema = z.discriminatedUnion('kind', [
@@ -37,8 +35,8 @@ export const dispatchCommunicationSchema = z
     version: z.literal(1),
     origin: z.discriminatedUnion('kind', [
       sessionOriginSchema,
-      humanOrigin,
-      workspaceOrigin,
+      z.object({ kind: z.literal('human') }),
+      z.object({ kind: z.literal('workspace'), workspaceId: text }),
       issueRun,
       z.object({ kind: z.literal('unknown') }),
     ]),
@@ -76,13 +74,15 @@ export interface IssueRunTrigger {
   metadata?: { kind: 'connector-cron-issue'; connectorId: string } | undefined;
 }
 
+/** Who asks in a conversation. */
+export type ConversationSource = Extract<DispatchCommunication['origin'], { kind: 'session' | 'human' | 'workspace' }>;
+
 export interface DispatchRequest {
   inquiry?: Pick<InquiryRecord, 'subject'> | undefined;
   trigger?: IssueRunTrigger | undefined;
   /** Present when the run is a turn of a conversation; `source` is the asking party. */
-  conversation?: { source?: z.infer<typeof conversationSourceSchema> | undefined } | undefined;
+  conversation?: { source?: ConversationSource | undefined } | undefined;
 }
-export const conversationSourceSchema = z.discriminatedUnion('kind', [sessionOriginSchema, humanOrigin, workspaceOrigin]);
 
 export function dispatchReply({ inquiry, trigger, conversation }: DispatchRequest): DispatchReply {
   const subject = inquiry?.subject;
