@@ -1,5 +1,6 @@
 // Builds the runtime's parts and joins them, in order. A subsystem has its step here and nowhere else.
 import { DESKTOP_LAUNCHER } from '@corvask/base/launch-profile.ts';
+import { createUTAClient } from '@corvask/uta-protocol/uta-client.ts';
 import { readUTAsConfig } from './core/accounts.ts';
 import { loadConfig, readToolsConfig } from './core/config.ts';
 import { printLegacyDataNotice } from './core/legacy-data-notice.ts';
@@ -11,8 +12,9 @@ import { createWorkspaceServiceRef } from './core/workspace-service-ref.ts';
 import { publishCliEndpoint } from './server/cli-endpoint.ts';
 import { chooseToolAddresses } from './server/tool-addresses.ts';
 import { loginSessionsPath } from './services/auth/login-sessions.ts';
-import { followTradingMode, resolveTradingModePolicy } from './services/trading-mode.ts';
-import { resolveUTAUrl, waitForUTAReady } from './services/uta-supervision.ts';
+import { followTradingMode, liteUnavailableReason, readonlyMutationReason, resolveTradingModePolicy } from './services/trading-mode.ts';
+import { UTAManagerSDK } from './services/uta-client/uta-manager-sdk.ts';
+import { resolveUTAUrl, triggerUTARestart, waitForUTAReady } from './services/uta-supervision.ts';
 import { parentChannel } from './webui/parent-channel.ts';
 import { WebPlugin } from './webui/web-plugin.ts';
 import { readWebSettings } from './webui/web-settings.ts';
@@ -30,8 +32,15 @@ export async function composeRuntime(env: NodeJS.ProcessEnv): Promise<Runtime> {
   const toolCenter = new ToolCenter(async () => (await readToolsConfig()).disabled);
 
   const initialTradingMode = await resolveTradingModePolicy(config, { env, readAccounts: readUTAsConfig });
-  const tradingModePolicy = followTradingMode(initialTradingMode, config);
-  void reportUTA(tradingModePolicy().mode === 'lite', resolveUTAUrl(env));
+  const { current: tradingModePolicy, accountAdded } = followTradingMode(initialTradingMode, config);
+  const utaUrl = resolveUTAUrl(env);
+  void reportUTA(tradingModePolicy().mode === 'lite', utaUrl);
+  const utaManager = new UTAManagerSDK({
+    client: createUTAClient({ baseUrl: utaUrl }),
+    unavailableReason: () => liteUnavailableReason(tradingModePolicy()),
+    readonlyMutationReason: () => readonlyMutationReason(tradingModePolicy()),
+    restartService: () => triggerUTARestart({ env, baseUrl: utaUrl }),
+  });
   console.log(`tool-center: ${toolCenter.list().length} tools registered`);
 
   const workspaces = createWorkspaceServiceRef();
@@ -54,7 +63,7 @@ export async function composeRuntime(env: NodeJS.ProcessEnv): Promise<Runtime> {
       workspaces,
     ),
   ];
-  const context: PluginContext = { config, toolCenter, tradingModePolicy };
+  const context: PluginContext = { config, toolCenter, tradingModePolicy, tradingAccountAdded: accountAdded, utaManager };
   for (const plugin of plugins) {
     await plugin.start(context);
     console.log(`plugin started: ${plugin.name}`);

@@ -1,6 +1,7 @@
 import type { ConfigSections } from './config-sections.ts';
 import type { ToolCenter } from './tool-center.ts';
 import type { TradingModePolicy } from '../services/trading-mode.ts';
+import type { UTAManagerSDK } from '../services/uta-client/uta-manager-sdk.ts';
 
 /** A long-lived part that the runtime starts, and stops in the order in which it was started. */
 export interface RuntimePlugin {
@@ -17,4 +18,7 @@ export interface PluginContext {
   toolCenter: ToolCenter;
   /** The mode in force now; ask at each use. */
   tradingModePolicy: () => TradingModePolicy;
+  /** To be told when the owner has added a trading account. */
+  tradingAccountAdded: () => void;
+  utaManager: UTAManagerSDK;
 }

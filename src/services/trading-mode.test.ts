@@ -16,10 +16,14 @@ test.for<[env: Record<string, string>, mode: string | undefined, readAccounts: (
 ])('%o and mode %s', async ([env, mode, readAccounts, expected]) => {
   const config = { trading: tradingSchema.parse({ mode }) };
   const initial = await resolveTradingModePolicy(config, { env, readAccounts });
-  const current = followTradingMode(initial, config);
+  const { current, accountAdded } = followTradingMode(initial, config);
   expect(`${current().mode} ${current().source}`).toBe(expected);
   expect(current()).toMatchObject({ envLocked: expected.endsWith('env'), hasUTAConfig: readAccounts === account });
 
   config.trading = tradingSchema.parse({ mode: 'pro' });
   expect(current()).toMatchObject(initial.envLocked ? initial : { mode: 'pro', source: 'config' });
+
+  config.trading = tradingSchema.parse({});
+  accountAdded();
+  expect(current()).toMatchObject({ mode: initial.source === 'auto' ? 'pro' : initial.mode, source: initial.source, hasUTAConfig: true });
 });

@@ -27,11 +27,20 @@ export async function resolveTradingModePolicy(
   return { mode: hasUTAConfig ? 'pro' : 'lite', source: 'auto', envLocked: false, hasUTAConfig };
 }
 
-/** Gives the policy in force at each call: a mode written to the live configuration applies at once, unless the environment fixes it. */
-export function followTradingMode(initial: TradingModePolicy, config: TradingConfig): () => TradingModePolicy {
-  return () => {
-    const { mode } = config.trading;
-    return initial.envLocked || mode === undefined ? initial : { ...initial, mode, source: 'config' };
+/**
+ * The policy in force at each call: a mode written to the live configuration applies at once, unless the environment fixes
+ * it. Where nobody chose a mode, the first account starts trading without a restart of the runtime.
+ */
+export function followTradingMode(initial: TradingModePolicy, config: TradingConfig) {
+  let start = initial;
+  return {
+    current: (): TradingModePolicy => {
+      const { mode } = config.trading;
+      return start.envLocked || mode === undefined ? start : { ...start, mode, source: 'config' };
+    },
+    accountAdded: (): void => {
+      start = { ...start, hasUTAConfig: true, ...(start.source === 'auto' && { mode: 'pro' }) };
+    },
   };
 }
 
