@@ -124,6 +124,22 @@ export async function syncDirectory(directory: string): Promise<void> {
   }
 }
 
+/** Puts everything below a directory on the disk, before the directory is renamed into place. */
+export async function syncTree(directory: string): Promise<void> {
+  for (const entry of await readdir(directory, { recursive: true, withFileTypes: true })) {
+    const path = join(entry.parentPath, entry.name);
+    if (entry.isDirectory()) await syncDirectory(path);
+    if (!entry.isFile()) continue;
+    const file = await open(path, process.platform === 'win32' ? 'r+' : 'r'); // Windows flushes only what may be written
+    try {
+      await file.sync();
+    } finally {
+      await file.close();
+    }
+  }
+  await syncDirectory(directory);
+}
+
 const cleaned = new Map<string, Promise<void>>();
 
 /** Before the first write into a directory, removes what writers that were killed left there. */

@@ -22,6 +22,10 @@ export const brokerPackActivePath = (engine: InstallableBrokerEngine, home?: str
 export const brokerPackReleasesRoot = (engine: InstallableBrokerEngine, home?: string): string =>
   resolve(brokerPackEngineRoot(engine, home), 'releases');
 
+/** An engine's source, which a development run loads as it stands. */
+export const workspacePackEntry = (engine: InstallableBrokerEngine, resourcesHome: string): string =>
+  resolve(resourcesHome, `packages/uta-broker-${engine}/src/index.ts`);
+
 /** Whether engines may be loaded from the source tree instead of an installed pack. */
 export function workspacePacksAllowed(env: NodeJS.ProcessEnv): boolean {
   const choice = env['BRIVORA_BROKER_PACK_ALLOW_WORKSPACE'];

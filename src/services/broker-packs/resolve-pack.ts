@@ -58,6 +58,8 @@ export async function resolveBrokerPackRelease(
   return { root, entry, manifest };
 }
 
+export const isInside = (path: string, root: string): boolean => path.startsWith(root + sep);
+
 function assertInside(path: string, root: string, label: string): void {
-  if (!path.startsWith(root + sep)) throw new Error(`Broker-pack ${label} escapes its allowed directory`);
+  if (!isInside(path, root)) throw new Error(`Broker-pack ${label} escapes its allowed directory`);
 }

@@ -1,6 +1,5 @@
 // An engine turns settings into a broker. The simulated one is built in, the others come as packs under the data home; what
 // is loaded stays loaded, so a new pack takes effect when the service restarts.
-import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import type { IBroker } from '@corvask/uta-protocol/broker.ts';
@@ -8,6 +7,7 @@ import {
   BROKER_PACK_API_VERSION,
   isDevelopmentRun,
   isInstallableBrokerEngine,
+  workspacePackEntry,
   workspacePacksAllowed,
   type InstallableBrokerEngine,
 } from '#src/services/broker-packs/pack-layout.ts';
@@ -56,8 +56,7 @@ export function brokerEngineLoader(options: { home: string; resourcesHome: strin
     }
   }
 
-  const loadWorkspacePack = (engine: InstallableBrokerEngine) =>
-    loadModule(engine, 'Workspace', join(resourcesHome, `packages/uta-broker-${engine}/src/index.ts`));
+  const loadWorkspacePack = (engine: InstallableBrokerEngine) => loadModule(engine, 'Workspace', workspacePackEntry(engine, resourcesHome));
 
   async function loadUncached(engine: string): Promise<BrokerEngineEntry> {
     if (engine === 'mock') return mockEngine;

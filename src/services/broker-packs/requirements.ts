@@ -1,0 +1,33 @@
+import type { BrokerPackAsset } from './pack-catalog.ts';
+
+export interface Machine {
+  platform: string;
+  /** The version of the C library that this process runs on, when that is glibc. */
+  glibc: string | undefined;
+}
+
+/** Throws when a pack cannot run on this machine. */
+export function assertBrokerPackRequirements({ engine, requirements }: BrokerPackAsset, machine: () => Machine = thisMachine): void {
+  const needed = requirements?.libc?.minVersion;
+  if (needed === undefined) return;
+  const { platform, glibc } = machine();
+  if (platform === 'linux' && glibc !== undefined && compareNumericVersions(glibc, needed) >= 0) return;
+  const found = platform === 'linux' ? (glibc ?? 'an unknown libc') : `${platform} (no glibc runtime)`;
+  throw new Error(`${engine} requires glibc ${needed}+; this system reports ${found}`);
+}
+
+function compareNumericVersions(a: string, b: string): number {
+  const [left, right] = [a, b].map((version) => version.split('.').map(Number)) as [number[], number[]];
+  for (let index = 0; index < Math.max(left.length, right.length); index += 1) {
+    const difference = (left[index] ?? 0) - (right[index] ?? 0);
+    if (difference !== 0) return difference;
+  }
+  return 0;
+}
+
+function thisMachine(): Machine {
+  // Else the report looks up the names of all peers, and the process stands still meanwhile.
+  Object.assign(process.report, { excludeNetwork: true });
+  const { header } = process.report.getReport() as { header: { glibcVersionRuntime?: string } };
+  return { platform: process.platform, glibc: header.glibcVersionRuntime };
+}
