@@ -15,6 +15,7 @@ import { loginSessionsPath } from './services/auth/login-sessions.ts';
 import { followTradingMode, liteUnavailableReason, readonlyMutationReason, resolveTradingModePolicy } from './services/trading-mode.ts';
 import { UTAManagerSDK } from './services/uta-client/uta-manager-sdk.ts';
 import { resolveUTAUrl, triggerUTARestart, waitForUTAReady } from './services/uta-supervision.ts';
+import { createTradingTools } from './tool/trading.ts';
 import { parentChannel } from './webui/parent-channel.ts';
 import { WebPlugin } from './webui/web-plugin.ts';
 import { readWebSettings } from './webui/web-settings.ts';
@@ -41,6 +42,10 @@ export async function composeRuntime(env: NodeJS.ProcessEnv): Promise<Runtime> {
     readonlyMutationReason: () => readonlyMutationReason(tradingModePolicy()),
     restartService: () => triggerUTARestart({ env, baseUrl: utaUrl }),
   });
+  toolCenter.register(
+    createTradingTools(utaManager, () => config.agent.allowAiTrading),
+    'trading',
+  );
   console.log(`tool-center: ${toolCenter.list().length} tools registered`);
 
   const workspaces = createWorkspaceServiceRef();

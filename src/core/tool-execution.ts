@@ -48,6 +48,18 @@ const json = (value: unknown): McpContentBlock => text(JSON.stringify(value) ?? 
 export const extractMcpShape = (tool: Tool): z.ZodRawShape =>
   Object.fromEntries(Object.entries(tool.inputSchema.shape).map(([name, field]) => [name, coerceIfNumber(field as z.ZodType)]));
 
+/** What agents are shown of the arguments. What has no JSON Schema form accepts anything there. */
+export const toolInputSchema = ({ inputSchema }: Tool): Record<string, unknown> =>
+  z.toJSONSchema(inputSchema, {
+    io: 'input',
+    unrepresentable: 'any',
+    // Examples are left out of a schema that converts any of its fields, although ours are examples of the input.
+    override: ({ zodSchema, jsonSchema }) => {
+      const examples = z.globalRegistry.get(zodSchema)?.examples;
+      if (Array.isArray(examples)) jsonSchema.examples = examples;
+    },
+  });
+
 export function coerceIfNumber(field: z.ZodType): z.ZodType {
   if (isPlainNumber(field)) return z.preprocess(numberFromText, field).meta(field.meta() ?? {});
   if (!(field instanceof z.ZodOptional)) return field;

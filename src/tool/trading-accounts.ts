@@ -1,0 +1,70 @@
+// What all trading tools share: how an agent names an account, and how it is told that one did not answer.
+import { BrokerError } from '@corvask/uta-protocol/broker-error.ts';
+import { z } from 'zod';
+import type { UTAAccountSDK } from '../services/uta-client/uta-account-sdk.ts';
+import type { UTAManagerSDK } from '../services/uta-client/uta-manager-sdk.ts';
+
+const sourceDesc = 'Account source — matches account id (e.g. "alpaca-paper") or provider (e.g. "alpaca", "ccxt").';
+export const requiredSource = z.string().describe(`${sourceDesc} Required for this operation.`);
+export const optionalSource = (more = '') =>
+  z.string().optional().describe(`${sourceDesc} Optional — omit to query all accounts. ${more}`.trimEnd());
+
+export const retryAdvice =
+  'If this tool returns an error with transient=true, wait a few seconds and retry once before reporting to the user.';
+export const contractIdDesc = 'Contract ID (format: accountId|nativeKey, from searchContracts)';
+
+/** An instrument's identity. The native key is the broker's own and may hold a "|" itself. */
+export function parseNerithId(text: string): { utaId: string; nativeKey: string } | undefined {
+  const bar = text.indexOf('|');
+  return bar < 1 ? undefined : { utaId: text.slice(0, bar), nativeKey: text.slice(bar + 1) };
+}
+
+export interface ToolError {
+  error: string;
+  code: string;
+  transient: boolean;
+  hint: string;
+}
+
+/** The answer of a tool whose account or broker failed. */
+export function handleBrokerError(thrown: unknown): ToolError {
+  const { message, code, permanent } = BrokerError.from(thrown);
+  return {
+    error: message,
+    code,
+    transient: !permanent,
+    hint: permanent
+      ? 'This is a permanent error (configuration or credentials). Do not retry.'
+      : 'This may be a temporary issue. Wait a few seconds and try this tool again.',
+  };
+}
+
+export type FailureMarker = { source: string } & ToolError;
+
+/** Asks all accounts at once. One that fails hides none of the others, and one that is still connecting has not failed. */
+export async function settlePerAccount<T>(accounts: readonly UTAAccountSDK[], read: (account: UTAAccountSDK) => Promise<T>) {
+  const answers = await Promise.allSettled(accounts.map(read));
+  const ok: T[] = [];
+  const failed: FailureMarker[] = [];
+  const connecting: FailureMarker[] = [];
+  for (const [index, { id: source }] of accounts.entries()) {
+    const answer = answers[index];
+    if (answer?.status === 'fulfilled') ok.push(answer.value);
+    else {
+      const marker = { source, ...handleBrokerError(answer?.reason) };
+      (marker.code === 'CONNECTING' ? connecting : failed).push(marker);
+    }
+  }
+  return { ok, failed, connecting };
+}
+
+/** The answer of a tool that found no account to ask. */
+export async function noAccountsError(manager: UTAManagerSDK, source: string | undefined): Promise<{ error: string }> {
+  const accounts = await manager.listUTAs().catch(() => undefined);
+  if (accounts?.length === 0) return { error: 'No trading accounts configured.' };
+  if (!accounts || !source) return { error: 'No accounts available.' };
+  return { error: `Unknown source "${source}". Available accounts: ${accounts.map(({ id }) => id).join(', ')}.` };
+}
+
+/** Tools that answer a record an account answer the record itself when there is just one. */
+export const oneOrAll = <T>(records: T[]): T | T[] => (records.length === 1 ? (records[0] as T) : records);

@@ -1,0 +1,129 @@
+// The approval flow of the accounts: commit what is staged, push it where agents may, or reject it.
+import { z } from 'zod';
+import { tool } from '../core/tool-center.ts';
+import type { UTAManagerSDK } from '../services/uta-client/uta-manager-sdk.ts';
+import { handleBrokerError, oneOrAll, optionalSource, requiredSource } from './trading-accounts.ts';
+import { compactPushResult, compactStatus } from './trading-compact.ts';
+
+/** `allowAiTrading` is asked at each push that finds something to push. */
+export function createApprovalTools(manager: UTAManagerSDK, allowAiTrading: () => boolean) {
+  /** Every account that the source selects, with its staging area as it is now. */
+  const readStatuses = async (source: string | undefined) => {
+    const accounts = await manager.resolve(source);
+    return Promise.all(accounts.map(async (account) => ({ account, status: await account.status() })));
+  };
+
+  return {
+    tradingStatus: tool({
+      description: 'View current trading staging area status (like "git status").',
+      inputSchema: z.object({ source: optionalSource() }).meta({ examples: [{ source: 'alpaca-paper' }] }),
+      execute: async ({ source }) =>
+        oneOrAll((await readStatuses(source)).map(({ account, status }) => ({ source: account.id, ...compactStatus(status) }))),
+    }),
+
+    tradingCommit: tool({
+      description: 'Commit staged trading operations with a message (like "git commit -m"). Does NOT execute yet.',
+      inputSchema: z
+        .object({
+          source: optionalSource('If omitted, commits all accounts with staged operations.'),
+          message: z.string().describe('Commit message explaining your trading decision'),
+        })
+        .meta({ examples: [{ message: 'Entry: long AAPL on momentum' }] }),
+      execute: async ({ source, message }) => {
+        const committed = [];
+        for (const account of await manager.resolve(source)) {
+          if ((await account.status()).staged.length > 0) committed.push({ source: account.id, ...(await account.commit(message)) });
+        }
+        return committed.length > 0 ? oneOrAll(committed) : { message: 'No staged operations to commit.' };
+      },
+    }),
+
+    tradingPush: tool({
+      description: [
+        'Push committed operations to the broker — the final, real execution step.',
+        'By DEFAULT this does NOT execute: it returns the pending operations and you must ask the user to approve them in the Web UI (Zivuzid uv Ivu page, or the account detail page).',
+        'ONLY if the operator has enabled "Allow AI to push trades" in Settings → Agent Permissions does this execute directly — committed operations are sent to the broker as live orders. Use deliberately.',
+      ].join('\n\n'),
+      inputSchema: z
+        .object({ source: optionalSource('If omitted, checks all accounts.') })
+        .meta({ examples: [{ source: 'alpaca-paper' }] }),
+      execute: async ({ source }) => {
+        const statuses = await readStatuses(source);
+        const pending = statuses.filter(({ status }) => status.pendingMessage);
+        if (pending.length === 0) {
+          const uncommitted = statuses.filter(({ status }) => status.staged.length > 0);
+          if (uncommitted.length === 0) return { message: 'No committed operations to push.' };
+          return {
+            error: 'You have staged operations that are NOT committed yet. Call tradingCommit first, then tradingPush.',
+            uncommitted: uncommitted.map(({ account, status }) => ({ source: account.id, staged: compactStatus(status).staged })),
+          };
+        }
+        if (!allowAiTrading()) {
+          return {
+            message:
+              'Push requires manual approval (AI trading is disabled). Tell the user to review and approve the pending operations in the Web UI (Zivuzid uv Ivu page, or the account detail page).',
+            pending: pending.map(({ account, status }) => ({ source: account.id, ...compactStatus(status) })),
+          };
+        }
+        const results = pending.map(async ({ account, status: { pendingHash } }) => {
+          if (!pendingHash) return { source: account.id, error: 'Pending commit has no hash; refresh Zivuzid uv Ivu and approve there.' };
+          try {
+            // The hash that was read above: what somebody has put in its place since is refused.
+            return { source: account.id, ...compactPushResult(await account.push(pendingHash)) };
+          } catch (error) {
+            return { source: account.id, ...handleBrokerError(error) };
+          }
+        });
+        return { message: 'AI trading is enabled — pushed committed operations to the broker.', results: await Promise.all(results) };
+      },
+    }),
+
+    tradingReject: tool({
+      description:
+        'Discard staged (and committed-but-unpushed) operations — the undo for a wrong stage (like "git reset"). Nothing is sent to the broker; the rejection is recorded in the trading log.',
+      inputSchema: z
+        .object({
+          source: requiredSource,
+          reason: z.string().optional().describe('Why the staged operations are being discarded'),
+        })
+        .meta({ examples: [{ source: 'alpaca-paper', reason: 'wrong limit price' }] }),
+      execute: async ({ source, reason }) => {
+        try {
+          const account = await manager.resolveOne(source);
+          const { staged, pendingHash } = await account.status();
+          if (staged.length === 0) return { message: 'Nothing staged to reject.' };
+          // Only a commit can be rejected.
+          const hash = pendingHash ?? (await account.commit(reason?.trim() ? reason : 'discarding staged operations')).hash;
+          return { source: account.id, ...(await account.reject(reason, hash)) };
+        } catch (error) {
+          return handleBrokerError(error);
+        }
+      },
+    }),
+
+    tradingSync: tool({
+      description:
+        'Sync pending order statuses from broker (like "git pull"). Use delayMs to wait before querying — exchanges may need a few seconds to settle after order placement.',
+      inputSchema: z
+        .object({
+          source: optionalSource('If omitted, syncs all accounts with pending orders.'),
+          delayMs: z
+            .number()
+            .int()
+            .min(0)
+            .max(30_000)
+            .optional()
+            .describe('Wait this many ms before querying exchange. Default: 0. Recommended: 2000-5000 after market orders.'),
+        })
+        .meta({ examples: [{ source: 'alpaca-paper', delayMs: 2000 }] }),
+      execute: async ({ source, delayMs }) => {
+        const changed = [];
+        for (const account of await manager.resolve(source)) {
+          const synced = await account.sync(delayMs ? { delayMs } : {});
+          if (synced.updatedCount > 0) changed.push({ source: account.id, ...synced });
+        }
+        return changed.length > 0 ? oneOrAll(changed) : { message: 'No pending orders to sync.', updatedCount: 0 };
+      },
+    }),
+  };
+}

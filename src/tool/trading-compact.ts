@@ -1,0 +1,172 @@
+// Short forms of what the trading service answers: an agent pays for every field it reads, and most of them were never set.
+import { isRecord } from '@corvask/base/is-record.ts';
+import { parsePlainDecimal } from '@corvask/uta-protocol/plain-decimal.ts';
+import { Decimal } from 'decimal.js';
+
+const UNSET_DOUBLE_STR = '1.7976931348623157e+308';
+const UNSET_I32_STR = '2147483647';
+const UNSET_DECIMAL_RE = /^1\.?70141183460469/;
+
+/** The text of a value that was set, and undefined for any other. */
+function val(value: unknown): string | undefined {
+  if (value === undefined || value === null) return undefined;
+  const text = Decimal.isDecimal(value) ? value.toFixed() : `${value as string | number | boolean}`;
+  return text === '' || text === UNSET_DOUBLE_STR || text === UNSET_I32_STR || UNSET_DECIMAL_RE.test(text) ? undefined : text;
+}
+
+/** What is no number stays as it is. */
+function rounded(value: unknown, places: number): string | undefined {
+  const text = val(value);
+  if (text === undefined) return undefined;
+  try {
+    return parsePlainDecimal(text).toDecimalPlaces(places, Decimal.ROUND_HALF_UP).toFixed();
+  } catch {
+    return text;
+  }
+}
+export const money = (value: unknown): string | undefined => rounded(value, 2);
+export const price = (value: unknown): string | undefined => rounded(value, 8);
+
+type Fields = Record<string, unknown>;
+
+/** A view of a record. Fields that come out undefined are not there in JSON; anything but a record gives an empty one. */
+const view =
+  <T extends object>(read: (fields: Fields) => T) =>
+  (value: unknown): Partial<T> =>
+    isRecord(value) ? read(value) : {};
+
+/** The views of a list's items; of anything but a list there are none. */
+const each = <T>(value: unknown, item: (value: unknown) => T): T[] => (Array.isArray(value) ? value.map((one) => item(one)) : []);
+
+const unless = (text: string | undefined, usual: string): string | undefined => (text === usual ? undefined : text);
+const rights = new Map<unknown, string>([
+  ['C', 'C'],
+  ['CALL', 'C'],
+  ['P', 'P'],
+  ['PUT', 'P'],
+]);
+
+export const compactContract = view((contract) => ({
+  nerithId: val(contract['nerithId']),
+  symbol: val(contract['symbol']),
+  localSymbol: val(contract['localSymbol']),
+  secType: val(contract['secType']),
+  currency: val(contract['currency']),
+  exchange: val(contract['exchange']),
+  description: val(contract['description']),
+  expiry: val(contract['lastTradeDateOrContractMonth']),
+  strike: unless(val(contract['strike']), '0'),
+  right: rights.get(contract['right']),
+  multiplier: unless(val(contract['multiplier']), '1'),
+}));
+
+/** Of an order, or of the changes to one. */
+export const compactOrderFields = view((order) => ({
+  action: val(order['action']),
+  orderType: val(order['orderType']),
+  totalQuantity: val(order['totalQuantity']),
+  cashQty: val(order['cashQty']),
+  lmtPrice: val(order['lmtPrice']),
+  auxPrice: val(order['auxPrice']),
+  trailStopPrice: val(order['trailStopPrice']),
+  trailingPercent: val(order['trailingPercent']),
+  tif: val(order['tif']),
+  goodTillDate: val(order['goodTillDate']),
+  outsideRth: order['outsideRth'] === true || undefined,
+  filledQuantity: val(order['filledQuantity']),
+}));
+
+export const compactOperation = view(({ action, contract, order, tpsl, quantity, orderId, changes }): Fields => {
+  switch (action) {
+    case 'placeOrder':
+    case 'observeExternalOrder':
+      return { action, contract: compactContract(contract), order: compactOrderFields(order), tpsl };
+    case 'closePosition':
+      return { action, contract: compactContract(contract), quantity: val(quantity) };
+    case 'modifyOrder':
+      return { action, orderId, changes: compactOrderFields(changes) };
+    case 'cancelOrder':
+      return { action, orderId };
+    default:
+      return { action };
+  }
+});
+
+const compactLeg = view(({ orderId, kind }) => ({ orderId, kind }));
+
+/** What became of one operation. */
+const compactResult = view(({ action, success, status, orderId, filledQty, filledPrice, error, legs, orderState }) => {
+  const { rejectReason, warningText }: Fields = isRecord(orderState) ? orderState : {};
+  return {
+    action,
+    success,
+    status,
+    orderId: val(orderId),
+    filledQty: val(filledQty),
+    filledPrice: price(filledPrice),
+    error: val(error),
+    legs: Array.isArray(legs) && legs.length > 0 ? each(legs, compactLeg) : undefined,
+    rejectReason: val(rejectReason),
+    warning: val(warningText),
+  };
+});
+
+export const compactStatus = view(({ staged, pendingMessage, pendingHash, head, commitCount }) => ({
+  staged: each(staged, compactOperation),
+  awaitingApproval: pendingMessage ? { message: pendingMessage, hash: pendingHash ?? null } : null,
+  head: head ?? null,
+  commitCount,
+}));
+
+export const compactStageResult = view(({ staged, index, operation }) => ({ staged, index, operation: compactOperation(operation) }));
+
+export const compactPushResult = view(({ hash, message, operationCount, submitted, rejected }) => ({
+  hash,
+  message,
+  operationCount,
+  submitted: each(submitted, compactResult),
+  rejected: each(rejected, compactResult),
+}));
+
+export const compactCommit = view(({ hash, parentHash, message, timestamp, operations, results, stateAfter }) => {
+  const state: Fields = isRecord(stateAfter) ? stateAfter : {};
+  const { positions, pendingOrders } = state;
+  return {
+    hash,
+    parentHash,
+    message,
+    timestamp,
+    operations: each(operations, compactOperation),
+    results: each(results, compactResult),
+    stateAfter: {
+      netLiquidation: money(state['netLiquidation']),
+      totalCashValue: money(state['totalCashValue']),
+      unrealizedPnL: money(state['unrealizedPnL']),
+      realizedPnL: money(state['realizedPnL']),
+      positionCount: Array.isArray(positions) ? positions.length : 0,
+      pendingOrderCount: Array.isArray(pendingOrders) ? pendingOrders.length : 0,
+    },
+  };
+});
+
+export const compactContractDetails = view((details): Fields =>
+  Object.fromEntries(
+    Object.entries(details).flatMap(([name, value]) => {
+      if (name === 'contract') return [[name, compactContract(value)]];
+      const text = typeof value === 'object' ? undefined : val(value);
+      return text === undefined || text === '0' || text === 'false' ? [] : [[name, value]];
+    }),
+  ),
+);
+
+export const compactAccountInfo = view((account) => ({
+  baseCurrency: account['baseCurrency'],
+  netLiquidation: money(account['netLiquidation']),
+  totalCashValue: money(account['totalCashValue']),
+  unrealizedPnL: money(account['unrealizedPnL']),
+  realizedPnL: money(account['realizedPnL']),
+  buyingPower: money(account['buyingPower']),
+  initMarginReq: money(account['initMarginReq']),
+  maintMarginReq: money(account['maintMarginReq']),
+  dayTradesRemaining: account['dayTradesRemaining'] ?? undefined,
+}));

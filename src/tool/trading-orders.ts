@@ -1,0 +1,183 @@
+// Staging: what an agent wants done is put before the owner. Nothing here reaches a broker.
+import { errorMessage } from '@corvask/base/error-code.ts';
+import { parsePlainDecimal } from '@corvask/uta-protocol/plain-decimal.ts';
+import { z } from 'zod';
+import { tool } from '../core/tool-center.ts';
+import type { UTAAccountSDK } from '../services/uta-client/uta-account-sdk.ts';
+import type { UTAManagerSDK } from '../services/uta-client/uta-manager-sdk.ts';
+import { contractIdDesc, optionalSource, parseNerithId, requiredSource } from './trading-accounts.ts';
+import { compactStageResult } from './trading-compact.ts';
+
+/** Texts, because a small quantity of a coin does not survive as a number. An empty one counts as absent. */
+const positiveNumeric = z
+  .string()
+  .refine((text) => text === '' || isPositive(text), 'must be a positive numeric string (e.g. "0.001", "150")')
+  .transform((text) => text || undefined);
+
+function isPositive(text: string): boolean {
+  try {
+    return parsePlainDecimal(text).gt(0);
+  } catch {
+    return false;
+  }
+}
+
+const optionalAmount = (description: string) => positiveNumeric.optional().describe(description);
+const optionalText = (description: string) => z.string().optional().describe(description);
+
+const orderTypes = {
+  MKT: 'totalQuantity (or cashQty)',
+  LMT: 'totalQuantity + lmtPrice',
+  STP: 'totalQuantity + auxPrice (stop trigger)',
+  'STP LMT': 'totalQuantity + auxPrice (stop trigger) + lmtPrice',
+  TRAIL: 'totalQuantity + auxPrice (trailing offset) or trailingPercent',
+  'TRAIL LIMIT': 'totalQuantity + auxPrice (trailing offset) + lmtPrice',
+  MOC: 'totalQuantity',
+};
+const orderType = z.enum(Object.keys(orderTypes) as (keyof typeof orderTypes)[]);
+const timeInForce = z.enum(['DAY', 'GTC', 'IOC', 'FOK', 'OPG', 'GTD']);
+
+const stagedNote = 'NOTE: This stages the operation. Call tradingCommit + tradingPush to execute.';
+const sourceOrContract = optionalSource('Defaults to the account inside nerithId.');
+const commitMessage = optionalText('Stage AND commit in one step with this message. Push/approval still required.');
+const wallet =
+  'Target wallet on multi-wallet venues (e.g. Binance: "spot" / "derivatives"). REQUIRED when the account spans multiple wallets';
+
+/** Stages one operation and, when there is a message, commits everything that is staged on the account. */
+async function stageAndMaybeCommit(account: Pick<UTAAccountSDK, 'commit'>, stage: () => Promise<unknown>, message: string | undefined) {
+  if (message && !message.trim()) throw new Error('commitMessage is blank. Nothing was staged.');
+  const staged = compactStageResult(await stage());
+  if (!message) return staged;
+  const committed = await account.commit(message).catch((cause: unknown) => {
+    const advice = 'the operation is staged; do not place it again, use tradingCommit or tradingReject';
+    throw new Error(`${errorMessage(cause)} — ${advice}`, { cause });
+  });
+  return {
+    ...staged,
+    committed: { hash: committed.hash, message: committed.message },
+    nextStep: 'Awaiting user approval — they approve in the Web UI (push executes there).',
+  };
+}
+
+export function createOrderTools(manager: UTAManagerSDK) {
+  /** The account that is named, or else the one that the contract belongs to. */
+  const accountFor = (source: string | undefined, nerithId: string) => manager.resolveOne(source || (parseNerithId(nerithId)?.utaId ?? ''));
+
+  return {
+    placeOrder: tool({
+      description: [
+        'Stage an order (will execute on tradingPush).',
+        'BEFORE placing orders: check tradingLog, getPortfolio, verify strategy alignment.',
+        stagedNote,
+        'Required params by orderType:',
+        ...Object.entries(orderTypes).map(([type, params]) => `  ${type}: ${params}`),
+        'Optional: attach takeProfit and/or stopLoss for automatic exit orders.',
+      ].join('\n'),
+      inputSchema: z
+        .object({
+          source: sourceOrContract,
+          nerithId: z.string().describe(contractIdDesc),
+          symbol: optionalText('Human-readable symbol (optional, for display only)'),
+          action: z.enum(['BUY', 'SELL']).describe('Order direction'),
+          orderType: orderType.describe('Order type'),
+          totalQuantity: optionalAmount('Number of shares/contracts as a decimal string (e.g. "0.001"). Mutually exclusive with cashQty.'),
+          cashQty: optionalAmount('Notional dollar amount (mutually exclusive with totalQuantity).'),
+          lmtPrice: optionalAmount(
+            'Limit price as a decimal string (required for LMT, STP LMT, TRAIL LIMIT). String preserves satoshi-scale precision.',
+          ),
+          auxPrice: optionalAmount('Stop trigger price for STP/STP LMT; trailing offset amount for TRAIL/TRAIL LIMIT.'),
+          trailStopPrice: optionalAmount('Initial trailing stop price (TRAIL/TRAIL LIMIT only).'),
+          trailingPercent: optionalAmount('Trailing stop percentage offset (alternative to auxPrice for TRAIL).'),
+          tif: timeInForce.default('DAY').describe('Time in force'),
+          goodTillDate: optionalText('Expiration datetime for GTD orders'),
+          outsideRth: z.boolean().optional().describe('Allow execution outside regular trading hours'),
+          parentId: optionalText('Parent order ID (bracket orders)'),
+          ocaGroup: optionalText('One-Cancels-All group name'),
+          takeProfit: z
+            .object({ price: z.string().describe('Take profit price') })
+            .optional()
+            .describe('Take profit order (single-level, full quantity)'),
+          stopLoss: z
+            .object({
+              price: z.string().describe('Stop loss trigger price'),
+              limitPrice: optionalText('Limit price for stop-limit SL (omit for stop-market)'),
+            })
+            .optional()
+            .describe('Stop loss order (single-level, full quantity)'),
+          subAccountId: optionalText(
+            `${wallet} — staging loud-refuses without it and lists the valid ids. Single-wallet brokers ignore it.`,
+          ),
+          commitMessage: optionalText(
+            'Stage AND commit in one step with this message (your trading thesis). Push/approval still required.',
+          ),
+        })
+        .meta({
+          examples: [
+            {
+              nerithId: 'alpaca-paper|AAPL',
+              action: 'BUY',
+              orderType: 'MKT',
+              totalQuantity: '1',
+              commitMessage: 'Entry: momentum breakout',
+            },
+          ],
+        }),
+      execute: async ({ source, commitMessage: message, ...order }) => {
+        const account = await accountFor(source, order.nerithId);
+        return { source: account.id, ...(await stageAndMaybeCommit(account, () => account.stagePlaceOrder(order), message)) };
+      },
+    }),
+
+    modifyOrder: tool({
+      description: `Stage an order modification.\n${stagedNote}`,
+      inputSchema: z
+        .object({
+          source: requiredSource,
+          orderId: z.string().describe('Order ID to modify'),
+          totalQuantity: optionalAmount('New quantity. Decimal string (e.g. "0.001").'),
+          lmtPrice: optionalAmount('New limit price. Decimal string.'),
+          auxPrice: optionalAmount('New stop trigger price or trailing offset (depends on order type). Decimal string.'),
+          trailStopPrice: optionalAmount('New initial trailing stop price. Decimal string.'),
+          trailingPercent: optionalAmount('New trailing stop percentage. Decimal string.'),
+          orderType: orderType.optional().describe('New order type'),
+          tif: timeInForce.optional().describe('New time in force'),
+          goodTillDate: optionalText('New expiration date'),
+          commitMessage,
+        })
+        .meta({ examples: [{ source: 'alpaca-paper', orderId: '1', lmtPrice: '150' }] }),
+      execute: async ({ source, commitMessage: message, ...changes }) => {
+        const account = await manager.resolveOne(source);
+        return { source: account.id, ...(await stageAndMaybeCommit(account, () => account.stageModifyOrder(changes), message)) };
+      },
+    }),
+
+    closePosition: tool({
+      description: `Stage a position close.\n${stagedNote}`,
+      inputSchema: z
+        .object({
+          source: sourceOrContract,
+          nerithId: z.string().describe(contractIdDesc),
+          symbol: optionalText('Human-readable symbol. Optional.'),
+          qty: optionalAmount('Number of shares to sell. Decimal string. Default: sell all.'),
+          subAccountId: optionalText(`${wallet}. Single-wallet brokers ignore it.`),
+          commitMessage,
+        })
+        .meta({ examples: [{ nerithId: 'alpaca-paper|AAPL', commitMessage: 'Exit: thesis invalidated' }] }),
+      execute: async ({ source, commitMessage: message, ...close }) => {
+        const account = await accountFor(source, close.nerithId);
+        return { source: account.id, ...(await stageAndMaybeCommit(account, () => account.stageClosePosition(close), message)) };
+      },
+    }),
+
+    cancelOrder: tool({
+      description: `Stage an order cancellation.\n${stagedNote}`,
+      inputSchema: z
+        .object({ source: requiredSource, orderId: z.string().describe('Order ID to cancel'), commitMessage })
+        .meta({ examples: [{ source: 'alpaca-paper', orderId: '1', commitMessage: 'Cancel: stale level' }] }),
+      execute: async ({ source, commitMessage: message, orderId }) => {
+        const account = await manager.resolveOne(source);
+        return { source: account.id, ...(await stageAndMaybeCommit(account, () => account.stageCancelOrder({ orderId }), message)) };
+      },
+    }),
+  };
+}

@@ -1,0 +1,47 @@
+import type { Tool } from '../core/tool-center.ts';
+import type { UTAManagerSDK } from '../services/uta-client/uta-manager-sdk.ts';
+import { createApprovalTools } from './trading-approval.ts';
+import { createContractTools } from './trading-contracts.ts';
+import { createHistoryTools } from './trading-history.ts';
+import { createHoldingTools } from './trading-holdings.ts';
+import { createOrderTools } from './trading-orders.ts';
+
+/**
+ * Everything that agents can do with the trading accounts, in the order in which it is listed to them. Only `tradingPush`
+ * sends anything to a broker, and only while `allowAiTrading`, asked at each push, says so.
+ */
+export function createTradingTools(manager: UTAManagerSDK, allowAiTrading: () => boolean = () => false): Record<string, Tool> {
+  const holdings = createHoldingTools(manager);
+  const contracts = createContractTools(manager);
+  const orders = createOrderTools(manager);
+  const approval = createApprovalTools(manager, allowAiTrading);
+  const history = createHistoryTools(manager);
+  return {
+    listUTAs: holdings.listUTAs,
+    searchContracts: contracts.searchContracts,
+    getContractDetails: contracts.getContractDetails,
+    getAccount: holdings.getAccount,
+    getPortfolio: holdings.getPortfolio,
+    getOrders: holdings.getOrders,
+    getOptionContracts: contracts.getOptionContracts,
+    getOptionChain: contracts.getOptionChain,
+    getOrderBook: contracts.getOrderBook,
+    getQuote: contracts.getQuote,
+    expandContract: contracts.expandContract,
+    getMarketClock: contracts.getMarketClock,
+    tradingLog: history.tradingLog,
+    tradingShow: history.tradingShow,
+    tradingStatus: approval.tradingStatus,
+    simulatePriceChange: holdings.simulatePriceChange,
+    placeOrder: orders.placeOrder,
+    modifyOrder: orders.modifyOrder,
+    closePosition: orders.closePosition,
+    cancelOrder: orders.cancelOrder,
+    tradingCommit: approval.tradingCommit,
+    tradingPush: approval.tradingPush,
+    tradingReject: approval.tradingReject,
+    orderHistory: history.orderHistory,
+    tradeHistory: history.tradeHistory,
+    tradingSync: approval.tradingSync,
+  };
+}
