@@ -26,10 +26,12 @@ test('the end of a stderr log is read as plain text without keys', async () => {
   await using home = await tempHome({
     long: `${'a'.repeat(20_000)}end`,
     short: '\u001B]0;a title with blanks\u0007\u001B[31mtoken=abcdef\u001B[0m ü',
+    cut: `Bearer abcdefghijkl${'a'.repeat(1000)} ${'b'.repeat(16_000)}`,
     empty: '',
   });
   expect(await readHeadlessStderr(home.path('long'))).toEqual({ stderrTail: `${'a'.repeat(16_381)}end`, stderrTruncated: true });
   expect(await readHeadlessStderr(home.path('short'))).toEqual({ stderrTail: 'token=[REDACTED] ü', stderrTruncated: false });
+  expect((await readHeadlessStderr(home.path('cut')))?.stderrTail).toBe(`Bearer [REDACTED] ${'b'.repeat(16_000)}`);
   expect(await readHeadlessStderr(home.path('empty'))).toEqual({ stderrTail: '', stderrTruncated: false });
   expect(await readHeadlessStderr(home.path('none'))).toBeUndefined();
 });

@@ -45,9 +45,11 @@ export async function readHeadlessStderr(path: string): Promise<{ stderrTail: st
   try {
     await using file = await open(path);
     const { size } = await file.stat();
-    const start = Math.max(0, size - maxStderrBytes);
+    // Some more than is given, so that a key or an escape sequence at the cut is seen whole.
+    const start = Math.max(0, size - maxStderrBytes - 1024);
     const { buffer, bytesRead } = await file.read(Buffer.alloc(size - start), 0, size - start, start);
-    return { stderrTail: redact(stripAnsi(buffer.toString('utf8', 0, bytesRead))), stderrTruncated: start > 0 };
+    const text = Buffer.from(redact(stripAnsi(buffer.toString('utf8', 0, bytesRead))));
+    return { stderrTail: text.subarray(-maxStderrBytes).toString(), stderrTruncated: size > maxStderrBytes };
   } catch {
     return undefined;
   }

@@ -1,10 +1,12 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { setTimeout as delay } from 'node:timers/promises';
+import { expect, test, vi } from 'vitest';
 import {
   clipUtf8,
   createProgressPublisher,
   progressChanged,
   projectTurnProgress,
   type HeadlessStructuredOutput,
+  type HeadlessTurnProgress,
 } from './headless-progress.ts';
 
 type Blocks = HeadlessStructuredOutput['blocks'];
@@ -39,45 +41,37 @@ test('progress is bounded, and carries neither what tools were given nor keys', 
   expect([progressChanged(said('a'), { ...said('a'), updatedAt: 2 }), progressChanged(said('a'), said('b'))]).toEqual([false, true]);
 });
 
-beforeEach(() => void vi.useFakeTimers());
-afterEach(() => void vi.useRealTimers());
-
-test('the first progress goes out at once, later ones at most once a second with the newest', async () => {
+test('the first progress goes out at once, later ones together with the newest', async () => {
   const published: (string | null)[] = [];
-  const publisher = createProgressPublisher({ publish: async ({ assistantText }) => published.push(assistantText) });
-  publisher.offer(said('1'));
-  await vi.advanceTimersByTimeAsync(500);
-  publisher.offer(said('2'));
-  await vi.advanceTimersByTimeAsync(300);
-  publisher.offer(said('3'));
-  await vi.advanceTimersByTimeAsync(699);
-  expect(published).toEqual(['1']);
-  await vi.advanceTimersByTimeAsync(1);
-  expect(published).toEqual(['1', '3']);
+  const publisher = createProgressPublisher({ publish: async ({ assistantText }) => published.push(assistantText), debounceMs: 30 });
+  const started = performance.now();
+  for (const text of ['1', '2', '3']) publisher.offer(said(text));
+  await vi.waitFor(() => expect(published).toEqual(['1']), { interval: 1 });
+  await vi.waitFor(() => expect(published).toEqual(['1', '3']), { interval: 1 });
+  expect(performance.now() - started).toBeGreaterThan(28);
   publisher.offer({ ...said('3'), updatedAt: 9 });
   await publisher.flush();
   publisher.offer(said('4'));
   await publisher.flush();
-  await vi.advanceTimersByTimeAsync(5000);
+  await delay(40);
   expect(published).toEqual(['1', '3', '4']);
 });
 
-test('publishes never overlap, and a failed one may be repeated', async () => {
-  const ends: (() => void)[] = [];
-  const publish = vi.fn(() => new Promise<void>((done, fail) => ends.push(ends.length === 0 ? () => fail(new Error('no')) : done)));
+test('publishes never overlap, and one that failed may be repeated', async () => {
+  let [running, fail] = [0, true];
+  const published: (string | null)[] = [];
+  const publish = async ({ assistantText }: HeadlessTurnProgress) => {
+    running += 1;
+    await delay(5);
+    published.push(running === 1 ? assistantText : 'overlap');
+    running -= 1;
+    if (fail) throw new Error('no');
+  };
   const publisher = createProgressPublisher({ publish });
-  publisher.offer(said('1'));
-  publisher.offer(said('2'));
-  await vi.advanceTimersByTimeAsync(1000);
-  expect(publish).toHaveBeenCalledTimes(1);
-  ends[0]?.();
-  await vi.advanceTimersByTimeAsync(0);
-  expect(publish).toHaveBeenCalledTimes(2);
-  ends[1]?.();
-  publisher.offer(said('1'));
-  const flushed = publisher.flush();
-  await vi.advanceTimersByTimeAsync(0);
-  expect(publish).toHaveBeenCalledTimes(3);
-  ends[2]?.();
-  await flushed;
+  for (const text of ['1', '2']) publisher.offer(said(text));
+  await publisher.flush();
+  fail = false;
+  await publisher.flush();
+  await publisher.flush();
+  expect(published).toEqual(['1', '2', '2']);
 });
