@@ -20,5 +20,7 @@ export interface PluginContext {
   tradingModePolicy: () => TradingModePolicy;
   /** To be told when the owner has added a trading account. */
   tradingAccountAdded: () => void;
+  /** Where the trading service answers. */
+  utaUrl: string;
   utaManager: UTAManagerSDK;
 }

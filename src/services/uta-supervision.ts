@@ -5,7 +5,7 @@ import { callLoopback } from '@corvask/base/loopback-client.ts';
 import { isUTADisabled } from '@corvask/guardian-runtime/trading-mode.ts';
 import { z } from 'zod';
 import { dataPath } from '../core/paths.ts';
-import { waitForOptionalCarrier } from './optional-carrier.ts';
+import { probeOptionalCarrier, waitForOptionalCarrier, type OptionalCarrierProbe } from './optional-carrier.ts';
 
 type Env = Record<string, string | undefined>;
 
@@ -38,10 +38,13 @@ export function decodeUTAHealth(value: unknown): UTAHealth {
   return health.data;
 }
 
+const carrier = (baseUrl: string) => ({ id: 'uta', enabled: true, baseUrl, healthPath, decode: decodeUTAHealth });
+
+export const probeUTA = (baseUrl: string): Promise<OptionalCarrierProbe<UTAHealth>> => probeOptionalCarrier(carrier(baseUrl));
+
 /** The health answer of a service that is up in time. */
 export async function waitForUTAReady(baseUrl: string, timeoutMs = 15_000, intervalMs = 200): Promise<UTAHealth | undefined> {
-  const options = { id: 'uta', enabled: true, baseUrl, healthPath, decode: decodeUTAHealth };
-  return (await waitForOptionalCarrier({ ...options, waitTimeoutMs: timeoutMs, intervalMs })).body;
+  return (await waitForOptionalCarrier({ ...carrier(baseUrl), waitTimeoutMs: timeoutMs, intervalMs })).body;
 }
 
 /**

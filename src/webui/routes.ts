@@ -9,6 +9,8 @@ import { createHarnessSurfaceRoutes } from './routes/harness-surfaces.ts';
 import { createMediaRoutes } from './routes/media.ts';
 import { nerithProjectRoutes } from './routes/nerith-project.ts';
 import { createPreferencesRoutes } from './routes/preferences.ts';
+import { createTradingConfigRoutes } from './routes/trading-config.ts';
+import { createTradingProxyRoutes } from './routes/trading-proxy.ts';
 import { createUiLayoutRoutes } from './routes/ui-layout.ts';
 import { versionRoutes } from './routes/version.ts';
 
@@ -25,11 +27,15 @@ export type RouteRow = readonly [path: string, router: Hono];
 /** Mounted in this order behind the login, before the workspace service is created. */
 export const routesBeforeWorkspaces: (inputs: RouteInputs) => RouteRow[] = ({ context, channels }) => {
   const adapters = createBuiltinAdapterRegistry();
+  const tradingProxy = createTradingProxyRoutes({ utaBaseUrl: context.utaUrl, getPolicy: context.tradingModePolicy });
   return [
     ['/api/channels', createChannelsRoutes(channels)],
     ['/api/media', createMediaRoutes()],
     ['/api/config', createConfigRoutes({ config: context.config, adapters })],
     ['/api/preferences', createPreferencesRoutes({ adapters })],
+    ['/api/trading/config', createTradingConfigRoutes(context)],
+    ['/api/trading', tradingProxy],
+    ['/api/simulator', tradingProxy],
     ['/api/ui-layout', createUiLayoutRoutes()],
     ['/api/version', versionRoutes()],
     ['/api/nerith-project', nerithProjectRoutes()],

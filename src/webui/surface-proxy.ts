@@ -23,7 +23,8 @@ export const surfaceHosts =
 
 export const surfaceNotFound = (c: Context): Response => c.text('Harness surface not found', 404);
 
-const connectionHeaders = [
+/** They concern one connection, so a proxy never passes them on. */
+export const connectionHeaders = [
   'connection',
   'keep-alive',
   'proxy-authenticate',

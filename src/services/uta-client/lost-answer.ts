@@ -1,7 +1,7 @@
-import { errorCode, errorMessage } from '@corvask/base/error-code.ts';
+import { errorCode } from '@corvask/base/error-code.ts';
 
-/** What to say of a request to a venue that got no answer. Only a refused connection proves that nothing was ordered. */
-export const lostAnswerMessage = (error: unknown): string =>
-  errorCode(error) === 'ECONNREFUSED'
-    ? errorMessage(error)
-    : `${errorMessage(error)} — outcome unknown: check open orders before placing this again`;
+/** Said to whoever sent orders and heard nothing: without it they would send them again. */
+export const outcomeUnknown = 'outcome unknown: check open orders before placing this again';
+
+/** Whether a request that got no answer may have been carried out. Only a refused connection proves that it was not. */
+export const mayHaveArrived = (error: unknown): boolean => errorCode(error) !== 'ECONNREFUSED';

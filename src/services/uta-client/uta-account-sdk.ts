@@ -1,3 +1,4 @@
+import { errorMessage } from '@corvask/base/error-code.ts';
 import type { Contract, ContractDescription, ContractDetails } from '@corvask/ibkr/contract.ts';
 import type { BrokerHealthInfo, UTASummary } from '@corvask/uta-protocol/account-summary.ts';
 import type {
@@ -33,7 +34,7 @@ import type { OrderHistoryEntry } from '#uta/domain/trading/git/order-history.ts
 import type { PriceChange, PriceSimulationResult } from '#uta/domain/trading/git/price-simulation.ts';
 import type { TradeHistoryEntry } from '#uta/domain/trading/git/trade-history.ts';
 import type { CancelOrderParams, ClosePositionParams, ModifyOrderParams, PlaceOrderParams } from '#uta/domain/trading/order-entry.ts';
-import { lostAnswerMessage } from './lost-answer.ts';
+import { mayHaveArrived, outcomeUnknown } from './lost-answer.ts';
 import { NotImplementedInSDK } from './not-implemented-in-sdk.ts';
 
 /** A whole contract, or what is known of it; its `nerithId` alone is enough. */
@@ -153,7 +154,8 @@ export class UTAAccountSDK {
     try {
       return await this.#post('wallet/push', { expectedPendingHash });
     } catch (error) {
-      throw error instanceof UTAHttpError ? error : new Error(lostAnswerMessage(error), { cause: error });
+      if (error instanceof UTAHttpError || !mayHaveArrived(error)) throw error;
+      throw new Error(`${errorMessage(error)} — ${outcomeUnknown}`, { cause: error });
     }
   }
   reject(reason: string | undefined, expectedPendingHash: string): Promise<RejectResult> {

@@ -1,0 +1,161 @@
+import { isDeepStrictEqual } from 'node:util';
+import { errorMessage, errorText } from '@corvask/base/error-code.ts';
+import { isRecord } from '@corvask/base/is-record.ts';
+import { callLoopback } from '@corvask/base/loopback-client.ts';
+import { BUILTIN_BROKER_PRESETS, deriveUtaId, getBrokerPreset, mintInstanceId, type BrokerPreset } from '@corvask/uta-protocol/presets.ts';
+import { Hono } from 'hono';
+import { ZodError } from 'zod';
+import { readUTAsConfig, utaConfigSchema, wipeUTATradingData, writeUTAsConfig, type UTAConfig } from '../../core/accounts.ts';
+import { errorHandler, HttpError } from '../../core/http-error.ts';
+import { userDataHome } from '../../core/paths.ts';
+import type { PluginContext } from '../../core/runtime-plugin.ts';
+import { isMasked, maskSecrets, unmaskSecrets } from '../../core/secret-fields.ts';
+import { describeTradingMode } from '../../services/trading-mode.ts';
+import { createBrokerPackRoutes } from './broker-packs.ts';
+
+type TradingConfigContext = Pick<PluginContext, 'utaUrl' | 'tradingModePolicy' | 'tradingAccountAdded'> & {
+  config: Pick<PluginContext['config'], 'trading'>;
+  utaManager: Pick<PluginContext['utaManager'], 'reconnectUTA' | 'removeUTA'>;
+};
+
+/** A broker may take its time to connect and to list what an account holds. */
+const TEST_TIMEOUT_MS = 60_000;
+
+/** The owner's trading accounts. No key leaves here in the clear; a masked one that comes back means the stored one. */
+export function createTradingConfigRoutes(context: TradingConfigContext, { home = userDataHome }: { home?: string } = {}): Hono {
+  const { utaUrl, utaManager, tradingModePolicy, tradingAccountAdded } = context;
+  const reload = async (id: string): Promise<void> => {
+    const { success, error } = await utaManager.reconnectUTA(id);
+    if (!success) console.warn(`[trading-config] ${id} is not in service:`, error);
+  };
+  /** Throwaway accounts that were only just made. A service that must be started for one throws it away with the old ones. */
+  const unused = new Set<string>();
+  const takeIn = async (account: UTAConfig): Promise<void> => {
+    await reload(account.id);
+    if (!unused.has(account.id)) return;
+    let lost = false;
+    await writeUTAsConfig((accounts) => {
+      lost = unused.delete(account.id) && accounts.every(({ id }) => id !== account.id);
+      return lost ? [...accounts, account] : undefined;
+    }, home);
+    if (lost) await reload(account.id);
+  };
+
+  return new Hono()
+    .onError((error, c) => {
+      const known = error instanceof ZodError ? new HttpError(400, 'Validation failed', { details: error.issues }) : error;
+      return errorHandler('web')(known instanceof HttpError ? known : new HttpError(500, errorText(error)), c);
+    })
+    .get('/broker-presets', (c) => c.json({ presets: BUILTIN_BROKER_PRESETS }))
+    .route('/broker-packs', createBrokerPackRoutes({ config: context.config, home }))
+    .get('/', async (c) => c.json({ utas: (await readUTAsConfig(home)).map(maskSecrets) }))
+    .post('/uta', async (c) => {
+      const account = newAccount(await c.req.json());
+      const identity = identityOf(account);
+      await writeUTAsConfig((accounts) => {
+        const existing = accounts.find((other) => other.id === account.id || identityOf(other) === identity);
+        if (existing === undefined) return [...accounts, account];
+        const { id, label = id, presetId } = existing;
+        throw new HttpError(409, 'A UTA already exists for this broker identity', { existing: { id, label, presetId } });
+      }, home);
+      tradingAccountAdded();
+      if (account.ephemeral) unused.add(account.id);
+      void takeIn(account).catch((error: unknown) => console.warn('[trading-config]', errorMessage(error)));
+      return c.json(maskSecrets(account), 201);
+    })
+    .put('/uta/:id', async (c) => {
+      const id = c.req.param('id');
+      const body: unknown = await c.req.json();
+      if (!isRecord(body) || body['id'] !== id) throw new HttpError(400, 'Body id must match URL id');
+      const { before, after } = await editAccount(id, body, home);
+      if (before.enabled && !after.enabled) await utaManager.removeUTA(id);
+      else if (after.enabled) void reload(id);
+      return c.json(maskSecrets(after));
+    })
+    .delete('/uta/:id', async (c) => {
+      const id = c.req.param('id');
+      let ephemeral = false;
+      unused.delete(id);
+      await writeUTAsConfig((accounts) => {
+        const account = accounts.find((candidate) => candidate.id === id);
+        if (account === undefined) throw new HttpError(404, `Account "${id}" not found`);
+        ephemeral = account.ephemeral === true;
+        return accounts.filter((candidate) => candidate !== account);
+      }, home);
+      await utaManager.removeUTA(id);
+      if (ephemeral) await wipeUTATradingData(id, home); // the service has let go of it by now
+      return c.json({ success: true, ephemeral });
+    })
+    .post('/test-connection', async (c) => {
+      const refuse = (error: string) => c.json({ success: false, error }, 503);
+      const { mode } = tradingModePolicy();
+      if (mode === 'lite') return refuse(describeTradingMode(mode));
+      try {
+        const options = { method: 'POST', json: await c.req.json<unknown>(), signal: AbortSignal.timeout(TEST_TIMEOUT_MS) };
+        const { status, body } = await callLoopback(`${utaUrl.replace(/\/$/, '')}/api/trading/test-connection`, options);
+        if (!isRecord(body)) throw new Error('The trading service gave an answer that is not JSON');
+        return Response.json(body, { status });
+      } catch (error) {
+        return refuse(errorMessage(error));
+      }
+    });
+}
+
+function newAccount(body: unknown): UTAConfig {
+  const { presetId, label, enabled, guards, readOnly, asVendor, ephemeral, ...fields } = isRecord(body) ? body : {};
+  if (typeof presetId !== 'string' || presetId === '') throw new HttpError(400, 'presetId is required');
+  const preset = findPreset(presetId);
+  if (preset === undefined) throw new HttpError(400, `Unknown broker preset: ${presetId}`);
+  const presetConfig = isRecord(fields['presetConfig']) ? { ...fields['presetConfig'] } : {};
+  if (preset.engine === 'mock') presetConfig['_instanceId'] ??= mintInstanceId();
+  const id = deriveUtaId(preset, presetConfig);
+  return utaConfigSchema.parse({
+    id,
+    label: typeof label === 'string' && label !== '' ? label : id,
+    presetId,
+    enabled: enabled !== false,
+    guards: Array.isArray(guards) ? guards : [],
+    presetConfig,
+    readOnly: readOnly === true,
+    asVendor: asVendor !== false,
+    ...(ephemeral === true && { ephemeral }),
+  });
+}
+
+function findPreset(id: string): BrokerPreset | undefined {
+  try {
+    return getBrokerPreset(id);
+  } catch {
+    return undefined;
+  }
+}
+
+/** The id that an account would be given today. Those of earlier releases have others, but are the same account at the broker. */
+function identityOf({ id, presetId, presetConfig }: UTAConfig): string {
+  const preset = findPreset(presetId);
+  return preset === undefined ? id : deriveUtaId(preset, presetConfig);
+}
+
+async function editAccount(id: string, body: Record<string, unknown>, home: string) {
+  let edit: { before: UTAConfig; after: UTAConfig } | undefined;
+  await writeUTAsConfig((accounts) => {
+    const before = accounts.find((account) => account.id === id);
+    if (before === undefined) return undefined;
+    const after = utaConfigSchema.parse(withStoredKeys(body, before));
+    if (after.ephemeral && !before.ephemeral) {
+      throw new HttpError(400, 'An account cannot become a throwaway one: its trading history would be deleted.');
+    }
+    edit = { before, after };
+    return accounts.map((account) => (account === before ? after : account));
+  }, home);
+  if (edit === undefined) throw new HttpError(422, `UTA "${id}" not found. Use POST /uta to create a new account.`);
+  return edit;
+}
+
+/** Puts the stored keys in place of masked ones, unless they would go to a broker that they were not made for. */
+function withStoredKeys(edited: Record<string, unknown>, stored: UTAConfig): unknown {
+  const presetConfig = isRecord(edited['presetConfig']) ? edited['presetConfig'] : {};
+  const sameBroker = edited['presetId'] === stored.presetId && isDeepStrictEqual(presetConfig['exchange'], stored.presetConfig['exchange']);
+  if (sameBroker || !Object.values(presetConfig).some(isMasked)) return unmaskSecrets(edited, stored);
+  throw new HttpError(400, 'The stored keys belong to another broker. Enter the keys for this one.');
+}

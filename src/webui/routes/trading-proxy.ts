@@ -1,0 +1,109 @@
+import { Readable } from 'node:stream';
+import { errorMessage } from '@corvask/base/error-code.ts';
+import { requestLoopback } from '@corvask/base/loopback-client.ts';
+import { Hono, type Context } from 'hono';
+import { getPath } from 'hono/utils/url';
+import { HttpError } from '../../core/http-error.ts';
+import { describeTradingMode, type TradingModePolicy } from '../../services/trading-mode.ts';
+import { mayHaveArrived, outcomeUnknown } from '../../services/uta-client/lost-answer.ts';
+import { probeUTA } from '../../services/uta-supervision.ts';
+import { connectionHeaders } from '../surface-proxy.ts';
+
+interface TradingProxyOptions {
+  utaBaseUrl: string;
+  getPolicy: () => TradingModePolicy;
+  /** How long the service may take to begin its answer. Requests to a venue take as long as they take. */
+  timeoutMs?: number;
+}
+
+const PROXY_TIMEOUT_MS = 30_000;
+/** Nothing that tells who the caller is goes on. */
+const PASSTHROUGH_HEADERS = [
+  'accept',
+  'accept-language',
+  'content-type',
+  'content-length',
+  'user-agent',
+  'cache-control',
+  'pragma',
+  'x-request-id',
+];
+const notReachable = 'Trading service is not reachable. Nerith is running in lite mode.';
+
+/** Hands the requests of the web interface to the trading service, as far as the trading mode allows them. */
+export function createTradingProxyRoutes({ utaBaseUrl, getPolicy, timeoutMs = PROXY_TIMEOUT_MS }: TradingProxyOptions) {
+  const baseUrl = utaBaseUrl.replace(/\/$/, '');
+  return new Hono()
+    .get('/status', async (c) => c.json(await readStatus(baseUrl, getPolicy())))
+    .all('*', async (c) => {
+      const url = new URL(c.req.url);
+      // What the service will make of the path counts, however it is written.
+      const atVenue = isVenueMutation(c.req.method, getPath(new Request(url)));
+      assertAllowed(getPolicy().mode, atVenue);
+      if (baseUrl === '') throw new HttpError(503, 'UTA unavailable', { detail: 'UTA URL is not configured', hint: notReachable });
+      return forward(c, baseUrl + url.pathname + url.search, atVenue ? undefined : timeoutMs);
+    });
+}
+
+const mutations = ['/wallet/push', '/wallet/place-order', '/wallet/close-position', '/wallet/cancel-order', '/simulate-price'];
+
+/** Whether a request may change something at a venue. Preparing an order does not. */
+export function isVenueMutation(method: string, path: string): boolean {
+  if (['GET', 'HEAD'].includes(method.toUpperCase())) return false;
+  const lower = path.toLowerCase();
+  return mutations.some((part) => lower.includes(part)) || lower.startsWith('/api/simulator') || lower.startsWith('/simulator');
+}
+
+function assertAllowed(mode: TradingModePolicy['mode'], atVenue: boolean): void {
+  const hint = describeTradingMode(mode);
+  if (mode === 'lite') throw new HttpError(503, 'UTA disabled', { detail: 'Trading mode is lite', hint });
+  if (mode !== 'readonly' || !atVenue) return;
+  const detail = 'Venue-mutating broker writes are disabled in readonly mode';
+  throw new HttpError(403, 'Trading mode is readonly', { detail, hint });
+}
+
+async function forward(c: Context, target: string, timeoutMs: number | undefined): Promise<Response> {
+  const { method } = c.req;
+  const hasBody = method !== 'GET' && method !== 'HEAD';
+  const headers: Record<string, string> = {};
+  for (const name of PASSTHROUGH_HEADERS) {
+    const value = c.req.header(name);
+    if (value !== undefined && (hasBody || name !== 'content-length')) headers[name] = value;
+  }
+  const late = new AbortController();
+  const timer =
+    timeoutMs === undefined ? undefined : setTimeout(() => late.abort(new Error(`No answer within ${timeoutMs / 1000}s`)), timeoutMs);
+  try {
+    const body = hasBody && c.req.raw.body ? { body: Readable.fromWeb(c.req.raw.body) } : {};
+    const answer = await requestLoopback(target, { method, headers, signal: late.signal, ...body });
+    const answerHeaders = new Headers();
+    for (const [name, values = []] of Object.entries(answer.headersDistinct)) {
+      if (connectionHeaders.includes(name)) continue;
+      for (const value of values) answerHeaders.append(name, value);
+    }
+    const { statusCode: status = 502, statusMessage: statusText = '' } = answer;
+    const empty = method === 'HEAD' || status === 204 || status === 304;
+    if (empty) answer.resume();
+    return new Response(empty ? null : Readable.toWeb(answer), { status, statusText, headers: answerHeaders });
+  } catch (error) {
+    const detail = errorMessage(late.signal.aborted ? late.signal.reason : error);
+    if (timeoutMs !== undefined || !mayHaveArrived(error)) throw new HttpError(502, 'UTA unavailable', { detail, hint: notReachable });
+    throw new HttpError(502, outcomeUnknown, { detail, hint: 'The trading service stopped answering while it was at work.' });
+  } finally {
+    clearTimeout(timer);
+  }
+}
+
+async function readStatus(baseUrl: string, { mode, source: modeSource, envLocked, hasUTAConfig }: TradingModePolicy) {
+  const policy = { mode, modeSource, envLocked, hasUTAConfig };
+  const unavailable = { available: false, state: 'unavailable', ...policy };
+  if (mode === 'lite') return { ...unavailable, reason: 'lite_mode', hint: describeTradingMode(mode) };
+  if (baseUrl === '') return { ...unavailable, reason: 'not_configured', hint: 'Trading service is not configured.' };
+  const { body, reason, detail } = await probeUTA(baseUrl);
+  if (body !== undefined) {
+    const { startedAt, utas } = body;
+    return { available: true, state: 'available', ...policy, hint: describeTradingMode(mode), startedAt, utas };
+  }
+  const ill = reason === 'http_error' || reason === 'invalid_response';
+  return { ...unavailable, reason, detail, hint: `Trading service is not ${ill ? 'healthy' : 'reachable'}.` };
+}
