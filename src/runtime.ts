@@ -68,7 +68,7 @@ export async function composeRuntime(env: NodeJS.ProcessEnv): Promise<Runtime> {
       workspaces,
     ),
   ];
-  const context: PluginContext = { config, toolCenter, tradingModePolicy, tradingAccountAdded: accountAdded, utaManager };
+  const context: PluginContext = { config, toolCenter, tradingModePolicy, tradingAccountAdded: accountAdded, utaUrl, utaManager };
   for (const plugin of plugins) {
     await plugin.start(context);
     console.log(`plugin started: ${plugin.name}`);
