@@ -42,6 +42,15 @@ test('a pinned port that is taken ends the start, unless nothing will use it', a
   await expect(select(home.root, { BRIVORA_UTA_PORT: ` ${taken.port} ` })).rejects.toThrow('from BRIVORA_UTA_PORT');
 });
 
+test('a home without trading gets a trading port of its own too', async () => {
+  await using home = await tempHome();
+  const { utaPort } = await select(home.root, {}, 'lite');
+  const server = createServer().listen(utaPort, '127.0.0.1');
+  await once(server, 'listening').catch(() => undefined); // then some other program has it by now
+  expect((await select(home.root, {}, 'lite')).utaPort).not.toBe(utaPort);
+  server.close();
+});
+
 test.for([
   ['[1]', 'must be a JSON object like'],
   ['{"uta":', 'is not valid JSON'],

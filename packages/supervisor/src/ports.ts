@@ -123,9 +123,11 @@ export async function selectPorts({
     ? await claimPort('mcp', 'BRIVORA_MCP_PORT', env, file.mcp ?? mcp.port, DEFAULT_WEB_PORT_START + 1, [webPort])
     : undefined;
   const utaDefault = (mcpPort ?? DEFAULT_WEB_PORT_START) + 1;
+  const uta = selectPort('BRIVORA_UTA_PORT', env, file.uta, utaDefault);
+  // Without trading nothing uses the port yet. But the first account starts it, and must not meet the service of another home.
   const utaPort =
-    tradingMode === 'lite'
-      ? selectPort('BRIVORA_UTA_PORT', env, file.uta, utaDefault).value
+    tradingMode === 'lite' && uta.explicitOrigin !== undefined
+      ? uta.value
       : await claimPort('uta', 'BRIVORA_UTA_PORT', env, file.uta, utaDefault, [webPort]);
   const connectorDefault = Math.max(47_334, utaPort + 1);
   const connectorPort = await claimPort('connector', 'BRIVORA_CONNECTOR_PORT', env, file.connector, connectorDefault, [webPort, mcpPort]);
