@@ -2,8 +2,8 @@ import type { Contract } from '@corvask/ibkr/contract.ts';
 import { isSetDecimal, UNSET_DOUBLE } from '@corvask/ibkr/unset.ts';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import type { BrokerHealth } from '@corvask/uta-protocol/account-summary.ts';
-import type { AccountInfo, IBroker, OpenOrder, Position } from '@corvask/uta-protocol/broker.ts';
-import type { PendingOrderRef, SyncResult, WalletStatus } from '@corvask/uta-protocol/ledger.ts';
+import type { AccountInfo, OpenOrder, Position } from '@corvask/uta-protocol/broker.ts';
+import type { UnifiedTradingAccount } from '../unified-trading-account.ts';
 
 export type SnapshotTrigger = 'scheduled' | 'post-push' | 'post-reject';
 
@@ -43,22 +43,24 @@ interface SnapshotOrder {
 }
 
 /** What a snapshot reads of an account. */
-export interface SnapshotSource {
-  id: string;
-  disabled: boolean;
-  health: BrokerHealth;
-  broker: Pick<IBroker, 'getNativeKey'>;
-  sync(): Promise<SyncResult>;
-  getPendingOrderIds(): PendingOrderRef[];
-  getAccount(): Promise<AccountInfo>;
-  getPositions(): Promise<Position[]>;
-  getOrders(orderIds: string[]): Promise<OpenOrder[]>;
-  status(): WalletStatus;
-}
+export type SnapshotSource = Pick<
+  UnifiedTradingAccount,
+  | 'id'
+  | 'keyless'
+  | 'disabled'
+  | 'health'
+  | 'broker'
+  | 'sync'
+  | 'getPendingOrderIds'
+  | 'getAccount'
+  | 'getPositions'
+  | 'getOrders'
+  | 'status'
+>;
 
-/** Null when the account has nothing to tell: it is disabled or offline, or one of its reads failed. */
+/** Null when the account has nothing to tell: it is disabled, offline or without money, or one of its reads failed. */
 export async function buildSnapshot(account: SnapshotSource, trigger: SnapshotTrigger): Promise<AccountSnapshot | null> {
-  if (account.disabled || account.health === 'offline') return null;
+  if (account.keyless || account.disabled || account.health === 'offline') return null;
   await account.sync().catch(() => undefined); // the account as last known is worth keeping too
   try {
     const orderIds = account.getPendingOrderIds().map(({ orderId }) => orderId);

@@ -2,6 +2,7 @@ import { systemClock, type Clock } from '@corvask/base/clock.ts';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { isAccountId } from '#src/core/account-dir.ts';
 import type { EventLog } from '#src/core/event-log.ts';
+import { endsWithin } from '../time-limit.ts';
 import { buildSnapshot, type AccountSnapshot, type SnapshotSource, type SnapshotTrigger } from './account-snapshot.ts';
 import { createSnapshotStore } from './snapshot-store.ts';
 
@@ -49,17 +50,10 @@ export function createSnapshotService({ utaManager, eventLog, home, clock = syst
       accountIds.map(async (id) => {
         if (unanswered.has(id)) return [];
         unanswered.add(id);
-        const late = Promise.withResolvers<string[]>();
-        const cancel = clock.after(passLimitMs, () => {
-          console.warn(`snapshot: ${id} has not answered within ${passLimitMs / 1000}s; left out until it does`);
-          late.resolve([]);
-        });
-        const taken = takeSnapshot(id, trigger).then((snapshot) => {
-          cancel();
-          unanswered.delete(id);
-          return snapshot === null ? [id] : [];
-        });
-        return Promise.race([taken, late.promise]);
+        const taking = takeSnapshot(id, trigger).finally(() => unanswered.delete(id));
+        if (await endsWithin(taking, passLimitMs, clock)) return (await taking) === null ? [id] : [];
+        console.warn(`snapshot: ${id} has not answered within ${passLimitMs / 1000}s; left out until it does`);
+        return [];
       }),
     );
     return missed.flat();

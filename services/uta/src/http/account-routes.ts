@@ -1,0 +1,109 @@
+import { Contract } from '@corvask/ibkr/contract.ts';
+import { BrokerError } from '@corvask/uta-protocol/broker-error.ts';
+import { optionResearchSchema, orderBookSchema, type OptionResearch } from '@corvask/uta-protocol/research-schemas.ts';
+import { Hono, type Context } from 'hono';
+import { HttpError, readBody } from '#src/core/http-error.ts';
+import type { UnifiedTradingAccount } from '../domain/trading/unified-trading-account.ts';
+import { answer, answerOrFail, fieldsOf, readFields, type Fields } from './json-exchange.ts';
+import { accountOf, type UTARouteContext } from './route-context.ts';
+
+const defaultLevels = 20;
+
+/** What an account holds and what its broker knows of the market. */
+export function accountRoutes(context: UTARouteContext) {
+  const account = (c: Context) => accountOf(context, c);
+  return new Hono()
+    .get('/uta/:id/subaccounts', (c) => {
+      const uta = account(c);
+      return query(uta, async () => ({ subAccounts: await uta.listSubAccounts() }));
+    })
+    .get('/uta/:id/account', (c) => {
+      const uta = account(c);
+      return query(uta, () => uta.getAccount(c.req.query('subAccountId')));
+    })
+    .get('/uta/:id/positions', (c) => {
+      const uta = account(c);
+      return query(uta, async () => ({ positions: await uta.getPositions(c.req.query('subAccountId')) }));
+    })
+    .get('/uta/:id/orders', (c) => {
+      const uta = account(c);
+      const ids = c.req.query('ids')?.split(',') ?? uta.getPendingOrderIds().map(({ orderId }) => orderId);
+      return query(uta, async () => ({ orders: await uta.getOrders(ids) }));
+    })
+    .get('/uta/:id/market-clock', (c) => {
+      const uta = account(c);
+      return query(uta, () => uta.getMarketClock());
+    })
+    .get('/uta/:id/quote/:symbol', (c) => {
+      const uta = account(c);
+      return query(uta, () => uta.getQuote(contractOf({ symbol: c.req.param('symbol') })));
+    })
+    .post('/uta/:id/quote', async (c) => {
+      const uta = account(c);
+      const contract = contractOf(await readFields(c));
+      return answerOrFail(500, () => uta.getQuote(contract));
+    })
+    .post('/uta/:id/contract/option-contracts', (c) => researchOptions(c, account(c), 'getOptionContracts'))
+    .post('/uta/:id/contract/option-chain', (c) => researchOptions(c, account(c), 'getOptionChain'))
+    .post('/uta/:id/contract/order-book', async (c) => {
+      const uta = account(c);
+      const { nerithId, limit = defaultLevels } = await readBody(c, orderBookSchema);
+      return query(uta, async () => {
+        const contract = uta.contractFromNerithId(nerithId);
+        if (uta.broker.getOrderBook === undefined) throw new Error('Order books are not supported by this broker pack.');
+        return uta.broker.getOrderBook(contract, limit);
+      });
+    })
+    .post('/uta/:id/contract/expand', async (c) => {
+      const uta = account(c);
+      const { nerithId, filters } = await readFields(c);
+      return answerOrFail(500, () => uta.expandContract(typeof nerithId === 'string' ? nerithId : '', fieldsOf(filters)));
+    })
+    .post('/uta/:id/historical', async (c) => {
+      const uta = account(c);
+      const body = await readFields(c);
+      return answerOrFail(500, async () => {
+        const { start, end, ...params } = fieldsOf(body['params']);
+        const times = { ...(start !== undefined && { start: timeOf(start) }), ...(end !== undefined && { end: timeOf(end) }) };
+        return { bars: await uta.getHistorical(contractOf(fieldsOf(body['contract'] ?? body)), { ...params, ...times }) };
+      });
+    })
+    .post('/uta/:id/contracts/details', async (c) => {
+      const uta = account(c);
+      const contract = contractOf(await readFields(c));
+      return answerOrFail(500, () => uta.getContractDetails(contract));
+    });
+}
+
+const contractOf = (fields: Fields): Contract => Object.assign(new Contract(), fields);
+
+function timeOf(text: unknown): Date {
+  const time = new Date(String(text));
+  if (Number.isNaN(time.getTime())) throw new Error(`Not a time: ${String(text)}`);
+  return time;
+}
+
+/** Reads from the broker. Its failure tells the caller whether to try again; an offline account is asked to come back at once. */
+async function query(account: UnifiedTradingAccount, read: () => Promise<unknown>): Promise<Response> {
+  if (account.health === 'offline') {
+    account.nudgeRecovery();
+    throw new HttpError(503, 'Account temporarily unavailable', { health: account.getHealthInfo() });
+  }
+  try {
+    return answer(await read());
+  } catch (error) {
+    const { message, code, permanent } = BrokerError.from(error);
+    throw new HttpError(permanent ? 500 : 503, message, { code, transient: !permanent });
+  }
+}
+
+async function researchOptions(c: Context, account: UnifiedTradingAccount, method: 'getOptionContracts' | 'getOptionChain') {
+  const { nerithId, ...filters }: OptionResearch = await readBody(c, optionResearchSchema);
+  return query(account, async () => {
+    const { secType, symbol } = account.contractFromNerithId(nerithId);
+    if (secType !== 'STK') throw new Error('Option research requires an underlying stock nerithId.');
+    const ask = account.broker[method];
+    if (ask === undefined) throw new Error(`${method} is not supported by this broker pack.`);
+    return ask.call(account.broker, symbol, filters);
+  });
+}

@@ -1,0 +1,47 @@
+// How the trading API reads requests and writes answers.
+import { errorMessage } from '@corvask/base/error-code.ts';
+import { UNSET_DECIMAL } from '@corvask/ibkr/unset.ts';
+import type { Context } from 'hono';
+import { HttpError } from '#src/core/http-error.ts';
+
+const unsetDigits = UNSET_DECIMAL.toFixed().slice(0, 15);
+/** The same number as a decimal writes it, by default and in full; packs bring decimals with settings of their own. */
+const unsetTexts = new RegExp(`^(${unsetDigits}\\d{24}|${unsetDigits[0]}\\.${unsetDigits.slice(1)}\\d*e\\+38)$`);
+
+/** Answers with JSON in which decimals that were never set do not appear. */
+export function answer(value: unknown, status = 200): Response {
+  let text = JSON.stringify(value ?? null);
+  if (text.includes(unsetDigits) || text.includes(unsetDigits.slice(1))) {
+    text = JSON.stringify(value, (_, field: unknown) => (typeof field === 'string' && unsetTexts.test(field) ? undefined : field));
+  }
+  return new Response(text, { status, headers: { 'content-type': 'application/json' } });
+}
+
+export type Fields = Record<string, unknown>;
+
+/** The fields of the request's JSON body. A body that holds none, or is no JSON, has no fields. */
+export async function readFields(c: Context): Promise<Fields> {
+  const body: unknown = await c.req.json().catch((error: unknown) => {
+    if (error instanceof SyntaxError) return {};
+    throw error;
+  });
+  return fieldsOf(body);
+}
+
+export const fieldsOf = (value: unknown): Fields =>
+  typeof value === 'object' && value !== null && !Array.isArray(value) ? { ...value } : {};
+
+/** A count in the query; `missing` when it says none that makes sense. */
+export function limitOf(c: Context, missing: number): number {
+  const limit = Number(c.req.query('limit'));
+  return limit >= 1 ? limit : missing;
+}
+
+/** Answers with what `act` gives; its failure is answered with this status. */
+export async function answerOrFail(status: number, act: () => unknown): Promise<Response> {
+  try {
+    return answer(await act());
+  } catch (error) {
+    throw new HttpError(status, errorMessage(error));
+  }
+}

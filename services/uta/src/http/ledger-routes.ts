@@ -1,0 +1,99 @@
+import { errorMessage } from '@corvask/base/error-code.ts';
+import { Hono, type Context } from 'hono';
+import { HttpError } from '#src/core/http-error.ts';
+import { isPendingHashConflict } from '../domain/trading/git/pending-hash-conflict.ts';
+import type { PriceChange } from '../domain/trading/git/price-simulation.ts';
+import type { UnifiedTradingAccount } from '../domain/trading/unified-trading-account.ts';
+import { answer, answerOrFail, limitOf, readFields, type Fields } from './json-exchange.ts';
+import { accountOf, type UTARouteContext } from './route-context.ts';
+
+/** An account's ledger: what was done, and the way from a staged operation to a sent one. */
+export function ledgerRoutes(context: UTARouteContext) {
+  const account = (c: Context) => accountOf(context, c);
+  const staging = (stage: (uta: UnifiedTradingAccount, fields: Fields) => unknown) => async (c: Context) => {
+    const uta = account(c);
+    const fields = await readFields(c);
+    return answerOrFail(400, () => stage(uta, fields));
+  };
+  return new Hono()
+    .post('/uta/:id/sync', async (c) => {
+      const uta = account(c);
+      const { delayMs } = await readFields(c);
+      return answerOrFail(500, () => uta.sync(typeof delayMs === 'number' ? { delayMs } : {}));
+    })
+    .post('/uta/:id/simulate-price', async (c) => {
+      const uta = account(c);
+      const { changes } = await readFields(c);
+      try {
+        return answer(await uta.simulatePriceChange(Array.isArray(changes) ? (changes as PriceChange[]) : []));
+      } catch (error) {
+        const message = errorMessage(error);
+        throw new HttpError(/simulate|mock/i.test(message) ? 400 : 500, message);
+      }
+    })
+    .get('/uta/:id/wallet/log', (c) => {
+      const symbol = c.req.query('symbol');
+      return answer({ commits: account(c).log({ limit: limitOf(c, 20), ...(symbol && { symbol }) }) });
+    })
+    .get('/uta/:id/order-history', (c) => answer({ orders: account(c).orderHistory(limitOf(c, 50)) }))
+    .get('/uta/:id/trade-history', (c) => answer({ trades: account(c).tradeHistory(limitOf(c, 50)) }))
+    .get('/uta/:id/wallet/show/:hash', (c) => {
+      const commit = account(c).show(c.req.param('hash'));
+      if (commit === null) throw new HttpError(404, 'Commit not found');
+      return answer(commit);
+    })
+    .get('/uta/:id/wallet/status', (c) => answer(account(c).status()))
+    .post(
+      '/uta/:id/wallet/stage-place-order',
+      staging((uta, fields) => uta.stagePlaceOrder(fields as never)),
+    )
+    .post(
+      '/uta/:id/wallet/stage-modify-order',
+      staging((uta, fields) => uta.stageModifyOrder(fields as never)),
+    )
+    .post(
+      '/uta/:id/wallet/stage-close-position',
+      staging((uta, fields) => uta.stageClosePosition(fields as never)),
+    )
+    .post(
+      '/uta/:id/wallet/stage-cancel-order',
+      staging((uta, { orderId }) => {
+        if (typeof orderId !== 'string' || orderId === '') throw new Error('orderId is required');
+        return uta.stageCancelOrder({ orderId });
+      }),
+    )
+    .post('/uta/:id/wallet/commit', async (c) => {
+      const uta = account(c);
+      const { message } = await readFields(c);
+      if (typeof message !== 'string' || message.trim() === '') throw new HttpError(400, 'Commit message is required');
+      return answerOrFail(500, () => uta.commit(message));
+    })
+    .post('/uta/:id/wallet/push', async (c) => {
+      const { uta, hash } = await readApproval(c, account(c), 'push');
+      return answerWrite(() => uta.push(hash));
+    })
+    .post('/uta/:id/wallet/reject', async (c) => {
+      const { uta, hash, fields } = await readApproval(c, account(c), 'reject');
+      const { reason } = fields;
+      return answerWrite(() => uta.reject(typeof reason === 'string' ? reason : undefined, hash));
+    });
+}
+
+/** Who acts on a pending commit says which one they have seen. */
+async function readApproval(c: Context, uta: UnifiedTradingAccount, verb: 'push' | 'reject') {
+  const fields = await readFields(c);
+  if (uta.status().pendingMessage === null) throw new HttpError(400, `Nothing to ${verb}`);
+  const { expectedPendingHash } = fields;
+  const hash = typeof expectedPendingHash === 'string' ? expectedPendingHash.trim() : '';
+  if (hash === '') throw new HttpError(409, 'expectedPendingHash is required', { code: 'PENDING_HASH_REQUIRED' });
+  return { uta, hash, fields };
+}
+
+async function answerWrite(write: () => Promise<unknown>): Promise<Response> {
+  try {
+    return answer(await write());
+  } catch (error) {
+    if (!isPendingHashConflict(error)) throw new HttpError(500, String(error));
+    throw new HttpError(409, errorMessage(error), { code: 'PENDING_HASH_CONFLICT' });
+  }
+}

@@ -1,0 +1,85 @@
+import { Hono, type Context } from 'hono';
+import { z } from 'zod';
+import { HttpError } from '#src/core/http-error.ts';
+import { executeOneShotOrder } from '../domain/trading/one-shot-order.ts';
+import type { UnifiedTradingAccount } from '../domain/trading/unified-trading-account.ts';
+import { answer } from './json-exchange.ts';
+import { accountOf, type UTARouteContext } from './route-context.ts';
+
+const text = z.string().min(1);
+const message = z.string().min(1, 'Commit message is required');
+
+export const placeOrderSchema = z
+  .object({
+    nerithId: text,
+    symbol: z.string().exactOptional(),
+    action: z.enum(['BUY', 'SELL']),
+    orderType: text,
+    totalQuantity: text.exactOptional(),
+    cashQty: text.exactOptional(),
+    lmtPrice: text.exactOptional(),
+    auxPrice: text.exactOptional(),
+    trailStopPrice: text.exactOptional(),
+    trailingPercent: text.exactOptional(),
+    tif: z.string().exactOptional(),
+    goodTillDate: z.string().exactOptional(),
+    outsideRth: z.boolean().exactOptional(),
+    parentId: z.string().exactOptional(),
+    ocaGroup: z.string().exactOptional(),
+    takeProfit: z.object({ price: text }).exactOptional(),
+    stopLoss: z.object({ price: text, limitPrice: text.exactOptional() }).exactOptional(),
+    subAccountId: z.string().exactOptional(),
+    message,
+  })
+  .refine(
+    ({ totalQuantity, cashQty }) => totalQuantity !== undefined || cashQty !== undefined,
+    'Either totalQuantity or cashQty is required',
+  );
+
+export const closePositionSchema = z.object({
+  nerithId: text,
+  symbol: z.string().exactOptional(),
+  qty: text.exactOptional(),
+  subAccountId: z.string().exactOptional(),
+  message,
+});
+
+export const cancelOrderSchema = z.object({ orderId: text, message });
+
+const PHASE_STATUS = { stage: 400, commit: 400, push: 500 } as const;
+
+/** The owner's own orders: staged, committed and sent in one request. */
+export function oneShotRoutes(context: UTARouteContext) {
+  const route =
+    <T extends { message: string }>(schema: z.ZodType<T>, stage: (uta: UnifiedTradingAccount, order: Omit<T, 'message'>) => unknown) =>
+    async (c: Context) => {
+      const account = accountOf(context, c, 'UTA not found');
+      const { message: commitMessage, ...order } = await readOrder(c, schema);
+      const outcome = await executeOneShotOrder(account, commitMessage, () => stage(account, order));
+      if (!outcome.ok) throw new HttpError(PHASE_STATUS[outcome.phase], outcome.error, { phase: outcome.phase });
+      return answer(outcome.result);
+    };
+  return new Hono()
+    .post(
+      '/uta/:id/wallet/place-order',
+      route(placeOrderSchema, (uta, order) => uta.stagePlaceOrder(order)),
+    )
+    .post(
+      '/uta/:id/wallet/close-position',
+      route(closePositionSchema, (uta, order) => uta.stageClosePosition(order)),
+    )
+    .post(
+      '/uta/:id/wallet/cancel-order',
+      route(cancelOrderSchema, (uta, { orderId }) => uta.stageCancelOrder({ orderId })),
+    );
+}
+
+async function readOrder<T>(c: Context, schema: z.ZodType<T>): Promise<T> {
+  const phase = 'validate';
+  const body: unknown = await c.req.json().catch((error: unknown) => {
+    throw new HttpError(400, String(error), { phase });
+  });
+  const order = schema.safeParse(body);
+  if (!order.success) throw new HttpError(400, z.prettifyError(order.error), { phase });
+  return order.data;
+}

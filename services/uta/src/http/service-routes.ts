@@ -1,0 +1,72 @@
+import { errorMessage } from '@corvask/base/error-code.ts';
+import type { IBroker } from '@corvask/uta-protocol/broker.ts';
+import type { AssetClass } from '@corvask/uta-protocol/search-pattern.ts';
+import { Hono } from 'hono';
+import { z } from 'zod';
+import { utaConfigSchema } from '#src/core/accounts.ts';
+import { readBody } from '#src/core/http-error.ts';
+import { createBroker } from '../domain/trading/brokers/create-broker.ts';
+import { searchTradeableContracts } from '../domain/trading/contract-search.ts';
+import type { UnifiedTradingAccount } from '../domain/trading/unified-trading-account.ts';
+import { answer } from './json-exchange.ts';
+import type { UTARouteContext } from './route-context.ts';
+
+const assetClassSchema = z.enum(['equity', 'crypto', 'currency', 'commodity', 'unknown']).catch('unknown') satisfies z.ZodType<AssetClass>;
+const unsavedAccountSchema = z.preprocess((body) => ({ id: '__test__', ...(body as object) }), utaConfigSchema);
+
+/** Everything that concerns no single account, or one that is not there yet. */
+export const serviceRoutes = ({ utaManager, fxService, loadBrokerEngine }: UTARouteContext) =>
+  new Hono()
+    .get('/uta', () => answer({ utas: utaManager.listUTAs() }))
+    .get('/equity', async () => answer(await utaManager.getAggregatedEquity()))
+    .get('/contracts/search', async (c) => {
+      const { pattern, query, assetClass, source, accountId } = c.req.query();
+      const text = (pattern ?? query ?? '').trim();
+      if (text === '') return answer({ results: [], count: 0 });
+      const results = await searchTradeableContracts({
+        manager: utaManager,
+        pattern: text,
+        assetClass: assetClassSchema.parse(assetClass),
+        source: source ?? accountId,
+      });
+      return answer({ results, count: results.length, utasConfigured: utaManager.size });
+    })
+    .get('/fx-rates', async () => {
+      const currencies = new Set((await Promise.all(utaManager.resolve().map(foreignCurrencies))).flat());
+      const rates = [];
+      for (const currency of currencies) {
+        const { rate, source, updatedAt } = await fxService.getRate(currency);
+        rates.push({ currency, rate, source, updatedAt });
+      }
+      return answer({ rates });
+    })
+    .post('/test-connection', async (c) => {
+      let broker: IBroker | undefined;
+      try {
+        broker = await createBroker(await readBody(c, unsavedAccountSchema), { loadBrokerEngine });
+        await broker.init();
+        const [account, positions] = await Promise.all([broker.getAccount(), broker.getPositions()]);
+        return answer({ success: true, account, positions });
+      } catch (error) {
+        return answer({ success: false, error: errorMessage(error) }, 400);
+      } finally {
+        broker?.close().catch(() => undefined);
+      }
+    })
+    .post('/uta/:id/reconnect', async (c) => {
+      const result = await utaManager.reconnectUTA(c.req.param('id'));
+      return answer(result, result.success ? 200 : 500);
+    });
+
+/** The currencies beside USD that an account holds or counts in. Accounts that hold nothing, or do not answer, have none. */
+async function foreignCurrencies(account: UnifiedTradingAccount): Promise<string[]> {
+  const found: string[] = [];
+  if (account.keyless || account.health === 'offline') return found;
+  try {
+    for (const { currency } of await account.getPositions()) found.push(currency);
+    found.push((await account.getAccount()).baseCurrency);
+  } catch {
+    // What was found so far counts.
+  }
+  return found.filter((currency) => currency && currency !== 'USD');
+}
