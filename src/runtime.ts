@@ -12,6 +12,7 @@ import { createWorkspaceServiceRef } from './core/workspace-service-ref.ts';
 import { publishCliEndpoint } from './server/cli-endpoint.ts';
 import { chooseToolAddresses } from './server/tool-addresses.ts';
 import { loginSessionsPath } from './services/auth/login-sessions.ts';
+import { scheduleInstalledBrokerPackReconciliation } from './services/broker-packs/auto-updater.ts';
 import { followTradingMode, liteUnavailableReason, readonlyMutationReason, resolveTradingModePolicy } from './services/trading-mode.ts';
 import { UTAManagerSDK } from './services/uta-client/uta-manager-sdk.ts';
 import { resolveUTAUrl, triggerUTARestart, waitForUTAReady } from './services/uta-supervision.ts';
@@ -74,6 +75,7 @@ export async function composeRuntime(env: NodeJS.ProcessEnv): Promise<Runtime> {
     console.log(`plugin started: ${plugin.name}`);
   }
   const removeEndpoint = await publishCliEndpoint(tools.toolBaseUrl, toolSocket);
+  scheduleInstalledBrokerPackReconciliation({ env });
 
   return {
     idleMs: () => Math.min(config.engine.interval, 2 ** 31 - 1), // the longest timer there is
