@@ -8,7 +8,7 @@ import { getPublished } from './published-file.ts';
 import { BROKER_PACK_API_VERSION, INSTALLABLE_BROKER_ENGINES } from './pack-layout.ts';
 import type { BrokerPackOptions } from './pack-options.ts';
 
-export const MAX_PACK_BYTES = 512 * 1024 * 1024;
+const MAX_PACK_BYTES = 512 * 1024 * 1024;
 const requestTimeoutMs = 20_000;
 
 /** An asset as it must be for one application version. Of several faults the first one counts, in this order. */
