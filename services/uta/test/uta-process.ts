@@ -1,8 +1,8 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { createServer, type AddressInfo } from 'node:net';
 import { resolve } from 'node:path';
 import { callLoopback } from '@corvask/base/loopback-client.ts';
+import { freePorts } from '@corvask/testing/free-ports.ts';
 
 const entry = resolve(import.meta.dirname, '../src/main.ts');
 
@@ -10,7 +10,7 @@ export type UTAProcess = Awaited<ReturnType<typeof startUTA>>;
 
 /** The trading account service as its own process on a free port, killed at the end of its scope. */
 export async function startUTA(home: string, env: Record<string, string> = {}) {
-  const port = await freePort();
+  const [port] = await freePorts(1);
   const child = spawn(process.execPath, [entry], {
     env: { PATH: process.env['PATH'], HOME: home, BRIVORA_HOME: home, BRIVORA_UTA_PORT: String(port), ...env },
   });
@@ -52,11 +52,3 @@ export async function startUTA(home: string, env: Record<string, string> = {}) {
 // What the tests look at is compared as a whole.
 // oxlint-disable-next-line typescript/no-explicit-any
 type Body = any;
-
-async function freePort(): Promise<number> {
-  const probe = createServer().listen(0, '127.0.0.1');
-  await once(probe, 'listening');
-  const { port } = probe.address() as AddressInfo;
-  probe.close();
-  return port;
-}

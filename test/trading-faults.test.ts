@@ -1,0 +1,128 @@
+// What the owner's web API does with orders when the exchange is slow, the service dies, or another account is edited.
+import { readdir } from 'node:fs/promises';
+import { httpPeer } from '@corvask/testing/http-peer.ts';
+import { tempHome } from '@corvask/testing/temp-home.ts';
+import { Hono } from 'hono';
+import { expect, test, vi } from 'vitest';
+import { readUTAsConfig, writeUTAsConfig } from '#src/core/accounts.ts';
+import { tradingSchema } from '#src/core/config-sections.ts';
+import { errorHandler } from '#src/core/http-error.ts';
+import type { TradingModePolicy } from '#src/services/trading-mode.ts';
+import { createTradingConfigRoutes } from '#src/webui/routes/trading-config.ts';
+import { createTradingProxyRoutes } from '#src/webui/routes/trading-proxy.ts';
+import { startUTA } from '../services/uta/test/uta-process.ts';
+import { installFileVenue } from './file-venue/file-venue.ts';
+import { startRuntime } from './runtime-process.ts';
+import { tradingClient } from './trading-client.ts';
+
+const tradingModePolicy = (): TradingModePolicy => ({ mode: 'pro', source: 'config', envLocked: false, hasUTAConfig: true });
+
+/** The trading service with accounts at one exchange, and the web API in front of it, which waits half a second for most answers. */
+async function openTrading(ids: string[]) {
+  const home = await tempHome();
+  const venue = await installFileVenue(home.root);
+  await writeUTAsConfig(() => ids.map(venue.account), home.root);
+  const service = await startUTA(home.root);
+  const config = { trading: tradingSchema.parse({}) };
+  const context = { config, utaUrl: service.url, utaManager: tradingClient(service.url), tradingModePolicy, tradingAccountAdded: () => {} };
+  const api = new Hono()
+    .onError(errorHandler('web'))
+    .route('/api/trading/config', createTradingConfigRoutes(context, { home: home.root }))
+    .route('/api/trading', createTradingProxyRoutes({ utaBaseUrl: service.url, getPolicy: tradingModePolicy, timeoutMs: 500 }));
+  const call = async (method: string, path: string, json?: object) => {
+    const response = await api.request(`/api/trading/${path}`, { method, ...(json && { body: JSON.stringify(json) }) });
+    return { status: response.status, body: (await response.json()) as Record<string, unknown> };
+  };
+  for (const id of ids) await vi.waitFor(async () => expect((await call('GET', `uta/${id}/account`)).status).toBe(200), 10_000);
+  return {
+    home,
+    venue,
+    service,
+    call,
+    /** Gives the hash that the owner approves. */
+    async prepare(id: string) {
+      const order = { nerithId: `${id}|BTC`, action: 'BUY', orderType: 'MKT', totalQuantity: '1' };
+      await call('POST', `uta/${id}/wallet/stage-place-order`, order);
+      const { body } = await call('POST', `uta/${id}/wallet/commit`, { message: `Buy for ${id}` });
+      return { expectedPendingHash: body['hash'] };
+    },
+    async [Symbol.asyncDispose]() {
+      await service[Symbol.asyncDispose]();
+      await home[Symbol.asyncDispose]();
+    },
+  };
+}
+
+test('an exchange that takes longer than the web API waits gets one order, and the owner hears of success', async () => {
+  await using trading = await openTrading(['a']);
+  const { call, venue } = trading;
+  venue.fail({ method: 'placeOrder', act: 'hang' });
+  const approval = await trading.prepare('a');
+  setTimeout(() => venue.heal(), 700);
+  expect(await call('POST', 'uta/a/wallet/push', approval)).toMatchObject({ status: 200, body: { submitted: [{ status: 'filled' }] } });
+  expect(await call('POST', 'uta/a/wallet/push', approval)).toEqual({ status: 400, body: { error: 'Nothing to push' } });
+  expect(venue.book().orders).toHaveLength(1);
+});
+
+test('a service that dies with an order on its way leaves the outcome open, and no second order', async () => {
+  await using trading = await openTrading(['a']);
+  const { call, venue } = trading;
+  venue.fail({ method: 'placeOrder', when: 'after', act: 'die' });
+  const approval = await trading.prepare('a');
+  const unknown = 'outcome unknown: check open orders before placing this again';
+  expect(await call('POST', 'uta/a/wallet/push', approval)).toMatchObject({ status: 502, body: { error: unknown } });
+  expect(await call('POST', 'uta/a/wallet/push', approval)).toMatchObject({ status: 502, body: { error: 'UTA unavailable' } });
+  await using again = await startUTA(trading.home.root);
+  await vi.waitFor(async () => expect((await again.get('/api/trading/uta/a/account')).status).toBe(200), 10_000);
+  expect((await again.post('/api/trading/uta/a/wallet/push', approval)).body).toEqual({ error: 'Nothing to push' });
+  expect(venue.book().orders).toHaveLength(1);
+});
+
+test('editing an account leaves the pending commit and the running push of others alone', async () => {
+  await using trading = await openTrading(['edited', 'pushing', 'pending']);
+  const { call, venue } = trading;
+  const waiting = await trading.prepare('pending');
+  const approval = await trading.prepare('pushing');
+  await trading.prepare('edited');
+  venue.fail({ method: 'placeOrder', act: 'hang' });
+  const pushed = call('POST', 'uta/pushing/wallet/push', approval);
+  const [account] = await readUTAsConfig(trading.home.root);
+  expect(await call('PUT', 'config/uta/edited', { ...account, label: 'Renamed' })).toMatchObject({
+    status: 200,
+    body: { label: 'Renamed' },
+  });
+  await vi.waitFor(
+    async () =>
+      expect((await call('GET', 'uta')).body).toMatchObject({
+        utas: expect.arrayContaining([expect.objectContaining({ label: 'Renamed' })]),
+      }),
+    10_000,
+  );
+  venue.heal();
+  expect(await pushed).toMatchObject({ status: 200, body: { submitted: [{ status: 'filled' }] } });
+  expect(await call('POST', 'uta/pending/wallet/push', waiting)).toMatchObject({
+    status: 200,
+    body: { submitted: [{ status: 'filled' }] },
+  });
+  expect(await readdir(trading.home.path('data'))).not.toContain('control');
+});
+
+test('a proxy in the environment sees nothing of what the processes tell each other', async () => {
+  await using home = await tempHome();
+  const seen: string[] = [];
+  await using proxy = await httpPeer((request, response) => {
+    seen.push(request.url ?? '');
+    response.writeHead(502).end();
+  });
+  const env = { NODE_USE_ENV_PROXY: '1', HTTP_PROXY: proxy.url, http_proxy: proxy.url, NO_PROXY: '' };
+  await using service = await startUTA(home.root, env);
+  using runtime = await startRuntime(home.root, { env: { ...env, BRIVORA_UTA_URL: service.url, BRIVORA_TRADING_MODE: 'pro' } });
+  await runtime.ready;
+  const api = `${runtime.url}/api/trading`;
+  const post = async (path: string, body: object) => (await fetch(`${api}/${path}`, { method: 'POST', body: JSON.stringify(body) })).json();
+  expect(await (await fetch(`${api}/status`)).json()).toMatchObject({ available: true });
+  expect(await post('config/test-connection', { presetId: 'mock-simulator' })).toMatchObject({ success: true });
+  await post('config/uta', { presetId: 'mock-simulator' });
+  await vi.waitFor(async () => expect(await (await fetch(`${api}/uta`)).json()).toMatchObject({ utas: [{}] }), 10_000);
+  expect(seen.filter((url) => url.includes('127.0.0.1'))).toEqual([]);
+});

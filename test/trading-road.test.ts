@@ -1,0 +1,53 @@
+// The whole system on a fresh home, from the first account to a fill that survives kill -9.
+import { tempHome } from '@corvask/testing/temp-home.ts';
+import { expect, test, vi } from 'vitest';
+import { ToolCenter } from '#src/core/tool-center.ts';
+import { wrapToolExecute } from '#src/core/tool-execution.ts';
+import { createTradingTools } from '#src/tool/trading.ts';
+import { startSystem } from './running-system.ts';
+import { tradingClient } from './trading-client.ts';
+
+/** Calls a trading tool as the runtime offers it to agents. */
+async function callTool(utaUrl: string, name: string, args: Record<string, unknown>): Promise<unknown> {
+  const tools = new ToolCenter(async () => []);
+  tools.register(createTradingTools(tradingClient(utaUrl)), 'trading');
+  const { content } = await wrapToolExecute(tools.get(name)!)(args);
+  return JSON.parse(content[0]?.type === 'text' ? content[0].text : 'null');
+}
+
+test('an owner makes an account, an agent prepares an order, the owner pushes it, and the fill stays', { timeout: 60_000 }, async () => {
+  await using home = await tempHome();
+  await using system = await startSystem(home.root);
+  expect((await system.get('/api/trading/status')).body).toMatchObject({ available: false, reason: 'lite_mode' });
+
+  const { status, body: account } = await system.post('/api/trading/config/uta', { presetId: 'mock-simulator', label: 'Paper' });
+  expect(status).toBe(201);
+  const uta = `/api/trading/uta/${account.id}`;
+  await vi.waitFor(
+    async () => expect((await system.get('/api/trading/uta')).body).toMatchObject({ utas: [{ health: { status: 'healthy' } }] }),
+    {
+      timeout: 15_000,
+    },
+  );
+  expect((await system.get('/api/trading/status')).body).toMatchObject({ available: true, mode: 'pro', modeSource: 'auto', utas: 1 });
+
+  const order = { nerithId: `${account.id}|AAPL`, action: 'BUY', orderType: 'LMT', totalQuantity: '2', lmtPrice: '95' };
+  const staged = await callTool(system.utaUrl, 'placeOrder', { ...order, commitMessage: 'Buy the dip' });
+  expect(staged).toMatchObject({ source: account.id, committed: { message: 'Buy the dip' } });
+  const pending = (await system.get(`${uta}/wallet/status`)).body;
+  const pushed = await system.post(`${uta}/wallet/push`, { expectedPendingHash: pending.pendingHash });
+  expect(pushed).toMatchObject({ status: 200, body: { submitted: [{ status: 'submitted' }], rejected: [] } });
+  await system.post(`/api/simulator/uta/${account.id}/mark-price`, { nativeKey: 'AAPL', price: '95' });
+  expect((await system.post(`${uta}/sync`)).body).toMatchObject({ updates: [{ currentStatus: 'filled', filledQty: '2' }] });
+
+  const history = async ({ get }: Pick<typeof system, 'get'>) => [
+    (await get(`${uta}/wallet/log`)).body.commits,
+    (await get(`${uta}/trade-history`)).body.trades,
+  ];
+  const before = await history(system);
+  expect(before).toMatchObject([[{}, { message: 'Buy the dip' }], [{ side: 'BUY', quantity: '2', price: '95' }]]);
+  await system.kill();
+  await using next = await startSystem(home.root);
+  await vi.waitFor(async () => expect(await history(next)).toEqual(before), { timeout: 15_000 });
+  expect((await next.get('/api/trading/config')).body.utas).toEqual([account]);
+});
