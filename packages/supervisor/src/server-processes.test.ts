@@ -3,7 +3,7 @@ import { writeFile } from 'node:fs/promises';
 import { setTimeout as delay } from 'node:timers/promises';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test, vi } from 'vitest';
-import { probeFreePort } from './probe-port.ts';
+import { isPortFree, probeFreePort } from './probe-port.ts';
 import { startFlagWatcher } from './restart-flags.ts';
 import { ServerProcesses } from './server-processes.ts';
 
@@ -34,6 +34,7 @@ test('flags bring the account service in line with the newest mode, one restart 
   await using it = await servers();
   await it.processes.reconcileUTA('lite');
   expect(it.pids).toHaveLength(0);
+  await vi.waitFor(async () => expect(await isPortFree(Number(new URL(it.url).port))).toBe(false));
   await it.processes.reconcileUTA('pro');
   expect(it.lines).toEqual(['[guardian] trading mode pro — starting UTA', '[guardian] UTA online']);
   await Promise.all([it.processes.reconcileUTA('pro'), it.processes.reconcileUTA('readonly'), it.processes.reconcileUTA('lite')]);

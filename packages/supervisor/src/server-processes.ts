@@ -6,6 +6,7 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { callLoopback } from '@corvask/base/loopback-client.ts';
 import type { ServerName } from './child-environment.ts';
 import { childIsRunning, killTree, stopChild } from './child-shutdown.ts';
+import { holdPort } from './hold-port.ts';
 import { planUTATransition, type TradingMode } from './uta-lifecycle.ts';
 
 export const UTA_READY_TIMEOUT_MS = 15_000;
@@ -29,6 +30,7 @@ export class ServerProcesses {
   readonly #children: Partial<Record<ServerName, ChildProcess>> = {};
   readonly #restarting = { uta: false, connector: false };
   #pendingMode: TradingMode | undefined;
+  #heldPort: { release: () => void } | undefined;
   /** Set when the end begins; nothing is started from then on. */
   #stopping = false;
 
@@ -43,6 +45,7 @@ export class ServerProcesses {
   }
 
   start(name: ServerName): ChildProcess {
+    if (name === 'uta') this.#releaseUTAPort();
     const child = this.#options.spawn[name]();
     this.#children[name] = child;
     child.once('exit', (code, signal) => this.#exited(name, code, signal));
@@ -88,10 +91,17 @@ export class ServerProcesses {
       this.#log(`[guardian] trading mode ${mode} — ${action === 'stop' ? 'stopping' : 'restarting'} UTA`);
       await this.#stop('uta');
     }
+    // The runtime keeps this address: once trading is on again, it must not find the accounts of another home there.
+    if (mode === 'lite') this.#heldPort ??= holdPort(Number(new URL(this.#options.utaUrl).port));
     if ((action !== 'start' && action !== 'restart') || this.#stopping) return;
     if (action === 'start') this.#log(`[guardian] trading mode ${mode} — starting UTA`);
     this.start('uta');
     this.#log((await this.waitForUTA()) ? '[guardian] UTA online' : '[guardian] UTA did not become ready');
+  }
+
+  #releaseUTAPort(): void {
+    this.#heldPort?.release();
+    this.#heldPort = undefined;
   }
 
   /** Restarts, starts or stops the connector service; a request during another one is dropped. */
@@ -144,6 +154,7 @@ export class ServerProcesses {
   /** Ends every child at the same time and comes back when all are gone. */
   async stopAll(): Promise<void> {
     this.#stopping = true;
+    this.#releaseUTAPort();
     const running = Object.values(this.#children).filter(childIsRunning);
     if (running.length === 0) return;
     this.#log(`[guardian] shutting down — SIGTERM → ${running.length} child(ren)`);

@@ -98,7 +98,9 @@ async function start(env: NodeJS.ProcessEnv): Promise<void> {
     });
 
     const running = servers;
-    if (trading.mode !== 'lite') {
+    if (trading.mode === 'lite') {
+      await running.reconcileUTA('lite');
+    } else {
       running.start('uta');
       void reportUTA(running);
     }
