@@ -6,6 +6,7 @@ import { codexAdapter } from './codex.ts';
 import { cursorAdapter } from './cursor.ts';
 import { grokAdapter } from './grok.ts';
 import { ompAdapter } from './omp.ts';
+import { opencodeAdapter } from './opencode.ts';
 import { piAdapter } from './pi.ts';
 import { shellAdapter } from './shell.ts';
 
@@ -17,6 +18,7 @@ export const BUILTIN_ADAPTERS: readonly CliAdapter[] = [
   agyAdapter,
   grokAdapter,
   ompAdapter,
+  opencodeAdapter,
   piAdapter,
   shellAdapter,
 ];

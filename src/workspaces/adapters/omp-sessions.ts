@@ -2,12 +2,13 @@
 // the one for temporary files, and which spelling of a path it took depends on how it was started.
 import { readdir, stat } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
-import { isAbsolute, join, relative, resolve } from 'node:path';
+import { isAbsolute, join, relative } from 'node:path';
 import { readLines } from '@corvask/base/json-lines.ts';
 import { filledVariable } from '#src/core/runtime-profile.ts';
 import type { NativeSessionFile } from '../cli-adapter.ts';
-import { canonicalPath, expandHome, userHome } from '../launch/user-paths.ts';
+import { expandHome, userHome } from '../launch/user-paths.ts';
 import { asText, parseObject } from './foreign-json.ts';
+import { workspaceSpellings } from './native-sessions.ts';
 import { chosenSessionDir, encodeSessionPath } from './pi-sessions.ts';
 
 const OMP_SESSION_FILE_RE = /_([0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12})\.jsonl$/i;
@@ -23,10 +24,10 @@ function ompAgentDir(env: NodeJS.ProcessEnv): string {
 /** The directory names that can hold a workspace's sessions. */
 export function ompSessionBucketNames(cwd: string, home: string, temporary: string = tmpdir()): string[] {
   const names = new Set<string>();
-  for (const workspace of spellings(cwd)) {
+  for (const workspace of workspaceSpellings(cwd)) {
     names.add(`--${encodeSessionPath(workspace)}--`);
-    for (const homeSpelling of spellings(home)) {
-      for (const temporarySpelling of spellings(temporary)) {
+    for (const homeSpelling of workspaceSpellings(home)) {
+      for (const temporarySpelling of workspaceSpellings(temporary)) {
         const name = relativeName(workspace, homeSpelling, '-') ?? relativeName(workspace, temporarySpelling, '-tmp');
         if (name !== undefined) names.add(name);
       }
@@ -34,8 +35,6 @@ export function ompSessionBucketNames(cwd: string, home: string, temporary: stri
   }
   return [...names];
 }
-
-const spellings = (path: string): Set<string> => new Set([resolve(path), canonicalPath(path)]);
 
 /** Undefined when the workspace lies elsewhere. */
 function relativeName(workspace: string, root: string, prefix: string): string | undefined {

@@ -1,37 +1,15 @@
 // Asks an installed agent CLI, with its own login, which models it runs.
-import { spawn, type ChildProcessWithoutNullStreams } from 'node:child_process';
-import { terminateProcessTree } from '@corvask/base/process-tree.ts';
-import { z } from 'zod';
 import type { DiscoveredModel } from '#src/ai-providers/model-semantics.ts';
 import { runtimeProfileFromEnv } from '#src/core/runtime-profile.ts';
 import { detectAgentBinary } from './agent-detection.ts';
+import { asFrame, queryAgent, type AgentQuery, type FrameHandler } from './agent-query.ts';
 import { buildSpawnEnv } from './child-environment.ts';
-import { resolveLaunchCommand } from './launch-command.ts';
 import { parseNativeModels, parseNativeModelText } from './native-model-rows.ts';
 
-const frameSchema = z.record(z.string(), z.unknown());
-type Frame = z.infer<typeof frameSchema>;
-
-/** Takes one line of the answer; gives the models once they are complete. Throwing ends the query. */
-type FrameHandler = (frame: Frame, send: (frame: Frame) => void) => DiscoveredModel[] | undefined;
-
-export interface NativeModelQuery {
-  argv: string[];
-  cwd: string;
-  env: NodeJS.ProcessEnv;
-  /** Sent at once. Without it and without `onFrame` the program gets no input at all. */
-  initial?: Frame;
-  onFrame?: FrameHandler;
-  /** Reads the whole output of a program that ends by itself. */
-  parse?: (output: string) => DiscoveredModel[];
-  timeoutMs?: number;
-}
-
-const OUTPUT_LIMIT = 8 * 1024 * 1024;
 const PAGE_LIMIT = 20;
 
 /** How to ask each kind of agent; any other prints its models as text. */
-const exchanges: Record<string, () => { args: string[] } & Pick<NativeModelQuery, 'initial' | 'onFrame' | 'parse'>> = {
+const exchanges: Record<string, () => { args: string[] } & Pick<AgentQuery<DiscoveredModel[]>, 'initial' | 'onFrame' | 'parse'>> = {
   codex: () => ({
     args: ['app-server'],
     initial: { id: 'init', method: 'initialize', params: { clientInfo: { name: 'brivora_models', version: '1' }, capabilities: {} } },
@@ -63,7 +41,7 @@ const exchanges: Record<string, () => { args: string[] } & Pick<NativeModelQuery
   opencode: () => ({ args: ['models', '--verbose'], parse: (output) => parseNativeModelText('opencode', output) }),
 };
 
-function codexPages(): FrameHandler {
+function codexPages(): FrameHandler<DiscoveredModel[]> {
   const models: DiscoveredModel[] = [];
   let pages = 0;
   return (frame, send) => {
@@ -84,8 +62,6 @@ function codexPages(): FrameHandler {
   };
 }
 
-const asFrame = (value: unknown): Frame | undefined => frameSchema.safeParse(value).data;
-
 /** The models of an agent in a workspace. Its failures are sentences for the owner and hold nothing that the program said. */
 export async function discoverNativeModels(
   kind: string,
@@ -103,52 +79,10 @@ export async function discoverNativeModels(
   return queryNativeModels({ argv: [...interpreter, path, ...args], cwd, env, ...query });
 }
 
-/** Runs one query. Settles once the program and all that it started have ended. */
-export async function queryNativeModels(query: NativeModelQuery): Promise<DiscoveredModel[]> {
-  const { cwd, env, timeoutMs = 30_000 } = query;
-  const [command = '', ...args] = resolveLaunchCommand(query.argv, { env, cwd }).argv;
-  // In a process group of its own, so that its children are found after it ended.
-  const child = spawn(command, args, { cwd, env, stdio: 'pipe', windowsHide: true, detached: process.platform !== 'win32' });
-  const failure = Promise.withResolvers<never>();
-  const timer = setTimeout(failure.reject, timeoutMs);
-  child.on('error', failure.reject);
-  child.stdin.on('error', failure.reject);
-  child.stderr.resume();
+export async function queryNativeModels(query: AgentQuery<DiscoveredModel[]>): Promise<DiscoveredModel[]> {
   try {
-    return await Promise.race([readAnswer(child, query), failure.promise]);
+    return await queryAgent(query);
   } catch {
     throw new Error('Could not load native models; check the runtime login/configuration and retry.');
-  } finally {
-    clearTimeout(timer);
-    if (child.pid !== undefined && child.exitCode === null && child.signalCode === null) {
-      await terminateProcessTree(child.pid, { graceMs: 500, forceMs: 500 });
-    }
   }
-}
-
-async function readAnswer(
-  child: ChildProcessWithoutNullStreams,
-  { initial, onFrame, parse }: NativeModelQuery,
-): Promise<DiscoveredModel[]> {
-  const exitCode = new Promise<number | null>((resolve) => child.once('close', resolve));
-  const send = (frame: Frame) => void child.stdin.write(`${JSON.stringify(frame)}\n`);
-  if (initial !== undefined) send(initial);
-  else if (onFrame === undefined) child.stdin.end();
-
-  let received = 0;
-  let rest = '';
-  for await (const chunk of child.stdout.setEncoding('utf8') as AsyncIterable<string>) {
-    received += Buffer.byteLength(chunk);
-    if (received > OUTPUT_LIMIT) throw new Error('too much output');
-    rest += chunk;
-    if (onFrame === undefined || !chunk.includes('\n')) continue;
-    const lines = rest.split('\n');
-    rest = lines.pop() ?? '';
-    for (const line of lines.filter((text) => text.trim() !== '')) {
-      const models = onFrame(frameSchema.parse(JSON.parse(line)), send);
-      if (models !== undefined) return models;
-    }
-  }
-  if ((await exitCode) !== 0 || parse === undefined) throw new Error('no answer');
-  return parse(rest);
 }

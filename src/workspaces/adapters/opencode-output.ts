@@ -1,0 +1,35 @@
+// The lines of `opencode run --format json`.
+import type { HeadlessOutputEvent } from '../cli-adapter.ts';
+import { asObject, asText, parseObject } from './foreign-json.ts';
+
+export const extractHeadlessSessionId = (line: string): string | undefined => asText(parseObject(line)?.['sessionID']);
+
+export function extractHeadlessAssistantText(line: string): string | undefined {
+  const event = parseObject(line);
+  const { type, text } = asObject(event?.['part']) ?? {};
+  return event?.['type'] === 'text' && type === 'text' ? asText(text) : undefined;
+}
+
+export function extractHeadlessOutputEvents(line: string): HeadlessOutputEvent[] {
+  const event = parseObject(line);
+  if (event?.['type'] === 'error') return [{ type: 'error', message: errorText(event['error']) }];
+  const text = extractHeadlessAssistantText(line);
+  if (text !== undefined) return [{ type: 'text', text }];
+
+  const part = asObject(event?.['part']);
+  if (part === undefined || (event?.['type'] !== 'tool_use' && part['type'] !== 'tool')) return [];
+  const { status, input = part['input'], output, error } = asObject(part['state']) ?? {};
+  const tool = asText(part['tool']);
+  const id = asText(part['callID']) ?? asText(part['id']) ?? `opencode-${tool ?? 'tool'}`;
+  const name = tool ?? asText(part['name']) ?? 'Tool';
+  const start: HeadlessOutputEvent = { type: 'tool-start', id, name, ...(input !== undefined && { input }) };
+  const failed = status === 'error' || status === 'failed';
+  if (status !== 'completed' && !failed) return [start];
+  const result = output ?? error;
+  return [start, { type: 'tool-finish', id, name, ...(result !== undefined && { output: result }), ...(failed && { isError: true }) }];
+}
+
+function errorText(error: unknown): string {
+  const { data, message, name } = asObject(error) ?? {};
+  return asText(asObject(data)?.['message']) ?? asText(message) ?? asText(name) ?? asText(error) ?? 'OpenCode session failed';
+}

@@ -1,0 +1,131 @@
+import type { AdapterLaunchContext, CliAdapter, NativeSessionFile } from '../cli-adapter.ts';
+import { queryAgent } from '../launch/agent-query.ts';
+import { buildSpawnEnv } from '../launch/child-environment.ts';
+import { discoverNativeModels } from '../launch/native-models.ts';
+import { asObject, asText, type ForeignObject } from './foreign-json.ts';
+import { extractHeadlessAssistantText, extractHeadlessOutputEvents, extractHeadlessSessionId } from './opencode-output.ts';
+import { openCodeProvider } from './opencode-provider.ts';
+import { readAiConfig, syncOpenCodeWorkspaceTheme, writeAiConfig } from './opencode-workspace.ts';
+import { parseJson } from './owned-file.ts';
+import { ANY_WIRE_PROVIDER } from './pi.ts';
+
+const OPENCODE_SESSION_PROVIDER_NAME = 'brivora-session';
+const OPENCODE_CONFIG_CONTENT = 'OPENCODE_CONFIG_CONTENT';
+
+/** Keeps every opencode process from loading things before it works. */
+const offline = { OPENCODE_DISABLE_MODELS_FETCH: '1', OPENCODE_DISABLE_AUTOUPDATE: '1', OPENCODE_DISABLE_LSP_DOWNLOAD: '1' };
+
+/** `env` is the runtime's own environment. */
+export function createOpencodeAdapter({ env }: { env: NodeJS.ProcessEnv }): CliAdapter {
+  const listings = new Map<string, Promise<ForeignObject[]>>();
+  /** opencode keeps its sessions in a database of its own, so it is asked. Whoever asks meanwhile shares the answer. */
+  function readOpenCodeSessionRows(cwd: string): Promise<ForeignObject[]> {
+    const running = listings.get(cwd);
+    if (running !== undefined) return running;
+    const listing = querySessions(cwd, buildSpawnEnv(env, offline, cwd)).finally(() => listings.delete(cwd));
+    listings.set(cwd, listing);
+    return listing;
+  }
+
+  return {
+    discoverModels: (cwd) => discoverNativeModels('opencode', 'opencode', cwd),
+    id: 'opencode',
+    displayName: 'opencode',
+    binary: 'opencode',
+    namePrefix: 'o',
+    capabilities: {
+      parallelPerCwd: true,
+      resumeLast: true,
+      resumeById: true,
+      transcriptDiscovery: 'subprocess',
+      headless: true,
+      web: { wire: 'acp', permissionPrompts: true, freshSession: true },
+      aiProvider: { ...ANY_WIRE_PROVIDER, modelRegistration: { contextWindow: true, reasoning: true, effortVariants: true } },
+    },
+
+    sessionRuntime: {
+      project: (context, { binding, ai }) => {
+        const provider = ai?.apiKey || ai?.baseUrl ? openCodeProvider(ai, 'Brivora Session provider') : undefined;
+        const model = binding.model && (provider ? `${OPENCODE_SESSION_PROVIDER_NAME}/${binding.model}` : binding.model);
+        const config = provider ? { provider: { [OPENCODE_SESSION_PROVIDER_NAME]: provider } } : inheritedConfig(context.env);
+        const interactiveArgs = model ? ['--model', model] : [];
+        return {
+          env: { [OPENCODE_CONFIG_CONTENT]: JSON.stringify({ ...config, ...(model && { model }), permission: 'allow' }) },
+          interactiveArgs,
+          headlessArgs: [...interactiveArgs, ...(binding.reasoningEffort ? ['--variant', binding.reasoningEffort] : [])],
+          // `opencode acp` takes the model from the configuration alone.
+          webArgs: [],
+        };
+      },
+    },
+    lifecycle: { prepareWorkspace: ({ cwd }) => syncOpenCodeWorkspaceTheme(cwd) },
+
+    composeCommand: (_base, { sessionRuntime, resume, initialPrompt }) => [
+      'opencode',
+      ...(sessionRuntime?.interactiveArgs ?? []),
+      ...resumeArgs(resume),
+      ...(resume === undefined && initialPrompt ? seedArgs(initialPrompt) : []),
+    ],
+    composeHeadlessCommand: (_base, { sessionRuntime, resume }, prompt) => [
+      'opencode',
+      'run',
+      '--format',
+      'json',
+      ...(sessionRuntime?.headlessArgs ?? []),
+      ...resumeArgs(resume),
+      '--',
+      // opencode turns a prompt that is only a number into one, and then fails on it.
+      Number.isNaN(Number(prompt)) ? prompt : `${prompt}\n`,
+    ],
+    composeWebCommand: (_base, { sessionRuntime, resume }) => {
+      if (resume === 'last') throw new Error('the Web surface requires a concrete opencode session id or a fresh Session');
+      // The session is opened over the protocol.
+      return ['opencode', ...(sessionRuntime?.webArgs ?? sessionRuntime?.interactiveArgs ?? []), 'acp'];
+    },
+
+    extractHeadlessSessionId,
+    extractHeadlessAssistantText,
+    extractHeadlessOutputEvents,
+
+    composeEnv: () => ({ ...offline }),
+    writeAiConfig,
+    readAiConfig,
+
+    listOnDisk: async (cwd) => (await readOpenCodeSessionRows(cwd)).flatMap(sessionFile),
+    readSessionTitle: async (cwd, sessionId) => {
+      const row = (await readOpenCodeSessionRows(cwd)).find(({ id }) => id === sessionId);
+      return asText(row?.['title'])?.trim() || undefined;
+    },
+  };
+}
+
+export const opencodeAdapter = createOpencodeAdapter({ env: process.env });
+
+/** Reaches a launch only through what its caller adds to the environment. */
+function inheritedConfig(env: NodeJS.ProcessEnv): ForeignObject {
+  const config = asObject(parseJson(env[OPENCODE_CONFIG_CONTENT] || '{}', `${OPENCODE_CONFIG_CONTENT} is not valid JSON`));
+  if (config === undefined) throw new Error(`${OPENCODE_CONFIG_CONTENT} must contain a JSON object`);
+  return config;
+}
+
+function resumeArgs(resume: AdapterLaunchContext['resume']): string[] {
+  if (resume === undefined) return [];
+  return resume === 'last' ? ['--continue'] : ['--session', resume.sessionId];
+}
+
+/** As an argument of its own, a text that begins with "-" would be taken for an option. */
+const seedArgs = (prompt: string): string[] => (prompt.startsWith('-') ? [`--prompt=${prompt}`] : ['--prompt', prompt]);
+
+/** The sessions of a directory; none when opencode does not answer. */
+async function querySessions(cwd: string, env: NodeJS.ProcessEnv): Promise<ForeignObject[]> {
+  const argv = ['opencode', 'session', 'list', '--format', 'json'];
+  const rows = await queryAgent<unknown>({ argv, cwd, env, parse: JSON.parse, timeoutMs: 10_000 }).catch(() => undefined);
+  return (Array.isArray(rows) ? rows : []).map(asObject).filter((row) => row !== undefined);
+}
+
+function sessionFile({ id, updated, created }: ForeignObject): NativeSessionFile[] {
+  if (typeof id !== 'string') return [];
+  const time = updated ?? created;
+  const mtime = typeof time === 'number' && Math.abs(time) <= 8.64e15 ? new Date(time).toISOString() : (asText(time) ?? '');
+  return [{ sessionId: id, file: '', mtime, sizeBytes: 0 }];
+}

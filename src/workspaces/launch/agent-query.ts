@@ -1,0 +1,75 @@
+// Asks an installed agent CLI something that it answers by itself, without a turn of its model.
+import { spawn, type ChildProcessWithoutNullStreams } from 'node:child_process';
+import { terminateProcessTree } from '@corvask/base/process-tree.ts';
+import { z } from 'zod';
+import { resolveLaunchCommand } from './launch-command.ts';
+
+const frameSchema = z.record(z.string(), z.unknown());
+type Frame = z.infer<typeof frameSchema>;
+
+export const asFrame = (value: unknown): Frame | undefined => frameSchema.safeParse(value).data;
+
+/** Takes one line of the answer; gives the result once it is complete. Throwing ends the query. */
+export type FrameHandler<T> = (frame: Frame, send: (frame: Frame) => void) => T | undefined;
+
+export interface AgentQuery<T> {
+  argv: string[];
+  cwd: string;
+  env: NodeJS.ProcessEnv;
+  /** Sent at once. Without it and without `onFrame` the program gets no input at all. */
+  initial?: Frame;
+  onFrame?: FrameHandler<T>;
+  /** Reads the whole output of a program that ends by itself. */
+  parse?: (output: string) => T;
+  timeoutMs?: number;
+}
+
+const OUTPUT_LIMIT = 8 * 1024 * 1024;
+
+/** Runs one query, and fails when there is no answer. Settles once the program and all that it started have ended. */
+export async function queryAgent<T>(query: AgentQuery<T>): Promise<T> {
+  const { cwd, env, timeoutMs = 30_000 } = query;
+  const [command = '', ...args] = resolveLaunchCommand(query.argv, { env, cwd }).argv;
+  // In a process group of its own, so that its children are found after it ended.
+  const child = spawn(command, args, { cwd, env, stdio: 'pipe', windowsHide: true, detached: process.platform !== 'win32' });
+  const failure = Promise.withResolvers<never>();
+  const timer = setTimeout(failure.reject, timeoutMs);
+  child.on('error', failure.reject);
+  child.stdin.on('error', failure.reject);
+  child.stderr.resume();
+  try {
+    return await Promise.race([readAnswer(child, query), failure.promise]);
+  } finally {
+    clearTimeout(timer);
+    if (child.pid !== undefined && child.exitCode === null && child.signalCode === null) {
+      await terminateProcessTree(child.pid, { graceMs: 500, forceMs: 500 });
+    }
+  }
+}
+
+async function readAnswer<T>(
+  child: ChildProcessWithoutNullStreams,
+  { initial, onFrame, parse }: AgentQuery<T>,
+): Promise<T> {
+  const exitCode = new Promise<number | null>((resolve) => child.once('close', resolve));
+  const send = (frame: Frame) => void child.stdin.write(`${JSON.stringify(frame)}\n`);
+  if (initial !== undefined) send(initial);
+  else if (onFrame === undefined) child.stdin.end();
+
+  let received = 0;
+  let rest = '';
+  for await (const chunk of child.stdout.setEncoding('utf8') as AsyncIterable<string>) {
+    received += Buffer.byteLength(chunk);
+    if (received > OUTPUT_LIMIT) throw new Error('too much output');
+    rest += chunk;
+    if (onFrame === undefined || !chunk.includes('\n')) continue;
+    const lines = rest.split('\n');
+    rest = lines.pop() ?? '';
+    for (const line of lines.filter((text) => text.trim() !== '')) {
+      const answer = onFrame(frameSchema.parse(JSON.parse(line)), send);
+      if (answer !== undefined) return answer;
+    }
+  }
+  if ((await exitCode) !== 0 || parse === undefined) throw new Error('no answer');
+  return parse(rest);
+}
