@@ -134,7 +134,7 @@ test('nothing is sent while the disk takes no journal, and what was sent is writ
   breakDisk = true;
   await expect(git.push(hash)).rejects.toThrow(`(orders were sent, see commit ${hash})`);
   expect(sent).toHaveLength(1);
-  expect(git.show(hash)?.results).toMatchObject([{ orderId: 'order-1' }, { status: 'rejected', error: /^Not sent: / }]);
+  expect(git.show(hash)?.results).toMatchObject([{ orderId: 'order-1' }, { status: 'rejected', error: expect.stringMatching(/^Not sent: /) }]);
   await expect(git.close()).rejects.toThrow();
 
   await rm(home.path('data/trading/sim'));
