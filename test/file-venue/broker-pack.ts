@@ -141,5 +141,7 @@ const positionsOf = (book: VenueBook) =>
       avgCost,
       marketPrice: priceOf(book, symbol),
       realizedPnL: '0',
+      // Like an exchange that knows balances only: the account checks them against its ledger.
+      avgCostSource: 'wallet',
     }),
   );

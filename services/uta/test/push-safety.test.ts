@@ -1,0 +1,206 @@
+// Whatever fails around a push: an order is sent at most once, and what was sent is never forgotten.
+import { readFile, readdir, rename, rm, writeFile } from 'node:fs/promises';
+import { tempHome } from '@corvask/testing/temp-home.ts';
+import { expect, test, vi } from 'vitest';
+import { writeUTAsConfig } from '#src/core/accounts.ts';
+import { installFileVenue } from '#test/file-venue/file-venue.ts';
+import { startUTA, type UTAProcess } from './uta-process.ts';
+
+const uta = '/api/trading/uta/paper';
+const wallet = `${uta}/wallet`;
+const order = { nerithId: 'paper|BTC', action: 'BUY', orderType: 'LMT', totalQuantity: '1', lmtPrice: '50' };
+const slow = { timeout: 10_000, interval: 20 };
+
+/** The service with one account at an exchange that keeps its book in a file and fails on demand. */
+async function openAccount() {
+  const home = await tempHome();
+  const venue = await installFileVenue(home.root);
+  await writeUTAsConfig(() => [venue.account('paper')], home.root);
+  const services: UTAProcess[] = [];
+  const start = async () => {
+    const service = await startUTA(home.root);
+    services.push(service);
+    await vi.waitFor(async () => expect((await service.get(`${uta}/account`)).status).toBe(200), slow);
+    return service;
+  };
+  return {
+    home,
+    venue,
+    service: await start(),
+    start,
+    async [Symbol.asyncDispose]() {
+      for (const service of services) await service[Symbol.asyncDispose]();
+      await home[Symbol.asyncDispose]();
+    },
+  };
+}
+
+/** Gives the hash that the owner approves. */
+async function prepare(service: UTAProcess, ...orders: object[]): Promise<{ expectedPendingHash: string }> {
+  for (const each of orders) expect((await service.post(`${wallet}/stage-place-order`, each)).status).toBe(200);
+  return { expectedPendingHash: (await service.post(`${wallet}/commit`, { message: 'Test' })).body.hash };
+}
+
+const commits = async (service: UTAProcess) => (await service.get(`${wallet}/log`)).body.commits;
+const resultsOf = async (service: UTAProcess, hash: string) => (await service.get(`${wallet}/show/${hash}`)).body.results;
+
+test.concurrent('killed with the first of two orders at the exchange', async () => {
+  await using account = await openAccount();
+  const { service, venue } = account;
+  venue.fail({ method: 'placeOrder', when: 'after', act: 'die' });
+  const approval = await prepare(service, order, order);
+  await expect(service.post(`${wallet}/push`, approval)).rejects.toThrow();
+  expect(await service.ended).toEqual([null, 'SIGKILL']);
+
+  const next = await account.start();
+  expect(await resultsOf(next, approval.expectedPendingHash)).toMatchObject([
+    { success: false, status: 'submitted', error: expect.stringContaining('Outcome unknown') },
+    { success: false, status: 'rejected', error: expect.stringContaining('Not sent') },
+  ]);
+  expect(await next.post(`${wallet}/push`, approval)).toEqual({ status: 400, body: { error: 'Nothing to push' } });
+  expect(venue.book().orders).toHaveLength(1);
+});
+
+test.concurrent('the connection is lost in the middle of a push', async () => {
+  await using account = await openAccount();
+  const { service, venue } = account;
+  await service.post(`${wallet}/stage-place-order`, order);
+  await service.post(`${wallet}/stage-cancel-order`, { orderId: 'v-1' });
+  const approval = await prepare(service, order);
+  venue.fail({ method: 'cancelOrder', act: 'drop' });
+  venue.fail({ method: 'getAccount', act: 'drop', lasting: true });
+  const hash = approval.expectedPendingHash;
+  const pushed = await service.post(`${wallet}/push`, approval);
+  expect(pushed).toMatchObject({ status: 500, body: { error: expect.stringContaining(`orders were sent, see commit ${hash}`) } });
+  expect((await service.post(`${wallet}/push`, approval)).status).toBe(400);
+  expect((await commits(service)).map((commit: { hash: string }) => commit.hash)).toEqual([hash]);
+  expect(await resultsOf(service, hash)).toMatchObject([{ status: 'submitted' }, { status: 'rejected' }, { status: 'submitted' }]);
+  expect(venue.book().orders).toHaveLength(2);
+});
+
+test.concurrent('the disk takes nothing more in the middle of a push', async () => {
+  await using account = await openAccount();
+  const { service, venue, home } = account;
+  const approval = await prepare(service, order, order);
+  const hash = approval.expectedPendingHash;
+  venue.fail({ method: 'placeOrder', act: 'hang' });
+  const pushing = service.post(`${wallet}/push`, approval);
+  const directory = home.path('data/trading/paper');
+  await vi.waitFor(async () => expect(await readdir(directory)).toContain('commit.json.journal'), slow);
+  await rename(directory, `${directory}-kept`);
+  await writeFile(directory, '');
+  venue.heal();
+  expect(await pushing).toMatchObject({ status: 500, body: { error: expect.stringContaining(`see commit ${hash}`) } });
+  expect((await service.post(`${wallet}/push`, approval)).status).toBe(400);
+  const results = await resultsOf(service, hash);
+  expect(results).toMatchObject([
+    { status: 'submitted', orderId: 'v-1' },
+    { status: 'rejected', error: expect.stringContaining('Not sent') },
+  ]);
+
+  await rm(directory);
+  await rename(`${directory}-kept`, directory);
+  await service.stop();
+  const next = await account.start();
+  expect(await resultsOf(next, hash)).toEqual(results);
+  expect(await commits(next)).toHaveLength(1);
+  expect(venue.book().orders).toHaveLength(1);
+});
+
+test.concurrent('an order arrives, but its answer does not', async () => {
+  await using account = await openAccount();
+  const { service, venue } = account;
+  venue.fail({ method: 'placeOrder', when: 'after', act: 'timeout' });
+  const pushed = await service.post(`${wallet}/push`, await prepare(service, order));
+  expect(pushed.body.rejected).toMatchObject([{ error: expect.stringMatching(/timed out \(outcome unknown: check open orders/) }]);
+  await vi.waitFor(async () => expect(await commits(service)).toHaveLength(2), slow);
+  expect((await service.get(`${uta}/orders`)).body.orders).toMatchObject([{ orderId: 'v-1', orderState: { status: 'Submitted' } }]);
+  expect(venue.book().orders).toHaveLength(1);
+});
+
+test.concurrent('everybody acts while a push runs', async () => {
+  await using account = await openAccount();
+  const { service, venue } = account;
+  const market = { ...order, orderType: 'MKT', lmtPrice: '' };
+  const approval = await prepare(service, market, order);
+  const hash = approval.expectedPendingHash;
+  // The exchange has filled the order, and nobody here knows yet.
+  venue.fail({ method: 'placeOrder', when: 'after', act: 'hang' });
+  const pushing = service.post(`${wallet}/push`, approval);
+  await vi.waitFor(() => expect(venue.book().orders).toHaveLength(1), slow);
+  const others = await Promise.all([
+    service.post(`${wallet}/push`, approval),
+    service.post(`${wallet}/reject`, approval),
+    service.post(`${wallet}/commit`, { message: 'Again' }),
+    service.post(`${wallet}/stage-place-order`, order),
+    service.post(`${wallet}/place-order`, { ...order, message: 'Me too' }),
+    service.post(`${uta}/sync`),
+    ...['positions', 'account', 'positions'].map((read) => service.get(`${uta}/${read}`)),
+  ]);
+  expect(others.map(({ status }) => status)).toEqual([409, 409, 500, 400, 400, 200, 200, 200, 200]);
+  venue.heal();
+  expect((await pushing).body).toMatchObject({ hash, submitted: [{ status: 'filled' }, { status: 'submitted' }], rejected: [] });
+  for (const read of ['positions', 'account', 'positions']) await service.get(`${uta}/${read}`);
+  expect(await commits(service)).toHaveLength(1);
+  expect((await service.get(`${uta}/trade-history`)).body.trades).toMatchObject([{ quantity: '1', price: '100' }]);
+  expect(venue.book().orders).toHaveLength(2);
+});
+
+test.concurrent.for([
+  ['is built anew', async (service: UTAProcess) => service.post(`${uta}/reconnect`)],
+  ['is told to stop', async (service: UTAProcess) => service.stop()],
+] as const)('the account %s while a push runs', async ([, interrupt]) => {
+  await using account = await openAccount();
+  const { service, venue } = account;
+  const approval = await prepare(service, order, order);
+  const hash = approval.expectedPendingHash;
+  venue.fail({ method: 'placeOrder', when: 'after', act: 'hang' });
+  const pushing = service.post(`${wallet}/push`, approval);
+  await vi.waitFor(() => expect(venue.book().orders).toHaveLength(1), slow);
+  const interrupted = interrupt(service);
+  setTimeout(() => venue.heal(), 200);
+  expect((await pushing).body).toMatchObject({
+    hash,
+    submitted: [{ orderId: 'v-1' }],
+    rejected: [{ error: expect.stringContaining('Not sent') }],
+  });
+  await interrupted;
+  await service.stop();
+
+  const next = await account.start();
+  expect(await resultsOf(next, hash)).toMatchObject([{ status: 'submitted', orderId: 'v-1' }, { status: 'rejected' }]);
+  expect(await commits(next)).toHaveLength(1);
+  expect(venue.book().orders).toHaveLength(1);
+});
+
+test.concurrent('an exchange that never answers does not keep the service from stopping in time', async () => {
+  await using account = await openAccount();
+  const { service, venue } = account;
+  const approval = await prepare(service, order);
+  venue.fail({ method: '*', act: 'hang' });
+  service.post(`${wallet}/push`, approval).catch(() => undefined);
+  await new Promise((resolve) => setTimeout(resolve, 100));
+  const asked = performance.now();
+  expect(await service.stop()).toEqual([0, null]);
+  expect(performance.now() - asked).toBeLessThan(5000);
+  venue.heal();
+  const next = await account.start();
+  expect(await resultsOf(next, approval.expectedPendingHash)).toMatchObject([
+    { status: 'submitted', error: expect.stringContaining('unknown') },
+  ]);
+});
+
+test.concurrent('a ledger that cannot be read is kept, and the account starts with a new one', async () => {
+  await using account = await openAccount();
+  const { service, venue, home } = account;
+  await service.post(`${wallet}/push`, await prepare(service, order));
+  await service.stop();
+  const damaged = (await readFile(home.path('data/trading/paper/commit.json'), 'utf8')).slice(0, -20);
+  await writeFile(home.path('data/trading/paper/commit.json'), damaged);
+
+  const next = await account.start();
+  await next.post(`${wallet}/push`, await prepare(next, order));
+  const kept = (await readdir(home.path('data/trading/paper'))).filter((name) => name.startsWith('commit.json.unreadable-'));
+  expect(await readFile(home.path('data/trading/paper', kept[0] ?? ''), 'utf8')).toBe(damaged);
+  expect(venue.book().orders).toHaveLength(2);
+});
