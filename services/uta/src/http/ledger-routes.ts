@@ -1,11 +1,14 @@
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { Hono, type Context } from 'hono';
+import { z } from 'zod';
 import { HttpError } from '#src/core/http-error.ts';
 import { isPendingHashConflict } from '../domain/trading/git/pending-hash-conflict.ts';
 import type { PriceChange } from '../domain/trading/git/price-simulation.ts';
 import type { UnifiedTradingAccount } from '../domain/trading/unified-trading-account.ts';
 import { answer, answerOrFail, limitOf, readFields, type Fields } from './json-exchange.ts';
 import { accountOf, type UTARouteContext } from './route-context.ts';
+
+const priceChangesSchema = z.array(z.object({ symbol: z.string(), change: z.string() })).catch([]) satisfies z.ZodType<PriceChange[]>;
 
 /** An account's ledger: what was done, and the way from a staged operation to a sent one. */
 export function ledgerRoutes(context: UTARouteContext) {
@@ -25,7 +28,7 @@ export function ledgerRoutes(context: UTARouteContext) {
       const uta = account(c);
       const { changes } = await readFields(c);
       try {
-        return answer(await uta.simulatePriceChange(Array.isArray(changes) ? (changes as PriceChange[]) : []));
+        return answer(await uta.simulatePriceChange(priceChangesSchema.parse(changes)));
       } catch (error) {
         const message = errorMessage(error);
         throw new HttpError(/simulate|mock/i.test(message) ? 400 : 500, message);

@@ -1,0 +1,176 @@
+import { appendFile, mkdir } from 'node:fs/promises';
+import { BrokerError } from '@corvask/uta-protocol/broker-error.ts';
+import type { IBroker } from '@corvask/uta-protocol/broker.ts';
+import { tempHome } from '@corvask/testing/temp-home.ts';
+import { expect, test, vi } from 'vitest';
+import { createBroker } from '#test/file-venue/broker-pack.ts';
+import { brokerEngineLoader } from '../domain/trading/brokers/engine-loader.ts';
+import { MockBroker } from '../domain/trading/brokers/mock/mock-broker.ts';
+import { FxService } from '../domain/trading/fx-service.ts';
+import { createSnapshotService } from '../domain/trading/snapshot/snapshot-service.ts';
+import { UnifiedTradingAccount, type UnifiedTradingAccountOptions } from '../domain/trading/unified-trading-account.ts';
+import { UTAManager } from '../domain/trading/uta-manager.ts';
+import { createUTAApp } from './uta-app.ts';
+
+const quiet = { info: () => undefined, warn: () => undefined, error: () => undefined };
+const buy = { nerithId: 'sim|AAPL', action: 'BUY', orderType: 'MKT', totalQuantity: '1', message: 'Buy' };
+
+async function openApp(...accounts: [IBroker, UnifiedTradingAccountOptions?][]) {
+  const home = await tempHome();
+  const loadBrokerEngine = brokerEngineLoader({ home: home.root, resourcesHome: home.root, env: {} });
+  const fxService = new FxService({ warn: () => undefined });
+  const utaManager = new UTAManager({ loadBrokerEngine, fxService, home: home.root, log: quiet });
+  for (const [broker, options] of accounts) {
+    const account = new UnifiedTradingAccount(broker, { ...options, log: quiet });
+    utaManager.add(account);
+    await account.waitForConnect().catch(() => undefined);
+  }
+  const snapshotService = createSnapshotService({ utaManager, home: home.root });
+  const app = createUTAApp({ startedAt: 'now', utaManager, fxService, snapshotService, loadBrokerEngine });
+  return {
+    home,
+    utaManager,
+    snapshotService,
+    app,
+    call: async (method: string, path: string, json?: unknown): Promise<[status: number, body: unknown]> => {
+      const response = await app.request(`/api/${path}`, { method, ...(json !== undefined && { body: JSON.stringify(json) }) });
+      return [response.status, await response.json()];
+    },
+    async [Symbol.asyncDispose]() {
+      await utaManager.closeAll();
+      await home[Symbol.asyncDispose]();
+    },
+  };
+}
+
+test.for([
+  ['POST', {}, 200],
+  ['POST', { host: 'localhost:47333' }, 200],
+  ['POST', { host: 'rebound.example' }, 403],
+  ['GET', { host: 'rebound.example' }, 403],
+  ['POST', { host: '127.0.0.1:47333', origin: 'https://site.example', 'content-type': 'text/plain' }, 403],
+  ['POST', { host: '127.0.0.1:47333', origin: 'http://localhost:3000' }, 403],
+  ['POST', { host: '127.0.0.1:47333', origin: 'null' }, 403],
+  ['GET', { host: '127.0.0.1:47333', origin: 'https://site.example' }, 403],
+] as const)('%s with %o answers %i', async ([method, headers, status]) => {
+  await using opened = await openApp([new MockBroker({ id: 'sim' })]);
+  const path = method === 'GET' ? 'status' : 'place-order';
+  const init = { method, headers, ...(method === 'POST' && { body: JSON.stringify(buy) }) };
+  expect((await opened.app.request(`/api/trading/uta/sim/wallet/${path}`, init)).status).toBe(status);
+  expect(opened.utaManager.get('sim')?.status().commitCount).toBe(method === 'POST' && status === 200 ? 1 : 0);
+});
+
+test('reads tell whether to try again', async () => {
+  const broker = new MockBroker({ id: 'sim' });
+  const down = new MockBroker({ id: 'down' });
+  down.setFailMethod('init');
+  await using opened = await openApp([broker], [down]);
+  const { call } = opened;
+  const offline = { error: 'Account temporarily unavailable', health: expect.objectContaining({ status: 'offline', recovering: true }) };
+  expect(await call('GET', 'trading/uta/down/positions')).toEqual([503, offline]);
+  expect(await call('GET', 'trading/uta/none/positions')).toEqual([404, { error: 'Account not found' }]);
+  broker.getMarketClock = () => Promise.reject(new BrokerError('NETWORK', 'No route'));
+  expect(await call('GET', 'trading/uta/sim/market-clock')).toEqual([503, { error: 'No route', code: 'NETWORK', transient: true }]);
+  broker.getMarketClock = () => Promise.reject(new BrokerError('CONFIG', 'Wrong key'));
+  expect(await call('GET', 'trading/uta/sim/market-clock')).toEqual([500, { error: 'Wrong key', code: 'CONFIG', transient: false }]);
+});
+
+test('research reaches the broker with a stock and its filters only', async () => {
+  const broker: IBroker = new MockBroker({ id: 'sim' });
+  const asked: unknown[] = [];
+  broker.getOptionChain = async (symbol, filters) => asked.push([symbol, filters]);
+  broker.getOrderBook = async ({ symbol }, limit) => asked.push([symbol, limit]);
+  await using opened = await openApp([broker]);
+  const ask = async (path: string, body: object) => (await opened.call('POST', `trading/uta/sim/contract/${path}`, body))[0];
+  expect(await ask('option-chain', { nerithId: 'sim|AAPL', expiry: '203001' })).toBe(200);
+  expect(await ask('order-book', { nerithId: 'sim|AAPL' })).toBe(200);
+  expect(await ask('option-contracts', { nerithId: 'sim|AAPL' })).toBe(503);
+  expect(await ask('option-chain', {})).toBe(400);
+  expect(asked).toEqual([
+    ['AAPL', { expiry: '203001' }],
+    ['AAPL', 20],
+  ]);
+});
+
+test('currencies are told once each, and accounts without money are not asked for any', async () => {
+  const euro = new MockBroker({ id: 'euro', accountInfo: { baseCurrency: 'EUR' } });
+  const data = new MockBroker({ id: 'data' });
+  await using opened = await openApp([euro], [new MockBroker({ id: 'sim' })], [data, { keyless: true }]);
+  const rates = [{ currency: 'EUR', rate: 1.08, source: 'default', updatedAt: '2026-04-08' }];
+  expect(await opened.call('GET', 'trading/fx-rates')).toEqual([200, { rates }]);
+  expect(data.callCount('getPositions')).toBe(0);
+});
+
+test.for([
+  ['place-order', { ...buy, totalQuantity: 1 }, 400, 'validate', 'expected string'],
+  ['place-order', { ...buy, totalQuantity: undefined }, 400, 'validate', 'Either totalQuantity or cashQty is required'],
+  ['place-order', { ...buy, message: '' }, 400, 'validate', 'Commit message is required'],
+  ['place-order', { ...buy, orderType: 'LMT' }, 400, 'stage', 'requires lmtPrice'],
+  ['place-order', buy, 500, 'push', 'read-only'],
+  ['close-position', { nerithId: 'sim|AAPL', qty: '-1', message: 'x' }, 400, 'stage', 'positive'],
+] as const)('a one-shot %s with %o fails with %i in phase %s', async ([path, body, status, phase, error]) => {
+  await using opened = await openApp([new MockBroker({ id: 'sim' }), { readOnly: true }]);
+  const answer = await opened.call('POST', `trading/uta/sim/wallet/${path}`, body);
+  expect(answer).toEqual([status, { phase, error: expect.stringContaining(error) }]);
+});
+
+test('a one-shot order never takes along what others have staged', async () => {
+  const broker = new MockBroker({ id: 'sim' });
+  await using opened = await openApp([broker]);
+  await opened.call('POST', 'trading/uta/sim/wallet/stage-place-order', { ...buy, totalQuantity: 7 });
+  const answer = await opened.call('POST', 'trading/uta/sim/wallet/place-order', buy);
+  expect(answer).toEqual([400, { phase: 'stage', error: expect.stringContaining('placeOrder AAPL') }]);
+  expect(broker.callCount('placeOrder')).toBe(0);
+});
+
+test('a damaged history costs an account its own part of the curve only', async () => {
+  await using opened = await openApp([new MockBroker({ id: 'a', cash: 100 })], [new MockBroker({ id: 'b', cash: 20 })]);
+  const { home, snapshotService, call } = opened;
+  const taken = await snapshotService.takeSnapshot('a', 'scheduled');
+  await snapshotService.takeSnapshot('b', 'scheduled');
+  await appendFile(home.path('data/trading/a/snapshots/chunk-0001.jsonl'), '{"accountId":"a","timest');
+  await mkdir(home.path('data/trading/b/snapshots/chunk-0002.jsonl'));
+  const points = [expect.objectContaining({ equity: '100', accounts: { a: '100' } })];
+  expect(await call('GET', 'trading/snapshots/equity-curve?limit=0')).toEqual([200, { points }]);
+  expect(await call('GET', 'trading/uta/b/snapshots')).toEqual([200, { snapshots: [] }]);
+  const path = `trading/uta/a/snapshots/${encodeURIComponent(taken?.timestamp ?? '')}`;
+  expect(await call('DELETE', path)).toEqual([200, { success: true }]);
+  expect(await call('DELETE', path)).toEqual([404, { error: 'Snapshot not found' }]);
+  expect(await call('DELETE', 'trading/uta/..%2Fa/snapshots/x')).toEqual([404, { error: 'Snapshot not found' }]);
+});
+
+test('an account that is tried out leaves nothing behind', async () => {
+  const close = vi.spyOn(MockBroker.prototype, 'close');
+  await using opened = await openApp();
+  const { call, utaManager } = opened;
+  expect(await call('POST', 'trading/test-connection', { presetId: 'mock-simulator', presetConfig: { cash: 5 } })).toEqual([
+    200,
+    { success: true, account: expect.objectContaining({ totalCashValue: '5' }), positions: [] },
+  ]);
+  expect(close).toHaveBeenCalledOnce();
+  close.mockRestore();
+  expect(await call('POST', 'trading/test-connection', {})).toEqual([400, { success: false, error: expect.stringContaining('presetId') }]);
+  expect(utaManager.size).toBe(0);
+});
+
+test('the simulator panel moves the simulated venue only, and says what is wrong', async () => {
+  const real = createBroker({ id: 'real', label: 'real', brokerConfig: { exchange: '/nowhere' } });
+  await using opened = await openApp([new MockBroker({ id: 'sim' })], [real]);
+  const { call } = opened;
+  const panel = (path: string, body?: object) => call(body ? 'POST' : 'GET', `simulator/uta/sim/${path}`, body);
+  const deposit = { nativeKey: 'BTC', quantity: 0.5, contract: { secType: 'CRYPTO' } };
+  expect(await panel('external-deposit', deposit)).toEqual([200, { ok: true }]);
+  expect(await panel('external-trade', { nativeKey: 'BTC', side: 'SELL', quantity: '0.2', price: 50 })).toEqual([200, { ok: true }]);
+  expect((await panel('state'))[1]).toMatchObject({ cash: '100010', positions: [{ nativeKey: 'BTC', quantity: '0.3' }] });
+  expect(await panel('tick-price', { nativeKey: 'ETH', deltaPercent: 5 })).toEqual([
+    400,
+    { error: expect.stringContaining('no markPrice for ETH') },
+  ]);
+  expect(await panel('external-trade', { nativeKey: 'BTC', side: 'sell', quantity: '1', price: 1 })).toEqual([
+    400,
+    { error: 'Validation failed', issues: [expect.objectContaining({ path: ['side'], message: expect.any(String) })] },
+  ]);
+  expect(await call('GET', 'simulator/uta/none/state')).toEqual([404, { error: 'UTA none not found' }]);
+  expect(await call('GET', 'simulator/uta/real/state')).toEqual([400, { error: 'UTA real is not a simulator (broker=ccxt)' }]);
+  expect(await call('GET', 'simulator/utas')).toEqual([200, { utas: [{ id: 'sim', label: 'Mock Paper Account' }] }]);
+});
