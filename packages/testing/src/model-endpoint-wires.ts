@@ -13,8 +13,8 @@ export type Turn = { text: string } | { tool: string; input: Fields };
 
 export interface ModelWire {
   tools(request: Fields): OfferedTool[];
-  /** Whether the request brings the result of a tool call. */
-  hasToolResult(request: Fields): boolean;
+  /** Whether the model's last turn was a tool call. Agents may add texts of their own after its result. */
+  hasCalledTool(request: Fields): boolean;
   /** The answer in one piece. */
   answer(turn: Turn, model: string): Fields;
   /** The same as the events of a stream. */
@@ -23,6 +23,7 @@ export interface ModelWire {
 
 const list = (value: unknown): Fields[] => (Array.isArray(value) ? (value as Fields[]) : []);
 const fields = (value: unknown): Fields => (typeof value === 'object' && value !== null ? (value as Fields) : {});
+const lastTurn = (messages: unknown): Fields | undefined => list(messages).findLast(({ role }) => role === 'assistant');
 const half = (text: string): [string, string] => [text.slice(0, text.length / 2), text.slice(text.length / 2)];
 
 let calls = 0;
@@ -30,7 +31,7 @@ const callId = (prefix: string): string => `${prefix}_standin_${(calls += 1)}`;
 
 const anthropic: ModelWire = {
   tools: ({ tools }) => list(tools).map(({ name, input_schema }) => ({ name: String(name), schema: fields(input_schema) })),
-  hasToolResult: ({ messages }) => list(list(messages).at(-1)?.['content']).some(({ type }) => type === 'tool_result'),
+  hasCalledTool: ({ messages }) => list(lastTurn(messages)?.['content']).some(({ type }) => type === 'tool_use'),
   answer: (turn, model) => ({
     id: 'msg_standin',
     type: 'message',
@@ -64,7 +65,7 @@ const anthropic: ModelWire = {
 const chat: ModelWire = {
   tools: ({ tools }) =>
     list(tools).map(({ function: tool }) => ({ name: String(fields(tool)['name']), schema: fields(fields(tool)['parameters']) })),
-  hasToolResult: ({ messages }) => list(messages).at(-1)?.['role'] === 'tool',
+  hasCalledTool: ({ messages }) => list(lastTurn(messages)?.['tool_calls']).length > 0,
   answer: (turn, model) => ({
     id: 'chatcmpl-standin',
     object: 'chat.completion',
@@ -112,7 +113,8 @@ const responses: ModelWire = {
     list(tools)
       .filter(({ type }) => type === 'function')
       .map(({ name, parameters }) => ({ name: String(name), schema: fields(parameters) })),
-  hasToolResult: ({ input }) => list(input).at(-1)?.['type'] === 'function_call_output',
+  hasCalledTool: ({ input }) =>
+    list(input).findLast(({ type, role }) => type === 'function_call' || role === 'assistant')?.['type'] === 'function_call',
   answer: (turn, model) => ({
     id: 'resp_standin',
     object: 'response',

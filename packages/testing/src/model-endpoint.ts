@@ -41,7 +41,7 @@ export async function modelEndpoint(options: ModelEndpointOptions = {}) {
 
     const wire = wireOf(path);
     if (wire === undefined) return send(response, 404, { error: { message: `no ${method} ${path} here` } });
-    const turn = (!wire.hasToolResult(body) && toolCall(wire.tools(body), command)) || { text };
+    const turn = (!wire.hasCalledTool(body) && toolCall(wire.tools(body), command)) || { text };
     const model = String(body['model']);
     if (body['stream'] !== true) return send(response, 200, wire.answer(turn, model));
     response.writeHead(200, { 'content-type': 'text/event-stream' });
