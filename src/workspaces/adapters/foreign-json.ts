@@ -7,6 +7,8 @@ export const asObject = (value: unknown): ForeignObject | undefined =>
 
 export const asText = (value: unknown): string | undefined => (typeof value === 'string' ? value : undefined);
 
+export const isPositive = (value: unknown): value is number => Number.isFinite(value) && Number(value) > 0;
+
 /** The object that a JSON text, such as a line of output, holds. */
 export function parseObject(text: string): ForeignObject | undefined {
   try {

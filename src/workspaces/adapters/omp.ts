@@ -1,10 +1,10 @@
 import type { AdapterLaunchContext, CliAdapter } from '../cli-adapter.ts';
 import { discoverNativeModels } from '../launch/native-models.ts';
+import { ANY_WIRE_PROVIDER } from './any-wire-provider.ts';
 import { listOmpOnDisk, readOmpSessionTitle } from './omp-sessions.ts';
-import { ANY_WIRE_PROVIDER, sessionExtensionArgs } from './pi.ts';
 import { piThinkingLevel } from './pi-binding.ts';
 import { extractHeadlessAssistantText, extractHeadlessSessionId, extractOmpOutputEvents, keepHeadlessDiagnosticLine } from './pi-output.ts';
-import { PI_SESSION_PROVIDER_ID, sessionProviderEnv } from './pi-provider.ts';
+import { PI_SESSION_PROVIDER_ID, sessionExtensionArgs, sessionProviderEnv } from './pi-provider.ts';
 
 const OMP_RUN_EFFORTS = ['none', 'minimal', 'low', 'medium', 'high', 'xhigh', 'max'];
 

@@ -2,12 +2,12 @@ import type { AdapterLaunchContext, CliAdapter, NativeSessionFile } from '../cli
 import { queryAgent } from '../launch/agent-query.ts';
 import { buildSpawnEnv } from '../launch/child-environment.ts';
 import { discoverNativeModels } from '../launch/native-models.ts';
+import { ANY_WIRE_PROVIDER } from './any-wire-provider.ts';
 import { asObject, asText, type ForeignObject } from './foreign-json.ts';
 import { extractHeadlessAssistantText, extractHeadlessOutputEvents, extractHeadlessSessionId } from './opencode-output.ts';
 import { openCodeProvider } from './opencode-provider.ts';
 import { readAiConfig, syncOpenCodeWorkspaceTheme, writeAiConfig } from './opencode-workspace.ts';
 import { parseJson } from './owned-file.ts';
-import { ANY_WIRE_PROVIDER } from './pi.ts';
 
 const OPENCODE_SESSION_PROVIDER_NAME = 'brivora-session';
 const OPENCODE_CONFIG_CONTENT = 'OPENCODE_CONFIG_CONTENT';

@@ -60,6 +60,19 @@ describe('a workspace’s own provider', () => {
     expect(await fileExists(join(ws.cwd, extension))).toBe(false);
   });
 
+  test('is given back after a crash between its state and the settings', async () => {
+    await using ws = await workspace({ [settings]: { defaultModel: 'mine' } });
+    await ws.write(cred);
+    const before = await readFile(ws.path(settings), 'utf8');
+    await ws.write({ ...cred, model: 'other' });
+    const replaced = { defaultModel: { present: true, value: 'm' } };
+    const cut = { ...((await ws.json(`ws/${state}`)) as object), providerId: ws.id, replaced };
+    await writeFile(join(ws.cwd, state), JSON.stringify(cut));
+    await writeFile(ws.path(settings), before);
+    await ws.write(nothing);
+    expect(await ws.json(settings)).toMatchObject({ defaultModel: 'mine' });
+  });
+
   test('gives way to the provider that the user chose in Pi', async () => {
     await using ws = await workspace();
     await ws.write(cred);

@@ -10,7 +10,6 @@ import { excludeFromGit } from '../git-exclude.ts';
 import type { WorkspaceAiCred } from '../launch/credential-projection.ts';
 import { PathTraversal, removeWorkspaceFile, writeWorkspaceFile } from '../workspace-files.ts';
 import { asText, type ForeignObject } from './foreign-json.ts';
-import { isInjected } from './owned-file.ts';
 import { apply, savedValueSchema, snapshot, type JsonSavedValue } from './owned-json.ts';
 import { readGlobalProvider, readJsonRecord, readText, removeGlobalProvider } from './pi-home.ts';
 import { buildPiProvider, modelEntries, readPiProvider } from './pi-provider.ts';
@@ -38,17 +37,18 @@ const SETTING_KEYS = savedSettingsSchema.keyof().options;
 /** Of these, a binding without a value leaves the user's own. */
 const OPTIONAL_KEYS: readonly SettingKey[] = ['shellPath', 'defaultThinkingLevel'];
 
-const bound = { providerId: z.string(), previous: savedSettingsSchema, injected: savedSettingsSchema };
+const bothSettings = { previous: savedSettingsSchema, injected: savedSettingsSchema };
 const stateSchema = z.discriminatedUnion('version', [
   /** Of older releases, which kept the provider in the user's list. */
-  z.object({ version: z.literal(1), ...bound }),
+  z.object({ version: z.literal(1), providerId: z.string(), ...bothSettings }),
   z.object({
     version: z.literal(2),
     providerId: z.string(),
     provider: z.record(z.string(), z.unknown()),
     extensionSha256: z.string(),
-    previous: savedSettingsSchema,
-    injected: savedSettingsSchema,
+    ...bothSettings,
+    /** What the system had injected before, while the settings are being rewritten: after a crash it may still stand there. */
+    replaced: savedSettingsSchema.optional(),
     /** The user's settings file before the first binding. */
     original: z.string().optional(),
   }),
@@ -84,12 +84,15 @@ async function writeBindingState(cwd: string, state: Omit<PiBindingState, 'versi
   await writeWorkspaceFile(cwd, PI_BINDING_STATE_PATH, jsonText(value), PI_FILE);
 }
 
-/** Undoes one injected setting, unless the user changed it since. */
+/** Whether a setting still holds what the system put there. */
+function isOurs(settings: ForeignObject, state: BindingState | undefined, key: SettingKey): boolean {
+  const injected = [state?.injected[key], currentState(state)?.replaced?.[key]];
+  const current = snapshot(settings, [key]);
+  return injected.some((value) => (value?.present || !OPTIONAL_KEYS.includes(key)) && isDeepStrictEqual(value, current));
+}
+
 function giveBack(settings: ForeignObject, state: BindingState | undefined, key: SettingKey): void {
-  const { [key]: injected = absent } = state?.injected ?? {};
-  const { [key]: previous = absent } = state?.previous ?? {};
-  if (state === undefined || (!injected.present && OPTIONAL_KEYS.includes(key))) return;
-  if (isInjected({ previous, injected }, snapshot(settings, [key]))) apply(settings, [key], previous);
+  if (isOurs(settings, state, key)) apply(settings, [key], state?.previous[key] ?? absent);
 }
 
 export interface ProjectBinding {
@@ -112,13 +115,17 @@ export async function writeProjectBinding({ cwd, cred, shellPath }: ProjectBindi
     shellPath: saved(shellPath),
     defaultThinkingLevel: saved(cred.reasoningEffort && piThinkingLevel(cred.reasoningEffort)),
   };
+  const ours = SETTING_KEYS.filter((key) => isOurs(settings, state, key));
+  const replaced = Object.fromEntries(ours.map((key) => [key, snapshot(settings, [key])]));
   for (const key of SETTING_KEYS) {
     if (injected[key].present || !OPTIONAL_KEYS.includes(key)) apply(settings, [key], injected[key]);
     else giveBack(settings, state, key);
   }
   await ensureProviderExtension(cwd, currentState(state));
-  await writeBindingState(cwd, { providerId, provider, previous, injected, original });
+  const next = { providerId, provider, previous, injected, original };
+  await writeBindingState(cwd, { ...next, replaced });
   await writeSettings(cwd, settings);
+  if (ours.length > 0) await writeBindingState(cwd, next);
 }
 
 export async function resetProjectBinding(cwd: string, agentDir: string): Promise<void> {
@@ -146,8 +153,8 @@ export async function resetProjectBinding(cwd: string, agentDir: string): Promis
 /** The id of the system's provider, undefined when there is none or the user has chosen another one in Pi. */
 function selectedProvider({ defaultProvider }: ForeignObject, state: BindingState | undefined): string | undefined {
   if (typeof defaultProvider !== 'string') return undefined;
-  const isOurs = state === undefined ? defaultProvider.startsWith(PI_PROVIDER_PREFIX) : state.providerId === defaultProvider;
-  return isOurs ? defaultProvider : undefined;
+  const known = state === undefined ? defaultProvider.startsWith(PI_PROVIDER_PREFIX) : state.providerId === defaultProvider;
+  return known ? defaultProvider : undefined;
 }
 
 /** Moves a provider that an older release put into the user's list into the project, and renews the extension of a bound one. */

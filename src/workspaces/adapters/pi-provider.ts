@@ -1,9 +1,10 @@
 // An AI credential as the provider record that Pi and Oh My Pi register, and back.
-import { basename, resolve } from 'node:path';
+import { basename, join, resolve } from 'node:path';
 import { OFFICIAL_ENDPOINTS } from '#src/ai-providers/vendor-endpoints.ts';
 import type { CredentialWireShape } from '#src/core/credential.ts';
+import { cliBinPath } from '#src/core/paths.ts';
 import type { WorkspaceAiCred } from '../launch/credential-projection.ts';
-import { asObject, asText, bearerToken, type ForeignObject } from './foreign-json.ts';
+import { asObject, asText, bearerToken, isPositive, type ForeignObject } from './foreign-json.ts';
 
 /** The system knows its own entries in a user's provider list by this beginning. */
 export const PI_PROVIDER_NAME_PREFIX = 'Brivora workspace provider';
@@ -28,7 +29,8 @@ export type PiProvider = ForeignObject & { apiKey?: string; headers?: Record<str
 
 export function buildPiProvider(cwd: string, cred: Partial<WorkspaceAiCred>): PiProvider {
   const { baseUrl, apiKey, model, wireShape = 'openai-chat', authMode, contextWindow, reasoning } = cred;
-  if (apiKey?.startsWith('!')) throw new Error('Pi runs an API key that begins with "!" as a command. Choose another credential.');
+  if (apiKey?.startsWith('!'))
+    throw new Error('Pi and Oh My Pi would run an API key that begins with "!" as a command. Choose another credential.');
   const bearer = wireShape === 'anthropic' && authMode === 'bearer';
   return {
     name: `${PI_PROVIDER_NAME_PREFIX} (${basename(resolve(cwd))})`,
@@ -62,8 +64,6 @@ export function readPiProvider({ api, baseUrl, apiKey, headers, models }: Foreig
 export const modelEntries = (models: unknown): ForeignObject[] =>
   (Array.isArray(models) ? models : []).map(asObject).filter((model) => model !== undefined);
 
-const isPositive = (value: unknown): value is number => Number.isFinite(value) && Number(value) > 0;
-
 /**
  * What a launch hands to the session extension; empty when the program's own login is used. Both programs refuse a provider
  * without an address or without `apiKey`, even where a header carries the key. `literal` writes a key as the program wants it.
@@ -79,3 +79,6 @@ export function sessionProviderEnv(
   const provider = { ...buildPiProvider(cwd, { ...ai, baseUrl, apiKey }), apiKey };
   return { [PI_SESSION_PROVIDER_ENV]: JSON.stringify({ providerId: PI_SESSION_PROVIDER_ID, provider }) };
 }
+
+/** Loads the extension that registers a Session's own provider. */
+export const sessionExtensionArgs = (): string[] => ['--extension', join(cliBinPath(), 'pi-session-provider.ts')];
