@@ -4,7 +4,6 @@ import { writeFileAtomic } from '@corvask/base/atomic-file.ts';
 import { errorCode, errorMessage } from '@corvask/base/error-code.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
 import { loadJsonFile } from '@corvask/base/json-file.ts';
-import { parse, stringify } from 'yaml';
 import type { MigrationRecord } from '../migration.ts';
 import { workspaceDirectories } from '../workspace-directories.ts';
 
@@ -36,10 +35,11 @@ async function issueNames(directory: string): Promise<string[]> {
 }
 
 async function migrateIssue(path: string): Promise<void> {
+  const yaml = await import('yaml'); // every start loads this module, and hardly any has an Issue to migrate
   const text = await readFile(path, 'utf8');
   let migrated: string;
   try {
-    migrated = migratedIssue(text);
+    migrated = migratedIssue(text, yaml);
   } catch (error) {
     // Agents and owners write these files: one that is broken must not keep the system from starting.
     console.warn(`[migration] ${path} was left as it is, because its frontmatter cannot be read: ${errorMessage(error)}`);
@@ -48,7 +48,7 @@ async function migrateIssue(path: string): Promise<void> {
   if (migrated !== text) await writeFileAtomic(path, migrated);
 }
 
-function migratedIssue(text: string): string {
+function migratedIssue(text: string, { parse, stringify }: typeof import('yaml')): string {
   const end = text.startsWith('---\n') ? text.indexOf('\n---', 3) : -1;
   if (end < 0) return text;
   const frontmatter: unknown = parse(text.slice(4, end), { intAsBigInt: true });
