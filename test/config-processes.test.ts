@@ -7,6 +7,7 @@ import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test } from 'vitest';
 import { readUTAsConfig, utaConfigSchema, writeUTAsConfig } from '#src/core/accounts.ts';
 import { loadConfig } from '#src/core/config.ts';
+import { createEventLog } from '#src/core/event-log.ts';
 import { REGISTRY } from '#src/migrations/registry.ts';
 import { migrationContext, type MigrationMeta } from '#src/migrations/runner.ts';
 
@@ -16,6 +17,7 @@ const run = promisify(execFile);
 async function child(body: string, args: string[], limit = 'unlimited'): Promise<string> {
   const script = `import { loadConfig, writeConfigSection } from '${core}/config.ts';
     import { readUTAsConfig, writeUTAsConfig } from '${core}/accounts.ts';
+    import { createEventLog } from '${core}/event-log.ts';
     const args = process.argv.slice(1);
     ${body}`;
   const command = [process.execPath, '--input-type=module', '-e', script, ...args];
@@ -70,12 +72,14 @@ test('a disk without room is told in a sentence, and what was there stays', asyn
 
   await loadConfig(home.root, {});
   await writeUTAsConfig(() => [utaConfigSchema.parse({ id: 'a', presetId: 'okx' })], home.root);
+  await (await createEventLog({ logPath: home.path('log.jsonl') })).append('kept', 1);
   const before = await snapshot(home.root);
   const told = await attempt(
     `writeConfigSection('tools', { disabled: [large] }, args[0])`,
     `writeUTAsConfig(([account]) => [{ ...account, label: large }], args[0])`,
+    `createEventLog({ logPath: args[0] + '/log.jsonl' }).then((log) => log.append('refused', large))`,
   );
-  expect(told.match(/Could not write .*\/(tools|accounts)\.json: .* Nothing was changed\./g)).toHaveLength(2);
+  expect(told.match(/Could not write .*\/(tools\.json|accounts\.json|log\.jsonl): .* Nothing was changed\./g)).toHaveLength(3);
   expect(await snapshot(home.root)).toEqual(before);
 });
 

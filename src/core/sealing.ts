@@ -1,9 +1,8 @@
 // Secrets at rest open only with this machine's key, which lies beside `data`: a copy of `data` taken elsewhere stays shut.
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
-import { readFile } from 'node:fs/promises';
 import { resolve } from 'node:path';
 import { keepPrivate, writeFileAtomic } from '@corvask/base/atomic-file.ts';
-import { errorCode } from '@corvask/base/error-code.ts';
+import { readText } from '@corvask/base/read-text.ts';
 import { userDataHome } from './paths.ts';
 
 const algorithm = 'aes-256-gcm';
@@ -32,13 +31,8 @@ export function isSealedEnvelope(value: unknown): value is SealedEnvelope {
 /** The machine key, undefined when there is none yet. */
 export async function readKey(home?: string): Promise<Buffer | undefined> {
   const path = sealingKeyPath(home);
-  let text: string;
-  try {
-    text = await readFile(path, 'utf8');
-  } catch (error) {
-    if (errorCode(error) === 'ENOENT') return undefined;
-    throw error;
-  }
+  const text = await readText(path);
+  if (text === undefined) return undefined;
   const key = Buffer.from(text.trim(), 'base64');
   if (key.length !== keyLength) {
     throw new UnsealError(`sealing key at ${path} is malformed (${key.length} bytes after base64-decode, expected ${keyLength})`);

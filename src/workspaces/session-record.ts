@@ -39,8 +39,7 @@ export type SessionRecord = z.infer<typeof sessionRecordSchema>;
 export const rosterText = (records: Iterable<SessionRecord>): string => JSON.stringify({ version: 4, records: [...records] }, null, 2);
 
 /** The records of a roster file of any version, by id. One that does not fit rejects the whole file. */
-export function parseRoster(text: string): Map<string, SessionRecord> {
-  const root: unknown = JSON.parse(text);
+export function parseRoster(root: unknown): Map<string, SessionRecord> {
   if (!isRecord(root)) throw new Error('sessions.json: root must be an object');
   const { version, records } = root;
   if (version !== 1 && version !== 2 && version !== 3 && version !== 4) {

@@ -1,6 +1,6 @@
-import { mkdir, readdir, readFile } from 'node:fs/promises';
+import { mkdir, readdir } from 'node:fs/promises';
 import { join } from 'node:path';
-import { errorCode } from '@corvask/base/error-code.ts';
+import { loadJsonFile } from '@corvask/base/json-file.ts';
 import { SnapshotFile } from '@corvask/base/snapshot-file.ts';
 import type { StructuredLogger } from './logger.ts';
 import { parseRoster, rosterText, type SessionRecord } from './session-record.ts';
@@ -177,13 +177,11 @@ export class SessionRegistry {
     const path = this.#path(wsId);
     let roster: Roster;
     try {
-      roster = parseRoster(await readFile(path, 'utf8'));
+      const stored = await loadJsonFile(path);
+      roster = stored === undefined ? new Map() : parseRoster(stored);
     } catch (err) {
-      if (errorCode(err) !== 'ENOENT') {
-        this.#logger.error('session_registry.load_failed', { wsId, path, err });
-        throw err;
-      }
-      roster = new Map();
+      this.#logger.error('session_registry.load_failed', { wsId, path, err });
+      throw err;
     }
     this.#rosters.set(wsId, roster);
     return roster;

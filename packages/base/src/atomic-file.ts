@@ -1,5 +1,6 @@
 // Every file that the system replaces goes through here: whoever reads sees the old content or the new, never half of one.
-import { chmod, link, lstat, mkdir, open, readdir, realpath, rename, rm, stat, symlink } from 'node:fs/promises';
+import { constants } from 'node:fs';
+import { chmod, copyFile, link, lstat, mkdir, open, readdir, realpath, rename, rm, stat, symlink } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
 import { errorCode } from './error-code.ts';
 import { pidExists } from './process-identity.ts';
@@ -69,7 +70,7 @@ export async function writeFileAtomic(
     temporary = await temporarySibling(target);
     const file = await open(temporary, 'wx', mode ?? 0o666);
     try {
-      if (mode !== undefined) await file.chmod(mode);
+      if (mode !== undefined) await file.chmod(mode).catch(() => undefined); // some disks know no modes
       await file.writeFile(content);
       if (options.sync !== false) await file.sync();
     } finally {
@@ -77,10 +78,7 @@ export async function writeFileAtomic(
     }
     if (options.onlyIfFree) {
       try {
-        await link(temporary, target);
-      } catch (error) {
-        if (errorCode(error) === 'EEXIST') return false;
-        throw error;
+        if (!(await addName(temporary, target))) return false;
       } finally {
         await rm(temporary, { force: true });
       }
@@ -92,6 +90,21 @@ export async function writeFileAtomic(
   } catch (error) {
     if (temporary !== undefined) await rm(temporary, { force: true }).catch(() => undefined);
     throw new FileWriteError(path, error);
+  }
+}
+
+/** Gives a file one more name; false when something has that name. Unlike a rename, it can never replace anything. */
+async function addName(path: string, name: string): Promise<boolean> {
+  try {
+    await link(path, name).catch(async () => {
+      // exFAT and some network disks know no second names.
+      await copyFile(path, name, constants.COPYFILE_EXCL);
+      await syncFile(name);
+    });
+    return true;
+  } catch (error) {
+    if (errorCode(error) === 'EEXIST') return false;
+    throw error;
   }
 }
 
@@ -116,12 +129,15 @@ async function modeOf(path: string): Promise<number | undefined> {
 /** Makes new, renamed and removed names in a directory survive a power cut, where the platform can. */
 export async function syncDirectory(directory: string): Promise<void> {
   if (process.platform === 'win32') return;
-  const handle = await open(directory, 'r');
-  try {
-    await handle.sync();
-  } finally {
-    await handle.close();
-  }
+  await using handle = await open(directory, 'r');
+  await handle.sync().catch((error: unknown) => {
+    if (errorCode(error) !== 'EINVAL') throw error; // some network disks sync files only
+  });
+}
+
+async function syncFile(path: string): Promise<void> {
+  await using file = await open(path, process.platform === 'win32' ? 'r+' : 'r'); // Windows flushes only what may be written
+  await file.sync();
 }
 
 /** Puts everything below a directory on the disk, before the directory is renamed into place. */
@@ -129,13 +145,7 @@ export async function syncTree(directory: string): Promise<void> {
   for (const entry of await readdir(directory, { recursive: true, withFileTypes: true })) {
     const path = join(entry.parentPath, entry.name);
     if (entry.isDirectory()) await syncDirectory(path);
-    if (!entry.isFile()) continue;
-    const file = await open(path, process.platform === 'win32' ? 'r+' : 'r'); // Windows flushes only what may be written
-    try {
-      await file.sync();
-    } finally {
-      await file.close();
-    }
+    if (entry.isFile()) await syncFile(path);
   }
   await syncDirectory(directory);
 }
@@ -163,14 +173,9 @@ export async function setAside(path: string, label = 'unreadable'): Promise<stri
   const stamp = Date.now();
   for (let attempt = 0; ; attempt += 1) {
     const target = `${path}.${label}-${stamp}${attempt === 0 ? '' : `-${attempt}`}`;
-    try {
-      // A link fails where a rename would replace, so two processes can never end up on one name.
-      await link(path, target);
-      await rm(path);
-      return target;
-    } catch (error) {
-      if (errorCode(error) !== 'EEXIST') throw error;
-    }
+    if (!(await addName(path, target))) continue;
+    await rm(path);
+    return target;
   }
 }
 

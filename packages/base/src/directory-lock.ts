@@ -137,14 +137,14 @@ export async function withDirectoryLock<T>(
   task: () => Promise<T>,
   { waitMs = 30_000, pollMs = 10 }: { waitMs?: number; pollMs?: number } = {},
 ): Promise<T> {
-  const deadline = Date.now() + waitMs;
+  const deadline = performance.now() + waitMs;
   let lock: DirectoryLock;
   for (;;) {
     try {
       lock = await acquireDirectoryLock(directory);
       break;
     } catch (error) {
-      if (!(error instanceof DirectoryLockedError) || Date.now() >= deadline) throw error;
+      if (!(error instanceof DirectoryLockedError) || performance.now() >= deadline) throw error;
       await delay(pollMs);
     }
   }

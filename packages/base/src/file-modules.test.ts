@@ -1,6 +1,7 @@
-import { spawn } from 'node:child_process';
+import { execFile, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { chmod, lstat, mkdir, readdir, readFile, stat, symlink, writeFile } from 'node:fs/promises';
+import { promisify } from 'node:util';
 import { expect, test } from 'vitest';
 import { z } from 'zod';
 import { tempHome } from '@corvask/testing/temp-home.ts';
@@ -22,6 +23,31 @@ test('a write keeps the mode, goes through links and clears what a killed writer
   expect((await readdir(home.root)).toSorted()).toEqual(['a.json', 'link.json']);
   expect(await writeFileAtomic(home.path('a.json'), 'other', { onlyIfFree: true })).toBe(false);
   expect(await readFile(home.path('a.json'), 'utf8')).toBe('new');
+});
+
+test('a disk without second names, modes and directory syncs serves too', async () => {
+  await using home = await tempHome({ 'bad.json': '{' });
+  const script = `
+    import fs from 'node:fs/promises';
+    import { syncBuiltinESMExports } from 'node:module';
+    const refuse = (code) => Promise.reject(Object.assign(new Error(code), { code }));
+    fs.link = () => refuse('EPERM');
+    syncBuiltinESMExports();
+    const handle = await fs.open(process.argv[1]);
+    const { sync } = Object.getPrototypeOf(handle);
+    Object.assign(Object.getPrototypeOf(handle), {
+      chmod: () => refuse('EPERM'),
+      async sync() { return (await this.stat()).isDirectory() ? refuse('EINVAL') : sync.call(this); },
+    });
+    await handle.close();
+    process.chdir(process.argv[1]);
+    const { setAside, writeFileAtomic } = await import('${new URL('atomic-file.ts', import.meta.url).href}');
+    const write = (text, options) => writeFileAtomic('a', text, { mode: 0o600, ...options });
+    console.log(await write('1', { onlyIfFree: true }), await write('2', { onlyIfFree: true }), await write('3'), await setAside('bad.json'));`;
+  const { stdout } = await promisify(execFile)(process.execPath, ['--input-type=module', '-e', script, home.root]);
+  expect(stdout).toMatch(/^true false true bad\.json\.unreadable-\d+\n$/);
+  expect(await readFile(home.path('a'), 'utf8')).toBe('3');
+  expect(await readdir(home.root)).toEqual(['a', stdout.trim().split(' ').at(-1)]);
 });
 
 test('a refused write says why and leaves the file and its directory as they were', async () => {

@@ -1,9 +1,9 @@
-import { readFile } from 'node:fs/promises';
 import { resolve } from 'node:path';
 import { z } from 'zod';
 import { setAside, writeFileAtomic, type WriteOptions } from './atomic-file.ts';
 import { withDirectoryLock } from './directory-lock.ts';
-import { errorCode, errorMessage } from './error-code.ts';
+import { errorMessage } from './error-code.ts';
+import { readText } from './read-text.ts';
 import { inQueue } from './write-queue.ts';
 
 /** A file that was read but does not hold what it should. Failures of the reading itself are raised as they come. */
@@ -19,13 +19,8 @@ export class InvalidFileError extends Error {
 
 /** The parsed content of a JSON file, undefined when there is no such file. */
 export async function loadJsonFile(path: string): Promise<unknown> {
-  let text: string;
-  try {
-    text = await readFile(path, 'utf8');
-  } catch (error) {
-    if (errorCode(error) === 'ENOENT') return undefined;
-    throw error;
-  }
+  const text = await readText(path);
+  if (text === undefined) return undefined;
   try {
     return JSON.parse(text);
   } catch (error) {

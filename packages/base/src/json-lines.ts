@@ -1,9 +1,10 @@
 // Append-only logs: one JSON value a line. A crash can cut the last line short; readers skip it and writers go on below it.
 import { createReadStream } from 'node:fs';
-import { mkdir, open } from 'node:fs/promises';
+import { mkdir, open, type FileHandle } from 'node:fs/promises';
 import { dirname } from 'node:path';
-import { syncDirectory } from './atomic-file.ts';
+import { FileWriteError, syncDirectory } from './atomic-file.ts';
 import { errorCode } from './error-code.ts';
+import { namingFile } from './read-text.ts';
 
 export interface JsonLinesOptions {
   mode?: number;
@@ -18,7 +19,8 @@ export class JsonLinesWriter {
   /** A change without text empties the log. */
   #pending: { text?: string; done: () => void; failed: (error: unknown) => void }[] = [];
   #running: Promise<void> | undefined;
-  #endsWithLine = false;
+  /** How long the file was after the last write; it ends with a line then. */
+  #end: number | undefined;
 
   constructor(path: string, options: JsonLinesOptions = {}) {
     this.path = path;
@@ -58,8 +60,8 @@ export class JsonLinesWriter {
         await this.#write(lines.join(''), cleared >= 0);
         for (const { done } of batch) done();
       } catch (error) {
-        this.#endsWithLine = false;
-        for (const { failed } of batch) failed(error);
+        const told = new FileWriteError(this.path, error);
+        for (const { failed } of batch) failed(told);
       }
     }
     this.#running = undefined;
@@ -68,20 +70,18 @@ export class JsonLinesWriter {
   async #write(text: string, clear: boolean): Promise<void> {
     const file = await this.#open();
     try {
-      let created = false;
-      if (clear) {
-        await file.truncate();
-      } else if (!this.#endsWithLine) {
-        const { size } = await file.stat();
-        created = size === 0;
-        const last = Buffer.alloc(1);
-        if (size > 0) await file.read(last, 0, 1, size - 1);
-        if (size > 0 && last[0] !== 0x0a) await file.appendFile('\n');
+      if (clear) await file.truncate();
+      const { size } = await file.stat();
+      const bytes = Buffer.from(size === this.#end || (await endsWithLine(file, size)) ? text : `\n${text}`);
+      try {
+        await file.appendFile(bytes);
+        if (this.#options.sync && text !== '') await file.datasync();
+        if (this.#options.sync && !clear && size === 0 && this.#end !== 0) await syncDirectory(dirname(this.path));
+      } catch (error) {
+        await file.truncate(size).catch(() => undefined); // what its caller takes for failed must not turn up later
+        throw error;
       }
-      await file.appendFile(text);
-      this.#endsWithLine = true;
-      if (this.#options.sync && text !== '') await file.datasync();
-      if (this.#options.sync && created) await syncDirectory(dirname(this.path));
+      this.#end = size + bytes.length;
     } finally {
       await file.close();
     }
@@ -97,6 +97,12 @@ export class JsonLinesWriter {
       return open(this.path, 'a+', mode);
     }
   }
+}
+
+async function endsWithLine(file: FileHandle, size: number): Promise<boolean> {
+  if (size === 0) return true;
+  const { buffer } = await file.read(Buffer.alloc(1), 0, 1, size - 1);
+  return buffer[0] === 0x0a;
 }
 
 /** The lines of a text file, one after another; none when it is missing. Memory holds one piece of the file at a time. */
@@ -132,7 +138,7 @@ async function* linePieces(path: string, start: number): AsyncGenerator<string[]
     }
   } catch (error) {
     if (errorCode(error) === 'ENOENT') return;
-    throw error;
+    throw namingFile(error, path);
   }
   if (rest !== '') yield [rest];
 }

@@ -30,7 +30,7 @@ export async function terminateProcessTree(pid: number, options: TerminateOption
 
 /** Signals the tree, with what joins it meanwhile, and tells whether it is gone within `patience`. */
 async function endHere(root: number, found: Map<number, number>, signal: NodeJS.Signals, patience: number): Promise<boolean> {
-  const deadline = Date.now() + patience;
+  const deadline = performance.now() + patience;
   const signalled = new Set<number>();
   for (let pause = 5; ; pause = Math.min(pause * 2, 100)) {
     await findTree(root, found);
@@ -45,7 +45,7 @@ async function endHere(root: number, found: Map<number, number>, signal: NodeJS.
         if (errorCode(error) !== 'ESRCH') throw error;
       }
     }
-    const left = deadline - Date.now();
+    const left = deadline - performance.now();
     if (left <= 0) return false;
     await delay(Math.min(pause, left));
   }
@@ -53,12 +53,12 @@ async function endHere(root: number, found: Map<number, number>, signal: NodeJS.
 
 async function endOnWindows(root: number, _found: unknown, signal: NodeJS.Signals, patience: number): Promise<boolean> {
   if (!pidExists(root)) return true;
-  const deadline = Date.now() + patience;
+  const deadline = performance.now() + patience;
   const force = signal === 'SIGKILL' ? ['/F'] : [];
   // It fails for console programs, which can only be forced, and for a process that has just ended.
   await run('taskkill', ['/pid', String(root), '/T', ...force], { windowsHide: true }).catch(() => undefined);
   while (pidExists(root)) {
-    if (Date.now() >= deadline) return false;
+    if (performance.now() >= deadline) return false;
     await delay(50);
   }
   return true;

@@ -1,8 +1,8 @@
 // A project is one complete data home. Several processes name it each for themselves, so the rules here must give all of them the same.
 import { createHash } from 'node:crypto';
-import { readFile } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
-import { errorCode } from '@corvask/base/error-code.ts';
+import { isRecord } from '@corvask/base/is-record.ts';
+import { InvalidFileError, loadJsonFile } from '@corvask/base/json-file.ts';
 
 export interface NerithProjectIdentity {
   readonly id: string;
@@ -71,30 +71,21 @@ export function resolveNerithProjectIdentity(options: ProjectIdentityOptions): N
 /** The stamp that says for which product a home was set up, null when it has none. */
 export async function readExistingStamp(home: string): Promise<NerithProjectProductStamp | null> {
   const path = join(resolve(home), 'data/config/nerith-project.json');
-  let text: string;
-  try {
-    text = await readFile(path, 'utf8');
-  } catch (cause) {
-    if (errorCode(cause) === 'ENOENT') return null;
-    throw new Error(`Could not read NerithProject product stamp at ${path}`, { cause });
-  }
   let value: unknown;
   try {
-    value = JSON.parse(text);
+    value = await loadJsonFile(path);
   } catch (cause) {
-    throw new Error(`Invalid NerithProject product stamp at ${path}`, { cause });
+    throw new Error(`${cause instanceof InvalidFileError ? 'Invalid' : 'Could not read'} NerithProject product stamp at ${path}`, {
+      cause,
+    });
   }
+  if (value === undefined) return null;
   if (!isStamp(value)) throw new Error(`Invalid NerithProject product stamp at ${path}`);
   return { version: 1, product: value.product };
 }
 
-const isStamp = (value: unknown): value is NerithProjectProductStamp =>
-  typeof value === 'object' &&
-  value !== null &&
-  'version' in value &&
-  value.version === 1 &&
-  'product' in value &&
-  (value.product === 'trader' || value.product === 'nano');
+const isStamp = (value: unknown): value is NerithProjectProductStamp & Record<string, unknown> =>
+  isRecord(value) && value['version'] === 1 && (value['product'] === 'trader' || value['product'] === 'nano');
 
 export const readNerithProjectProduct = async (home: string): Promise<NerithProjectProduct> =>
   (await readExistingStamp(home))?.product ?? 'trader';

@@ -1,4 +1,5 @@
 import { readFile, stat } from 'node:fs/promises';
+import { loadJsonFile } from '@corvask/base/json-file.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test } from 'vitest';
 import { parseRoster } from '#src/workspaces/session-record.ts';
@@ -93,8 +94,8 @@ test('every identity of a live workspace gets a record below those that are ther
     },
     { resumeId: 'cursor', name: 'c1' },
   ]);
-  expect(parseRoster(text).size).toBe(5);
-  const manager = parseRoster(await readFile(home.path('state/sessions/workspace-manager.json'), 'utf8'));
+  expect(parseRoster(JSON.parse(text)).size).toBe(5);
+  const manager = parseRoster(await loadJsonFile(home.path('state/sessions/workspace-manager.json')));
   expect([...manager.values()]).toMatchObject([{ name: 'c1', resumeHint: { value: 'native' } }]);
   expect([...manager.values()][0]?.fallbackTitle).toBeUndefined();
   expect(JSON.parse(await readFile(home.path('backup/state/sessions/w1.json'), 'utf8'))).toEqual(old);
