@@ -20,7 +20,7 @@ const quiet = () => {
 };
 
 test('each migration runs once, in order; one that failed runs again at the next start', async () => {
-  await using home = await tempHome({ 'data/config/_meta.json': { appliedMigrations: [{ id: '0000_gone' }], more: 1 } });
+  await using home = await tempHome({ 'data/config/_meta.json': { appliedMigrations: [{ id: '0000_gone' }, null], more: 1 } });
   const ctx = migrationContext(home.root, home.path('workspaces'));
   const ran: string[] = [];
   let broken = true;
@@ -31,7 +31,8 @@ test('each migration runs once, in order; one that failed runs again at the next
     }),
   );
   using told = quiet();
-  const recorded = async () => ((await ctx.readJson('_meta.json')) as MigrationMeta).appliedMigrations.map(({ id }) => id);
+  const recorded = async () =>
+    ((await ctx.readJson('_meta.json')) as MigrationMeta).appliedMigrations.flatMap((entry: { id: string } | null) => entry?.id ?? []);
 
   await expect(runMigrations({ ctx, registry })).rejects.toThrow('not yet');
   expect(await recorded()).toEqual(['0000_gone', '0001_a']);
@@ -70,6 +71,7 @@ test('a copy of the configuration shows no key that an older release stored in t
   const accounts = [{ id: 'a', presetConfig: { apiKey: 'clear-key' } }];
   await using home = await tempHome({
     'data/config/accounts.json': accounts,
+    'data/config/connectors.json': { telegram: { token: 'clear-key' } },
     'data/config/market-data.json': { providerKeys: { fred: 'clear-key' } },
     'data/config/crypto.json': '{"provider":{"apiKey":"clear-key"',
     'data/config/more/notes.json': { kept: true },
@@ -80,8 +82,8 @@ test('a copy of the configuration shows no key that an older release stored in t
   const [name = ''] = await readdir(home.path('data/_backup'));
   const copy = (file = '') => home.path('data/_backup', name, 'config', file);
   expect((await stat(copy())).mode & 0o777).toBe(0o700);
-  expect((await readdir(copy())).toSorted()).toEqual(['accounts.json', 'market-data.json', 'more']);
-  expect(await readFile(copy('market-data.json'), 'utf8')).not.toContain('clear-key');
+  expect((await readdir(copy())).toSorted()).toEqual(['accounts.json', 'connectors.json', 'market-data.json', 'more']);
+  for (const file of ['connectors.json', 'market-data.json']) expect(await readFile(copy(file), 'utf8')).not.toContain('clear-key');
   expect(await unseal(JSON.parse(await readFile(copy('accounts.json'), 'utf8')) as SealedEnvelope, home.root)).toEqual(accounts);
   expect(JSON.parse(await readFile(copy('more/notes.json'), 'utf8'))).toEqual({ kept: true });
 });

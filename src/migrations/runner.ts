@@ -46,7 +46,7 @@ export async function runMigrations({
   snapshot = (label) => snapshotConfig(ctx.userDataHome(), label),
 }: RunOptions = {}): Promise<void> {
   const meta = await readMeta(ctx);
-  const applied = new Set(meta.appliedMigrations.map(({ id }) => id));
+  const applied = new Set(meta.appliedMigrations.map((entry: unknown) => (isRecord(entry) ? entry['id'] : undefined)));
   for (const migration of registry) {
     if (applied.has(migration.id)) continue;
     let kept: string | undefined;

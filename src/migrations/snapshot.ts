@@ -18,7 +18,9 @@ export async function snapshotConfig(home: string, label: string): Promise<strin
   const target = resolve(backupDirectory(home, label), 'config');
   await mkdir(target, { recursive: true, mode: 0o700 });
   const sealers = new Map<string, (content: unknown) => Promise<unknown>>([
-    ['accounts.json', async (content) => (isSealedEnvelope(content) ? content : seal(content, home))],
+    ...['accounts.json', 'connectors.json'].map(
+      (name) => [name, async (content: unknown) => (isSealedEnvelope(content) ? content : seal(content, home))] as const,
+    ),
     ...[...secretSections].map((name) => [sectionFiles[name], (content: unknown) => resealFields(content, home)] as const),
   ]);
   await cp(source, target, {
