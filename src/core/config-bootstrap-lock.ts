@@ -23,7 +23,7 @@ export async function withConfigBootstrapLock<T>(run: () => Promise<T>, options:
 }
 
 async function acquire({ lockDir, env = process.env, waitMs = 120_000, pollMs = 25 }: BootstrapLockOptions): Promise<DirectoryLock> {
-  const deadline = Date.now() + waitMs;
+  const deadline = performance.now() + waitMs;
   const holder = {
     launcher: `${env['BRIVORA_LAUNCHER'] ?? 'standalone'}-config-bootstrap`,
     guardianPid: positiveInteger(env['BRIVORA_GUARDIAN_PID']),
@@ -34,7 +34,7 @@ async function acquire({ lockDir, env = process.env, waitMs = 120_000, pollMs = 
       return await acquireRuntimeLock(lockDir, holder);
     } catch (error) {
       if (!(error instanceof RuntimeAlreadyRunningError)) throw error;
-      const left = deadline - Date.now();
+      const left = deadline - performance.now();
       if (left <= 0) throw timedOut(lockDir, error);
       await delay(Math.min(pollMs, Math.max(1, left)));
     }

@@ -14,9 +14,9 @@ export async function stopInOrder(
   budgetMs: number,
   warn: (line: string) => void = console.warn,
 ): Promise<void> {
-  const deadline = Date.now() + budgetMs;
+  const deadline = performance.now() + budgetMs;
   for (const [name, stop] of steps) {
-    const limit = Math.max(leastMs, deadline - Date.now());
+    const limit = Math.max(leastMs, deadline - performance.now());
     let timer: NodeJS.Timeout | undefined;
     const late = new Promise<never>((_, reject) => {
       timer = setTimeout(() => reject(new Error(`still not stopped after ${limit}ms`)), limit);

@@ -118,12 +118,12 @@ async function stateDirectories(roots: string[]): Promise<string[]> {
 }
 
 async function stopOwner(owner: LockOwner, graceMs: number): Promise<void> {
-  const deadline = Date.now() + graceMs;
+  const deadline = performance.now() + graceMs;
   try {
     process.kill(owner.pid, 'SIGTERM');
   } catch (error) {
     if (errorCode(error) !== 'ESRCH') throw error;
   }
-  while (processAlive(owner) && Date.now() < deadline) await delay(50);
+  while (processAlive(owner) && performance.now() < deadline) await delay(50);
   if (processAlive(owner)) await terminateProcessTree(owner.pid, { graceMs: 0 });
 }
