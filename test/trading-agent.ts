@@ -7,7 +7,7 @@ import { createUTAClient } from '@corvask/uta-protocol/uta-client.ts';
 import { Hono } from 'hono';
 import { z } from 'zod';
 import { utaConfigSchema } from '#src/core/accounts.ts';
-import type { TradingMode } from '#src/core/config-sections.ts';
+import type { TradingMode } from '@corvask/guardian-runtime/trading-mode.ts';
 import { listen } from '#src/core/listen.ts';
 import { ToolCenter } from '#src/core/tool-center.ts';
 import { extractMcpShape, wrapToolExecute } from '#src/core/tool-execution.ts';

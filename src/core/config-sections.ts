@@ -1,5 +1,6 @@
 // The owner's settings: one JSON file a section under data/config. A file holds every field, defaults included.
 import { parseDuration } from '@corvask/base/duration.ts';
+import { TRADING_MODES } from '@corvask/guardian-runtime/trading-mode.ts';
 import { z } from 'zod';
 import { aiProviderSchema } from './credential.ts';
 import { newsCollectorSchema } from './news-section.ts';
@@ -118,8 +119,7 @@ export const snapshotSchema = z.object({
     .default('15m'),
 });
 
-export const tradingModeSchema = z.enum(['lite', 'readonly', 'pro']);
-export type TradingMode = z.infer<typeof tradingModeSchema>;
+export const tradingModeSchema = z.enum(TRADING_MODES);
 export const keylessDataSourceSchema = z.enum(['binance', 'okx', 'bybit']);
 
 export const tradingSchema = z.object({

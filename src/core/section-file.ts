@@ -12,7 +12,7 @@ export const secretSections: ReadonlySet<SectionName> = new Set(['crypto', 'secu
 /** The desktop shell keeps its own port pins in the file of the ports section. */
 const shellPins = ['mcp', 'uta', 'connector'];
 
-export const sectionPath = (name: SectionName, home: string = userDataHome): string => resolve(home, 'data/config', sectionFiles[name]);
+const sectionPath = (name: SectionName, home: string = userDataHome): string => resolve(home, 'data/config', sectionFiles[name]);
 
 /** The stored section, undefined when there is no file. Throws `InvalidFileError` for a file that does not fit. */
 export async function readSection<N extends SectionName>(name: N, home?: string): Promise<ConfigSections[N] | undefined> {
