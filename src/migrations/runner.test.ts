@@ -88,6 +88,14 @@ test('a copy of the configuration shows no key that an older release stored in t
   expect(JSON.parse(await readFile(copy('more/notes.json'), 'utf8'))).toEqual({ kept: true });
 });
 
+test('a machine key that a power cut left empty keeps nobody from migrating', async () => {
+  await using home = await tempHome({ 'sealing.key': '', 'data/config/accounts.json': [], 'data/config/trading.json': {} });
+  using _told = quiet();
+  await runMigrations({ ctx: migrationContext(home.root, home.root), registry: [migration('0001_a', async () => undefined)] });
+  const [name = ''] = await readdir(home.path('data/_backup'));
+  expect(await readdir(home.path('data/_backup', name, 'config'))).toEqual(['trading.json']);
+});
+
 test('a record of applied migrations that cannot be read stops the start and stays', async () => {
   await using home = await tempHome({ 'data/config/_meta.json': '{' });
   const registry = [migration('0001_a', () => Promise.reject(new Error('must not run')))];

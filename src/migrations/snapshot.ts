@@ -4,7 +4,7 @@ import { fileExists, isTemporaryName } from '@corvask/base/atomic-file.ts';
 import { InvalidFileError, loadJsonFile, writeJson } from '@corvask/base/json-file.ts';
 import { sectionFiles } from '#src/core/config-sections.ts';
 import { openFields, sealFields } from '#src/core/sealed-fields.ts';
-import { isSealedEnvelope, seal } from '#src/core/sealing.ts';
+import { isSealedEnvelope, seal, UnsealError } from '#src/core/sealing.ts';
 import { secretSections } from '#src/core/section-file.ts';
 import { backupDirectory } from './backup-directory.ts';
 
@@ -28,15 +28,15 @@ export async function snapshotConfig(home: string, label: string): Promise<strin
     filter: (path) => !isTemporaryName(basename(path)) && !(dirname(path) === source && sealers.has(basename(path))),
   });
   for (const [name, sealed] of sealers) {
-    const content = await loadJsonFile(join(source, name)).catch(ignoreInvalid);
-    if (content !== undefined) await writeJson(join(target, name), await sealed(content), { mode: 0o600, sync: false });
+    try {
+      const content = await loadJsonFile(join(source, name));
+      if (content !== undefined) await writeJson(join(target, name), await sealed(content), { mode: 0o600, sync: false });
+    } catch (error) {
+      // What is no JSON, or cannot be sealed for want of a sound machine key, might show keys: it stays in its own place only.
+      if (!(error instanceof InvalidFileError || error instanceof UnsealError)) throw error;
+    }
   }
   return target;
 }
 
 const resealFields = async (content: unknown, home: string): Promise<unknown> => sealFields(await openFields(content, home), content, home);
-
-/** What is no JSON is no migration's to change, and might show keys: it stays in its own place only. */
-function ignoreInvalid(error: unknown): undefined {
-  if (!(error instanceof InvalidFileError)) throw error;
-}

@@ -1,4 +1,5 @@
 // How much of the trading machinery runs. The environment wins over the settings, and those over the rule that accounts mean "pro".
+import { errorMessage } from '@corvask/base/error-code.ts';
 import { parseTradingModeEnv, type TradingMode } from '@corvask/guardian-runtime/trading-mode.ts';
 import type { ConfigSections } from '../core/config-sections.ts';
 
@@ -19,7 +20,11 @@ export async function resolveTradingModePolicy(
   config: TradingConfig,
   { env = process.env, readAccounts }: { env?: Env; readAccounts: () => Promise<readonly unknown[]> },
 ): Promise<TradingModePolicy> {
-  const hasUTAConfig = (await readAccounts().catch(() => [])).length > 0;
+  const accounts = await readAccounts().catch((error: unknown) => {
+    console.warn(`uta: the accounts could not be read, so trading starts without them: ${errorMessage(error)}`);
+    return [];
+  });
+  const hasUTAConfig = accounts.length > 0;
   const forced = parseTradingModeEnv(env);
   if (forced !== undefined) return { mode: forced, source: 'env', envLocked: true, hasUTAConfig };
   const { mode } = config.trading;
