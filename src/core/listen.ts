@@ -10,7 +10,7 @@ import type { Hono } from 'hono';
 const shouldUpgradeCallback = ({ headers }: IncomingMessage): boolean => headers.upgrade?.toLowerCase() === 'websocket';
 
 /** Serves an application there. Settles once the listener is open; a port or path that cannot be had throws. */
-export async function listen(app: Hono, where: ListenOptions): Promise<Server> {
+export async function listen(app: Pick<Hono, 'fetch'>, where: ListenOptions): Promise<Server> {
   if (where.path !== undefined && process.platform !== 'win32') await removeStaleSocket(where.path);
   const server = createAdaptorServer({ fetch: app.fetch, serverOptions: { shouldUpgradeCallback } }) as Server;
   server.listen(where);

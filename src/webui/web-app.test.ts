@@ -30,8 +30,10 @@ async function openApp(env: Record<string, string> = {}, files: Record<string, s
     routes: [['/api/secrets', secrets]],
   });
   /** Sends a request as if it came from that peer. */
-  const call = (method: string, path: string, headers: Record<string, string> = {}, { from = '127.0.0.1', body = '{}' } = {}) =>
-    app.request(path, { method, headers, ...(method === 'POST' && { body }) }, { incoming: { socket: { remoteAddress: from } } });
+  const call = async (method: string, path: string, headers: Record<string, string> = {}, { from = '127.0.0.1', body = '{}' } = {}) =>
+    app.fetch(new Request(`http://localhost${path}`, { method, headers, ...(method === 'POST' && { body }) }), {
+      incoming: { socket: { remoteAddress: from }, headers },
+    });
   return { app, home, sessions, call, [Symbol.asyncDispose]: () => home[Symbol.asyncDispose]() };
 }
 

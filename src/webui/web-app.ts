@@ -1,7 +1,7 @@
 import { Hono } from 'hono';
 import { cors } from 'hono/cors';
 import { errorHandler } from '../core/http-error.ts';
-import { isTrustedLocalOrigin } from '../core/local-pass.ts';
+import { callerOf, hasLocalPass, isTrustedLocalOrigin } from '../core/local-pass.ts';
 import type { WorkspaceServiceRef } from '../core/workspace-service-ref.ts';
 import type { LoginSessions } from '../services/auth/login-sessions.ts';
 import { createAuthMiddleware } from './auth-middleware.ts';
@@ -9,6 +9,7 @@ import { interfaceFiles } from './interface-files.ts';
 import type { RouteRow } from './routes.ts';
 import { createAuthRoutes } from './routes/auth.ts';
 import { surfaceHosts } from './surface-proxy.ts';
+import type { PeerBindings } from './web-caller.ts';
 import type { WebSettings } from './web-settings.ts';
 
 export interface WebAppOptions {
@@ -20,18 +21,39 @@ export interface WebAppOptions {
   routes: readonly RouteRow[];
 }
 
+/** What listeners serve. */
+export type WebApp = Pick<Hono, 'fetch'>;
+
 /** The web API and the interface behind the login: one application for every listener. */
-export function createWebApp({ settings, sessions, home, interfaceBundle, workspaces, routes }: WebAppOptions): Hono {
+export function createWebApp({ settings, sessions, home, interfaceBundle, workspaces, routes }: WebAppOptions): WebApp {
   const { trustedProxies, trustedOrigins } = settings;
   const crossOrigin = cors({ origin: (origin) => (isTrustedLocalOrigin(origin) || trustedOrigins.includes(origin) ? origin : null) });
+  const rows: RouteRow[] = [
+    ['/api/auth', createAuthRoutes({ trustedProxies, sessions, home })],
+    ...routes,
+    ['/', interfaceFiles(interfaceBundle, ['/api/auth', ...routes.map(([path]) => path)])],
+  ];
+  const guarded = new Hono()
+    .use(surfaceHosts(workspaces))
+    .use('/api/*', (c, next) => (c.req.header('origin') === undefined ? next() : crossOrigin(c, next)))
+    .use(createAuthMiddleware({ settings, sessions }));
+  const open = new Hono();
+  for (const app of [guarded, open]) {
+    app.onError(errorHandler('web'));
+    for (const [path, router] of rows) app.route(path, router);
+  }
+  // No guard stops or changes what this machine's own programs ask, and just passing them takes longer than many an answer.
+  return {
+    fetch: (request, peer, ...rest) =>
+      (isOwnProgram(peer as PeerBindings | undefined, trustedProxies) ? open : guarded).fetch(request, peer, ...rest),
+  };
+}
 
-  const app = new Hono();
-  app.onError(errorHandler('web'));
-  app.use(surfaceHosts(workspaces));
-  app.use('/api/*', (c, next) => (c.req.header('origin') === undefined ? next() : crossOrigin(c, next)));
-  app.route('/api/auth', createAuthRoutes({ trustedProxies, sessions, home }));
-  app.use(createAuthMiddleware({ settings, sessions }));
-  for (const [path, router] of routes) app.route(path, router);
-  app.route('/', interfaceFiles(interfaceBundle, ['/api/auth', ...routes.map(([path]) => path)]));
-  return app;
+function isOwnProgram({ incoming }: PeerBindings = {}, trustedProxies: readonly string[]): boolean {
+  const headers = incoming?.headers;
+  if (headers === undefined || headers.origin !== undefined) return false;
+  return hasLocalPass(
+    callerOf(incoming?.socket.remoteAddress, (name) => headers[name]?.toString()),
+    trustedProxies,
+  );
 }

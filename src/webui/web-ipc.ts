@@ -1,11 +1,11 @@
-import type { Hono } from 'hono';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
 import { postToParent, type ParentChannel, type WebIpcResponse } from './parent-channel.ts';
+import type { WebApp } from './web-app.ts';
 import type { PeerBindings } from './web-caller.ts';
 
 /** Answers the desktop window's requests, which count as coming from this machine. */
-export function attachWebIpc(app: Hono, channel: ParentChannel): { dispose: () => void } {
+export function attachWebIpc(app: WebApp, channel: ParentChannel): { dispose: () => void } {
   const onMessage = (message: unknown) => {
     if (!isRecord(message) || message['type'] !== 'brivora:web:request' || typeof message['id'] !== 'string') return;
     const head = { type: 'brivora:web:response', id: message['id'] } as const;
@@ -19,7 +19,7 @@ export function attachWebIpc(app: Hono, channel: ParentChannel): { dispose: () =
 
 type Answer = Omit<WebIpcResponse, 'type' | 'id'>;
 
-async function answer(app: Hono, { url, method, headers, body }: Record<string, unknown>): Promise<Answer> {
+async function answer(app: WebApp, { url, method, headers, body }: Record<string, unknown>): Promise<Answer> {
   const request = new Request(String(url), {
     method: String(method),
     headers: Array.isArray(headers) ? (headers as [string, string][]) : [],

@@ -17,7 +17,7 @@ import { attachHarnessSurfaceWS } from './surface-upgrades.ts';
 import { attachWorkspacesIpc } from './terminal-ipc.ts';
 import { attachWorkspacesWS } from './terminal-upgrades.ts';
 import { answerUpgrades } from './upgrades.ts';
-import { createWebApp } from './web-app.ts';
+import { createWebApp, type WebApp } from './web-app.ts';
 import { attachWebIpc } from './web-ipc.ts';
 import type { WebSettings } from './web-settings.ts';
 
@@ -81,7 +81,7 @@ export class WebPlugin implements RuntimePlugin {
     await Promise.all([bootstrapToken({ onFirstGeneration: showToken }, home), this.#openListeners(app, sessions)]);
   }
 
-  async #openListeners(app: Hono, sessions: LoginSessions): Promise<void> {
+  async #openListeners(app: WebApp, sessions: LoginSessions): Promise<void> {
     const { settings, port, cliSocketPath, webChannel, terminalChannel } = this.#config;
     const workspaces = this.#workspaces;
     const surfaces = [attachHarnessSurfaceWS(workspaces)];
