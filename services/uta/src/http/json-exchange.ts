@@ -4,15 +4,16 @@ import { UNSET_DECIMAL } from '@corvask/ibkr/unset.ts';
 import type { Context } from 'hono';
 import { HttpError } from '#src/core/http-error.ts';
 
-const unsetDigits = UNSET_DECIMAL.toFixed().slice(0, 15);
-/** The same number as a decimal writes it, by default and in full; packs bring decimals with settings of their own. */
-const unsetTexts = new RegExp(`^(${unsetDigits}\\d{24}|${unsetDigits[0]}\\.${unsetDigits.slice(1)}\\d*e\\+38)$`);
+/** Without the first digit, which a point may follow. */
+const unsetDigits = UNSET_DECIMAL.toFixed().slice(1, 15);
+/** In full or with an exponent: packs bring decimals with settings of their own. */
+const unsetText = new RegExp(`^1(${unsetDigits}\\d{24}|\\.${unsetDigits}\\d*e\\+38)$`);
 
 /** Answers with JSON in which decimals that were never set do not appear. */
 export function answer(value: unknown, status = 200): Response {
   let text = JSON.stringify(value ?? null);
-  if (text.includes(unsetDigits) || text.includes(unsetDigits.slice(1))) {
-    text = JSON.stringify(value, (_, field: unknown) => (typeof field === 'string' && unsetTexts.test(field) ? undefined : field));
+  if (text.includes(unsetDigits)) {
+    text = JSON.stringify(value, (_, field: unknown) => (typeof field === 'string' && unsetText.test(field) ? undefined : field));
   }
   return new Response(text, { status, headers: { 'content-type': 'application/json' } });
 }
