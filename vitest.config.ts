@@ -8,7 +8,8 @@ export default defineConfig({
     isolate: false,
     // Node loads the TypeScript itself, as in production.
     experimental: { viteModuleRunner: false },
-    testTimeout: 20_000,
+    // For tests that hang: on a busy machine, real processes take their time.
+    testTimeout: 60_000,
     // What a test that passes logs is of no use to anybody.
     silent: 'passed-only',
   },

@@ -10,6 +10,7 @@ import { loadConfig } from '#src/core/config.ts';
 import { createEventLog } from '#src/core/event-log.ts';
 import { REGISTRY } from '#src/migrations/registry.ts';
 import { migrationContext, type MigrationMeta } from '#src/migrations/runner.ts';
+import { inTwoProcesses } from './two-processes.ts';
 
 const core = join(import.meta.dirname, '../src/core');
 const run = promisify(execFile);
@@ -33,20 +34,15 @@ const snapshot = async (home: string) => {
 test('two processes that start on an empty home at the same moment end with one key and one set of files', async () => {
   await using root = await tempHome();
   const homes = Array.from({ length: 10 }, (_, index) => root.path(`home-${index}`));
-  const start = String(Date.now() + 700);
-  const service = (name: string) =>
-    child(
-      `const [name, start, ...homes] = args;
-       console.log = () => {};
-       for (const [index, home] of homes.entries()) {
-         while (Date.now() < Number(start) + index * 50);
-         const account = { id: name, presetId: 'mock-simulator' };
-         await Promise.all([loadConfig(home, {}), readUTAsConfig(home)]);
-         await writeUTAsConfig((accounts) => [...accounts, account], home);
-       }`,
-      [name, start, ...homes],
-    );
-  await Promise.all([service('a'), service('b')]);
+  await inTwoProcesses(
+    `import { loadConfig } from '${core}/config.ts';
+     import { readUTAsConfig, writeUTAsConfig } from '${core}/accounts.ts';
+     async function work(home, id) {
+       await Promise.all([loadConfig(home, {}), readUTAsConfig(home)]);
+       await writeUTAsConfig((accounts) => [...accounts, { id, presetId: 'mock-simulator' }], home);
+     }`,
+    homes,
+  );
   for (const home of homes) {
     expect((await readUTAsConfig(home)).map(({ id }) => id).toSorted()).toEqual(['a', 'b']);
     expect(await readdir(home)).toEqual(['data', 'sealing.key']);

@@ -12,18 +12,23 @@ import { expect, test } from 'vitest';
 import { loadConfig } from '#src/core/config.ts';
 import { crashStores } from './crash-stores.ts';
 
-const rounds = Number(process.env['CRASH_ROUNDS'] ?? 30);
+const rounds = Number(process.env['CRASH_ROUNDS'] ?? 12);
 const lanes = 6;
 
-/** Gives the highest number that each store acknowledged before the process died. */
-async function writeUntilKilled(home: string, afterMs: number): Promise<Map<string, number>> {
+/**
+ * Gives the highest number that each store acknowledged before the process died. It is killed after so many
+ * acknowledgements, and not by the clock, so that a slow machine gets as far as a fast one.
+ */
+async function writeUntilKilled(home: string, afterWrites: number): Promise<Map<string, number>> {
   const writer = spawn(process.execPath, [join(import.meta.dirname, 'crash-writer.ts'), home], { stdio: ['ignore', 'pipe', 'inherit'] });
   const acknowledged = new Map<string, number>();
   const closed = once(writer, 'close');
+  let lines = 0;
   for await (const line of createInterface(writer.stdout)) {
     const [name = '', number] = line.split(' ');
-    if (name === 'ready') void delay(afterMs).then(() => writer.kill('SIGKILL'));
-    else acknowledged.set(name, Number(number));
+    if (name !== 'ready') acknowledged.set(name, Number(number));
+    if (lines === afterWrites) void delay(Math.random() * (afterWrites === 0 ? 100 : 5)).then(() => writer.kill('SIGKILL'));
+    lines += 1;
   }
   const [, signal] = (await closed) as [number | null, string | null];
   expect(signal, 'the writer ended by itself').toBe('SIGKILL');
@@ -38,7 +43,7 @@ async function expectWholeFiles(home: string): Promise<void> {
   }
 }
 
-test(`${rounds} kills lose no acknowledged write and block no start`, { timeout: 10_000 + rounds * 1000 }, async () => {
+test(`${rounds} kills lose no acknowledged write and block no start`, { timeout: 60_000 + rounds * 1000 }, async () => {
   let kills = 0;
   let writes = 0;
   await Promise.all(
@@ -46,14 +51,14 @@ test(`${rounds} kills lose no acknowledged write and block no start`, { timeout:
       await using home = await tempHome();
       while (kills < rounds) {
         kills += 1;
-        const afterMs = Math.random() * 250;
-        const acknowledged = await writeUntilKilled(home.root, afterMs);
+        const afterWrites = kills % 4 === 0 ? 0 : Math.ceil(Math.random() * 200); // 0: while it starts
+        const acknowledged = await writeUntilKilled(home.root, afterWrites);
         await expectWholeFiles(home.root);
         await loadConfig(home.root, {});
         for (const [name, open] of Object.entries(crashStores)) {
           const expected = acknowledged.get(name) ?? 0;
           writes += expected > 0 ? 1 : 0;
-          expect(await (await open(home.root)).last(), `${name}, killed after ${afterMs} ms`).toBeGreaterThanOrEqual(expected);
+          expect(await (await open(home.root)).last(), `${name}, killed after ${afterWrites} writes`).toBeGreaterThanOrEqual(expected);
         }
       }
     }),

@@ -1,7 +1,5 @@
-import { execFile } from 'node:child_process';
 import { readdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { promisify } from 'node:util';
 import { writeFileAtomic } from '@corvask/base/atomic-file.ts';
 import { writeJson } from '@corvask/base/json-file.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
@@ -10,6 +8,7 @@ import { REGISTRY } from '#src/migrations/registry.ts';
 import { HeadlessTaskRegistry } from '#src/workspaces/headless-task-registry.ts';
 import { SessionRegistry } from '#src/workspaces/session-registry.ts';
 import { recordedLogger } from './recorded-logger.ts';
+import { inTwoProcesses } from './two-processes.ts';
 
 const config = join(import.meta.dirname, '../src/core/config.ts');
 
@@ -39,19 +38,14 @@ test('two services that start on an older home at the same moment migrate it onc
   await using root = await tempHome();
   const homes = Array.from({ length: 10 }, (_, index) => root.path(`home-${index}`));
   for (const home of homes) await writeOlderHome(home);
-  const script = `
-    import { loadConfig } from '${config}';
-    const [start, ...homes] = process.argv.slice(1);
-    for (const [index, home] of homes.entries()) {
-      while (Date.now() < Number(start) + index * 60);
-      await loadConfig(home, {});
-    }`;
-  const start = String(Date.now() + 700);
-  const service = () => promisify(execFile)(process.execPath, ['--input-type=module', '-e', script, start, ...homes]);
-  const outputs = await Promise.all([service(), service()]);
+  const output = await inTwoProcesses(
+    `import { loadConfig } from '${config}';
+     const work = (home) => loadConfig(home, {});`,
+    homes,
+  );
 
   const ids = REGISTRY.map(({ id }) => id);
-  const applied = outputs.flatMap(({ stdout }) => [...stdout.matchAll(/^\[migration\] applied (\S+)/gm)].map(([, id]) => id));
+  const applied = output.match(/^\[migration\] applied /gm);
   expect(applied).toHaveLength(homes.length * ids.length);
   for (const home of homes) {
     const text = async (...path: string[]) => readFile(join(home, ...path), 'utf8');
