@@ -19,15 +19,16 @@ export function accountRoutes(context: UTARouteContext) {
     })
     .get('/uta/:id/account', (c) => {
       const uta = account(c);
-      return query(uta, () => uta.getAccount(c.req.query('subAccountId')));
+      return query(uta, () => uta.getAccount(c.req.query('subAccountId') || undefined));
     })
     .get('/uta/:id/positions', (c) => {
       const uta = account(c);
-      return query(uta, async () => ({ positions: await uta.getPositions(c.req.query('subAccountId')) }));
+      return query(uta, async () => ({ positions: await uta.getPositions(c.req.query('subAccountId') || undefined) }));
     })
     .get('/uta/:id/orders', (c) => {
       const uta = account(c);
-      const ids = c.req.query('ids')?.split(',') ?? uta.getPendingOrderIds().map(({ orderId }) => orderId);
+      const given = c.req.query('ids');
+      const ids = given ? given.split(',') : uta.getPendingOrderIds().map(({ orderId }) => orderId);
       return query(uta, async () => ({ orders: await uta.getOrders(ids) }));
     })
     .get('/uta/:id/market-clock', (c) => {
