@@ -1,5 +1,5 @@
-import { cp, mkdir } from 'node:fs/promises';
-import { basename, dirname, join, resolve } from 'node:path';
+import { cp, mkdir, readdir } from 'node:fs/promises';
+import { basename, join, resolve } from 'node:path';
 import { fileExists, isTemporaryName } from '@corvask/base/atomic-file.ts';
 import { InvalidFileError, loadJsonFile, writeJson } from '@corvask/base/json-file.ts';
 import { sectionFiles } from '#src/core/config-sections.ts';
@@ -23,11 +23,13 @@ export async function snapshotConfig(home: string, label: string): Promise<strin
     ),
     ...[...secretSections].map((name) => [sectionFiles[name], (content: unknown) => resealFields(content, home)] as const),
   ]);
-  await cp(source, target, {
-    recursive: true,
-    filter: (path) => !isTemporaryName(basename(path)) && !(dirname(path) === source && sealers.has(basename(path))),
-  });
-  for (const [name, sealed] of sealers) {
+  const isKept = (path: string) => !isTemporaryName(basename(path));
+  for (const name of (await readdir(source)).filter(isKept)) {
+    const sealed = sealers.get(name);
+    if (sealed === undefined) {
+      await cp(join(source, name), join(target, name), { recursive: true, filter: isKept });
+      continue;
+    }
     try {
       const content = await loadJsonFile(join(source, name));
       if (content !== undefined) await writeJson(join(target, name), await sealed(content), { mode: 0o600, sync: false });
