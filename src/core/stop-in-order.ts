@@ -16,7 +16,7 @@ export async function stopInOrder(
 ): Promise<void> {
   const deadline = performance.now() + budgetMs;
   for (const [name, stop] of steps) {
-    const limit = Math.max(leastMs, deadline - performance.now());
+    const limit = Math.max(leastMs, Math.round(deadline - performance.now()));
     let timer: NodeJS.Timeout | undefined;
     const late = new Promise<never>((_, reject) => {
       timer = setTimeout(() => reject(new Error(`still not stopped after ${limit}ms`)), limit);

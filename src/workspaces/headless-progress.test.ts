@@ -1,5 +1,6 @@
-import { setTimeout as delay } from 'node:timers/promises';
-import { expect, test, vi } from 'vitest';
+import { setImmediate as later } from 'node:timers/promises';
+import { manualClock } from '@corvask/testing/manual-clock.ts';
+import { expect, test } from 'vitest';
 import {
   clipUtf8,
   createProgressPublisher,
@@ -43,18 +44,18 @@ test('progress is bounded, and carries neither what tools were given nor keys', 
 
 test('the first progress goes out at once, later ones together with the newest', async () => {
   const published: (string | null)[] = [];
-  const publisher = createProgressPublisher({ publish: async ({ assistantText }) => published.push(assistantText), debounceMs: 30 });
-  const started = performance.now();
+  const clock = manualClock();
+  const publisher = createProgressPublisher({ publish: async ({ assistantText }) => published.push(assistantText), clock });
   for (const text of ['1', '2', '3']) publisher.offer(said(text));
-  await vi.waitFor(() => expect(published).toEqual(['1']), { interval: 1 });
-  await vi.waitFor(() => expect(published).toEqual(['1', '3']), { interval: 1 });
-  expect(performance.now() - started).toBeGreaterThan(28);
+  await clock.advance(999);
+  expect(published).toEqual(['1']);
+  await clock.advance(1);
+  expect(published).toEqual(['1', '3']);
   publisher.offer({ ...said('3'), updatedAt: 9 });
   await publisher.flush();
   publisher.offer(said('4'));
   await publisher.flush();
-  await delay(40);
-  expect(published).toEqual(['1', '3', '4']);
+  expect([published, clock.waiting()]).toEqual([['1', '3', '4'], []]);
 });
 
 test('publishes never overlap, and one that failed may be repeated', async () => {
@@ -62,7 +63,7 @@ test('publishes never overlap, and one that failed may be repeated', async () =>
   const published: (string | null)[] = [];
   const publish = async ({ assistantText }: HeadlessTurnProgress) => {
     running += 1;
-    await delay(5);
+    await later();
     published.push(running === 1 ? assistantText : 'overlap');
     running -= 1;
     if (fail) throw new Error('no');

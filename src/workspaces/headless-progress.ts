@@ -1,3 +1,4 @@
+import { systemClock, type Clock } from '@corvask/base/clock.ts';
 import { redact } from '@corvask/base/redact.ts';
 import { WriteQueue } from '@corvask/base/write-queue.ts';
 
@@ -71,17 +72,19 @@ export const progressChanged = (previous: HeadlessTurnProgress | undefined, next
 export function createProgressPublisher({
   publish,
   debounceMs = HEADLESS_PROGRESS_DEBOUNCE_MS,
+  clock = systemClock,
 }: {
   publish: (progress: HeadlessTurnProgress) => Promise<unknown>;
   debounceMs?: number;
+  clock?: Clock;
 }) {
   const publishes = new WriteQueue();
   let latest: HeadlessTurnProgress | undefined;
   let queued: string | undefined;
-  let timer: NodeJS.Timeout | undefined;
+  let cancelTimer: (() => void) | undefined;
 
   const queueLatest = () => {
-    timer = undefined;
+    cancelTimer = undefined;
     if (latest === undefined) return;
     const progress = latest;
     const fingerprint = progressFingerprint(progress);
@@ -99,11 +102,11 @@ export function createProgressPublisher({
       const first = latest === undefined;
       latest = progress;
       if (first) queueLatest();
-      else timer ??= setTimeout(queueLatest, debounceMs).unref();
+      else cancelTimer ??= clock.after(debounceMs, queueLatest);
     },
     /** Settles, always well, once the newest payload and all before it were published or have failed. */
     async flush(): Promise<void> {
-      clearTimeout(timer);
+      cancelTimer?.();
       queueLatest();
       await publishes.idle();
     },
