@@ -1,7 +1,7 @@
 // Secrets at rest open only with this machine's key, which lies beside `data`: a copy of `data` taken elsewhere stays shut.
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
 import { resolve } from 'node:path';
-import { keepPrivate, writeFileAtomic } from '@corvask/base/atomic-file.ts';
+import { writeFileAtomic } from '@corvask/base/atomic-file.ts';
 import { readText } from '@corvask/base/read-text.ts';
 import { userDataHome } from './paths.ts';
 
@@ -48,7 +48,6 @@ export async function loadOrCreateKey(home?: string): Promise<Buffer> {
   if (!(await writeFileAtomic(path, `${key.toString('base64')}\n`, { mode: 0o600, onlyIfFree: true }))) {
     return loadOrCreateKey(home); // another process was first
   }
-  await keepPrivate(path);
   return key;
 }
 

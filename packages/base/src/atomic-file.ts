@@ -1,6 +1,6 @@
 // Every file that the system replaces goes through here: whoever reads sees the old content or the new, never half of one.
 import { constants } from 'node:fs';
-import { chmod, copyFile, link, lstat, mkdir, open, readdir, realpath, rename, rm, stat, symlink } from 'node:fs/promises';
+import { copyFile, link, lstat, mkdir, open, readdir, readlink, realpath, rename, rm, stat, symlink } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
 import { errorCode } from './error-code.ts';
 import { pidExists } from './process-identity.ts';
@@ -62,10 +62,10 @@ export async function writeFileAtomic(
   content: string | Uint8Array | Iterable<Uint8Array>,
   options: WriteOptions = {},
 ): Promise<boolean> {
-  const target = options.replaceLink ? resolve(path) : await realpath(path).catch(() => resolve(path));
-  const directory = dirname(target);
   let temporary: string | undefined;
   try {
+    const target = options.replaceLink ? resolve(path) : await behindLinks(path);
+    const directory = dirname(target);
     const mode = options.mode ?? (await modeOf(target));
     temporary = await temporarySibling(target);
     const file = await open(temporary, 'wx', mode ?? 0o666);
@@ -113,6 +113,17 @@ export async function writeLinkAtomic(path: string, target: string): Promise<voi
   const temporary = await temporarySibling(path);
   await symlink(target, temporary);
   await rename(temporary, path);
+}
+
+/** Where a write to `path` goes. A link that leads nowhere is as a rule one to a disk that is not there now: it must not be lost. */
+async function behindLinks(path: string): Promise<string> {
+  try {
+    return await realpath(path);
+  } catch {
+    const leadsTo = await readlink(path).catch(() => undefined);
+    if (leadsTo !== undefined) throw new Error(`it is a link to ${leadsTo}, which is not there`);
+    return resolve(path);
+  }
 }
 
 /** The permission bits of an existing file. */
@@ -177,11 +188,6 @@ export async function setAside(path: string, label = 'unreadable'): Promise<stri
     await rm(path);
     return target;
   }
-}
-
-/** Sets the mode of a private file again, where the platform has modes. */
-export async function keepPrivate(path: string): Promise<void> {
-  await chmod(path, 0o600).catch(() => undefined);
 }
 
 export async function fileExists(path: string): Promise<boolean> {

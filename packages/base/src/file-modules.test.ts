@@ -54,6 +54,9 @@ test('a refused write says why and leaves the file and its directory as they wer
   await using home = await tempHome({ 'dir/a.json': 'old' });
   await expect(writeFileAtomic(home.path('dir/a.json/b'), 'x')).rejects.toThrow(/Could not write .*Nothing was changed/);
   expect(await readdir(home.path('dir'))).toEqual(['a.json']);
+  await symlink('/no/such/disk/b.json', home.path('dir/b.json'));
+  await expect(writeFileAtomic(home.path('dir/b.json'), 'x')).rejects.toThrow('a link to /no/such/disk/b.json, which is not there');
+  expect((await lstat(home.path('dir/b.json'))).isSymbolicLink()).toBe(true);
 });
 
 test('updates at once, from two processes, all count', async () => {
