@@ -1,7 +1,9 @@
 /** Time as a service sees it. It comes in by name, so that tests move it by hand. */
 export interface Clock {
-  /** Milliseconds since 1970. */
+  /** Milliseconds since 1970; jumps when somebody sets the machine's clock. */
   now(): number;
+  /** Milliseconds since some moment in the past, for measuring how long something lasts: it only ever goes on. */
+  elapsed(): number;
   /** Runs `task` once after `ms` milliseconds, however long that is; gives the way to call it off. */
   after(ms: number, task: () => void): () => void;
 }
@@ -12,6 +14,7 @@ const LONGEST_TIMER_MS = 2 ** 31 - 1;
 /** The real time. Its timers never keep the process alive. */
 export const systemClock: Clock = {
   now: () => Date.now(),
+  elapsed: () => performance.now(),
   after(ms, task) {
     let timer: NodeJS.Timeout;
     const wait = (left: number) => {

@@ -3,11 +3,13 @@ import type { Clock } from '@corvask/base/clock.ts';
 
 /** A clock that stands still until a test moves it on. */
 export function manualClock(start = Date.UTC(2030, 0, 1)) {
-  let now = start;
+  let now = 0;
+  let zero = start;
   const timers = new Set<{ at: number; task: () => void }>();
   const nextBy = (end: number) => [...timers].filter(({ at }) => at <= end).toSorted((a, b) => a.at - b.at)[0];
   const clock: Clock = {
-    now: () => now,
+    now: () => zero + now,
+    elapsed: () => now,
     after(ms, task) {
       const timer = { at: now + ms, task };
       timers.add(timer);
@@ -16,6 +18,10 @@ export function manualClock(start = Date.UTC(2030, 0, 1)) {
   };
   return {
     ...clock,
+    /** Sets the time of day on or back; no time passes. */
+    set(ms: number) {
+      zero += ms;
+    },
     /** The pauses that are being waited for, in milliseconds from now. */
     waiting: () => [...timers].map(({ at }) => at - now).toSorted((a, b) => a - b),
     /** Lets `ms` pass; what a timer starts gets its turn before the next timer. */

@@ -141,8 +141,8 @@ export class BrokerConnection {
 
   async #connect(): Promise<void> {
     const { label } = this.#broker;
-    const started = this.#clock.now();
-    const seconds = () => `${((this.#clock.now() - started) / 1000).toFixed(1)}s`;
+    const started = this.#clock.elapsed();
+    const seconds = () => `${((this.#clock.elapsed() - started) / 1000).toFixed(1)}s`;
     this.#info(`connecting (target ${this.targetReach})…`);
     this.#reach = await this.#probe();
     this.#connecting = false;

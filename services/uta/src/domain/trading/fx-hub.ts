@@ -20,7 +20,7 @@ export interface HubSettings {
 }
 
 /** Never fails: a hub that does not answer is left alone for a minute, and its last table serves on. */
-export function fxHub({ enabled, baseUrl }: HubSettings, clock: Pick<Clock, 'now'>) {
+export function fxHub({ enabled, baseUrl }: HubSettings, clock: Pick<Clock, 'now' | 'elapsed'>) {
   let table: { rates: Map<string, HubRate>; fetchedAt: number } | undefined;
   let downUntil = 0;
 
@@ -40,12 +40,12 @@ export function fxHub({ enabled, baseUrl }: HubSettings, clock: Pick<Clock, 'now
 
   return async (code: string): Promise<HubRate | undefined> => {
     if (!enabled || baseUrl === '') return undefined;
-    const fresh = table !== undefined && clock.now() - table.fetchedAt < freshMs;
-    if (!fresh && clock.now() >= downUntil) {
+    const fresh = table !== undefined && clock.elapsed() - table.fetchedAt < freshMs;
+    if (!fresh && clock.elapsed() >= downUntil) {
       try {
-        table = { rates: await fetchRates(), fetchedAt: clock.now() };
+        table = { rates: await fetchRates(), fetchedAt: clock.elapsed() };
       } catch {
-        downUntil = clock.now() + backOffMs;
+        downUntil = clock.elapsed() + backOffMs;
       }
     }
     return table?.rates.get(code);

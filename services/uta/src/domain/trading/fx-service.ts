@@ -13,7 +13,7 @@ export interface FxServiceOptions {
   currencyClient?: CurrencyClient;
   cacheMs?: number;
   hub?: HubSettings;
-  clock?: Pick<Clock, 'now'>;
+  clock?: Pick<Clock, 'now' | 'elapsed'>;
   warn?: (line: string) => void;
 }
 
@@ -24,7 +24,7 @@ export interface FxServiceOptions {
 export class FxService implements FxConverter {
   readonly #client: CurrencyClient | undefined;
   readonly #cacheMs: number;
-  readonly #clock: Pick<Clock, 'now'>;
+  readonly #clock: Pick<Clock, 'now' | 'elapsed'>;
   readonly #warn: (line: string) => void;
   readonly #askHub: ((code: string) => Promise<HubRate | undefined>) | undefined;
   readonly #cache = new Map<string, HubRate & { fetchedAt: number }>();
@@ -42,10 +42,10 @@ export class FxService implements FxConverter {
     const code = currency.toUpperCase();
     if (code === 'USD') return { rate: 1, source: 'live', updatedAt: this.#now() };
     const known = this.#cache.get(code);
-    if (known !== undefined && this.#clock.now() - known.fetchedAt < this.#cacheMs) return live(known);
+    if (known !== undefined && this.#clock.elapsed() - known.fetchedAt < this.#cacheMs) return live(known);
     const found = (await this.#askHub?.(code)) ?? (await this.#askVendor(code));
     if (found !== undefined) {
-      this.#cache.set(code, { ...found, fetchedAt: this.#clock.now() });
+      this.#cache.set(code, { ...found, fetchedAt: this.#clock.elapsed() });
       return live(found);
     }
     if (known !== undefined) return { rate: known.rate, source: 'cached', updatedAt: known.updatedAt, stale: true };

@@ -6,10 +6,10 @@ import { numberOption, type GuardContext, type TradingGuard } from './trading-gu
 export class CooldownGuard implements TradingGuard {
   readonly name = 'cooldown';
   readonly #minIntervalMs: number;
-  readonly #clock: Pick<Clock, 'now'>;
+  readonly #clock: Pick<Clock, 'elapsed'>;
   readonly #lastPassed = new Map<string, number>();
 
-  constructor(options: Record<string, unknown>, clock: Pick<Clock, 'now'>) {
+  constructor(options: Record<string, unknown>, clock: Pick<Clock, 'elapsed'>) {
     this.#minIntervalMs = numberOption(this.name, options, 'minIntervalMs', 60_000).toNumber();
     this.#clock = clock;
   }
@@ -17,7 +17,7 @@ export class CooldownGuard implements TradingGuard {
   check({ operation }: GuardContext): string | undefined {
     if (operation.action !== 'placeOrder') return undefined;
     const symbol = getOperationSymbol(operation);
-    const now = this.#clock.now();
+    const now = this.#clock.elapsed();
     const left = (this.#lastPassed.get(symbol) ?? -Infinity) + this.#minIntervalMs - now;
     if (left > 0) return `Cooldown active for ${symbol}: ${Math.ceil(left / 1000)}s remaining`;
     this.#lastPassed.set(symbol, now);

@@ -67,6 +67,7 @@ test('a symbol rests after each order that passed', async () => {
   await clock.advance(49_500);
   expect(await push(aapl)).toBe(resting('AAPL', 1));
   await clock.advance(500);
+  clock.set(-3_600_000); // an hour back, which lengthens no rest
   expect([await push(aapl), await push(aapl)]).toEqual(['sent', resting('AAPL', 60)]);
   expect(await push({ action: 'closePosition', contract: stock('MSFT') })).toBe(notListed);
   expect(await push({ action: 'cancelOrder', orderId: '1' })).toBe('sent');

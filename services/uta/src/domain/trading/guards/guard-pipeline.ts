@@ -13,7 +13,7 @@ export interface GuardConfig {
 
 export type Dispatch = (operation: Operation) => Promise<unknown>;
 
-const registry: Record<string, (options: Record<string, unknown>, clock: Pick<Clock, 'now'>) => TradingGuard> = {
+const registry: Record<string, (options: Record<string, unknown>, clock: Pick<Clock, 'elapsed'>) => TradingGuard> = {
   'max-position-size': (options) => new MaxPositionSizeGuard(options),
   cooldown: (options, clock) => new CooldownGuard(options, clock),
   'symbol-whitelist': (options) => new SymbolWhitelistGuard(options),
@@ -22,7 +22,7 @@ const registry: Record<string, (options: Record<string, unknown>, clock: Pick<Cl
 /** Builds an account's guards in their configured order. Options that a guard cannot work with fail the whole list. */
 export function resolveGuards(
   configs: readonly GuardConfig[],
-  { clock = systemClock, warn = console.warn }: { clock?: Pick<Clock, 'now'>; warn?: (line: string) => void } = {},
+  { clock = systemClock, warn = console.warn }: { clock?: Pick<Clock, 'elapsed'>; warn?: (line: string) => void } = {},
 ): TradingGuard[] {
   return configs.flatMap(({ type, options = {} }) => {
     if (Object.hasOwn(registry, type)) return registry[type]?.(options, clock) ?? [];
