@@ -134,7 +134,10 @@ test('nothing is sent while the disk takes no journal, and what was sent is writ
   breakDisk = true;
   await expect(git.push(hash)).rejects.toThrow(`(orders were sent, see commit ${hash})`);
   expect(sent).toHaveLength(1);
-  expect(git.show(hash)?.results).toMatchObject([{ orderId: 'order-1' }, { status: 'rejected', error: expect.stringMatching(/^Not sent: /) }]);
+  expect(git.show(hash)?.results).toMatchObject([
+    { orderId: 'order-1' },
+    { status: 'rejected', error: expect.stringMatching(/^Not sent: /) },
+  ]);
   await expect(git.close()).rejects.toThrow();
 
   await rm(home.path('data/trading/sim'));
@@ -173,5 +176,26 @@ test.for([
     ]);
     expect(opened.git.status()).toMatchObject({ staged: [], pendingHash: null, head: opened.git.log()[0]?.hash });
     expect(await readdir(home.path('data/trading/sim'))).toEqual(['commit.json']);
+  }
+});
+
+test('a ledger longer than one reading from the disk comes back whole, also when somebody has written it in another form', async () => {
+  await using home = await tempHome();
+  const first = await openLedger(home);
+  const odd = `é€😀 \n    },\n    {\n  ], "`;
+  for (let round = 0; round < 12; round += 1) {
+    first.git.add(placing('BUY', 1));
+    await first.git.push(first.git.commit(odd.repeat(1000 + round)).hash);
+  }
+  await first.git.close();
+  const text = await readFile(fileOf(home), 'utf8');
+  const stored: unknown = JSON.parse(text);
+  for (const form of [text, JSON.stringify(stored), JSON.stringify(stored, null, 1)]) {
+    await writeFile(fileOf(home), form);
+    const next = await openLedger(home);
+    expect([next.warnings, JSON.stringify(next.git.exportState()) === JSON.stringify(stored)]).toEqual([[], true]);
+    await pushAll(next.git, placing('BUY', 1));
+    await next.git.close();
+    expect((await readFile(fileOf(home), 'utf8')).startsWith(text.slice(0, -40))).toBe(true);
   }
 });

@@ -1,4 +1,4 @@
-import { readFile, rm } from 'node:fs/promises';
+import { rm } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import { setAside, writeFileAtomic } from '@corvask/base/atomic-file.ts';
 import { errorCode, errorMessage } from '@corvask/base/error-code.ts';
@@ -6,7 +6,7 @@ import { inQueue } from '@corvask/base/write-queue.ts';
 import type { GitExportState } from '@corvask/uta-protocol/ledger.ts';
 import { accountDir } from '#src/core/account-dir.ts';
 import { userDataHome } from '#src/core/paths.ts';
-import { LedgerText } from './ledger-text.ts';
+import { LedgerText, NoLedgerError, readLedger, type StoredLedger } from './ledger-text.ts';
 import { LedgerWriter } from './ledger-writer.ts';
 import { readJournal } from './push-journal.ts';
 import type { PushJournal } from './trading-git.ts';
@@ -41,13 +41,10 @@ export async function openLedgerFile(
   return inQueue(`open ${path}`, async () => {
     await writers.get(path)?.close();
     const journalPath = `${path}.journal`;
-    const stored = await loadGitState(accountId, path, home, warn);
-    if (stored && !Array.isArray(stored.commits)) throw new Error(`${path} holds no ledger`);
+    const { state: stored, text } = await loadGitState(accountId, path, home, warn);
     const recovered = await readJournal(journalPath, stored?.commits ?? []);
-    const commits = [...(stored?.commits ?? []), ...recovered];
-    const text = new LedgerText();
-    for (const commit of commits) text.add(commit);
     if (recovered.length > 0) {
+      for (const commit of recovered) text.add(commit);
       await writeFileAtomic(path, text.parts(), { mode: 0o600 });
       warn(`UTA[${accountId}]: ${recovered.length} commit(s) were completed from the push journal`);
     }
@@ -61,35 +58,35 @@ export async function openLedgerFile(
       onEnd: () => writers.delete(path),
     });
     writers.set(path, writer);
-    const savedState = recovered.length > 0 ? { commits, head: commits.at(-1)?.hash ?? null } : stored;
+    const head = recovered.at(-1)?.hash;
+    const savedState = head === undefined ? stored : { commits: [...(stored?.commits ?? []), ...recovered], head };
     return { savedState, onCommit: (state) => writer.write(state), journal: writer };
   });
 }
 
+/** What says nothing about the file itself: it may be readable in a moment. */
+const passingErrors = new Set(['EMFILE', 'ENFILE', 'ENOMEM', 'EAGAIN', 'EBUSY', 'EIO', 'ETIMEDOUT', 'ESTALE']);
+
 /** Only a missing file is an empty ledger: one that cannot be read is kept under another name, or the account must not start. */
-async function loadGitState(
-  accountId: string,
-  path: string,
-  home: string,
-  warn: (message: string) => void,
-): Promise<GitExportState | undefined> {
+async function loadGitState(accountId: string, path: string, home: string, warn: (message: string) => void): Promise<StoredLedger> {
   try {
-    return parseState(await readFile(path, 'utf8'));
+    return await readLedger(path);
   } catch (error) {
-    if (errorCode(error) !== 'ENOENT') {
+    const code = errorCode(error);
+    if (error instanceof NoLedgerError || passingErrors.has(code ?? '')) throw error;
+    if (code !== 'ENOENT') {
       const kept = await setAside(path);
       warn(`UTA[${accountId}]: the ledger could not be read and was kept as ${kept}: ${errorMessage(error)}`);
     }
   }
+  const empty = { state: undefined, text: new LedgerText() };
   const legacy = LEGACY_GIT_PATHS[accountId];
-  if (legacy === undefined) return undefined;
+  if (legacy === undefined) return empty;
   const legacyPath = resolve(home, 'data', legacy);
   try {
-    return parseState(await readFile(legacyPath, 'utf8'));
+    return await readLedger(legacyPath);
   } catch (error) {
     if (errorCode(error) !== 'ENOENT') warn(`UTA[${accountId}]: ${legacyPath} could not be read: ${errorMessage(error)}`);
-    return undefined;
+    return empty;
   }
 }
-
-const parseState = (text: string): GitExportState | undefined => (JSON.parse(text) as GitExportState | null) ?? undefined;

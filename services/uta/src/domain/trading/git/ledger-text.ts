@@ -1,11 +1,15 @@
-import type { GitCommit, WireOrder } from '@corvask/uta-protocol/ledger.ts';
+import { createReadStream } from 'node:fs';
+import { readFile } from 'node:fs/promises';
+import type { GitCommit, GitExportState, WireOrder } from '@corvask/uta-protocol/ledger.ts';
 
 const blockLength = 1 << 16;
+const opening = '{\n  "commits": [';
+const commitEnd = '\n    }';
 
 /** The text of a ledger file. That of a commit is made once, so writing a long ledger costs the disk and not the process. */
 export class LedgerText {
   readonly #blocks: Buffer[] = [];
-  #open = '{\n  "commits": [';
+  #open = opening;
   #head: string | null = null;
   count = 0;
   /** About as many bytes as the file has. */
@@ -13,9 +17,13 @@ export class LedgerText {
 
   add(commit: GitCommit<WireOrder>): void {
     // Two lists around it give the commit the indentation that it has in the file.
-    const text = JSON.stringify([[commit]], null, 2).slice(5, -6);
+    this.addText(JSON.stringify([[commit]], null, 2).slice(5, -6), commit.hash);
+  }
+
+  /** Takes a commit in the words of the file that it was read from. */
+  addText(text: string, hash: string): void {
     this.#open += this.count === 0 ? text : `,${text}`;
-    this.#head = commit.hash;
+    this.#head = hash;
     this.count += 1;
     this.size += text.length;
     if (this.#open.length < blockLength) return;
@@ -28,4 +36,61 @@ export class LedgerText {
     const end = `${this.count === 0 ? '' : '\n  '}],\n  "head": ${JSON.stringify(this.#head)}\n}`;
     return [...this.#blocks, Buffer.from(this.#open + end)];
   }
+}
+
+/** A file that can be read, but is something else. */
+export class NoLedgerError extends Error {
+  override name = 'NoLedgerError';
+  override message = 'The file holds no ledger';
+}
+
+export interface StoredLedger {
+  /** Absent when the file holds "null". */
+  state: GitExportState | undefined;
+  text: LedgerText;
+}
+
+/** Reads a ledger commit by commit: a long one neither keeps the process from its other work nor has to fit into one text. */
+export async function readLedger(path: string): Promise<StoredLedger> {
+  try {
+    return await readPieces(path);
+  } catch (error) {
+    if (!(error instanceof SyntaxError)) throw error;
+    return wholeLedger(await readFile(path, 'utf8')); // somebody may have written it in another form
+  }
+}
+
+async function readPieces(path: string): Promise<StoredLedger> {
+  const text = new LedgerText();
+  const commits: GitCommit<WireOrder>[] = [];
+  let rest = '';
+  let inCommits = false;
+  for await (const piece of createReadStream(path, { encoding: 'utf8' })) {
+    rest += String(piece);
+    if (!inCommits) {
+      if (!rest.startsWith(`${opening}\n`)) continue;
+      inCommits = true;
+      rest = rest.slice(opening.length);
+    }
+    // No text within a commit holds a line break, so its last brace is the only one with this indentation.
+    const whole = rest.split(`${commitEnd},`);
+    rest = whole.pop() ?? '';
+    for (const start of whole) {
+      const commit = JSON.parse(start + commitEnd) as GitCommit<WireOrder>;
+      commits.push(commit);
+      text.addText(start + commitEnd, commit.hash);
+    }
+  }
+  if (!inCommits) return wholeLedger(rest);
+  const last = JSON.parse(`{"commits":[${rest}`) as GitExportState;
+  for (const commit of last.commits) text.add(commit);
+  return { state: { ...last, commits: [...commits, ...last.commits] }, text };
+}
+
+function wholeLedger(json: string): StoredLedger {
+  const state = (JSON.parse(json) as GitExportState | null) ?? undefined;
+  if (state && !Array.isArray(state.commits)) throw new NoLedgerError();
+  const text = new LedgerText();
+  for (const commit of state?.commits ?? []) text.add(commit);
+  return { state, text };
 }

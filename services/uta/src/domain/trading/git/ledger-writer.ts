@@ -12,6 +12,7 @@ import type { PushJournal, StartedPush } from './trading-git.ts';
 /** While a ledger has fewer bytes, its file is there when a write answers; that of a longer one follows soon after. */
 const smallLedger = 1 << 18;
 const shortestPauseMs = 100;
+const longestPauseMs = 60_000;
 
 export interface LedgerWriterOptions {
   path: string;
@@ -70,9 +71,7 @@ export class LedgerWriter implements PushJournal {
       return;
     }
     await this.#append(...lines);
-    this.#cancelFollowing ??= systemClock.after(this.#pauseMs, () => {
-      this.#replaceFile().catch((error: unknown) => this.#options.warn(`the ledger file could not follow: ${errorMessage(error)}`));
-    });
+    this.#replaceFileSoon();
   }
 
   async begin(push: StartedPush): Promise<void> {
@@ -126,6 +125,13 @@ export class LedgerWriter implements PushJournal {
     this.#options.onEnd();
   }
 
+  #replaceFileSoon(): void {
+    if (this.#closed) return;
+    this.#cancelFollowing ??= systemClock.after(this.#pauseMs, () => {
+      this.#replaceFile().catch((error: unknown) => this.#options.warn(`the ledger file could not follow: ${errorMessage(error)}`));
+    });
+  }
+
   #replaceFile(): Promise<void> {
     return (this.#waitingWrite ??= this.#writes.run(async () => {
       this.#waitingWrite = undefined;
@@ -137,6 +143,8 @@ export class LedgerWriter implements PushJournal {
         await writeFileAtomic(this.#options.path, this.#text.parts(), { mode: 0o600 });
       } catch (error) {
         this.#behind = true;
+        this.#pauseMs = Math.min(2 * this.#pauseMs, longestPauseMs);
+        this.#replaceFileSoon(); // nobody may come to write again
         throw error;
       }
       // Long files are written for a small part of the time only: they share the disk with the journal.
@@ -153,13 +161,15 @@ export class LedgerWriter implements PushJournal {
 
   async #append(...lines: JournalLine[]): Promise<void> {
     this.#assertOpen();
-    const all = [...this.#results, ...lines];
+    const results = this.#results;
     this.#results = [];
     this.#journalUsed = true;
     try {
-      await Promise.all(all.map((line) => this.#journal.append(line)));
+      await Promise.all([...results, ...lines].map((line) => this.#journal.append(line)));
     } catch (error) {
+      this.#results = [...results, ...this.#results];
       this.#behind = true;
+      this.#replaceFileSoon();
       throw error;
     }
   }
