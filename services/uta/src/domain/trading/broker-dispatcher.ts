@@ -2,26 +2,30 @@
 import type { Clock } from '@corvask/base/clock.ts';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import type { Contract } from '@corvask/ibkr/contract.ts';
-import { isSetDecimal } from '@corvask/ibkr/unset.ts';
 import { isTransportFailure } from '@corvask/uta-protocol/broker-error.ts';
 import type { IBroker, PlaceOrderResult, Position } from '@corvask/uta-protocol/broker.ts';
 import type { Operation } from '@corvask/uta-protocol/ledger.ts';
 import type { Decimal } from 'decimal.js';
+import { endedFill } from './open-order.ts';
 import { toDecimal } from './position.ts';
 import { endsWithin } from './time-limit.ts';
 
 /** The order has gone out: asking for its price must not hold the push. */
 const fillReadMs = 3000;
 
+const outcomeUnknown = '(outcome unknown: check open orders before placing this again)';
+
 export interface BrokerDispatcherOptions {
   broker: IBroker;
   clock: Clock;
   readPositions: () => Promise<Position[]>;
+  /** Throws once the account was closed: an order that waited for a guard or a reading must not go out after that. */
+  assertOpen: () => void;
   /** The broker may have taken an order although the call failed. */
   onOutcomeUnknown: () => void;
 }
 
-export function brokerDispatcher({ broker, clock, readPositions, onOutcomeUnknown }: BrokerDispatcherOptions) {
+export function brokerDispatcher({ broker, clock, readPositions, assertOpen, onOutcomeUnknown }: BrokerDispatcherOptions) {
   const send = (operation: Operation): Promise<PlaceOrderResult> => {
     switch (operation.action) {
       case 'placeOrder':
@@ -37,19 +41,17 @@ export function brokerDispatcher({ broker, clock, readPositions, onOutcomeUnknow
     }
   };
 
-  /** What a settled order did. Nobody asks later: it is not followed any more. */
   const readFill = async (orderId: string) => {
     try {
       const found = await broker.getOrder(orderId);
-      const quantity = found?.order.filledQuantity;
-      return isSetDecimal(quantity) && quantity.gt(0) ? { filledQty: quantity.toFixed(), filledPrice: found?.avgFillPrice } : undefined;
+      return found && endedFill(found);
     } catch {
       return undefined; // the order itself has gone well
     }
   };
-  const withFill = async (answer: PlaceOrderResult): Promise<PlaceOrderResult> => {
-    // What a pack answers is checked by nobody before the ledger.
-    const { success, orderId, orderState } = (answer ?? {}) as Partial<PlaceOrderResult>;
+  /** Adds what an order that ended at once has filled. What is not told in time, the next synchronisation asks for again. */
+  const withFill = async (answer: Partial<PlaceOrderResult>): Promise<Partial<PlaceOrderResult>> => {
+    const { success, orderId, orderState } = answer;
     if (success !== true || !orderId || !['Filled', 'Cancelled'].includes(orderState?.status ?? '')) return answer;
     const reading = readFill(orderId);
     return (await endsWithin(reading, fillReadMs, clock)) ? { ...answer, ...(await reading) } : answer;
@@ -59,14 +61,21 @@ export function brokerDispatcher({ broker, clock, readPositions, onOutcomeUnknow
     if (operation.action === 'closePosition' && operation.quantity !== undefined) {
       assertCloseQuantity(broker, operation.contract, operation.quantity, await readPositions());
     }
-    let answer: PlaceOrderResult;
+    assertOpen();
+    // What a pack answers is checked by nobody before the ledger.
+    let answer: Partial<PlaceOrderResult> | null | undefined;
     try {
       answer = await send(operation);
     } catch (error) {
-      if (!isTransportFailure(error)) throw error;
       onOutcomeUnknown();
-      const advice = 'outcome unknown: check open orders before placing this again';
-      throw new Error(`${errorMessage(error)} (${advice})`, { cause: error });
+      if (!isTransportFailure(error)) throw error;
+      throw new Error(`${errorMessage(error)} ${outcomeUnknown}`, { cause: error });
+    }
+    if (!answer) return answer;
+    // Some engines answer, instead of throwing, that a call was lost on its way.
+    if (answer.success !== true && isTransportFailure(new Error(answer.error))) {
+      onOutcomeUnknown();
+      return { ...answer, error: `${answer.error} ${outcomeUnknown}` };
     }
     return withFill(answer);
   };

@@ -17,21 +17,27 @@ type Act =
   | { do: 'buy' | 'sell' | 'close' | 'fill' | 'deposit'; quantity: number }
   | { do: 'limit'; quantity: number; price: number }
   | { do: 'price' | 'external'; price: number }
-  | { do: 'cancel' | 'reject' | 'sync' | 'observe' | 'positions' | 'account' };
+  | { do: 'cancel' | 'reject' | 'sync' | 'observe' | 'positions' | 'account' | 'lose answer' | 'lose fill' };
 
 const act: fc.Arbitrary<Act> = fc.oneof(
   fc.record({ do: fc.constantFrom('buy', 'sell', 'close', 'fill', 'deposit'), quantity }),
   fc.record({ do: fc.constant('limit'), quantity, price: fc.integer({ min: 90, max: 110 }) }),
   fc.record({ do: fc.constantFrom('price', 'external'), price: fc.integer({ min: 90, max: 110 }) }),
-  fc.record({ do: fc.constantFrom('cancel', 'reject', 'sync', 'observe', 'positions', 'account') }),
+  fc.record({ do: fc.constantFrom('cancel', 'reject', 'sync', 'observe', 'positions', 'account', 'lose answer', 'lose fill') }),
 );
 
 /**
  * Between a request and its effect, and between that and the answer, anything else may happen. No holding has a known cost,
- * so that every difference to the ledger would be booked.
+ * so that every difference to the ledger would be booked. `lost` counts the answers that will not arrive.
  */
-function slowBroker(scheduler: fc.Scheduler): MockBroker {
+function slowBroker(scheduler: fc.Scheduler, lost: { answers: number; fills: number }): MockBroker {
   const broker = new MockBroker({ id: 'acct', cash: 1e9 });
+  const losing = async <R>(kind: keyof typeof lost, answer: Promise<R>): Promise<R> => {
+    const found = await answer;
+    if (lost[kind] === 0) return found;
+    lost[kind] -= 1;
+    throw Object.assign(new Error('timed out'), { code: 'ETIMEDOUT' });
+  };
   const slowly = async <R>(call: () => Promise<R>): Promise<R> => {
     await scheduler.schedule(Promise.resolve());
     const answer = await call();
@@ -40,7 +46,11 @@ function slowBroker(scheduler: fc.Scheduler): MockBroker {
   };
   const fast = MockBroker.prototype;
   return Object.assign(broker, {
-    placeOrder: (...order: Parameters<MockBroker['placeOrder']>) => slowly(() => fast.placeOrder.apply(broker, order)),
+    placeOrder: (...order: Parameters<MockBroker['placeOrder']>) =>
+      losing(
+        'answers',
+        slowly(() => fast.placeOrder.apply(broker, order)),
+      ),
     cancelOrder: (orderId: string) => slowly(() => fast.cancelOrder.call(broker, orderId)),
     getAccount: () => slowly(() => fast.getAccount.call(broker)),
     getPositions: () =>
@@ -48,12 +58,16 @@ function slowBroker(scheduler: fc.Scheduler): MockBroker {
         const positions = await fast.getPositions.call(broker);
         return positions.map((position) => ({ ...position, avgCostSource: 'wallet' as const }));
       }),
-    getOrder: (orderId: string) => slowly(() => fast.getOrder.call(broker, orderId)),
+    getOrder: (orderId: string) =>
+      losing(
+        'fills',
+        slowly(() => fast.getOrder.call(broker, orderId)),
+      ),
     getOpenOrders: () => slowly(() => fast.getOpenOrders.call(broker)),
   });
 }
 
-function perform(account: UnifiedTradingAccount, broker: MockBroker, step: Act): unknown {
+function perform(account: UnifiedTradingAccount, broker: MockBroker, lost: { answers: number; fills: number }, step: Act): unknown {
   const push = () => account.push(account.commit('agent').hash);
   const [working] = broker.getSimulatorState().pendingOrders;
   switch (step.do) {
@@ -83,6 +97,10 @@ function perform(account: UnifiedTradingAccount, broker: MockBroker, step: Act):
       return broker.setMarkPrice(key, step.price);
     case 'deposit':
       return broker.externalDeposit({ nativeKey: key, quantity: step.quantity });
+    case 'lose answer':
+      return (lost.answers += 1);
+    case 'lose fill':
+      return (lost.fills += 1);
     case 'sync':
       return account.sync();
     case 'observe':
@@ -97,18 +115,19 @@ function perform(account: UnifiedTradingAccount, broker: MockBroker, step: Act):
 test('the trades in the ledger always make up the holding, and nothing is booked twice or for foreign', async () => {
   await fc.assert(
     fc.asyncProperty(fc.scheduler(), fc.array(act, { maxLength: 25 }), async (scheduler, steps) => {
-      const broker = slowBroker(scheduler);
-      const account = new UnifiedTradingAccount(broker, { clock: manualClock(), log: quiet });
+      const lost = { answers: 0, fills: 0 };
+      const clock = manualClock();
+      const broker = slowBroker(scheduler, lost);
+      const account = new UnifiedTradingAccount(broker, { clock, log: quiet });
       await scheduler.waitFor(account.waitForConnect());
-      // Enough to sell: a ledger that hears of a sale before the purchase counts no holding below 0.
-      broker.externalDeposit({ nativeKey: key, quantity: 1000 });
-      await scheduler.waitFor(account.getPositions());
       const running = steps.map(async (step) => {
         await scheduler.schedule(Promise.resolve());
-        return perform(account, broker, step);
+        return perform(account, broker, lost, step);
       });
       await scheduler.waitFor(Promise.allSettled(running));
 
+      Object.assign(lost, { answers: 0, fills: 0 });
+      await scheduler.waitFor(clock.advance(10_000)); // a way back for an account that heard nothing too often
       const settle = async () => {
         await account.observeExternalOrders();
         await account.sync();
@@ -122,15 +141,15 @@ test('the trades in the ledger always make up the holding, and nothing is booked
       await scheduler.waitFor(settle());
       expect(account.git.commitCount).toBe(booked.length);
       expect(account.getPendingOrderIds()).toEqual([]);
-      expect(String(account.git.costBasis(nerithId)?.qty)).toBe(String(held?.quantity));
+      expect(String(account.git.costBasis(nerithId)?.qty ?? 0)).toBe(String(held?.quantity ?? 0));
 
       const count = (name: Act['do']) => steps.filter((step) => step.do === name).length;
+      const unheard = count('external') + count('lose answer');
       const operations = booked.flatMap((commit) => commit.operations.map(({ action }) => action));
-      expect(operations.filter((action) => action === 'observeExternalOrder').length).toBeLessThanOrEqual(count('external'));
-      expect(operations.filter((action) => action === 'reconcileBalance').length).toBeLessThanOrEqual(
-        1 + count('deposit') + count('external'),
-      );
+      expect(operations.filter((action) => action === 'observeExternalOrder').length).toBeLessThanOrEqual(unheard);
+      // Such an order can fill before the ledger knows it: booked as a difference, and corrected once it is known.
+      expect(operations.filter((action) => action === 'reconcileBalance').length).toBeLessThanOrEqual(count('deposit') + 2 * unheard);
     }),
-    { numRuns: 300 },
+    { numRuns: 500 },
   );
 });

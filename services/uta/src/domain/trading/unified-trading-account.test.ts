@@ -27,6 +27,7 @@ async function open(members: Partial<IBroker> = {}, options: UnifiedTradingAccou
   return { account, broker, clock, warnings, push, buy, buyAt };
 }
 
+const never = () => new Promise<never>(() => {});
 const timeout = () => Promise.reject(Object.assign(new Error('request timed out'), { code: 'ETIMEDOUT' }));
 
 describe('staging', () => {
@@ -143,6 +144,65 @@ describe('push', () => {
     expect(broker.callCount('placeOrder')).toBe(1);
   });
 
+  test.for([
+    ['an answer', async () => ({ success: false, error: 'venue POST /order: fetch failed' })],
+    ['an error that nobody knows', () => Promise.reject(new TypeError('Unexpected token <'))],
+  ] as const)('a lost order is looked for again when %s told of it, since it may turn up late', async ([, answer]) => {
+    const { account, buyAt, push, broker, clock } = await open();
+    const place = broker.placeOrder.bind(broker);
+    broker.placeOrder = async (...order) => {
+      clock.after(20_000, () => void place(...order));
+      return answer();
+    };
+    buyAt(1);
+    expect((await push()).rejected).toHaveLength(1);
+    await clock.advance(34_000);
+    expect(account.getPendingOrderIds()).toEqual([]);
+    await clock.advance(2_000);
+    expect(account.getPendingOrderIds()).toMatchObject([{ orderId: 'mock-ord-1' }]);
+    await clock.advance(600_000);
+    expect([account.log().length, clock.waiting()]).toEqual([2, []]);
+  });
+
+  test.for<[string, (order: OpenOrder) => Promise<OpenOrder | undefined>]>([
+    ['does not answer', never],
+    ['fails', timeout],
+    ['does not know the order yet', async () => undefined],
+    ['has counted a part only', async (order) => ({ ...order, orderState: { status: 'Submitted' }, order: copyOrder({}) })],
+    ['has no price yet', async ({ contract, order, orderState, orderId }) => ({ contract, order, orderState, orderId })],
+  ])('a fill that the broker tells later is in the ledger later: it %s', async ([, answer]) => {
+    const { account, buy, push, broker, clock } = await open();
+    const find = broker.getOrder.bind(broker);
+    broker.getOrder = async (orderId) => {
+      broker.getOrder = find;
+      const found = await find(orderId);
+      return found && answer(found);
+    };
+    buy(3);
+    const pushed = push();
+    await clock.advance(3000);
+    const [result] = (await pushed).submitted;
+    expect([result?.status, result?.filledQty, account.getPendingOrderIds()]).toEqual(['filled', undefined, []]);
+    await clock.advance(200_000);
+    expect(account.tradeHistory()).toMatchObject([{ side: 'BUY', quantity: '3', price: '100' }]);
+    expect([account.log().length, clock.waiting()]).toEqual([2, []]);
+  });
+
+  test('an order that an account could not check before it was closed does not go out afterwards', async () => {
+    const { account, buy, push, broker, clock } = await open({}, { guards: [{ type: 'cooldown' }] });
+    const positions = Promise.withResolvers<[]>();
+    broker.getPositions = () => positions.promise;
+    buy(1);
+    const pushed = push();
+    await clock.advance(0);
+    const closed = account.close();
+    await clock.advance(4000);
+    await closed;
+    positions.resolve([]);
+    await pushed;
+    expect(broker.callCount('placeOrder')).toBe(0);
+  });
+
   test('an order that a crash left without an answer is looked for as soon as the account is back', async () => {
     const { account, buyAt, push, broker } = await open();
     buyAt(1);
@@ -150,7 +210,12 @@ describe('push', () => {
     const { commits, head } = account.exportGitState();
     const interrupted = commits.map((commit) => ({
       ...commit,
-      results: commit.results.map(({ action }) => ({ action, success: false, status: 'submitted' as const })),
+      results: commit.results.map(({ action }) => ({
+        action,
+        success: false,
+        status: 'submitted' as const,
+        error: 'Outcome unknown: ...',
+      })),
     }));
     const next = new UnifiedTradingAccount(broker, { log: quiet, ledger: { savedState: { commits: interrupted, head } } });
     expect(next.getPendingOrderIds()).toEqual([]);
@@ -202,8 +267,6 @@ describe('push', () => {
   });
 });
 
-const never = () => new Promise<never>(() => {});
-
 test('a broker that never answers holds up the end of its account for four seconds', async () => {
   const { account, buy, push, clock } = await open({ placeOrder: never, close: never });
   buy(1);
@@ -242,7 +305,9 @@ describe('orders that were placed', () => {
       await account.sync();
       return broker.callCount('getOrder');
     };
-    expect([await asked(0), await asked(60), await asked(60), await asked(20), await asked(40)]).toEqual([1, 1, 1, 0, 1]);
+    expect([await asked(0), await asked(60), await asked(60), await asked(20)]).toEqual([1, 1, 1, 0]);
+    clock.set(-86_400_000); // the owner's clock was wrong
+    expect(await asked(40)).toBe(1);
     expect([await asked(3600), await asked(60), await asked(240)]).toEqual([1, 0, 1]);
     expect(await account.observeExternalOrders()).toEqual({ observed: 0 });
   });
@@ -357,6 +422,27 @@ describe('holdings without a known cost', () => {
     await push();
     await account.getPositions();
     expect(account.log()).toHaveLength(2);
+  });
+
+  test('cost what the broker says as long as the ledger has not heard of them', async () => {
+    const { account, buy, buyAt, push, broker } = await open();
+    buy(1, 'BTC');
+    account.stageClosePosition({ nerithId: 'acct|BTC' });
+    await push();
+    buyAt(1, 1, 'BTC');
+    await push();
+    broker.setMarkPrice('BTC', 70);
+    broker.externalDeposit(deposit);
+    expect(await account.getPositions()).toMatchObject([{ avgCost: '70', unrealizedPnL: '0' }]);
+  });
+
+  test.for(['123456789012345.12345678', 'NaN'])('of %s do not fill the ledger with differences', async (quantity) => {
+    const { account, broker } = await open();
+    broker.externalDeposit(deposit);
+    const [position] = await broker.getPositions();
+    broker.getPositions = async () => (position ? [{ ...position, quantity: new Decimal(quantity) }] : []);
+    for (let read = 0; read < 3; read += 1) await account.getPositions();
+    expect(account.log().length).toBeLessThan(2);
   });
 });
 

@@ -82,6 +82,9 @@ export interface UnifiedTradingAccountOptions {
 const closeOrderMs = 3000;
 const closeBrokerMs = 1000;
 
+/** The pauses between the looks for what a push has left open. */
+const lookAgainMs = [5_000, 30_000, 120_000];
+
 export class UnifiedTradingAccount {
   readonly id: string;
   readonly label: string;
@@ -103,6 +106,7 @@ export class UnifiedTradingAccount {
   #stagedSubAccountIds: string[] = [];
   /** The broker may hold an order that the ledger has no id for. */
   #outcomeUnknown: boolean;
+  #cancelLook: (() => void) | undefined;
 
   /** Connects in the background. Fails only on guards or a saved ledger that cannot be used. */
   constructor(broker: IBroker, options: UnifiedTradingAccountOptions = {}) {
@@ -124,6 +128,9 @@ export class UnifiedTradingAccount {
       broker,
       clock,
       readPositions: () => this.#call(() => broker.getPositions()),
+      assertOpen: () => {
+        if (this.git.closed) throw new Error('Not sent: the account was closed before its turn.');
+      },
       onOutcomeUnknown: () => (this.#outcomeUnknown = true),
     });
     const { savedState, ...file } = options.ledger ?? {};
@@ -142,8 +149,7 @@ export class UnifiedTradingAccount {
     };
     this.git = savedState ? TradingGit.restore(savedState, ledger) : new TradingGit(ledger);
     broker.adoptOrderIds?.(this.git.getKnownOrderIds());
-    // Such a result is what a push leaves that never heard from its broker.
-    this.#outcomeUnknown = savedState?.commits.at(-1)?.results.some(({ success, status }) => !success && status === 'submitted') ?? false;
+    this.#outcomeUnknown = savedState?.commits.at(-1)?.results.some(({ error = '' }) => /outcome unknown/i.test(error)) ?? false;
 
     this.#connection = new BrokerConnection({
       broker,
@@ -152,7 +158,7 @@ export class UnifiedTradingAccount {
       log,
       onHealthChange: (health) => {
         options.onHealthChange?.(this.id, health);
-        if (health.status === 'healthy') this.#lookForLostOrders();
+        if (health.status === 'healthy') this.#followUp();
       },
       onReached: () =>
         this.#subAccounts.list().then(
@@ -202,6 +208,7 @@ export class UnifiedTradingAccount {
 
   /** Lets the order that is at the broker end, if it does soon, gives up the ledger file and leaves the broker. */
   async close(): Promise<void> {
+    this.#cancelLook?.();
     try {
       await this.git.close(closeOrderMs);
     } finally {
@@ -252,7 +259,7 @@ export class UnifiedTradingAccount {
       this.#run(this.#onPostPush);
       return result;
     } finally {
-      this.#lookForLostOrders();
+      this.#followUp();
     }
   }
 
@@ -429,11 +436,16 @@ export class UnifiedTradingAccount {
     return records.map((record) => this.#stamped(record));
   }
 
-  /** An order whose answer was lost may be working at the broker: it is looked for as soon as the broker can be asked. */
-  #lookForLostOrders(): void {
-    if (!this.#outcomeUnknown || this.health !== 'healthy' || this.git.inflightWrite) return;
-    this.#outcomeUnknown = false;
-    this.observeExternalOrders().catch(() => (this.#outcomeUnknown = true));
+  /** Asks the broker for what a push has left open, and again some time later: a lost order may turn up late. */
+  #followUp(look = 0): void {
+    this.#cancelLook?.();
+    if (this.git.closed || this.git.inflightWrite || this.health !== 'healthy') return; // the end of a push and of an outage start it anew
+    if (!this.#outcomeUnknown && this.git.getUnpricedOrders().length === 0) return;
+    const questions = [...(this.#outcomeUnknown ? [this.observeExternalOrders()] : []), this.sync()];
+    for (const question of questions) question.catch(() => undefined); // asked again
+    const pause = lookAgainMs[look];
+    if (pause === undefined) this.#outcomeUnknown = false;
+    else this.#cancelLook = this.#clock.after(pause, () => this.#followUp(look + 1));
   }
 
   #run(hook: AccountHook | undefined): void {

@@ -4,6 +4,8 @@ import type { TradingGit } from './git/trading-git.ts';
 import { pnlOf, toDecimal } from './position.ts';
 
 const smallestDrift = new Decimal('1e-8');
+/** Sums keep 20 digits, so of a huge quantity the last ones are lost. */
+const smallestShare = new Decimal('1e-18');
 
 /**
  * Some brokers cannot tell what a holding has cost, since it comes from a balance. Its cost is then that of the fills in the
@@ -18,20 +20,20 @@ export async function reconcileWalletPositions(git: TradingGit, positions: Posit
   if (book) await Promise.all(bookDrift(git, wallet, positions));
   for (const position of wallet) {
     const cost = git.costBasis(position.contract.nerithId ?? '');
-    if (cost === null) continue;
+    if (!cost?.qty.gt(0)) continue; // a holding that the ledger has not heard of yet has not cost nothing
     position.avgCost = cost.avgCost.toString();
     position.unrealizedPnL = pnlOf(position);
   }
 }
 
 function bookDrift(git: TradingGit, wallet: Position[], positions: Position[]): Promise<string>[] {
-  const inFlight = new Set(git.getPendingOrderIds().map(({ nerithId }) => nerithId));
+  const inFlight = new Set([...git.getPendingOrderIds(), ...git.getUnpricedOrders()].map(({ nerithId }) => nerithId));
   const held = Map.groupBy(wallet, ({ contract }) => contract.nerithId);
   return [...held].flatMap(([nerithId, rows]) => {
     if (!nerithId || inFlight.has(nerithId)) return [];
     const quantity = rows.reduce((sum, row) => sum.add(row.quantity), new Decimal(0));
     const quantityDelta = quantity.sub(git.costBasis(nerithId)?.qty ?? 0);
-    if (quantityDelta.abs().lte(smallestDrift)) return [];
+    if (!quantityDelta.abs().gt(Decimal.max(smallestDrift, quantity.mul(smallestShare)))) return [];
     const [{ avgCost, marketPrice } = { avgCost: '0', marketPrice: '0' }] = rows;
     const cost = toDecimal(avgCost);
     const stateAfter = { netLiquidation: '0', totalCashValue: '0', unrealizedPnL: '0', realizedPnL: '0', positions, pendingOrders: [] };

@@ -31,21 +31,32 @@ export function copyRecord(value: unknown): unknown {
 /** What is left of a value once it has been stored and read; throws for what has no JSON form. */
 export const throughJson = <T>(value: T): T => JSON.parse(JSON.stringify(value)) as T;
 
-/** The account's state without what its open orders never set. */
-export const projectState = (state: GitState): GitState => ({
-  ...state,
-  pendingOrders: state.pendingOrders.map((open) => ({ ...open, order: OrderHelper.toWire(open.order) as Order })),
-});
+/** The account's state as a commit keeps it: without what its open orders never set. Throws for what cannot be kept. */
+export const keptState = (state: GitState): GitState =>
+  reviveState(
+    throughJson({
+      ...state,
+      pendingOrders: state.pendingOrders.map((open) => ({ ...open, order: OrderHelper.toWire(open.order) as Order })),
+    }),
+  );
+
+export const keptOperations = (operations: Operation<WireOrder>[]): Operation<WireOrder>[] => throughJson(operations).map(reviveOperation);
 
 /** Gives the decimals of a commit that comes from JSON back. Throws for what is no commit. */
-export function reviveCommit(stored: GitCommit<WireOrder>): GitCommit<WireOrder> {
-  const positions = stored.stateAfter.positions.map((position: Omit<Position, 'multiplier'> & { multiplier?: string }): Position => ({
+export const reviveCommit = (stored: GitCommit<WireOrder>): GitCommit<WireOrder> => ({
+  ...stored,
+  operations: stored.operations.map(reviveOperation),
+  stateAfter: reviveState(stored.stateAfter),
+});
+
+const reviveState = (stored: GitState): GitState => ({
+  ...stored,
+  positions: stored.positions.map((position: Omit<Position, 'multiplier'> & { multiplier?: string }): Position => ({
     ...position,
     quantity: new Decimal(position.quantity),
     multiplier: position.multiplier ?? '1',
-  }));
-  return { ...stored, operations: stored.operations.map(reviveOperation), stateAfter: { ...stored.stateAfter, positions } };
-}
+  })),
+});
 
 function reviveOperation(operation: Operation<WireOrder>): Operation<WireOrder> {
   switch (operation.action) {

@@ -9,31 +9,46 @@ export interface CostBasis {
   fillCount: number;
 }
 
+interface Holding extends CostBasis {
+  /** What was sold beyond the holding, and when the ledger heard of it. */
+  oversold: Decimal;
+  oversoldAt: number;
+}
+
 const zero = new Decimal(0);
+const nothing: Holding = { avgCost: zero, qty: zero, fillCount: 0, oversold: zero, oversoldAt: 0 };
 
 /** The average cost and quantity of every instrument, kept up to date commit by commit. */
 export class CostBook {
   readonly #fills = new FillReader();
-  readonly #costs = new Map<string, CostBasis>();
+  readonly #holdings = new Map<string, Holding>();
 
   add(commit: GitCommit<WireOrder>): void {
     for (const fill of this.#fills.read(commit)) {
       if (fill.nerithId === undefined) continue;
-      this.#costs.set(fill.nerithId, applyFill(this.get(fill.nerithId) ?? { avgCost: zero, qty: zero, fillCount: 0 }, fill));
+      this.#holdings.set(fill.nerithId, applyFill(this.#holdings.get(fill.nerithId) ?? nothing, fill));
     }
   }
 
   /** Null when no fill of the instrument is known. */
   get(nerithId: string): CostBasis | null {
-    return this.#costs.get(nerithId) ?? null;
+    return this.#holdings.get(nerithId) ?? null;
   }
 }
 
-function applyFill({ avgCost, qty, fillCount }: CostBasis, { direction, quantity, price }: Fill): CostBasis {
-  const next = direction === 'buy' ? qty.plus(quantity) : qty.minus(quantity);
-  if (next.lte(0)) return { avgCost: zero, qty: zero, fillCount: fillCount + 1 };
-  const average = direction === 'buy' ? avgCost.times(qty).plus(quantity.times(price)).div(next) : avgCost;
-  return { avgCost: average, qty: next, fillCount: fillCount + 1 };
+function applyFill(held: Holding, { direction, quantity, price, placedAt, toldAt }: Fill): Holding {
+  const fillCount = held.fillCount + 1;
+  if (direction === 'sell') {
+    const qty = held.qty.minus(quantity);
+    if (qty.gt(0)) return { ...held, qty, fillCount };
+    return { ...nothing, fillCount, oversold: held.oversold.minus(qty), oversoldAt: toldAt };
+  }
+  // The ledger may hear of a sale before the purchase that it came from: what is sold already does not come back.
+  const sold = placedAt < held.oversoldAt ? Decimal.min(held.oversold, quantity) : zero;
+  const kept = quantity.minus(sold);
+  const qty = held.qty.plus(kept);
+  const avgCost = qty.isZero() ? zero : held.avgCost.times(held.qty).plus(kept.times(price)).div(qty);
+  return { ...held, avgCost, qty, fillCount, oversold: held.oversold.minus(sold) };
 }
 
 export function recomputeCostBasisFromCommits(commits: GitCommit<WireOrder>[], nerithId: string): CostBasis | null {

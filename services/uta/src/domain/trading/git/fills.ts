@@ -18,9 +18,12 @@ export interface Fill {
   /** Tells both as the broker reported them. */
   result: OperationResult;
   source: 'order' | 'external' | 'reconcile';
+  /** When the ledger first knew the order, and when it heard of the fill: places in the order of all results. */
+  placedAt: number;
+  toldAt: number;
 }
 
-type OrderFacts = Pick<Fill, 'contract' | 'nerithId' | 'side' | 'direction' | 'source'>;
+type OrderFacts = Pick<Fill, 'contract' | 'nerithId' | 'side' | 'direction' | 'source' | 'placedAt'>;
 
 export const orderSide = (order: Partial<WireOrder> | undefined): Side => (order?.action?.toUpperCase() === 'SELL' ? 'SELL' : 'BUY');
 
@@ -62,11 +65,13 @@ export class FillReader {
   readonly #facts = new Map<string, OrderFacts>();
   readonly #counted = new Set<string>();
   #previous: GitCommit<WireOrder> | undefined;
+  #resultCount = 0;
 
   read(commit: GitCommit<WireOrder>): Fill[] {
     const { operations, results } = commit;
     const fills: Fill[] = [];
     for (const [index, result] of results.entries()) {
+      this.#resultCount += 1;
       const operation = operations[index] ?? operations[0];
       if (operation === undefined || !result.success) continue;
       const facts = this.#learn(operation, result);
@@ -75,7 +80,7 @@ export class FillReader {
       const price = amount(result.filledPrice);
       if (facts === undefined || price === undefined || !quantity?.gt(0)) continue;
       if (orderId !== undefined && this.#counted.has(orderId)) continue;
-      fills.push({ commit, ...(orderId !== undefined && { orderId }), ...facts, quantity, price, result });
+      fills.push({ commit, ...(orderId !== undefined && { orderId }), ...facts, quantity, price, result, toldAt: this.#resultCount });
       if (orderId !== undefined) this.#counted.add(orderId);
     }
     this.#previous = commit;
@@ -84,11 +89,12 @@ export class FillReader {
 
   /** Notes what the operation tells about its orders, and gives what is known about the one in its result. */
   #learn(operation: Operation<WireOrder>, { orderId, legs = [] }: OperationResult): OrderFacts | undefined {
+    const placedAt = this.#resultCount;
     let facts: OrderFacts | undefined;
     switch (operation.action) {
       case 'reconcileBalance': {
         const direction = fillDirection(operation);
-        return { nerithId: operation.nerithId, side: direction === 'buy' ? 'BUY' : 'SELL', direction, source: 'reconcile' };
+        return { nerithId: operation.nerithId, side: direction === 'buy' ? 'BUY' : 'SELL', direction, source: 'reconcile', placedAt };
       }
       case 'placeOrder':
       case 'observeExternalOrder':
@@ -96,7 +102,7 @@ export class FillReader {
         const { contract } = operation;
         const side = operation.action === 'closePosition' ? closeSide(contract, this.#previous) : orderSide(operation.order);
         const source = operation.action === 'observeExternalOrder' ? 'external' : 'order';
-        facts = { contract, nerithId: contract.nerithId, side, direction: fillDirection(operation), source };
+        facts = { contract, nerithId: contract.nerithId, side, direction: fillDirection(operation), source, placedAt };
         // Who first knew an order stays its source.
         if (orderId !== undefined) facts.source = this.#facts.get(orderId)?.source ?? source;
         break;

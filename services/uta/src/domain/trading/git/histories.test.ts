@@ -90,6 +90,18 @@ test.for<[string, Entry[][], { avgCost: string; qty: string; trades: string[] }]
     { avgCost: '0', qty: '0', trades: ['SELL 5 @10', 'BUY 2 @10'] },
   ],
   [
+    'a sale told before the purchase that it came from',
+    [
+      [[buy(3), submitted('1')]],
+      [
+        [sell(2), filled('2', '2', '200')],
+        [buy(1), filled('3', '1', '300')],
+      ],
+      sync(filled('1', '3', '100')),
+    ],
+    { avgCost: '200', qty: '2', trades: ['BUY 3 @100', 'BUY 1 @300', 'SELL 2 @200'] },
+  ],
+  [
     'another instrument, and a fill of nothing',
     [
       [

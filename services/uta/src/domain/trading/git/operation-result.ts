@@ -14,7 +14,7 @@ export function parseOperationResult(action: OperationAction, answer: unknown): 
   if (raw['success'] !== true) return { ...refused(action, text(raw['error']) ?? 'Unknown error'), raw };
   const orderState = raw['orderState'] as OpenOrder['orderState'] | undefined;
   const orderId = text(raw['orderId']);
-  const legs = raw['legs'] as OrderLeg[] | undefined;
+  const legs = legsOf(raw['legs']);
   const filledQty = amount(raw['filledQty']);
   const filledPrice = amount(raw['filledPrice']);
   return {
@@ -23,7 +23,7 @@ export function parseOperationResult(action: OperationAction, answer: unknown): 
     ...(orderId !== undefined && { orderId }),
     status: statusOf[orderState?.status ?? ''] ?? 'submitted',
     ...(orderState && { orderState }),
-    ...(Array.isArray(legs) && legs.length > 0 && { legs }),
+    ...(legs.length > 0 && { legs }),
     ...(filledQty !== undefined && { filledQty }),
     ...(filledPrice !== undefined && { filledPrice }),
     raw,
@@ -34,10 +34,20 @@ const isRecord = (value: unknown): value is Record<string, unknown> => typeof va
 const text = (value: unknown): string | undefined =>
   typeof value === 'string' && value !== '' ? value : typeof value === 'number' ? String(value) : undefined;
 
+/** The orders that came with this one; without an id nobody can follow them. */
+function legsOf(value: unknown): OrderLeg[] {
+  if (!Array.isArray(value)) return [];
+  return value.flatMap((leg: unknown): OrderLeg[] => {
+    const orderId = isRecord(leg) ? text(leg['orderId']) : undefined;
+    return orderId === undefined ? [] : [{ ...(leg as OrderLeg), orderId }];
+  });
+}
+
 /** Plain decimal text; an order that has gone out is never lost over a price that nobody can read. */
 function amount(value: unknown): string | undefined {
   try {
-    return new Decimal(text(value) ?? '').toFixed();
+    const decimal = new Decimal(text(value) ?? '');
+    return decimal.isFinite() ? decimal.toFixed() : undefined;
   } catch {
     return undefined;
   }

@@ -2,10 +2,12 @@ import {
   getOperationSymbol,
   type GitCommit,
   type Operation,
-  type OperationStatus,
+  type OperationResult,
   type PendingOrderRef,
   type WireOrder,
 } from '@corvask/uta-protocol/ledger.ts';
+
+type Instrument = Omit<PendingOrderRef, 'orderId'>;
 
 interface IndexedOrder {
   /** Place in the order of first appearance. */
@@ -13,46 +15,59 @@ interface IndexedOrder {
   ref: PendingOrderRef;
 }
 
-/** Every order id that the commits name, and those of them that are still working. Kept up to date commit by commit. */
+/** Every order id that the commits name, and what is still open about them. Kept up to date commit by commit. */
 export class OrderIndex {
   readonly #orders = new Map<string, IndexedOrder>();
   readonly #known = new Set<string>();
   readonly #pending = new Set<IndexedOrder>();
+  /** With the time at which the ledger heard of their end. */
+  readonly #unpriced = new Map<IndexedOrder, string>();
 
   get known(): ReadonlySet<string> {
     return this.#known;
   }
 
-  /** Oldest first. */
+  /** Working as far as the ledger knows. Oldest first. */
   pending(): PendingOrderRef[] {
     return [...this.#pending].toSorted((a, b) => a.position - b.position).map(({ ref }) => ({ ...ref }));
   }
 
-  add({ operations, results }: GitCommit<WireOrder>): void {
+  /** Ended since then, but nobody could tell yet what they filled and at which price. */
+  unpriced(since: string): PendingOrderRef[] {
+    for (const [order, endedAt] of this.#unpriced) if (endedAt < since) this.#unpriced.delete(order);
+    return [...this.#unpriced.keys()].map(({ ref }) => ({ ...ref }));
+  }
+
+  add({ operations, results, timestamp }: GitCommit<WireOrder>): void {
     const named = new Set(results.map(({ orderId }) => orderId));
     for (const [index, result] of results.entries()) {
       const operation = operations[index] ?? operations[0];
       if (operation === undefined) continue;
       const instrument = this.#instrumentOf(operation);
-      if (result.orderId) this.#note(result.orderId, result.status, instrument);
+      if (result.orderId) {
+        const order = this.#find(result.orderId, instrument);
+        if (result.status === 'submitted') this.#pending.add(order);
+        else this.#pending.delete(order);
+        if (isUnpriced(result)) this.#unpriced.set(order, timestamp);
+        else this.#unpriced.delete(order);
+      }
       for (const leg of result.legs ?? []) {
-        if (leg.orderId && !named.has(leg.orderId)) this.#note(leg.orderId, 'submitted', instrument);
+        if (leg.orderId && !named.has(leg.orderId)) this.#pending.add(this.#find(leg.orderId, instrument));
       }
     }
   }
 
-  #note(orderId: string, status: OperationStatus, instrument: Omit<PendingOrderRef, 'orderId'>): void {
+  #find(orderId: string, instrument: Instrument): IndexedOrder {
     let order = this.#orders.get(orderId);
     if (order === undefined) {
       order = { position: this.#orders.size, ref: { ...instrument, orderId } };
       this.#orders.set(orderId, order);
       this.#known.add(orderId);
     }
-    if (status === 'submitted') this.#pending.add(order);
-    else this.#pending.delete(order);
+    return order;
   }
 
-  #instrumentOf(operation: Operation<WireOrder>): Omit<PendingOrderRef, 'orderId'> {
+  #instrumentOf(operation: Operation<WireOrder>): Instrument {
     // Some venues replace an order that is changed by a new one.
     if (operation.action === 'modifyOrder') {
       const changed = this.#orders.get(operation.orderId);
@@ -61,4 +76,10 @@ export class OrderIndex {
     const { localSymbol, nerithId } = 'contract' in operation ? operation.contract : {};
     return { symbol: getOperationSymbol(operation), ...(localSymbol && { localSymbol }), ...(nerithId && { nerithId }) };
   }
+}
+
+/** An order that was cancelled may have filled a part before; a synchronisation has asked for it. */
+function isUnpriced({ action, status, filledQty, filledPrice }: OperationResult): boolean {
+  if (status === 'filled') return !filledQty || !filledPrice;
+  return status === 'cancelled' && action !== 'syncOrders' && !filledQty;
 }

@@ -134,9 +134,10 @@ test.for([
 test('an answer that cannot be stored costs neither the order nor the ledger', async () => {
   const answer: Record<string, unknown> = { success: true, orderId: '7', orderState: { status: 'Submitted' } };
   answer['socket'] = answer;
+  answer['legs'] = [null, { kind: 'stop' }, { orderId: 8 }];
   const git = ledger({ executeOperation: async () => answer });
   await pushAll(git, placing('BUY', 1));
-  expect(git.getPendingOrderIds()).toEqual([{ orderId: '7', symbol: 'AAPL', nerithId: 'sim|AAPL' }]);
+  expect(git.getPendingOrderIds()).toEqual(['7', '8'].map((orderId) => ({ orderId, symbol: 'AAPL', nerithId: 'sim|AAPL' })));
   expect(() => JSON.stringify(git.exportState())).not.toThrow();
 });
 
@@ -156,6 +157,11 @@ test('a failing operation is recorded and stops none after it', async () => {
 
 test.for([
   ['the account state', { getGitState: async () => Promise.reject(new Error('connection lost')) }, 'connection lost'],
+  [
+    'the sense of the account state',
+    { getGitState: async () => ({ ...state, positions: [{ quantity: null }] as never }) },
+    '[DecimalError] Invalid argument: null',
+  ],
   ['the disk', { onCommit: async () => Promise.reject(new Error('disk full')) }, 'disk full'],
 ] as const)('a push that loses %s fails, yet its orders are recorded once and its hash is spent', async ([, config, reason]) => {
   const git = ledger(config);

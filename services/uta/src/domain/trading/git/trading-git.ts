@@ -23,7 +23,7 @@ import type {
 } from '@corvask/uta-protocol/ledger.ts';
 import type { Decimal } from 'decimal.js';
 import { commitLog, type CommitLogEntry } from './commit-log.ts';
-import { copyRecord, projectOperation, projectState, reviveCommit, throughJson } from './commit-record.ts';
+import { copyRecord, keptOperations, keptState, projectOperation, reviveCommit, throughJson } from './commit-record.ts';
 import { CostBook, type CostBasis } from './cost-basis.ts';
 import { parseOperationResult, refused } from './operation-result.ts';
 import { OrderIndex } from './order-index.ts';
@@ -68,6 +68,9 @@ interface PendingCommit {
 }
 
 type NewCommit = Pick<GitCommit<WireOrder>, 'hash' | 'message' | 'operations' | 'results' | 'stateAfter'> & { timestamp?: string };
+
+/** How long a broker is asked what an order has filled; some never tell. */
+const unpricedMs = 10 * 60_000;
 
 const emptyState: GitState = {
   netLiquidation: '0',
@@ -118,6 +121,10 @@ export class TradingGit {
   /** Held while a push or reject runs. */
   get inflightWrite(): boolean {
     return this.#write !== undefined;
+  }
+
+  get closed(): boolean {
+    return this.#closed;
   }
 
   /** Grows with every commit: what was read from the broker before it changed is stale. */
@@ -178,7 +185,7 @@ export class TradingGit {
         ...(filledQty !== undefined && { filledQty }),
         ...(filledPrice !== undefined && { filledPrice }),
       })),
-      stateAfter,
+      stateAfter: keptState(stateAfter),
     });
     return { hash, updatedCount: updates.length, updates };
   }
@@ -221,6 +228,11 @@ export class TradingGit {
 
   getPendingOrderIds(): PendingOrderRef[] {
     return this.#orders.pending();
+  }
+
+  /** Orders that ended a short while ago, and whose fill the broker has not told yet. */
+  getUnpricedOrders(): PendingOrderRef[] {
+    return this.#orders.unpriced(new Date(this.#clock.now() - unpricedMs).toISOString());
   }
 
   /** What `recomputeCostBasisFromCommits` gives for the whole ledger, without reading it again. */
@@ -353,7 +365,7 @@ export class TradingGit {
     if (this.#closed) return lastKnownState(this.#commits);
     const closing = Promise.withResolvers<GitState>();
     this.#stopReadingState = () => closing.resolve(lastKnownState(this.#commits));
-    return throughJson(await Promise.race([closing.promise, this.#config.getGitState()]));
+    return keptState(await Promise.race([closing.promise, this.#config.getGitState()]));
   }
 
   async #reject({ hash, message: pendingMessage }: PendingCommit, reason: string | undefined): Promise<RejectResult> {
@@ -365,7 +377,7 @@ export class TradingGit {
       status: 'user-rejected',
       error: reason || 'Rejected by user',
     }));
-    const stateAfter = await this.#config.getGitState();
+    const stateAfter = keptState(await this.#config.getGitState());
     try {
       await this.#append({ hash, message, operations, results, stateAfter });
     } catch (error) {
@@ -381,23 +393,22 @@ export class TradingGit {
     this.#assertOpen();
     const timestamp = this.#now();
     const hash = generateCommitHash({ message, operations, timestamp, parentHash: this.#head });
-    await this.#append({ hash, message, operations, results, stateAfter, timestamp });
+    await this.#append({ hash, message, operations, results, stateAfter: keptState(stateAfter), timestamp });
     return hash;
   }
 
   /** The commit is part of the ledger at once, whatever becomes of the hook. */
   async #append({ hash, message, operations, results, stateAfter, timestamp = this.#now() }: NewCommit): Promise<void> {
-    const commit: GitCommit<WireOrder> = {
+    this.#keep({
       hash,
       parentHash: this.#head,
       message,
-      operations,
-      results,
-      stateAfter: projectState(stateAfter),
+      operations: keptOperations(operations),
+      results: throughJson(results),
+      stateAfter,
       timestamp,
       ...(this.#currentRound !== undefined && { round: this.#currentRound }),
-    };
-    this.#keep(reviveCommit(throughJson(commit)));
+    });
     await this.#config.onCommit?.(this.exportState());
   }
 

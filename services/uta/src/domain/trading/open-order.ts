@@ -1,0 +1,21 @@
+// How the account reads what its broker tells about one order.
+import { isSetDecimal } from '@corvask/ibkr/unset.ts';
+import type { OpenOrder } from '@corvask/uta-protocol/broker.ts';
+
+/** Some venues hold an order back, or are still busy with its cancellation: it can fill as long as they say so. */
+export const isWorking = ({ orderState }: OpenOrder): boolean =>
+  /^(?:Submitted|PreSubmitted|ApiPending|Pending.*)$/.test(orderState.status);
+
+/** What an order has filled, as far as the broker says. */
+export const fillOf = ({ order, avgFillPrice }: OpenOrder): { filledQty?: string; filledPrice?: string } => ({
+  ...(isSetDecimal(order.filledQuantity) && { filledQty: order.filledQuantity.toFixed() }),
+  ...(avgFillPrice && { filledPrice: avgFillPrice }),
+});
+
+/** The whole fill of an order that has ended. Some venues end an order first and tell its fill a moment later: nothing until then. */
+export function endedFill(open: OpenOrder): { filledQty: string; filledPrice?: string } | undefined {
+  if (isWorking(open)) return undefined;
+  const { filledQty = '0', filledPrice } = fillOf(open);
+  if (Number(filledQty) > 0) return filledPrice === undefined ? undefined : { filledQty, filledPrice };
+  return open.orderState.status === 'Filled' ? undefined : { filledQty: '0' };
+}
