@@ -19,6 +19,7 @@ async function child(body: string, args: string[], limit = 'unlimited'): Promise
   const script = `import { loadConfig, writeConfigSection } from '${core}/config.ts';
     import { readUTAsConfig, writeUTAsConfig } from '${core}/accounts.ts';
     import { createEventLog } from '${core}/event-log.ts';
+    import { acquireGuardianRuntime } from '@corvask/guardian-runtime/home-ownership.ts';
     const args = process.argv.slice(1);
     ${body}`;
   const command = [process.execPath, '--input-type=module', '-e', script, ...args];
@@ -89,11 +90,13 @@ test('a home without write access is told in a sentence, and stays as it is', as
   const told = await child(
     `if (process.getuid() === 0) process.setuid(65534);
      const failed = (error) => error.message;
-     console.log(await loadConfig(args[0], {}).catch(failed), await writeConfigSection('tools', {}, args[0]).catch(failed));`,
+     console.log(await loadConfig(args[0], {}).catch(failed), await writeConfigSection('tools', {}, args[0]).catch(failed));
+     console.log(await acquireGuardianRuntime({ userDataHome: args[0], launcherRoot: args[0] }).catch(failed));`,
     [home.root],
   );
   for (const directory of directories) await chmod(directory, 0o755);
   expect(told).toContain(`Could not write ${home.path('data/state/config-bootstrap.lock')}: this user may not write there.`);
   expect(told).toContain(`Could not write ${home.path('data/config/tools.json')}: this user may not write there.`);
+  expect(told).toContain(`Could not write ${home.path('state')}: this user may not write there.`);
   expect(await snapshot(home.root)).toEqual(before);
 });
