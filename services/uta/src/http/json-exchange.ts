@@ -1,5 +1,6 @@
 // How the trading API reads requests and writes answers.
 import { errorMessage } from '@corvask/base/error-code.ts';
+import { isRecord } from '@corvask/base/is-record.ts';
 import { UNSET_DECIMAL } from '@corvask/ibkr/unset.ts';
 import type { Context } from 'hono';
 import { HttpError } from '#src/core/http-error.ts';

@@ -50,7 +50,9 @@ export const serviceRoutes = ({ utaManager, fxService, loadBrokerEngine }: UTARo
       } catch (error) {
         return answer({ success: false, error: errorMessage(error) }, 400);
       } finally {
-        broker?.close().catch(() => undefined);
+        Promise.resolve(broker)
+          .then((opened) => opened?.close())
+          .catch(() => undefined);
       }
     })
     .post('/uta/:id/reconnect', async (c) => {

@@ -4,6 +4,7 @@ import { readdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { writeFileAtomic } from '@corvask/base/atomic-file.ts';
 import { errorCode } from '@corvask/base/error-code.ts';
+import { isRecord } from '@corvask/base/is-record.ts';
 import { loadJsonFile } from '@corvask/base/json-file.ts';
 import { JsonLinesWriter, readJsonLines } from '@corvask/base/json-lines.ts';
 import { inQueue } from '@corvask/base/write-queue.ts';
@@ -124,9 +125,4 @@ const describe = (file: string, snapshots: AccountSnapshot[]): Chunk => ({
 });
 
 const isSnapshot = (value: unknown): value is AccountSnapshot =>
-  typeof value === 'object' &&
-  value !== null &&
-  'timestamp' in value &&
-  typeof value.timestamp === 'string' &&
-  'account' in value &&
-  typeof value.account === 'object';
+  isRecord(value) && typeof value['timestamp'] === 'string' && isRecord(value['account']);
