@@ -30,8 +30,7 @@ export async function readFields(c: Context): Promise<Fields> {
   return fieldsOf(body);
 }
 
-export const fieldsOf = (value: unknown): Fields =>
-  typeof value === 'object' && value !== null && !Array.isArray(value) ? { ...value } : {};
+export const fieldsOf = (value: unknown): Fields => (isRecord(value) ? value : {});
 
 /** A count in the query; `missing` when it says none that makes sense. */
 export function limitOf(c: Context, missing: number): number {
