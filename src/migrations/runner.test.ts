@@ -90,8 +90,9 @@ test('a copy of the configuration shows no key that an older release stored in t
 
 test('a machine key that a power cut left empty keeps nobody from migrating', async () => {
   await using home = await tempHome({ 'sealing.key': '', 'data/config/accounts.json': [], 'data/config/trading.json': {} });
-  using _told = quiet();
+  using told = quiet();
   await runMigrations({ ctx: migrationContext(home.root, home.root), registry: [migration('0001_a', async () => undefined)] });
+  expect(told.log).toHaveBeenCalledOnce();
   const [name = ''] = await readdir(home.path('data/_backup'));
   expect(await readdir(home.path('data/_backup', name, 'config'))).toEqual(['trading.json']);
 });
