@@ -23,7 +23,6 @@ export async function snapshotConfig(home: string, label: string): Promise<strin
     ),
     ...[...secretSections].map((name) => [sectionFiles[name], (content: unknown) => resealFields(content, home)] as const),
   ]);
-  const isKept = (path: string) => !isTemporaryName(basename(path));
   for (const name of (await readdir(source)).filter(isKept)) {
     const sealed = sealers.get(name);
     if (sealed === undefined) {
@@ -40,5 +39,7 @@ export async function snapshotConfig(home: string, label: string): Promise<strin
   }
   return target;
 }
+
+const isKept = (path: string): boolean => !isTemporaryName(basename(path));
 
 const resealFields = async (content: unknown, home: string): Promise<unknown> => sealFields(await openFields(content, home), content, home);

@@ -63,6 +63,8 @@ test('a file that cannot be used is told, for the switches alone', async () => {
 
 const git = 'C:\\Program Files\\Git\\bin\\bash.exe';
 
+const refusal = (message: string) => [400, { error: 'invalid_workspace_shell_path', message }];
+
 test('on Windows later launches follow the bash that the owner pins', async () => {
   const files = new Set([git]);
   const env: NodeJS.ProcessEnv = { SHELL: 'D:\\tools\\bash.exe' };
@@ -71,7 +73,6 @@ test('on Windows later launches follow the bash that the owner pins', async () =
   const save = (customPath: string | null) =>
     preferences.call('PUT', '/workspace-shell', { mode: customPath === null ? 'auto' : 'custom', customPath });
   const status = () => preferences.call('GET', '/workspace-shell');
-  const refusal = (message: string) => [400, { error: 'invalid_workspace_shell_path', message }];
 
   const found = { supported: true, mode: 'auto', customPath: null, resolvedPath: env['SHELL'], source: 'environment', valid: false };
   expect(await status()).toEqual([200, { ...found, message: 'The resolved bash.exe no longer exists.' }]);

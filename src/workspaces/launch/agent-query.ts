@@ -47,10 +47,7 @@ export async function queryAgent<T>(query: AgentQuery<T>): Promise<T> {
   }
 }
 
-async function readAnswer<T>(
-  child: ChildProcessWithoutNullStreams,
-  { initial, onFrame, parse }: AgentQuery<T>,
-): Promise<T> {
+async function readAnswer<T>(child: ChildProcessWithoutNullStreams, { initial, onFrame, parse }: AgentQuery<T>): Promise<T> {
   const exitCode = new Promise<number | null>((resolve) => child.once('close', resolve));
   const send = (frame: Frame) => void child.stdin.write(`${JSON.stringify(frame)}\n`);
   if (initial !== undefined) send(initial);
