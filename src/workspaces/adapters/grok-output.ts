@@ -2,6 +2,7 @@
 import type { HeadlessOutputEvent } from '../cli-adapter.ts';
 import { asObject, asText, parseObject, type ForeignObject } from './foreign-json.ts';
 
+const FAILED_STOPS = ['error', 'aborted', 'refused', 'refusal'];
 const FINAL_STATUSES = ['completed', 'failed', 'error'];
 
 const asFilledText = (value: unknown): string | undefined => asText(value) || undefined;
@@ -35,7 +36,7 @@ export function extractHeadlessOutputEvents(line: string): HeadlessOutputEvent[]
     case 'tool_call_update':
       return grokToolEvents(type, record);
     case 'end':
-      return stopReason === 'error' || stopReason === 'aborted' || stopReason === 'refused'
+      return typeof stopReason === 'string' && FAILED_STOPS.includes(stopReason)
         ? [{ type: 'error', message: `Grok stopped: ${stopReason}` }]
         : [];
     default:

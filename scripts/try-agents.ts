@@ -1,0 +1,50 @@
+// Runs agent CLIs as the system runs them: pinned versions in a folder of their own, each with a home directory of its own, no
+// account, no network but loopback, and a stand-in for the model. Prints what each did; the exit status is 1 when one failed.
+// Words choose agents, and with "@" other versions than the pinned ones: npm run try:agents -- claude pi@1.10.0
+import { execFile } from 'node:child_process';
+import { chown, mkdir, mkdtemp, rm } from 'node:fs/promises';
+import { delimiter, dirname, join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { promisify } from 'node:util';
+import { checkIsolation, isolated, ordinaryUser } from './try-agents/isolation.ts';
+import { installProgram, openCache, programIds } from './try-agents/programs.ts';
+import type { CheckResult } from './try-agents/trial.ts';
+
+const run = promisify(execFile);
+const root = fileURLToPath(new URL('..', import.meta.url));
+const trial = join(root, 'scripts/try-agents/trial.ts');
+
+checkIsolation();
+const cache = await openCache();
+const wanted = process.argv.slice(2);
+for (const word of wanted.length > 0 ? wanted : programIds) {
+  const [id = '', chosen] = word.split('@');
+  const { version, bin } = await installProgram(cache, id, chosen);
+  const results = await tryAgent(id, bin);
+  if (process.getuid?.() === 0) results.push(await tryAsRoot(id, bin));
+  console.log(`\n${id} ${version}`);
+  for (const { name, ok, note } of results) console.log(`  ${ok ? 'ok    ' : 'FAILED'} ${name.padEnd(8)} ${note ?? ''}`.trimEnd());
+  if (results.some(({ ok }) => !ok)) process.exitCode = 1;
+}
+
+async function tryAgent(id: string, bin: string, { uid = ordinaryUser, only = [] as string[] } = {}): Promise<CheckResult[]> {
+  const home = await mkdtemp(join(cache, 'home-'));
+  try {
+    await mkdir(join(home, 'tmp'));
+    if (uid !== undefined && uid !== process.getuid?.()) for (const path of [home, join(home, 'tmp')]) await chown(path, uid, uid);
+    const path = [bin, dirname(process.execPath), process.env['PATH'] ?? ''].join(delimiter);
+    const env = { HOME: home, TMPDIR: join(home, 'tmp'), PATH: path, LANG: 'C.UTF-8' };
+    const [command = '', ...args] = isolated([process.execPath, trial, id, ...only], uid);
+    const { stdout } = await run(command, args, { cwd: root, env });
+    return JSON.parse(stdout) as CheckResult[];
+  } finally {
+    await rm(home, { recursive: true, force: true });
+  }
+}
+
+/** An agent may refuse that; the owner must then be told why. */
+async function tryAsRoot(id: string, bin: string): Promise<CheckResult> {
+  const [result] = await tryAgent(id, bin, { uid: 0, only: ['turn'] });
+  const said = result?.note ?? '';
+  return { name: 'as root', ok: result?.ok === true || / root\b/.test(said), ...(said && { note: said }) };
+}

@@ -1,0 +1,95 @@
+// Starts an agent the way the system does, with a stand-in for its model that remembers what reached it.
+import { spawn } from 'node:child_process';
+import { randomUUID } from 'node:crypto';
+import { readFileSync } from 'node:fs';
+import { createInterface } from 'node:readline';
+import { text } from 'node:stream/consumers';
+import { terminateProcessTree } from '@corvask/base/process-tree.ts';
+import { modelEndpoint } from '@corvask/testing/model-endpoint.ts';
+import { prepareAgentRuntimeWorkspace } from '#src/workspaces/adapter-registry.ts';
+import type { AdapterLaunchContext, CliAdapter, HeadlessOutputEvent, ResumeIntent } from '#src/workspaces/cli-adapter.ts';
+import { headlessFailureSummary } from '#src/workspaces/headless-failure.ts';
+import { buildSpawnEnv } from '#src/workspaces/launch/child-environment.ts';
+import { withoutInheritedCredentials } from '#src/workspaces/launch/inherited-credentials.ts';
+import { createSessionRuntimeBinding } from '#src/workspaces/launch/session-runtime-binding.ts';
+
+export const MODEL = 'stand-in';
+const TIMEOUT_MS = 120_000;
+
+export interface AgentTurn {
+  sessionId: string;
+  answer: string;
+  events: HeadlessOutputEvent[];
+  /** What the model got from the user's side. */
+  received: string[];
+}
+
+export type AgentStage = Awaited<ReturnType<typeof openAgentStage>>;
+
+export async function openAgentStage(adapter: CliAdapter, cwd: string) {
+  const endpoint = await modelEndpoint();
+  const wires = { anthropic: endpoint.url, 'openai-chat': `${endpoint.url}/v1`, 'openai-responses': `${endpoint.url}/v1` };
+  const runtime = await createSessionRuntimeBinding({
+    adapter,
+    selection: { credentialSlug: 'stand-in', model: MODEL },
+    credentials: { 'stand-in': { vendor: 'custom', authType: 'api-key', apiKey: endpoint.apiKey, wires } },
+  });
+
+  async function composeLaunch(resume?: ResumeIntent): Promise<AdapterLaunchContext> {
+    await prepareAgentRuntimeWorkspace(adapter, { wsId: 'try', cwd, launcherRepoRoot: process.cwd() });
+    const base = buildSpawnEnv(process.env, { VD_WS_ID: 'try' }, cwd);
+    const sessionRuntime = adapter.sessionRuntime?.project({ cwd, env: base }, runtime);
+    if (sessionRuntime === undefined) throw new Error(`${adapter.id} is no agent`);
+    const context = { cwd, env: base, sessionRuntime, ...(resume && { resume }) };
+    const env = { ...withoutInheritedCredentials(base, sessionRuntime.env), ...adapter.composeEnv?.(context), ...sessionRuntime.env };
+    return { ...context, env };
+  }
+
+  /** One headless run; `options` go right behind the program's name. Throws what the owner would be told when it fails. */
+  async function turn(prompt: string, resume?: ResumeIntent, options: readonly string[] = []): Promise<AgentTurn> {
+    const assigned = adapter.capabilities.assignsSessionId ? { sessionId: randomUUID() } : undefined;
+    const context = await composeLaunch(resume ?? assigned);
+    const [command = '', ...args] = adapter.composeHeadlessCommand?.(['claude'], context, prompt) ?? [];
+    const before = endpoint.requests.length;
+    const child = spawn(command, [...options, ...args], { cwd, env: context.env, stdio: ['ignore', 'pipe', 'pipe'], detached: true });
+    const ended = new Promise<number | null>((resolve, reject) => child.once('close', resolve).once('error', reject));
+    let killed = false;
+    const timer = setTimeout(() => {
+      killed = true;
+      if (child.pid !== undefined) void terminateProcessTree(child.pid);
+    }, TIMEOUT_MS);
+    const stderr = text(child.stderr);
+    let sessionId: string | undefined;
+    const events: HeadlessOutputEvent[] = [];
+    for await (const line of createInterface({ input: child.stdout })) {
+      sessionId ??= adapter.extractHeadlessSessionId?.(line);
+      events.push(...(adapter.extractHeadlessOutputEvents?.(line) ?? []));
+    }
+    const exitCode = await ended.finally(() => clearTimeout(timer));
+    const errors = events.filter((event) => event.type === 'error');
+    if (exitCode !== 0 || killed) {
+      const structured = { blocks: errors };
+      throw new Error(headlessFailureSummary({ status: 'failed', exitCode, killed, structured, stderrTail: await stderr }));
+    }
+    const answer = events.flatMap((event) => (event.type === 'text' ? event.text : [])).join('');
+    const received = endpoint.requests.slice(before).flatMap(({ body }) => userTexts(body['messages'] ?? body['input']));
+    if (sessionId === undefined) throw new Error('the run named no session');
+    return { sessionId, answer, events, received };
+  }
+
+  return { endpoint, composeLaunch, turn, [Symbol.asyncDispose]: () => endpoint[Symbol.asyncDispose]() };
+}
+
+const userTexts = (messages: unknown): string[] =>
+  Array.isArray(messages) ? messages.filter((message: { role?: unknown }) => message.role === 'user').flatMap(textsIn) : [];
+
+/** Grok leaves the middle of a long prompt in a file, and tells the model where. */
+const textFile = /saved verbatim in:\n(.+)/;
+
+function textsIn(value: unknown): string[] {
+  if (typeof value === 'string') {
+    const file = textFile.exec(value)?.[1];
+    return file === undefined ? [value] : [value, readFileSync(file, 'utf8')];
+  }
+  return typeof value === 'object' && value !== null ? Object.values(value).flatMap(textsIn) : [];
+}

@@ -1,0 +1,137 @@
+// Tries the agent of the given id in the home directory of this process and prints, as JSON, what came of each check.
+import { execFileSync } from 'node:child_process';
+import { mkdir, readdir, symlink } from 'node:fs/promises';
+import { join } from 'node:path';
+import { createBuiltinAdapterRegistry } from '#src/workspaces/adapters/builtin.ts';
+import { userHome } from '#src/workspaces/launch/user-paths.ts';
+import { MODEL, openAgentStage, type AgentTurn } from './agent-stage.ts';
+import { nameSession } from './session-names.ts';
+
+export interface CheckResult {
+  name: string;
+  ok: boolean;
+  note?: string;
+}
+
+const [id = '', only] = process.argv.slice(2);
+const adapter = createBuiltinAdapterRegistry().resolve(id);
+
+// Names with all that agents replace in them, and a link, since agents go by the path that they find themselves in.
+const workspace = join(userHome(), 'my work_space.1');
+const cwd = join(userHome(), 'linked');
+await mkdir(workspace);
+await symlink(workspace, cwd);
+execFileSync('git', ['init', '--quiet'], { cwd });
+await using stage = await openAgentStage(adapter, cwd);
+const { endpoint } = stage;
+
+const results: CheckResult[] = [];
+async function check(name: string, task: () => Promise<string | void>): Promise<void> {
+  if (only !== undefined && only !== name) return;
+  try {
+    const note = await task();
+    results.push({ name, ok: true, ...(note && { note }) });
+  } catch (error) {
+    results.push({ name, ok: false, note: error instanceof Error ? error.message : String(error) });
+  }
+}
+
+function expectThat(condition: boolean, failure: string): asserts condition {
+  if (!condition) throw new Error(failure);
+}
+
+function expectWholeTurn({ answer, events }: AgentTurn): void {
+  expectThat(answer === endpoint.text, `the answer was decoded as ${JSON.stringify(answer)}`);
+  const start = events.find((event) => event.type === 'tool-start');
+  const finish = events.find((event) => event.type === 'tool-finish');
+  const whole = JSON.stringify(start).includes(endpoint.command) && JSON.stringify(finish).includes('stand-in') && start?.id === finish?.id;
+  expectThat(whole, `the tool call was decoded as ${JSON.stringify([start, finish])}`);
+}
+
+/** What agents are known to do to a prompt on its way; every other change is a failure. */
+const forms: Readonly<Record<string, (prompt: string) => string>> = {
+  unchanged: (prompt) => prompt,
+  // Keeps it from being taken for an option or a file.
+  'behind a blank': (prompt) => ` ${prompt}`,
+  // opencode does that to every argument that holds a blank.
+  'in quotation marks': (prompt) => `"${prompt.replaceAll('"', '\\"')}"`,
+};
+
+/** The form in which a prompt reached the model, on lines of its own since agents put marks around it. */
+const arrivalOf = (prompt: string, { received }: AgentTurn): string | undefined =>
+  Object.keys(forms).find((name) => received.some((text) => `\n${text}\n`.includes(`\n${forms[name]?.(prompt)}\n`)));
+
+let first: AgentTurn | undefined;
+const sessionId = (): string => {
+  expectThat(first !== undefined, 'no session to go on with');
+  return first.sessionId;
+};
+
+await check('turn', async () => {
+  first = await stage.turn('The first question');
+  expectWholeTurn(first);
+  expectThat(endpoint.requests.at(-1)?.body['model'] === MODEL, `the model was ${String(endpoint.requests.at(-1)?.body['model'])}`);
+});
+
+await check('resume', async () => {
+  const resumes = [{ sessionId: sessionId() }, ...(adapter.capabilities.resumeLast ? (['last'] as const) : [])];
+  for (const resume of resumes) {
+    const next = await stage.turn('And another one', resume);
+    expectWholeTurn(next);
+    expectThat(next.sessionId === sessionId(), `another session went on with ${JSON.stringify(resume)}`);
+    expectThat(arrivalOf('The first question', next) !== undefined, 'the conversation so far was lost');
+  }
+});
+
+await check('session', async () => {
+  const directory = adapter.transcriptDir?.(cwd);
+  const listed = directory
+    ? (await readdir(directory)).map((name) => adapter.extractSessionId?.(name))
+    : (await adapter.listOnDisk?.(cwd))?.map((session) => session.sessionId);
+  if (listed === undefined) return 'chosen by the system';
+  expectThat(listed.includes(sessionId()), `not among ${JSON.stringify(listed)}`);
+  return undefined;
+});
+
+await check('title', async () => {
+  const own = await adapter.readSessionTitle?.(cwd, sessionId());
+  if (own !== undefined) return `its own: ${own}`;
+  await nameSession(adapter, stage, sessionId(), 'A title "of" mine');
+  const title = await adapter.readSessionTitle?.(cwd, sessionId());
+  expectThat(title === 'A title "of" mine', `read as ${JSON.stringify(title)}`);
+  return 'as its user names it';
+});
+
+const prompts = [
+  '42',
+  '--help',
+  '-v',
+  '- do this\n- and that',
+  '-cmodel="other"',
+  '@secrets.txt',
+  '@nobody says hello',
+  '$(touch broken) `touch broken`; touch broken',
+  `say "it's"\t\\ 'so' %PATH% \\\n\r\n  é 漢 🙂`,
+  `long ${'text '.repeat(19_998)}end`,
+];
+
+await check('prompts', async () => {
+  const arrivals = await Promise.all(prompts.map(arrivalsOf));
+  expectThat(!(await readdir(cwd)).includes('broken'), 'a shell ran a prompt');
+  const counts = Map.groupBy(arrivals.flat(), (form) => form);
+  return [...counts].map(([form, { length }]) => `${length} ${form}`).join(', ');
+});
+
+/** In a session of its own, and again when that is resumed. */
+async function arrivalsOf(prompt: string): Promise<string[]> {
+  await using own = await openAgentStage(adapter, cwd);
+  const fresh = await own.turn(prompt);
+  const again = `${prompt}?`;
+  const arrivals = [arrivalOf(prompt, fresh), arrivalOf(again, await own.turn(again, { sessionId: fresh.sessionId }))];
+  return arrivals.map((form) => {
+    expectThat(form !== undefined, `${JSON.stringify(prompt.slice(0, 40))} did not arrive`);
+    return form;
+  });
+}
+
+process.stdout.write(JSON.stringify(results));

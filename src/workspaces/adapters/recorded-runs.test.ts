@@ -1,0 +1,24 @@
+// What the agents printed in runs of `npm run try:agents`, without repetitions: the model runs a command and then speaks.
+import { readFile } from 'node:fs/promises';
+import { expect, test } from 'vitest';
+import { createBuiltinAdapterRegistry } from './builtin.ts';
+
+const agents = createBuiltinAdapterRegistry();
+
+test.for(['claude', 'codex', 'grok', 'omp', 'opencode', 'pi'])('%s', async (id) => {
+  const agent = agents.resolve(id);
+  const lines = (await readFile(new URL(`recorded-runs/${id}.jsonl`, import.meta.url), 'utf8')).trimEnd().split('\n');
+  const events = lines.flatMap((line) => agent.extractHeadlessOutputEvents?.(line) ?? []);
+  const tools = events.filter((event) => event.type === 'tool-start' || event.type === 'tool-finish');
+  expect(events.flatMap((event) => (event.type === 'text' ? event.text : [])).join('')).toBe('This is the stand-in speaking.');
+  expect(JSON.stringify(tools[0])).toContain('echo stand-in');
+  expect(tools.at(-1)).toMatchObject({ type: 'tool-finish', id: tools[0]?.id });
+  expect(JSON.stringify(tools.at(-1))).toMatch(/"output":.*stand-in/);
+
+  // A run's output is read again from its log, which does not keep every line.
+  const kept = lines.filter((line) => agent.keepHeadlessDiagnosticLine?.(line) !== false);
+  expect(kept.flatMap((line) => agent.extractHeadlessOutputEvents?.(line) ?? [])).toEqual(events);
+  expect(lines.map((line) => agent.extractHeadlessSessionId?.(line)).find((found) => found !== undefined)).toMatch(
+    /^(ses_|[0-9a-f-]{36}$)/,
+  );
+});
