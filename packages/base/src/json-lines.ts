@@ -1,5 +1,5 @@
 // Append-only logs: one JSON value a line. A crash can cut the last line short; readers skip it and writers go on below it.
-import { createReadStream } from 'node:fs';
+import { createReadStream, fstatSync } from 'node:fs';
 import { mkdir, open, type FileHandle } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { FileWriteError, syncDirectory } from './atomic-file.ts';
@@ -71,7 +71,7 @@ export class JsonLinesWriter {
     const file = await this.#open();
     try {
       if (clear) await file.truncate();
-      const { size } = await file.stat();
+      const { size } = fstatSync(file.fd); // the file is open: going through another thread would cost more than the answer
       const bytes = Buffer.from(size === this.#end || (await endsWithLine(file, size)) ? text : `\n${text}`);
       try {
         await file.appendFile(bytes);
