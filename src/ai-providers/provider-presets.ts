@@ -37,7 +37,13 @@ export type BuiltinPreset = Omit<PresetDefinition, 'form'> & { schema: Record<st
 
 export const BUILTIN_PRESETS: readonly BuiltinPreset[] = PRESET_CATALOG.map((definition) => {
   const { form: _, ...preset } = definition;
-  return { ...preset, schema: buildJsonSchema(definition) };
+  return {
+    ...preset,
+    // Worked out when it is asked for, not at every start.
+    get schema() {
+      return buildJsonSchema(definition);
+    },
+  };
 });
 
 /** The model of a credential that remembers none. */

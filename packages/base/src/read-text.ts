@@ -1,10 +1,13 @@
-import { readFile } from 'node:fs/promises';
+import { readFileSync } from 'node:fs';
 import { errorCode } from './error-code.ts';
 
-/** The text of a file, undefined when there is no such file. */
+/**
+ * The text of a file, undefined when there is no such file. Reads in one go: what it reads is small or parsed at once, and
+ * handing each step to another thread costs ten times as much.
+ */
 export async function readText(path: string): Promise<string | undefined> {
   try {
-    return await readFile(path, 'utf8');
+    return readFileSync(path, 'utf8');
   } catch (error) {
     if (errorCode(error) === 'ENOENT') return undefined;
     throw namingFile(error, path);

@@ -129,7 +129,10 @@ export const BUILTIN_BROKER_PRESETS = presets.map(({ id, label, description, eng
   label,
   description,
   engine,
-  schema: z.toJSONSchema(configSchema, { io: 'input' }),
+  // Worked out when it is asked for: every process loads this, and hardly any shows a form.
+  get schema() {
+    return z.toJSONSchema(configSchema, { io: 'input' });
+  },
 }));
 
 export function getBrokerPreset(id: string): BrokerPreset {
