@@ -1,5 +1,6 @@
 // Random histories. A failure prints its seed and the shortest history that still fails.
-import { WriteQueue } from '@corvask/base/write-queue.ts';
+import { appendFileSync, cpSync } from 'node:fs';
+import { join } from 'node:path';
 import type { PlaceOrderResult } from '@corvask/uta-protocol/broker.ts';
 import type { GitExportState, Operation } from '@corvask/uta-protocol/ledger.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
@@ -174,61 +175,94 @@ test('whatever is done in whatever order: one push an operation, a history that 
   );
 });
 
-test('whatever overlaps, each operation goes out at most once and is told by exactly one commit', async () => {
-  const call = fc.constantFrom('stage', 'commit', 'push', 'push', 'reject', 'sync', 'reconcile', 'reconnect', 'take over');
+/** Which orders a ledger says went out, and whether it is certain. */
+const toldBy = (git: TradingGit) =>
+  git.exportState().commits.flatMap(({ operations, results }) =>
+    operations.flatMap((operation, index) => {
+      const { status, error = '' } = results[index] ?? {};
+      if (operation.action !== 'placeOrder' || status === 'user-rejected' || error.startsWith('Not sent')) return [];
+      return { units: operation.order.totalQuantity?.toFixed(), certain: !error.startsWith('Outcome unknown') };
+    }),
+  );
+
+test('whatever overlaps and whenever it all stops, each operation goes out at most once and is told by exactly one commit', async () => {
+  type Call = 'stage' | 'commit' | 'push' | 'reject' | 'sync' | 'reconcile' | 'reconnect' | 'take over';
+  const step = fc.record({
+    call: fc.constantFrom<Call>('stage', 'commit', 'push', 'push', 'push', 'reject', 'sync', 'reconcile', 'reconnect', 'take over'),
+    waits: fc.boolean(),
+  });
   await fc.assert(
-    fc.asyncProperty(fc.scheduler(), fc.array(call, { minLength: 4, maxLength: 20 }), async (scheduler, calls) => {
+    fc.asyncProperty(fc.scheduler(), fc.array(step, { minLength: 3, maxLength: 12 }), async (scheduler, steps) => {
       await using home = await tempHome();
       const sent: string[] = [];
       let staged = 0;
+      const crashes: { sent: string[]; root: string }[] = [];
+      /** Keeps what is on the disk at this moment, with a line that was cut short. */
+      const crash = () => {
+        const root = home.path('crashes', String(crashes.length));
+        cpSync(home.path('data'), join(root, 'data'), { recursive: true });
+        appendFileSync(join(root, 'data/trading/sim/commit.json.journal'), '{"settled":0,"resu');
+        crashes.push({ sent: [...sent], root });
+      };
       const venue = scheduler.scheduleFunction(async (operation: Operation): Promise<PlaceOrderResult> => {
         const units = operation.action === 'placeOrder' ? operation.order.totalQuantity.toFixed() : '';
         sent.push(units);
+        crash();
         return { success: true, orderId: `order-${units}` };
       });
       const empty = await stateOf(new MockBroker(), []);
       const config = { executeOperation: venue, getGitState: scheduler.scheduleFunction(async () => empty) };
-      const open = async () => simulatedLedger(new MockBroker(), await openLedgerFile('sim', home.root, () => undefined), config);
-      let git = await open();
-      const reconnects = new WriteQueue();
+      const open = async (root = home.root) =>
+        simulatedLedger(new MockBroker(), await openLedgerFile('sim', root, () => undefined), config);
+      let current = open();
       const reconnect = (waitMs: number) =>
-        reconnects.run(async () => {
-          await git.close(waitMs);
-          git = await open();
-        });
-      const act = {
-        stage: () => git.add(placing('BUY', (staged += 1))),
-        commit: () => git.commit('x'),
-        push: () => git.push(git.status().pendingHash ?? undefined),
-        reject: () => git.reject('no', git.status().pendingHash ?? undefined),
-        sync: () => git.sync([{ orderId: 'order-1', symbol: 'AAPL', previousStatus: 'submitted', currentStatus: 'filled' }], empty),
-        reconcile: () =>
+        (current = current.then(async (old) => {
+          await old.close(waitMs);
+          return open();
+        }));
+      const stage = (git: TradingGit) => git.add(placing('BUY', (staged += 1)));
+      /** The commit that waits, or a new one. */
+      const prepared = (git: TradingGit) => git.status().pendingHash ?? (stage(git) && git.commit('x').hash);
+      const act: Record<Call, (git: TradingGit) => unknown> = {
+        stage,
+        commit: (git) => git.commit('x'),
+        push: (git) => git.push(prepared(git)),
+        reject: (git) => git.reject('no', prepared(git)),
+        sync: (git) => git.sync([{ orderId: 'order-1', symbol: 'AAPL', previousStatus: 'submitted', currentStatus: 'filled' }], empty),
+        reconcile: (git) =>
           git.recordReconcile({ nerithId: 'sim|X', quantityDelta: new Decimal(1), markPrice: new Decimal(1), stateAfter: empty }),
         reconnect: () => reconnect(60_000),
         'take over': () => reconnect(0),
-      } satisfies Record<string, () => unknown>;
+      };
       // Refusals are part of the game; what counts is what went out and what is recorded.
-      const running = (['stage', 'stage', 'commit', ...calls] as const).map(async (name) => {
-        await scheduler.schedule(Promise.resolve(), name);
-        await act[name]();
-      });
-      await scheduler.waitFor(Promise.allSettled(running));
-      await git.close();
-      git = await open();
+      const running: Promise<unknown>[] = [];
+      const play = async () => {
+        for (const { call, waits } of steps) {
+          const done = current.then(act[call]).catch(() => undefined);
+          running.push(done);
+          await (waits ? done : scheduler.schedule(Promise.resolve()));
+          if (sent.length > 0) crash();
+        }
+        await Promise.all(running);
+      };
+      await scheduler.waitFor(play());
+      const git = await reconnect(60_000);
 
-      const told = git.exportState().commits.flatMap(({ operations, results }) =>
-        operations.flatMap((operation, index) => {
-          const { status, error = '' } = results[index] ?? {};
-          if (operation.action !== 'placeOrder' || status === 'user-rejected' || error.startsWith('Not sent')) return [];
-          return { units: operation.order.totalQuantity?.toFixed(), certain: !error.startsWith('Outcome unknown') };
-        }),
-      );
+      const told = toldBy(git);
       expect(new Set(sent).size).toBe(sent.length);
       expect(new Set(told.map(({ units }) => units)).size).toBe(told.length);
       for (const units of sent) expect(told).toContainEqual(expect.objectContaining({ units }));
       for (const { units, certain } of told) if (certain) expect(sent).toContain(units);
       await git.close();
+
+      for (const { sent: before, root } of crashes) {
+        const ledger = await open(root);
+        const units = toldBy(ledger).map((order) => order.units);
+        expect(new Set(units).size).toBe(units.length);
+        expect(units).toEqual(expect.arrayContaining(before));
+        await ledger.close();
+      }
     }),
-    { numRuns: 100 },
+    { numRuns: 60 },
   );
 });
