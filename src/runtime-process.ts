@@ -1,5 +1,6 @@
 // The life of the runtime process: it owns the data home, runs, and stops in order.
 import { setTimeout as delay } from 'node:timers/promises';
+import { fatalText } from '@corvask/base/error-code.ts';
 import { acquireBrivoraRuntimeLocks, takeoverRequested, type OwnershipLock } from '@corvask/guardian-runtime/home-ownership.ts';
 import { RuntimeAlreadyRunningError } from '@corvask/guardian-runtime/runtime-lock.ts';
 import { resolveLauncherRoot, userDataHome } from './core/paths.ts';
@@ -22,7 +23,9 @@ export async function startNerithRuntime(): Promise<void> {
     guardianStartedAt: positiveInteger(env['BRIVORA_GUARDIAN_STARTED_AT']),
     onOwnershipLost,
   });
-  delete env['BRIVORA_TAKEOVER']; // what this process starts must not take the home from it
+  // What this process starts must not take the home from it, nor keep its own compiled code here.
+  delete env['BRIVORA_TAKEOVER'];
+  delete env['NODE_COMPILE_CACHE'];
   try {
     await main();
   } catch (error) {
@@ -66,12 +69,8 @@ function onOwnershipLost(error: Error): void {
 
 /** Says why the process cannot go on, and ends it with the status that tells. */
 export function endFatally(error: unknown): never {
-  if (error instanceof RuntimeAlreadyRunningError) {
-    console.error('fatal:', error.message);
-    process.exit(error.exitCode);
-  }
-  console.error('fatal:', error);
-  process.exit(1);
+  console.error('fatal:', fatalText(error));
+  process.exit(error instanceof RuntimeAlreadyRunningError ? error.exitCode : 1);
 }
 
 function positiveInteger(text: string | undefined): number | undefined {

@@ -50,12 +50,13 @@ test('for the desktop the web API is on the message channel only, and surfaces o
 
 test.for([
   [{ BRIVORA_BIND_HOST: '0.0.0.0' }, /Refusing to start: BRIVORA_BIND_HOST="0.0.0.0"/],
-  [{ BRIVORA_TOOL_SOCKET: '/nowhere/tools.sock' }, /fatal:/],
+  [{ BRIVORA_TOOL_SOCKET: '/nowhere/tools.sock' }, /fatal: listen /],
 ] as const)('a start that fails under %o frees the home', async ([env, message]) => {
   await using home = await tempHome();
   using runtime = await startRuntime(home.root, { env });
   expect(await runtime.ended).toBe(1);
   expect(runtime.output()).toMatch(message);
+  expect(runtime.output()).not.toMatch(/^ +at /m); // the owner is told in a sentence
   expect(await readdir(home.path('state'))).toEqual([]);
 });
 

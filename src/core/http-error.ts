@@ -1,3 +1,4 @@
+import type { HttpBindings } from '@hono/node-server';
 import type { Context, ErrorHandler } from 'hono';
 import { z } from 'zod';
 import { errorMessage } from '@corvask/base/error-code.ts';
@@ -34,7 +35,8 @@ export async function readBody<S extends z.ZodType>(c: Context, schema: S, inval
 /** A server's one `onError`: writes what its handlers throw. `source` heads the console line of an unexpected failure. */
 export const errorHandler =
   (source: string): ErrorHandler =>
-  (error) => {
+  (error, c) => {
+    if (error === (c.env as Partial<HttpBindings> | undefined)?.incoming?.errored) return c.body(null, 400); // the caller has gone
     if (error instanceof HttpError) return Response.json({ error: error.message, ...error.details }, { status: error.status });
     if (error instanceof SyntaxError) return Response.json({ error: 'Invalid JSON' }, { status: 400 });
     console.error(`${source}: unhandled error:`, error);

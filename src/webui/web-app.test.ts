@@ -71,6 +71,7 @@ test('a login opens the API, and its cookie changes nothing for other sites', as
   };
   expect((await login({ token: '' })).status).toBe(400);
   expect((await login({ token: 'wrong' })).status).toBe(401);
+  expect((await login({ token, more: 'x'.repeat(10_000) })).status).toBe(413);
   const answer = await login({ token });
   expect(await answer.json()).toEqual({ ok: true });
   const [cookie = '', ...attributes] = (answer.headers.get('set-cookie') ?? '').split('; ');
@@ -112,6 +113,26 @@ test('what escapes a handler is answered as JSON', async () => {
   const broken = await web.call('GET', '/api/secrets/broken', here);
   expect([broken.status, await broken.json()]).toEqual([500, { error: 'broken' }]);
   expect(log).toHaveBeenCalledExactlyOnceWith('web: unhandled error:', expect.any(Error));
+});
+
+test('a caller that goes in the middle of a request is no failure', async () => {
+  using log = vi.spyOn(console, 'error').mockReturnValue();
+  await using web = await openApp();
+  const answered = Promise.withResolvers<unknown>();
+  const fetch: typeof web.app.fetch = (...request) => {
+    const answer = web.app.fetch(...request);
+    answered.resolve(answer);
+    return answer;
+  };
+  const server = await listen({ fetch }, { host: '127.0.0.1', port: 0 });
+  const { port } = server.address() as AddressInfo;
+  const request = send({ port, path: '/api/secrets', method: 'POST', headers: { 'content-length': '9' } }).on('error', () => undefined);
+  request.write('{');
+  await once(server, 'request');
+  request.destroy();
+  await answered.promise;
+  server.close();
+  expect(log).not.toHaveBeenCalled();
 });
 
 test('pages of an installed interface are served, and no file beside it', async () => {

@@ -1,5 +1,6 @@
 import type { Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
+import { httpOrigin } from '@corvask/base/http-origin.ts';
 import { Hono } from 'hono';
 import { listen } from '../core/listen.ts';
 import type { PluginContext, RuntimePlugin } from '../core/runtime-plugin.ts';
@@ -101,7 +102,7 @@ export class WebPlugin implements RuntimePlugin {
     }
     this.#server = await listen(app, { host: settings.bindHost, port });
     answerUpgrades(this.#server, { surfaces, runtime: [attachWorkspacesWS({ workspaces, settings, sessions })] });
-    console.log(`web plugin listening on http://${settings.bindHost}:${port}`);
+    console.log(`web plugin listening on ${httpOrigin(settings.bindHost, port)}`);
   }
 
   stop(): Promise<void> {

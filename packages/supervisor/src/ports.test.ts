@@ -2,7 +2,7 @@ import { createServer, type AddressInfo } from 'node:net';
 import { once } from 'node:events';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test } from 'vitest';
-import { parseEnabledEnv, selectPorts } from './ports.ts';
+import { parseEnabledEnv, selectPorts, webUrlOf } from './ports.ts';
 import { isPortFree, probeFreePort } from './probe-port.ts';
 
 const select = (home: string, env: Record<string, string> = {}, tradingMode: 'lite' | 'pro' = 'pro') =>
@@ -61,4 +61,13 @@ test.for([
 ])('ports.json holding %s ends the start', async ([content, message]) => {
   await using home = await tempHome({ 'data/config/ports.json': content });
   await expect(select(home.root)).rejects.toThrow(message);
+});
+
+test.for([
+  [' ', 'http://127.0.0.1:5000'],
+  ['0.0.0.0', 'http://127.0.0.1:5000'],
+  ['::1', 'http://[::1]:5000'],
+  ['10.0.0.7', 'http://10.0.0.7:5000'],
+])('bound to "%s" the web API is looked for at %s', ([host, url]) => {
+  expect(webUrlOf({ webPort: 5000 }, { BRIVORA_BIND_HOST: host })).toBe(url);
 });

@@ -2,6 +2,7 @@
 import { readFileSync } from 'node:fs';
 import { resolve } from 'node:path';
 import { errorMessage } from '@corvask/base/error-code.ts';
+import { httpOrigin } from '@corvask/base/http-origin.ts';
 import { probeFreePort } from './probe-port.ts';
 
 type Env = Record<string, string | undefined>;
@@ -139,4 +140,10 @@ export async function selectPorts({
     utaUrl: `http://127.0.0.1:${utaPort}`,
     connectorUrl: `http://127.0.0.1:${connectorPort}`,
   };
+}
+
+/** Where this machine reaches the web API, which the owner may have bound to one address only. */
+export function webUrlOf({ webPort = DEFAULT_WEB_PORT_START }: Pick<SelectedPorts, 'webPort'>, env: Env): string {
+  const host = env['BRIVORA_BIND_HOST']?.trim() || '127.0.0.1';
+  return httpOrigin(['0.0.0.0', '::'].includes(host) ? '127.0.0.1' : host, webPort);
 }

@@ -12,7 +12,7 @@ import { resolveGuardianTradingMode } from '@corvask/guardian-runtime/trading-mo
 import { childEnvironment, type ServerName } from './child-environment.ts';
 import { prefixLines } from './line-prefix.ts';
 import { resolveManagedRuntimeEnv } from './managed-runtime-env.ts';
-import { selectPorts } from './ports.ts';
+import { selectPorts, webUrlOf } from './ports.ts';
 import { startFlagWatcher } from './restart-flags.ts';
 import { readConnectorServiceEnabled, ServerProcesses, UTA_READY_TIMEOUT_MS } from './server-processes.ts';
 
@@ -88,7 +88,7 @@ async function start(env: NodeJS.ProcessEnv): Promise<void> {
       prefixLines(child.stderr, process.stderr, prefix, lastLines[name]);
       return child;
     };
-    const webUrl = `http://127.0.0.1:${ports.webPort}`;
+    const webUrl = webUrlOf(ports, env);
     servers = new ServerProcesses({
       spawn: { uta: spawnServer('uta'), connector: spawnServer('connector'), nerith: spawnServer('nerith') },
       utaUrl: ports.utaUrl,
@@ -135,7 +135,7 @@ async function start(env: NodeJS.ProcessEnv): Promise<void> {
 }
 
 async function reportUTA(servers: ServerProcesses): Promise<void> {
-  if (await servers.waitForUTA()) return;
+  if ((await servers.waitForUTA()) || !servers.isRunning('uta')) return;
   console.warn(`[guardian] UTA did not become ready within ${UTA_READY_TIMEOUT_MS / 1000}s — continuing with trading offline`);
 }
 

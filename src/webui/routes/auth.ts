@@ -1,7 +1,8 @@
 import { Hono } from 'hono';
+import { bodyLimit } from 'hono/body-limit';
 import { deleteCookie, setCookie } from 'hono/cookie';
 import { z } from 'zod';
-import { readBody } from '../../core/http-error.ts';
+import { HttpError, readBody } from '../../core/http-error.ts';
 import { hasLocalPass, normalizeIp } from '../../core/local-pass.ts';
 import { getTokenInfo, verifyToken } from '../../services/auth/admin-token.ts';
 import type { LoginSessions } from '../../services/auth/login-sessions.ts';
@@ -9,6 +10,13 @@ import { readSessionCookie, SESSION_COOKIE } from '../session-cookie.ts';
 import { webCaller } from '../web-caller.ts';
 
 const loginSchema = z.object({ token: z.string().min(1) });
+/** Anybody may send a login, so nobody may fill the memory with one. */
+const loginLimit = bodyLimit({
+  maxSize: 10_000,
+  onError: () => {
+    throw new HttpError(413, 'Invalid request');
+  },
+});
 const firstItem = (header: string | undefined): string | undefined => header?.split(',')[0]?.trim() || undefined;
 
 interface AuthRouteOptions {
@@ -30,7 +38,7 @@ export function createAuthRoutes({ trustedProxies, sessions, home }: AuthRouteOp
       const { createdAt, lastSeenAt, expiresAt } = session;
       return c.json({ authed: true, tokenConfigured: true, session: { createdAt, lastSeenAt, expiresAt } });
     })
-    .post('/login', async (c) => {
+    .post('/login', loginLimit, async (c) => {
       const { token } = await readBody(c, loginSchema, 'Invalid request');
       if (!(await verifyToken(token, home))) return c.json({ error: 'Invalid token' }, 401);
       const { address } = webCaller(c);
