@@ -15,6 +15,8 @@ export const RECOVERY_BASE_MS = 5000;
 export const RECOVERY_MAX_MS = 60_000;
 /** How long a read waits for the first connect. */
 export const CONNECT_GRACE_MS = 1500;
+/** How long the first connect waits for what follows on reaching the broker. */
+const reachedLimitMs = 10_000;
 
 export interface BrokerConnectionOptions {
   broker: IBroker;
@@ -152,7 +154,7 @@ export class BrokerConnection {
       this.#notify();
       throw new BrokerError('CONFIG', this.#lastError || `Account "${label}" disabled`);
     }
-    if (this.#reach !== 'down') await this.#options.onReached();
+    if (this.#reach !== 'down') await endsWithin(this.#options.onReached(), reachedLimitMs, this.#clock);
     if (this.#atTarget) {
       this.#onSuccess();
       this.#notify();

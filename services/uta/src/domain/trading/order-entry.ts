@@ -15,7 +15,7 @@ const placeOrderSchema = z.object({
   /** Shown for a contract whose broker names no symbol. */
   symbol: text,
   action: z.enum(['BUY', 'SELL']),
-  orderType: z.string(),
+  orderType: z.string().min(1),
   totalQuantity: amount,
   cashQty: amount,
   lmtPrice: amount,

@@ -82,6 +82,15 @@ test('an id belongs to one account, and a refused one leaves nothing open', asyn
   await start('b');
 });
 
+test('an account that is being built when the service stops is not taken in', async () => {
+  await using opened = await open();
+  const { manager, brokers } = opened;
+  const building = manager.initUTA(record('a'));
+  await manager.closeAll();
+  await expect(building).rejects.toThrow('The trading service is stopping');
+  expect([manager.size, brokers[0]?.lastCall('close')?.method]).toEqual([0, 'close']);
+});
+
 test('accounts are found by their exact id', async () => {
   await using opened = await open();
   const { manager, start } = opened;

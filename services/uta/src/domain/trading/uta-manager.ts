@@ -47,6 +47,7 @@ export class UTAManager {
   readonly #reconnecting = new Set<string>();
   #fxService: FxConverter | undefined;
   #snapshotHooks: Partial<SnapshotHooks> = {};
+  #closed = false;
 
   constructor(options: UTAManagerOptions) {
     this.#options = options;
@@ -131,6 +132,7 @@ export class UTAManager {
   }
 
   add(account: UnifiedTradingAccount): void {
+    if (this.#closed) throw new Error('The trading service is stopping');
     this.#assertFree(account.id);
     this.#accounts.set(account.id, account);
   }
@@ -201,7 +203,9 @@ export class UTAManager {
     return (await this.get(accountId)?.getContractDetails(query)) ?? null;
   }
 
+  /** For good: an account that is being built at this moment is not taken in. */
   async closeAll(): Promise<void> {
+    this.#closed = true;
     const accounts = this.resolve();
     this.#accounts.clear();
     await Promise.allSettled(accounts.map((account) => account.close()));

@@ -213,6 +213,19 @@ test('the order history shows every order in its newest state, the newest first'
 });
 
 test.for([
+  [
+    'that the venue ended before it replaced it',
+    [sync({ status: 'cancelled', orderId: 'a' })],
+    submitted('b'),
+    ['b', 'submitted', undefined],
+  ],
+  ['that filled with the change', [], filled('a', '1', '5'), ['a', 'filled', '1']],
+] as const)('the order history shows a changed order %s', ([, before, changed, expected]) => {
+  const commits = commitsOf([[[buy(), submitted('a')]], ...before, [[{ action: 'modifyOrder', orderId: 'a', changes: {} }, changed]]]);
+  expect(projectOrderHistory(commits).map((row) => [row.orderId, row.status, row.filledQty])).toEqual([expected]);
+});
+
+test.for([
   [{ strike: 0, right: 'CALL' }, { right: 'C' }],
   [{ strike: UNSET_DOUBLE, right: 'X' }, {}],
   [

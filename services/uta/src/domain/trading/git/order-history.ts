@@ -37,11 +37,15 @@ export function projectOrderHistory(commits: GitCommit<WireOrder>[], { limit }: 
         if (row && result?.success) Object.assign(row, fillFields(result), { status: 'cancelled', resolvedAt: timestamp });
       } else if (operation.action === 'modifyOrder') {
         const row = byId.get(operation.orderId);
-        const newId = result?.success ? result.orderId : undefined;
-        if (row && newId !== undefined && newId !== operation.orderId) {
-          // The venue has replaced the order by a new one: it goes on under that id.
-          byId.delete(operation.orderId);
-          byId.set(newId, Object.assign(row, { orderId: newId }));
+        if (row && result?.success) {
+          // The venue may have replaced the order by a new one, which goes on under its own id.
+          const { orderId = operation.orderId, status } = result;
+          if (orderId !== operation.orderId) byId.delete(operation.orderId);
+          delete row.resolvedAt;
+          byId.set(
+            orderId,
+            Object.assign(row, fillFields(result), { orderId, status }, status !== 'submitted' && { resolvedAt: timestamp }),
+          );
         }
       } else if ('contract' in operation) {
         const row = orderRow(operation, result, commit, previous);
