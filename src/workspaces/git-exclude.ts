@@ -5,6 +5,9 @@ import { readWorkspaceFile, writeWorkspaceFile } from './workspace-files.ts';
 
 const excludePath = '.git/info/exclude';
 
+/** What a killed writer leaves beside a file, with all that the file was to hold. */
+export const UNFINISHED_FILES = '.*.*-*.tmp';
+
 /** Keeps files out of the workspace's git history without touching a file that git tracks. Does nothing without a repository. */
 export function excludeFromGit(cwd: string, lines: readonly string[]): Promise<void> {
   return inQueue(`git-exclude:${resolve(cwd)}`, async () => {

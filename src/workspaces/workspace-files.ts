@@ -1,7 +1,7 @@
 // Files named by a path relative to a workspace. No such path, and no link inside the workspace, leads out of it.
 import { mkdir, readdir, readFile, realpath, lstat, rm, stat } from 'node:fs/promises';
 import { basename, dirname, isAbsolute, join, normalize, relative, resolve, sep } from 'node:path';
-import { isTemporaryName, writeFileAtomic, type WriteOptions } from '@corvask/base/atomic-file.ts';
+import { isTemporaryName, removeLeftovers, writeFileAtomic, type WriteOptions } from '@corvask/base/atomic-file.ts';
 import { errorCode } from '@corvask/base/error-code.ts';
 
 export class PathTraversal extends Error {
@@ -75,7 +75,9 @@ export async function writeWorkspaceFile(
 export async function removeWorkspaceFile(workspace: string, path: string): Promise<void> {
   const target = resolveInside(workspace, path);
   const directory = await followInside(workspace, dirname(path)).catch(ifMissing(undefined));
-  if (directory !== undefined) await rm(join(directory, basename(target)), { force: true });
+  if (directory === undefined) return;
+  await rm(join(directory, basename(target)), { force: true });
+  await removeLeftovers(directory); // may hold what the file held
 }
 
 async function nearestExisting(directory: string): Promise<string> {

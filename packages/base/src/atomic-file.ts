@@ -163,8 +163,8 @@ export async function syncTree(directory: string): Promise<void> {
 
 const cleaned = new Map<string, Promise<void>>();
 
-/** Before the first write into a directory, removes what writers that were killed left there. */
-function removeLeftovers(directory: string): Promise<void> {
+/** Removes what writers that were killed left in a directory. Looks only once; writers do so before their first write. */
+export function removeLeftovers(directory: string): Promise<void> {
   let done = cleaned.get(directory);
   if (done === undefined) {
     done = (async () => {

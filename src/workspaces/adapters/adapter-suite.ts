@@ -1,6 +1,9 @@
 // What holds for every agent, whatever its program. Each adapter's own test runs this and adds what only its program has.
-import { mkdir, readdir, readFile, stat, symlink } from 'node:fs/promises';
-import { join } from 'node:path';
+import { execFileSync } from 'node:child_process';
+import { mkdir, readdir, readFile, stat, symlink, writeFile } from 'node:fs/promises';
+import { basename, join } from 'node:path';
+import { inspect } from 'node:util';
+import { temporarySibling } from '@corvask/base/atomic-file.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { describe, expect, test } from 'vitest';
 import { isAgentRuntime } from '../adapter-registry.ts';
@@ -61,7 +64,8 @@ export function describeAdapter({ create, run, ownConfig }: AdapterCase): void {
   });
 
   test('no command line holds the key, and no launch needs it twice', () => {
-    for (const wireShape of capabilities.aiProvider?.wirePreference ?? []) {
+    const { wirePreference = [], directVendors = [] } = capabilities.aiProvider ?? {};
+    for (const wireShape of [...wirePreference, ...directVendors.map(() => undefined)]) {
       const runtime: ResolvedSessionRuntime = {
         binding: {
           version: 1,
@@ -153,13 +157,26 @@ function describeProviderFiles(create: AdapterCase['create'], ownConfig: Readonl
 
   test('a file that holds the key is private and stays out of the git history', async () => {
     await using ws = await workspace();
+    execFileSync('git', ['init', '--quiet'], { cwd: ws.cwd });
     await ws.write();
-    const excluded = (await readFile(join(ws.cwd, '.git/info/exclude'), 'utf8')).split('\n');
-    const holders = Object.entries(await filesBelow(ws.cwd)).filter(([, text]) => text.includes(SECRET));
+    const texts = Object.entries(await filesBelow(ws.cwd));
+    const holders = texts.filter(([, text]) => text.includes(SECRET)).map(([path]) => path);
     expect(holders.length).toBeGreaterThan(0);
-    for (const [path] of holders) {
-      expect(excluded).toContain(`/${path}`);
+    for (const path of holders) {
       expect((await stat(join(ws.cwd, path))).mode & 0o077).toBe(0);
+      await writeFile(await temporarySibling(join(ws.cwd, path)), 'left by a writer that was killed');
+    }
+    const seen = execFileSync('git', ['status', '--short', '--untracked-files=all'], { cwd: ws.cwd, encoding: 'utf8' });
+    for (const path of holders) expect(seen).not.toContain(basename(path));
+  });
+
+  test('what a broken configuration holds is in no message', async () => {
+    await using clean = await workspace();
+    await clean.write();
+    for (const path of Object.keys(await filesBelow(clean.cwd))) {
+      await using ws = await workspace({ [path]: `{ "apiKey": "${SECRET}", model = ${SECRET}` });
+      const outcomes = await Promise.allSettled([ws.read(), ws.write(), ws.reset()]);
+      expect(outcomes.map((outcome) => (outcome.status === 'rejected' ? inspect(outcome.reason) : '')).join()).not.toContain(SECRET);
     }
   });
 

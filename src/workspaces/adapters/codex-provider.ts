@@ -3,7 +3,7 @@
 import { rmdir } from 'node:fs/promises';
 import { exclusively } from '@corvask/base/json-file.ts';
 import { OPENAI_API } from '#src/ai-providers/vendor-endpoints.ts';
-import { excludeFromGit } from '../git-exclude.ts';
+import { excludeFromGit, UNFINISHED_FILES } from '../git-exclude.ts';
 import type { WorkspaceAiCred } from '../launch/credential-projection.ts';
 import { readWorkspaceFile, removeWorkspaceFile, resolveInside, writeWorkspaceFile } from '../workspace-files.ts';
 import {
@@ -66,7 +66,7 @@ export function writeAiConfig(cwd: string, { baseUrl, apiKey, model, reasoningEf
       `env_key = ${tomlString(CODEX_KEY_ENV_NAME)}`,
       'wire_api = "responses"',
     ];
-    await excludeFromGit(cwd, [`/${isolatedEnv}`]);
+    await excludeFromGit(cwd, [`/${isolatedEnv}`, UNFINISHED_FILES]);
     const env = apiKey ? { [CODEX_KEY_ENV_NAME]: apiKey } : {};
     await writeWorkspaceFile(cwd, isolatedEnv, `${JSON.stringify(env, null, 2)}\n`, { mode: 0o600 });
     await writeWorkspaceFile(cwd, isolatedConfig, `${lines.join('\n')}\n`);

@@ -6,7 +6,7 @@ import { dirname, relative, resolve } from 'node:path';
 import { writeLinkAtomic } from '@corvask/base/atomic-file.ts';
 import { jsonText } from '@corvask/base/json-file.ts';
 import { z } from 'zod';
-import { excludeFromGit } from '../git-exclude.ts';
+import { excludeFromGit, UNFINISHED_FILES } from '../git-exclude.ts';
 import { readWorkspaceFile, removeWorkspaceFile, resolveInside, writeWorkspaceFile } from '../workspace-files.ts';
 
 /** Both relative to the workspace. */
@@ -90,7 +90,7 @@ export async function writeOwnedFile(
 ): Promise<void> {
   const writeState = (written: readonly unknown[]) =>
     writeWorkspaceFile(cwd, statePath, jsonText({ version: 1, entries: written, ...(original && { original }) }), { mode: 0o600 });
-  await excludeFromGit(cwd, [`/${statePath}`, ...(holdsKey ? [`/${configPath}`] : [])]);
+  await excludeFromGit(cwd, [`/${statePath}`, ...(holdsKey ? [`/${configPath}`, UNFINISHED_FILES] : [])]);
   // The state goes first: a crash before the configuration is written must not lose what the owner had there.
   await writeState(entries);
   await writeOrRemove(cwd, configPath, text, holdsKey ? { mode: 0o600 } : {});

@@ -1,6 +1,7 @@
 import { lstat, readFile, stat, symlink, writeFile } from 'node:fs/promises';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { describe, expect, test } from 'vitest';
+import { UNFINISHED_FILES } from '../git-exclude.ts';
 import { resetOwnedJsonConfig, writeOwnedJsonConfig } from './owned-json.ts';
 
 const configPath = 'agent/settings.json';
@@ -138,5 +139,5 @@ test('both files stay out of the git history', async () => {
   await using ws = await workspace({ '.git/info/exclude': '# mine' });
   await ws.write({ url: 'https://one' });
   await ws.write({ url: 'https://two' });
-  expect(await ws.text('.git/info/exclude')).toBe(`# mine\n/${statePath}\n/${configPath}\n`);
+  expect(await ws.text('.git/info/exclude')).toBe(`# mine\n/${statePath}\n/${configPath}\n${UNFINISHED_FILES}\n`);
 });

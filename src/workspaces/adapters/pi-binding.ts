@@ -6,7 +6,7 @@ import { isDeepStrictEqual } from 'node:util';
 import { jsonText } from '@corvask/base/json-file.ts';
 import { z } from 'zod';
 import { isModelReasoningEffort, type ModelReasoningEffort } from '#src/ai-providers/model-semantics.ts';
-import { excludeFromGit } from '../git-exclude.ts';
+import { excludeFromGit, UNFINISHED_FILES } from '../git-exclude.ts';
 import type { WorkspaceAiCred } from '../launch/credential-projection.ts';
 import { PathTraversal, removeWorkspaceFile, writeWorkspaceFile } from '../workspace-files.ts';
 import { asText, type ForeignObject } from './foreign-json.ts';
@@ -79,7 +79,7 @@ async function readBindingState(cwd: string): Promise<BindingState | undefined> 
 
 async function writeBindingState(cwd: string, state: Omit<PiBindingState, 'version' | 'extensionSha256'>): Promise<void> {
   const { providerId, provider, ...settings } = state;
-  await excludeFromGit(cwd, [`/${PI_BINDING_STATE_PATH}`]);
+  await excludeFromGit(cwd, [`/${PI_BINDING_STATE_PATH}`, UNFINISHED_FILES]);
   const value: PiBindingState = { version: 2, providerId, provider, extensionSha256: extensionDigest(), ...settings };
   await writeWorkspaceFile(cwd, PI_BINDING_STATE_PATH, jsonText(value), PI_FILE);
 }
