@@ -34,7 +34,9 @@ test.for([
 
 test('a service that is not there, or is not this service, is a failure', async () => {
   const gone = createUTAClient({ baseUrl: 'http://127.0.0.1:1' });
-  expect(BrokerError.from(await gone.get('/').catch((thrown: unknown) => thrown))).toMatchObject({ code: 'NETWORK', permanent: false });
+  const error: unknown = await gone.get('/').catch((thrown: unknown) => thrown);
+  expect(error).toMatchObject({ message: 'The trading service is not running', code: 'ECONNREFUSED' });
+  expect(BrokerError.from(error)).toMatchObject({ code: 'NETWORK', permanent: false });
   await using other = await service(() => [200, '<html>']);
   await expect(createUTAClient({ baseUrl: other.url }).get('/')).rejects.toThrow('not JSON');
 });

@@ -1,3 +1,4 @@
+import { errorCode } from '@corvask/base/error-code.ts';
 import { callLoopback, type LoopbackAnswer } from '@corvask/base/loopback-client.ts';
 import { UTAHttpError } from './uta-http-error.ts';
 
@@ -21,13 +22,20 @@ export function createUTAClient({ baseUrl }: { baseUrl: string }): UTAClient {
       for (const [name, value] of Object.entries(query)) {
         if (value !== undefined) url.searchParams.set(name, String(value));
       }
-      return decoded(await callLoopback(url, { signal: AbortSignal.timeout(readLimitMs) }));
+      return decoded(await call(url, { signal: AbortSignal.timeout(readLimitMs) }));
     },
     async post(path, body = {}) {
-      return decoded(await callLoopback(root + path, { method: 'POST', json: body, signal: AbortSignal.timeout(writeLimitMs) }));
+      return decoded(await call(root + path, { method: 'POST', json: body, signal: AbortSignal.timeout(writeLimitMs) }));
     },
   };
 }
+
+const call: typeof callLoopback = (url, options) =>
+  callLoopback(url, options).catch((cause: unknown) => {
+    const code = errorCode(cause);
+    if (code !== 'ECONNREFUSED') throw cause;
+    throw Object.assign(new Error('The trading service is not running', { cause }), { code });
+  });
 
 function decoded({ status, body }: LoopbackAnswer): unknown {
   if (status < 200 || status > 299) throw new UTAHttpError(status, body);

@@ -1,4 +1,4 @@
-import { Hono } from 'hono';
+import { Hono, type Context } from 'hono';
 import { z } from 'zod';
 import { errorText } from '@corvask/base/error-code.ts';
 import { createAIProvider } from '../../ai-providers/ai-provider.ts';
@@ -12,7 +12,7 @@ import {
   writeWorkspaceCreationDefaults,
   writeWorkspaceDefaultAgent,
 } from '../../core/credential-vault.ts';
-import { HttpError, readBody } from '../../core/http-error.ts';
+import { HttpError } from '../../core/http-error.ts';
 import { isAgentRuntime, type AdapterRegistry } from '../../workspaces/adapter-registry.ts';
 import type { CliAdapter } from '../../workspaces/cli-adapter.ts';
 import { compatibleCredentials, pickAgentWire, resolveInjectionModel } from '../../workspaces/launch/credential-projection.ts';
@@ -35,7 +35,7 @@ export function createAgentDefaultRoutes({ home, adapters }: { home: string; ada
       return c.json({ defaults: await readWorkspaceCredentialDefaults(home), compatibleByAgent: Object.fromEntries(compatible) });
     })
     .put('/workspace-credential-defaults', async (c) => {
-      const { defaults: given } = await readBody(c, defaultsBody);
+      const { defaults: given } = await bodyOf(c, defaultsBody);
       const credentials = await readCredentials(home);
       const defaults: Record<string, WorkspaceCredentialDefault> = {};
       for (const agent of providerAgents) {
@@ -47,13 +47,13 @@ export function createAgentDefaultRoutes({ home, adapters }: { home: string; ada
     })
     .get('/workspace-default-agent', async (c) => c.json({ agent: await readWorkspaceDefaultAgent(home) }))
     .put('/workspace-default-agent', async (c) => {
-      const agent = chosenAgent((await readBody(c, agentBody)).agent);
+      const agent = chosenAgent((await bodyOf(c, agentBody)).agent);
       await writeWorkspaceDefaultAgent(agent, home).catch(refused);
       return c.json({ agent });
     })
     .get('/issue-default-agent', async (c) => c.json({ agent: await readIssueDefaultAgent(home) }))
     .put('/issue-default-agent', async (c) => {
-      const agent = chosenAgent((await readBody(c, agentBody)).agent);
+      const agent = chosenAgent((await bodyOf(c, agentBody)).agent);
       await writeIssueDefaultAgent(agent, home).catch(refused);
       return c.json({ agent });
     });
@@ -93,6 +93,12 @@ function checkedDefault(
       typeof reasoning === 'boolean' && { reasoning, reasoningModel: selected }),
   };
 }
+
+const bodyOf = async <S extends z.ZodType>(c: Context, schema: S): Promise<z.output<S>> =>
+  c.req
+    .json()
+    .then((body) => schema.parse(body))
+    .catch(refused);
 
 function refused(error: unknown): never {
   throw new HttpError(400, errorText(error));

@@ -3,7 +3,7 @@ import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test, vi } from 'vitest';
 import { openWebChannels } from '../../core/web-channels.ts';
 import { createChannelsRoutes } from './channels.ts';
-import { routeClient } from './route-client.ts';
+import { routeClient } from '#test/route-client.ts';
 
 const file = 'data/config/web-subchannels.json';
 const standard = { id: 'default', label: 'Nerith' };

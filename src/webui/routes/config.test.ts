@@ -11,7 +11,7 @@ import { BUILTIN_ADAPTERS } from '../../workspaces/adapters/builtin.ts';
 import { claudeAdapter } from '../../workspaces/adapters/claude.ts';
 import type { CliAdapter } from '../../workspaces/cli-adapter.ts';
 import { createConfigRoutes } from './config.ts';
-import { routeClient } from './route-client.ts';
+import { routeClient } from '#test/route-client.ts';
 
 /** An agent that speaks two wires and must be told the facts of a model. */
 const versatile: CliAdapter = {
@@ -264,4 +264,5 @@ test.for(['/workspace-default-agent', '/issue-default-agent'])('%s takes an agen
   expect(await settings.call('GET', path)).toEqual([200, { agent: 'codex' }]);
   expect(await settings.call('PUT', path, { agent: 'shell' })).toEqual([200, { agent: null }]);
   expect(await settings.call('PUT', path, {})).toEqual([200, { agent: null }]);
+  expect(await settings.call('PUT', path, '{')).toEqual([400, { error: expect.stringMatching(/^SyntaxError: /) }]);
 });

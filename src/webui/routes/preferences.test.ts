@@ -2,7 +2,7 @@ import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test } from 'vitest';
 import { createBuiltinAdapterRegistry } from '../../workspaces/adapters/builtin.ts';
 import { createPreferencesRoutes } from './preferences.ts';
-import { routeClient } from './route-client.ts';
+import { routeClient } from '#test/route-client.ts';
 import type { WorkspaceShellOptions } from './workspace-shell.ts';
 
 async function openPreferences(files: Record<string, unknown> = {}, shell: WorkspaceShellOptions = {}) {

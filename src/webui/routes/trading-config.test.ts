@@ -6,7 +6,7 @@ import { expect, test, vi } from 'vitest';
 import { purgeEphemeralUTAs, readUTAsConfig, utaConfigSchema, writeUTAsConfig } from '../../core/accounts.ts';
 import { tradingSchema } from '../../core/config-sections.ts';
 import type { TradingModePolicy } from '../../services/trading-mode.ts';
-import { routeClient } from './route-client.ts';
+import { routeClient } from '#test/route-client.ts';
 import { createTradingConfigRoutes } from './trading-config.ts';
 
 const key = 'a-long-stored-secret';

@@ -2,7 +2,7 @@ import { readFile } from 'node:fs/promises';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test } from 'vitest';
 import { defaultUiLayout, uiLayoutPath, type UiLayout } from '../../core/ui-layout.ts';
-import { routeClient } from './route-client.ts';
+import { routeClient } from '#test/route-client.ts';
 import { createUiLayoutRoutes } from './ui-layout.ts';
 
 async function openLayout(files: Record<string, unknown> = {}) {

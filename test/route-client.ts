@@ -1,6 +1,6 @@
 // For tests: calls a router as the web API serves it, without a port.
 import { Hono } from 'hono';
-import { errorHandler } from '../../core/http-error.ts';
+import { errorHandler } from '#src/core/http-error.ts';
 
 /** A body that is a text is sent as it stands, any other as JSON. Gives the status and the parsed answer. */
 export function routeClient(router: Hono) {
