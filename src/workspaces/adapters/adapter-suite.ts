@@ -1,7 +1,7 @@
 // What holds for every agent, whatever its program. Each adapter's own test runs this and adds what only its program has.
 import { execFileSync } from 'node:child_process';
 import { mkdir, readdir, readFile, stat, symlink, writeFile } from 'node:fs/promises';
-import { basename, join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import { inspect } from 'node:util';
 import { temporarySibling } from '@corvask/base/atomic-file.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
@@ -138,6 +138,7 @@ function describeProviderFiles(create: AdapterCase['create'], ownConfig: Readonl
     return {
       ...home,
       cwd: home.path('ws'),
+      prepare: async () => adapter.lifecycle?.prepareWorkspace?.({ wsId: 'ws', cwd: home.path('ws'), launcherRepoRoot: '/' }),
       write: () => adapter.writeAiConfig?.(home.path('ws'), provider(defaultWire)),
       reset: () => adapter.writeAiConfig?.(home.path('ws'), nothing),
       read: () => adapter.readAiConfig?.(home.path('ws')),
@@ -180,16 +181,21 @@ function describeProviderFiles(create: AdapterCase['create'], ownConfig: Readonl
     }
   });
 
-  test('nothing is written, changed or removed through a linked directory', async () => {
+  test('nothing is written, changed or removed through a link that leads out', async () => {
     await using clean = await workspace();
+    await clean.prepare();
     await clean.write();
-    const directories = Object.keys(await filesBelow(clean.cwd)).flatMap((path) => (path.includes('/') ? (path.split('/')[0] ?? []) : []));
-    for (const directory of new Set(directories)) {
-      await using ws = await workspace();
-      await mkdir(ws.path('outside'));
-      await symlink(ws.path('outside'), join(ws.cwd, directory));
-      await expect(ws.write()).rejects.toThrow('refused to escape workspace');
-      expect(await readdir(ws.path('outside'))).toEqual([]);
+    const files = Object.keys(await filesBelow(clean.cwd));
+    const directories = files.flatMap((path) => (path.includes('/') ? (path.split('/')[0] ?? []) : []));
+    for (const path of new Set([...directories, ...files])) {
+      await using ws = await workspace({ '../outside/file': '{"theme":"mine"}' });
+      const isFile = files.includes(path);
+      await mkdir(dirname(join(ws.cwd, path)), { recursive: true });
+      await symlink(ws.path(isFile ? 'outside/file' : 'outside'), join(ws.cwd, path));
+      const outcomes = await Promise.allSettled([ws.prepare(), ws.write()]);
+      if (!isFile) expect(outcomes[1]).toMatchObject({ reason: { message: expect.stringContaining('refused to escape workspace') } });
+      await ws.reset()?.catch(() => undefined);
+      expect(await filesBelow(ws.path('outside')), path).toEqual({ file: '{"theme":"mine"}' });
     }
   });
 }
