@@ -220,11 +220,11 @@ test('whatever overlaps and whenever it all stops, each operation goes out at mo
           await old.close(waitMs);
           return open();
         }));
-      const stage = (git: TradingGit) => git.add(placing('BUY', (staged += 1)));
+      const stageOne = (git: TradingGit) => git.add(placing('BUY', (staged += 1)));
       /** The commit that waits, or a new one. */
-      const prepared = (git: TradingGit) => git.status().pendingHash ?? (stage(git) && git.commit('x').hash);
+      const prepared = (git: TradingGit) => git.status().pendingHash ?? (stageOne(git) && git.commit('x').hash);
       const act: Record<Call, (git: TradingGit) => unknown> = {
-        stage,
+        stage: stageOne,
         commit: (git) => git.commit('x'),
         push: (git) => git.push(prepared(git)),
         reject: (git) => git.reject('no', prepared(git)),
