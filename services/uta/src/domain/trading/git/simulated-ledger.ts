@@ -1,10 +1,10 @@
 // A ledger right on a simulated broker, without the account that stands between them: for tests.
+import { systemClock } from '@corvask/base/clock.ts';
 import { Contract } from '@corvask/ibkr/contract.ts';
 import { copyOrder, type Order } from '@corvask/ibkr/order.ts';
-import { isSetDecimal } from '@corvask/ibkr/unset.ts';
-import type { PlaceOrderResult } from '@corvask/uta-protocol/broker.ts';
 import type { GitState, Operation, PushResult } from '@corvask/uta-protocol/ledger.ts';
 import { Decimal } from 'decimal.js';
+import { brokerDispatcher } from '../broker-dispatcher.ts';
 import type { MockBroker } from '../brokers/mock/mock-broker.ts';
 import type { LedgerFile } from './ledger-file.ts';
 import { TradingGit, type TradingGitConfig } from './trading-git.ts';
@@ -38,7 +38,13 @@ export function simulatedLedger(
   config: Partial<TradingGitConfig> = {},
 ) {
   const wiring: TradingGitConfig = {
-    executeOperation: async (operation) => withFill(broker, await send(broker, operation)),
+    executeOperation: brokerDispatcher({
+      broker,
+      clock: systemClock,
+      readPositions: () => broker.getPositions(),
+      assertOpen: () => undefined,
+      onOutcomeUnknown: () => undefined,
+    }),
     getGitState: () =>
       stateOf(
         broker,
@@ -49,26 +55,4 @@ export function simulatedLedger(
   };
   const git: TradingGit = savedState ? TradingGit.restore(savedState, wiring) : new TradingGit(wiring);
   return git;
-}
-
-function send(broker: MockBroker, operation: Operation): Promise<PlaceOrderResult> {
-  switch (operation.action) {
-    case 'placeOrder':
-      return broker.placeOrder(operation.contract, operation.order);
-    case 'modifyOrder':
-      return broker.modifyOrder(operation.orderId, operation.changes);
-    case 'closePosition':
-      return broker.closePosition(operation.contract, operation.quantity);
-    case 'cancelOrder':
-      return broker.cancelOrder(operation.orderId);
-    default:
-      throw new Error(`Unknown operation action: ${operation.action}`);
-  }
-}
-
-async function withFill(broker: MockBroker, answer: PlaceOrderResult) {
-  const settled = ['Filled', 'Cancelled'].includes(answer.orderState?.status ?? '');
-  const found = settled && answer.orderId !== undefined ? await broker.getOrder(answer.orderId) : undefined;
-  if (!found || !isSetDecimal(found.order.filledQuantity)) return answer;
-  return { ...answer, filledQty: found.order.filledQuantity.toFixed(), filledPrice: found.avgFillPrice };
 }
