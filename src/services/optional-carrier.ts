@@ -61,10 +61,10 @@ export async function waitForOptionalCarrier<Health>(
   options: CarrierProbeOptions<Health> & { waitTimeoutMs?: number; intervalMs?: number },
 ): Promise<OptionalCarrierProbe<Health>> {
   const { waitTimeoutMs = 15_000, intervalMs = 200 } = options;
-  const deadline = Date.now() + waitTimeoutMs;
+  const deadline = performance.now() + waitTimeoutMs;
   for (;;) {
     const probe = await probeOptionalCarrier(options);
-    const left = deadline - Date.now();
+    const left = deadline - performance.now();
     if (probe.phase !== 'degraded' || left <= 0) return probe;
     await delay(Math.min(intervalMs, left));
   }

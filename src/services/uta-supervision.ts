@@ -63,8 +63,8 @@ export async function triggerUTARestart({
   const oldStartedAt = await startedAt();
   const old = oldStartedAt === undefined ? {} : { oldStartedAt };
   await writeFileAtomic(flagPath, new Date().toISOString());
-  const deadline = Date.now() + timeoutMs;
-  while (Date.now() < deadline) {
+  const deadline = performance.now() + timeoutMs;
+  while (performance.now() < deadline) {
     await delay(intervalMs);
     const newStartedAt = await startedAt();
     if (newStartedAt !== undefined && newStartedAt !== oldStartedAt) return { triggered: true, ready: true, ...old, newStartedAt };

@@ -65,6 +65,7 @@ export class ServerProcesses {
     this.#log(`[guardian] ${message}${effect}`);
     const last = this.#options.lastLines?.(name) ?? [];
     if (last.length > 0) this.#log(['[guardian] its last lines were:', ...last].join('\n  '));
+    if (name === 'uta') this.#log('[guardian] Save the trading settings, or start Brivora again, to bring trading back.');
     if (name === 'nerith') this.#options.onRuntimeExit(message);
   }
 
@@ -142,8 +143,8 @@ export class ServerProcesses {
   }
 
   async #waitFor(name: ServerName, url: string, timeoutMs: number, ready: (status: number) => boolean): Promise<boolean> {
-    const deadline = Date.now() + timeoutMs;
-    while (Date.now() < deadline && !this.#stopping && this.isRunning(name)) {
+    const deadline = performance.now() + timeoutMs;
+    while (performance.now() < deadline && !this.#stopping && this.isRunning(name)) {
       const answer = await callLoopback(url, { signal: AbortSignal.timeout(1000) }).catch(() => undefined);
       if (answer !== undefined && ready(answer.status)) return true;
       await delay(100);

@@ -34,7 +34,7 @@ const presets: readonly BrokerPreset[] = [
   preset({
     id: 'mock-simulator',
     label: 'Simulator',
-    description: 'A paper account inside Brivora. It needs no broker, no key and no network.',
+    description: 'A paper account inside Brivora. It needs no broker, no key and no network, and begins anew with each start.',
     engine: 'mock',
     form: z.object({
       cash: z.coerce.number().default(100_000).meta({ title: 'Starting cash (USD)' }),
