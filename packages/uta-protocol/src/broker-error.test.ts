@@ -18,6 +18,7 @@ test.for([
   [Object.assign(new Error('okx POST'), { name: 'RequestTimeout' }), true],
   [new TypeError('fetch failed', { cause: new Error('other side closed') }), true],
   [new Error('wrapped', { cause: new Error('request timed out') }), true],
+  [new Error('bybit POST /order 502 Bad Gateway'), true],
   [new Error('insufficient funds'), false],
   [Object.assign(new Error('no such order'), { code: 'ENOENT' }), false],
 ] as const)('%o failed on its way: %s', ([error, lost]) => expect(isTransportFailure(error)).toBe(lost));

@@ -33,7 +33,7 @@ export class BrokerError extends Error {
 
 const transportCode = /^(?:E(?:CONN|TIMEDOUT|PIPE|HOST|NET|NOTFOUND|AI_AGAIN)|UND_ERR_|ABORT_ERR$)/;
 const transportName = /abort|timeout|network/i;
-const transportText = /time[d-]?[ -]?out|socket hang up|fetch failed|\baborted\b|connection (?:was )?(?:reset|closed|lost)/i;
+const transportText = /time[d-]?[ -]?out|socket hang up|fetch failed|\baborted\b|bad gateway|connection (?:was )?(?:reset|closed|lost)/i;
 
 /** Whether a call failed on its way, so that nobody can say whether the other side has acted on it. */
 export function isTransportFailure(thrown: unknown): boolean {
