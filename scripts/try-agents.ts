@@ -37,6 +37,8 @@ async function tryAgent(id: string, bin: string, { uid = ordinaryUser, only = []
     const [command = '', ...args] = isolated([process.execPath, trial, id, ...only], uid);
     const { stdout } = await run(command, args, { cwd: root, env });
     return JSON.parse(stdout) as CheckResult[];
+  } catch (error) {
+    return [{ name: 'trial', ok: false, note: error instanceof Error ? error.message : String(error) }];
   } finally {
     await rm(home, { recursive: true, force: true });
   }

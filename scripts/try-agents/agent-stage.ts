@@ -1,6 +1,7 @@
 // Starts an agent the way the system does, with a stand-in for its model that remembers what reached it.
 import { spawn } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
+import { once } from 'node:events';
 import { readFileSync } from 'node:fs';
 import { createInterface } from 'node:readline';
 import { text } from 'node:stream/consumers';
@@ -52,24 +53,22 @@ export async function openAgentStage(adapter: CliAdapter, cwd: string) {
     const [command = '', ...args] = adapter.composeHeadlessCommand?.(['claude'], context, prompt) ?? [];
     const before = endpoint.requests.length;
     const child = spawn(command, [...options, ...args], { cwd, env: context.env, stdio: ['ignore', 'pipe', 'pipe'], detached: true });
-    const ended = new Promise<number | null>((resolve, reject) => child.once('close', resolve).once('error', reject));
     let killed = false;
     const timer = setTimeout(() => {
       killed = true;
       if (child.pid !== undefined) void terminateProcessTree(child.pid);
     }, TIMEOUT_MS);
-    const stderr = text(child.stderr);
     let sessionId: string | undefined;
     const events: HeadlessOutputEvent[] = [];
-    for await (const line of createInterface({ input: child.stdout })) {
+    createInterface({ input: child.stdout }).on('line', (line) => {
       sessionId ??= adapter.extractHeadlessSessionId?.(line);
       events.push(...(adapter.extractHeadlessOutputEvents?.(line) ?? []));
-    }
-    const exitCode = await ended.finally(() => clearTimeout(timer));
-    const errors = events.filter((event) => event.type === 'error');
+    });
+    const closed = once(child, 'close') as Promise<[number | null]>;
+    const [stderrTail, [exitCode]] = await Promise.all([text(child.stderr), closed]).finally(() => clearTimeout(timer));
     if (exitCode !== 0 || killed) {
-      const structured = { blocks: errors };
-      throw new Error(headlessFailureSummary({ status: 'failed', exitCode, killed, structured, stderrTail: await stderr }));
+      const structured = { blocks: events.filter((event) => event.type === 'error') };
+      throw new Error(headlessFailureSummary({ status: 'failed', exitCode, killed, structured, stderrTail }));
     }
     const answer = events.flatMap((event) => (event.type === 'text' ? event.text : [])).join('');
     const received = endpoint.requests.slice(before).flatMap(({ body }) => userTexts(body['messages'] ?? body['input']));

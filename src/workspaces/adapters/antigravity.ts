@@ -135,6 +135,6 @@ async function listAgyOnDisk(home: string, cwd: string): Promise<NativeSessionFi
   const ids = workspaceSpellings(cwd).flatMap((path) => (Object.hasOwn(last, path) ? (asText(last[path]) ?? []) : []));
   const sessions = [...new Set(ids)]
     .filter(isSessionId)
-    .map(async (id) => (await nativeSessionFile(id, join(home, 'conversations', id))) ?? nativeSessionFile(id, cache));
+    .map(async (id) => (await nativeSessionFile(id, join(home, 'conversations', id), 'directory')) ?? nativeSessionFile(id, cache));
   return (await Promise.all(sessions)).filter((session) => session !== undefined);
 }

@@ -1,17 +1,17 @@
 // Codex files its conversations by day, those of all directories together, and keeps their titles in an index beside them.
-import { readdir, stat } from 'node:fs/promises';
+import { readdir } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import { fileExists } from '@corvask/base/atomic-file.ts';
 import { readJsonLines, readLines } from '@corvask/base/json-lines.ts';
 import type { NativeSessionFile } from '../cli-adapter.ts';
-import { canonicalPath } from '../launch/user-paths.ts';
 import { asObject, asText, parseObject } from './foreign-json.ts';
+import { nativeSessionFile, workspaceSpellings } from './native-sessions.ts';
 
 const CODEX_ROLLOUT_RE = /^rollout-.*\.jsonl$/;
 
 /** The conversations of a workspace on the two newest days: one that has just begun is there. */
 export async function listRollouts(codexHome: string, cwd: string): Promise<NativeSessionFile[]> {
-  const targets = [resolve(cwd), canonicalPath(cwd)];
+  const targets = workspaceSpellings(cwd);
   const days = await recentDatedLeaves(join(codexHome, 'sessions'), 2);
   const files = await Promise.all(
     days.map(async (day) => (await namesIn(day)).filter((name) => CODEX_ROLLOUT_RE.test(name)).map((name) => join(day, name))),
@@ -24,8 +24,7 @@ async function readRollout(file: string, targets: readonly string[]): Promise<Na
   const { type, payload } = parseObject(await firstLine(file)) ?? {};
   const { id, cwd } = asObject(payload) ?? {};
   if (type !== 'session_meta' || typeof id !== 'string' || typeof cwd !== 'string' || !targets.includes(resolve(cwd))) return undefined;
-  const { mtime, size } = await stat(file);
-  return { sessionId: id, file, mtime: mtime.toISOString(), sizeBytes: size };
+  return nativeSessionFile(id, file);
 }
 
 async function firstLine(file: string): Promise<string> {

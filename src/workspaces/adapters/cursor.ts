@@ -3,7 +3,6 @@ import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { filledVariable } from '#src/core/runtime-profile.ts';
 import type { AdapterLaunchContext, CliAdapter, NativeSessionFile } from '../cli-adapter.ts';
-import { isRegularFile } from '../launch/agent-detection.ts';
 import { discoverNativeModels } from '../launch/native-models.ts';
 import { expandHome, userHome } from '../launch/user-paths.ts';
 import {
@@ -117,8 +116,7 @@ async function listCursorOnDisk(dataDir: string, cwd: string): Promise<NativeSes
   for (const workspace of workspaceSpellings(cwd)) {
     const bucket = join(dataDir, 'chats', cursorChatBucket(workspace));
     for (const name of (await readdir(bucket).catch(() => [])).filter(isSessionId)) {
-      const store = join(bucket, name, 'store.db');
-      const session = isRegularFile(store) ? await nativeSessionFile(name, store) : undefined;
+      const session = await nativeSessionFile(name, join(bucket, name, 'store.db'));
       if (session && !sessions.has(name)) sessions.set(name, session);
     }
   }

@@ -36,8 +36,8 @@ export async function listGrokOnDisk(home: string, cwd: string): Promise<NativeS
   for (const directory of sessionDirectories(home, cwd)) {
     for (const name of (await readdir(directory).catch(() => [])).filter(isSessionId)) {
       if (sessions.has(name)) continue;
-      const session =
-        (await nativeSessionFile(name, join(directory, name, 'summary.json'))) ?? (await nativeSessionFile(name, join(directory, name)));
+      const own = join(directory, name);
+      const session = (await nativeSessionFile(name, join(own, 'summary.json'))) ?? (await nativeSessionFile(name, own, 'directory'));
       if (session) sessions.set(name, session);
     }
   }

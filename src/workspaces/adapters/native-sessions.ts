@@ -10,8 +10,13 @@ export const isSessionId = (text: string): boolean => SESSION_ID_RE.test(text);
 /** The names under which a program may know a workspace: the path that it was started with, and the one without links. */
 export const workspaceSpellings = (cwd: string): string[] => [...new Set([resolve(cwd), canonicalPath(cwd)])];
 
-/** A conversation with the time and the size of its file, undefined when that cannot be read. */
-export async function nativeSessionFile(sessionId: string, file: string): Promise<NativeSessionFile | undefined> {
+/** A conversation with the time and the size of its file or directory, undefined when there is none. */
+export async function nativeSessionFile(
+  sessionId: string,
+  file: string,
+  kind: 'file' | 'directory' = 'file',
+): Promise<NativeSessionFile | undefined> {
   const found = await stat(file).catch(() => undefined);
-  return found && { sessionId, file, mtime: found.mtime.toISOString(), sizeBytes: found.size };
+  if (found === undefined || (kind === 'file' ? !found.isFile() : !found.isDirectory())) return undefined;
+  return { sessionId, file, mtime: found.mtime.toISOString(), sizeBytes: found.size };
 }
