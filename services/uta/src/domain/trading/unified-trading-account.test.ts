@@ -295,6 +295,19 @@ describe('orders that were placed', () => {
     expect(account.getPendingOrderIds()).toHaveLength(1);
   });
 
+  test('and have filled get their price once the venue tells it', async () => {
+    const { account, buyAt, push, broker, clock } = await open();
+    buyAt(90, 2);
+    await push();
+    broker.setMarkPrice('AAPL', 85);
+    const find = broker.getOrder.bind(broker);
+    broker.getOrder = async (id) => ({ ...(await find(id)), avgFillPrice: '' }) as OpenOrder;
+    expect((await account.sync()).updatedCount).toBe(1);
+    broker.getOrder = find;
+    await clock.advance(5000);
+    expect(account.tradeHistory()).toMatchObject([{ quantity: '2', price: '85' }]);
+  });
+
   test('are polled less often the longer they hang, where there is no listing', async () => {
     const { account, buyAt, push, broker, clock } = await open({ getOpenOrders: undefined } as object);
     buyAt(1);

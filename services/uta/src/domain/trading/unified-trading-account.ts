@@ -82,7 +82,7 @@ export interface UnifiedTradingAccountOptions {
 const closeOrderMs = 3000;
 const closeBrokerMs = 1000;
 
-/** The pauses between the looks for what a push has left open. */
+/** The pauses between the looks for what the broker has not told yet. */
 const lookAgainMs = [5_000, 30_000, 120_000];
 
 export class UnifiedTradingAccount {
@@ -271,8 +271,10 @@ export class UnifiedTradingAccount {
   }
 
   /** Records what became of the pending orders. */
-  sync({ delayMs }: { delayMs?: number } = {}): Promise<SyncResult> {
-    return this.#orderSync.sync(delayMs);
+  async sync({ delayMs }: { delayMs?: number } = {}): Promise<SyncResult> {
+    const result = await this.#orderSync.sync(delayMs);
+    if (result.updatedCount > 0) this.#followUp();
+    return result;
   }
 
   /** Records open orders that were placed at the broker by other means. */
@@ -436,7 +438,7 @@ export class UnifiedTradingAccount {
     return records.map((record) => this.#stamped(record));
   }
 
-  /** Asks the broker for what a push has left open, and again some time later: a lost order may turn up late. */
+  /** Asks the broker for orders whose answer was lost and for fills without a price, and again later: both may turn up late. */
   #followUp(look = 0): void {
     this.#cancelLook?.();
     if (this.git.closed || this.git.inflightWrite || this.health !== 'healthy') return; // the end of a push and of an outage start it anew
