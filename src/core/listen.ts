@@ -6,6 +6,9 @@ import { errorCode } from '@corvask/base/error-code.ts';
 import { createAdaptorServer } from '@hono/node-server';
 import type { Hono } from 'hono';
 
+/** What a handler gives when it has answered by itself. Only works when it is loaded before the first listener, which replaces `Response`. */
+export { RESPONSE_ALREADY_SENT } from '@hono/node-server/utils/response';
+
 /** Some clients offer HTTP/2 with each request, which is still to be answered: only a WebSocket is more than that. */
 const shouldUpgradeCallback = ({ headers }: IncomingMessage): boolean => headers.upgrade?.toLowerCase() === 'websocket';
 

@@ -3,8 +3,8 @@ import { request, type IncomingMessage, type OutgoingHttpHeaders, type ServerRes
 import { pipeline } from 'node:stream/promises';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import type { HttpBindings } from '@hono/node-server';
-import { RESPONSE_ALREADY_SENT } from '@hono/node-server/utils/response';
 import type { Context, MiddlewareHandler } from 'hono';
+import { RESPONSE_ALREADY_SENT } from '../core/listen.ts';
 import type { SurfaceTarget, WorkspaceServiceRef } from '../core/workspace-service-ref.ts';
 import { isSurfaceHost } from './surface-host.ts';
 
