@@ -71,6 +71,7 @@ test('a service that dies with an order on its way leaves the outcome open, and 
   const approval = await trading.prepare('a');
   const unknown = 'outcome unknown: check open orders before placing this again';
   expect(await call('POST', 'uta/a/wallet/push', approval)).toMatchObject({ status: 502, body: { error: unknown } });
+  await trading.service.ended;
   expect(await call('POST', 'uta/a/wallet/push', approval)).toMatchObject({ status: 502, body: { error: 'UTA unavailable' } });
   await using again = await startUTA(trading.home.root);
   await vi.waitFor(async () => expect((await again.get('/api/trading/uta/a/account')).status).toBe(200), 10_000);

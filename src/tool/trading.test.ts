@@ -94,6 +94,8 @@ test('while agents may not push, no order of calls sends anything', async () => 
     simulatePriceChange: fc.constant([{ priceChanges: [{ symbol: 'all', change: '+1%' }] }]),
   };
   const calls = Object.entries(choices).map(([name, args]) => args.map((parts) => [name, Object.assign({}, ...parts)] as const));
+  const push = ['tradingPush', {}] as const;
+  const everyAnswer = [push, ['placeOrder', buy] as const, push, ['tradingCommit', { message: 'm' }] as const, push];
   const answers = new Set<string>();
   await fc.assert(
     fc.asyncProperty(fc.array(fc.oneof(...calls), { minLength: 5, maxLength: 15 }), async (sequence) => {
@@ -103,7 +105,7 @@ test('while agents may not push, no order of calls sends anything', async () => 
       }
       expect(agent.requests.splice(0).filter((request) => unsent.test(request))).toEqual([]);
     }),
-    { numRuns: 25 },
+    { numRuns: 25, examples: [[everyAnswer]] },
   );
   expect([...answers].toSorted()).toEqual(
     ['No committed operat', 'Push requires manual', 'You have staged oper'].map((text) => expect.stringContaining(text)),

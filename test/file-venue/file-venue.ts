@@ -13,7 +13,7 @@ import { writeFileAtomic } from '@corvask/base/atomic-file.ts';
 import { Decimal } from 'decimal.js';
 import { utaConfigSchema } from '#src/core/accounts.ts';
 import { brokerPackActivePath, brokerPackReleasesRoot } from '#src/services/broker-packs/pack-layout.ts';
-import { changeBook, fill, priceOf, readBook, readFaults, writeFaults, type VenueBook, type VenueFault } from './venue-book.ts';
+import { changeBook, fill, hasHung, priceOf, readBook, readFaults, writeFaults, type VenueBook, type VenueFault } from './venue-book.ts';
 
 export type FileVenue = Awaited<ReturnType<typeof installFileVenue>>;
 
@@ -34,6 +34,8 @@ export async function installFileVenue(home: string) {
         fill(book, order, quantity ?? new Decimal(order.quantity).sub(order.filled).toString(), priceOf(book, order.symbol));
       }),
     fail: (fault: VenueFault) => writeFaults(directory, [...readFaults(directory), fault]),
+    /** Whether such a call has ever hung. */
+    hasHung: (method: string): boolean => hasHung(directory, method),
     /** Ends every fault; calls that hang go on. */
     heal: () => writeFaults(directory, []),
   };

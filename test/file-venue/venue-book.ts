@@ -66,6 +66,9 @@ export function changeBook<T>(directory: string, change: (book: VenueBook) => T)
 export const readFaults = (directory: string): VenueFault[] => read(directory, 'faults.json', []);
 export const writeFaults = (directory: string, faults: VenueFault[]): void => write(directory, 'faults.json', faults);
 
+const hangingFile = (method: string): string => `hanging-${method}.json`;
+export const hasHung = (directory: string, method: string): boolean => read(directory, hangingFile(method), false);
+
 /** Suffers the fault that waits for this call, if there is one. */
 export async function meetFault(directory: string, method: string, when: 'before' | 'after', onDrop: (error: string) => void) {
   const waiting = () =>
@@ -73,6 +76,7 @@ export async function meetFault(directory: string, method: string, when: 'before
   const fault = waiting();
   if (fault === undefined) return;
   if (fault.act === 'hang') {
+    write(directory, hangingFile(method), true);
     while (waiting()?.act === 'hang') await pause(10, undefined, { ref: false });
     return;
   }

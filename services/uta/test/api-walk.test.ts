@@ -110,7 +110,7 @@ test('a paper account over the whole API, and again after a restart', async () =
     snapshots: (await from.get(`${uta}/paper/snapshots`)).body.snapshots,
     curve: (await from.get('/api/trading/snapshots/equity-curve')).body.points,
   });
-  await vi.waitFor(async () => expect((await service.get(`${uta}/paper/snapshots`)).body.snapshots).toHaveLength(6));
+  await vi.waitFor(async () => expect((await service.get(`${uta}/paper/snapshots`)).body.snapshots).toHaveLength(6), 10_000);
   const told = await history(service);
   expect(told.trades).toMatchObject([
     { side: 'SELL', quantity: '3', price: '120' },

@@ -86,7 +86,7 @@ test.concurrent('the disk takes nothing more in the middle of a push', async () 
   venue.fail({ method: 'placeOrder', act: 'hang' });
   const pushing = service.post(`${wallet}/push`, approval);
   const directory = home.path('data/trading/paper');
-  await vi.waitFor(async () => expect(await readdir(directory)).toContain('commit.json.journal'), slow);
+  await vi.waitFor(() => expect(venue.hasHung('placeOrder')).toBe(true), slow);
   await rename(directory, `${directory}-kept`);
   await writeFile(directory, '');
   venue.heal();
@@ -179,7 +179,7 @@ test.concurrent('an exchange that never answers does not keep the service from s
   const approval = await prepare(service, order);
   venue.fail({ method: '*', act: 'hang' });
   service.post(`${wallet}/push`, approval).catch(() => undefined);
-  await new Promise((resolve) => setTimeout(resolve, 100));
+  await vi.waitFor(() => expect(venue.hasHung('placeOrder')).toBe(true), slow);
   const asked = performance.now();
   expect(await service.stop()).toEqual([0, null]);
   expect(performance.now() - asked).toBeLessThan(5000);
