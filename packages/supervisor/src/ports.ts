@@ -3,6 +3,7 @@ import { readFileSync } from 'node:fs';
 import { resolve } from 'node:path';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { httpOrigin } from '@corvask/base/http-origin.ts';
+import type { TradingMode } from '@corvask/guardian-runtime/trading-mode.ts';
 import { probeFreePort } from './probe-port.ts';
 
 type Env = Record<string, string | undefined>;
@@ -112,7 +113,7 @@ export async function selectPorts({
 }: {
   home: string;
   env: Env;
-  tradingMode: 'lite' | 'readonly' | 'pro';
+  tradingMode: TradingMode;
   /** Whether the runtime needs a web port of its own. */
   web: boolean;
 }): Promise<SelectedPorts> {

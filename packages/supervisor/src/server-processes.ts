@@ -4,10 +4,11 @@ import { readFileSync } from 'node:fs';
 import { resolve } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { callLoopback } from '@corvask/base/loopback-client.ts';
+import type { TradingMode } from '@corvask/guardian-runtime/trading-mode.ts';
 import type { ServerName } from './child-environment.ts';
 import { childIsRunning, killTree, stopChild } from './child-shutdown.ts';
 import { holdPort } from './hold-port.ts';
-import { planUTATransition, type TradingMode } from './uta-lifecycle.ts';
+import { planUTATransition } from './uta-lifecycle.ts';
 
 export const UTA_READY_TIMEOUT_MS = 15_000;
 const SIGTERM_GRACE_MS = 5000;
