@@ -5,7 +5,11 @@ import { html } from 'hono/html';
 
 /** The browser interface. Any path that is no file of it is a page of it. */
 export function interfaceFiles(bundle: string, apiPaths: readonly string[]): Hono {
-  const app = new Hono();
+  const app = new Hono().use(async (c, next) => {
+    await next();
+    // In a frame of another site the owner's clicks would serve that site.
+    c.header('content-security-policy', "frame-ancestors 'self'");
+  });
   if (existsSync(bundle)) {
     return app.use('*', serveStatic({ root: bundle })).get('*', serveStatic({ root: bundle, path: 'index.html' }));
   }

@@ -138,6 +138,7 @@ test('a caller that goes in the middle of a request is no failure', async () => 
 test('pages of an installed interface are served, and no file beside it', async () => {
   await using web = await openApp({}, { 'ui/index.html': 'index', 'ui/assets/a.js': 'code', 'auth.json': 'private' });
   const read = async (path: string) => (await web.call('GET', path)).text();
+  expect((await web.call('GET', '/some/page')).headers.get('content-security-policy')).toBe("frame-ancestors 'self'");
   expect(await Promise.all(['/', '/assets/a.js', '/some/page', '/..%2fauth.json', '/api/none'].map(read))).toEqual([
     'index',
     'code',
