@@ -4,13 +4,16 @@ export function errorCode(error: unknown): string | undefined {
   return typeof error.code === 'string' ? error.code : undefined;
 }
 
-/** The text to show for anything that was thrown. */
+/** The text to show for anything that was thrown. A schema's own message is JSON, so its issues are told instead. */
 export function errorMessage(error: unknown): string {
-  return error instanceof Error && error.message !== '' ? error.message : String(error);
+  if (!(error instanceof Error)) return String(error);
+  if (!('issues' in error && Array.isArray(error.issues))) return error.message || String(error);
+  const issues = error.issues as { path: PropertyKey[]; message: string }[];
+  return issues.map(({ path, message }) => (path.length > 0 ? `${path.join('.')}: ${message}` : message)).join('; ');
 }
 
 /** The same with the name of the error before it, as the settings pages show what went wrong. */
-export const errorText = (error: unknown): string => (error instanceof Error ? `${error.name}: ${error.message}` : String(error));
+export const errorText = (error: unknown): string => (error instanceof Error ? `${error.name}: ${errorMessage(error)}` : String(error));
 
 const codingErrors = [TypeError, ReferenceError, RangeError, SyntaxError];
 

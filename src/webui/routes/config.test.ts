@@ -118,7 +118,7 @@ test('a credential is added, edited and deleted', async () => {
   expect(await add({ ...first, label: '', wires: { 'openai-chat': '' } })).toEqual([201, { slug: 'deepseek-1', vendor: 'deepseek' }]);
   expect(await add({ vendor: 'nobody', apiKey: 'other-key' })).toEqual([201, { slug: 'custom-1', vendor: 'custom' }]);
   expect(await add({ apiKey: '****-key' })).toEqual([400, { error: 'apiKey is required' }]);
-  expect(await add({ apiKey: 5 })).toEqual([500, { error: expect.stringMatching(/^ZodError: /) }]);
+  expect(await add({ apiKey: 5 })).toEqual([500, { error: 'ZodError: apiKey: Invalid input: expected string, received number' }]);
 
   const [, listed] = await settings.call('GET', '/credentials');
   expect(listed).toEqual({
