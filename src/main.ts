@@ -1,4 +1,5 @@
 import { enableCompileCache } from 'node:module';
+import { resolve } from 'node:path';
 import { runInternalBootstrapRole } from './workspaces/lifecycle/bootstrap-role.ts';
 
 /** The whole life of the process: a bootstrap script, or the runtime. */
@@ -14,7 +15,8 @@ export async function runNerithEntrypoint(): Promise<void> {
 
 /** Owns the data home and runs the runtime until the process is told to stop. */
 export async function startNerithRuntime(): Promise<void> {
-  enableCompileCache(); // before the runtime's modules load, which take most of the start
+  // Before the runtime's modules load, which take most of the start.
+  enableCompileCache(resolve(import.meta.dirname, '../node_modules/.cache/compiled'));
   const runtimeProcess = await import('./runtime-process.ts');
   await runtimeProcess.startNerithRuntime();
 }

@@ -28,11 +28,11 @@ export type WebApp = Pick<Hono, 'fetch'>;
 export function createWebApp({ settings, sessions, home, interfaceBundle, workspaces, routes }: WebAppOptions): WebApp {
   const { trustedProxies, trustedOrigins } = settings;
   const crossOrigin = cors({ origin: (origin) => (isTrustedLocalOrigin(origin) || trustedOrigins.includes(origin) ? origin : null) });
-  const rows: RouteRow[] = [
-    ['/api/auth', createAuthRoutes({ trustedProxies, sessions, home })],
-    ...routes,
-    ['/', interfaceFiles(interfaceBundle, ['/api/auth', ...routes.map(([path]) => path)])],
-  ];
+  const rows: RouteRow[] = [['/api/auth', createAuthRoutes({ trustedProxies, sessions, home })], ...routes];
+  const pages = interfaceFiles(
+    interfaceBundle,
+    rows.map(([path]) => path),
+  );
   const guarded = new Hono()
     .use(surfaceHosts(workspaces))
     .use('/api/*', (c, next) => (c.req.header('origin') === undefined ? next() : crossOrigin(c, next)))
@@ -41,11 +41,11 @@ export function createWebApp({ settings, sessions, home, interfaceBundle, worksp
   for (const app of [guarded, open]) {
     app.onError(errorHandler('web'));
     for (const [path, router] of rows) app.route(path, router);
+    app.notFound((c) => pages.fetch(c.req.raw, c.env));
   }
   // No guard stops or changes what this machine's own programs ask, and just passing them takes longer than many an answer.
   return {
-    fetch: (request, peer, ...rest) =>
-      (isOwnProgram(peer as PeerBindings | undefined, trustedProxies) ? open : guarded).fetch(request, peer, ...rest),
+    fetch: (request, peer) => (isOwnProgram(peer as PeerBindings | undefined, trustedProxies) ? open : guarded).fetch(request, peer),
   };
 }
 

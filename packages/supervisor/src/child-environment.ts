@@ -51,6 +51,8 @@ export function childEnvironment(name: ServerName, shared: SharedEnvironment): R
     ...(shared.takeover && { BRIVORA_TAKEOVER: '1' }),
     BRIVORA_HOME: shared.home,
     BRIVORA_APP_HOME: shared.appHome,
+    // Compiled code is kept where only this installation's owner can put any.
+    NODE_COMPILE_CACHE: join(shared.appHome, 'node_modules/.cache/compiled'),
     ...shared.managedRuntime,
     ...shared.proxy,
   };

@@ -14,15 +14,11 @@ import { prefixLines } from './line-prefix.ts';
 import { resolveManagedRuntimeEnv } from './managed-runtime-env.ts';
 import { selectPorts, webUrlOf } from './ports.ts';
 import { startFlagWatcher } from './restart-flags.ts';
+import { serverPrograms } from './server-programs.ts';
 import { readConnectorServiceEnabled, ServerProcesses, UTA_READY_TIMEOUT_MS } from './server-processes.ts';
 
 const READY_TIMEOUT_MS = 30_000;
 const launcher = 'standalone';
-const entries: Record<ServerName, string> = {
-  uta: 'services/uta/src/main.ts',
-  connector: 'services/connector/src/main.ts',
-  nerith: 'src/main.ts',
-};
 
 async function start(env: NodeJS.ProcessEnv): Promise<void> {
   const appHome = env['BRIVORA_APP_HOME'] || fileURLToPath(new URL('../../..', import.meta.url));
@@ -73,10 +69,11 @@ async function start(env: NodeJS.ProcessEnv): Promise<void> {
       managedRuntime: resolveManagedRuntimeEnv({ appHome, launcherMode: 'dev' }),
       proxy: proxyEnvFromRules('', env),
     };
+    const programOf = await serverPrograms(appHome);
     const lastLines: Record<ServerName, string[]> = { uta: [], connector: [], nerith: [] };
     const spawnServer = (name: ServerName) => () => {
       lastLines[name].length = 0;
-      const child = spawn(process.execPath, [resolve(appHome, entries[name])], {
+      const child = spawn(process.execPath, [programOf(name)], {
         cwd: appHome,
         env: childEnvironment(name, shared),
         stdio: ['ignore', 'pipe', 'pipe'],

@@ -1,0 +1,26 @@
+import { execFileSync } from 'node:child_process';
+import { writeFile } from 'node:fs/promises';
+import { tempHome } from '@corvask/testing/temp-home.ts';
+import { expect, test, vi } from 'vitest';
+import { serverPrograms } from './server-programs.ts';
+
+test('a server starts from one file that follows its sources, and from the sources when there can be none', async () => {
+  await using app = await tempHome({
+    'src/main.ts': "import { word } from './word.ts'; console.log(word satisfies string, import.meta.dirname);",
+    'src/word.ts': "export const word = 'one';",
+  });
+  const run = async () => {
+    const program = (await serverPrograms(app.root))('nerith');
+    return { program, said: execFileSync(process.execPath, [program], { encoding: 'utf8' }).trim() };
+  };
+  const first = await run();
+  expect(first).toEqual({ program: app.path('node_modules/.cache/servers/nerith.mjs'), said: `one ${app.path('src')}` });
+
+  await writeFile(app.path('src/word.ts'), "export const word = 'two';");
+  expect((await run()).said).toBe(`two ${app.path('src')}`);
+
+  using warn = vi.spyOn(console, 'warn').mockReturnValue();
+  await writeFile(app.path('src/word.ts'), 'export const');
+  expect((await serverPrograms(app.root))('nerith')).toBe(app.path('src/main.ts'));
+  expect(warn).toHaveBeenCalledOnce();
+});

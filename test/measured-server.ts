@@ -1,0 +1,79 @@
+// Servers to measure: ours as `npm start` runs them, and bare ones beside them.
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { connect } from 'node:net';
+import { resolve } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
+import { childEnvironment, type ServerName } from '@corvask/supervisor/child-environment.ts';
+import { serverPrograms } from '@corvask/supervisor/server-programs.ts';
+import { freePorts } from '@corvask/testing/free-ports.ts';
+import { tempHome } from '@corvask/testing/temp-home.ts';
+
+const appHome = resolve(import.meta.dirname, '..');
+
+export type MeasuredServer = Awaited<ReturnType<typeof startMeasured>>;
+
+/** Starts a server on an empty home, or a script that listens on `process.env.PORT`, and waits for its first answer. */
+export async function startMeasured(what: ServerName | { script: string }, path: string) {
+  const home = await tempHome();
+  const [port = 0] = await freePorts(1);
+  const env = { PATH: process.env['PATH'], HOME: home.root };
+  const [args, childEnv] =
+    typeof what === 'string'
+      ? [[(await serverPrograms(appHome))(what)], serverEnvironment(what, { ...env, BRIVORA_RUNTIME_PROFILE: 'dev' }, home.root, port)]
+      : [['--input-type=module', '--eval', what.script], { ...env, PORT: String(port) }];
+  const began = performance.now();
+  const child = spawn(process.execPath, args, { env: childEnv, cwd: appHome, stdio: 'ignore' });
+  const ended = once(child, 'exit');
+  while (!(await answers(port, path))) {
+    if (child.exitCode !== null) throw new Error(`${JSON.stringify(what)} ended with status ${child.exitCode} before it answered`);
+    await delay(1);
+  }
+  const startMs = performance.now() - began;
+  return {
+    port,
+    pid: child.pid ?? 0,
+    startMs,
+    async [Symbol.asyncDispose]() {
+      child.kill('SIGTERM');
+      await ended;
+      await home[Symbol.asyncDispose]();
+    },
+  };
+}
+
+const serverEnvironment = (name: ServerName, env: NodeJS.ProcessEnv, home: string, port: number) =>
+  childEnvironment(name, {
+    env,
+    ports: { webPort: port, utaPort: port, connectorPort: port, utaUrl: 'http://127.0.0.1:1', connectorUrl: 'http://127.0.0.1:1' },
+    webTransport: 'http',
+    launcher: 'standalone',
+    launcherRoot: resolve(home, 'workspaces'),
+    guardianStartedAt: 1,
+    takeover: false,
+    home,
+    appHome,
+    managedRuntime: {},
+    proxy: {},
+  });
+
+export const requestOf = (port: number, path: string): string => `GET ${path} HTTP/1.1\r\nHost: 127.0.0.1:${port}\r\n\r\n`;
+
+/** Whether a server is there yet. An answer other than success throws. */
+async function answers(port: number, path: string): Promise<boolean> {
+  const socket = connect(port, '127.0.0.1');
+  try {
+    socket.write(requestOf(port, path));
+    const [data] = (await once(socket, 'data')) as [Buffer];
+    const status = data.toString('latin1', 9, 12);
+    if (status !== '200') throw new Error(`GET ${path} answered ${status}`);
+    return true;
+  } catch (error) {
+    if (error instanceof Error && 'code' in error && error.code === 'ECONNREFUSED') return false;
+    throw error;
+  } finally {
+    socket.destroy();
+  }
+}
+
+export const median = (values: readonly number[]): number => values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)] ?? Number.NaN;

@@ -1,0 +1,91 @@
+import { execFileSync } from 'node:child_process';
+import { once } from 'node:events';
+import { connect } from 'node:net';
+import { median, requestOf, startMeasured, type MeasuredServer } from './measured-server.ts';
+
+const connections = 32;
+const rounds = 31;
+const roundMs = 200;
+const leastRate = 0.8;
+const mostMemory = 1.7;
+
+/** How many requests a second the runtime answers through everything that stands before its routes, and the memory that it has then. */
+export default async function benchLoad(): Promise<void> {
+  await using runtime = await startMeasured('nerith', '/api/version');
+  const failures: string[] = [];
+  for (const [path, least] of [
+    ['/api/version', leastRate],
+    ['/api/config', 0],
+  ] as const) {
+    const body = await (await fetch(`http://127.0.0.1:${runtime.port}${path}`)).text();
+    await using bare = await startMeasured({ script: bareServer(path, body) }, path);
+    const turns: { ours: number; plain: number }[] = [];
+    // Both are asked in turns and each turn is compared, so that what else the machine does counts least. The first let the platform compile.
+    for (let round = -5; round < rounds; round += 1) {
+      const turn = { ours: await requestsPerSecond(runtime, path), plain: await requestsPerSecond(bare, path) };
+      if (round >= 0) turns.push(turn);
+    }
+    const [ours, plain, share] = [
+      median(turns.map((turn) => turn.ours)),
+      median(turns.map((turn) => turn.plain)),
+      median(turns.map((turn) => turn.ours / turn.plain)),
+    ];
+    const memory = megabytesOf(runtime) / megabytesOf(bare);
+    console.log(
+      `  GET ${path}: ${ours.toFixed(0)} requests a second, a bare server with the same answer ${plain.toFixed(0)}: ${(100 * share).toFixed(0)} % (at least ${100 * least} %)`,
+    );
+    console.log(
+      `  memory then: ${megabytesOf(runtime).toFixed(0)} MB, the bare server ${megabytesOf(bare).toFixed(0)} MB, factor ${memory.toFixed(2)} (at most ${mostMemory})`,
+    );
+    if (share < least) failures.push(`GET ${path} has ${(100 * share).toFixed(0)} % of a bare server's rate`);
+    if (memory > mostMemory) failures.push(`under GET ${path} the runtime has ${memory.toFixed(2)} times the memory of a bare server`);
+  }
+  if (failures.length > 0) throw new Error(failures.join('; '));
+}
+
+const bareServer = (path: string, body: string) => `
+  import { createAdaptorServer } from '@hono/node-server';
+  import { Hono } from 'hono';
+  const body = ${body};
+  createAdaptorServer({ fetch: new Hono().get('${path}', (c) => c.json(body)).fetch }).listen(process.env.PORT, '127.0.0.1');`;
+
+/** Every connection asks again as soon as it has its answer. */
+async function requestsPerSecond({ port }: MeasuredServer, path: string): Promise<number> {
+  const answer = await lengthOfAnswer(port, path);
+  const request = requestOf(port, path);
+  const began = performance.now();
+  let answered = 0;
+  await Promise.all(
+    Array.from({ length: connections }, async () => {
+      const socket = connect(port, '127.0.0.1');
+      let received = 0;
+      socket.on('data', ({ length }) => {
+        received += length;
+        if (received < answer) return;
+        received = 0;
+        answered += 1;
+        if (performance.now() - began < roundMs) socket.write(request);
+        else socket.end();
+      });
+      socket.write(request);
+      await once(socket, 'close');
+    }),
+  );
+  return answered / ((performance.now() - began) / 1000);
+}
+
+/** Every answer of a path has as many bytes as the first. */
+async function lengthOfAnswer(port: number, path: string): Promise<number> {
+  const socket = connect(port, '127.0.0.1');
+  socket.write(requestOf(port, path));
+  let text = '';
+  for await (const data of socket) {
+    text += (data as Buffer).toString('latin1');
+    const [head, length] = /^.*?content-length: (\d+).*?\r\n\r\n/is.exec(text) ?? [];
+    if (head !== undefined) return head.length + Number(length);
+  }
+  throw new Error(`GET ${path} has no answer of a known length`);
+}
+
+const megabytesOf = ({ pid }: MeasuredServer): number =>
+  Number(execFileSync('ps', ['-o', 'rss=', '-p', String(pid)], { encoding: 'utf8' })) / 1024;
