@@ -53,8 +53,6 @@ const forms: Readonly<Record<string, (prompt: string) => string>> = {
   unchanged: (prompt) => prompt,
   // Keeps it from being taken for an option or a file.
   'behind a blank': (prompt) => ` ${prompt}`,
-  // opencode does that to every argument that holds a blank.
-  'in quotation marks': (prompt) => `"${prompt.replaceAll('"', '\\"')}"`,
 };
 
 /** The form in which a prompt reached the model, on lines of its own since agents put marks around it. */
@@ -104,6 +102,7 @@ await check('title', async () => {
 
 const prompts = [
   '42',
+  '007 1e3  "x" --help -v 0x10 - -- "a b"',
   '--help',
   '-v',
   '- do this\n- and that',

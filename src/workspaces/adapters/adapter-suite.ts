@@ -16,6 +16,8 @@ export interface AdapterCase {
   create: (home: string) => CliAdapter;
   /** A recorded headless run, and what it says. */
   run: { lines: readonly string[]; sessionId: string; answer: string; events: readonly HeadlessOutputEvent[] };
+  /** What the program makes of a run's command line, when the prompt is more than one argument there. */
+  readPrompt?: (command: readonly string[]) => string;
   /** The owner's own configuration in a workspace, by path, for programs that the system writes a provider for. */
   ownConfig?: Readonly<Record<string, string>>;
 }
@@ -33,7 +35,7 @@ const prompts = {
   'a very long text': 'long '.repeat(20_000),
 };
 
-export function describeAdapter({ create, run, ownConfig }: AdapterCase): void {
+export function describeAdapter({ create, run, readPrompt, ownConfig }: AdapterCase): void {
   const adapter = create('/home/nobody');
   const { capabilities } = adapter;
   const context: AdapterLaunchContext = { cwd: '/work/space', env: { VD_WS_ID: 'ws', BRIVORA_MCP_URL: 'http://127.0.0.1:1/mcp' } };
@@ -50,11 +52,11 @@ export function describeAdapter({ create, run, ownConfig }: AdapterCase): void {
   describe('a prompt that looks like', () => {
     test.for(Object.entries(prompts))('%s reaches the program as a prompt', ([, prompt]) => {
       const resumes = [undefined, ...(capabilities.resumeLast ? (['last'] as const) : []), { sessionId: 'session' }];
-      const commands = [
-        adapter.composeCommand(['agent'], { ...context, initialPrompt: prompt }),
-        ...resumes.map((resume) => adapter.composeHeadlessCommand?.(['agent'], { ...context, ...(resume && { resume }) }, prompt) ?? []),
-      ];
-      for (const command of commands) {
+      const runs = resumes.map(
+        (resume) => adapter.composeHeadlessCommand?.(['agent'], { ...context, ...(resume && { resume }) }, prompt) ?? [],
+      );
+      if (readPrompt) expect(runs.map(readPrompt)).toEqual(runs.map(() => prompt));
+      for (const command of [adapter.composeCommand(['agent'], { ...context, initialPrompt: prompt }), ...(readPrompt ? [] : runs)]) {
         const index = command.findIndex((argument) => argument.endsWith(prompt));
         expect(index, 'the prompt is one whole argument').toBeGreaterThan(0);
         // An argument that is nothing but the prompt must not be taken for an option.

@@ -35,6 +35,11 @@ describeAdapter({
       { type: 'error', message: 'APIError' },
     ],
   },
+  readPrompt: (command) =>
+    command
+      .slice(command.indexOf('--message') + 1)
+      .map((word) => (word.startsWith('-') ? word.slice('--message='.length) : word))
+      .join(' '),
   ownConfig: { 'opencode.json': '{"model":"mine/m",  "provider":{"mine":{}}}' },
 });
 
@@ -49,8 +54,8 @@ test('command lines', () => {
   expect(opencode.composeCommand([], { ...launch, resume, initialPrompt: 'go' }).join(' ')).toBe(
     `opencode --model m --session ${sessionID}`,
   );
-  expect(opencode.composeHeadlessCommand?.([], { ...launch, resume: 'last' }, '42').join(' ')).toBe(
-    'opencode run --format json --variant high --continue -- 42\n',
+  expect(opencode.composeHeadlessCommand?.([], { ...launch, resume: 'last' }, 'try -v 42').join(' ')).toBe(
+    'opencode run --format json --variant high --continue --message try --message=-v 42',
   );
   expect(opencode.composeWebCommand?.([], { ...launch, resume })).toEqual(['opencode', 'acp']);
 });

@@ -73,9 +73,7 @@ export function createOpencodeAdapter({ env }: { env: NodeJS.ProcessEnv }): CliA
       'json',
       ...(sessionRuntime?.headlessArgs ?? []),
       ...resumeArgs(resume),
-      '--',
-      // opencode turns a prompt that is only a number into one, and then fails on it.
-      Number.isNaN(Number(prompt)) ? prompt : `${prompt}\n`,
+      ...messageArgs(prompt),
     ],
     composeWebCommand: (_base, { sessionRuntime, resume }) => {
       if (resume === 'last') throw new Error('the Web surface requires a concrete opencode session id or a fresh Session');
@@ -115,6 +113,15 @@ function resumeArgs(resume: AdapterLaunchContext['resume']): string[] {
 
 /** As an argument of its own, a text that begins with "-" would be taken for an option. */
 const seedArgs = (prompt: string): string[] => (prompt.startsWith('-') ? [`--prompt=${prompt}`] : ['--prompt', prompt]);
+
+/**
+ * opencode joins the words of its message with blanks, and puts a word that holds blanks itself into quotation marks. As values
+ * of this option, unlike behind "--", words that look like numbers stay as they are.
+ */
+const messageArgs = (prompt: string): string[] => [
+  '--message',
+  ...prompt.split(' ').map((word) => (word.startsWith('-') ? `--message=${word}` : word)),
+];
 
 /** The sessions of a directory; none when opencode does not answer. */
 async function querySessions(cwd: string, env: NodeJS.ProcessEnv): Promise<ForeignObject[]> {
