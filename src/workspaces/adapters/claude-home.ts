@@ -10,9 +10,22 @@ import { asObject, asText, parseObject } from './foreign-json.ts';
 /** One file a native session, named after its id. */
 export const transcriptFileRe = /^([0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12})\.jsonl$/i;
 
-/** The program goes by the directory that it finds itself in, which has no links in its path. */
-export const transcriptDir = (home: string, cwd: string): string =>
-  join(home, '.claude/projects', canonicalPath(cwd).replace(/[^A-Za-z0-9]/g, '-'));
+const LONGEST_PROJECT_KEY = 200;
+
+/** The program goes by the directory that it finds itself in, which has no links in its path, and cuts long names short. */
+export function transcriptDir(home: string, cwd: string): string {
+  const path = canonicalPath(cwd);
+  const key = path.replace(/[^A-Za-z0-9]/g, '-');
+  const name = key.length <= LONGEST_PROJECT_KEY ? key : `${key.slice(0, LONGEST_PROJECT_KEY)}-${shortHash(path)}`;
+  return join(home, '.claude/projects', name);
+}
+
+/** Tells cut names apart as the program does: a 32-bit number made of the path's UTF-16 units. */
+function shortHash(text: string): string {
+  let sum = 0;
+  for (let index = 0; index < text.length; index += 1) sum = (Math.imul(sum, 31) + text.charCodeAt(index)) | 0;
+  return Math.abs(sum).toString(36);
+}
 
 /** The title that the user gave a session, else the one that the program made. */
 export async function readTranscriptTitle(home: string, cwd: string, sessionId: string): Promise<string | undefined> {

@@ -149,6 +149,8 @@ test('transcripts lie in the directory that the program makes of the workspaceâ€
   await symlink(home.path('my work_space.1'), home.path('link'));
   const directory = claude.transcriptDir?.(home.path('link'));
   expect(directory).toBe(`/home/nobody/.claude/projects/${home.root.replaceAll(/[/.]/g, '-')}-my-work-space-1`);
+  // As the program itself named it.
+  expect(claude.transcriptDir?.(`/var/tmp/owner/Ã©${'/deep'.repeat(40)}`)).toMatch(/-var-tmp-owner--(?:-deep){36}-dee-1vyx9e$/);
   expect(claude.extractSessionId?.(`${sessionId.toUpperCase()}.jsonl`)).toBe(sessionId.toUpperCase());
   expect(claude.extractSessionId?.(`agent-${sessionId}.jsonl`)).toBeUndefined();
 });

@@ -27,13 +27,23 @@ function trustDecision(text: string, workspaces: readonly string[]): Interactive
   return decisions.find((decision) => typeof decision === 'boolean') ? 'ready' : 'workspace-trust-required';
 }
 
+const LONGEST_FILE_NAME = 255;
+
 /** The directories that can hold a workspace's sessions. */
-const sessionDirectories = (home: string, cwd: string): string[] =>
-  workspaceSpellings(cwd).map((path) => join(home, 'sessions', encodeURIComponent(path)));
+async function sessionDirectories(home: string, cwd: string): Promise<string[]> {
+  const sessions = join(home, 'sessions');
+  const paths = workspaceSpellings(cwd);
+  const names = paths.map(encodeURIComponent);
+  if (names.every((name) => name.length <= LONGEST_FILE_NAME)) return names.map((name) => join(sessions, name));
+  // A path that is too long for a name stands in a file of the directory, which is named otherwise.
+  const marked = await readdir(sessions).catch(() => []);
+  const owners = await Promise.all(marked.map((name) => readFile(join(sessions, name, '.cwd'), 'utf8').catch(() => undefined)));
+  return [...names, ...marked.filter((_, index) => paths.includes(owners[index] ?? ''))].map((name) => join(sessions, name));
+}
 
 export async function listGrokOnDisk(home: string, cwd: string): Promise<NativeSessionFile[]> {
   const sessions = new Map<string, NativeSessionFile>();
-  for (const directory of sessionDirectories(home, cwd)) {
+  for (const directory of await sessionDirectories(home, cwd)) {
     for (const name of (await readdir(directory).catch(() => [])).filter(isSessionId)) {
       if (sessions.has(name)) continue;
       const own = join(directory, name);
@@ -46,7 +56,7 @@ export async function listGrokOnDisk(home: string, cwd: string): Promise<NativeS
 
 export async function readGrokSessionTitle(home: string, cwd: string, sessionId: string): Promise<string | undefined> {
   if (!isSessionId(sessionId)) return undefined;
-  for (const directory of sessionDirectories(home, cwd)) {
+  for (const directory of await sessionDirectories(home, cwd)) {
     const summary = parseObject(await readFile(join(directory, sessionId, 'summary.json'), 'utf8').catch(() => ''));
     const title = ['generated_title', 'session_summary'].map((key) => asText(summary?.[key])?.trim()).find(Boolean);
     if (title) return title;

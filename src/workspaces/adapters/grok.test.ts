@@ -150,6 +150,18 @@ test.for([
 
 const id = (digit: string) => sessionId.replaceAll('1', digit);
 
+test('finds the sessions of a workspace whose path is too long for a name', async () => {
+  const cwd = `/home/${'ü'.repeat(60)}`;
+  await using home = await tempHome({
+    '.grok/sessions/ws-1/.cwd': cwd,
+    [`.grok/sessions/ws-1/${id('a')}/summary.json`]: { generated_title: 'Title' },
+    '.grok/sessions/ws-2/.cwd': '/other',
+    [`.grok/sessions/ws-2/${id('b')}/summary.json`]: {},
+  });
+  expect(await create(home.root).listOnDisk?.(cwd)).toMatchObject([{ sessionId: id('a') }]);
+  expect(await create(home.root).readSessionTitle?.(cwd, id('a'))).toBe('Title');
+});
+
 test('finds the sessions of the workspace with their titles', async () => {
   await using home = await tempHome({ 'my ws/file': '' });
   const directory = `grok/sessions/${encodeURIComponent(home.path('my ws'))}`;
