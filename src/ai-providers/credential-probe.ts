@@ -42,7 +42,7 @@ const probes: Record<CredentialWireShape, (input: ProbeInput) => Promise<ProbeRe
 export async function probeByWireShape(wireShape: string, input: ProbeInput): Promise<ProbeResult> {
   const { data: shape } = credentialWireShapeEnum.safeParse(wireShape);
   if (shape === undefined) throw new Error('Unknown wire shape');
-  return probes[shape]({ ...input, baseUrl: input.baseUrl?.trim() || OFFICIAL_ENDPOINTS[shape] });
+  return probes[shape]({ ...input, apiKey: input.apiKey.trim(), baseUrl: input.baseUrl?.trim() || OFFICIAL_ENDPOINTS[shape] });
 }
 
 const partsText = (parts: readonly { text?: string | undefined }[]): string => parts.map(({ text }) => text ?? '').join('');
@@ -125,12 +125,7 @@ async function ask<S extends z.ZodType>(
     if (!(error instanceof EndpointRequestError) || error.code !== 'timeout') throw error;
     throw new Error(`Connection timed out after ${timeoutMs / 1000}s`, { cause: error });
   }
-  if (!answer.ok) {
-    // Some endpoints repeat the key that they refuse.
-    const detail = errorDetail(answer);
-    const shown = apiKey.length < 8 ? detail : detail.replaceAll(apiKey, '[REDACTED]');
-    throw new ProbeRefusedError(answer.status, `${refusedBy}${answer.status}: ${shown}`);
-  }
+  if (!answer.ok) throw new ProbeRefusedError(answer.status, `${refusedBy}${answer.status}: ${errorDetail(answer, apiKey)}`);
   const parsed = schema.safeParse(parseJson(answer.text));
   if (!parsed.success) throw new Error('The endpoint did not answer as a model API does. Check the base URL.');
   return parsed.data;
@@ -138,5 +133,10 @@ async function ask<S extends z.ZodType>(
 
 const errorSchema = z.object({ error: z.object({ message: z.string().trim().min(1) }) });
 
-const errorDetail = ({ text, statusText }: EndpointAnswer): string =>
-  errorSchema.safeParse(parseJson(text)).data?.error.message ?? (text.trim().slice(0, 500) || statusText);
+function errorDetail({ text, statusText }: EndpointAnswer, apiKey: string): string {
+  const message = errorSchema.safeParse(parseJson(text)).data?.error.message;
+  const detail = message ?? (text.trim() || statusText);
+  // Some endpoints repeat the key that they refuse.
+  const shown = apiKey.length < 8 ? detail : detail.replaceAll(apiKey, '[REDACTED]');
+  return shown.slice(0, message === undefined ? 500 : 2000);
+}

@@ -1,4 +1,5 @@
 import type { ServerResponse } from 'node:http';
+import { inspect } from 'node:util';
 import { httpPeer } from '@corvask/testing/http-peer.ts';
 import { modelEndpoint } from '@corvask/testing/model-endpoint.ts';
 import { expect, test } from 'vitest';
@@ -66,8 +67,21 @@ test('a redirect is not followed, so no key reaches another address', async () =
   expect(elsewhere.requests).toEqual([]);
 });
 
-test('an endpoint that repeats the key does not bring it into the sentence', async () => {
-  await using peer = await httpPeer((_request, response) => response.writeHead(403).end('no right for my-secret-key here'));
-  const probe = probeByWireShape('openai-chat', { baseUrl: peer.url, apiKey: 'my-secret-key', model: 'm' });
-  await expect(probe).rejects.toThrow('403: no right for [REDACTED] here');
+test.for([
+  ['repeats it', 'my-secret-key', (key: string) => `no right for ${key} here`, '403: no right for [REDACTED] here'],
+  [
+    'repeats it where its answer is cut',
+    ' my-secret-key\n',
+    (key: string) => `${'x'.repeat(490)}${key}`,
+    `403: ${'x'.repeat(490)}[REDACTED]`,
+  ],
+  ['cannot get it', 'my-secret\nkey', () => '', 'The base URL or the key holds something that cannot be sent. Check both.'],
+] as const)('no sentence holds the key when the endpoint %s', async ([, apiKey, answer, sentence]) => {
+  await using peer = await httpPeer((request, response) =>
+    response.writeHead(403).end(answer(request.headers.authorization?.slice('Bearer '.length) ?? '')),
+  );
+  const probe = probeByWireShape('openai-chat', { baseUrl: peer.url, apiKey, model: 'm' });
+  await expect(probe).rejects.toMatchObject({ message: sentence });
+  const listing: unknown = await discoverModels({ wireShape: 'openai-chat', baseUrl: peer.url, apiKey }).catch((error: unknown) => error);
+  expect(inspect(listing)).not.toContain('my-secret');
 });

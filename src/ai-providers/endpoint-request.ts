@@ -6,7 +6,7 @@ const MAX_ANSWER_BYTES = 8 * 1024 * 1024;
 /** No usable answer came; the message says why in a sentence. */
 export class EndpointRequestError extends Error {
   override name = 'EndpointRequestError';
-  readonly code: 'timeout' | 'unreachable' | 'redirect' | 'too_large';
+  readonly code: 'invalid' | 'timeout' | 'unreachable' | 'redirect' | 'too_large';
   constructor(code: EndpointRequestError['code'], message: string, cause?: unknown) {
     super(message, { cause });
     this.code = code;
@@ -30,13 +30,20 @@ export interface EndpointRequest {
 }
 
 export async function requestEndpoint(url: string | URL, { headers, body, signal }: EndpointRequest): Promise<EndpointAnswer> {
+  let request: Request;
   try {
-    const response = await fetch(url, {
+    request = new Request(url, {
       redirect: 'manual',
       signal,
       headers: body === undefined ? headers : { ...headers, 'content-type': 'application/json' },
       ...(body !== undefined && { method: 'POST', body: JSON.stringify(body) }),
     });
+  } catch {
+    // What was thrown may quote the key.
+    throw new EndpointRequestError('invalid', 'The base URL or the key holds something that cannot be sent. Check both.');
+  }
+  try {
+    const response = await fetch(request);
     if (response.status >= 300 && response.status < 400) {
       await response.body?.cancel();
       throw new EndpointRequestError('redirect', 'The endpoint redirects to another address, which is not followed. Check the base URL.');
