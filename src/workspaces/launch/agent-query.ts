@@ -1,5 +1,6 @@
 // Asks an installed agent CLI something that it answers by itself, without a turn of its model.
 import { spawn, type ChildProcessWithoutNullStreams } from 'node:child_process';
+import { pidExists } from '@corvask/base/process-identity.ts';
 import { terminateProcessTree } from '@corvask/base/process-tree.ts';
 import { z } from 'zod';
 import { resolveLaunchCommand } from './launch-command.ts';
@@ -41,7 +42,9 @@ export async function queryAgent<T>(query: AgentQuery<T>): Promise<T> {
     return await Promise.race([readAnswer(child, query), failure.promise]);
   } finally {
     clearTimeout(timer);
-    if (child.pid !== undefined && child.exitCode === null && child.signalCode === null) {
+    const ended = child.exitCode !== null || child.signalCode !== null;
+    // What it started may still run. As long as that is so, no other process can get its id.
+    if (child.pid !== undefined && !(ended && pidExists(child.pid))) {
       await terminateProcessTree(child.pid, { graceMs: 500, forceMs: 500 });
     }
   }

@@ -68,6 +68,7 @@ test('an agent that is not installed is not started', async () => {
 
 test.for([
   ['that never answers', 'setInterval(() => {}, 1000)', 300],
+  ['that ends before them', 'process.exit(1)', 20_000],
   ['that never stops talking', `const text = 'x'.repeat(1 << 20); setInterval(() => process.stdout.write(text), 1)`, 20_000],
 ] as const)('a program %s is ended with its children', async ([, script, timeoutMs]) => {
   await using home = await agent(
