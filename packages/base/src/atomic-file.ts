@@ -50,7 +50,8 @@ export async function temporarySibling(target: string): Promise<string> {
   await mkdir(directory, { recursive: true });
   await removeLeftovers(directory);
   written += 1;
-  return join(directory, `.${basename(target)}.${process.pid}-${written}.tmp`);
+  // Cut, since a name may be as long as the file system allows.
+  return join(directory, `.${basename(target).slice(0, 60)}.${process.pid}-${written}.tmp`);
 }
 
 /**

@@ -25,6 +25,13 @@ test('a write keeps the mode, goes through links and clears what a killed writer
   expect(await readFile(home.path('a.json'), 'utf8')).toBe('new');
 });
 
+test('a name may be as long as the file system allows', async () => {
+  await using home = await tempHome();
+  const name = '漢'.repeat(85);
+  await writeFileAtomic(home.path(name), 'text');
+  expect(await readdir(home.root)).toEqual([name]);
+});
+
 test('a disk without second names, modes and directory syncs serves too', async () => {
   await using home = await tempHome({ 'bad.json': '{' });
   const script = `
