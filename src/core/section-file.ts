@@ -7,6 +7,9 @@ import { sectionFiles, sectionSchemas, type ConfigSections, type SectionName } f
 import { userDataHome } from './paths.ts';
 import { openFields, sealFields } from './sealed-fields.ts';
 
+/** Compiling a schema first pays for what is read often; these are read at every start. */
+const asItIs = { jitless: true };
+
 /** The sections whose files may hold keys. */
 export const secretSections: ReadonlySet<SectionName> = new Set(['crypto', 'securities', 'marketData', 'aiProvider']);
 /** The desktop shell keeps its own port pins in the file of the ports section. */
@@ -27,7 +30,8 @@ export async function seedSection<N extends SectionName>(name: N, home?: string)
   return seeded ? defaults : ((await readSection(name, home)) ?? defaults);
 }
 
-export const defaultSection = <N extends SectionName>(name: N): ConfigSections[N] => sectionSchemas[name].parse({}) as ConfigSections[N];
+export const defaultSection = <N extends SectionName>(name: N): ConfigSections[N] =>
+  sectionSchemas[name].parse({}, asItIs) as ConfigSections[N];
 
 /** For readers that must always get an answer: a file that cannot be read or does not fit gives the defaults. */
 export const readSectionOrDefaults = <N extends SectionName>(name: N, home?: string): Promise<ConfigSections[N]> =>
@@ -85,7 +89,7 @@ export function replaceSection<N extends SectionName>(
 
 async function parseContent<N extends SectionName>(name: N, content: unknown, home?: string): Promise<ConfigSections[N]> {
   const opened = secretSections.has(name) ? await openFields(content, home) : content;
-  const parsed = sectionSchemas[name].safeParse(opened ?? {});
+  const parsed = sectionSchemas[name].safeParse(opened ?? {}, asItIs);
   if (!parsed.success) throw new InvalidFileError(sectionPath(name, home), parsed.error);
   return parsed.data as ConfigSections[N];
 }

@@ -2,7 +2,7 @@
 // of a start, and more with each module that is added.
 import { existsSync, statSync } from 'node:fs';
 import { readFile, rm } from 'node:fs/promises';
-import { dirname, join, resolve } from 'node:path';
+import { basename, dirname, join, resolve } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { writeFileAtomic } from '@corvask/base/atomic-file.ts';
 import { errorMessage } from '@corvask/base/error-code.ts';
@@ -68,7 +68,7 @@ async function bundle(appHome: string, names: readonly ServerName[], output: str
   });
   await rm(join(output, recordName), { force: true });
   for (const { path, contents } of outputFiles) await writeFileAtomic(path, contents);
-  const paths = Object.keys(metafile.inputs);
+  const paths = [...Object.keys(metafile.inputs), import.meta.filename];
   // What was changed meanwhile may or may not be in the programs.
   if (paths.some((path) => statSync(resolve(appHome, path)).mtimeMs >= started)) return;
   await writeFileAtomic(join(output, recordName), versionsOf(appHome, paths));
@@ -77,14 +77,27 @@ async function bundle(appHome: string, names: readonly ServerName[], output: str
 const ownModules: Plugin = {
   name: 'own-modules',
   setup(build) {
-    // Modules find files beside their sources, also from within a program.
-    build.onLoad({ filter: /\.ts$/ }, async ({ path }) => ({
-      loader: 'ts',
-      contents: (await readFile(path, 'utf8'))
-        .replaceAll('import.meta.dirname', JSON.stringify(dirname(path)))
-        .replaceAll('import.meta.url', JSON.stringify(pathToFileURL(path).href)),
-    }));
+    build.onLoad({ filter: /\.ts$/ }, async ({ path }) => {
+      const source = await readFile(path, 'utf8');
+      return { loader: 'ts', contents: inProgram(basename(path) === 'main.ts' ? importingAtOnce(source) : source, path) };
+    });
     // What is wrong with some data is told in English only.
     build.onLoad({ filter: /zod.v4.locales.index\.js$/ }, () => ({ contents: "export { default as en } from './en.js';" }));
   },
 };
+
+/** Modules find files beside their sources, also from within a program. */
+const inProgram = (source: string, path: string): string =>
+  source
+    .replaceAll('import.meta.dirname', JSON.stringify(dirname(path)))
+    .replaceAll('import.meta.url', JSON.stringify(pathToFileURL(path).href));
+
+/** An entry loads the rest late, when compiled code is kept. A program is loaded whole, and smaller when nothing in it comes late. */
+function importingAtOnce(source: string): string {
+  const imports: string[] = [];
+  const rest = source.replaceAll(/await import\(('\.[^']+')\)/g, (_, module) => {
+    imports.push(`import * as late${imports.length} from ${module};`);
+    return `late${imports.length - 1}`;
+  });
+  return [...imports, rest].join('\n');
+}
