@@ -59,6 +59,7 @@ test.for<[keyof typeof agents, Credential, AiCredOverrides, object | undefined]>
   ['anthropicOnly', anthropic, {}, { baseUrl: null, authMode: 'x-api-key', contextWindow: undefined }],
   ['direct', key('cursor', { baseUrl: 'https://c.example' }), { model: 'm' }, { baseUrl: 'https://c.example', model: 'm' }],
   ['direct', anthropic, {}, undefined],
+  ['anthropicOnly', { ...anthropic, apiKey: '' }, { model: '' }, { apiKey: null, model: null }],
   // What is known of a model corrects what the owner set for it.
   ['all', anthropic, { model: 'claude-opus-5', contextWindow: 2_000_000, reasoning: false }, { contextWindow: 1_000_000, reasoning: true }],
   ['all', anthropic, { model: 'claude-opus-5', contextWindow: 500_000 }, { contextWindow: 500_000 }],

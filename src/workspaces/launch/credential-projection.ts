@@ -98,9 +98,10 @@ export function credentialToWorkspaceAiCred(
 ): WorkspaceAiCred | undefined {
   const agent = adapter.capabilities.aiProvider;
   if (agent === undefined) return undefined;
-  const { vendor, apiKey = null } = credential;
+  const { vendor } = credential;
+  const apiKey = credential.apiKey || null;
   const { wireShape, contextWindow, reasoning, reasoningEffort, wireApi } = overrides;
-  const model = overrides.model ?? null;
+  const model = overrides.model || null;
   if (agent.directVendors?.includes(vendor)) return { baseUrl: credential.baseUrl ?? null, apiKey, model, reasoningEffort };
 
   const wire = pickAgentWire(credentialWires(credential), agent, wireShape, vendor);
