@@ -59,7 +59,7 @@ const providers: Readonly<Record<CredentialVendor, VendorProfile>> = {
   custom: { presetId: 'custom', discovery: [...OPENAI_FIRST, 'google-generative-ai'] },
 };
 
-export class CredentialAIProvider extends AIProvider {
+class CredentialAIProvider extends AIProvider {
   readonly id: string;
   readonly vendor: CredentialVendor;
   readonly label: string;

@@ -4,7 +4,7 @@ import { credentialWireShapeEnum, type CredentialWireShape } from '#src/core/cre
 import { EndpointRequestError, parseJson, requestEndpoint, type EndpointAnswer } from './endpoint-request.ts';
 import { OFFICIAL_ENDPOINTS, type AnthropicAuthMode } from './vendor-endpoints.ts';
 
-export const PROBE_TIMEOUT_MS = 20_000;
+const PROBE_TIMEOUT_MS = 20_000;
 
 export interface ProbeInput {
   /** The official endpoint of the wire shape when blank. */
@@ -53,7 +53,7 @@ const messageSchema = z.object({
     .transform((blocks) => blocks.filter(({ type }) => type === 'text')),
 });
 
-export async function probeAnthropic(input: ProbeInput): Promise<ProbeResult> {
+async function probeAnthropic(input: ProbeInput): Promise<ProbeResult> {
   const headers = {
     'anthropic-version': '2023-06-01',
     ...(input.authMode === 'bearer' ? { authorization: `Bearer ${input.apiKey}` } : { 'x-api-key': input.apiKey }),
@@ -72,7 +72,7 @@ export async function probeAnthropic(input: ProbeInput): Promise<ProbeResult> {
 }
 
 /** The model answers only when told to think. */
-export const isThinkingRequiredError = (error: unknown): boolean =>
+const isThinkingRequiredError = (error: unknown): boolean =>
   error instanceof ProbeRefusedError && error.status === 400 && /thinking/i.test(error.message);
 
 const responseSchema = z.object({
@@ -82,7 +82,7 @@ const completionSchema = z.object({
   choices: z.array(z.object({ message: z.object({ content: z.string().nullish(), reasoning_content: z.string().nullish() }).nullish() })),
 });
 
-export async function probeOpenAI(input: ProbeInput, form: 'chat' | 'responses'): Promise<ProbeResult> {
+async function probeOpenAI(input: ProbeInput, form: 'chat' | 'responses'): Promise<ProbeResult> {
   const headers = { authorization: `Bearer ${input.apiKey}` };
   const { model } = input;
   if (form === 'responses') {
@@ -102,7 +102,7 @@ const generationSchema = z.object({
     .optional(),
 });
 
-export async function probeGoogleGenerativeAi(input: ProbeInput): Promise<ProbeResult> {
+async function probeGoogleGenerativeAi(input: ProbeInput): Promise<ProbeResult> {
   const path = `/models/${encodeURIComponent(input.model.replace(/^models\//, ''))}:generateContent`;
   const body = { contents: [{ parts: [{ text: 'Hi' }] }], generationConfig: { maxOutputTokens: 64 } };
   const { candidates } = await ask(input, path, { 'x-goog-api-key': input.apiKey }, body, generationSchema, 'Google Gemini ');

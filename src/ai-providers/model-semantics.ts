@@ -12,7 +12,7 @@ const tokens = z.int().positive();
 const effort = z.enum(MODEL_REASONING_EFFORTS);
 
 /** What is known of a model; an absent field means that nobody told. */
-export const modelSemanticsSchema = z.object({
+const modelSemanticsSchema = z.object({
   contextWindow: tokens.optional(),
   maxOutputTokens: tokens.optional(),
   reasoning: z

@@ -22,7 +22,7 @@ export interface PresetDefinition {
   setup?: { apiKeyLabel: string; apiKeyPlaceholder?: string; apiKeyHelp: string; modelHelp: string; regionHelp?: string };
 }
 
-export function buildJsonSchema({ form, models = [] }: PresetDefinition): Record<string, unknown> {
+function buildJsonSchema({ form, models = [] }: PresetDefinition): Record<string, unknown> {
   const { properties, ...schema } = z.toJSONSchema(form, { io: 'input' });
   const model = properties?.['model'];
   if (typeof model !== 'object' || models.length === 0) return { ...schema, properties };

@@ -24,7 +24,7 @@ export interface RuntimeModelQuery {
 }
 
 /** The models known for an agent with this credential. */
-export function vendorCatalog({ agent, credential, presets }: RuntimeModelQuery): readonly DiscoveredModel[] {
+function vendorCatalog({ agent, credential, presets }: RuntimeModelQuery): readonly DiscoveredModel[] {
   if (agent === 'cursor') return CURSOR_FIRST_PARTY_MODELS;
   if (agent === 'agy') return AGY_FIRST_PARTY_MODELS;
   if (agent === 'grok' && credential === null) return GROK_FIRST_PARTY_MODELS;

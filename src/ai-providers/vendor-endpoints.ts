@@ -1,7 +1,7 @@
 // The vendors' published addresses, and what can be told from an address alone.
 import type { CredentialVendor, CredentialWireShape } from '#src/core/credential.ts';
 
-export const ANTHROPIC_API = 'https://api.anthropic.com';
+const ANTHROPIC_API = 'https://api.anthropic.com';
 export const OPENAI_API = 'https://api.openai.com/v1';
 export const GOOGLE_API = 'https://generativelanguage.googleapis.com/v1beta';
 export const XAI_API = 'https://api.x.ai/v1';

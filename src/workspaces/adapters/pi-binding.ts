@@ -15,7 +15,7 @@ import { readGlobalProvider, readJsonRecord, readText, removeGlobalProvider } fr
 import { buildPiProvider, modelEntries, readPiProvider } from './pi-provider.ts';
 import { ensureProviderExtension, extensionDigest, PI_FILE, removeProviderExtension } from './pi-provider-extension.ts';
 
-export const PI_PROJECT_SETTINGS_PATH = '.pi/settings.json';
+const PI_PROJECT_SETTINGS_PATH = '.pi/settings.json';
 export const PI_BINDING_STATE_PATH = '.pi/brivora-provider.json';
 const PI_PROVIDER_PREFIX = 'brivora-workspace-';
 const PI_AUTOMATIC_THEME_PAIR = 'light/dark';

@@ -9,10 +9,10 @@ import { PI_NO_KEY, PI_OFFICIAL_ENDPOINTS } from './pi-provider.ts';
 /** How the files of a project that Pi reads are written: private, and where the owner linked them to. */
 export const PI_FILE = { mode: 0o600, directoryMode: 0o700, throughLink: true } as const;
 
-export const PI_PROVIDER_EXTENSION_PATH = '.pi/extensions/brivora-provider.ts';
+const PI_PROVIDER_EXTENSION_PATH = '.pi/extensions/brivora-provider.ts';
 
 /** Any change of this text replaces the copies that nobody edited. Pi wants complete providers, and "$$" for a "$" in a key. */
-export const PI_PROVIDER_EXTENSION_SOURCE = `// Managed by Brivora. Changes may be replaced by the Workspace AI settings.
+const PI_PROVIDER_EXTENSION_SOURCE = `// Managed by Brivora. Changes may be replaced by the Workspace AI settings.
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 

@@ -9,7 +9,7 @@ import { asObject, asText, bearerToken, isPositive, type ForeignObject } from '.
 /** The system knows its own entries in a user's provider list by this beginning. */
 export const PI_PROVIDER_NAME_PREFIX = 'Brivora workspace provider';
 export const PI_SESSION_PROVIDER_ID = 'brivora-session';
-export const PI_SESSION_PROVIDER_ENV = 'BRIVORA_PI_SESSION_PROVIDER';
+const PI_SESSION_PROVIDER_ENV = 'BRIVORA_PI_SESSION_PROVIDER';
 
 const PI_APIS: Readonly<Record<CredentialWireShape, string>> = {
   anthropic: 'anthropic-messages',

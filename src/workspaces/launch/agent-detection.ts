@@ -3,7 +3,7 @@ import { statSync, type Stats } from 'node:fs';
 import { join } from 'node:path';
 import { filledVariable, pathListSeparator, runtimeProfileFromEnv } from '#src/core/runtime-profile.ts';
 
-export const DEFAULT_PATHEXT = '.COM;.EXE;.BAT;.CMD';
+const DEFAULT_PATHEXT = '.COM;.EXE;.BAT;.CMD';
 
 export interface AgentAvailability {
   installed: boolean;
@@ -31,29 +31,32 @@ function fileStats(path: string): Stats | undefined {
 
 export const isRegularFile = (path: string): boolean => fileStats(path) !== undefined;
 
+/** The first regular file with one of these names. The order of the directories counts before that of the names. */
+export function findFileIn(directories: readonly string[], names: readonly string[]): string | undefined {
+  for (const directory of directories) {
+    const found = names.map((name) => join(directory, name)).find(isRegularFile);
+    if (found !== undefined) return found;
+  }
+  return undefined;
+}
+
+/** What Windows adds to the name of a program to find it, in lower case. */
+export const windowsExtensions = (env: NodeJS.ProcessEnv): string[] =>
+  (env['PATHEXT'] ?? DEFAULT_PATHEXT)
+    .split(';')
+    .map((extension) => extension.trim().toLowerCase())
+    .filter((extension) => extension !== '');
+
 /** The first regular file of that name on PATH. A name with a separator or an extension is a path and is not searched for. */
 export function findExecutableOnPath(name: string, options: DetectionOptions = {}): string | undefined {
   const { env = process.env, platform = process.platform } = options;
   if (name === '') return undefined;
   if (/[/\\]|\.[^./\\]+$/.test(name)) return isRegularFile(name) ? name : undefined;
   const directories = (env['PATH'] ?? env['Path'] ?? '').split(pathListSeparator(platform)).filter((entry) => entry !== '');
-  const extensions =
-    platform === 'win32'
-      ? (env['PATHEXT'] ?? DEFAULT_PATHEXT)
-          .split(';')
-          .map((extension) => extension.trim().toLowerCase())
-          .filter((extension) => extension !== '')
-      : [''];
-  for (const directory of directories) {
-    for (const extension of extensions) {
-      const candidate = join(directory, name + extension);
-      if (isRegularFile(candidate)) return candidate;
-    }
-  }
-  return undefined;
+  return findFileIn(directories, platform === 'win32' ? windowsExtensions(env).map((extension) => name + extension) : [name]);
 }
 
-export function availabilityForPath(path: string): AgentAvailability {
+function availabilityForPath(path: string): AgentAvailability {
   const stats = fileStats(path);
   if (stats === undefined) return missing;
   const { dev, ino, size, mtimeMs, ctimeMs } = stats;

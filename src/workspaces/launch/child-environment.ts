@@ -103,7 +103,7 @@ export function buildCliPath(
 }
 
 /** Where the installers of agent CLIs put them for one Windows user. */
-export function windowsUserAgentBinPaths(env: NodeJS.ProcessEnv, home: string): string[] {
+function windowsUserAgentBinPaths(env: NodeJS.ProcessEnv, home: string): string[] {
   const local = filledVariable(env, 'LOCALAPPDATA') ?? join(home, 'AppData', 'Local');
   return [
     join(filledVariable(env, 'BUN_INSTALL') ?? join(home, '.bun'), 'bin'),

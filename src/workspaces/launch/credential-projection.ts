@@ -73,7 +73,7 @@ export function pickAgentWire(
 const MINIMAX_HOSTS = [MINIMAX_CHINA_API, MINIMAX_INTERNATIONAL_API].map((address) => new URL(address).hostname);
 
 /** MiniMax serves both shapes from one host; older credentials name only the address of the other one. */
-export function inferredMinimaxAnthropicEndpoint(wires: WireMap): string | undefined {
+function inferredMinimaxAnthropicEndpoint(wires: WireMap): string | undefined {
   const url = URL.parse(wires['openai-chat']?.trim() ?? '');
   return url !== null && MINIMAX_HOSTS.includes(url.hostname) ? `${url.origin}/anthropic` : undefined;
 }

@@ -1,9 +1,9 @@
 // On Windows an agent CLI is often a batch launcher, and a batch launcher runs only through the command interpreter, which
 // parses every argument again. Here such a command line becomes one that starts the real program, whenever that can be done.
 import { readFileSync } from 'node:fs';
-import { basename, dirname, isAbsolute, join, relative, resolve } from 'node:path';
+import { basename, dirname, isAbsolute, relative, resolve } from 'node:path';
 import { isSea } from 'node:sea';
-import { DEFAULT_PATHEXT, isRegularFile } from './agent-detection.ts';
+import { findFileIn, isRegularFile, windowsExtensions } from './agent-detection.ts';
 import { resolveBashPath } from './workspace-bash.ts';
 
 export interface ResolvedLaunchCommand {
@@ -83,28 +83,17 @@ const isBatch = (path: string): boolean => ['.cmd', '.bat'].includes(extensionOf
 
 const windowsPath = (env: NodeJS.ProcessEnv): string[] => (env['PATH'] ?? env['Path'] ?? '').split(';').filter((entry) => entry !== '');
 
-export function lookupExactOnWindowsPath(name: string, env: NodeJS.ProcessEnv): string | undefined {
-  return windowsPath(env)
-    .map((directory) => join(directory, name))
-    .find(isRegularFile);
-}
+const lookupExactOnWindowsPath = (name: string, env: NodeJS.ProcessEnv): string | undefined => findFileIn(windowsPath(env), [name]);
 
 const rank = (extension: string): number => (/^\.(exe|com)$/.test(extension) ? 0 : /^\.(cmd|bat)$/.test(extension) ? 1 : 2);
 
-/** The first directory that has the program wins; within it a real executable goes before a batch file. */
-export function lookupOnWindowsPath(name: string, env: NodeJS.ProcessEnv): string | undefined {
-  const extensions = (env['PATHEXT'] ?? DEFAULT_PATHEXT)
-    .split(';')
-    .map((extension) => extension.trim().toLowerCase())
-    .filter((extension) => extension !== '')
-    .toSorted((a, b) => rank(a) - rank(b));
-  for (const directory of windowsPath(env)) {
-    for (const extension of extensions) {
-      const candidate = join(directory, name + extension);
-      if (isRegularFile(candidate)) return candidate;
-    }
-  }
-  return undefined;
+/** Within one directory a real executable goes before a batch file. */
+function lookupOnWindowsPath(name: string, env: NodeJS.ProcessEnv): string | undefined {
+  const extensions = windowsExtensions(env).toSorted((a, b) => rank(a) - rank(b));
+  return findFileIn(
+    windowsPath(env),
+    extensions.map((extension) => name + extension),
+  );
 }
 
 const shimEntry = /"%(?:dp0%|~dp0)\\([^"\r\n]+\.(?:js|cjs|mjs|exe|com))"\s+%\*/gi;
@@ -113,7 +102,7 @@ const shimEntry = /"%(?:dp0%|~dp0)\\([^"\r\n]+\.(?:js|cjs|mjs|exe|com))"\s+%\*/g
  * The direct command line behind a batch launcher as package managers write them: one program below the launcher's own
  * directory, given all arguments. Anything else is no stock launcher, since it may do more than start that program.
  */
-export function resolveStockNpmShim(launcher: string, args: readonly string[], interpreter: string | undefined): string[] | undefined {
+function resolveStockNpmShim(launcher: string, args: readonly string[], interpreter: string | undefined): string[] | undefined {
   let text: string;
   try {
     text = readFileSync(launcher, 'utf8');
