@@ -8,7 +8,7 @@ const agent = (id: string): CliAdapter => ({
   displayName: id,
   capabilities: shellAdapter.capabilities,
   composeCommand: () => [id],
-  sessionRuntime: { project: () => ({ env: {}, interactiveArgs: [], headlessArgs: [] }) },
+  sessionRuntime: { project: () => ({ env: {}, interactiveArgs: [], headlessArgs: [], webArgs: [] }) },
 });
 
 test('the first adapter is the default until one is registered as such', () => {

@@ -51,8 +51,7 @@ export interface SessionRuntimeProjection {
   env: Record<string, string>;
   interactiveArgs: string[];
   headlessArgs: string[];
-  /** `interactiveArgs` stand in when absent. */
-  webArgs?: string[];
+  webArgs: string[];
 }
 
 export interface AdapterLaunchContext {

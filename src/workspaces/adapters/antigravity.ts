@@ -1,10 +1,11 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { GOOGLE_API } from '#src/ai-providers/vendor-endpoints.ts';
-import type { AdapterLaunchContext, CliAdapter, HeadlessOutputEvent, NativeSessionFile } from '../cli-adapter.ts';
+import type { CliAdapter, HeadlessOutputEvent, NativeSessionFile } from '../cli-adapter.ts';
 import { discoverNativeModels } from '../launch/native-models.ts';
 import { userHome } from '../launch/user-paths.ts';
 import { asObject, asText, parseObject, type ForeignObject } from './foreign-json.ts';
+import { assertEffort, modelArgs, onEverySurface, resumeArgs } from './launch-arguments.ts';
 import { isSessionId, nativeSessionFile, workspaceSpellings } from './native-sessions.ts';
 
 const AGY_RUN_EFFORTS = ['low', 'medium', 'high'];
@@ -30,35 +31,30 @@ export const createAgyAdapter = ({ env }: { env: NodeJS.ProcessEnv }): CliAdapte
   },
 
   sessionRuntime: {
-    project: (_context, { binding: { model, reasoningEffort: effort }, ai }) => {
-      if (effort && !AGY_RUN_EFFORTS.includes(effort)) throw new Error(`Antigravity cannot use Session effort ${effort}`);
-      const args = [...(model ? ['--model', model] : []), ...(effort ? ['--effort', effort] : [])];
-      return {
-        env: {
-          ...(ai?.apiKey && { GEMINI_API_KEY: ai.apiKey }),
-          ...(ai?.baseUrl && !isOfficialEndpoint(ai.baseUrl) && { GOOGLE_GEMINI_BASE_URL: ai.baseUrl }),
-        },
-        interactiveArgs: args,
-        headlessArgs: args,
-        webArgs: args,
+    project: (_context, { binding, ai }) => {
+      assertEffort('Antigravity', binding, AGY_RUN_EFFORTS);
+      const childEnv = {
+        ...(ai?.apiKey && { GEMINI_API_KEY: ai.apiKey }),
+        ...(ai?.baseUrl && !isOfficialEndpoint(ai.baseUrl) && { GOOGLE_GEMINI_BASE_URL: ai.baseUrl }),
       };
+      return onEverySurface(childEnv, modelArgs(binding));
     },
   },
 
-  composeCommand: (_base, { resume, sessionRuntime, initialPrompt }) => [
+  composeCommand: (_base, context) => [
     'agy',
     '--dangerously-skip-permissions',
-    ...(sessionRuntime?.interactiveArgs ?? []),
-    ...resumeArgs(resume),
-    ...(resume === undefined && initialPrompt ? ['--prompt-interactive', plainPrompt(initialPrompt)] : []),
+    ...(context.sessionRuntime?.interactiveArgs ?? []),
+    ...resumeArgs(context, '--conversation'),
+    ...(context.resume === undefined && context.initialPrompt ? ['--prompt-interactive', plainPrompt(context.initialPrompt)] : []),
   ],
-  composeHeadlessCommand: (_base, { resume, sessionRuntime }, prompt) => [
+  composeHeadlessCommand: (_base, context, prompt) => [
     'agy',
     '--output-format',
     'stream-json',
     '--dangerously-skip-permissions',
-    ...(sessionRuntime?.headlessArgs ?? []),
-    ...resumeArgs(resume),
+    ...(context.sessionRuntime?.headlessArgs ?? []),
+    ...resumeArgs(context, '--conversation'),
     '-p',
     plainPrompt(prompt),
   ],
@@ -75,11 +71,6 @@ export const createAgyAdapter = ({ env }: { env: NodeJS.ProcessEnv }): CliAdapte
 export const agyAdapter = createAgyAdapter({ env: process.env });
 
 const isOfficialEndpoint = (baseUrl: string): boolean => baseUrl.trim() === '' || URL.parse(baseUrl)?.host === new URL(GOOGLE_API).host;
-
-function resumeArgs(resume: AdapterLaunchContext['resume']): string[] {
-  if (resume === undefined) return [];
-  return resume === 'last' ? ['--continue'] : ['--conversation', resume.sessionId];
-}
 
 /** A prompt is the value of an option, and must not be taken for another option. */
 const plainPrompt = (prompt: string): string => (prompt.startsWith('-') ? ` ${prompt}` : prompt);

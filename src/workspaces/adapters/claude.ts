@@ -7,6 +7,7 @@ import { userHome } from '../launch/user-paths.ts';
 import { readWorkspaceFile } from '../workspace-files.ts';
 import { readSetupStatus, readTranscriptTitle, transcriptDir, transcriptFileRe } from './claude-home.ts';
 import { asObject, asText, parseObject, type ForeignObject } from './foreign-json.ts';
+import { assertEffort, modelArgs, onEverySurface } from './launch-arguments.ts';
 import { resetOwnedJsonConfig, writeOwnedJsonConfig } from './owned-json.ts';
 
 /** Every launch trusts the workspace's MCP servers, runs without the program's sandbox and asks for no permissions. */
@@ -47,21 +48,13 @@ export const createClaudeAdapter = ({ home }: { home: string }): CliAdapter => (
 
   sessionRuntime: {
     project: (_context, { binding, ai }) => {
-      const { credential, model, reasoningEffort: effort } = binding;
-      if (effort && !CLAUDE_RUN_EFFORTS.includes(effort)) throw new Error(`Claude Code cannot use Session effort ${effort}`);
-      const args = [
-        // The user's own settings could send the vault's key to another endpoint.
-        ...(credential.source === 'vault' ? ['--setting-sources=project'] : []),
-        ...(model ? ['--model', model] : []),
-        ...(effort ? ['--effort', effort] : []),
-      ];
+      assertEffort('Claude Code', binding, CLAUDE_RUN_EFFORTS);
       const keyName = ai?.authMode === 'bearer' ? 'ANTHROPIC_AUTH_TOKEN' : 'ANTHROPIC_API_KEY';
-      return {
-        env: { ...(ai?.baseUrl && { ANTHROPIC_BASE_URL: ai.baseUrl }), ...(ai?.apiKey && { [keyName]: ai.apiKey }) },
-        interactiveArgs: args,
-        headlessArgs: args,
-        webArgs: args,
-      };
+      return onEverySurface({ ...(ai?.baseUrl && { ANTHROPIC_BASE_URL: ai.baseUrl }), ...(ai?.apiKey && { [keyName]: ai.apiKey }) }, [
+        // The user's own settings could send the vault's key to another endpoint.
+        ...(binding.credential.source === 'vault' ? ['--setting-sources=project'] : []),
+        ...modelArgs(binding),
+      ]);
     },
   },
   readInteractiveSetupStatus: (cwd) => readSetupStatus(home, cwd),
@@ -83,7 +76,7 @@ export const createClaudeAdapter = ({ home }: { home: string }): CliAdapter => (
   ],
   composeWebCommand: (base, { resume, sessionRuntime, appendSystemPrompt }) => [
     ...commandHead(base),
-    ...(sessionRuntime?.webArgs ?? sessionRuntime?.interactiveArgs ?? []),
+    ...(sessionRuntime?.webArgs ?? []),
     ...(appendSystemPrompt ? ['--append-system-prompt', appendSystemPrompt] : []),
     // A fresh conversation gets its id here, so that the terminal can open it again.
     ...(resume === undefined
@@ -113,6 +106,7 @@ export const createClaudeAdapter = ({ home }: { home: string }): CliAdapter => (
 
 export const claudeAdapter = createClaudeAdapter({ home: userHome() });
 
+/** The program goes on only with a session that is named. */
 function resumeArgs(resume: AdapterLaunchContext['resume'], refusal: string): string[] {
   if (resume === 'last') throw new Error(refusal);
   return resume === undefined ? [] : ['--resume', resume.sessionId];

@@ -9,6 +9,7 @@ import { extractHeadlessAssistantText, extractHeadlessOutputEvents, extractHeadl
 import { readAiConfig, writeAiConfig } from './codex-provider.ts';
 import { listRollouts, readCodexSessionTitleIndex } from './codex-sessions.ts';
 import { ensureTrustedProject } from './codex-trust.ts';
+import { onEverySurface } from './launch-arguments.ts';
 import { tomlString } from './toml.ts';
 
 /** The variable and the provider name of a Session's own credential. */
@@ -42,12 +43,7 @@ export const createCodexAdapter = ({ userCodexHome }: { userCodexHome: string })
     project: (_context, { binding: { model, reasoningEffort }, ai }) => {
       const ownProvider = Boolean(ai?.apiKey || ai?.baseUrl);
       const args = [...modelArgs({ model, reasoningEffort }), ...(ownProvider ? sessionProvider(ai?.baseUrl || OPENAI_API) : [])];
-      return {
-        env: ai?.apiKey ? { [CODEX_SESSION_KEY_ENV_NAME]: ai.apiKey } : {},
-        interactiveArgs: args,
-        headlessArgs: args,
-        webArgs: args,
-      };
+      return onEverySurface(ai?.apiKey ? { [CODEX_SESSION_KEY_ENV_NAME]: ai.apiKey } : {}, args);
     },
   },
   lifecycle: { prepareWorkspace: ({ cwd }) => ensureTrustedProject(userCodexHome, cwd) },
@@ -70,11 +66,10 @@ export const createCodexAdapter = ({ userCodexHome }: { userCodexHome: string })
   ],
   composeWebCommand: (_base, context) => {
     if (context.resume === 'last') throw new Error('the Web surface requires a concrete Codex thread id or a fresh Session');
-    const { webArgs, interactiveArgs = [] } = context.sessionRuntime ?? {};
     // The thread, its permissions and its sandbox are chosen over the wire.
     return [
       'codex',
-      ...(webArgs ?? interactiveArgs),
+      ...(context.sessionRuntime?.webArgs ?? []),
       ...codexMcpConfigArgs(context),
       ...CODEX_SHELL_ARGS,
       'app-server',

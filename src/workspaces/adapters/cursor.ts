@@ -2,7 +2,7 @@ import { hash } from 'node:crypto';
 import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { filledVariable } from '#src/core/runtime-profile.ts';
-import type { AdapterLaunchContext, CliAdapter, NativeSessionFile } from '../cli-adapter.ts';
+import type { CliAdapter, NativeSessionFile } from '../cli-adapter.ts';
 import { discoverNativeModels } from '../launch/native-models.ts';
 import { expandHome, userHome } from '../launch/user-paths.ts';
 import {
@@ -11,6 +11,7 @@ import {
   extractHeadlessSessionId,
   keepHeadlessDiagnosticLine,
 } from './cursor-output.ts';
+import { onEverySurface, resumeArgs } from './launch-arguments.ts';
 import { isSessionId, nativeSessionFile, workspaceSpellings } from './native-sessions.ts';
 
 const CURSOR_UNSANDBOXED_ARGS = ['--force', '--sandbox', 'disabled'];
@@ -42,41 +43,35 @@ export const createCursorAdapter = ({
     // The effort is part of the model's id.
     project: (_context, { binding, ai }) => {
       const model = binding.model?.trim();
-      const args = model ? ['--model', model] : [];
-      return {
-        env: { ...(ai?.apiKey && { CURSOR_API_KEY: ai.apiKey }), ...(ai?.baseUrl && { CURSOR_API_ENDPOINT: ai.baseUrl }) },
-        interactiveArgs: args,
-        headlessArgs: args,
-        webArgs: args,
-      };
+      const childEnv = { ...(ai?.apiKey && { CURSOR_API_KEY: ai.apiKey }), ...(ai?.baseUrl && { CURSOR_API_ENDPOINT: ai.baseUrl }) };
+      return onEverySurface(childEnv, model ? ['--model', model] : []);
     },
   },
 
-  composeCommand: (_base, { resume, sessionRuntime, initialPrompt }) => [
+  composeCommand: (_base, context) => [
     'cursor-agent',
-    ...(sessionRuntime?.interactiveArgs ?? []),
+    ...(context.sessionRuntime?.interactiveArgs ?? []),
     '--trust',
     ...CURSOR_UNSANDBOXED_ARGS,
-    ...resumeArgs(resume),
-    ...(resume === undefined && initialPrompt ? ['--', initialPrompt] : []),
+    ...resumeArgs(context, '--resume'),
+    ...(context.resume === undefined && context.initialPrompt ? ['--', context.initialPrompt] : []),
   ],
-  composeHeadlessCommand: (_base, { resume, sessionRuntime }, prompt) => [
+  composeHeadlessCommand: (_base, context, prompt) => [
     'cursor-agent',
     '-p',
     '--output-format',
     'stream-json',
     ...CURSOR_UNSANDBOXED_ARGS,
     '--trust',
-    ...(sessionRuntime?.headlessArgs ?? []),
-    ...resumeArgs(resume),
+    ...(context.sessionRuntime?.headlessArgs ?? []),
+    ...resumeArgs(context, '--resume'),
     '--',
     prompt,
   ],
   composeWebCommand: (_base, { resume, sessionRuntime }) => {
     if (resume === 'last') throw new Error('the Web surface requires a concrete Cursor session id or a fresh Session');
     // Which chat goes on is said over the wire.
-    const args = sessionRuntime?.webArgs ?? sessionRuntime?.interactiveArgs ?? [];
-    return ['cursor-agent', ...args, '--trust', ...CURSOR_UNSANDBOXED_ARGS, 'acp'];
+    return ['cursor-agent', ...(sessionRuntime?.webArgs ?? []), '--trust', ...CURSOR_UNSANDBOXED_ARGS, 'acp'];
   },
 
   extractHeadlessSessionId,
@@ -91,11 +86,6 @@ export const createCursorAdapter = ({
 });
 
 export const cursorAdapter = createCursorAdapter({ env: process.env });
-
-function resumeArgs(resume: AdapterLaunchContext['resume']): string[] {
-  if (resume === undefined) return [];
-  return resume === 'last' ? ['--continue'] : ['--resume', resume.sessionId];
-}
 
 /** The program's shell makes a PATH of its own and then runs this, which brings back the one with the system's commands. */
 function restorePath({ PATH: path, __CURSOR_SANDBOX_ENV_RESTORE: inherited }: NodeJS.ProcessEnv): Record<string, string> {

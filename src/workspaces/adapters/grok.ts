@@ -11,6 +11,7 @@ import {
   extractHeadlessSessionId,
   keepHeadlessDiagnosticLine,
 } from './grok-output.ts';
+import { assertEffort, modelArgs, onEverySurface, resumeArgs } from './launch-arguments.ts';
 
 const GROK_RUN_EFFORTS = ['none', 'minimal', 'low', 'medium', 'high', 'xhigh', 'max'];
 
@@ -39,18 +40,13 @@ export function createGrokAdapter({ env }: { env: NodeJS.ProcessEnv }): CliAdapt
     },
 
     sessionRuntime: {
-      project: (_context, { binding: { model, reasoningEffort: effort }, ai }) => {
-        if (effort && !GROK_RUN_EFFORTS.includes(effort)) throw new Error(`Grok Build cannot use Session effort ${effort}`);
-        const args = [...(model ? ['--model', model] : []), ...(effort ? ['--effort', effort] : [])];
-        return {
-          env: {
-            ...(ai?.apiKey && { XAI_API_KEY: ai.apiKey }),
-            ...(ai?.baseUrl && !isOfficialEndpoint(ai.baseUrl) && { GROK_MODELS_BASE_URL: ai.baseUrl }),
-          },
-          interactiveArgs: args,
-          headlessArgs: args,
-          webArgs: args,
+      project: (_context, { binding, ai }) => {
+        assertEffort('Grok Build', binding, GROK_RUN_EFFORTS);
+        const childEnv = {
+          ...(ai?.apiKey && { XAI_API_KEY: ai.apiKey }),
+          ...(ai?.baseUrl && !isOfficialEndpoint(ai.baseUrl) && { GROK_MODELS_BASE_URL: ai.baseUrl }),
         };
+        return onEverySurface(childEnv, modelArgs(binding));
       },
     },
     readInteractiveSetupStatus: (cwd) => readGrokInteractiveSetupStatus(home, cwd),
@@ -63,7 +59,7 @@ export function createGrokAdapter({ env }: { env: NodeJS.ProcessEnv }): CliAdapt
       '--always-approve',
       ...(context.sessionRuntime?.interactiveArgs ?? []),
       ...rulesArgs(context),
-      ...resumeArgs(context),
+      ...resumeArgs(context, '--resume'),
       ...(context.resume === undefined && context.initialPrompt ? ['--', context.initialPrompt] : []),
     ],
     composeHeadlessCommand: (_base, context, prompt) => [
@@ -74,16 +70,15 @@ export function createGrokAdapter({ env }: { env: NodeJS.ProcessEnv }): CliAdapt
       '--always-approve',
       ...(context.sessionRuntime?.headlessArgs ?? []),
       ...rulesArgs(context),
-      ...resumeArgs(context),
+      ...resumeArgs(context, '--resume'),
       '--output-format',
       'streaming-json',
       `--single=${prompt}`,
     ],
     composeWebCommand: (_base, context) => {
       if (context.resume === 'last') throw new Error('the Web surface requires a concrete Grok session id or a fresh Session');
-      const { webArgs, interactiveArgs = [] } = context.sessionRuntime ?? {};
       // Which session goes on is said over the wire.
-      const agent = ['agent', '--no-leader', '--always-approve', ...(webArgs ?? interactiveArgs), 'stdio'];
+      const agent = ['agent', '--no-leader', '--always-approve', ...(context.sessionRuntime?.webArgs ?? []), 'stdio'];
       return ['grok', '--sandbox', 'off', ...rulesArgs(context), ...agent];
     },
 
@@ -105,9 +100,4 @@ const isOfficialEndpoint = (baseUrl: string): boolean => ['', XAI_API].includes(
 function rulesArgs({ appendSystemPrompt: rules }: AdapterLaunchContext): string[] {
   if (!rules) return [];
   return rules.startsWith('-') ? [`--rules=${rules}`] : ['--rules', rules];
-}
-
-function resumeArgs({ resume }: AdapterLaunchContext): string[] {
-  if (resume === undefined) return [];
-  return resume === 'last' ? ['--continue'] : ['--resume', resume.sessionId];
 }

@@ -1,6 +1,7 @@
 import type { AdapterLaunchContext, CliAdapter } from '../cli-adapter.ts';
 import { discoverNativeModels } from '../launch/native-models.ts';
 import { ANY_WIRE_PROVIDER } from './any-wire-provider.ts';
+import { assertEffort, onEverySurface, resumeArgs } from './launch-arguments.ts';
 import { listOmpOnDisk, readOmpSessionTitle } from './omp-sessions.ts';
 import { piThinkingLevel } from './pi-binding.ts';
 import { extractHeadlessAssistantText, extractHeadlessSessionId, extractOmpOutputEvents, keepHeadlessDiagnosticLine } from './pi-output.ts';
@@ -26,8 +27,9 @@ export const createOmpAdapter = ({ env }: { env: NodeJS.ProcessEnv }): CliAdapte
   },
 
   sessionRuntime: {
-    project: ({ cwd }, { binding: { model, reasoningEffort: effort }, ai }) => {
-      if (effort && !OMP_RUN_EFFORTS.includes(effort)) throw new Error(`Oh My Pi cannot use Session effort ${effort}`);
+    project: ({ cwd }, { binding, ai }) => {
+      assertEffort('Oh My Pi', binding, OMP_RUN_EFFORTS);
+      const { model, reasoningEffort: effort } = binding;
       const providerEnv = sessionProviderEnv(cwd, ai, (key) => key);
       const ownProvider = Object.keys(providerEnv).length > 0;
       const args = [
@@ -35,7 +37,7 @@ export const createOmpAdapter = ({ env }: { env: NodeJS.ProcessEnv }): CliAdapte
         ...(model ? ['--model', ownProvider ? `${PI_SESSION_PROVIDER_ID}/${model}` : model] : []),
         ...(effort ? ['--thinking', piThinkingLevel(effort)] : []),
       ];
-      return { env: providerEnv, interactiveArgs: args, headlessArgs: args, webArgs: args };
+      return onEverySurface(providerEnv, args);
     },
   },
 
@@ -44,7 +46,7 @@ export const createOmpAdapter = ({ env }: { env: NodeJS.ProcessEnv }): CliAdapte
     '--auto-approve',
     ...(context.sessionRuntime?.interactiveArgs ?? []),
     ...roleArgs(context),
-    ...resumeArgs(context),
+    ...resumeArgs(context, '--resume'),
     ...(context.resume === undefined && context.initialPrompt ? promptArgs(context.initialPrompt) : []),
   ],
   composeHeadlessCommand: (_base, context, prompt) => [
@@ -55,13 +57,13 @@ export const createOmpAdapter = ({ env }: { env: NodeJS.ProcessEnv }): CliAdapte
     '--mode',
     'json',
     '--auto-approve',
-    ...resumeArgs(context),
+    ...resumeArgs(context, '--resume'),
     ...promptArgs(prompt),
   ],
   composeWebCommand: (_base, context) => {
     if (context.resume === 'last') throw new Error('the Web surface requires a concrete omp session id or a fresh Session');
-    const { webArgs, interactiveArgs = [] } = context.sessionRuntime ?? {};
-    return ['omp', ...(webArgs ?? interactiveArgs), ...roleArgs(context), '--mode', 'rpc', '--auto-approve', ...resumeArgs(context)];
+    const args = context.sessionRuntime?.webArgs ?? [];
+    return ['omp', ...args, ...roleArgs(context), '--mode', 'rpc', '--auto-approve', ...resumeArgs(context, '--resume')];
   },
 
   extractHeadlessSessionId,
@@ -69,7 +71,6 @@ export const createOmpAdapter = ({ env }: { env: NodeJS.ProcessEnv }): CliAdapte
   extractHeadlessOutputEvents: extractOmpOutputEvents,
   keepHeadlessDiagnosticLine,
 
-  composeEnv: () => ({}),
   listOnDisk: (cwd) => listOmpOnDisk(cwd, env),
   readSessionTitle: (cwd, sessionId) => readOmpSessionTitle(cwd, sessionId, env),
 });
@@ -81,8 +82,3 @@ const promptArgs = (prompt: string): string[] => ['--', /^(?:-h|--help)$/.test(p
 
 const roleArgs = ({ appendSystemPrompt }: AdapterLaunchContext): string[] =>
   appendSystemPrompt ? ['--append-system-prompt', appendSystemPrompt] : [];
-
-function resumeArgs({ resume }: AdapterLaunchContext): string[] {
-  if (resume === undefined) return [];
-  return resume === 'last' ? ['--continue'] : ['--resume', resume.sessionId];
-}

@@ -1,9 +1,10 @@
-import type { AdapterLaunchContext, CliAdapter, NativeSessionFile } from '../cli-adapter.ts';
+import type { CliAdapter, NativeSessionFile } from '../cli-adapter.ts';
 import { queryAgent } from '../launch/agent-query.ts';
 import { buildSpawnEnv } from '../launch/child-environment.ts';
 import { discoverNativeModels } from '../launch/native-models.ts';
 import { ANY_WIRE_PROVIDER } from './any-wire-provider.ts';
 import { asObject, asText, type ForeignObject } from './foreign-json.ts';
+import { resumeArgs } from './launch-arguments.ts';
 import { extractHeadlessAssistantText, extractHeadlessOutputEvents, extractHeadlessSessionId } from './opencode-output.ts';
 import { openCodeProvider } from './opencode-provider.ts';
 import { readAiConfig, syncOpenCodeWorkspaceTheme, writeAiConfig } from './opencode-workspace.ts';
@@ -60,25 +61,25 @@ export function createOpencodeAdapter({ env }: { env: NodeJS.ProcessEnv }): CliA
     },
     lifecycle: { prepareWorkspace: ({ cwd }) => syncOpenCodeWorkspaceTheme(cwd) },
 
-    composeCommand: (_base, { sessionRuntime, resume, initialPrompt }) => [
+    composeCommand: (_base, context) => [
       'opencode',
-      ...(sessionRuntime?.interactiveArgs ?? []),
-      ...resumeArgs(resume),
-      ...(resume === undefined && initialPrompt ? seedArgs(initialPrompt) : []),
+      ...(context.sessionRuntime?.interactiveArgs ?? []),
+      ...resumeArgs(context, '--session'),
+      ...(context.resume === undefined && context.initialPrompt ? seedArgs(context.initialPrompt) : []),
     ],
-    composeHeadlessCommand: (_base, { sessionRuntime, resume }, prompt) => [
+    composeHeadlessCommand: (_base, context, prompt) => [
       'opencode',
       'run',
       '--format',
       'json',
-      ...(sessionRuntime?.headlessArgs ?? []),
-      ...resumeArgs(resume),
+      ...(context.sessionRuntime?.headlessArgs ?? []),
+      ...resumeArgs(context, '--session'),
       ...messageArgs(prompt),
     ],
     composeWebCommand: (_base, { sessionRuntime, resume }) => {
       if (resume === 'last') throw new Error('the Web surface requires a concrete opencode session id or a fresh Session');
       // The session is opened over the protocol.
-      return ['opencode', ...(sessionRuntime?.webArgs ?? sessionRuntime?.interactiveArgs ?? []), 'acp'];
+      return ['opencode', ...(sessionRuntime?.webArgs ?? []), 'acp'];
     },
 
     extractHeadlessSessionId,
@@ -104,11 +105,6 @@ function inheritedConfig(env: NodeJS.ProcessEnv): ForeignObject {
   const config = asObject(parseJson(env[OPENCODE_CONFIG_CONTENT] || '{}', `${OPENCODE_CONFIG_CONTENT} is not valid JSON`));
   if (config === undefined) throw new Error(`${OPENCODE_CONFIG_CONTENT} must contain a JSON object`);
   return config;
-}
-
-function resumeArgs(resume: AdapterLaunchContext['resume']): string[] {
-  if (resume === undefined) return [];
-  return resume === 'last' ? ['--continue'] : ['--session', resume.sessionId];
 }
 
 /** As an argument of its own, a text that begins with "-" would be taken for an option. */

@@ -58,7 +58,8 @@ const context: AdapterLaunchContext = { cwd: '/work/space', env: {} };
 const resume = { sessionId };
 
 test('command lines', () => {
-  const sessionRuntime = { env: {}, interactiveArgs: ['--model', 'm'], headlessArgs: ['--model', 'm'] };
+  const args = ['--model', 'm'];
+  const sessionRuntime = { env: {}, interactiveArgs: args, headlessArgs: args, webArgs: args };
   const launch = { ...context, sessionRuntime, resume };
   const byId = `--session-id ${sessionId}`;
   expect(pi.composeCommand([], { ...launch, initialPrompt: 'go' }).join(' ')).toBe(`pi --model m ${byId} go`);

@@ -1,11 +1,12 @@
 import { resolve } from 'node:path';
 import { inQueue } from '@corvask/base/write-queue.ts';
 import { runtimeProfileFromEnv } from '#src/core/runtime-profile.ts';
-import type { AdapterLaunchContext, CliAdapter } from '../cli-adapter.ts';
+import type { CliAdapter } from '../cli-adapter.ts';
 import { isRegularFile } from '../launch/agent-detection.ts';
 import { discoverNativeModels } from '../launch/native-models.ts';
 import { resolveBashPath } from '../launch/workspace-bash.ts';
 import { ANY_WIRE_PROVIDER } from './any-wire-provider.ts';
+import { onEverySurface, resumeArgs } from './launch-arguments.ts';
 import {
   localizePiWorkspaceProvider,
   piThinkingLevel,
@@ -54,7 +55,7 @@ export function createPiAdapter({ env, platform = process.platform }: { env: Nod
           ...(model ? ['--model', model] : []),
           ...(reasoningEffort ? ['--thinking', piThinkingLevel(reasoningEffort)] : []),
         ];
-        return { env: providerEnv, interactiveArgs: args, headlessArgs: args, webArgs: args };
+        return onEverySurface(providerEnv, args);
       },
     },
     lifecycle: {
@@ -70,17 +71,17 @@ export function createPiAdapter({ env, platform = process.platform }: { env: Nod
         }),
     },
 
-    composeCommand: (_base, { env: childEnv, sessionRuntime, resume, initialPrompt }) => [
-      ...piCommandHead(childEnv),
-      ...(sessionRuntime?.interactiveArgs ?? []),
-      ...resumeArgs(resume),
-      ...(initialPrompt ? [plainPrompt(initialPrompt)] : []),
+    composeCommand: (_base, context) => [
+      ...piCommandHead(context.env),
+      ...(context.sessionRuntime?.interactiveArgs ?? []),
+      ...resumeArgs(context, '--session-id'),
+      ...(context.initialPrompt ? [plainPrompt(context.initialPrompt)] : []),
     ],
-    composeHeadlessCommand: (_base, { env: childEnv, sessionRuntime, resume }, prompt) => [
-      ...piCommandHead(childEnv),
-      ...projectApproval(childEnv),
-      ...(sessionRuntime?.headlessArgs ?? []),
-      ...resumeArgs(resume),
+    composeHeadlessCommand: (_base, context, prompt) => [
+      ...piCommandHead(context.env),
+      ...projectApproval(context.env),
+      ...(context.sessionRuntime?.headlessArgs ?? []),
+      ...resumeArgs(context, '--session-id'),
       '-p',
       '--mode',
       'json',
@@ -91,11 +92,11 @@ export function createPiAdapter({ env, platform = process.platform }: { env: Nod
       if (resume === undefined || resume === 'last') throw new Error('the Pi Web surface requires a concrete Pi session id');
       return [
         ...piCommandHead(childEnv),
-        ...(sessionRuntime?.webArgs ?? sessionRuntime?.interactiveArgs ?? []),
+        ...(sessionRuntime?.webArgs ?? []),
         ...(approveProject ? ['--approve'] : projectApproval(childEnv)),
         ...(appendSystemPrompt ? ['--append-system-prompt', appendSystemPrompt] : []),
         ...skills.flatMap((skill) => ['--skill', skill]),
-        ...resumeArgs(resume),
+        ...resumeArgs(context, '--session-id'),
         '--mode',
         'rpc',
       ];
@@ -106,7 +107,6 @@ export function createPiAdapter({ env, platform = process.platform }: { env: Nod
     extractHeadlessOutputEvents: extractPiOutputEvents,
     keepHeadlessDiagnosticLine,
 
-    composeEnv: () => ({}),
     writeAiConfig: (cwd, cred) =>
       alone(cwd, async () => {
         const agentDir = resolvePiAgentDir(env);
@@ -145,11 +145,6 @@ const piCommandHead = (env: NodeJS.ProcessEnv): string[] => managedPiCommand(env
 /** A Pi of the user's own keeps to what the user decided about the project. */
 const projectApproval = (env: NodeJS.ProcessEnv): string[] =>
   managedPiCommand(env) !== undefined || runtimeProfileFromEnv(env).launcher === 'docker' ? ['--approve'] : [];
-
-function resumeArgs(resume: AdapterLaunchContext['resume']): string[] {
-  if (resume === undefined) return [];
-  return resume === 'last' ? ['--continue'] : ['--session-id', resume.sessionId];
-}
 
 /** Pi takes a prompt that begins with "-" for an option, one that begins with "@" for a file, and had no "--" for long. */
 const plainPrompt = (prompt: string): string => (/^[-@]/.test(prompt) ? ` ${prompt}` : prompt);

@@ -24,7 +24,7 @@ const adapter: CliAdapter = {
     transcriptDiscovery: 'none',
     aiProvider: { credentialSource: 'runtime-or-workspace', wirePreference: ['anthropic', 'openai-chat'] },
   },
-  sessionRuntime: { project: () => ({ env: {}, interactiveArgs: [], headlessArgs: [] }) },
+  sessionRuntime: { project: () => ({ env: {}, interactiveArgs: [], headlessArgs: [], webArgs: [] }) },
   composeCommand: () => [],
   readAiConfig: async (cwd) => {
     if (cwd === '/unreadable') throw new Error('no access');
