@@ -1,12 +1,12 @@
-import { isModelReasoningEffort, MODEL_REASONING_EFFORTS, type ModelSemantics } from './model-semantics.ts';
+import { isRecord } from '@corvask/base/is-record.ts';
+import { asTokenCount, isModelReasoningEffort, MODEL_REASONING_EFFORTS, type ModelSemantics } from './model-semantics.ts';
 
 /** Whose way of describing models a list follows. */
 export type SemanticsProtocol = 'google' | 'anthropic' | 'openai';
 type Fields = Readonly<Record<string, unknown>>;
 type Reasoning = NonNullable<ModelSemantics['reasoning']>;
 
-const fields = (value: unknown): Fields => (typeof value === 'object' && value !== null ? (value as Fields) : {});
-const tokens = (value: unknown): number | undefined => (Number.isSafeInteger(value) && Number(value) > 0 ? Number(value) : undefined);
+const fields = (value: unknown): Fields => (isRecord(value) ? value : {});
 const flag = (value: unknown): boolean | undefined => (typeof value === 'boolean' ? value : undefined);
 
 /** The facts that one entry of a live model list tells; undefined when it tells none. */
@@ -25,19 +25,19 @@ const readers: Record<SemanticsProtocol, (item: Fields) => ModelSemantics> = {
   google: (item) => {
     const thinking = flag(item['thinking']);
     return {
-      contextWindow: tokens(item['inputTokenLimit']),
-      maxOutputTokens: tokens(item['outputTokenLimit']),
+      contextWindow: asTokenCount(item['inputTokenLimit']),
+      maxOutputTokens: asTokenCount(item['outputTokenLimit']),
       reasoning: thinking === undefined ? undefined : { supported: thinking, ...(!thinking && { mode: 'none' }) },
     };
   },
   anthropic: (item) => ({
-    contextWindow: tokens(item['max_input_tokens']),
-    maxOutputTokens: tokens(item['max_tokens']),
+    contextWindow: asTokenCount(item['max_input_tokens']),
+    maxOutputTokens: asTokenCount(item['max_tokens']),
     reasoning: anthropicReasoning(fields(item['capabilities'])),
   }),
   openai: (item) => ({
-    contextWindow: tokens(item['context_length']),
-    maxOutputTokens: tokens(fields(item['top_provider'])['max_completion_tokens']),
+    contextWindow: asTokenCount(item['context_length']),
+    maxOutputTokens: asTokenCount(fields(item['top_provider'])['max_completion_tokens']),
     reasoning: openaiReasoning(item),
   }),
 };

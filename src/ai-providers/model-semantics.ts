@@ -8,6 +8,10 @@ export type ModelReasoningEffort = (typeof MODEL_REASONING_EFFORTS)[number];
 export const isModelReasoningEffort = (value: unknown): value is ModelReasoningEffort =>
   (MODEL_REASONING_EFFORTS as readonly unknown[]).includes(value);
 
+/** A number of tokens as somebody told it; undefined when it can be none. */
+export const asTokenCount = (value: unknown): number | undefined =>
+  Number.isSafeInteger(value) && Number(value) > 0 ? Number(value) : undefined;
+
 const tokens = z.int().positive();
 const effort = z.enum(MODEL_REASONING_EFFORTS);
 

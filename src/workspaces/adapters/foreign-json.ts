@@ -1,9 +1,9 @@
 // What agent CLIs print or store is outside input: these readers give undefined for whatever is not as expected.
+import { isRecord } from '@corvask/base/is-record.ts';
 
 export type ForeignObject = Record<string, unknown>;
 
-export const asObject = (value: unknown): ForeignObject | undefined =>
-  typeof value === 'object' && value !== null && !Array.isArray(value) ? (value as ForeignObject) : undefined;
+export const asObject = (value: unknown): ForeignObject | undefined => (isRecord(value) ? value : undefined);
 
 export const asText = (value: unknown): string | undefined => (typeof value === 'string' ? value : undefined);
 

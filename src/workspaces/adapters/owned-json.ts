@@ -1,4 +1,5 @@
 import { isDeepStrictEqual } from 'node:util';
+import { isRecord } from '@corvask/base/is-record.ts';
 import { exclusively, jsonText } from '@corvask/base/json-file.ts';
 import { z } from 'zod';
 import { readWorkspaceFile, removeWorkspaceFile, resolveInside } from '../workspace-files.ts';
@@ -98,13 +99,11 @@ function withoutEmptyParents(text: string, entries: readonly { path: JsonPath }[
   return original;
 }
 
-const isObject = (value: unknown): value is JsonObject => typeof value === 'object' && value !== null && !Array.isArray(value);
-
 async function readJsonObject({ cwd, configPath, label }: OwnedJsonFile): Promise<JsonObject | undefined> {
   const text = await readWorkspaceFile(cwd, configPath);
   if (text === undefined) return undefined;
   const value = parseJson(text, `${label} is not valid JSON: ${resolveInside(cwd, configPath)}`);
-  if (!isObject(value)) throw new Error(`${label} must contain a JSON object: ${resolveInside(cwd, configPath)}`);
+  if (!isRecord(value)) throw new Error(`${label} must contain a JSON object: ${resolveInside(cwd, configPath)}`);
   return value;
 }
 
@@ -112,9 +111,9 @@ async function readJsonObject({ cwd, configPath, label }: OwnedJsonFile): Promis
 function parentOf(root: JsonObject, path: JsonPath): JsonObject | undefined {
   let level: unknown = root;
   for (const segment of path.slice(0, -1)) {
-    level = isObject(level) && Object.hasOwn(level, segment) ? level[segment] : undefined;
+    level = isRecord(level) && Object.hasOwn(level, segment) ? level[segment] : undefined;
   }
-  return isObject(level) ? level : undefined;
+  return isRecord(level) ? level : undefined;
 }
 
 export function snapshot(root: JsonObject, path: JsonPath): JsonSavedValue {
@@ -139,7 +138,7 @@ export function apply(root: JsonObject, path: JsonPath, saved: JsonSavedValue): 
   let level = root;
   for (const segment of path.slice(0, -1)) {
     const next = Object.hasOwn(level, segment) ? level[segment] : undefined;
-    const object = isObject(next) ? next : {};
+    const object = isRecord(next) ? next : {};
     level[segment] = object;
     level = object;
   }
@@ -150,7 +149,7 @@ export function apply(root: JsonObject, path: JsonPath, saved: JsonSavedValue): 
 function pruneEmptyParents(root: JsonObject, path: JsonPath): void {
   for (let length = path.length; length > 0; length -= 1) {
     const saved = snapshot(root, path.slice(0, length));
-    if (!saved.present || !isObject(saved.value) || Object.keys(saved.value).length > 0) return;
+    if (!saved.present || !isRecord(saved.value) || Object.keys(saved.value).length > 0) return;
     delete parentOf(root, path.slice(0, length))?.[path[length - 1] ?? ''];
   }
 }

@@ -1,14 +1,13 @@
 // Asks an installed agent CLI something that it answers by itself, without a turn of its model.
 import { spawn, type ChildProcessWithoutNullStreams } from 'node:child_process';
+import { isRecord } from '@corvask/base/is-record.ts';
 import { pidExists } from '@corvask/base/process-identity.ts';
 import { terminateProcessTree } from '@corvask/base/process-tree.ts';
-import { z } from 'zod';
 import { resolveLaunchCommand } from './launch-command.ts';
 
-const frameSchema = z.record(z.string(), z.unknown());
-type Frame = z.infer<typeof frameSchema>;
+type Frame = Record<string, unknown>;
 
-export const asFrame = (value: unknown): Frame | undefined => frameSchema.safeParse(value).data;
+export const asFrame = (value: unknown): Frame | undefined => (isRecord(value) ? value : undefined);
 
 /** Takes one line of the answer; gives the result once it is complete. Throwing ends the query. */
 export type FrameHandler<T> = (frame: Frame, send: (frame: Frame) => void) => T | undefined;
@@ -66,7 +65,9 @@ async function readAnswer<T>(child: ChildProcessWithoutNullStreams, { initial, o
     const lines = rest.split('\n');
     rest = lines.pop() ?? '';
     for (const line of lines.filter((text) => text.trim() !== '')) {
-      const answer = onFrame(frameSchema.parse(JSON.parse(line)), send);
+      const frame = asFrame(JSON.parse(line));
+      if (frame === undefined) throw new Error('no frame');
+      const answer = onFrame(frame, send);
       if (answer !== undefined) return answer;
     }
   }

@@ -1,7 +1,9 @@
 // What agent CLIs say of their models, each in its own form, read as one. Throws when a list is not what it should be.
 import { stripVTControlCharacters } from 'node:util';
+import { isRecord } from '@corvask/base/is-record.ts';
 import { z } from 'zod';
 import {
+  asTokenCount,
   discoveredModelSchema,
   isModelReasoningEffort,
   type DiscoveredModel,
@@ -12,7 +14,7 @@ type Row = Record<string, unknown>;
 type Semantics = NonNullable<DiscoveredModel['semantics']>;
 type Reasoning = NonNullable<Semantics['reasoning']>;
 
-const asObject = (value: unknown): Row => (typeof value === 'object' && value !== null && !Array.isArray(value) ? (value as Row) : {});
+const asObject = (value: unknown): Row => (isRecord(value) ? value : {});
 
 /** The known levels of a list, in its order; undefined when there is no list. */
 function effortsOf(value: unknown): ModelReasoningEffort[] | undefined {
@@ -68,8 +70,8 @@ function readGenericRow(kind: string, row: Row): DiscoveredModel {
   const id = typeof row['selector'] === 'string' ? row['selector'] : `${provider}/${rowId}`;
 
   const limit = asObject(row['limit']);
-  const contextWindow = tokensOf(opencode ? limit['context'] : row['contextWindow']);
-  const maxOutputTokens = tokensOf(opencode ? limit['output'] : row['maxTokens']);
+  const contextWindow = asTokenCount(opencode ? limit['context'] : row['contextWindow']);
+  const maxOutputTokens = asTokenCount(opencode ? limit['output'] : row['maxTokens']);
   const flag = opencode ? asObject(row['capabilities'])['reasoning'] : row['reasoning'];
   const reasoning = reasoningOf(typeof flag === 'boolean' ? flag : undefined, genericEfforts(kind, row));
   const semantics: Semantics = {
@@ -79,8 +81,6 @@ function readGenericRow(kind: string, row: Row): DiscoveredModel {
   };
   return { id, label: name === undefined ? id : `${name} (${provider})`, ...(Object.keys(semantics).length > 0 && { semantics }) };
 }
-
-const tokensOf = (value: unknown): number | undefined => (Number.isSafeInteger(value) && Number(value) > 0 ? Number(value) : undefined);
 
 function reasoningOf(supported: boolean | undefined, efforts: ModelReasoningEffort[] | undefined): Reasoning | undefined {
   if (supported === false) return { supported, mode: 'none', efforts: [] };
