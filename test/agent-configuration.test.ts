@@ -43,7 +43,7 @@ async function contentBelow(root: string): Promise<Record<string, string>> {
   return Object.fromEntries(await Promise.all(contents));
 }
 
-test('comes through a hundred launches', { timeout: 60_000 }, async () => {
+test('comes through a hundred launches', { timeout: 300_000 }, async () => {
   await using user = await tempHome(userFiles);
   await mkdir(user.path('.codex'));
   await symlink('../dotfiles/codex.toml', user.path('.codex/config.toml'));

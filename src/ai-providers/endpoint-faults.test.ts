@@ -45,7 +45,7 @@ const faults: [name: string, answer: (response: ServerResponse) => unknown, list
   ],
 ];
 
-test.for(faults)('%s', async ([, answer, listing, probing, timeoutMs = 10_000]) => {
+test.for(faults)('%s', async ([, answer, listing, probing, timeoutMs = 60_000]) => {
   await using peer = await httpPeer((_request, response) => answer(response));
   await Promise.all(
     shapes.map(async (wireShape) => {

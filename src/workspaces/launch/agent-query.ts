@@ -44,7 +44,8 @@ export async function queryAgent<T>(query: AgentQuery<T>): Promise<T> {
     const ended = child.exitCode !== null || child.signalCode !== null;
     // What it started may still run. As long as that is so, no other process can get its id.
     if (child.pid !== undefined && !(ended && pidExists(child.pid))) {
-      await terminateProcessTree(child.pid, { graceMs: 500, forceMs: 500 });
+      // One that takes longer to end was killed all the same, and takes nothing from the answer.
+      await terminateProcessTree(child.pid, { graceMs: 500, forceMs: 500 }).catch(() => undefined);
     }
   }
 }

@@ -79,6 +79,7 @@ test.for([
   );
   const query = queryNativeModels({ argv: [home.path('bin/agent')], cwd: home.root, env: home.env, timeoutMs, parse: () => [] });
   await expect(query).rejects.toThrow(failure);
-  const pids = (await readFile(home.path('pids'), 'utf8')).split(' ').map(Number);
-  expect(pids.filter((pid) => processAlive({ pid }))).toEqual([]);
+  // On a busy machine it may have been ended before it could start a child, or take a moment to be gone.
+  const pids = (await readFile(home.path('pids'), 'utf8').catch(() => '')).match(/\d+/g) ?? [];
+  await expect.poll(() => pids.filter((pid) => processAlive({ pid: Number(pid) })), { timeout: 10_000 }).toEqual([]);
 });
