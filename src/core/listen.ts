@@ -1,6 +1,6 @@
 import { once } from 'node:events';
 import { lstat, rm } from 'node:fs/promises';
-import type { IncomingMessage, Server } from 'node:http';
+import type { Server, ServerOptions } from 'node:http';
 import type { ListenOptions } from 'node:net';
 import { errorCode } from '@corvask/base/error-code.ts';
 import { createAdaptorServer } from '@hono/node-server';
@@ -9,13 +9,17 @@ import type { Hono } from 'hono';
 /** What a handler gives when it has answered by itself. Only works when it is loaded before the first listener, which replaces `Response`. */
 export { RESPONSE_ALREADY_SENT } from '@hono/node-server/utils/response';
 
-/** Some clients offer HTTP/2 with each request, which is still to be answered: only a WebSocket is more than that. */
-const shouldUpgradeCallback = ({ headers }: IncomingMessage): boolean => headers.upgrade?.toLowerCase() === 'websocket';
+const serverOptions: ServerOptions = {
+  /** Some clients offer HTTP/2 with each request, which is still to be answered: only a WebSocket is more than that. */
+  shouldUpgradeCallback: ({ headers }) => headers.upgrade?.toLowerCase() === 'websocket',
+  /** Most requests have no body, and need none of what it takes to read one. */
+  optimizeEmptyRequests: true,
+};
 
 /** Serves an application there. Settles once the listener is open; a port or path that cannot be had throws. */
 export async function listen(app: Pick<Hono, 'fetch'>, where: ListenOptions): Promise<Server> {
   if (where.path !== undefined && process.platform !== 'win32') await removeStaleSocket(where.path);
-  const server = createAdaptorServer({ fetch: app.fetch, serverOptions: { shouldUpgradeCallback } }) as Server;
+  const server = createAdaptorServer({ fetch: app.fetch, serverOptions }) as Server;
   server.listen(where);
   try {
     await once(server, 'listening');
