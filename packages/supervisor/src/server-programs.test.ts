@@ -6,7 +6,7 @@ import { serverPrograms } from './server-programs.ts';
 
 test('a server starts from one file that follows its sources, and from the sources when there can be none', async () => {
   await using app = await tempHome({
-    'src/main.ts': "import { word } from './word.ts'; console.log(word satisfies string, import.meta.dirname);",
+    'src/main.ts': "import { word } from './word.ts'; console.log(word satisfies string);",
     'src/word.ts': "export const word = 'one';",
   });
   const run = async () => {
@@ -14,10 +14,10 @@ test('a server starts from one file that follows its sources, and from the sourc
     return { program, said: execFileSync(process.execPath, [program], { encoding: 'utf8' }).trim() };
   };
   const first = await run();
-  expect(first).toEqual({ program: app.path('node_modules/.cache/servers/nerith.mjs'), said: `one ${app.path('src')}` });
+  expect(first).toEqual({ program: app.path('node_modules/.cache/servers/nerith.mjs'), said: 'one' });
 
   await writeFile(app.path('src/word.ts'), "export const word = 'two';");
-  expect((await run()).said).toBe(`two ${app.path('src')}`);
+  expect((await run()).said).toBe('two');
 
   using warn = vi.spyOn(console, 'warn').mockReturnValue();
   await writeFile(app.path('src/word.ts'), 'export const');

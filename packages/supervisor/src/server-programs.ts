@@ -1,13 +1,11 @@
 // What the servers are started from: one file each, made of their sources. Finding and loading modules one by one takes most
 // of a start, and more with each module that is added.
 import { existsSync, statSync } from 'node:fs';
-import { readFile, rm } from 'node:fs/promises';
-import { basename, dirname, join, resolve } from 'node:path';
-import { pathToFileURL } from 'node:url';
+import { rm } from 'node:fs/promises';
+import { join, resolve } from 'node:path';
 import { writeFileAtomic } from '@corvask/base/atomic-file.ts';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { readText } from '@corvask/base/read-text.ts';
-import type { Plugin } from 'esbuild';
 import type { ServerName } from './child-environment.ts';
 
 const entries: Record<ServerName, string> = {
@@ -61,7 +59,6 @@ async function bundle(appHome: string, names: readonly ServerName[], output: str
     format: 'esm',
     banner: { js: "import { createRequire } from 'node:module'; const require = createRequire(import.meta.url);" },
     external: ['@lydell/node-pty'], // has parts that are no JavaScript
-    plugins: [ownModules],
     write: false,
     metafile: true,
     logLevel: 'silent',
@@ -72,32 +69,4 @@ async function bundle(appHome: string, names: readonly ServerName[], output: str
   // What was changed meanwhile may or may not be in the programs.
   if (paths.some((path) => statSync(resolve(appHome, path)).mtimeMs >= started)) return;
   await writeFileAtomic(join(output, recordName), versionsOf(appHome, paths));
-}
-
-const ownModules: Plugin = {
-  name: 'own-modules',
-  setup(build) {
-    build.onLoad({ filter: /\.ts$/ }, async ({ path }) => {
-      const source = await readFile(path, 'utf8');
-      return { loader: 'ts', contents: inProgram(basename(path) === 'main.ts' ? importingAtOnce(source) : source, path) };
-    });
-    // What is wrong with some data is told in English only.
-    build.onLoad({ filter: /zod.v4.locales.index\.js$/ }, () => ({ contents: "export { default as en } from './en.js';" }));
-  },
-};
-
-/** Modules find files beside their sources, also from within a program. */
-const inProgram = (source: string, path: string): string =>
-  source
-    .replaceAll('import.meta.dirname', JSON.stringify(dirname(path)))
-    .replaceAll('import.meta.url', JSON.stringify(pathToFileURL(path).href));
-
-/** An entry loads the rest late, when compiled code is kept. A program is loaded whole, and smaller when nothing in it comes late. */
-function importingAtOnce(source: string): string {
-  const imports: string[] = [];
-  const rest = source.replaceAll(/await import\(('\.[^']+')\)/g, (_, module) => {
-    imports.push(`import * as late${imports.length} from ${module};`);
-    return `late${imports.length - 1}`;
-  });
-  return [...imports, rest].join('\n');
 }
