@@ -12,7 +12,7 @@ import type { AdapterLaunchContext, CliAdapter, HeadlessOutputEvent, ResumeInten
 import { headlessFailureSummary } from '#src/workspaces/headless-failure.ts';
 import { buildSpawnEnv } from '#src/workspaces/launch/child-environment.ts';
 import { withoutInheritedCredentials } from '#src/workspaces/launch/inherited-credentials.ts';
-import { createSessionRuntimeBinding } from '#src/workspaces/launch/session-runtime-binding.ts';
+import { assertModelChosen, createSessionRuntimeBinding } from '#src/workspaces/launch/session-runtime-binding.ts';
 
 export const MODEL = 'stand-in';
 const TIMEOUT_MS = 120_000;
@@ -35,6 +35,8 @@ export async function openAgentStage(adapter: CliAdapter, cwd: string) {
     selection: { credentialSlug: 'stand-in', model: MODEL },
     credentials: { 'stand-in': { vendor: 'custom', authType: 'api-key', apiKey: endpoint.apiKey, wires } },
   });
+
+  assertModelChosen(adapter, runtime);
 
   async function composeLaunch(resume?: ResumeIntent): Promise<AdapterLaunchContext> {
     await prepareAgentRuntimeWorkspace(adapter, { wsId: 'try', cwd, launcherRepoRoot: process.cwd() });

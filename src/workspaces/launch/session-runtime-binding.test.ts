@@ -1,9 +1,12 @@
 import { describe, expect, test } from 'vitest';
 import type { Credential } from '#src/core/credential.ts';
+import { claudeAdapter } from '../adapters/claude.ts';
+import { piAdapter } from '../adapters/pi.ts';
 import { shellAdapter } from '../adapters/shell.ts';
 import type { CliAdapter } from '../cli-adapter.ts';
 import { aiCredFingerprint, type WorkspaceAiCred } from './credential-projection.ts';
 import {
+  assertModelChosen,
   createSessionRuntimeBinding,
   mergeSessionRuntimeSelection,
   parseSessionRuntimeBinding,
@@ -111,6 +114,14 @@ describe('a stored binding', () => {
   ])('%o in %s: %s', async ([binding, cwd, code]) => {
     await expect(resolveSessionRuntimeBinding({ adapter, cwd, binding, credentials })).rejects.toMatchObject({ code });
   });
+});
+
+test('an agent that would fall back to another account is not launched without a model', () => {
+  const { model: _, ...binding } = vault('mine');
+  expect(() => assertModelChosen(piAdapter, { binding, ai: { apiKey: 'k' } })).toThrow('Pi cannot use the credential of this Session');
+  assertModelChosen(piAdapter, { binding: vault('mine'), ai: { apiKey: 'k' } });
+  assertModelChosen(piAdapter, { binding: native, ai: null });
+  assertModelChosen(claudeAdapter, { binding, ai: { apiKey: 'k' } });
 });
 
 test.for<[string, SessionRuntimeBinding, SessionRuntimeSelection, SessionRuntimeSelection]>([

@@ -145,6 +145,16 @@ export async function resolveSessionRuntimeBinding({
 }
 
 /**
+ * To be called before a launch. An agent that registers its models takes a credential only together with a model; without one
+ * it would go on with another account of its user, and nobody would notice.
+ */
+export function assertModelChosen({ capabilities, displayName }: CliAdapter, { binding, ai }: ResolvedSessionRuntime): void {
+  const ownAccess = ai?.apiKey || ai?.baseUrl;
+  if (!ownAccess || binding.model || capabilities.aiProvider?.modelRegistration === undefined) return;
+  throw new Error(`${displayName} cannot use the credential of this Session without a model. Choose a model for the Session.`);
+}
+
+/**
  * Turns a wish for a change into the choice to make a new binding from. The model and the effort outlive a change of the
  * other one, but not a change of the credential.
  */
