@@ -8,7 +8,7 @@ import { writeFileAtomic } from '@corvask/base/atomic-file.ts';
 import { updateJson, writeJson } from '@corvask/base/json-file.ts';
 import { build } from 'esbuild';
 import { create } from 'tar';
-import { z } from 'zod';
+import * as z from 'zod';
 import { getCurrentVersion } from '#src/core/version.ts';
 import { brokerPackCatalogFileName, type BrokerPackAsset } from '#src/services/broker-packs/pack-catalog.ts';
 import {

@@ -9,7 +9,7 @@ import { basename } from 'node:path';
 import { readJson, writeJson } from '@corvask/base/json-file.ts';
 import { httpPeer } from '@corvask/testing/http-peer.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
-import { z } from 'zod';
+import * as z from 'zod';
 import type { BrokerPackAsset, BrokerPackCatalog } from '#src/services/broker-packs/pack-catalog.ts';
 import type { InstallableBrokerEngine } from '#src/services/broker-packs/pack-layout.ts';
 import { packBroker } from '../scripts/pack-broker.ts';

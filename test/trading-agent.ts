@@ -5,7 +5,7 @@ import { tempHome } from '@corvask/testing/temp-home.ts';
 import type { IBroker } from '@corvask/uta-protocol/broker.ts';
 import { createUTAClient } from '@corvask/uta-protocol/uta-client.ts';
 import { Hono } from 'hono';
-import { z } from 'zod';
+import * as z from 'zod';
 import { utaConfigSchema } from '#src/core/accounts.ts';
 import type { TradingMode } from '@corvask/guardian-runtime/trading-mode.ts';
 import { listen } from '#src/core/listen.ts';

@@ -1,5 +1,5 @@
 // Tells whether a key works with a model at an endpoint: one tiny request, whose answer is shown to the owner.
-import { z } from 'zod';
+import * as z from 'zod';
 import { credentialWireShapeEnum, type CredentialWireShape } from '#src/core/credential.ts';
 import { EndpointRequestError, parseJson, requestEndpoint, type EndpointAnswer } from './endpoint-request.ts';
 import { OFFICIAL_ENDPOINTS, type AnthropicAuthMode } from './vendor-endpoints.ts';

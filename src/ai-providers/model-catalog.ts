@@ -4,7 +4,7 @@ import { mkdir, readFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { writeFileAtomic } from '@corvask/base/atomic-file.ts';
 import { inQueue } from '@corvask/base/write-queue.ts';
-import { z } from 'zod';
+import * as z from 'zod';
 import { dataPath } from '#src/core/paths.ts';
 import type { AIProvider } from './ai-provider.ts';
 import { parseJson } from './endpoint-request.ts';

@@ -1,5 +1,5 @@
 // Asks a vendor's endpoint for its models and for what it tells about them.
-import { z } from 'zod';
+import * as z from 'zod';
 import { credentialWireShapeEnum, type CredentialWireShape } from '#src/core/credential.ts';
 import { EndpointRequestError, parseJson, requestEndpoint, type EndpointAnswer } from './endpoint-request.ts';
 import { discoverModelSemantics, type SemanticsProtocol } from './discovered-semantics.ts';

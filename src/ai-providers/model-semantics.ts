@@ -1,4 +1,4 @@
-import { z } from 'zod';
+import * as z from 'zod';
 import { MODEL_SEMANTICS_BY_VENDOR } from './model-facts.ts';
 
 /** From weakest to strongest; efforts taken out of a larger set keep this order. */

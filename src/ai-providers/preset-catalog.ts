@@ -1,4 +1,4 @@
-import { z } from 'zod';
+import * as z from 'zod';
 import type { CredentialVendor } from '#src/core/credential.ts';
 import { resolveModelSemantics, type DiscoveredModel, type ModelReasoningEffort } from './model-semantics.ts';
 import type { PresetDefinition } from './provider-presets.ts';

@@ -1,5 +1,5 @@
 // The kinds of credentials that the owner can pick from, as the settings interface gets them.
-import { z } from 'zod';
+import * as z from 'zod';
 import type { CredentialVendor, WireMap } from '#src/core/credential.ts';
 import type { DiscoveredModel } from './model-semantics.ts';
 import { PRESET_CATALOG } from './preset-catalog.ts';

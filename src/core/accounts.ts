@@ -3,7 +3,7 @@ import { rm } from 'node:fs/promises';
 import { basename, dirname, resolve } from 'node:path';
 import { setAside, writeFileAtomic } from '@corvask/base/atomic-file.ts';
 import { exclusively, InvalidFileError, jsonText, loadJsonFile } from '@corvask/base/json-file.ts';
-import { z } from 'zod';
+import * as z from 'zod';
 import { guardConfigSchema } from './config-sections.ts';
 import { isLegacyUTA, migrateLegacyUTA } from './legacy-accounts.ts';
 import { userDataHome } from './paths.ts';

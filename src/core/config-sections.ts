@@ -1,7 +1,7 @@
 // The owner's settings: one JSON file a section under data/config. A file holds every field, defaults included.
 import { parseDuration } from '@corvask/base/duration.ts';
 import { TRADING_MODES } from '@corvask/guardian-runtime/trading-mode.ts';
-import { z } from 'zod';
+import * as z from 'zod';
 import { aiProviderSchema } from './credential.ts';
 import { newsCollectorSchema } from './news-section.ts';
 

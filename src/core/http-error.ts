@@ -1,6 +1,6 @@
 import type { HttpBindings } from '@hono/node-server';
 import type { Context, ErrorHandler } from 'hono';
-import { z } from 'zod';
+import * as z from 'zod';
 import { errorMessage } from '@corvask/base/error-code.ts';
 
 /** Thrown by a handler to answer `{error, ...details}` with this status. */

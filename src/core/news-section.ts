@@ -1,4 +1,4 @@
-import { z } from 'zod';
+import * as z from 'zod';
 import { defaultNewsFeeds } from './news-feeds.ts';
 
 const positiveInteger = z.number().int().positive();

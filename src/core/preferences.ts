@@ -1,7 +1,7 @@
 // What the interface remembers for the owner. None of it is a setting: a file that cannot be used reads as the defaults.
 import { resolve } from 'node:path';
 import { exclusively, readJson, readJsonOrSetAside, writeJson } from '@corvask/base/json-file.ts';
-import { z } from 'zod';
+import * as z from 'zod';
 import { userDataHome } from './paths.ts';
 
 export const AGENT_RUNTIME_QUICK_ACCESS_LIMIT = 4;

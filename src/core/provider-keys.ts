@@ -2,7 +2,7 @@
 import { resolve } from 'node:path';
 import { writeFileAtomic } from '@corvask/base/atomic-file.ts';
 import { exclusively, jsonText, loadJsonFile, readJsonOrSetAside } from '@corvask/base/json-file.ts';
-import { z } from 'zod';
+import * as z from 'zod';
 import { userDataHome, userSharedHome } from './paths.ts';
 
 export type GlobalProviderKeys = Record<string, string>;

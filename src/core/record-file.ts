@@ -1,6 +1,6 @@
 import { jsonText, readJsonOrSetAside } from '@corvask/base/json-file.ts';
 import { SnapshotFile } from '@corvask/base/snapshot-file.ts';
-import { z } from 'zod';
+import * as z from 'zod';
 import type { StructuredLogger } from '../workspaces/logger.ts';
 
 export interface RecordFileOptions<T> {

@@ -1,4 +1,4 @@
-import { z } from 'zod';
+import * as z from 'zod';
 import { DOWNLOAD_HOST } from '@corvask/base/download-host.ts';
 import { errorMessage } from '@corvask/base/error-code.ts';
 

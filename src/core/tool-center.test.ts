@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { z } from 'zod';
+import * as z from 'zod';
 import { tool, ToolCenter } from './tool-center.ts';
 
 const named = (description?: string) => tool({ ...(description && { description }), inputSchema: z.object({}), execute: () => null });

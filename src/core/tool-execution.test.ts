@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { z } from 'zod';
+import * as z from 'zod';
 import { tool } from './tool-center.ts';
 import { extractMcpShape, toMcpContent, wrapToolExecute } from './tool-execution.ts';
 

@@ -2,7 +2,7 @@
 import { randomUUID } from 'node:crypto';
 import { isRecord } from '@corvask/base/is-record.ts';
 import { errorMessage } from '@corvask/base/error-code.ts';
-import { z } from 'zod';
+import * as z from 'zod';
 import type { Tool } from './tool-center.ts';
 
 export type McpContentBlock = { type: 'text'; text: string } | { type: 'image'; data: string; mimeType: string };

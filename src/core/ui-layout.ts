@@ -2,7 +2,7 @@
 import { resolve } from 'node:path';
 import { isRecord } from '@corvask/base/is-record.ts';
 import { exclusively, loadJsonFile, writeJson } from '@corvask/base/json-file.ts';
-import { z } from 'zod';
+import * as z from 'zod';
 import { userDataHome } from './paths.ts';
 
 export const ACTIVITY_PAGE_IDS = [

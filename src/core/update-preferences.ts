@@ -1,6 +1,6 @@
 import { resolve } from 'node:path';
 import { exclusively, readJson, writeJson } from '@corvask/base/json-file.ts';
-import { z } from 'zod';
+import * as z from 'zod';
 import { userDataHome } from './paths.ts';
 
 const on = z.boolean().default(true);

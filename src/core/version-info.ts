@@ -1,6 +1,6 @@
 // Which release runs here, who updates it, and whether there is a newer one.
 import { readFile } from 'node:fs/promises';
-import { z } from 'zod';
+import * as z from 'zod';
 import { OFFICIAL_INSTALLER_URL } from '@corvask/base/download-host.ts';
 import { DESKTOP_DEV_PROFILE, DESKTOP_LAUNCHER, DESKTOP_PACKAGED_PROFILE } from '@corvask/base/launch-profile.ts';
 import { createReleaseFeed, isDate, isHttpUrl, type ReleaseFeed } from './release-feed.ts';

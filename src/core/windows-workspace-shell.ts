@@ -2,7 +2,7 @@
 import { existsSync } from 'node:fs';
 import { resolve, win32 } from 'node:path';
 import { exclusively, readJson, writeJson } from '@corvask/base/json-file.ts';
-import { z } from 'zod';
+import * as z from 'zod';
 import { userDataHome } from './paths.ts';
 
 export const OVERRIDE_ENV = 'BRIVORA_WORKSPACE_SHELL_PATH';

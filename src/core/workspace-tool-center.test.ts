@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { z } from 'zod';
+import * as z from 'zod';
 import { toSafeInboxOrigin } from './inbox-origin.ts';
 import { tool } from './tool-center.ts';
 import { WorkspaceToolCenter } from './workspace-tool-center.ts';

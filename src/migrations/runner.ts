@@ -1,7 +1,6 @@
 // Brings a home up to the running release: every migration is applied once and then recorded in _meta.json.
 import { rm } from 'node:fs/promises';
 import { resolve } from 'node:path';
-import { fileExists } from '@corvask/base/atomic-file.ts';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { loadJsonFile, writeJson } from '@corvask/base/json-file.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
@@ -47,18 +46,16 @@ export async function runMigrations({
   snapshot = (label) => snapshotConfig(ctx.userDataHome(), label),
 }: RunOptions = {}): Promise<void> {
   const meta = await readMeta(ctx);
-  // A new home has nothing to keep a copy of, and nothing to lose if it begins again: it takes all migrations as one step.
-  const isNew = !(await fileExists(ctx.configDir()));
   const applied = new Set(meta.appliedMigrations.map((entry: unknown) => (isRecord(entry) ? entry['id'] : undefined)));
   for (const migration of registry) {
     if (applied.has(migration.id)) continue;
     let kept: string | undefined;
     try {
-      kept = isNew ? undefined : await snapshot(`pre-${migration.id}`);
+      kept = await snapshot(`pre-${migration.id}`);
       await migration.up(ctx);
       meta.appVersion = getCurrentVersion();
       meta.appliedMigrations.push({ id: migration.id, appliedAt: new Date().toISOString(), appVersion: meta.appVersion });
-      if (!isNew || migration === registry.at(-1)) await ctx.writeJson('_meta.json', meta);
+      await ctx.writeJson('_meta.json', meta);
     } catch (error) {
       console.error(
         `[migration] FAILED ${migration.id} — data may be in partial state. Snapshot: ${kept ?? '<none>'}. Error: ${errorMessage(error)}`,

@@ -1,6 +1,6 @@
 // The registry of Session identities as the migrations find it.
 import { join } from 'node:path';
-import { z } from 'zod';
+import * as z from 'zod';
 
 export const identitiesPath = (launcherRoot: string): string => join(launcherRoot, 'state', 'resume-identities.json');
 

@@ -1,4 +1,5 @@
-import { cp, mkdir, readdir } from 'node:fs/promises';
+import { cpSync } from 'node:fs';
+import { mkdir, readdir } from 'node:fs/promises';
 import { basename, join, resolve } from 'node:path';
 import { fileExists, isTemporaryName } from '@corvask/base/atomic-file.ts';
 import { InvalidFileError, loadJsonFile, writeJson } from '@corvask/base/json-file.ts';
@@ -26,7 +27,7 @@ export async function snapshotConfig(home: string, label: string): Promise<strin
   for (const name of (await readdir(source)).filter(isKept)) {
     const sealed = sealers.get(name);
     if (sealed === undefined) {
-      await cp(join(source, name), join(target, name), { recursive: true, filter: isKept });
+      cpSync(join(source, name), join(target, name), { recursive: true, filter: isKept });
       continue;
     }
     try {

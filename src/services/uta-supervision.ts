@@ -3,7 +3,7 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { writeFileAtomic } from '@corvask/base/atomic-file.ts';
 import { callLoopback } from '@corvask/base/loopback-client.ts';
 import { isUTADisabled } from '@corvask/guardian-runtime/trading-mode.ts';
-import { z } from 'zod';
+import * as z from 'zod';
 import { dataPath } from '../core/paths.ts';
 import { probeOptionalCarrier, waitForOptionalCarrier, type OptionalCarrierProbe } from './optional-carrier.ts';
 

@@ -1,6 +1,6 @@
 // What all trading tools share: how an agent names an account, and how it is told that one did not answer.
 import { BrokerError } from '@corvask/uta-protocol/broker-error.ts';
-import { z } from 'zod';
+import * as z from 'zod';
 import type { UTAAccountSDK } from '../services/uta-client/uta-account-sdk.ts';
 import type { UTAManagerSDK } from '../services/uta-client/uta-manager-sdk.ts';
 

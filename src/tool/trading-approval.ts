@@ -1,5 +1,5 @@
 // The approval flow of the accounts: commit what is staged, push it where agents may, or reject it.
-import { z } from 'zod';
+import * as z from 'zod';
 import { tool } from '../core/tool-center.ts';
 import type { UTAManagerSDK } from '../services/uta-client/uta-manager-sdk.ts';
 import { handleBrokerError, oneOrAll, optionalSource, requiredSource } from './trading-accounts.ts';

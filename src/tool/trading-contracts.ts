@@ -3,7 +3,7 @@ import { coerceSecType } from '@corvask/ibkr/sec-type.ts';
 import type { ExpandFilters } from '@corvask/uta-protocol/broker.ts';
 import { optionResearchSchema, orderBookSchema } from '@corvask/uta-protocol/research-schemas.ts';
 import { normalizeBrokerSearchPattern } from '@corvask/uta-protocol/search-pattern.ts';
-import { z } from 'zod';
+import * as z from 'zod';
 import { tool } from '../core/tool-center.ts';
 import type { UTAAccountSDK } from '../services/uta-client/uta-account-sdk.ts';
 import type { UTAManagerSDK } from '../services/uta-client/uta-manager-sdk.ts';

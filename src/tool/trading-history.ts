@@ -1,5 +1,5 @@
 // What was decided and what became of it, as the accounts' ledgers tell.
-import { z } from 'zod';
+import * as z from 'zod';
 import { tool, type Tool } from '../core/tool-center.ts';
 import type { UTAAccountSDK } from '../services/uta-client/uta-account-sdk.ts';
 import type { UTAManagerSDK } from '../services/uta-client/uta-manager-sdk.ts';

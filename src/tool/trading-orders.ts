@@ -1,7 +1,7 @@
 // Staging: what an agent wants done is put before the owner. Nothing here reaches a broker.
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { parsePlainDecimal } from '@corvask/uta-protocol/plain-decimal.ts';
-import { z } from 'zod';
+import * as z from 'zod';
 import { tool } from '../core/tool-center.ts';
 import type { UTAAccountSDK } from '../services/uta-client/uta-account-sdk.ts';
 import type { UTAManagerSDK } from '../services/uta-client/uta-manager-sdk.ts';

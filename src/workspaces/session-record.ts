@@ -1,5 +1,5 @@
 import { isRecord } from '@corvask/base/is-record.ts';
-import { z } from 'zod';
+import * as z from 'zod';
 
 const optionalText = z.string().optional().catch(undefined);
 

@@ -4,7 +4,7 @@ import { copyOrder, type Order } from '@corvask/ibkr/order.ts';
 import { isSetDecimal } from '@corvask/ibkr/unset.ts';
 import type { BrokerConnectionEvent, IBroker, OpenOrder, OrderLeg, PlaceOrderResult } from '@corvask/uta-protocol/broker.ts';
 import { Decimal } from 'decimal.js';
-import { z } from 'zod';
+import * as z from 'zod';
 import { aggregateAccountFromPositions, buildPosition } from '#uta/domain/trading/position.ts';
 import { changeBook, fill, meetFault, priceOf, readBook, type VenueBook, type VenueOrder } from './venue-book.ts';
 

@@ -1,6 +1,7 @@
 // Every file that the system replaces goes through here: whoever reads sees the old content or the new, never half of one.
-import { constants } from 'node:fs';
-import { copyFile, link, lstat, mkdir, open, readdir, readlink, realpath, rename, rm, stat, symlink } from 'node:fs/promises';
+// Names and modes are seen to at once: handing something that small to another thread takes longer than the thing itself.
+import { constants, lstatSync, mkdirSync, realpathSync, renameSync } from 'node:fs';
+import { copyFile, link, open, readdir, readlink, rename, rm, stat, symlink } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
 import { errorCode } from './error-code.ts';
 import { pidExists } from './process-identity.ts';
@@ -47,7 +48,7 @@ export const isTemporaryName = (name: string): boolean => temporaryName.test(nam
 /** A free name beside `target`, for building what then takes its place. Makes the directory, and clears what killed processes left there. */
 export async function temporarySibling(target: string): Promise<string> {
   const directory = dirname(target);
-  await mkdir(directory, { recursive: true });
+  mkdirSync(directory, { recursive: true });
   await removeLeftovers(directory);
   written += 1;
   // Cut, since a name may be as long as the file system allows.
@@ -67,7 +68,7 @@ export async function writeFileAtomic(
   try {
     const target = options.replaceLink ? resolve(path) : await behindLinks(path);
     const directory = dirname(target);
-    const mode = options.mode ?? (await modeOf(target));
+    const mode = options.mode ?? modeOf(target);
     temporary = await temporarySibling(target);
     const file = await open(temporary, 'wx', mode ?? 0o666);
     try {
@@ -84,7 +85,7 @@ export async function writeFileAtomic(
         await rm(temporary, { force: true });
       }
     } else {
-      await rename(temporary, target);
+      renameSync(temporary, target);
     }
     if (options.sync !== false) await syncDirectory(directory);
     return true;
@@ -119,7 +120,7 @@ export async function writeLinkAtomic(path: string, target: string): Promise<voi
 /** Where a write to `path` goes. A link that leads nowhere is as a rule one to a disk that is not there now: it must not be lost. */
 async function behindLinks(path: string): Promise<string> {
   try {
-    return await realpath(path);
+    return realpathSync.native(path);
   } catch {
     const leadsTo = await readlink(path).catch(() => undefined);
     if (leadsTo !== undefined) throw new Error(`it is a link to ${leadsTo}, which is not there`);
@@ -128,14 +129,9 @@ async function behindLinks(path: string): Promise<string> {
 }
 
 /** The permission bits of an existing file. */
-async function modeOf(path: string): Promise<number | undefined> {
-  try {
-    const found = await lstat(path);
-    return found.isFile() ? found.mode & 0o7777 : undefined;
-  } catch (error) {
-    if (errorCode(error) === 'ENOENT') return undefined;
-    throw error;
-  }
+function modeOf(path: string): number | undefined {
+  const found = lstatSync(path, { throwIfNoEntry: false });
+  return found?.isFile() ? found.mode & 0o7777 : undefined;
 }
 
 /** Makes new, renamed and removed names in a directory survive a power cut, where the platform can. */

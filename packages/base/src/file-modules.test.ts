@@ -3,7 +3,7 @@ import { once } from 'node:events';
 import { chmod, lstat, mkdir, readdir, readFile, stat, symlink, writeFile } from 'node:fs/promises';
 import { promisify } from 'node:util';
 import { expect, test } from 'vitest';
-import { z } from 'zod';
+import * as z from 'zod';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { setAside, writeFileAtomic } from './atomic-file.ts';
 import { acquireDirectoryLock, DirectoryLockedError, withDirectoryLock } from './directory-lock.ts';

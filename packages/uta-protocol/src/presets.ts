@@ -1,7 +1,7 @@
 // The brokers that an account can be made for: the owner's form, and what the broker's engine gets from it.
 // A form field that holds a secret has "key", "secret", "password" or "token" in its name; the settings mask by that.
 import { createHash, randomUUID } from 'node:crypto';
-import { z } from 'zod';
+import * as z from 'zod';
 
 export interface BrokerPreset {
   id: string;

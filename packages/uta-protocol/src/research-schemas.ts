@@ -1,4 +1,4 @@
-import { z } from 'zod';
+import * as z from 'zod';
 
 const nerithId = z.string().min(1).describe('Contract ID (format: accountId|nativeKey, from searchContracts)');
 

@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { isRecord } from '@corvask/base/is-record.ts';
 import { loadJsonFile, writeJson } from '@corvask/base/json-file.ts';
-import { z } from 'zod';
+import * as z from 'zod';
 import { backupDirectory, backUp } from '../backup-directory.ts';
 import type { MigrationRecord } from '../migration.ts';
 import { checkedIdentities, identitiesPath, type Identity } from '../session-identities.ts';

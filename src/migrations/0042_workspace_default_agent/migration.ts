@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
 import { loadJsonFile, readJson, writeJson } from '@corvask/base/json-file.ts';
-import { z } from 'zod';
+import * as z from 'zod';
 import type { MigrationRecord } from '../migration.ts';
 import { workspaceDirectories } from '../workspace-directories.ts';
 

@@ -4,7 +4,7 @@ import { rm } from 'node:fs/promises';
 import { resolve } from 'node:path';
 import { promisify } from 'node:util';
 import { loadJsonFile, writeJson } from '@corvask/base/json-file.ts';
-import { z } from 'zod';
+import * as z from 'zod';
 import { userDataHome } from '#src/core/paths.ts';
 
 const params = { N: 16_384, r: 8, p: 1, keyLen: 64 };

@@ -4,7 +4,7 @@ import { resolve } from 'node:path';
 import { systemClock, type Clock } from '@corvask/base/clock.ts';
 import { loadJsonFile, writeJson } from '@corvask/base/json-file.ts';
 import { WriteQueue } from '@corvask/base/write-queue.ts';
-import { z } from 'zod';
+import * as z from 'zod';
 import { userDataHome } from '#src/core/paths.ts';
 
 const defaultTtlMs = 7 * 24 * 60 * 60 * 1000;

@@ -3,7 +3,7 @@
 import { join } from 'node:path';
 import { text } from 'node:stream/consumers';
 import { loadJsonFile } from '@corvask/base/json-file.ts';
-import { z } from 'zod';
+import * as z from 'zod';
 import { getPublished } from './published-file.ts';
 import { BROKER_PACK_API_VERSION, INSTALLABLE_BROKER_ENGINES } from './pack-layout.ts';
 import type { BrokerPackOptions } from './pack-options.ts';

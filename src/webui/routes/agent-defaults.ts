@@ -1,5 +1,5 @@
 import { Hono, type Context } from 'hono';
-import { z } from 'zod';
+import * as z from 'zod';
 import { errorText } from '@corvask/base/error-code.ts';
 import { createAIProvider } from '../../ai-providers/ai-provider.ts';
 import { credentialWires, credentialWireShapeEnum, type Credential, type WorkspaceCredentialDefault } from '../../core/credential.ts';

@@ -1,7 +1,7 @@
 import { Hono } from 'hono';
 import { bodyLimit } from 'hono/body-limit';
 import { deleteCookie, setCookie } from 'hono/cookie';
-import { z } from 'zod';
+import * as z from 'zod';
 import { HttpError, readBody } from '../../core/http-error.ts';
 import { hasLocalPass, normalizeIp } from '../../core/local-pass.ts';
 import { getTokenInfo, verifyToken } from '../../services/auth/admin-token.ts';

@@ -1,5 +1,5 @@
 import { Hono } from 'hono';
-import { z } from 'zod';
+import * as z from 'zod';
 import { HttpError, readBody } from '../../core/http-error.ts';
 import type { WebChannels } from '../../core/web-channels.ts';
 

@@ -1,5 +1,5 @@
 import { Hono } from 'hono';
-import { z } from 'zod';
+import * as z from 'zod';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { probeByWireShape } from '../../ai-providers/credential-probe.ts';
 import { resolveAnthropicAuthMode } from '../../ai-providers/vendor-endpoints.ts';

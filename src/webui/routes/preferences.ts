@@ -1,5 +1,5 @@
 import { Hono } from 'hono';
-import { z } from 'zod';
+import * as z from 'zod';
 import { errorText } from '@corvask/base/error-code.ts';
 import { MODEL_REASONING_EFFORTS } from '../../ai-providers/model-semantics.ts';
 import { HttpError, readBody } from '../../core/http-error.ts';

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import { win32 } from 'node:path';
 import { Hono } from 'hono';
-import { z } from 'zod';
+import * as z from 'zod';
 import { errorText } from '@corvask/base/error-code.ts';
 import { HttpError, readBody } from '../../core/http-error.ts';
 import { userDataHome } from '../../core/paths.ts';

@@ -5,7 +5,7 @@ import { readlink } from 'node:fs/promises';
 import { dirname, relative, resolve } from 'node:path';
 import { writeLinkAtomic } from '@corvask/base/atomic-file.ts';
 import { jsonText } from '@corvask/base/json-file.ts';
-import { z } from 'zod';
+import * as z from 'zod';
 import { excludeFromGit, UNFINISHED_FILES } from '../git-exclude.ts';
 import { readWorkspaceFile, removeWorkspaceFile, resolveInside, writeWorkspaceFile } from '../workspace-files.ts';
 

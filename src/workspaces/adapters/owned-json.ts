@@ -1,7 +1,7 @@
 import { isDeepStrictEqual } from 'node:util';
 import { isRecord } from '@corvask/base/is-record.ts';
 import { exclusively, jsonText } from '@corvask/base/json-file.ts';
-import { z } from 'zod';
+import * as z from 'zod';
 import { readWorkspaceFile, removeWorkspaceFile, resolveInside } from '../workspace-files.ts';
 import {
   isInjected,

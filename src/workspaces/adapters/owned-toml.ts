@@ -1,7 +1,7 @@
 // Top-level keys of a TOML file. The edits work on lines, which keeps the owner's comments.
 import { isDeepStrictEqual } from 'node:util';
 import { exclusively } from '@corvask/base/json-file.ts';
-import { z } from 'zod';
+import * as z from 'zod';
 import { readWorkspaceFile, removeWorkspaceFile, resolveInside } from '../workspace-files.ts';
 import {
   isInjected,

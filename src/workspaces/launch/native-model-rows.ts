@@ -1,7 +1,7 @@
 // What agent CLIs say of their models, each in its own form, read as one. Throws when a list is not what it should be.
 import { stripVTControlCharacters } from 'node:util';
 import { isRecord } from '@corvask/base/is-record.ts';
-import { z } from 'zod';
+import * as z from 'zod';
 import {
   asTokenCount,
   discoveredModelSchema,

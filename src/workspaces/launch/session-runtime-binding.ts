@@ -1,5 +1,5 @@
 // Which AI access a Session runs with: the choice is stored without any secret, and looked up again at every launch.
-import { z } from 'zod';
+import * as z from 'zod';
 import { MODEL_REASONING_EFFORTS, type ModelReasoningEffort } from '#src/ai-providers/model-semantics.ts';
 import { readCredentials } from '#src/core/credential-vault.ts';
 import { credentialWireShapeEnum, type Credential } from '#src/core/credential.ts';

@@ -1,6 +1,6 @@
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { Hono, type Context } from 'hono';
-import { z } from 'zod';
+import * as z from 'zod';
 import { HttpError } from '#src/core/http-error.ts';
 import { isPendingHashConflict } from '../domain/trading/git/pending-hash-conflict.ts';
 import type { PriceChange } from '../domain/trading/git/price-simulation.ts';

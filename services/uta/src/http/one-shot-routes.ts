@@ -1,5 +1,5 @@
 import { Hono, type Context } from 'hono';
-import { z } from 'zod';
+import * as z from 'zod';
 import { HttpError } from '#src/core/http-error.ts';
 import { executeOneShotOrder } from '../domain/trading/one-shot-order.ts';
 import type { UnifiedTradingAccount } from '../domain/trading/unified-trading-account.ts';

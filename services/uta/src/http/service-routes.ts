@@ -2,7 +2,7 @@ import { errorMessage } from '@corvask/base/error-code.ts';
 import type { IBroker } from '@corvask/uta-protocol/broker.ts';
 import type { AssetClass } from '@corvask/uta-protocol/search-pattern.ts';
 import { Hono } from 'hono';
-import { z } from 'zod';
+import * as z from 'zod';
 import { utaConfigSchema } from '#src/core/accounts.ts';
 import { readBody } from '#src/core/http-error.ts';
 import { createBroker } from '../domain/trading/brokers/create-broker.ts';

@@ -1,6 +1,6 @@
 import { SEC_TYPES } from '@corvask/ibkr/sec-type.ts';
 import { Hono, type Context } from 'hono';
-import { z } from 'zod';
+import * as z from 'zod';
 import { HttpError, readBody } from '#src/core/http-error.ts';
 import { MockBroker } from '../domain/trading/brokers/mock/mock-broker.ts';
 import { answer, answerOrFail } from './json-exchange.ts';

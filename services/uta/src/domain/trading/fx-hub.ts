@@ -1,6 +1,6 @@
 // The rate table of the data hub: one request serves every currency for half an hour.
 import type { Clock } from '@corvask/base/clock.ts';
-import { z } from 'zod';
+import * as z from 'zod';
 
 const freshMs = 30 * 60_000;
 const backOffMs = 60_000;

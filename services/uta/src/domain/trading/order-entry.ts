@@ -3,7 +3,7 @@ import { Order } from '@corvask/ibkr/order.ts';
 import type { OrderChanges, Tpsl } from '@corvask/uta-protocol/broker.ts';
 import { parsePlainDecimal } from '@corvask/uta-protocol/plain-decimal.ts';
 import type { Decimal } from 'decimal.js';
-import { z } from 'zod';
+import * as z from 'zod';
 
 const text = z.string().nullish();
 /** Decimal text or a number; an empty text counts as absent. */

@@ -1,7 +1,7 @@
 import type { IBroker } from '@corvask/uta-protocol/broker.ts';
 import type { FxConverter } from '@corvask/uta-protocol/fx.ts';
 import { getBrokerPreset } from '@corvask/uta-protocol/presets.ts';
-import { z } from 'zod';
+import * as z from 'zod';
 import type { LoadBrokerEngine } from './engine-loader.ts';
 
 export interface BrokerAccountConfig {

@@ -1,5 +1,5 @@
 import { getOperationSymbol } from '@corvask/uta-protocol/ledger.ts';
-import { z } from 'zod';
+import * as z from 'zod';
 import type { GuardContext, TradingGuard } from './trading-guard.ts';
 
 const symbolsSchema = z.array(z.string()).min(1);

@@ -8,7 +8,7 @@ import { isRecord } from '@corvask/base/is-record.ts';
 import { loadJsonFile } from '@corvask/base/json-file.ts';
 import { JsonLinesWriter, readJsonLines } from '@corvask/base/json-lines.ts';
 import { inQueue } from '@corvask/base/write-queue.ts';
-import { z } from 'zod';
+import * as z from 'zod';
 import { accountDir } from '#src/core/account-dir.ts';
 import type { AccountSnapshot } from './account-snapshot.ts';
 

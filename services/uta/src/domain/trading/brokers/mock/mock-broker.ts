@@ -18,7 +18,7 @@ import type {
   Tpsl,
 } from '@corvask/uta-protocol/broker.ts';
 import { Decimal } from 'decimal.js';
-import { z } from 'zod';
+import * as z from 'zod';
 import { aggregateAccountFromPositions, buildPosition, derivePositionMath } from '../../position.ts';
 import { MockCallJournal, type MockCall } from './mock-call-journal.ts';
 import { nativeKeyOf } from './mock-positions.ts';
