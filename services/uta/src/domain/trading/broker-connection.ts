@@ -25,7 +25,7 @@ export interface BrokerConnectionOptions {
   log: Pick<Console, 'info' | 'warn'>;
   onHealthChange: (info: BrokerHealthInfo) => void;
   /** Runs after every probe that reached the broker; the first connect waits for it. Must not fail. */
-  onReached: () => Promise<void>;
+  onReached: () => Promise<unknown>;
 }
 
 /** As long as the account is neither healthy nor disabled, a probe is running or will run. */

@@ -19,13 +19,13 @@ export interface BrokerDispatcherOptions {
   broker: IBroker;
   clock: Clock;
   readPositions: () => Promise<Position[]>;
-  /** Throws once the account was closed: an order that waited for a guard or a reading must not go out after that. */
-  assertOpen: () => void;
+  /** The last check before an operation goes out. Throws when the account may not send it, or was closed while it waited. */
+  assertMaySend: (operation: Operation) => void;
   /** The broker may have taken an order although the call failed. */
   onOutcomeUnknown: () => void;
 }
 
-export function brokerDispatcher({ broker, clock, readPositions, assertOpen, onOutcomeUnknown }: BrokerDispatcherOptions) {
+export function brokerDispatcher({ broker, clock, readPositions, assertMaySend, onOutcomeUnknown }: BrokerDispatcherOptions) {
   const send = (operation: Operation): Promise<PlaceOrderResult> => {
     switch (operation.action) {
       case 'placeOrder':
@@ -61,7 +61,7 @@ export function brokerDispatcher({ broker, clock, readPositions, assertOpen, onO
     if (operation.action === 'closePosition' && operation.quantity !== undefined) {
       assertCloseQuantity(broker, operation.contract, operation.quantity, await readPositions());
     }
-    assertOpen();
+    assertMaySend(operation);
     // What a pack answers is checked by nobody before the ledger.
     let answer: Partial<PlaceOrderResult> | null | undefined;
     try {

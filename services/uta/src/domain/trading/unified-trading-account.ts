@@ -128,7 +128,8 @@ export class UnifiedTradingAccount {
       broker,
       clock,
       readPositions: () => this.#call(() => broker.getPositions()),
-      assertOpen: () => {
+      assertMaySend: ({ action }) => {
+        this.#assertMayMutate(action);
         if (this.git.closed) throw new Error('Not sent: the account was closed before its turn.');
       },
       onOutcomeUnknown: () => (this.#outcomeUnknown = true),
@@ -137,14 +138,7 @@ export class UnifiedTradingAccount {
     const ledger = {
       ...file,
       clock,
-      executeOperation: createGuardPipeline(
-        async (operation) => {
-          this.#assertMayMutate(operation.action);
-          return dispatch(operation);
-        },
-        broker,
-        resolveGuards(guards, { clock, warn }),
-      ),
+      executeOperation: createGuardPipeline(dispatch, broker, resolveGuards(guards, { clock, warn })),
       getGitState: () => this.getState(),
     };
     this.git = savedState ? TradingGit.restore(savedState, ledger) : new TradingGit(ledger);
@@ -160,11 +154,7 @@ export class UnifiedTradingAccount {
         options.onHealthChange?.(this.id, health);
         if (health.status === 'healthy') this.#followUp();
       },
-      onReached: () =>
-        this.#subAccounts.list().then(
-          () => undefined,
-          () => undefined, // asked again when it is needed
-        ),
+      onReached: () => this.#subAccounts.list().catch(() => undefined), // asked again when it is needed
     });
     this.#orderSync = new OrderSync({
       broker,

@@ -3,7 +3,7 @@ import { Decimal } from 'decimal.js';
 import { expect, test } from 'vitest';
 import { commitLog, formatOperationChange } from './commit-log.ts';
 import { placing, stock } from './simulated-ledger.ts';
-import { lastKnownState } from './trading-git.ts';
+import { lastKnownState } from './commit-record.ts';
 
 const execution = { price: '151' };
 const limit = placing('BUY', 3, 'AAPL', { orderType: 'LMT', lmtPrice: new Decimal(150), auxPrice: new Decimal(149) });

@@ -40,6 +40,19 @@ export const keptState = (state: GitState): GitState =>
     }),
   );
 
+const emptyState: GitState = {
+  netLiquidation: '0',
+  totalCashValue: '0',
+  unrealizedPnL: '0',
+  realizedPnL: '0',
+  positions: [],
+  pendingOrders: [],
+};
+
+/** The account as the newest commit saw it that read the whole of it. */
+export const lastKnownState = (commits: readonly GitCommit<WireOrder>[]): GitState =>
+  commits.findLast(({ operations }) => operations[0]?.action !== 'reconcileBalance')?.stateAfter ?? emptyState;
+
 export const keptOperations = (operations: Operation<WireOrder>[]): Operation<WireOrder>[] => throughJson(operations).map(reviveOperation);
 
 /** Gives the decimals of a commit that comes from JSON back. Throws for what is no commit. */

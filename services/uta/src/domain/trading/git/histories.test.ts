@@ -8,7 +8,7 @@ import { toHistoryContract } from './history-contract.ts';
 import { projectOrderHistory } from './order-history.ts';
 import { placing, stock } from './simulated-ledger.ts';
 import { projectTradeHistory } from './trade-history.ts';
-import { lastKnownState } from './trading-git.ts';
+import { lastKnownState } from './commit-record.ts';
 
 /** A synchronisation has one operation for all its results. */
 type Entry = [operation: Operation<WireOrder> | undefined, result?: Partial<OperationResult>];

@@ -5,8 +5,9 @@ import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test } from 'vitest';
 import { MockBroker } from '../brokers/mock/mock-broker.ts';
 import { openLedgerFile } from './ledger-file.ts';
+import { lastKnownState } from './commit-record.ts';
 import { placing, pushAll, simulatedLedger } from './simulated-ledger.ts';
-import { lastKnownState, type TradingGitConfig } from './trading-git.ts';
+import type { TradingGitConfig } from './trading-git.ts';
 
 type Home = Awaited<ReturnType<typeof tempHome>>;
 const fileOf = (home: Home, id = 'sim') => home.path('data/trading', id, 'commit.json');

@@ -8,8 +8,7 @@ import { accountDir } from '#src/core/account-dir.ts';
 import { userDataHome } from '#src/core/paths.ts';
 import { LedgerText, NoLedgerError, readLedger, type StoredLedger } from './ledger-text.ts';
 import { LedgerWriter } from './ledger-writer.ts';
-import { readJournal } from './push-journal.ts';
-import type { PushJournal } from './trading-git.ts';
+import { readJournal, type PushJournal } from './push-journal.ts';
 
 /** Where the ledgers of three accounts lay before every account had a directory of its own. Only read. */
 const LEGACY_GIT_PATHS: Record<string, string> = {

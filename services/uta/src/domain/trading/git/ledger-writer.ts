@@ -6,8 +6,7 @@ import { JsonLinesWriter } from '@corvask/base/json-lines.ts';
 import { WriteQueue } from '@corvask/base/write-queue.ts';
 import type { GitExportState, OperationResult } from '@corvask/uta-protocol/ledger.ts';
 import type { LedgerText } from './ledger-text.ts';
-import type { JournalLine } from './push-journal.ts';
-import type { PushJournal, StartedPush } from './trading-git.ts';
+import type { JournalLine, PushJournal, StartedPush } from './push-journal.ts';
 
 /** While a ledger has fewer bytes, its file is there when a write answers; that of a longer one follows soon after. */
 const smallLedger = 1 << 18;
@@ -56,11 +55,9 @@ export class LedgerWriter implements PushJournal {
   async write({ commits }: GitExportState): Promise<void> {
     this.#assertOpen();
     const lines: JournalLine[] = [];
-    for (let index = this.#text.count; index < commits.length; index += 1) {
-      const commit = commits[index];
-      if (commit === undefined) continue;
+    for (const commit of commits.slice(this.#text.count)) {
+      lines.push({ commit, index: this.#text.count });
       this.#text.add(commit);
-      lines.push({ commit, index });
       if (commit.hash === this.#push) {
         this.#push = undefined;
         this.#results = []; // the commit holds them

@@ -1,8 +1,27 @@
-// What the ledger file does not hold yet: newest commits, and the steps of a push that is running.
+// What the ledger file does not hold yet: the steps of a push that is running, and the newest commits.
 import { readJsonLines } from '@corvask/base/json-lines.ts';
-import type { GitCommit, OperationResult, WireOrder } from '@corvask/uta-protocol/ledger.ts';
+import type { GitCommit, Operation, OperationResult, WireOrder } from '@corvask/uta-protocol/ledger.ts';
+import { lastKnownState } from './commit-record.ts';
 import { refused } from './operation-result.ts';
-import { lastKnownState, type StartedPush } from './trading-git.ts';
+
+/** A push as it is before its first operation goes out. */
+export interface StartedPush {
+  hash: string;
+  message: string;
+  operations: Operation<WireOrder>[];
+  timestamp: string;
+}
+
+/** Keeps a running push on disk, so that whatever crashes, no order that may have been sent is forgotten. */
+export interface PushJournal {
+  /** Settles once the disk holds the push, whose first operation is then sent. */
+  begin(push: StartedPush): Promise<void>;
+  /** Settles once the disk holds that operation `index`, not the first one, is about to be sent. */
+  sending(index: number): Promise<void>;
+  settled(index: number, result: OperationResult): void;
+  /** Writes what is left and gives up the right to write: everything after it fails. */
+  close(): Promise<void>;
+}
 
 export type JournalLine =
   /** The push is about to send its first operation; `after` commits came before it. */

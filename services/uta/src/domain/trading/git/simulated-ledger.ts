@@ -42,7 +42,7 @@ export function simulatedLedger(
       broker,
       clock: systemClock,
       readPositions: () => broker.getPositions(),
-      assertOpen: () => undefined,
+      assertMaySend: () => undefined,
       onOutcomeUnknown: () => undefined,
     }),
     getGitState: () =>

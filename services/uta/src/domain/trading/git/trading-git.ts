@@ -23,31 +23,14 @@ import type {
 } from '@corvask/uta-protocol/ledger.ts';
 import type { Decimal } from 'decimal.js';
 import { commitLog, type CommitLogEntry } from './commit-log.ts';
-import { copyRecord, keptOperations, keptState, projectOperation, reviveCommit, throughJson } from './commit-record.ts';
+import { copyRecord, keptOperations, keptState, lastKnownState, projectOperation, reviveCommit, throughJson } from './commit-record.ts';
 import { CostBook, type CostBasis } from './cost-basis.ts';
 import { parseOperationResult, refused } from './operation-result.ts';
 import { OrderIndex } from './order-index.ts';
 import { PendingHashConflictError } from './pending-hash-conflict.ts';
+import { endsWithin } from '../time-limit.ts';
 import { simulatePriceChange, type PriceChange, type PriceSimulationResult } from './price-simulation.ts';
-
-/** A push as it is before its first operation goes out. */
-export interface StartedPush {
-  hash: string;
-  message: string;
-  operations: Operation<WireOrder>[];
-  timestamp: string;
-}
-
-/** Keeps a running push on disk, so that whatever crashes, no order that may have been sent is forgotten. */
-export interface PushJournal {
-  /** Settles once the disk holds the push, whose first operation is then sent. */
-  begin(push: StartedPush): Promise<void>;
-  /** Settles once the disk holds that operation `index`, not the first one, is about to be sent. */
-  sending(index: number): Promise<void>;
-  settled(index: number, result: OperationResult): void;
-  /** Writes what is left and gives up the right to write: everything after it fails. */
-  close(): Promise<void>;
-}
+import type { PushJournal } from './push-journal.ts';
 
 export interface TradingGitConfig {
   /**
@@ -71,19 +54,6 @@ type NewCommit = Pick<GitCommit<WireOrder>, 'hash' | 'message' | 'operations' | 
 
 /** How long a broker is asked what an order has filled; some never tell. */
 const unpricedMs = 10 * 60_000;
-
-const emptyState: GitState = {
-  netLiquidation: '0',
-  totalCashValue: '0',
-  unrealizedPnL: '0',
-  realizedPnL: '0',
-  positions: [],
-  pendingOrders: [],
-};
-
-/** The account as the newest commit saw it that read the whole of it. */
-export const lastKnownState = (commits: readonly GitCommit<WireOrder>[]): GitState =>
-  commits.findLast(({ operations }) => operations[0]?.action !== 'reconcileBalance')?.stateAfter ?? emptyState;
 
 /** Names a commit; nothing ever recomputes it. */
 const generateCommitHash = (content: object): string => createHash('sha256').update(JSON.stringify(content)).digest('hex').slice(0, 8);
@@ -249,8 +219,8 @@ export class TradingGit {
     return { commits: [...this.#commits], head: this.#head };
   }
 
-  log({ limit, symbol }: { limit?: number; symbol?: string } = {}): CommitLogEntry[] {
-    return commitLog(this.#commits, { ...(limit !== undefined && { limit }), ...(symbol !== undefined && { symbol }) });
+  log(options: { limit?: number; symbol?: string } = {}): CommitLogEntry[] {
+    return commitLog(this.#commits, options);
   }
 
   show(hash: string): GitCommit<WireOrder> | null {
@@ -278,10 +248,7 @@ export class TradingGit {
   async close(waitMs = 4000): Promise<void> {
     this.#closed = true;
     this.#stopReadingState?.();
-    const ended = Promise.withResolvers<void>();
-    const stopWaiting = this.#clock.after(waitMs, ended.resolve);
-    await Promise.race([this.#write, ended.promise]).catch(() => undefined); // its caller hears of it
-    stopWaiting();
+    if (this.#write) await endsWithin(this.#write, waitMs, this.#clock);
     await this.#config.journal?.close();
   }
 
@@ -307,31 +274,12 @@ export class TradingGit {
   }
 
   async #push({ hash, message }: PendingCommit): Promise<PushResult> {
-    const staged = this.#stagingArea;
     // The record is made first: what a broker writes into its copy later is not what was approved.
-    const operations = throughJson(staged.map((operation) => projectOperation(operation)));
-    const { journal } = this.#config;
-    await journal?.begin({ hash, message, operations, timestamp: this.#now() }).catch((error: unknown) => {
+    const operations = throughJson(this.#stagingArea.map((operation) => projectOperation(operation)));
+    await this.#config.journal?.begin({ hash, message, operations, timestamp: this.#now() }).catch((error: unknown) => {
       throw new Error(`Nothing was sent: ${errorMessage(error)}`, { cause: error });
     });
-
-    const results: OperationResult[] = [];
-    let stopped: string | undefined;
-    for (const [index, operation] of staged.entries()) {
-      if (index > 0 && stopped === undefined && !this.#closed) {
-        await journal?.sending(index).catch((error: unknown) => {
-          stopped = errorMessage(error);
-        });
-      }
-      if (this.#closed) stopped ??= 'the account was closed before its turn';
-      if (stopped !== undefined) {
-        results.push(refused(operation.action, `Not sent: ${stopped}.`));
-        continue;
-      }
-      const result = await this.#execute(operation);
-      journal?.settled(index, result);
-      results.push(result);
-    }
+    const results = await this.#sendStaged();
 
     const failures: unknown[] = [];
     const stateAfter = await this.#stateAfterPush().catch((error: unknown) => {
@@ -352,6 +300,33 @@ export class TradingGit {
     };
   }
 
+  /** The only way out: each staged operation goes once, in order. When the account is closed or the disk fails, the rest stays here. */
+  async #sendStaged(): Promise<OperationResult[]> {
+    const results: OperationResult[] = [];
+    let stopped: string | undefined;
+    for (const [index, operation] of this.#stagingArea.entries()) {
+      stopped ??= await this.#announce(index);
+      if (stopped !== undefined) {
+        results.push(refused(operation.action, `Not sent: ${stopped}.`));
+        continue;
+      }
+      const result = await this.#execute(operation);
+      this.#config.journal?.settled(index, result);
+      results.push(result);
+    }
+    return results;
+  }
+
+  /** Has the disk know that an operation is about to go out. Gives the reason when it must not. */
+  async #announce(index: number): Promise<string | undefined> {
+    try {
+      if (index > 0 && !this.#closed) await this.#config.journal?.sending(index); // `begin` has told of the first
+    } catch (error) {
+      return errorMessage(error);
+    }
+    return this.#closed ? 'the account was closed before its turn' : undefined;
+  }
+
   async #execute(operation: Operation): Promise<OperationResult> {
     try {
       return parseOperationResult(operation.action, await this.#config.executeOperation(operation));
@@ -362,10 +337,10 @@ export class TradingGit {
 
   /** Closing does not wait for one more answer of the broker. */
   async #stateAfterPush(): Promise<GitState> {
-    if (this.#closed) return lastKnownState(this.#commits);
-    const closing = Promise.withResolvers<GitState>();
-    this.#stopReadingState = () => closing.resolve(lastKnownState(this.#commits));
-    return keptState(await Promise.race([closing.promise, this.#config.getGitState()]));
+    const closing = Promise.withResolvers<void>();
+    this.#stopReadingState = closing.resolve;
+    const state = this.#closed ? undefined : await Promise.race([this.#config.getGitState(), closing.promise]);
+    return state ? keptState(state) : lastKnownState(this.#commits);
   }
 
   async #reject({ hash, message: pendingMessage }: PendingCommit, reason: string | undefined): Promise<RejectResult> {
