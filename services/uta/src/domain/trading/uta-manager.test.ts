@@ -88,7 +88,7 @@ test('an account that is being built when the service stops is not taken in', as
   const building = manager.initUTA(record('a'));
   await manager.closeAll();
   await expect(building).rejects.toThrow('The trading service is stopping');
-  expect([manager.size, brokers[0]?.lastCall('close')?.method]).toEqual([0, 'close']);
+  expect([manager.size, brokers[0]?.calls().map(({ method }) => method)]).toEqual([0, ['close']]);
 });
 
 test('accounts are found by their exact id', async () => {

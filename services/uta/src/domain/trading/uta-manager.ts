@@ -78,6 +78,7 @@ export class UTAManager {
       const { loadBrokerEngine } = this.#options;
       broker = await createBroker(config, { loadBrokerEngine, ...(this.#fxService && { fxService: this.#fxService }) });
       ledger = await openLedgerFile(id, this.#home, (line) => this.#log.warn(line));
+      this.#assertOpen(); // an account connects as soon as it is made
       const account = new UnifiedTradingAccount(broker, {
         guards: config.guards,
         keyless: config.keyless,
@@ -132,7 +133,7 @@ export class UTAManager {
   }
 
   add(account: UnifiedTradingAccount): void {
-    if (this.#closed) throw new Error('The trading service is stopping');
+    this.#assertOpen();
     this.#assertFree(account.id);
     this.#accounts.set(account.id, account);
   }
@@ -209,6 +210,10 @@ export class UTAManager {
     const accounts = this.resolve();
     this.#accounts.clear();
     await Promise.allSettled(accounts.map((account) => account.close()));
+  }
+
+  #assertOpen(): void {
+    if (this.#closed) throw new Error('The trading service is stopping');
   }
 
   #assertFree(id: string): void {
