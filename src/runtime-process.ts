@@ -2,7 +2,7 @@
 import { setTimeout as delay } from 'node:timers/promises';
 import { fatalText } from '@corvask/base/error-code.ts';
 import { acquireBrivoraRuntimeLocks, takeoverRequested, type OwnershipLock } from '@corvask/guardian-runtime/home-ownership.ts';
-import { RuntimeAlreadyRunningError } from '@corvask/guardian-runtime/runtime-lock.ts';
+import { lockOptionsFromEnv, RuntimeAlreadyRunningError } from '@corvask/guardian-runtime/runtime-lock.ts';
 import { resolveLauncherRoot, userDataHome } from './core/paths.ts';
 import { stopInOrder } from './core/stop-in-order.ts';
 import { composeRuntime } from './runtime.ts';
@@ -17,10 +17,8 @@ export async function startNerithRuntime(): Promise<void> {
   runtimeLock = await acquireBrivoraRuntimeLocks({
     userDataHome,
     launcherRoot: resolveLauncherRoot(env),
-    launcher: env['BRIVORA_LAUNCHER'] ?? 'standalone',
     takeover: takeoverRequested(env),
-    guardianPid: positiveInteger(env['BRIVORA_GUARDIAN_PID']),
-    guardianStartedAt: positiveInteger(env['BRIVORA_GUARDIAN_STARTED_AT']),
+    ...lockOptionsFromEnv(env),
     onOwnershipLost,
   });
   // What this process starts must not take the home from it, nor keep its own compiled code here.
@@ -71,9 +69,4 @@ function onOwnershipLost(error: Error): void {
 export function endFatally(error: unknown): never {
   console.error('fatal:', fatalText(error));
   process.exit(error instanceof RuntimeAlreadyRunningError ? error.exitCode : 1);
-}
-
-function positiveInteger(text: string | undefined): number | undefined {
-  const value = Number(text || 0);
-  return Number.isInteger(value) && value > 0 ? value : undefined;
 }

@@ -1,7 +1,7 @@
 import { resolve } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import type { DirectoryLock } from '@corvask/base/directory-lock.ts';
-import { acquireRuntimeLock, RuntimeAlreadyRunningError } from '@corvask/guardian-runtime/runtime-lock.ts';
+import { acquireRuntimeLock, lockOptionsFromEnv, RuntimeAlreadyRunningError } from '@corvask/guardian-runtime/runtime-lock.ts';
 
 export interface BootstrapLockOptions {
   lockDir: string;
@@ -24,14 +24,10 @@ export async function withConfigBootstrapLock<T>(run: () => Promise<T>, options:
 
 async function acquire({ lockDir, env = process.env, waitMs = 120_000, pollMs = 25 }: BootstrapLockOptions): Promise<DirectoryLock> {
   const deadline = performance.now() + waitMs;
-  const holder = {
-    launcher: `${env['BRIVORA_LAUNCHER'] ?? 'standalone'}-config-bootstrap`,
-    guardianPid: positiveInteger(env['BRIVORA_GUARDIAN_PID']),
-    guardianStartedAt: positiveInteger(env['BRIVORA_GUARDIAN_STARTED_AT']),
-  };
+  const { launcher, ...guardian } = lockOptionsFromEnv(env);
   for (;;) {
     try {
-      return await acquireRuntimeLock(lockDir, holder);
+      return await acquireRuntimeLock(lockDir, { launcher: `${launcher}-config-bootstrap`, ...guardian });
     } catch (error) {
       if (!(error instanceof RuntimeAlreadyRunningError)) throw error;
       const left = deadline - performance.now();
@@ -48,9 +44,4 @@ function timedOut(lockDir: string, cause: RuntimeAlreadyRunningError): Error {
       ? `Timed out waiting for config bootstrap lock at ${lockDir}: ${reason}`
       : `Timed out waiting for config bootstrap owned by ${owner.launcher} pid=${owner.pid}`;
   return new Error(message, { cause });
-}
-
-function positiveInteger(text: string | undefined): number | undefined {
-  const value = Number(text);
-  return Number.isSafeInteger(value) && value > 0 ? value : undefined;
 }

@@ -1,5 +1,6 @@
 import { mkdir } from 'node:fs/promises';
 import { dirname } from 'node:path';
+import { isRecord } from '@corvask/base/is-record.ts';
 import { JsonLinesWriter, readJsonLines } from '@corvask/base/json-lines.ts';
 import { Newest, pageOfStream, type Page, type PageRequest } from './event-log-page.ts';
 import { dataPath } from './paths.ts';
@@ -124,8 +125,7 @@ export async function* storedEntries(path: string, filter: Omit<ReadOptions, 'li
   }
 }
 
-const isEntry = (value: unknown): value is EventLogEntry =>
-  typeof value === 'object' && value !== null && 'seq' in value && Number.isSafeInteger(value.seq) && 'type' in value;
+const isEntry = (value: unknown): value is EventLogEntry => isRecord(value) && Number.isSafeInteger(value['seq']) && 'type' in value;
 
 const passes = (entry: EventLogEntry, { afterSeq = 0, type }: Omit<ReadOptions, 'limit'>): boolean =>
   entry.seq > afterSeq && (type === undefined || entry.type === type);

@@ -2,6 +2,7 @@
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
 import { resolve } from 'node:path';
 import { writeFileAtomic } from '@corvask/base/atomic-file.ts';
+import { isRecord } from '@corvask/base/is-record.ts';
 import { readText } from '@corvask/base/read-text.ts';
 import { userDataHome } from './paths.ts';
 
@@ -22,11 +23,8 @@ export class UnsealError extends Error {
 
 export const sealingKeyPath = (home: string = userDataHome): string => resolve(home, 'sealing.key');
 
-export function isSealedEnvelope(value: unknown): value is SealedEnvelope {
-  if (typeof value !== 'object' || value === null) return false;
-  const { $sealed, iv, tag, data } = value as Partial<Record<keyof SealedEnvelope, unknown>>;
-  return $sealed === 1 && typeof iv === 'string' && typeof tag === 'string' && typeof data === 'string';
-}
+export const isSealedEnvelope = (value: unknown): value is SealedEnvelope =>
+  isRecord(value) && value['$sealed'] === 1 && ['iv', 'tag', 'data'].every((name) => typeof value[name] === 'string');
 
 /** The machine key, undefined when there is none yet. */
 export async function readKey(home?: string): Promise<Buffer | undefined> {

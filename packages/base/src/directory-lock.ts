@@ -7,6 +7,7 @@ import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { FileWriteError, temporarySibling } from './atomic-file.ts';
 import { errorCode } from './error-code.ts';
+import { isRecord } from './is-record.ts';
 import { bootId, currentProcessStartedAt, processAlive } from './process-identity.ts';
 
 export interface LockOwner {
@@ -124,8 +125,7 @@ async function readOwner(path: string): Promise<LockOwner | undefined> {
   }
 }
 
-const isOwner = (value: unknown): value is LockOwner =>
-  typeof value === 'object' && value !== null && 'pid' in value && typeof value.pid === 'number';
+const isOwner = (value: unknown): value is LockOwner => isRecord(value) && typeof value['pid'] === 'number';
 
 function ignoreMissing(error: unknown): void {
   if (errorCode(error) !== 'ENOENT') throw error;

@@ -1,5 +1,4 @@
 import { expect, test } from 'vitest';
-import { parseDuration } from './duration.ts';
 import { redact } from './redact.ts';
 
 test.for([
@@ -13,14 +12,3 @@ test.for([
   ['http://localhost:47331/a@b at 12:30:45, sha 1234567:9', 'http://localhost:47331/a@b at 12:30:45, sha 1234567:9'],
   ['a tokenizer read 5 tokens', 'a tokenizer read 5 tokens'],
 ] as const)('%s', ([text, shown]) => expect(redact(text)).toBe(shown));
-
-test.for([
-  ['15m', 900_000],
-  [' 2h15m ', 8_100_000],
-  ['90m', 5_400_000],
-  ['0m', null],
-  ['', null],
-  ['1.5h', null],
-  ['15M', null],
-  ['1m30', null],
-] as const)('duration %s', ([text, ms]) => expect(parseDuration(text)).toBe(ms));

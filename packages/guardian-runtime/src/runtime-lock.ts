@@ -23,6 +23,18 @@ export interface RuntimeLockOptions {
   guardianStartedAt?: number | undefined;
 }
 
+/** What a process says of itself in its locks, as whoever started it has put it in the environment. */
+export const lockOptionsFromEnv = (env: Record<string, string | undefined>) => ({
+  launcher: env['BRIVORA_LAUNCHER'] ?? 'standalone',
+  guardianPid: positiveInteger(env['BRIVORA_GUARDIAN_PID']),
+  guardianStartedAt: positiveInteger(env['BRIVORA_GUARDIAN_STARTED_AT']),
+});
+
+function positiveInteger(text: string | undefined): number | undefined {
+  const value = Number(text);
+  return Number.isSafeInteger(value) && value > 0 ? value : undefined;
+}
+
 /** Takes one lock directory for this process. A dead holder does not block it. */
 export async function acquireRuntimeLock(
   lockDir: string,

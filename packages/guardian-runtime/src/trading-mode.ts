@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { isRecord } from '@corvask/base/is-record.ts';
 import { loadJsonFile } from '@corvask/base/json-file.ts';
 
 export const TRADING_MODES = ['lite', 'readonly', 'pro'] as const;
@@ -30,18 +31,14 @@ export async function resolveGuardianTradingMode(env: Env, home: string): Promis
   const forced = parseTradingModeEnv(env);
   if (forced !== undefined) return { mode: forced, source: 'env', envLocked: true };
   const settings = await loadJsonFile(join(home, 'data/config/trading.json'));
-  const chosen = parseTradingMode(member(settings, 'mode'));
+  const chosen = isRecord(settings) ? parseTradingMode(settings['mode']) : undefined;
   if (chosen !== undefined) return { mode: chosen, source: 'config', envLocked: false };
   const accounts = await loadJsonFile(join(home, 'data/config/accounts.json')).catch(() => undefined);
   return { mode: hasAccount(accounts) ? 'pro' : 'lite', source: 'auto', envLocked: false };
 }
 
-const member = (value: unknown, name: string): unknown =>
-  typeof value === 'object' && value !== null && Object.hasOwn(value, name) ? (value as Record<string, unknown>)[name] : undefined;
-
 function hasAccount(list: unknown): boolean {
   if (Array.isArray(list)) return list.length > 0;
   // A sealed list is as long as its text, so an empty one shows without the key: it has the two bytes of "[]".
-  const sealed = member(list, 'data');
-  return typeof sealed === 'string' && Buffer.from(sealed, 'base64').length > 2;
+  return isRecord(list) && typeof list['data'] === 'string' && Buffer.from(list['data'], 'base64').length > 2;
 }

@@ -1,3 +1,5 @@
+import { isRecord } from '@corvask/base/is-record.ts';
+
 /** An error answer of the trading account service. The message is the service's own text. */
 export class UTAHttpError extends Error {
   override name = 'UTAHttpError';
@@ -7,7 +9,7 @@ export class UTAHttpError extends Error {
   readonly transient: boolean;
 
   constructor(status: number, body: unknown) {
-    const { error, code, transient }: Record<string, unknown> = typeof body === 'object' && body !== null ? { ...body } : { error: body };
+    const { error, code, transient } = isRecord(body) ? body : { error: body };
     super(typeof error === 'string' ? error : `The trading service answered ${status}: ${JSON.stringify(error) ?? 'no text'}`);
     this.status = status;
     this.code = typeof code === 'string' ? code : undefined;

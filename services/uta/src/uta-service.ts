@@ -3,7 +3,7 @@ import { once } from 'node:events';
 import { parseDuration } from '@corvask/base/duration.ts';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { accountServiceLock } from '@corvask/guardian-runtime/home-ownership.ts';
-import { acquireRuntimeLock } from '@corvask/guardian-runtime/runtime-lock.ts';
+import { acquireRuntimeLock, lockOptionsFromEnv } from '@corvask/guardian-runtime/runtime-lock.ts';
 import { purgeEphemeralUTAs, readUTAsConfig } from '#src/core/accounts.ts';
 import { loadConfig } from '#src/core/config.ts';
 import { createEventLog } from '#src/core/event-log.ts';
@@ -21,7 +21,6 @@ import { createUTAApp } from './http/uta-app.ts';
 
 const DEFAULT_UTA_PORT = 47333;
 const CATALOG_REFRESH_MS = 6 * 60 * 60_000;
-const defaultObservation = '15m';
 /** Whoever supervises this process kills it five seconds after asking. */
 const stopBudgetMs = 4500;
 
@@ -30,11 +29,7 @@ export async function startUTAService(env: NodeJS.ProcessEnv): Promise<void> {
   console.log(`[uta] bootstrap @ ${startedAt}`);
   reportProxy(env);
   const port = readPort(env['BRIVORA_UTA_PORT']);
-  const lock = await acquireRuntimeLock(accountServiceLock(userDataHome), {
-    launcher: env['BRIVORA_LAUNCHER'],
-    guardianPid: Number(env['BRIVORA_GUARDIAN_PID']) || undefined,
-    guardianStartedAt: Number(env['BRIVORA_GUARDIAN_STARTED_AT']) || undefined,
-  });
+  const lock = await acquireRuntimeLock(accountServiceLock(userDataHome), lockOptionsFromEnv(env));
   const config = await loadConfig(userDataHome, env);
   const eventLog = await createEventLog();
   const fxService = new FxService({ hub: config.marketData.hub });
@@ -115,7 +110,7 @@ function readObservation(every: string): { ms: number; text: string } {
   const ms = parseDuration(every);
   if (ms !== null) return { ms, text: `every ${every}` };
   console.warn(`[uta] trading.json observeExternalOrdersEvery "${every}" is not a duration (e.g. "15m") — falling back to 15m`);
-  return { ms: parseDuration(defaultObservation) ?? 0, text: `every ${defaultObservation}` };
+  return { ms: 15 * 60_000, text: 'every 15m' };
 }
 
 /** Broker packs find the proxy themselves; its address may hold a password. */

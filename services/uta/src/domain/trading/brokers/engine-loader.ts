@@ -2,6 +2,7 @@
 // is loaded stays loaded, so a new pack takes effect when the service restarts.
 import { pathToFileURL } from 'node:url';
 import { errorMessage } from '@corvask/base/error-code.ts';
+import { isRecord } from '@corvask/base/is-record.ts';
 import type { IBroker } from '@corvask/uta-protocol/broker.ts';
 import {
   BROKER_PACK_API_VERSION,
@@ -82,13 +83,12 @@ export function brokerEngineLoader(options: { home: string; resourcesHome: strin
 }
 
 export function validateModule(engine: string, module: unknown): BrokerEngineEntry {
-  if (typeof module !== 'object' || module === null) throw new Error('module did not export a broker pack');
-  const exported = module as Record<string, unknown>;
-  if (exported['BROKER_PACK_API_VERSION'] !== BROKER_PACK_API_VERSION) {
+  if (!isRecord(module)) throw new Error('module did not export a broker pack');
+  if (module['BROKER_PACK_API_VERSION'] !== BROKER_PACK_API_VERSION) {
     throw new Error(`API version mismatch (expected ${BROKER_PACK_API_VERSION})`);
   }
-  if (exported['BROKER_ENGINE'] !== engine) throw new Error(`engine mismatch (got ${String(exported['BROKER_ENGINE'])})`);
-  const { configSchema, createBroker } = exported as Partial<BrokerEngineEntry>;
+  if (module['BROKER_ENGINE'] !== engine) throw new Error(`engine mismatch (got ${String(module['BROKER_ENGINE'])})`);
+  const { configSchema, createBroker } = module as Partial<BrokerEngineEntry>;
   if (!configSchema || typeof createBroker !== 'function') throw new Error('missing configSchema/createBroker exports');
   return { configSchema, createBroker };
 }

@@ -1,3 +1,4 @@
+import { isRecord } from '@corvask/base/is-record.ts';
 import type { OpenOrder, OrderLeg } from '@corvask/uta-protocol/broker.ts';
 import type { OperationAction, OperationResult, OperationStatus } from '@corvask/uta-protocol/ledger.ts';
 import { Decimal } from 'decimal.js';
@@ -30,7 +31,6 @@ export function parseOperationResult(action: OperationAction, answer: unknown): 
   };
 }
 
-const isRecord = (value: unknown): value is Record<string, unknown> => typeof value === 'object' && value !== null;
 const text = (value: unknown): string | undefined =>
   typeof value === 'string' && value !== '' ? value : typeof value === 'number' ? String(value) : undefined;
 

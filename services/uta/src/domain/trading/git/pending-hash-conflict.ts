@@ -1,4 +1,5 @@
 import { errorCode } from '@corvask/base/error-code.ts';
+import { isRecord } from '@corvask/base/is-record.ts';
 
 /** Somebody acts on a pending commit that is not (or no longer) the one they saw, or while a push or reject runs. */
 export class PendingHashConflictError extends Error {
@@ -10,7 +11,5 @@ export class PendingHashConflictError extends Error {
 }
 
 /** Also true for a conflict that lost its class on the way. */
-export function isPendingHashConflict(error: unknown): boolean {
-  if (typeof error !== 'object' || error === null) return false;
-  return errorCode(error) === 'PENDING_HASH_CONFLICT' || ('name' in error && error.name === 'PendingHashConflictError');
-}
+export const isPendingHashConflict = (error: unknown): boolean =>
+  errorCode(error) === 'PENDING_HASH_CONFLICT' || (isRecord(error) && error['name'] === 'PendingHashConflictError');
