@@ -44,8 +44,13 @@ export async function createEventLog({
   await mkdir(dirname(logPath), { recursive: true });
   const writer = new JsonLinesWriter(logPath);
   const ring = new Newest<EventLogEntry>(bufferSize);
-  const listeners = new Set<Listener>();
-  const typeListeners = new Map<string, Set<Listener>>();
+  /** By type of entry; under `undefined` those that hear every one. */
+  const listeners = new Map<string | undefined, Set<Listener>>();
+  const listen = (type: string | undefined, listener: Listener) => {
+    const others = listeners.get(type) ?? new Set();
+    listeners.set(type, others.add(listener));
+    return () => void others.delete(listener);
+  };
   let counter = 0;
   for await (const entry of storedEntries(logPath)) {
     counter = Math.max(counter, entry.seq);
@@ -60,7 +65,7 @@ export async function createEventLog({
       const entry: EventLogEntry<P> = { seq: counter, ts: Date.now(), type, payload, ...(causedBy !== undefined && { causedBy }) };
       await writer.append(entry);
       ring.add(entry);
-      for (const listener of [...listeners, ...(typeListeners.get(type) ?? [])]) {
+      for (const listener of [...(listeners.get(undefined) ?? []), ...(listeners.get(type) ?? [])]) {
         try {
           listener(entry);
         } catch {
@@ -94,24 +99,13 @@ export async function createEventLog({
     /** The last number handed out. */
     lastSeq: () => counter,
 
-    subscribe(listener: Listener): () => void {
-      listeners.add(listener);
-      return () => void listeners.delete(listener);
-    },
-
-    subscribeType(type: string, listener: Listener): () => void {
-      const ofType = typeListeners.get(type) ?? new Set();
-      typeListeners.set(type, ofType.add(listener));
-      return () => {
-        ofType.delete(listener);
-        if (ofType.size === 0 && typeListeners.get(type) === ofType) typeListeners.delete(type);
-      };
-    },
+    /** Both give the way to stop listening. */
+    subscribe: (listener: Listener): (() => void) => listen(undefined, listener),
+    subscribeType: (type: string, listener: Listener): (() => void) => listen(type, listener),
 
     /** Drops listeners and ring at once and settles when the file has every entry; the log can still append and read. */
     async close(): Promise<void> {
       listeners.clear();
-      typeListeners.clear();
       ring.clear();
       await writer.idle();
     },
