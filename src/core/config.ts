@@ -2,8 +2,8 @@ import { inQueue } from '@corvask/base/write-queue.ts';
 import { migrationContext, runMigrations } from '#src/migrations/runner.ts';
 import { bootstrapLockDir, withConfigBootstrapLock } from './config-bootstrap-lock.ts';
 import {
-  sectionFiles,
   sectionSchemas,
+  validSections,
   type ConfigSections,
   type MarketDataConfig,
   type SectionName,
@@ -30,9 +30,8 @@ export function loadConfig(home: string = userDataHome, env: NodeJS.ProcessEnv =
 
 /** Reads all sections like `loadConfig`, for a process that has loaded them once: the home is up to date by then. */
 export async function readConfig(home: string = userDataHome, env: NodeJS.ProcessEnv = process.env): Promise<ConfigSections> {
-  const names = Object.keys(sectionFiles) as SectionName[];
-  const stored = await Promise.all(names.map((name) => readSection(name, home)));
-  const sections = names.map(async (name, index) => {
+  const stored = await Promise.all(validSections.map((name) => readSection(name, home)));
+  const sections = validSections.map(async (name, index) => {
     // A port in its file counts as the owner's choice, so the defaults of that section are never written.
     const missing = () => (name === 'ports' ? defaultSection(name) : seedSection(name, home));
     return [name, stored[index] ?? (await missing())] as const;

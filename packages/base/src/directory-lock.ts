@@ -135,7 +135,7 @@ function ignoreMissing(error: unknown): void {
 export async function withDirectoryLock<T>(
   directory: string,
   task: () => Promise<T>,
-  { waitMs = 30_000, pollMs = 10 }: { waitMs?: number; pollMs?: number } = {},
+  { waitMs = 30_000 }: { waitMs?: number } = {},
 ): Promise<T> {
   const deadline = performance.now() + waitMs;
   let lock: DirectoryLock;
@@ -145,7 +145,7 @@ export async function withDirectoryLock<T>(
       break;
     } catch (error) {
       if (!(error instanceof DirectoryLockedError) || performance.now() >= deadline) throw error;
-      await delay(pollMs);
+      await delay(10);
     }
   }
   try {

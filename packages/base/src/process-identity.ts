@@ -5,7 +5,11 @@ import { errorCode } from './error-code.ts';
 
 /** When a running process started, as a positive whole number that only the same process has; undefined when it is gone. */
 export function processStartedAt(pid: number): number | undefined {
-  if (process.platform === 'linux') return linuxStartTicks(pid);
+  if (process.platform === 'linux') {
+    const found = linuxProcess(pid);
+    // Ticks since boot; never 0, so that the value can travel as a positive number.
+    return found === undefined || found.ended ? undefined : found.startTicks + 1;
+  }
   try {
     const text =
       process.platform === 'win32'
@@ -20,7 +24,8 @@ export function processStartedAt(pid: number): number | undefined {
   }
 }
 
-function linuxStartTicks(pid: number): number | undefined {
+/** What Linux tells of a process; undefined when there is none. One that has ended stays until its parent has asked for its status. */
+export function linuxProcess(pid: number) {
   let stat: string;
   try {
     stat = readFileSync(`/proc/${pid}/stat`, 'utf8');
@@ -29,10 +34,8 @@ function linuxStartTicks(pid: number): number | undefined {
   }
   // The command name stands in parentheses and may hold anything; the fixed fields follow the last one.
   const fields = stat.slice(stat.lastIndexOf(')') + 2).split(' ');
-  const state = fields[0];
-  if (state === 'Z' || state === 'X') return undefined;
-  // Ticks since boot; never 0, so that the value can travel as a positive number.
-  return Number(fields[19]) + 1;
+  const number = (index: number) => Number(fields[index]);
+  return { pid, ended: /^[ZX]$/.test(fields[0] ?? ''), parent: number(1), group: number(2), session: number(3), startTicks: number(19) };
 }
 
 let own: number | undefined;

@@ -1,9 +1,9 @@
 import { execFile } from 'node:child_process';
-import { readdirSync, readFileSync } from 'node:fs';
+import { readdirSync } from 'node:fs';
 import { setTimeout as delay } from 'node:timers/promises';
 import { promisify } from 'node:util';
 import { errorCode } from './error-code.ts';
-import { pidExists, processAlive, processStartedAt } from './process-identity.ts';
+import { linuxProcess, pidExists, processAlive, processStartedAt } from './process-identity.ts';
 
 const run = promisify(execFile);
 
@@ -111,16 +111,5 @@ async function listProcesses(): Promise<ListedProcess[]> {
   }
   return readdirSync('/proc')
     .filter((name) => /^\d+$/.test(name))
-    .flatMap((name) => {
-      try {
-        const stat = readFileSync(`/proc/${name}/stat`, 'utf8');
-        const [parent = 0, group = 0, session = 0] = stat
-          .slice(stat.lastIndexOf(')') + 4)
-          .split(' ', 3)
-          .map(Number);
-        return { pid: Number(name), parent, group, session };
-      } catch {
-        return []; // it ended meanwhile
-      }
-    });
+    .flatMap((name) => linuxProcess(Number(name)) ?? []);
 }
