@@ -36,11 +36,7 @@ export class OrderSync {
   async sync(delayMs = 0): Promise<SyncResult> {
     const { git, clock } = this.#options;
     if (git.getPendingOrderIds().length === 0 && git.getUnpricedOrders().length === 0) return nothingNew();
-    if (delayMs > 0) {
-      const waited = Promise.withResolvers<void>();
-      clock.after(delayMs, waited.resolve);
-      await waited.promise;
-    }
+    if (delayMs > 0) await new Promise<void>((resolve) => void clock.after(delayMs, resolve));
     return this.#passes.run(() => this.#sync());
   }
 

@@ -28,9 +28,9 @@ import { CostBook, type CostBasis } from './cost-basis.ts';
 import { parseOperationResult, refused } from './operation-result.ts';
 import { OrderIndex } from './order-index.ts';
 import { PendingHashConflictError } from './pending-hash-conflict.ts';
-import { endsWithin } from '../time-limit.ts';
 import { simulatePriceChange, type PriceChange, type PriceSimulationResult } from './price-simulation.ts';
 import type { PushJournal } from './push-journal.ts';
+import { endsWithin } from '../time-limit.ts';
 
 export interface TradingGitConfig {
   /**

@@ -19,8 +19,6 @@ const indexSchema = z.object({ version: z.literal(1), chunks: z.array(chunkSchem
 export type SnapshotIndex = z.infer<typeof indexSchema>;
 type Chunk = z.infer<typeof chunkSchema>;
 
-export type SnapshotStore = ReturnType<typeof createSnapshotStore>;
-
 /** Throws for an account id that names no directory of its own. */
 export function createSnapshotStore(accountId: string, home?: string) {
   const directory = join(accountDir(accountId, home), 'snapshots');
