@@ -1,4 +1,4 @@
-import { mkdir } from 'node:fs/promises';
+import { mkdirSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { isRecord } from '@corvask/base/is-record.ts';
 import { JsonLinesWriter, readJsonLines } from '@corvask/base/json-lines.ts';
@@ -41,7 +41,7 @@ export async function createEventLog({
   bufferSize = DEFAULT_BUFFER_SIZE,
   onStored,
 }: EventLogOptions = {}) {
-  await mkdir(dirname(logPath), { recursive: true });
+  mkdirSync(dirname(logPath), { recursive: true });
   const writer = new JsonLinesWriter(logPath);
   const ring = new Newest<EventLogEntry>(bufferSize);
   /** By type of entry; under `undefined` those that hear every one. */

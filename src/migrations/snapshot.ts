@@ -1,7 +1,6 @@
-import { cpSync } from 'node:fs';
-import { mkdir, readdir } from 'node:fs/promises';
+import { cpSync, existsSync, mkdirSync, readdirSync } from 'node:fs';
 import { basename, join, resolve } from 'node:path';
-import { fileExists, isTemporaryName } from '@corvask/base/atomic-file.ts';
+import { isTemporaryName } from '@corvask/base/atomic-file.ts';
 import { InvalidFileError, loadJsonFile, writeJson } from '@corvask/base/json-file.ts';
 import { sectionFiles } from '#src/core/config-sections.ts';
 import { openFields, sealFields } from '#src/core/sealed-fields.ts';
@@ -15,16 +14,16 @@ import { backupDirectory } from './backup-directory.ts';
  */
 export async function snapshotConfig(home: string, label: string): Promise<string | undefined> {
   const source = resolve(home, 'data/config');
-  if (!(await fileExists(source))) return undefined;
+  if (!existsSync(source)) return undefined;
   const target = resolve(backupDirectory(home, label), 'config');
-  await mkdir(target, { recursive: true, mode: 0o700 });
+  mkdirSync(target, { recursive: true, mode: 0o700 });
   const sealers = new Map<string, (content: unknown) => Promise<unknown>>([
     ...['accounts.json', 'connectors.json'].map(
       (name) => [name, async (content: unknown) => (isSealedEnvelope(content) ? content : seal(content, home))] as const,
     ),
     ...[...secretSections].map((name) => [sectionFiles[name], (content: unknown) => resealFields(content, home)] as const),
   ]);
-  for (const name of (await readdir(source)).filter(isKept)) {
+  for (const name of readdirSync(source).filter(isKept)) {
     const sealed = sealers.get(name);
     if (sealed === undefined) {
       cpSync(join(source, name), join(target, name), { recursive: true, filter: isKept });

@@ -1,8 +1,8 @@
 // A lock between processes is a directory that holds one file, named after its holder. It is built under another name
 // and renamed into place, so it is never seen without its holder; a dead holder is removed by removing exactly that
-// file, so two takers can never break each other's fresh lock.
+// file, so two takers can never break each other's fresh lock. Each step is too small to be worth another thread.
 import { randomBytes } from 'node:crypto';
-import { mkdir, readdir, readFile, rename, rm, rmdir, unlink, writeFile } from 'node:fs/promises';
+import { mkdirSync, readdirSync, readFileSync, renameSync, rmdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { FileWriteError, temporarySibling } from './atomic-file.ts';
@@ -55,69 +55,77 @@ async function takeDirectory(directory: string, details?: Record<string, unknown
   const name = `owner-${id}.json`;
   const owner: LockOwner = { pid: process.pid, startedAt: currentProcessStartedAt(), bootId: bootId(), ...(details && { details }) };
   const building = await temporarySibling(directory);
-  await mkdir(building, { mode: 0o700 });
+  mkdirSync(building, { mode: 0o700 });
   try {
-    await writeFile(join(building, name), JSON.stringify(owner), { mode: 0o600 });
+    writeFileSync(join(building, name), JSON.stringify(owner), { mode: 0o600 });
     for (let attempt = 0; ; attempt += 1) {
       try {
-        await rename(building, directory);
+        renameSync(building, directory);
         break;
       } catch (error) {
         // Windows says EPERM or EACCES for a directory that is there; a real refusal ends the loop below.
         if (!['EEXIST', 'ENOTEMPTY', 'EPERM', 'EACCES'].includes(errorCode(error) ?? '')) throw error;
-        const holder = await removeDeadHolder(directory);
+        const holder = removeDeadHolder(directory);
         if (holder !== undefined) throw new DirectoryLockedError(directory, holder);
         if (attempt >= 20) throw error;
       }
     }
   } catch (error) {
-    await rm(building, { recursive: true, force: true });
+    rmSync(building, { recursive: true, force: true });
     throw error;
   }
   let released = false;
   return {
     directory,
-    held: async () => !released && (await names(directory)).includes(name),
+    held: async () => !released && names(directory).includes(name),
     release: async () => {
       if (released) return;
       released = true;
-      await unlink(join(directory, name)).catch(ignoreMissing);
-      await rmdir(directory).catch(() => undefined); // somebody may have taken the empty directory already
+      rmSync(join(directory, name), { force: true });
+      removeEmpty(directory);
     },
   };
 }
 
 /** The live holder of a lock, undefined when it is free. */
 export async function lockHolder(directory: string): Promise<LockOwner | undefined> {
-  for (const name of await names(directory)) {
-    const owner = await readOwner(join(directory, name));
+  for (const name of names(directory)) {
+    const owner = readOwner(join(directory, name));
     if (owner !== undefined && processAlive(owner)) return owner;
   }
   return undefined;
 }
 
-async function removeDeadHolder(directory: string): Promise<LockOwner | undefined> {
-  for (const name of await names(directory)) {
-    const owner = await readOwner(join(directory, name));
+function removeDeadHolder(directory: string): LockOwner | undefined {
+  for (const name of names(directory)) {
+    const owner = readOwner(join(directory, name));
     if (owner !== undefined && processAlive(owner)) return owner;
-    await unlink(join(directory, name)).catch(ignoreMissing);
+    rmSync(join(directory, name), { force: true });
   }
-  await rmdir(directory).catch(() => undefined);
+  removeEmpty(directory);
   return undefined;
 }
 
-async function names(directory: string): Promise<string[]> {
+function removeEmpty(directory: string): void {
   try {
-    return (await readdir(directory)).filter((name) => ownerFile.test(name));
+    rmdirSync(directory);
+  } catch {
+    // Somebody may have taken it already.
+  }
+}
+
+function names(directory: string): string[] {
+  try {
+    return readdirSync(directory).filter((name) => ownerFile.test(name));
   } catch (error) {
     if (errorCode(error) === 'ENOENT') return [];
     throw error;
   }
 }
 
-async function readOwner(path: string): Promise<LockOwner | undefined> {
+function readOwner(path: string): LockOwner | undefined {
   try {
-    const owner: unknown = JSON.parse(await readFile(path, 'utf8'));
+    const owner: unknown = JSON.parse(readFileSync(path, 'utf8'));
     return isOwner(owner) ? owner : undefined;
   } catch (error) {
     if (errorCode(error) === 'ENOENT' || error instanceof SyntaxError) return undefined;
@@ -126,10 +134,6 @@ async function readOwner(path: string): Promise<LockOwner | undefined> {
 }
 
 const isOwner = (value: unknown): value is LockOwner => isRecord(value) && typeof value['pid'] === 'number';
-
-function ignoreMissing(error: unknown): void {
-  if (errorCode(error) !== 'ENOENT') throw error;
-}
 
 /** Runs `task` while holding the lock; waits up to `waitMs` for it, then throws `DirectoryLockedError`. */
 export async function withDirectoryLock<T>(
