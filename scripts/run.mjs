@@ -28,15 +28,17 @@ const installed = () => {
 
 function install() {
   process.stderr.write('Installing the packages named in package-lock.json ...\n');
-  const result = spawnSync('npm', ['ci', '--no-audit', '--no-fund', '--loglevel=error'], {
-    cwd: root,
-    env,
-    stdio: ['ignore', 2, 2],
-    shell: windows,
-  });
-  if (result.status !== 0) {
+  // npm leaves out optional packages that its Node is too old for; the second time it runs on the one that came with the first.
+  for (const task of [['ci'], ['install', '--no-save']]) {
+    const { status } = spawnSync('npm', [...task, '--no-audit', '--no-fund', '--loglevel=error'], {
+      cwd: root,
+      env,
+      stdio: ['ignore', 2, 2],
+      shell: windows,
+    });
+    if (status === 0) continue;
     process.stderr.write('The packages could not be installed; see the messages above.\n');
-    process.exit(result.status ?? 1);
+    process.exit(status ?? 1);
   }
   writeFileSync(stampFile, wanted);
 }
