@@ -1,5 +1,7 @@
 import { runInternalBootstrapRole } from './workspaces/lifecycle/bootstrap-role.ts';
-import * as runtimeProcess from './runtime-process.ts';
+import { endFatally, startNerithRuntime } from './runtime-process.ts';
+
+export { startNerithRuntime };
 
 /** The whole life of the process: a bootstrap script, or the runtime. */
 export async function runNerithEntrypoint(): Promise<void> {
@@ -7,12 +9,9 @@ export async function runNerithEntrypoint(): Promise<void> {
     if (await runInternalBootstrapRole(process.argv)) return;
     await startNerithRuntime();
   } catch (error) {
-    runtimeProcess.endFatally(error);
+    endFatally(error);
   }
 }
-
-/** Owns the data home and runs the runtime until the process is told to stop. */
-export const startNerithRuntime = runtimeProcess.startNerithRuntime;
 
 // A host that dispatches the roles itself loads this module for its exports only.
 if (!Reflect.get(globalThis, '__BRIVORA_INTERNAL_ROLE_DISPATCH__')) void runNerithEntrypoint();

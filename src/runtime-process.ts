@@ -1,46 +1,41 @@
 // The life of the runtime process: it owns the data home, runs, and stops in order.
 import { setTimeout as delay } from 'node:timers/promises';
 import { fatalText } from '@corvask/base/error-code.ts';
-import { acquireBrivoraRuntimeLocks, takeoverRequested, type OwnershipLock } from '@corvask/guardian-runtime/home-ownership.ts';
+import { acquireBrivoraRuntimeLocks, takeoverRequested } from '@corvask/guardian-runtime/home-ownership.ts';
 import { lockOptionsFromEnv, RuntimeAlreadyRunningError } from '@corvask/guardian-runtime/runtime-lock.ts';
 import { resolveLauncherRoot, userDataHome } from './core/paths.ts';
 import { stopInOrder } from './core/stop-in-order.ts';
-import { composeRuntime } from './runtime.ts';
+import { composeRuntime, type Runtime } from './runtime.ts';
 
 // Whoever supervises this process kills it five seconds after asking.
 const stopBudgetMs = 4000;
 
-let runtimeLock: OwnershipLock | undefined;
-
+/** Owns the data home and runs the runtime until the process is told to stop. */
 export async function startNerithRuntime(): Promise<void> {
   const { env } = process;
-  runtimeLock = await acquireBrivoraRuntimeLocks({
+  const lock = await acquireBrivoraRuntimeLocks({
+    ...lockOptionsFromEnv(env),
     userDataHome,
     launcherRoot: resolveLauncherRoot(env),
     takeover: takeoverRequested(env),
-    ...lockOptionsFromEnv(env),
     onOwnershipLost,
   });
   // What this process starts must not take the home from it, nor keep its own compiled code here.
   delete env['BRIVORA_TAKEOVER'];
   delete env['NODE_COMPILE_CACHE'];
+  let runtime: Runtime;
   try {
-    await main();
+    runtime = await composeRuntime(env);
   } catch (error) {
-    await releaseRuntimeLock().catch((failure: unknown) => console.error('runtime lock release failed after startup error:', failure));
+    await lock.release().catch((failure: unknown) => console.error('runtime lock release failed after startup error:', failure));
     throw error;
   }
-}
-
-/** Runs the runtime until a signal stops it. */
-async function main(): Promise<void> {
-  const runtime = await composeRuntime(process.env);
 
   const stopping = new AbortController();
   const stop = async () => {
     if (stopping.signal.aborted) return; // asked again: the order holds up to the end
     stopping.abort();
-    await stopInOrder([...runtime.stopSteps, ['data home lock', releaseRuntimeLock]], stopBudgetMs);
+    await stopInOrder([...runtime.stopSteps, ['data home lock', () => lock.release()]], stopBudgetMs);
     process.exit(0);
   };
   process.on('SIGINT', () => void stop());
@@ -48,12 +43,6 @@ async function main(): Promise<void> {
   console.log('engine: started');
   // Its timer keeps the process alive where there is no listener.
   while (!stopping.signal.aborted) await delay(runtime.idleMs());
-}
-
-async function releaseRuntimeLock(): Promise<void> {
-  const lock = runtimeLock;
-  runtimeLock = undefined;
-  await lock?.release();
 }
 
 function onOwnershipLost(error: Error): void {
