@@ -1,7 +1,6 @@
 // Where the trading account service is, whether it is up, and how to have its supervisor restart it.
 import { setTimeout as delay } from 'node:timers/promises';
 import { writeFileAtomic } from '@corvask/base/atomic-file.ts';
-import { callLoopback } from '@corvask/base/loopback-client.ts';
 import { isUTADisabled } from '@corvask/guardian-runtime/trading-mode.ts';
 import * as z from 'zod';
 import { dataPath } from '../core/paths.ts';
@@ -9,7 +8,6 @@ import { probeOptionalCarrier, waitForOptionalCarrier, type OptionalCarrierProbe
 
 type Env = Record<string, string | undefined>;
 
-const healthPath = '/__uta/health';
 const healthSchema = z.object({
   ok: z.literal(true),
   /** Changes with every process of the service. */
@@ -38,7 +36,10 @@ export function decodeUTAHealth(value: unknown): UTAHealth {
   return health.data;
 }
 
-const carrier = (baseUrl: string) => ({ id: 'uta', enabled: true, baseUrl, healthPath, decode: decodeUTAHealth });
+/** All that a restart looks at. */
+const decodeStart = (value: unknown) => healthSchema.pick({ startedAt: true }).parse(value);
+
+const carrier = (baseUrl: string) => ({ id: 'uta', enabled: true, baseUrl, healthPath: '/__uta/health', decode: decodeUTAHealth });
 
 export const probeUTA = (baseUrl: string): Promise<OptionalCarrierProbe<UTAHealth>> => probeOptionalCarrier(carrier(baseUrl));
 
@@ -59,7 +60,7 @@ export async function triggerUTARestart({
   intervalMs = 200,
 }: { env?: Env; baseUrl?: string; flagPath?: string; timeoutMs?: number; intervalMs?: number } = {}): Promise<UTARestartResult> {
   if (isUTADisabled(env)) return { triggered: false, ready: false, error: 'UTA disabled by BRIVORA_LITE_MODE' };
-  const startedAt = () => readStartedAt(baseUrl.replace(/\/$/, '') + healthPath);
+  const startedAt = async () => (await probeOptionalCarrier({ ...carrier(baseUrl), decode: decodeStart })).body?.startedAt;
   const oldStartedAt = await startedAt();
   const old = oldStartedAt === undefined ? {} : { oldStartedAt };
   await writeFileAtomic(flagPath, new Date().toISOString());
@@ -70,10 +71,4 @@ export async function triggerUTARestart({
     if (newStartedAt !== undefined && newStartedAt !== oldStartedAt) return { triggered: true, ready: true, ...old, newStartedAt };
   }
   return { triggered: true, ready: false, ...old, error: 'UTA did not come back within timeout' };
-}
-
-async function readStartedAt(url: string): Promise<string | undefined> {
-  const answer = await callLoopback(url, { signal: AbortSignal.timeout(1000) }).catch(() => undefined);
-  if (answer === undefined || answer.status < 200 || answer.status > 299) return undefined;
-  return z.object({ startedAt: z.string() }).safeParse(answer.body).data?.startedAt;
 }
