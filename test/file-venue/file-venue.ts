@@ -15,8 +15,6 @@ import { utaConfigSchema } from '#src/core/accounts.ts';
 import { brokerPackActivePath, brokerPackReleasesRoot } from '#src/services/broker-packs/pack-layout.ts';
 import { changeBook, fill, hasHung, priceOf, readBook, readFaults, writeFaults, type VenueBook, type VenueFault } from './venue-book.ts';
 
-export type FileVenue = Awaited<ReturnType<typeof installFileVenue>>;
-
 export async function installFileVenue(home: string) {
   const directory = join(home, 'file-venue');
   await mkdir(directory, { recursive: true });

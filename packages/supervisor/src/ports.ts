@@ -3,6 +3,7 @@ import { readFileSync } from 'node:fs';
 import { resolve } from 'node:path';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { httpOrigin } from '@corvask/base/http-origin.ts';
+import { isRecord } from '@corvask/base/is-record.ts';
 import type { TradingMode } from '@corvask/guardian-runtime/trading-mode.ts';
 import { probeFreePort } from './probe-port.ts';
 
@@ -33,10 +34,8 @@ function readObject(home: string, name: string, example: string): { path: string
   } catch (error) {
     throw new Error(`[guardian] ${path} is not valid JSON: ${errorMessage(error)}`, { cause: error });
   }
-  if (typeof value !== 'object' || value === null || Array.isArray(value)) {
-    throw new Error(`[guardian] ${path} must be a JSON object like ${example}`);
-  }
-  return { path, members: value as Record<string, unknown> };
+  if (!isRecord(value)) throw new Error(`[guardian] ${path} must be a JSON object like ${example}`);
+  return { path, members: value };
 }
 
 export function readPortsFile(home: string): Partial<Record<PortNames, number>> {

@@ -81,7 +81,7 @@ async function start(env: NodeJS.ProcessEnv): Promise<void> {
         detached: process.platform !== 'win32',
       });
       const prefix = `${name.padEnd(9)} | `;
-      prefixLines(child.stdout, process.stdout, prefix, []);
+      prefixLines(child.stdout, process.stdout, prefix);
       prefixLines(child.stderr, process.stderr, prefix, lastLines[name]);
       return child;
     };

@@ -1,3 +1,4 @@
+import { isRecord } from '@corvask/base/is-record.ts';
 import { BROKER_PACK_API_VERSION, BROKER_PACK_SCHEMA_VERSION, type InstallableBrokerEngine } from './pack-layout.ts';
 
 /** `active.json` of an engine. */
@@ -36,8 +37,6 @@ export class BrokerPackApiVersionMismatchError extends Error {
     this.installedVersion = installedVersion;
   }
 }
-
-const isRecord = (value: unknown): value is Record<string, unknown> => typeof value === 'object' && value !== null;
 
 export function assertReleaseId(engine: InstallableBrokerEngine, release: unknown): asserts release is string {
   if (typeof release !== 'string' || !/^[\w.-]+$/.test(release)) throw new Error(`Invalid broker-pack release id for ${engine}`);

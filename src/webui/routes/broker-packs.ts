@@ -24,11 +24,10 @@ interface BrokerPackAccountReadiness {
 interface BrokerPackRouteOptions {
   config: Pick<ConfigSections, 'trading'>;
   home: string;
-  restartUTA?: typeof triggerUTARestart;
 }
 
 /** Which broker engines are installed, and which accounts need them. */
-export const createBrokerPackRoutes = ({ config, home, restartUTA = triggerUTARestart }: BrokerPackRouteOptions) =>
+export const createBrokerPackRoutes = ({ config, home }: BrokerPackRouteOptions) =>
   new Hono()
     .onError((error, c) => errorHandler('web')(error instanceof HttpError ? error : new HttpError(500, errorMessage(error)), c))
     .get('/', async (c) => {
@@ -52,7 +51,7 @@ export const createBrokerPackRoutes = ({ config, home, restartUTA = triggerUTARe
         throw new HttpError(400, errorMessage(error));
       });
       // An engine that is loaded stays loaded until the service starts anew.
-      restartUTA().then(
+      triggerUTARestart().then(
         ({ ready, error }) => ready || console.warn('[trading-config] UTA did not come back:', error),
         (error: unknown) => console.warn('[trading-config] UTA restart failed:', errorMessage(error)),
       );
