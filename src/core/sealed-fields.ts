@@ -7,7 +7,7 @@ const prefix = '$sealed:';
 
 /** A file's content with its keys in the clear. Keys that do not open here are left out; plain ones are taken as they are. */
 export async function openFields(content: unknown, home?: string): Promise<unknown> {
-  if (!isRecord(content)) return content;
+  if (!isRecord(content) || !holdsSealed(content)) return content;
   const key = await readKey(home).catch((error: unknown) => {
     if (error instanceof UnsealError) return undefined;
     throw error;
@@ -25,6 +25,10 @@ export async function sealFields(content: unknown, stored: unknown, home?: strin
     stored,
   );
 }
+
+/** Most files hold nothing sealed, and need no key. */
+const holdsSealed = (value: unknown): boolean =>
+  typeof value === 'string' ? value.startsWith(prefix) : isRecord(value) && Object.values(value).some(holdsSealed);
 
 function sealText(key: Buffer, text: string): string {
   const { iv, tag, data } = sealWith(key, text);
