@@ -58,10 +58,14 @@ export const conversationCause = <S, R>({ source, resolution }: { source?: S; re
 
 export const issueCause = (workspaceId: string, issueId: string) => ({ kind: 'issue' as const, workspaceId, issueId });
 
-/** The newest events of a family or a type, and how many there ever were. */
+/** The newest events of a family, of a type or of all, and how many there ever were. */
 class Tally {
-  readonly newest = new Newest<ActivityEvent>(FAMILY_BUFFER_SIZE);
+  readonly newest: Newest<ActivityEvent>;
   count = 0;
+
+  constructor(size = FAMILY_BUFFER_SIZE) {
+    this.newest = new Newest(size);
+  }
 
   add(event: ActivityEvent): void {
     this.newest.add(event);
@@ -78,7 +82,7 @@ export class ProductActivityJournal {
   readonly #families = new Map<string, Tally>();
   readonly #types = new Map<string, Tally>();
   readonly #latestOfSession = new Map<string, ActivityEvent>();
-  #total = 0;
+  #all = new Tally(ringSize);
   #first = 0;
 
   private constructor(path: string, logger: StructuredLogger) {
@@ -157,39 +161,20 @@ export class ProductActivityJournal {
 
   async query({ type, types = [], family, ...request }: ActivityQuery = {}): Promise<Page<ActivityEvent>> {
     const { page, pageSize } = pageRequest(request);
-    const wanted = new Set(types.length > 0 ? types : type !== undefined ? [type] : []);
-    const inMemory = page * pageSize <= FAMILY_BUFFER_SIZE;
-    if (wanted.size > 0) {
-      if (!inMemory)
-        return pageOfStream(
-          this.#stored({}, (event) => wanted.has(event.type)),
-          request,
-        );
-      const tallies = [...wanted].flatMap((name) => this.#types.get(name) ?? []);
-      const events = tallies.flatMap(({ newest }) => newest.list()).toSorted(bySeq);
-      return pageOf(
-        events,
-        tallies.reduce((sum, { count }) => sum + count, 0),
-        request,
-      );
+    const names = new Set(types.length > 0 ? types : type !== undefined ? [type] : []);
+    let tallies = [this.#all];
+    let isWanted = (_event: ActivityEvent): boolean => true;
+    if (names.size > 0) {
+      tallies = [...names].flatMap((name) => this.#types.get(name) ?? []);
+      isWanted = (event) => names.has(event.type);
+    } else if (family !== undefined) {
+      tallies = [this.#families.get(family) ?? new Tally()];
+      isWanted = (event) => this.#familyOf(event.type) === family;
     }
-    if (family !== undefined) {
-      if (!inMemory)
-        return pageOfStream(
-          this.#stored({}, (event) => this.#familyOf(event.type) === family),
-          request,
-        );
-      const tally = this.#families.get(family);
-      return pageOf(tally?.newest.list() ?? [], tally?.count ?? 0, request);
-    }
-    if (page === 1 && pageSize <= ringSize) {
-      return pageOf(
-        this.#log.recent().filter((entry) => this.#isActivity(entry)),
-        this.#total,
-        request,
-      );
-    }
-    return pageOfStream(this.#stored({}), request);
+    if (tallies.some(({ newest }) => page * pageSize > newest.size)) return pageOfStream(this.#stored({}, isWanted), request);
+    const events = tallies.flatMap(({ newest }) => newest.list()).toSorted(bySeq);
+    const total = tallies.reduce((sum, { count }) => sum + count, 0);
+    return pageOf(events, total, request);
   }
 
   /** The latest event of every Session, oldest first. */
@@ -210,13 +195,13 @@ export class ProductActivityJournal {
     this.#families.clear();
     this.#types.clear();
     this.#latestOfSession.clear();
-    this.#total = 0;
+    this.#all = new Tally(ringSize);
     this.#first = 0;
     await this.#log.close();
   }
 
   #accept(event: ActivityEvent): void {
-    this.#total += 1;
+    this.#all.add(event);
     if (this.#first === 0 || event.seq < this.#first) this.#first = event.seq;
     tallyOf(this.#families, this.#familyOf(event.type)).add(event);
     tallyOf(this.#types, event.type).add(event);
