@@ -1,5 +1,4 @@
 import { hash } from 'node:crypto';
-import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { filledVariable } from '#src/core/runtime-profile.ts';
 import type { CliAdapter, NativeSessionFile } from '../cli-adapter.ts';
@@ -12,7 +11,7 @@ import {
   keepHeadlessDiagnosticLine,
 } from './cursor-output.ts';
 import { onEverySurface, resumeArgs } from './launch-arguments.ts';
-import { isSessionId, nativeSessionFile, workspaceSpellings } from './native-sessions.ts';
+import { isSessionId, listSessions, nativeSessionFile, workspaceSpellings } from './native-sessions.ts';
 
 const CURSOR_UNSANDBOXED_ARGS = ['--force', '--sandbox', 'disabled'];
 
@@ -99,16 +98,9 @@ const cursorDataDir = (env: NodeJS.ProcessEnv): string => {
   return chosen === undefined ? join(userHome(env), '.cursor') : expandHome(chosen, env);
 };
 
-const cursorChatBucket = (workspace: string): string => hash('md5', workspace);
-
-async function listCursorOnDisk(dataDir: string, cwd: string): Promise<NativeSessionFile[]> {
-  const sessions = new Map<string, NativeSessionFile>();
-  for (const workspace of workspaceSpellings(cwd)) {
-    const bucket = join(dataDir, 'chats', cursorChatBucket(workspace));
-    for (const name of (await readdir(bucket).catch(() => [])).filter(isSessionId)) {
-      const session = await nativeSessionFile(name, join(bucket, name, 'store.db'));
-      if (session && !sessions.has(name)) sessions.set(name, session);
-    }
-  }
-  return [...sessions.values()];
+function listCursorOnDisk(dataDir: string, cwd: string): Promise<NativeSessionFile[]> {
+  const buckets = workspaceSpellings(cwd).map((workspace) => join(dataDir, 'chats', hash('md5', workspace)));
+  return listSessions(buckets, async (bucket, name) =>
+    isSessionId(name) ? nativeSessionFile(name, join(bucket, name, 'store.db')) : undefined,
+  );
 }

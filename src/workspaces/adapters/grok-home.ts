@@ -5,7 +5,7 @@ import { fileExists } from '@corvask/base/atomic-file.ts';
 import { errorCode } from '@corvask/base/error-code.ts';
 import type { InteractiveSetupStatus, NativeSessionFile } from '../cli-adapter.ts';
 import { asObject, asText, parseObject } from './foreign-json.ts';
-import { isSessionId, nativeSessionFile, workspaceSpellings } from './native-sessions.ts';
+import { isSessionId, listSessions, nativeSessionFile, workspaceSpellings } from './native-sessions.ts';
 import { parseToml } from './toml.ts';
 
 /** Whether the program still has to log in, or to ask whether the workspace is trusted. */
@@ -42,16 +42,11 @@ async function sessionDirectories(home: string, cwd: string): Promise<string[]> 
 }
 
 export async function listGrokOnDisk(home: string, cwd: string): Promise<NativeSessionFile[]> {
-  const sessions = new Map<string, NativeSessionFile>();
-  for (const directory of await sessionDirectories(home, cwd)) {
-    for (const name of (await readdir(directory).catch(() => [])).filter(isSessionId)) {
-      if (sessions.has(name)) continue;
-      const own = join(directory, name);
-      const session = (await nativeSessionFile(name, join(own, 'summary.json'))) ?? (await nativeSessionFile(name, own, 'directory'));
-      if (session) sessions.set(name, session);
-    }
-  }
-  return [...sessions.values()];
+  return listSessions(await sessionDirectories(home, cwd), async (directory, name) => {
+    if (!isSessionId(name)) return undefined;
+    const own = join(directory, name);
+    return (await nativeSessionFile(name, join(own, 'summary.json'))) ?? nativeSessionFile(name, own, 'directory');
+  });
 }
 
 export async function readGrokSessionTitle(home: string, cwd: string, sessionId: string): Promise<string | undefined> {

@@ -1,5 +1,5 @@
 // What the programs that keep a file or a directory for each conversation have in common.
-import { stat } from 'node:fs/promises';
+import { readdir, stat } from 'node:fs/promises';
 import { resolve } from 'node:path';
 import type { NativeSessionFile } from '../cli-adapter.ts';
 import { canonicalPath } from '../launch/user-paths.ts';
@@ -19,4 +19,19 @@ export async function nativeSessionFile(
   const found = await stat(file).catch(() => undefined);
   if (found === undefined || (kind === 'file' ? !found.isFile() : !found.isDirectory())) return undefined;
   return { sessionId, file, mtime: found.mtime.toISOString(), sizeBytes: found.size };
+}
+
+/** The conversations that stand in these directories, each once; `read` gives the one behind an entry. */
+export async function listSessions(
+  directories: readonly string[],
+  read: (directory: string, entry: string) => Promise<NativeSessionFile | undefined>,
+): Promise<NativeSessionFile[]> {
+  const sessions = new Map<string, NativeSessionFile>();
+  for (const directory of directories) {
+    const entries = await readdir(directory).catch(() => []);
+    for (const session of await Promise.all(entries.map((entry) => read(directory, entry)))) {
+      if (session !== undefined && !sessions.has(session.sessionId)) sessions.set(session.sessionId, session);
+    }
+  }
+  return [...sessions.values()];
 }

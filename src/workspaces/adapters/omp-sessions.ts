@@ -1,6 +1,5 @@
 // Where Oh My Pi keeps its conversations. The directory of a workspace is named after its path from the home directory or from
 // the one for temporary files, and which spelling of a path it took depends on how it was started.
-import { readdir } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { isAbsolute, join, relative } from 'node:path';
 import { readLines } from '@corvask/base/json-lines.ts';
@@ -8,7 +7,7 @@ import { filledVariable } from '#src/core/runtime-profile.ts';
 import type { NativeSessionFile } from '../cli-adapter.ts';
 import { expandHome, userHome } from '../launch/user-paths.ts';
 import { asText, parseObject } from './foreign-json.ts';
-import { nativeSessionFile, workspaceSpellings } from './native-sessions.ts';
+import { listSessions, nativeSessionFile, workspaceSpellings } from './native-sessions.ts';
 import { chosenSessionDir, encodeSessionPath } from './pi-sessions.ts';
 
 const OMP_SESSION_FILE_RE = /_([0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12})\.jsonl$/i;
@@ -48,16 +47,10 @@ export async function listOmpOnDisk(cwd: string, env: NodeJS.ProcessEnv): Promis
   const chosen = chosenSessionDir(env);
   const root = join(ompAgentDir(env), 'sessions');
   const directories = chosen === undefined ? ompSessionBucketNames(cwd, userHome(env)).map((name) => join(root, name)) : [chosen];
-  const sessions = new Map<string, NativeSessionFile>();
-  for (const directory of directories) {
-    for (const name of await readdir(directory).catch(() => [])) {
-      const sessionId = OMP_SESSION_FILE_RE.exec(name)?.[1];
-      if (sessionId === undefined || sessions.has(sessionId)) continue;
-      const session = await nativeSessionFile(sessionId, join(directory, name));
-      if (session) sessions.set(sessionId, session);
-    }
-  }
-  return [...sessions.values()];
+  return listSessions(directories, async (directory, name) => {
+    const sessionId = OMP_SESSION_FILE_RE.exec(name)?.[1];
+    return sessionId === undefined ? undefined : nativeSessionFile(sessionId, join(directory, name));
+  });
 }
 
 export async function readOmpSessionTitle(cwd: string, sessionId: string, env: NodeJS.ProcessEnv): Promise<string | undefined> {
