@@ -12,7 +12,7 @@ import { triggerUTARestart } from '../../services/uta-supervision.ts';
 import type { AdapterRegistry } from '../../workspaces/adapter-registry.ts';
 import { readOnboardingMock } from '../onboarding-mock.ts';
 import { createAgentDefaultRoutes } from './agent-defaults.ts';
-import { createCredentialTestRoutes } from './credential-test.ts';
+import { createCredentialTestRoutes } from './credential-check.ts';
 import { createCredentialRoutes } from './credentials.ts';
 
 interface ConfigRouteOptions {
