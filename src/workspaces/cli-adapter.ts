@@ -97,7 +97,6 @@ export type InteractiveSetupStatus = 'runtime-onboarding-required' | 'workspace-
 
 /** The decoders and `readSessionTitle`, `listOnDisk` and `extractSessionId` never fail on foreign input: they give nothing. */
 export interface CliAdapter {
-  discoverModels?(cwd: string): Promise<DiscoveredModel[]>;
   id: string;
   displayName: string;
   /** The name of the executable; without it the program counts as installed. */
@@ -111,6 +110,8 @@ export interface CliAdapter {
   sessionRuntime?: {
     project(context: { cwd: string; env: NodeJS.ProcessEnv }, runtime: ResolvedSessionRuntime): SessionRuntimeProjection;
   };
+  /** The models that the program runs with its own login. Throws a sentence for the owner. */
+  discoverModels?(cwd: string): Promise<DiscoveredModel[]>;
   readInteractiveSetupStatus?(cwd: string): Promise<InteractiveSetupStatus>;
   lifecycle?: {
     /** Brings the program's files in order before a launch; running it again changes nothing. */
