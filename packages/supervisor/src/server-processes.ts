@@ -9,7 +9,6 @@ import type { TradingMode } from '@corvask/guardian-runtime/trading-mode.ts';
 import type { ServerName } from './child-environment.ts';
 import { childIsRunning, stopChild } from './child-shutdown.ts';
 import { holdPort } from './hold-port.ts';
-import { planUTATransition } from './uta-lifecycle.ts';
 
 export const UTA_READY_TIMEOUT_MS = 15_000;
 const SIGTERM_GRACE_MS = 5000;
@@ -90,14 +89,17 @@ export class ServerProcesses {
 
   async #reconcilePass(mode: TradingMode): Promise<void> {
     const action = planUTATransition(mode, this.isRunning('uta'));
-    if (action === 'stop' || action === 'restart') {
-      this.#log(`[guardian] trading mode ${mode} — ${action === 'stop' ? 'stopping' : 'restarting'} UTA`);
-      await this.#stop('uta');
+    if (action !== 'none') {
+      const doing = { start: 'starting', stop: 'stopping', restart: 'restarting' }[action];
+      this.#log(`[guardian] trading mode ${mode} — ${doing} UTA`);
     }
-    // The runtime keeps this address: once trading is on again, it must not find the accounts of another home there.
-    if (mode === 'lite') this.#heldPort ??= holdPort(Number(new URL(this.#options.utaUrl).port));
-    if ((action !== 'start' && action !== 'restart') || this.#stopping) return;
-    if (action === 'start') this.#log(`[guardian] trading mode ${mode} — starting UTA`);
+    await this.#stop('uta');
+    if (mode === 'lite') {
+      // The runtime keeps this address: once trading is on again, it must not find the accounts of another home there.
+      this.#heldPort ??= holdPort(Number(new URL(this.#options.utaUrl).port));
+      return;
+    }
+    if (this.#stopping) return;
     this.start('uta');
     this.#log((await this.waitForUTA()) ? '[guardian] UTA online' : '[guardian] UTA did not become ready');
   }
@@ -180,4 +182,10 @@ export function readConnectorServiceEnabled(home: string): boolean {
   } catch {
     return false;
   }
+}
+
+/** What a restart flag asks of the trading account service: only the "lite" mode goes without it. */
+export function planUTATransition(mode: TradingMode, running: boolean): 'none' | 'start' | 'stop' | 'restart' {
+  if (mode === 'lite') return running ? 'stop' : 'none';
+  return running ? 'restart' : 'start';
 }
