@@ -1,8 +1,8 @@
 // What Pi keeps for its user: one directory for all projects, with the provider list, the logins and the trusted projects.
-import { mkdir, readFile } from 'node:fs/promises';
+import { mkdir } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import { errorCode } from '@corvask/base/error-code.ts';
 import { exclusively, writeJson } from '@corvask/base/json-file.ts';
+import { readText } from '@corvask/base/read-text.ts';
 import { filledVariable } from '#src/core/runtime-profile.ts';
 import { canonicalPath, expandHome, userHome } from '../launch/user-paths.ts';
 import { asObject, parseObject, type ForeignObject } from './foreign-json.ts';
@@ -21,15 +21,6 @@ export async function readJsonRecord(path: string, label: string): Promise<Forei
   const value = asObject(parseJson(text, `${label} is not valid JSON: ${path}`));
   if (value === undefined) throw new Error(`${label} must contain a JSON object: ${path}`);
   return value;
-}
-
-export async function readText(path: string): Promise<string | undefined> {
-  try {
-    return await readFile(path, 'utf8');
-  } catch (error) {
-    if (errorCode(error) === 'ENOENT') return undefined;
-    throw error;
-  }
 }
 
 async function writePrivateJson(path: string, value: unknown): Promise<void> {

@@ -2,8 +2,8 @@
 // file beside it says.
 import { hash } from 'node:crypto';
 import { join } from 'node:path';
+import { readText } from '@corvask/base/read-text.ts';
 import { removeWorkspaceFile, writeWorkspaceFile } from '../workspace-files.ts';
-import { readText } from './pi-home.ts';
 import { PI_NO_KEY, PI_OFFICIAL_ENDPOINTS } from './pi-provider.ts';
 
 /** How the files of a project that Pi reads are written: private, and where the owner linked them to. */
