@@ -44,6 +44,11 @@ export async function startSystem(home: string) {
   return {
     utaUrl: `http://127.0.0.1:${uta}`,
     output: () => output,
+    /** As if the terminal were gone. */
+    closeOutput() {
+      child.stdout.destroy();
+      child.stderr.destroy();
+    },
     get: (path: string) => call('GET', path),
     post: (path: string, json: unknown = {}) => call('POST', path, json),
     /** kill -9 for the supervisor and the trading service; the runtime is left behind with nobody to look after it. */

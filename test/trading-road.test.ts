@@ -51,3 +51,11 @@ test('an owner makes an account, an agent prepares an order, the owner pushes it
   await vi.waitFor(async () => expect(await history(next)).toEqual(before), { timeout: 15_000 });
   expect((await next.get('/api/trading/config')).body.utas).toEqual([account]);
 });
+
+test('the system runs on when nobody can read its messages any more', async () => {
+  await using home = await tempHome();
+  await using system = await startSystem(home.root);
+  system.closeOutput();
+  await system.post('/api/trading/config/uta', { presetId: 'mock-simulator' }); // starts the trading service, which says so
+  await vi.waitFor(async () => expect((await system.get('/api/trading/status')).body).toMatchObject({ utas: 1 }), { timeout: 15_000 });
+});

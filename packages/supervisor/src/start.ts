@@ -136,6 +136,9 @@ async function reportUTA(servers: ServerProcesses): Promise<void> {
   console.warn(`[guardian] UTA did not become ready within ${UTA_READY_TIMEOUT_MS / 1000}s — continuing with trading offline`);
 }
 
+// A closed terminal or a full disk takes the messages, not the system.
+for (const output of [process.stdout, process.stderr]) output.on('error', () => undefined);
+
 try {
   await start(process.env);
 } catch (error) {
