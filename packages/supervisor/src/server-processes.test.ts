@@ -9,13 +9,13 @@ import { ServerProcesses } from './server-processes.ts';
 
 const healthy = `require('node:http').createServer((q, r) => r.end('{}')).listen(+process.argv[1], '127.0.0.1')`;
 
-async function servers() {
+async function servers(program = healthy) {
   const port = await probeFreePort(20_000 + Math.floor(Math.random() * 10_000));
   const lines: string[] = [];
   const pids: number[] = [];
   const onRuntimeExit = vi.fn<(message: string) => void>();
   const start = () => {
-    const child = spawn(process.execPath, ['-e', healthy, String(port)], { stdio: 'ignore' });
+    const child = spawn(process.execPath, ['-e', program, String(port)], { stdio: 'ignore' });
     pids.push(child.pid ?? 0);
     return child;
   };
@@ -52,6 +52,15 @@ test('only an end that nobody asked for is told, and only the runtime takes the 
   expect(it.onRuntimeExit).not.toHaveBeenCalled();
   it.processes.start('nerith').kill('SIGKILL');
   await vi.waitFor(() => expect(it.onRuntimeExit).toHaveBeenCalledWith('Nerith exited unexpectedly code=null signal=SIGKILL'));
+});
+
+test('a trading service that ends while it starts again is not left without advice', async () => {
+  await using it = await servers('process.exit(1)');
+  await it.processes.reconcileUTA('pro');
+  expect(it.lines.slice(-2)).toEqual([
+    '[guardian] UTA did not become ready',
+    '[guardian] Save the trading settings, or start Brivora again, to bring trading back.',
+  ]);
 });
 
 test('a stop during a restart starts nothing more', async () => {

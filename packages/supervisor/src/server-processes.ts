@@ -13,6 +13,7 @@ import { holdPort } from './hold-port.ts';
 export const UTA_READY_TIMEOUT_MS = 15_000;
 const SIGTERM_GRACE_MS = 5000;
 const UTA_RESTART_GRACE_MS = 8000;
+const howToBringTradingBack = '[guardian] Save the trading settings, or start Brivora again, to bring trading back.';
 
 export interface ServerProcessesOptions {
   spawn: Record<ServerName, () => ChildProcess>;
@@ -66,7 +67,7 @@ export class ServerProcesses {
     this.#log(`[guardian] ${message}${effect}`);
     const last = this.#options.lastLines?.(name) ?? [];
     if (last.length > 0) this.#log(['[guardian] its last lines were:', ...last].join('\n  '));
-    if (name === 'uta') this.#log('[guardian] Save the trading settings, or start Brivora again, to bring trading back.');
+    if (name === 'uta') this.#log(howToBringTradingBack);
     if (name === 'nerith') this.#options.onRuntimeExit(message);
   }
 
@@ -101,7 +102,10 @@ export class ServerProcesses {
     }
     if (this.#stopping) return;
     this.start('uta');
-    this.#log((await this.waitForUTA()) ? '[guardian] UTA online' : '[guardian] UTA did not become ready');
+    const ready = await this.waitForUTA();
+    if (this.#stopping) return;
+    this.#log(ready ? '[guardian] UTA online' : '[guardian] UTA did not become ready');
+    if (!this.isRunning('uta')) this.#log(howToBringTradingBack);
   }
 
   #releaseUTAPort(): void {

@@ -99,7 +99,7 @@ async function start(env: NodeJS.ProcessEnv): Promise<void> {
       await running.reconcileUTA('lite');
     } else {
       running.start('uta');
-      void reportUTA(running);
+      void reportUTA(running, flags.signal);
     }
     if (readConnectorServiceEnabled(home)) running.start('connector');
     running.start('nerith');
@@ -131,8 +131,8 @@ async function start(env: NodeJS.ProcessEnv): Promise<void> {
   }
 }
 
-async function reportUTA(servers: ServerProcesses): Promise<void> {
-  if ((await servers.waitForUTA()) || !servers.isRunning('uta')) return;
+async function reportUTA(servers: ServerProcesses, stopping: AbortSignal): Promise<void> {
+  if ((await servers.waitForUTA()) || stopping.aborted || !servers.isRunning('uta')) return;
   console.warn(`[guardian] UTA did not become ready within ${UTA_READY_TIMEOUT_MS / 1000}s — continuing with trading offline`);
 }
 
