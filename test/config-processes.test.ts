@@ -64,7 +64,7 @@ test('a disk without room is told in a sentence, and what was there stays', asyn
       '4',
     );
   expect(await attempt('loadConfig(args[0], {})')).toContain(
-    `Could not write ${home.path('data/config/news.json')}: the file would be larger than allowed. Nothing was changed.`,
+    `Could not write ${home.path('data/config/news.json')}: the file would be larger than allowed. The file is as it was.`,
   );
 
   await loadConfig(home.root, {});
@@ -76,7 +76,7 @@ test('a disk without room is told in a sentence, and what was there stays', asyn
     `writeUTAsConfig(([account]) => [{ ...account, label: large }], args[0])`,
     `createEventLog({ logPath: args[0] + '/log.jsonl' }).then((log) => log.append('refused', large))`,
   );
-  expect(told.match(/Could not write .*\/(tools\.json|accounts\.json|log\.jsonl): .* Nothing was changed\./g)).toHaveLength(3);
+  expect(told.match(/Could not write .*\/(tools\.json|accounts\.json|log\.jsonl): .* The file is as it was\./g)).toHaveLength(3);
   expect(await snapshot(home.root)).toEqual(before);
 });
 

@@ -33,7 +33,7 @@ export class FileWriteError extends Error {
       EROFS: 'the file system is read-only',
     };
     const reason = (code !== undefined ? reasons[code] : undefined) ?? (cause instanceof Error ? cause.message : String(cause));
-    super(`Could not write ${path}: ${reason}. Nothing was changed.`, { cause });
+    super(`Could not write ${path}: ${reason}. The file is as it was.`, { cause });
     this.path = path;
     this.code = code;
   }

@@ -59,7 +59,7 @@ test('a disk without second names, modes and directory syncs serves too', async 
 
 test('a refused write says why and leaves the file and its directory as they were', async () => {
   await using home = await tempHome({ 'dir/a.json': 'old' });
-  await expect(writeFileAtomic(home.path('dir/a.json/b'), 'x')).rejects.toThrow(/Could not write .*Nothing was changed/);
+  await expect(writeFileAtomic(home.path('dir/a.json/b'), 'x')).rejects.toThrow(/Could not write .*The file is as it was/);
   expect(await readdir(home.path('dir'))).toEqual(['a.json']);
   await symlink('/no/such/disk/b.json', home.path('dir/b.json'));
   await expect(writeFileAtomic(home.path('dir/b.json'), 'x')).rejects.toThrow('a link to /no/such/disk/b.json, which is not there');

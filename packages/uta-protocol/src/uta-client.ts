@@ -1,4 +1,4 @@
-import { errorCode } from '@corvask/base/error-code.ts';
+import { errorCode, errorMessage } from '@corvask/base/error-code.ts';
 import { callLoopback, type LoopbackAnswer } from '@corvask/base/loopback-client.ts';
 import { UTAHttpError } from './uta-http-error.ts';
 
@@ -33,8 +33,8 @@ export function createUTAClient({ baseUrl }: { baseUrl: string }): UTAClient {
 const call: typeof callLoopback = (url, options) =>
   callLoopback(url, options).catch((cause: unknown) => {
     const code = errorCode(cause);
-    if (code !== 'ECONNREFUSED') throw cause;
-    throw Object.assign(new Error('The trading service is not running', { cause }), { code });
+    const failure = code === 'ECONNREFUSED' ? 'is not running' : `stopped answering: ${errorMessage(cause)}`;
+    throw Object.assign(new Error(`The trading service ${failure}`, { cause }), { code });
   });
 
 function decoded({ status, body }: LoopbackAnswer): unknown {

@@ -98,7 +98,11 @@ test('readonly is asked at each push, and lets an order be prepared', async () =
 });
 
 test.for<[answer: Answer, message: RegExp, code: string]>([
-  ['cut', /socket hang up — outcome unknown: check open orders before placing this again$/, 'NETWORK'],
+  [
+    'cut',
+    /^The trading service stopped answering: socket hang up — outcome unknown: check open orders before placing this again$/,
+    'NETWORK',
+  ],
   [
     { status: 409, body: { error: 'Pending commit changed', code: 'PENDING_HASH_CONFLICT' } },
     /^Pending commit changed$/,
