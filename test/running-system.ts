@@ -43,6 +43,8 @@ export async function startSystem(home: string) {
   };
   return {
     utaUrl: `http://127.0.0.1:${uta}`,
+    pid: child.pid,
+    ended,
     output: () => output,
     /** As if the terminal were gone. */
     closeOutput() {

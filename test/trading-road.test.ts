@@ -1,4 +1,7 @@
 // The whole system on a fresh home, from the first account to a fill that survives kill -9.
+import { readdir } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { lockHolder } from '@corvask/base/directory-lock.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test, vi } from 'vitest';
 import { ToolCenter } from '#src/core/tool-center.ts';
@@ -58,4 +61,12 @@ test('the system runs on when nobody can read its messages any more', async () =
   system.closeOutput();
   await system.post('/api/trading/config/uta', { presetId: 'mock-simulator' }); // starts the trading service, which says so
   await vi.waitFor(async () => expect((await system.get('/api/trading/status')).body).toMatchObject({ utas: 1 }), { timeout: 15_000 });
+});
+
+test('a runtime that is killed ends the system, and nothing is left of it', async () => {
+  await using home = await tempHome();
+  await using system = await startSystem(home.root);
+  process.kill((await lockHolder(home.path('state/runtime.lock')))!.pid, 'SIGKILL');
+  expect(await system.ended).toEqual([1, null]);
+  expect((await readdir(tmpdir())).filter((name) => name.startsWith(`brivora-${system.pid}-`))).toEqual([]);
 });

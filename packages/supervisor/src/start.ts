@@ -1,5 +1,6 @@
 // `npm start`: runs the whole system for an owner who reaches it with a browser.
 import { spawn } from 'node:child_process';
+import { rm } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
@@ -9,7 +10,7 @@ import { acquireGuardianRuntime, takeoverRequested, type OwnershipLock } from '@
 import { proxyEnvFromRules } from '@corvask/guardian-runtime/proxy-env.ts';
 import { RuntimeAlreadyRunningError } from '@corvask/guardian-runtime/runtime-lock.ts';
 import { resolveGuardianTradingMode } from '@corvask/guardian-runtime/trading-mode.ts';
-import { childEnvironment, type ServerName } from './child-environment.ts';
+import { childEnvironment, toolSocketPath, type ServerName } from './child-environment.ts';
 import { prefixLines } from './line-prefix.ts';
 import { resolveManagedRuntimeEnv } from './managed-runtime-env.ts';
 import { selectPorts, webUrlOf } from './ports.ts';
@@ -35,6 +36,7 @@ async function start(env: NodeJS.ProcessEnv): Promise<void> {
     stopping ??= (async () => {
       flags.abort();
       await servers?.stopAll();
+      await rm(toolSocketPath(), { force: true }).catch(() => undefined); // a runtime that was killed leaves it
       await ownership?.release();
       process.exit();
     })();
