@@ -104,12 +104,7 @@ async function start(env: NodeJS.ProcessEnv): Promise<void> {
       void reportUTA(running, flags.signal);
     }
     if (readConnectorServiceEnabled(home)) running.start('connector');
-    running.start('nerith');
-    if (!(await running.waitForNerith(webUrl, READY_TIMEOUT_MS))) {
-      if (stopping === undefined) console.error(`[guardian] Nerith did not answer at ${webUrl} within ${READY_TIMEOUT_MS / 1000}s`);
-      await stop(1);
-      return;
-    }
+    // Before the runtime: what it asks for right after its start counts as well.
     void startFlagWatcher(
       home,
       {
@@ -126,6 +121,12 @@ async function start(env: NodeJS.ProcessEnv): Promise<void> {
       },
       flags.signal,
     );
+    running.start('nerith');
+    if (!(await running.waitForNerith(webUrl, READY_TIMEOUT_MS))) {
+      if (stopping === undefined) console.error(`[guardian] Nerith did not answer at ${webUrl} within ${READY_TIMEOUT_MS / 1000}s`);
+      await stop(1);
+      return;
+    }
     console.log(`\nBrivora is running. Open ${webUrl} in a browser; Ctrl-C stops it.\n`);
   } catch (error) {
     console.error(errorMessage(error));
