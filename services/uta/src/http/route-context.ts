@@ -20,7 +20,9 @@ export function accountOf(
   c: Context,
   missing = 'Account not found',
 ): UnifiedTradingAccount {
-  const account = utaManager.get(c.req.param('id') ?? '');
-  if (account === undefined) throw new HttpError(404, missing);
-  return account;
+  const id = c.req.param('id') ?? '';
+  const account = utaManager.get(id);
+  if (account !== undefined) return account;
+  if (utaManager.isReconnecting(id)) throw new HttpError(503, 'This account is being connected anew. Try again shortly.');
+  throw new HttpError(404, missing);
 }

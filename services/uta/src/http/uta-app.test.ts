@@ -75,6 +75,22 @@ test('reads tell whether to try again', async () => {
   expect(await call('GET', 'trading/uta/sim/market-clock')).toEqual([500, { error: 'Wrong key', code: 'CONFIG', transient: false }]);
 });
 
+test('an account that is being connected anew is not told to be missing', async () => {
+  const broker = new MockBroker({ id: 'sim' });
+  await using opened = await openApp([broker]);
+  const closing = Promise.withResolvers<void>();
+  broker.close = () => closing.promise;
+  const reconnected = opened.call('POST', 'trading/uta/sim/reconnect');
+  await vi.waitFor(() => expect(opened.utaManager.has('sim')).toBe(false));
+  expect(await opened.call('POST', 'trading/uta/sim/wallet/place-order', buy)).toEqual([
+    503,
+    { error: expect.stringContaining('Try again') },
+  ]);
+  closing.resolve();
+  await reconnected;
+  expect((await opened.call('POST', 'trading/uta/sim/wallet/place-order', buy))[0]).toBe(404);
+});
+
 test('research reaches the broker with a stock and its filters only', async () => {
   const broker: IBroker = new MockBroker({ id: 'sim' });
   const asked: unknown[] = [];

@@ -151,6 +151,11 @@ export class UTAManager {
     return this.#accounts.has(id);
   }
 
+  /** An account that is being built anew is not here meanwhile, and yet exists. */
+  isReconnecting(id: string): boolean {
+    return this.#reconnecting.has(id);
+  }
+
   get size(): number {
     return this.#accounts.size;
   }
