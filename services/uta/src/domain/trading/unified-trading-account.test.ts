@@ -224,6 +224,18 @@ describe('push', () => {
     expect(next.getPendingOrderIds()).toMatchObject([{ orderId: 'mock-ord-1' }]);
   });
 
+  test('a paper order that waited when the service ended is cancelled, since the simulator begins anew', async () => {
+    const { account, buyAt, push } = await open();
+    buyAt(1);
+    await push();
+    const next = new UnifiedTradingAccount(new MockBroker({ id: 'acct' }), {
+      log: quiet,
+      ledger: { savedState: account.exportGitState() },
+    });
+    expect(await next.sync()).toMatchObject({ updates: [{ orderId: 'mock-ord-1', currentStatus: 'cancelled' }] });
+    expect(next.getPendingOrderIds()).toEqual([]);
+  });
+
   test('hooks hear of a push and of a reject, and cannot harm them', async () => {
     const heard: string[] = [];
     const hook = (name: string) => (id: string) => {

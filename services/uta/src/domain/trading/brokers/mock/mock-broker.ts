@@ -61,6 +61,8 @@ export class MockBroker extends MockVenue implements IBroker {
   readonly #failMethods = new Set<string>();
   #failRemaining = 0;
   #nextOrderNumber = 1;
+  /** Orders of an earlier start. Nothing is left of them, so those that were open have ended. */
+  #earlierOrders: ReadonlySet<string> = new Set();
   #fixedAccount: AccountInfo | undefined;
 
   constructor({ id = 'mock-paper', label = 'Mock Paper Account', cash = 100_000, accountInfo }: MockBrokerOptions = {}) {
@@ -90,7 +92,8 @@ export class MockBroker extends MockVenue implements IBroker {
   }
 
   adoptOrderIds(known: Iterable<string>): void {
-    for (const id of known) {
+    this.#earlierOrders = new Set(known);
+    for (const id of this.#earlierOrders) {
       const number = Number(/^(?:mock-ord|injected)-(\d+)$/.exec(id)?.[1]);
       if (number >= this.#nextOrderNumber) this.#nextOrderNumber = number + 1;
     }
@@ -187,13 +190,15 @@ export class MockBroker extends MockVenue implements IBroker {
   async getOrders(orderIds: string[]): Promise<OpenOrder[]> {
     this.#journal.record('getOrders', orderIds);
     const found = await Promise.all(orderIds.map((id) => this.getOrder(id)));
-    return found.filter((order) => order !== undefined);
+    return found.flatMap((order) => (order !== undefined && this.orders.has(order.orderId) ? [order] : []));
   }
 
   async getOrder(orderId: string): Promise<OpenOrder | undefined> {
     this.#journal.record('getOrder', orderId);
     const entry = this.orders.get(orderId);
-    return entry && openOrder(entry);
+    if (entry !== undefined) return openOrder(entry);
+    if (!this.#earlierOrders.has(orderId)) return undefined;
+    return { contract: new Contract(), order: copyOrder({}), orderState: { status: 'Cancelled' }, orderId };
   }
 
   async getOpenOrders(): Promise<OpenOrder[]> {
