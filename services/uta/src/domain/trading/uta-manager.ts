@@ -1,6 +1,6 @@
 // Every account of the service, and what concerns all of them at once.
 import { type Clock, systemClock } from '@corvask/base/clock.ts';
-import { errorMessage } from '@corvask/base/error-code.ts';
+import { errorCode, errorMessage } from '@corvask/base/error-code.ts';
 import type { Contract, ContractDescription, ContractDetails } from '@corvask/ibkr/contract.ts';
 import type { UTASummary } from '@corvask/uta-protocol/account-summary.ts';
 import type { IBroker } from '@corvask/uta-protocol/broker.ts';
@@ -34,6 +34,8 @@ export interface ReconnectResult {
 
 /** How long a reconnect waits for the broker. Afterwards the account goes on connecting by itself. */
 const connectLimitMs = 60_000;
+/** A full disk has room again at some time; the owner need not restart anything then. */
+const retryMs = 30_000;
 
 export class UTAManager {
   readonly #options: UTAManagerOptions;
@@ -45,6 +47,8 @@ export class UTAManager {
   /** Ids of accounts that are being built: a ledger file has one owner. */
   readonly #starting = new Set<string>();
   readonly #reconnecting = new Set<string>();
+  /** Accounts that the system had no room or no handles for. Another try is due; each gives the way to call it off. */
+  readonly #retries = new Map<string, () => void>();
   #fxService: FxConverter | undefined;
   #snapshotHooks: Partial<SnapshotHooks> = {};
   #closed = false;
@@ -96,6 +100,7 @@ export class UTAManager {
       return account;
     } catch (error) {
       await Promise.allSettled([broker?.close(), ledger?.journal.close()]);
+      if (isSystemError(error)) this.#retryLater(id);
       throw error;
     } finally {
       this.#starting.delete(id);
@@ -106,6 +111,7 @@ export class UTAManager {
   async reconnectUTA(id: string): Promise<ReconnectResult> {
     if (this.#reconnecting.has(id)) return { success: false, error: 'Reconnect already in progress' };
     this.#reconnecting.add(id);
+    this.#cancelRetry(id);
     try {
       const config = (await readUTAsConfig(this.#home)).find((account) => account.id === id && account.enabled);
       await this.removeUTA(id).catch(() => undefined);
@@ -153,7 +159,7 @@ export class UTAManager {
 
   /** An account that is being built anew is not here meanwhile, and yet exists. */
   isReconnecting(id: string): boolean {
-    return this.#reconnecting.has(id);
+    return this.#reconnecting.has(id) || this.#retries.has(id);
   }
 
   get size(): number {
@@ -212,6 +218,7 @@ export class UTAManager {
   /** For good: an account that is being built at this moment is not taken in. */
   async closeAll(): Promise<void> {
     this.#closed = true;
+    for (const id of this.#retries.keys()) this.#cancelRetry(id);
     const accounts = this.resolve();
     this.#accounts.clear();
     await Promise.allSettled(accounts.map((account) => account.close()));
@@ -221,9 +228,26 @@ export class UTAManager {
     if (this.#closed) throw new Error('The trading service is stopping');
   }
 
+  #retryLater(id: string): void {
+    if (this.#closed) return;
+    this.#cancelRetry(id);
+    this.#retries.set(
+      id,
+      this.#clock.after(retryMs, () => void this.reconnectUTA(id)),
+    );
+  }
+
+  #cancelRetry(id: string): void {
+    this.#retries.get(id)?.();
+    this.#retries.delete(id);
+  }
+
   #assertFree(id: string): void {
     if (this.#accounts.has(id)) throw alreadyRegistered(id);
   }
 }
+
+/** Such as "ENOSPC" or "EMFILE"; what is wrong with the account itself has other codes or none. */
+const isSystemError = (error: unknown): boolean => /^E[A-Z]+$/.test(errorCode(error) ?? '');
 
 const alreadyRegistered = (id: string): Error => new Error(`UTA "${id}" already registered`);
