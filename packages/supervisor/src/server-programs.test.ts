@@ -4,6 +4,12 @@ import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test, vi } from 'vitest';
 import { serverPrograms } from './server-programs.ts';
 
+/** The compiler processes that this one has started. */
+const compilers = () =>
+  execFileSync('ps', ['-axo', 'ppid=,args='], { encoding: 'utf8' })
+    .split('\n')
+    .filter((line) => line.trim().startsWith(`${process.pid} `) && line.includes('esbuild'));
+
 test('a server starts from one file that follows its sources, and from the sources when there can be none', async () => {
   await using app = await tempHome({
     'src/main.ts': "import { word } from './word.ts'; console.log(word satisfies string);",
@@ -15,6 +21,7 @@ test('a server starts from one file that follows its sources, and from the sourc
   };
   const first = await run();
   expect(first).toEqual({ program: app.path('node_modules/.cache/servers/nerith.mjs'), said: 'one' });
+  await vi.waitFor(() => expect(compilers()).toEqual([]));
 
   await writeFile(app.path('src/word.ts'), "export const word = 'two';");
   expect((await run()).said).toBe('two');

@@ -47,7 +47,7 @@ const versionsOf = (appHome: string, paths: readonly string[]): string =>
     .join('\n');
 
 async function bundle(appHome: string, names: readonly ServerName[], output: string): Promise<void> {
-  const { build } = await import('esbuild');
+  const { build, stop } = await import('esbuild');
   const started = Date.now();
   const { outputFiles, metafile } = await build({
     absWorkingDir: appHome,
@@ -62,7 +62,7 @@ async function bundle(appHome: string, names: readonly ServerName[], output: str
     write: false,
     metafile: true,
     logLevel: 'silent',
-  });
+  }).finally(stop); // its own process would stay as long as this one
   await rm(join(output, recordName), { force: true });
   for (const { path, contents } of outputFiles) await writeFileAtomic(path, contents);
   const paths = [...Object.keys(metafile.inputs), import.meta.filename];
