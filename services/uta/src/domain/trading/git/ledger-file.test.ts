@@ -1,8 +1,8 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdir, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises';
+import { mkdir, readdir, readFile, rm, stat, symlink, writeFile } from 'node:fs/promises';
 import { tempHome } from '@corvask/testing/temp-home.ts';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { MockBroker } from '../brokers/mock/mock-broker.ts';
 import { openLedgerFile } from './ledger-file.ts';
 import { lastKnownState } from './commit-record.ts';
@@ -169,15 +169,59 @@ test.for([
   expect(await once(child, 'exit')).toEqual([null, 'SIGKILL']);
 
   for (const warned of [1, 0]) {
-    await using opened = await openLedger(home);
+    const opened = await openLedger(home);
     expect(opened.warnings).toHaveLength(warned);
     expect(opened.git.exportState().commits.map(({ results }) => results.map(({ orderId, error }) => orderId ?? error))).toEqual([
       ['order-2'],
       ['order-1', 'Outcome unknown: check the broker before placing this again.', 'Not sent: the service stopped before its turn.'],
     ]);
     expect(opened.git.status()).toMatchObject({ staged: [], pendingHash: null, head: opened.git.log()[0]?.hash });
+    await opened.git.close();
     expect(await readdir(home.path('data/trading/sim'))).toEqual(['commit.json']);
   }
+});
+
+test('a long ledger is traded on while the disk has no room for another copy of it', async () => {
+  await using home = await tempHome();
+  await mkdir(home.path('data/trading/sim'), { recursive: true });
+  await symlink('/nowhere/commit.json', fileOf(home)); // the journal can be written, the file cannot
+  const pushLong = ({ git }: Awaited<ReturnType<typeof openLedger>>) => {
+    git.add(placing('BUY', 1));
+    return git.push(git.commit('x'.repeat(300_000)).hash);
+  };
+  for (const before of [0, 2]) {
+    const opened = await openLedger(home);
+    expect(opened.git.commitCount).toBe(before);
+    await pushLong(opened);
+    await vi.waitFor(() => expect(opened.warnings).toContainEqual(expect.stringContaining('could not follow')));
+    await pushLong(opened);
+    await opened.git.close();
+  }
+  await rm(fileOf(home));
+  const whole = await openLedger(home);
+  await whole.git.close();
+  expect(await readdir(home.path('data/trading/sim'))).toEqual(['commit.json']);
+  expect(await readFile(fileOf(home), 'utf8')).toBe(JSON.stringify(whole.git.exportState(), null, 2));
+  expect(whole.git.commitCount).toBe(4);
+});
+
+test('a full disk does not keep the owner from an account whose last push was cut short', async () => {
+  const push = {
+    hash: 'abc',
+    message: 'Buy',
+    operations: [{ action: 'cancelOrder', orderId: '1' }],
+    timestamp: '2030-01-01T00:00:00.000Z',
+  };
+  await using home = await tempHome({ 'data/trading/sim/commit.json.journal': `${JSON.stringify({ push, after: 0 })}\n` });
+  await symlink('/nowhere/commit.json', fileOf(home));
+  const { git, warnings } = await openLedger(home);
+  expect(git.show('abc')).toMatchObject({ results: [{ error: expect.stringContaining('Outcome unknown') }] });
+  expect(warnings).toContainEqual(expect.stringContaining('Could not write'));
+  git.add(placing('BUY', 1));
+  await expect(git.push(git.commit('x').hash)).rejects.toThrow('Nothing was sent: Could not write');
+  await rm(fileOf(home));
+  await git.close();
+  expect(await readdir(home.path('data/trading/sim'))).toEqual(['commit.json']);
 });
 
 test('a ledger longer than one reading from the disk comes back whole, also when somebody has written it in another form', async () => {

@@ -1,6 +1,6 @@
 import { rm } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
-import { setAside, writeFileAtomic } from '@corvask/base/atomic-file.ts';
+import { setAside } from '@corvask/base/atomic-file.ts';
 import { errorCode, errorMessage } from '@corvask/base/error-code.ts';
 import { inQueue } from '@corvask/base/write-queue.ts';
 import type { GitExportState } from '@corvask/uta-protocol/ledger.ts';
@@ -41,24 +41,26 @@ export async function openLedgerFile(
     await writers.get(path)?.close();
     const journalPath = `${path}.journal`;
     const { state: stored, text } = await loadGitState(accountId, path, home, warn);
-    const recovered = await readJournal(journalPath, stored?.commits ?? []);
-    if (recovered.length > 0) {
-      for (const commit of recovered) text.add(commit);
-      await writeFileAtomic(path, text.parts(), { mode: 0o600 });
-      warn(`UTA[${accountId}]: ${recovered.length} commit(s) were completed from the push journal`);
-    }
-    await rm(journalPath, { force: true });
-
+    const { journalled, unended } = await readJournal(journalPath, stored?.commits ?? []);
+    const recovered = unended ? [...journalled, unended] : journalled;
     const writer = new LedgerWriter({
       path,
       journalPath,
       text,
+      journalled,
       warn: (message) => warn(`UTA[${accountId}]: ${message}`),
       onEnd: () => writers.delete(path),
     });
-    writers.set(path, writer);
+    let savedState = stored;
     const head = recovered.at(-1)?.hash;
-    const savedState = head === undefined ? stored : { commits: [...(stored?.commits ?? []), ...recovered], head };
+    if (head === undefined) await rm(journalPath, { force: true });
+    else {
+      savedState = { commits: [...(stored?.commits ?? []), ...recovered], head };
+      warn(`UTA[${accountId}]: ${recovered.length} commit(s) were completed from the push journal`);
+      // The journal would tell the same again, so a full disk is no reason to keep the owner from the account.
+      await writer.write(savedState).catch((error: unknown) => warn(`UTA[${accountId}]: ${errorMessage(error)}`));
+    }
+    writers.set(path, writer);
     return { savedState, onCommit: (state) => writer.write(state), journal: writer };
   });
 }

@@ -4,7 +4,7 @@ import { systemClock } from '@corvask/base/clock.ts';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { JsonLinesWriter } from '@corvask/base/json-lines.ts';
 import { WriteQueue } from '@corvask/base/write-queue.ts';
-import type { GitExportState, OperationResult } from '@corvask/uta-protocol/ledger.ts';
+import type { GitCommit, GitExportState, OperationResult, WireOrder } from '@corvask/uta-protocol/ledger.ts';
 import type { LedgerText } from './ledger-text.ts';
 import type { JournalLine, PushJournal, StartedPush } from './push-journal.ts';
 
@@ -18,6 +18,8 @@ export interface LedgerWriterOptions {
   journalPath: string;
   /** The text of the file as it is. */
   text: LedgerText;
+  /** Commits that come after it, and that a crash has left in the journal alone. */
+  journalled: readonly GitCommit<WireOrder>[];
   warn: (message: string) => void;
   onEnd: () => void;
 }
@@ -38,8 +40,11 @@ export class LedgerWriter implements PushJournal {
   #waitingWrite: Promise<void> | undefined;
   #cancelFollowing: (() => void) | undefined;
   #pauseMs = shortestPauseMs;
+  /** How many commits the file holds, and up to which one the journal goes on. */
   #inFile: number;
-  #journalUsed = false;
+  #inJournal: number;
+  /** A crash may have left lines in it. */
+  #journalUsed = true;
   /** The journal lacks something, so the whole file must be written before anything else. */
   #behind = false;
   #closed = false;
@@ -48,7 +53,9 @@ export class LedgerWriter implements PushJournal {
   constructor(options: LedgerWriterOptions) {
     this.#options = options;
     this.#text = options.text;
-    this.#inFile = options.text.count;
+    this.#inFile = this.#text.count;
+    for (const commit of options.journalled) this.#text.add(commit);
+    this.#inJournal = this.#text.count;
     this.#journal = new JsonLinesWriter(options.journalPath, { mode: 0o600, sync: true });
   }
 
@@ -64,10 +71,15 @@ export class LedgerWriter implements PushJournal {
       }
     }
     if (this.#behind || this.#text.size < smallLedger) {
-      await this.#replaceFile();
+      await this.#replaceFile().catch((error: unknown) => {
+        this.#behind = true;
+        throw error;
+      });
       return;
     }
+    const { count } = this.#text;
     await this.#append(...lines);
+    this.#inJournal = Math.max(this.#inJournal, count);
     this.#replaceFileSoon();
   }
 
@@ -115,10 +127,14 @@ export class LedgerWriter implements PushJournal {
     this.#cancelFollowing?.();
     await results?.catch(() => undefined); // what the journal lacks is then "unknown"
     await this.#writes.idle();
-    if (this.#behind || this.#inFile < this.#text.count) await this.#replaceFile();
+    if (this.#inFile < this.#text.count) {
+      await this.#replaceFile().catch((error: unknown) => {
+        if (this.#behind || this.#inJournal < this.#text.count) throw error;
+      });
+    }
     await this.#journal.idle();
-    // A push that still waits for its broker is told by its journal when the file is opened again.
-    if (this.#push === undefined) await rm(this.#options.journalPath, { force: true });
+    // When the file is opened again, the journal tells what the file lacks, and of a push that still waits for its broker.
+    if (this.#push === undefined && this.#inFile === this.#text.count) await rm(this.#options.journalPath, { force: true });
     this.#options.onEnd();
   }
 
@@ -139,7 +155,6 @@ export class LedgerWriter implements PushJournal {
       try {
         await writeFileAtomic(this.#options.path, this.#text.parts(), { mode: 0o600 });
       } catch (error) {
-        this.#behind = true;
         this.#pauseMs = Math.min(2 * this.#pauseMs, longestPauseMs);
         this.#replaceFileSoon(); // nobody may come to write again
         throw error;
@@ -165,8 +180,11 @@ export class LedgerWriter implements PushJournal {
       await Promise.all([...results, ...lines].map((line) => this.#journal.append(line)));
     } catch (error) {
       this.#results = [...results, ...this.#results];
-      this.#behind = true;
-      this.#replaceFileSoon();
+      // What did not begin need not be told.
+      if ([...results, ...lines].some((line) => 'settled' in line || 'commit' in line)) {
+        this.#behind = true;
+        this.#replaceFileSoon();
+      }
       throw error;
     }
   }

@@ -31,8 +31,8 @@ export type JournalLine =
   | { settled: number; result: OperationResult }
   | { commit: GitCommit<WireOrder>; index: number };
 
-/** The commits that a journal adds to those of the ledger file. A push that never ended becomes one too. */
-export async function readJournal(path: string, stored: readonly GitCommit<WireOrder>[]): Promise<GitCommit<WireOrder>[]> {
+/** The commits that a journal adds to those of the ledger file, and the one that tells of a push that never ended. */
+export async function readJournal(path: string, stored: readonly GitCommit<WireOrder>[]) {
   const commits = [...stored];
   let running: { push: StartedPush; after: number; sent: number; results: OperationResult[] } | undefined;
   for await (const value of readJsonLines(path)) {
@@ -45,12 +45,13 @@ export async function readJournal(path: string, stored: readonly GitCommit<WireO
       if (line.commit.hash === running?.push.hash) running = undefined;
     }
   }
+  let unended: GitCommit<WireOrder> | undefined;
   if (running) {
     const { push, after, sent, results } = running;
     // The file may have followed before the journal was emptied.
-    if (!stored.slice(after).some(({ hash }) => hash === push.hash)) commits.push(interrupted(push, sent, results, commits));
+    if (!stored.slice(after).some(({ hash }) => hash === push.hash)) unended = interrupted(push, sent, results, commits);
   }
-  return commits.slice(stored.length);
+  return { journalled: commits.slice(stored.length), unended };
 }
 
 function interrupted(
