@@ -89,6 +89,8 @@ test('an account that is being connected anew is not told to be missing', async 
   closing.resolve();
   await reconnected;
   expect((await opened.call('POST', 'trading/uta/sim/wallet/place-order', buy))[0]).toBe(404);
+  await opened.utaManager.closeAll(); // a restart
+  expect((await opened.call('POST', 'trading/uta/sim/wallet/place-order', buy))[0]).toBe(503);
 });
 
 test('research reaches the broker with a stock and its filters only', async () => {

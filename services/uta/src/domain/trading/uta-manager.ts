@@ -157,9 +157,9 @@ export class UTAManager {
     return this.#accounts.has(id);
   }
 
-  /** An account that is being built anew is not here meanwhile, and yet exists. */
+  /** An account that is being built anew is not here meanwhile, and yet exists. So do those of a service that stops. */
   isReconnecting(id: string): boolean {
-    return this.#reconnecting.has(id) || this.#retries.has(id);
+    return this.#closed || this.#reconnecting.has(id) || this.#retries.has(id);
   }
 
   get size(): number {
