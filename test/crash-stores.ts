@@ -6,6 +6,10 @@ import { createEventLog } from '#src/core/event-log.ts';
 import { ArtifactProvenanceStore } from '#src/core/provenance-store.ts';
 import { HeadlessTaskRegistry } from '#src/workspaces/headless-task-registry.ts';
 import { SessionRegistry } from '#src/workspaces/session-registry.ts';
+import { MockBroker } from '#uta/domain/trading/brokers/mock/mock-broker.ts';
+import { openLedgerFile } from '#uta/domain/trading/git/ledger-file.ts';
+import { placing, simulatedLedger } from '#uta/domain/trading/git/simulated-ledger.ts';
+import type { TradingGit } from '#uta/domain/trading/git/trading-git.ts';
 import { recordedLogger } from './recorded-logger.ts';
 
 const { logger } = recordedLogger();
@@ -67,6 +71,22 @@ export const crashStores: Record<string, (home: string) => CrashStore | Promise<
         return number;
       },
       write: (number) => log.append('crash.test', number),
+    };
+  },
+  ledger: (home) => {
+    const open = async () => simulatedLedger(new MockBroker(), await openLedgerFile('crash', home, () => undefined));
+    let git: TradingGit | undefined;
+    return {
+      async last() {
+        const found = await open();
+        await found.close();
+        return found.commitCount;
+      },
+      async write(number) {
+        git ??= await open();
+        git.add(placing('BUY', 1));
+        await git.push(git.commit(`${number} ${'x'.repeat(3000)}`).hash); // soon too long to be written whole each time
+      },
     };
   },
 };
