@@ -1,0 +1,87 @@
+import type { BarWindow } from './bar.ts';
+import { dayOf, isDay, tradingDaysBetween, weekEnd } from './day.ts';
+
+type TimestampKind = 'instant' | 'date' | 'unknown';
+
+/** What is known of how old the bars are. It never claims that data is live. */
+export interface BarFreshness {
+  earliestRecordAt: string | null;
+  earliestTimestampKind: TimestampKind;
+  earliestTimezone: string | null;
+  latestTimezone: string | null;
+  timestampMeaning: 'provider_bar_timestamp';
+  delay: { status: 'unknown' | 'possible'; estimatedSeconds: null; basis: string; explanation: string };
+  fetchedAt: string;
+  latestRecordAt: string | null;
+  timestampKind: TimestampKind;
+  /** Since the last bar's own time; not how late the source is. */
+  recordAgeSeconds: number | null;
+  historical: boolean;
+}
+
+export interface ReturnedBars {
+  /** The dates of the first and the last bar, empty without bars. */
+  first: string;
+  last: string;
+  capability: string | undefined;
+  /** The clock's time. */
+  now: number;
+}
+
+/** What the bars' metadata says of time: how far the last bar lies behind the day that was asked about, and `freshness`. */
+export function computeFreshness(
+  returned: ReturnedBars,
+  { interval, end, asOf }: BarWindow,
+): { asOf?: string; isLatestActual?: boolean; staleTradingDays?: number; freshness: BarFreshness } {
+  const { last, now } = returned;
+  const until = end || asOf;
+  const freshness = describeBarFreshness(returned, { historical: Boolean(until) });
+  if (!last) return { freshness };
+  const anchor = dayOf(until || now);
+  const day = dayOf(last);
+  // A weekly bar carries the first day of its week, and knows the last.
+  const staleTradingDays = tradingDaysBetween(interval === '1w' && isDay(day) ? weekEnd(day, 'Friday') : day, anchor);
+  return { asOf: anchor, isLatestActual: staleTradingDays === 0, staleTradingDays, freshness };
+}
+
+const noLiveSignal =
+  'Record age is not feed latency. Trading sessions and bar timestamp boundaries are not verified; actual delay is unknown.';
+
+export function describeBarFreshness(
+  { first, last, capability, now }: ReturnedBars,
+  { historical }: { historical: boolean },
+): BarFreshness {
+  const [earliest, latest] = [timestamp(first || last), timestamp(last)];
+  const age = (now - latest.time) / 1000;
+  return {
+    earliestRecordAt: first || last || null,
+    earliestTimestampKind: earliest.kind,
+    earliestTimezone: earliest.zone,
+    latestTimezone: latest.zone,
+    timestampMeaning: 'provider_bar_timestamp',
+    delay: describeDelay(last, historical, capability),
+    fetchedAt: new Date(now).toISOString(),
+    latestRecordAt: last || null,
+    timestampKind: latest.kind,
+    recordAgeSeconds: age >= 0 ? Math.floor(age) : null,
+    historical,
+  };
+}
+
+function describeDelay(last: string, historical: boolean, capability: string | undefined): BarFreshness['delay'] {
+  if (!last) return unknownDelay('no_records', 'No returned records to assess.');
+  if (historical) return unknownDelay('historical_request', 'Historical request; record age is not a live delay signal.');
+  if (capability !== 'delayed') return unknownDelay('insufficient_evidence', noLiveSignal);
+  const classified = 'Brivora classifies this source as potentially delayed; this is not a per-response provider declaration. ';
+  return { ...unknownDelay('source_classification', classified + noLiveSignal), status: 'possible' };
+}
+
+const unknownDelay = (basis: string, explanation: string) => ({ status: 'unknown', estimatedSeconds: null, basis, explanation }) as const;
+
+/** Only a moment with its time zone has a `time`; of any other text nobody knows when it was. */
+function timestamp(text: string): { kind: TimestampKind; zone: string | null; time: number } {
+  const zone = /^\d{4}-\d\d-\d\dT[\d:.,]+(Z|[+-]\d\d:?\d\d)$/i.exec(text)?.[1];
+  const time = zone === undefined ? NaN : Date.parse(text);
+  if (zone !== undefined && !Number.isNaN(time)) return { kind: 'instant', zone, time };
+  return { kind: /^\d{4}-\d\d-\d\d$/.test(text) ? 'date' : 'unknown', zone: null, time: NaN };
+}

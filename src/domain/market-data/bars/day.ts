@@ -1,0 +1,32 @@
+// Calendar days in UTC, written YYYY-MM-DD.
+const dayMs = 86_400_000;
+
+/** The day of a moment, or of a text that begins with one. */
+export const dayOf = (date: string | number): string => (typeof date === 'string' ? date : new Date(date).toISOString()).slice(0, 10);
+
+/** Whether the text is exactly a day of the calendar; a 30 February is none. */
+export function isDay(text: string): boolean {
+  const time = /^\d{4}-\d\d-\d\d$/.test(text) ? Date.parse(text) : NaN;
+  return !Number.isNaN(time) && dayOf(time) === text;
+}
+
+/** Days since 1970; NaN for what is no day. */
+export const dayNumber = (day: string): number => (isDay(day) ? Date.parse(day) / dayMs : NaN);
+
+export const addDays = (day: string, days: number): string => dayOf((dayNumber(day) + days) * dayMs);
+
+/** How many days from Monday to Friday lie after `from`, up to and with `to`. Holidays count. */
+export function tradingDaysBetween(from: string, to: string): number {
+  const [first, last] = [weekdaysUpTo(dayNumber(from)), weekdaysUpTo(dayNumber(to))];
+  return last > first ? last - first : 0;
+}
+
+/** The 1 January 1970 was a Thursday. */
+const daysSinceMonday = (day: number): number => (((day + 3) % 7) + 7) % 7;
+const weekdaysUpTo = (day: number): number => Math.floor((day + 3) / 7) * 5 + Math.min(daysSinceMonday(day) + 1, 5);
+
+/** The last trading day of the week that a weekly bar of this day stands for: bars carry their week's first day. */
+export const weekEnd = (day: string, last: 'Friday' | 'Sunday'): string => {
+  const ahead = (last === 'Friday' ? 4 : 6) - daysSinceMonday(dayNumber(day));
+  return addDays(day, ahead < 0 ? ahead + 7 : ahead);
+};
