@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process';
 import { chmod, lstat, mkdir, readdir, readFile, stat, symlink } from 'node:fs/promises';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test } from 'vitest';
@@ -50,6 +51,16 @@ test('a write replaces a link by a file and keeps the mode of a file', async () 
   expect((await stat(home.path('w/private'))).mode & 0o777).toBe(0o640);
   await writeWorkspaceFile(home.path('w'), 'private', 'key', { mode: 0o600 });
   expect((await stat(home.path('w/private'))).mode & 0o777).toBe(0o600);
+});
+
+test('what is no regular file, or too large, is refused and never waited for', async () => {
+  await using home = await tempHome({ 'w/file': 'twelve bytes' });
+  const read = (path: string) => readWorkspaceFile(home.path('w'), path, { maxBytes: 11 });
+  await expect(read('file')).rejects.toMatchObject({ code: 'file_too_large', bytes: 12 });
+  await expect(read('')).rejects.toMatchObject({ code: 'not_a_file' });
+  if (process.platform === 'win32') return;
+  execFileSync('mkfifo', [home.path('w/pipe')]);
+  await expect(read('pipe')).rejects.toMatchObject({ code: 'not_a_file' });
 });
 
 test('a listing names directories first and leaves out unfinished writes', async () => {

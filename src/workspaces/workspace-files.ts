@@ -1,8 +1,9 @@
 // Files named by a path relative to a workspace. No such path, and no link inside the workspace, leads out of it.
-import { mkdir, readdir, readFile, realpath, lstat, rm, stat } from 'node:fs/promises';
+import { mkdir, readdir, realpath, lstat, rm, stat } from 'node:fs/promises';
 import { basename, dirname, isAbsolute, join, normalize, relative, resolve, sep } from 'node:path';
 import { isTemporaryName, removeLeftovers, writeFileAtomic, type WriteOptions } from '@corvask/base/atomic-file.ts';
 import { errorCode } from '@corvask/base/error-code.ts';
+import { readForeignText } from '@corvask/base/read-text.ts';
 
 export class PathTraversal extends Error {
   override name = 'PathTraversal';
@@ -40,27 +41,37 @@ const ifMissing =
     throw error;
   };
 
-/** The text of a file, undefined when there is none. */
-export async function readWorkspaceFile(workspace: string, path: string): Promise<string | undefined> {
+/** The largest file that a workspace shows or hands over. */
+export const MAX_WORKSPACE_FILE_BYTES = 16 * 1024 * 1024;
+
+/** The text of a file, undefined when there is none. Throws for pipes and the like, and for what is larger than `maxBytes`. */
+export async function readWorkspaceFile(
+  workspace: string,
+  path: string,
+  { maxBytes = MAX_WORKSPACE_FILE_BYTES }: { maxBytes?: number } = {},
+): Promise<string | undefined> {
   return followInside(workspace, path)
-    .then((file) => readFile(file, 'utf8'))
+    .then((file) => readForeignText(file, maxBytes))
     .catch(ifMissing(undefined));
 }
 
-export interface WorkspaceWriteOptions extends Pick<WriteOptions, 'mode'> {
+export interface WorkspaceWriteOptions extends Pick<WriteOptions, 'mode' | 'onlyIfFree' | 'onlyIf'> {
   /** The mode of directories that have to be made. */
   directoryMode?: number;
   /** Write to where a link in the file's place leads, instead of replacing the link. */
   throughLink?: boolean;
 }
 
-/** Creates or replaces a file with its directories. A link in its place is replaced unless the options say otherwise. */
+/**
+ * Creates or replaces a file with its directories. A link in its place is replaced unless the options say otherwise.
+ * Gives false only when `onlyIfFree` or `onlyIf` kept it from writing.
+ */
 export async function writeWorkspaceFile(
   workspace: string,
   path: string,
   text: string,
   { directoryMode, throughLink, ...options }: WorkspaceWriteOptions = {},
-): Promise<void> {
+): Promise<boolean> {
   const named = resolveInside(workspace, path);
   const target = throughLink ? await followInside(workspace, path).catch(ifMissing(named)) : named;
   const root = await realpath(workspace);
@@ -68,7 +79,7 @@ export async function writeWorkspaceFile(
   await mkdir(dirname(target), { recursive: true, mode: directoryMode });
   const directory = await realpath(dirname(target));
   if (!isInside(directory, root)) throw new PathTraversal(path);
-  await writeFileAtomic(join(directory, basename(target)), text, { ...options, replaceLink: true });
+  return writeFileAtomic(join(directory, basename(target)), text, { ...options, replaceLink: true });
 }
 
 /** Removes a file, or the link in its place; a missing one is fine. */

@@ -13,6 +13,8 @@ export interface WriteOptions {
   sync?: boolean;
   /** Write only when no file has the name yet. */
   onlyIfFree?: boolean;
+  /** Asked in the last moment before the file is replaced; false leaves it as it is. */
+  onlyIf?: () => boolean;
   /** Replace a symbolic link itself instead of the file it leads to. */
   replaceLink?: boolean;
 }
@@ -57,7 +59,7 @@ export async function temporarySibling(target: string): Promise<string> {
 
 /**
  * Writes a file by way of a sibling that takes its name in one step. Large content may come in pieces, which are written
- * one after another without being joined. Gives false only when `onlyIfFree` found the name taken.
+ * one after another without being joined. Gives false only when `onlyIfFree` or `onlyIf` kept it from writing.
  */
 export async function writeFileAtomic(
   path: string,
@@ -84,6 +86,9 @@ export async function writeFileAtomic(
       } finally {
         await rm(temporary, { force: true });
       }
+    } else if (options.onlyIf?.() === false) {
+      await rm(temporary, { force: true });
+      return false;
     } else {
       renameSync(temporary, target);
     }

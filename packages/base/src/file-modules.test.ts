@@ -22,7 +22,9 @@ test('a write keeps the mode, goes through links and clears what a killed writer
   expect((await lstat(home.path('link.json'))).isSymbolicLink()).toBe(true);
   expect((await readdir(home.root)).toSorted()).toEqual(['a.json', 'link.json']);
   expect(await writeFileAtomic(home.path('a.json'), 'other', { onlyIfFree: true })).toBe(false);
+  expect(await writeFileAtomic(home.path('a.json'), 'other', { onlyIf: () => false })).toBe(false);
   expect(await readFile(home.path('a.json'), 'utf8')).toBe('new');
+  expect((await readdir(home.root)).toSorted()).toEqual(['a.json', 'link.json']);
 });
 
 test('a name may be as long as the file system allows', async () => {

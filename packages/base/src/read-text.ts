@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs';
+import { closeSync, constants, fstatSync, openSync, readFileSync } from 'node:fs';
 import { errorCode } from './error-code.ts';
 
 /**
@@ -18,4 +18,31 @@ export async function readText(path: string): Promise<string | undefined> {
 export function namingFile(error: unknown, path: string): unknown {
   if (error instanceof Error && !error.message.includes(path)) error.message += ` '${path}'`;
   return error;
+}
+
+/** Something in a file's place that is not read: a directory, pipe or device, or more than the reader takes. */
+export class UnfitFileError extends Error {
+  override name = 'UnfitFileError';
+  readonly code: 'not_a_file' | 'file_too_large';
+  readonly bytes: number;
+  constructor(path: string, code: UnfitFileError['code'], bytes: number) {
+    super(code === 'not_a_file' ? `${path} is not a regular file` : `${path} is too large to be read (${bytes} bytes)`);
+    this.code = code;
+    this.bytes = bytes;
+  }
+}
+
+/** The text of a file that others may have put there. Nothing makes it wait, and it throws when there is no such file. */
+export function readForeignText(path: string, maxBytes: number): string {
+  const file = openSync(path, constants.O_RDONLY | (constants.O_NONBLOCK ?? 0)); // a pipe would else wait for its writer
+  try {
+    const found = fstatSync(file);
+    if (!found.isFile()) throw new UnfitFileError(path, 'not_a_file', 0);
+    if (found.size > maxBytes) throw new UnfitFileError(path, 'file_too_large', found.size);
+    return readFileSync(file, 'utf8');
+  } catch (error) {
+    throw namingFile(error, path);
+  } finally {
+    closeSync(file);
+  }
 }

@@ -66,7 +66,7 @@ const saved = (value: unknown): JsonSavedValue => (value ? { present: true, valu
 const readSettings = async (cwd: string): Promise<ForeignObject> =>
   (await readJsonRecord(join(cwd, PI_PROJECT_SETTINGS_PATH), 'Pi project settings')) ?? {};
 
-const writeSettings = (cwd: string, settings: ForeignObject): Promise<void> =>
+const writeSettings = (cwd: string, settings: ForeignObject): Promise<unknown> =>
   writeWorkspaceFile(cwd, PI_PROJECT_SETTINGS_PATH, jsonText(settings), PI_FILE);
 
 async function readBindingState(cwd: string): Promise<BindingState | undefined> {
