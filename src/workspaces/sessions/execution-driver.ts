@@ -1,0 +1,36 @@
+// What a surface supplies for one launch: the way to start its process, and the way to end it.
+
+/** How a process ended. An interruption counts before a failure. */
+export interface ExecutionOutcome {
+  reason: string;
+  failed: boolean;
+  interrupted?: boolean | undefined;
+}
+
+export interface StartedExecution<Value> {
+  /** Goes to whoever asked for the start. */
+  value: Value;
+  pid?: number | undefined;
+  taskId?: string | undefined;
+  /**
+   * Settles when the process has ended. A `SessionTerminationError` says that it may still run, which keeps the Session
+   * occupied; any other error counts as a failed execution.
+   */
+  completed: Promise<ExecutionOutcome>;
+}
+
+export interface ExecutionLaunch {
+  /** Raised when the execution is stopped while it starts; its reason is the text given to the stop. */
+  signal: AbortSignal;
+  /** To be called the moment the process exists, when the start takes longer: whatever happens next, it will be found and ended. */
+  launched(pid: number | undefined): void;
+  /** Tells what the agent does now, such as "idle" or "working". */
+  report(activity: string): Promise<void>;
+}
+
+export interface ExecutionDriver<Value = unknown> {
+  /** Settles once the process runs. One that still comes up after `signal` was raised is stopped again. */
+  start(launch: ExecutionLaunch): Promise<StartedExecution<Value>>;
+  /** Settles once the process and all it started are gone, also when none runs; throws when that cannot be confirmed. May be called again. */
+  stop(reason: string): Promise<void>;
+}

@@ -1,0 +1,25 @@
+const sentences = {
+  shutting_down: 'Session execution manager is shutting down',
+  journal_unavailable: 'Session execution journal is unavailable',
+  handoff_in_progress: 'Session handoff is in progress',
+  session_busy: 'Session execution is busy',
+  startup_interrupted: 'Session startup interrupted',
+  process_not_started: 'Process did not start',
+  exit_unconfirmed: 'Process exit is unconfirmed; Session remains occupied',
+  stop_not_recorded: 'Process stopped but its execution journal could not be updated',
+  stop_reason_required: 'Stop reason is required',
+  execution_not_found: 'Execution not found',
+  execution_changed: 'Execution changed; refresh before interrupting',
+};
+
+export type ExecutionErrorCode = keyof typeof sentences;
+
+/** Why an execution was not started, stopped or interrupted. */
+export class ExecutionError extends Error {
+  override name = 'ExecutionError';
+  readonly code: ExecutionErrorCode;
+  constructor(code: ExecutionErrorCode, options?: ErrorOptions) {
+    super(sentences[code], options);
+    this.code = code;
+  }
+}

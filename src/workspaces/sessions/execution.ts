@@ -1,0 +1,81 @@
+// One run of an agent in a Session, on whichever surface: who asked for it, what it runs with, and what became of it.
+import * as z from 'zod';
+import type { SessionRuntimeBinding } from '../launch/session-runtime-binding.ts';
+
+const MAX_TEXT = 256;
+const text = z.string().trim().min(1).max(MAX_TEXT);
+
+/** Makes a text fit for a record: a file that holds a longer or an empty one could not be read again. */
+export const recordText = (value: string): string | undefined => value.trim().slice(0, MAX_TEXT).trim() || undefined;
+
+/** Who asked for an execution, or acted on one. */
+export const executionOriginSchema = z.strictObject({
+  kind: z.enum(['user', 'issue', 'schedule', 'connector', 'session', 'system']),
+  /** The way it came in, such as "session-resume". */
+  entry: text,
+  workspaceId: text.optional(),
+  resumeId: text.optional(),
+  taskId: text.optional(),
+  issueId: text.optional(),
+  connectorId: text.optional(),
+});
+
+export const executionRequestSchema = z.strictObject({
+  workspaceId: text,
+  /** The Session's durable identity. At most one execution is live for each. */
+  resumeId: text,
+  /** The Session's row in the roster. */
+  recordId: text,
+  agent: text,
+  /** The headless task that this execution serves. */
+  taskId: text.optional(),
+  surface: z.enum(['terminal', 'webpi', 'headless']),
+  intent: z.enum(['fresh', 'resume', 'reconfigure', 'handoff', 'probe']),
+  origin: executionOriginSchema,
+  configuration: z.strictObject({
+    credentialSource: text,
+    credentialSlug: text.optional(),
+    model: text.optional(),
+    effort: text.optional(),
+  }),
+});
+
+const phase = z.enum(['starting', 'running', 'stopping', 'ended', 'failed', 'interrupted']);
+
+export const executionRecordSchema = executionRequestSchema.extend({
+  executionId: text,
+  phase,
+  requestedAt: z.number(),
+  startedAt: z.number().optional(),
+  finishedAt: z.number().optional(),
+  pid: z.int().positive().optional(),
+  /** What the agent was last said to be doing. */
+  activity: text.optional(),
+  /** Of the latest change that had one. */
+  reason: text.optional(),
+  /** The first interrupt. */
+  interruption: z.strictObject({ requestedAt: z.number(), actor: executionOriginSchema, reason: text }).optional(),
+  /** Why the end of the process could not be confirmed. */
+  stopError: z.string().optional(),
+  events: z.array(z.strictObject({ phase, at: z.number(), reason: text.optional(), activity: text.optional() })),
+});
+
+export type ExecutionOrigin = z.infer<typeof executionOriginSchema>;
+export type SessionExecutionRequest = z.infer<typeof executionRequestSchema>;
+export type SessionExecutionRecord = z.infer<typeof executionRecordSchema>;
+export type ExecutionPhase = SessionExecutionRecord['phase'];
+
+/** Whether the execution is over. */
+export const isFinished = ({ phase: current }: Pick<SessionExecutionRecord, 'phase'>): boolean =>
+  current === 'ended' || current === 'failed' || current === 'interrupted';
+
+/** The AI configuration of a launch, as its request tells it. */
+export function executionConfiguration(binding: SessionRuntimeBinding | undefined): SessionExecutionRequest['configuration'] {
+  const { credential = { source: 'native' as const }, model = '', reasoningEffort: effort } = binding ?? {};
+  return {
+    credentialSource: credential.source,
+    ...(credential.source === 'vault' && { credentialSlug: credential.credentialSlug }),
+    ...(recordText(model) !== undefined && { model: recordText(model) }),
+    ...(effort !== undefined && { effort }),
+  };
+}

@@ -1,0 +1,36 @@
+import * as z from 'zod';
+import { executionOriginSchema } from './execution.ts';
+
+/** What keeps a Session from being started. */
+export const launchBlockSchema = z.strictObject({
+  id: z.string(),
+  resumeId: z.string(),
+  /** A cooldown follows an interrupt by the owner and lapses; a fault follows repeated failures and stays until it is released. */
+  kind: z.enum(['user-cooldown', 'execution-fault']),
+  createdAt: z.number(),
+  expiresAt: z.number().optional(),
+  /** The execution that caused it. */
+  executionId: z.string(),
+  actor: executionOriginSchema,
+  /** Shown to the owner. */
+  reason: z.string(),
+  releasedAt: z.number().optional(),
+  releasedBy: executionOriginSchema.optional(),
+});
+
+export type SessionLaunchBlock = z.infer<typeof launchBlockSchema>;
+
+/** A start was refused because of the Session's launch blocks. */
+export class SessionAdmissionError extends Error {
+  override name = 'SessionAdmissionError';
+  readonly code = 'session_blocked';
+  readonly blocks: readonly SessionLaunchBlock[];
+  /** When the Session may be started again; undefined when the owner has to release a block first. */
+  readonly retryAt: number | undefined;
+  constructor(blocks: readonly SessionLaunchBlock[]) {
+    super(blocks.map(({ reason }) => reason).join('; '));
+    this.blocks = blocks;
+    const ends = blocks.map(({ expiresAt }) => expiresAt);
+    this.retryAt = ends.includes(undefined) ? undefined : Math.max(...ends.map(Number));
+  }
+}

@@ -1,0 +1,31 @@
+import { processStartedAt } from '@corvask/base/process-identity.ts';
+import { terminateProcessTree } from '@corvask/base/process-tree.ts';
+
+/** An agent's process, or something that it started, could not be ended. */
+export class SessionTerminationError extends Error {
+  override name = 'SessionTerminationError';
+  readonly code = 'termination_unconfirmed';
+  /** Tries again. */
+  readonly retry: () => Promise<void>;
+  constructor(message: string, retry: () => Promise<void>, options?: ErrorOptions) {
+    super(message, options);
+    this.retry = retry;
+  }
+}
+
+/**
+ * Gives the way to end a process with all that it started; to be asked for while the process runs, so that its id still
+ * stands for it later. Calls at once share one attempt, and a later one also ends what outlived its parent.
+ */
+export function sessionProcessStop(pid: number, graceMs = 5000): () => Promise<void> {
+  const found = new Map<number, number>();
+  // 0 is no process's start time: what has the id of one that is already gone is not ours.
+  if (process.platform !== 'win32') found.set(pid, processStartedAt(pid) ?? 0);
+  let running: Promise<void> | undefined;
+  return () => {
+    running ??= terminateProcessTree(pid, { graceMs, found }).finally(() => {
+      running = undefined;
+    });
+    return running;
+  };
+}
