@@ -1,0 +1,112 @@
+// The runtime's way to the connector service.
+import { errorCode, errorMessage } from '@corvask/base/error-code.ts';
+import { isRecord } from '@corvask/base/is-record.ts';
+import { callLoopback } from '@corvask/base/loopback-client.ts';
+import * as z from 'zod';
+import {
+  connectorArtifactRequestListSchema,
+  type ConnectorArtifactDelivery,
+  type ConnectorArtifactFailure,
+  type ConnectorArtifactRequest,
+} from './inbox-file-request.ts';
+import type { InboxNotification } from './inbox-notification.ts';
+import { inboundOwnerMessageSchema, type OwnerChatMessage } from './owner-chat.ts';
+import { someText } from './record-fields.ts';
+import {
+  connectorUtaRequestListSchema,
+  type ConnectorUtaFailure,
+  type ConnectorUtaPresentation,
+  type ConnectorUtaRequest,
+} from './uta-review.ts';
+
+export const DEFAULT_CONNECTOR_PORT = 47_334;
+
+/** Where the connector service of this runtime listens. */
+export const resolveConnectorUrl = (env: Record<string, string | undefined>): string =>
+  env['BRIVORA_CONNECTOR_URL']?.trim() || `http://127.0.0.1:${env['BRIVORA_CONNECTOR_PORT']?.trim() || DEFAULT_CONNECTOR_PORT}`;
+
+/** The service answered, and would not do it: asking again is no help. */
+export class ConnectorRefusedError extends Error {
+  override name = 'ConnectorRefusedError';
+  readonly status: number;
+  constructor(status: number, body: unknown) {
+    const reason = isRecord(body) ? body['error'] : undefined;
+    super(typeof reason === 'string' && reason !== '' ? reason : `The connector service answered ${status}`);
+    this.status = status;
+  }
+}
+
+/** Work that is held for its taker until he settles each item, or for as long as the service lends it. */
+export interface ConnectorClaim<T> {
+  claimId: string;
+  items: T[];
+}
+
+const claimed = { claimId: someText };
+const queuedMessageSchema = inboundOwnerMessageSchema.extend({ queueId: someText });
+/** A message of the owner; its `queueId` is what settles it. */
+export type QueuedOwnerMessage = z.infer<typeof queuedMessageSchema>;
+const messageClaimSchema = z.object({ ...claimed, messages: z.array(queuedMessageSchema) });
+const fileClaimSchema = connectorArtifactRequestListSchema.extend(claimed);
+const utaClaimSchema = connectorUtaRequestListSchema.extend(claimed);
+
+const shortMs = 5000;
+/** For what waits until the chat platform has taken it. */
+const longMs = 15_000;
+
+export type ConnectorClient = ReturnType<typeof createConnectorClient>;
+
+/**
+ * Each call settles once the service has accepted, and within its own time limit; a signal only ends it sooner. A refusal
+ * throws `ConnectorRefusedError`, anything else leaves open what the service has done.
+ */
+export function createConnectorClient({ baseUrl }: { baseUrl: string }) {
+  const root = baseUrl.replace(/\/+$/, '');
+
+  const post = async (path: string, json: unknown, limitMs: number, signal?: AbortSignal): Promise<unknown> => {
+    const limit = AbortSignal.timeout(limitMs);
+    const ending = signal === undefined ? limit : AbortSignal.any([signal, limit]);
+    const { status, body } = await callLoopback(root + path, { method: 'POST', json, signal: ending }).catch((cause: unknown) => {
+      const stopped = limit.aborted ? `did not answer within ${limitMs / 1000} s` : `stopped answering: ${errorMessage(cause)}`;
+      throw new Error(`The connector service ${errorCode(cause) === 'ECONNREFUSED' ? 'is not running' : stopped}`, { cause });
+    });
+    if (status < 200 || status > 299) throw new ConnectorRefusedError(status, body);
+    if (!isRecord(body)) throw new Error('The connector service gave an answer that is not its own');
+    return body;
+  };
+  const send = async (path: string, record: object, signal?: AbortSignal, limitMs = shortMs): Promise<void> => {
+    await post(path, record, limitMs, signal);
+  };
+  const settling = (queue: string, how: 'ack' | 'release') => (claimId: string, itemIds: readonly string[], signal?: AbortSignal) =>
+    send(`${queue}/${encodeURIComponent(claimId)}/${how}`, { itemIds }, signal);
+
+  return {
+    pushInbox: (notification: InboxNotification, signal?: AbortSignal) => send('/v1/notifications/inbox', notification, signal),
+    sendOwnerMessage: (message: OwnerChatMessage, signal?: AbortSignal) => send('/v1/notifications/owner-chat', message, signal),
+
+    async claimInbound(signal?: AbortSignal): Promise<ConnectorClaim<QueuedOwnerMessage>> {
+      const { claimId, messages } = messageClaimSchema.parse(await post('/v1/inbound/claim', undefined, shortMs, signal));
+      return { claimId, items: messages };
+    },
+    ackInbound: settling('/v1/inbound', 'ack'),
+    releaseInbound: settling('/v1/inbound', 'release'),
+
+    async claimActions(signal?: AbortSignal): Promise<ConnectorClaim<ConnectorArtifactRequest>> {
+      const { claimId, requests } = fileClaimSchema.parse(await post('/v1/actions/claim', undefined, shortMs, signal));
+      return { claimId, items: requests };
+    },
+    ackActions: settling('/v1/actions', 'ack'),
+    releaseActions: settling('/v1/actions', 'release'),
+    deliverArtifact: (delivery: ConnectorArtifactDelivery, signal?: AbortSignal) => send('/v1/artifacts/deliver', delivery, signal, longMs),
+    failArtifact: (failure: ConnectorArtifactFailure, signal?: AbortSignal) => send('/v1/artifacts/fail', failure, signal),
+
+    async claimUtaActions(signal?: AbortSignal): Promise<ConnectorClaim<ConnectorUtaRequest>> {
+      const { claimId, requests } = utaClaimSchema.parse(await post('/v1/actions/uta/claim', undefined, shortMs, signal));
+      return { claimId, items: requests };
+    },
+    ackUtaActions: settling('/v1/actions/uta', 'ack'),
+    releaseUtaActions: settling('/v1/actions/uta', 'release'),
+    presentUta: (presentation: ConnectorUtaPresentation, signal?: AbortSignal) => send('/v1/uta/present', presentation, signal, longMs),
+    failUta: (failure: ConnectorUtaFailure, signal?: AbortSignal) => send('/v1/uta/fail', failure, signal),
+  };
+}

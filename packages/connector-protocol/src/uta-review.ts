@@ -1,0 +1,105 @@
+// Trades that wait for the owner's approval, reduced to what a chat can show, and what he decides there.
+import * as z from 'zod';
+import { MAX_CONNECTOR_ACTION_REQUESTS, requestIds } from './chat-request.ts';
+import { instant, text } from './record-fields.ts';
+
+export const MAX_CONNECTOR_UTA_ACCOUNTS = 8;
+export const MAX_CONNECTOR_UTA_OPERATIONS = 8;
+
+export const connectorUtaActionSchema = z.enum(['review', 'push', 'reject']);
+export type ConnectorUtaAction = z.infer<typeof connectorUtaActionSchema>;
+
+/** A decision names the account and the very commit that the owner saw. */
+export const connectorUtaRequestSchema = z
+  .object({
+    ...requestIds,
+    createdAt: instant,
+    action: connectorUtaActionSchema,
+    utaId: text(64).optional(),
+    pendingHash: text(16).optional(),
+  })
+  .superRefine((request, issues) => {
+    if (request.action === 'review') return;
+    for (const name of ['utaId', 'pendingHash'] as const) {
+      if (request[name] === undefined) issues.addIssue({ code: 'custom', path: [name], message: `${name} is required` });
+    }
+  });
+export type ConnectorUtaRequest = z.infer<typeof connectorUtaRequestSchema>;
+
+export const connectorUtaRequestListSchema = z.object({
+  requests: z.array(connectorUtaRequestSchema).max(MAX_CONNECTOR_ACTION_REQUESTS),
+});
+
+const decimal = z.string().max(32).optional();
+
+export const connectorUtaOperationSchema = z.object({
+  action: text(40),
+  symbol: z.string().max(40).optional(),
+  side: z.string().max(8).optional(),
+  orderType: z.string().max(16).optional(),
+  quantity: decimal,
+  limitPrice: decimal,
+  auxPrice: decimal,
+  summary: text(120),
+});
+export type ConnectorUtaOperation = z.infer<typeof connectorUtaOperationSchema>;
+
+const count = z.int().min(0).max(100);
+
+export const connectorUtaAccountReviewSchema = z.object({
+  id: text(64),
+  label: text(80),
+  /** Both are null when nothing waits. */
+  pendingMessage: z.string().max(200).nullable(),
+  pendingHash: z.string().max(16).nullable(),
+  stagedCount: count,
+  hiddenOperationCount: count.default(0),
+  operations: z.array(connectorUtaOperationSchema).max(MAX_CONNECTOR_UTA_OPERATIONS),
+});
+export type ConnectorUtaAccountReview = z.infer<typeof connectorUtaAccountReviewSchema>;
+
+export const connectorUtaReviewSchema = z.object({
+  generatedAt: instant,
+  /** Why there is nothing to show. */
+  unavailable: z.string().max(240).optional(),
+  /** The trading mode allows no pushes. */
+  readonly: z.boolean().optional(),
+  accounts: z.array(connectorUtaAccountReviewSchema).max(MAX_CONNECTOR_UTA_ACCOUNTS),
+  hiddenAccountCount: count.optional(),
+});
+export type ConnectorUtaReview = z.infer<typeof connectorUtaReviewSchema>;
+
+export const connectorUtaResultSchema = z.object({
+  kind: z.enum(['pushed', 'rejected', 'error']),
+  utaId: text(64).optional(),
+  message: text(400),
+});
+export type ConnectorUtaResult = z.infer<typeof connectorUtaResultSchema>;
+
+export const connectorUtaPresentationSchema = z.object({
+  ...requestIds,
+  review: connectorUtaReviewSchema,
+  result: connectorUtaResultSchema.optional(),
+});
+export type ConnectorUtaPresentation = z.infer<typeof connectorUtaPresentationSchema>;
+
+export const connectorUtaFailureReasonSchema = z.enum(['expired', 'unavailable', 'not_found', 'conflict', 'readonly', 'delivery_failed']);
+export type ConnectorUtaFailureReason = z.infer<typeof connectorUtaFailureReasonSchema>;
+
+export const connectorUtaFailureSchema = z.object({
+  ...requestIds,
+  reason: connectorUtaFailureReasonSchema,
+  message: text(500),
+});
+export type ConnectorUtaFailure = z.infer<typeof connectorUtaFailureSchema>;
+
+const sentences: Record<ConnectorUtaFailureReason, string> = {
+  expired: 'The request came too late, and nothing was done. Open /uta again.',
+  unavailable: 'The trading service is not available.',
+  not_found: 'That trading account no longer exists.',
+  conflict: 'What waits for approval has changed since you saw it, and nothing was done. Open /uta again.',
+  readonly: 'Brivora is in readonly mode: no orders are sent.',
+  delivery_failed: 'Brivora could not answer in this chat. Look at the account in Brivora before you try again.',
+};
+
+export const utaFailureMessage = (reason: ConnectorUtaFailureReason): string => sentences[reason];

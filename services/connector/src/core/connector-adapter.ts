@@ -1,0 +1,91 @@
+// What the service and a chat platform's adapter are to each other.
+import type { ConnectorAttachment } from '@corvask/connector-protocol/attachment.ts';
+import type { ConnectorAdapterConfig } from '@corvask/connector-protocol/connector-config.ts';
+import type { ConnectorDefinition, ConnectorSettingValue } from '@corvask/connector-protocol/connector-definition.ts';
+import type { ConnectorAdapterHealth, ConnectorServiceHealth } from '@corvask/connector-protocol/connector-health.ts';
+import type { ConnectorArtifactDelivery, ConnectorArtifactRequest } from '@corvask/connector-protocol/inbox-file-request.ts';
+import type { InboxNotification } from '@corvask/connector-protocol/inbox-notification.ts';
+import type { InboundOwnerMessage, OwnerChatMessage } from '@corvask/connector-protocol/owner-chat.ts';
+import type { ConnectorModelPanel, ConnectorModelRequest } from '@corvask/connector-protocol/session-model.ts';
+import type { ConnectorUtaFailure, ConnectorUtaPresentation, ConnectorUtaRequest } from '@corvask/connector-protocol/uta-review.ts';
+
+export interface ConnectorAdapterRegistration {
+  definition: ConnectorDefinition;
+  create: () => ConnectorAdapter;
+}
+
+/** How a file looks in the chat. */
+export type FilePresentation = 'file' | 'image' | 'sticker';
+
+/**
+ * One chat platform. It talks to the linked owner only, in a private chat; what it is asked to send there fails when it
+ * is not connected, when nobody is linked, or when the platform refuses.
+ */
+export interface ConnectorAdapter {
+  /** Equal to the id of its definition. */
+  readonly id: string;
+  /**
+   * Settles once the adapter is connected, or, when it reconnects by itself, once it has begun to try. It looks at
+   * `context.signal` after each wait. After a failure the same adapter may be started again.
+   */
+  start(config: ConnectorAdapterConfig, context: ConnectorAdapterContext): Promise<void>;
+  /** Called after a running start has ended; leaves the health "stopped". */
+  stop(): Promise<void>;
+  deliver(notification: InboxNotification): Promise<void>;
+  deliverArtifact?(delivery: ConnectorArtifactDelivery): Promise<void>;
+  /** Without it, answers carry no files. */
+  sendOwnerFile?(attachment: ConnectorAttachment, presentation: FilePresentation): Promise<void>;
+  sendOwnerText(text: string): Promise<void>;
+  /** The platform's own way to show an agent's turn; `text` is the part before the first file, if any. */
+  sendOwnerChat?(event: OwnerChatMessage): Promise<void>;
+  /** A copy of the current record. */
+  health(): ConnectorAdapterHealth;
+  /** Without it, a review is told in one line. */
+  presentUta?(presentation: ConnectorUtaPresentation): Promise<void>;
+  /** Without it, the message is sent as a text. */
+  failUta?(failure: ConnectorUtaFailure): Promise<void>;
+  /** Ends whatever shows that somebody works on a conversation. */
+  stopOwnerActivity?(conversationId: string): Promise<void>;
+  /** Without it, a failed start is not tried again. */
+  classifyStartFailure?(error: unknown): 'retry' | 'fatal';
+}
+
+/** What the service gives an adapter for one start. */
+export interface ConnectorAdapterContext {
+  /** Aborted when the adapter is to stop, also while it starts. */
+  signal: AbortSignal;
+  /** New for each start: handlers are registered during it. */
+  commands: ConnectorCommands;
+  /** Asks for, or changes, the model of the Session behind the chat. Absent where that cannot be done. */
+  sessionModel?: (request?: ConnectorModelRequest) => Promise<ConnectorModelPanel>;
+  /** Stores plain settings that the adapter has learned; when that fails, nothing has changed. */
+  updateSettings(patch: Record<string, ConnectorSettingValue>): Promise<void>;
+  getServiceStatus(): ConnectorServiceHealth['status'];
+  /** Sends a test notification through that adapter and gives the id it carries. */
+  sendTest(connectorId: string): Promise<string>;
+  /** Keeps what the owner typed until the runtime takes it; fails when too much waits already. */
+  forwardOwnerText(message: Omit<InboundOwnerMessage, 'connectorId'>): Promise<void>;
+  /** Both keep a request until the runtime takes it, and give its id. */
+  enqueueArtifactRequest(request: Pick<ConnectorArtifactRequest, 'entryId' | 'docIndex'>): Promise<string>;
+  enqueueUtaRequest(request: Pick<ConnectorUtaRequest, 'action' | 'utaId' | 'pendingHash'>): Promise<string>;
+}
+
+/** A command as it came from the platform. */
+export interface CommandContext {
+  connectorId: string;
+  /** With or without its slash, in any case. */
+  command: string;
+  /** The text after the command. */
+  argument?: string | undefined;
+  userId: string;
+  chatId?: string | undefined;
+  reply(text: string): Promise<void>;
+}
+
+export type CommandHandler = (context: CommandContext) => Promise<void>;
+
+export interface ConnectorCommands {
+  register(name: string, handler: CommandHandler): void;
+  /** Whether there was a handler; what it throws is handed on, for the adapter to tell the user. */
+  execute(context: CommandContext): Promise<boolean>;
+}
