@@ -1,0 +1,65 @@
+import { committer, type Git, type GitOptions } from './git.ts';
+
+interface Commit extends Pick<GitOptions, 'timeoutMs'> {
+  message: string;
+  /** Who commits; the system by default. */
+  name?: string;
+}
+
+/** Commits a new workspace as it stands, save what its own ignore files leave out. Gives the commit's full hash. */
+export async function commitAll(git: Git, workspace: string, commit: Commit): Promise<string> {
+  await git.run(['-c', 'core.excludesFile=/dev/null', 'add', '.'], workspace, { errorLength: 500 });
+  return commitStaged(git, workspace, commit);
+}
+
+/**
+ * Commits these files as they are on the disk now, gone ones as removed, and nothing else: what somebody has staged stays
+ * staged, and ignore files don't matter. The commit is made even when nothing has changed, and refused during a merge.
+ * Gives its full hash.
+ */
+export async function commitPaths(git: Git, workspace: string, paths: readonly string[], commit: Commit): Promise<string> {
+  const { timeoutMs } = commit;
+  const limits = timeoutMs === undefined ? {} : { timeoutMs };
+  await stagePaths(git, workspace, paths, limits);
+  // `commit` refuses a path that neither the index nor the last commit has.
+  const known = new Set((await git.run(['ls-files', '--with-tree=HEAD', '-z'], workspace, limits)).split('\0'));
+  const committed = paths.filter((path) => known.has(path));
+  if (committed.length === 0) return record(git, workspace, ['--only', '--allow-empty'], commit);
+  const from = ['--only', '--allow-empty', '--pathspec-from-file=-', '--pathspec-file-nul'];
+  return record(git, workspace, from, commit, committed.join('\0'));
+}
+
+/** Puts these files into the index as they are on the disk now, also ignored and removed ones. */
+export async function stagePaths(
+  git: Git,
+  workspace: string,
+  paths: readonly string[],
+  limits: Pick<GitOptions, 'timeoutMs'> = {},
+): Promise<void> {
+  const input = paths.map((path) => `${path}\0`).join('');
+  await git.run(['update-index', '--replace', '--add', '--remove', '-z', '--stdin'], workspace, { ...limits, input });
+}
+
+/** Commits the index, and ends a merge that is under way. Gives the commit's full hash. */
+export const commitStaged = (git: Git, workspace: string, commit: Commit): Promise<string> =>
+  record(git, workspace, ['--allow-empty'], commit);
+
+async function record(
+  git: Git,
+  workspace: string,
+  options: readonly string[],
+  { message, name = 'Brivora', timeoutMs }: Commit,
+  input = '',
+): Promise<string> {
+  // The answer names the commit itself; an agent may have made another one by the time we asked for the newest.
+  const args = ['-c', 'core.abbrev=no', 'commit', '--cleanup=whitespace', '--no-status', '-m', message, ...options];
+  const answer = await git.run(args, workspace, {
+    env: committer(name),
+    input,
+    errorLength: 500,
+    ...(timeoutMs !== undefined && { timeoutMs }),
+  });
+  const hash = /^\[.*? ([0-9a-f]{40,64})\] /.exec(answer)?.[1];
+  if (hash === undefined) throw new Error(`git commit gave no hash: ${answer.slice(0, 200)}`);
+  return hash;
+}

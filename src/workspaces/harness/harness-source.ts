@@ -1,0 +1,24 @@
+import * as z from 'zod';
+import { readWorkspaceFile } from '../workspace-files.ts';
+
+export const HARNESS_SOURCE_PATH = '.nerith/harness-source.json';
+
+const receiptSchema = z.object({
+  schemaVersion: z.literal(1),
+  template: z.string(),
+  /** As the template names it. */
+  repository: z.string(),
+  version: z.string(),
+  commit: z.string().regex(/^[0-9a-f]{40}$/),
+});
+/** The release of its template's source that a workspace is on. The template's bootstrap script writes it, and each upgrade anew. */
+export type HarnessSourceReceipt = z.infer<typeof receiptSchema>;
+
+/** Null without a receipt that can be used. */
+export async function readHarnessSource(workspace: string): Promise<HarnessSourceReceipt | null> {
+  try {
+    return receiptSchema.parse(JSON.parse((await readWorkspaceFile(workspace, HARNESS_SOURCE_PATH)) ?? ''));
+  } catch {
+    return null;
+  }
+}
