@@ -1,0 +1,228 @@
+import { join } from 'node:path';
+import { writeFileAtomic } from '@corvask/base/atomic-file.ts';
+import { isRecord } from '@corvask/base/is-record.ts';
+import { loadJsonFile } from '@corvask/base/json-file.ts';
+import { WriteQueue } from '@corvask/base/write-queue.ts';
+import * as z from 'zod';
+import type { StructuredLogger } from '../logger.ts';
+import { departedRoot, existingDirectory, workspacesRoot } from './workspace-directories.ts';
+import type { WorkspaceMeta } from './workspace-registry.ts';
+
+/** What an offboarded workspace leaves behind for whoever goes on with its work. */
+export interface WorkspaceHandoff {
+  preparedAt: string;
+  reason: string;
+  notes?: string | undefined;
+  /** As git lists them: two status letters, a blank, the path. */
+  dirtyFiles: string[];
+  openIssueIds: string[];
+  scheduledIssueIds: string[];
+  resumeIds: string[];
+  /** From a retiring Session to the one that succeeds it, by resume id. */
+  successors?: Record<string, string> | undefined;
+  sessionRecords: number;
+}
+
+const text = z.string();
+const optionalText = text.optional().catch(undefined);
+
+const recordSchema = z.object({
+  id: text,
+  /** Free for others once the workspace has left the registry. */
+  tag: text,
+  /** Where it lies, lay or will lie while it is active. */
+  activeDir: text,
+  createdAt: text,
+  template: optionalText,
+  spawnedFromVersion: optionalText,
+  lifecycle: z.enum(['active', 'offboarding', 'departed', 'restoring', 'purging', 'purged']),
+  updatedAt: text,
+  departedDir: optionalText,
+  departedAt: optionalText,
+  restoredAt: optionalText,
+  purgedAt: optionalText,
+  /** Why it was offboarded. */
+  reason: optionalText,
+  handoff: z.custom<WorkspaceHandoff>(isRecord).optional().catch(undefined),
+  absorbedIntoWorkspaceId: text.optional(),
+  absorbedAt: text.optional(),
+  /** In the workspace that absorbed it. */
+  absorbCommit: text.optional(),
+  /** Carried over from files of older releases. */
+  legacyImported: z.boolean().optional().catch(undefined),
+});
+export type WorkspaceCatalogRecord = Readonly<z.infer<typeof recordSchema>>;
+export type WorkspaceLifecycle = WorkspaceCatalogRecord['lifecycle'];
+
+type Records = ReadonlyMap<string, WorkspaceCatalogRecord>;
+type Changes = Partial<WorkspaceCatalogRecord> & Pick<WorkspaceCatalogRecord, 'lifecycle'>;
+
+/**
+ * Every workspace there ever was, so that no id is given out twice. It records each change that it is told; which ones are
+ * allowed is for the callers to know. Memory follows the file: a change that cannot be written has not happened.
+ */
+export class WorkspaceCatalog {
+  readonly #file: string;
+  readonly #writes = new WriteQueue();
+  #records: Records;
+
+  private constructor(file: string, records: Records) {
+    this.#file = file;
+    this.#records = records;
+  }
+
+  /**
+   * Takes in active workspaces that it does not know yet. A file that cannot be used stops the start, and stays as it is.
+   * A restore that was cut off stays "restoring" for the recovery, which also recalls the workspace's Sessions.
+   */
+  static async load(given: { launcherRoot: string; active: readonly WorkspaceMeta[]; log: StructuredLogger }): Promise<WorkspaceCatalog> {
+    const { launcherRoot, active, log } = given;
+    const path = join(launcherRoot, 'state', 'workspace-catalog.json');
+    let stored: WorkspaceCatalogRecord[];
+    try {
+      const content = await loadJsonFile(path);
+      stored = content === undefined ? [] : parseRecords(content);
+    } catch (err) {
+      log.error('workspace_catalog.read_failed', { path, err });
+      throw err;
+    }
+    log.info('workspace_catalog.loaded', { path, count: stored.length });
+    const known = new Set(stored.map(({ id }) => id));
+    const records = [
+      ...stored.map((record) => ({ ...record, ...directoriesHere(launcherRoot, record) })),
+      ...active.filter(({ id }) => !known.has(id)).map((workspace) => recordFromMeta(workspace)),
+    ];
+    const catalog = new WorkspaceCatalog(path, byId(records));
+    if (records.length === 0 || JSON.stringify(records) !== JSON.stringify(stored)) {
+      await catalog.#replace(records).catch((err: unknown) => log.warn('workspace_catalog.write_failed', { path, err })); // the next change writes it
+    }
+    return catalog;
+  }
+
+  get(id: string): WorkspaceCatalogRecord | null {
+    return this.#records.get(id) ?? null;
+  }
+
+  hasId(id: string): boolean {
+    return this.#records.has(id);
+  }
+
+  /** Those in one of the given lifecycles, or all; the last changed first. */
+  list({ lifecycle }: { lifecycle?: WorkspaceLifecycle | readonly WorkspaceLifecycle[] } = {}): WorkspaceCatalogRecord[] {
+    const wanted = lifecycle === undefined ? undefined : [lifecycle].flat();
+    return [...this.#records.values()]
+      .filter((record) => wanted?.includes(record.lifecycle) ?? true)
+      .toSorted((a, b) => Number(a.updatedAt < b.updatedAt) - Number(a.updatedAt > b.updatedAt));
+  }
+
+  recordCreated(workspace: WorkspaceMeta): Promise<WorkspaceCatalogRecord> {
+    return this.#writes.run(async () => {
+      if (this.hasId(workspace.id)) throw new Error(`workspace id is permanently reserved: ${workspace.id}`);
+      return this.#put(recordFromMeta(workspace));
+    });
+  }
+
+  beginOffboarding(given: {
+    meta: WorkspaceMeta;
+    departedDir: string;
+    reason: string;
+    handoff: WorkspaceHandoff;
+  }): Promise<WorkspaceCatalogRecord> {
+    const { meta, ...offboarding } = given;
+    return this.#writes.run(() => {
+      const record = this.get(meta.id) ?? recordFromMeta(meta);
+      return this.#put({ ...record, lifecycle: 'offboarding', updatedAt: now(), ...offboarding });
+    });
+  }
+
+  /** Only as long as nothing has been moved. */
+  cancelOffboarding(id: string): Promise<WorkspaceCatalogRecord> {
+    return this.#change(id, { lifecycle: 'active' });
+  }
+
+  markDeparted(id: string, at = now()): Promise<WorkspaceCatalogRecord> {
+    return this.#change(id, { lifecycle: 'departed', departedAt: at, updatedAt: at });
+  }
+
+  markAbsorbed(given: { id: string; targetWorkspaceId: string; commit: string; at?: string }): Promise<WorkspaceCatalogRecord> {
+    const { id, targetWorkspaceId, commit, at = now() } = given;
+    const absorbed = { absorbedIntoWorkspaceId: targetWorkspaceId, absorbedAt: at, absorbCommit: commit };
+    return this.#change(id, { lifecycle: 'departed', ...absorbed, updatedAt: at });
+  }
+
+  beginRestoring(id: string): Promise<WorkspaceCatalogRecord> {
+    return this.#change(id, { lifecycle: 'restoring' });
+  }
+
+  /** A workspace that comes back stands on its own again, also one that had been absorbed. */
+  markActive(id: string, at = now()): Promise<WorkspaceCatalogRecord> {
+    const alone = { absorbedIntoWorkspaceId: undefined, absorbedAt: undefined, absorbCommit: undefined };
+    return this.#change(id, { lifecycle: 'active', restoredAt: at, ...alone, updatedAt: at });
+  }
+
+  beginPurging(id: string): Promise<WorkspaceCatalogRecord> {
+    return this.#change(id, { lifecycle: 'purging' });
+  }
+
+  markPurged(id: string, at = now()): Promise<WorkspaceCatalogRecord> {
+    return this.#change(id, { lifecycle: 'purged', purgedAt: at, updatedAt: at });
+  }
+
+  #change(id: string, changes: Changes): Promise<WorkspaceCatalogRecord> {
+    return this.#writes.run(() => {
+      const record = this.get(id);
+      if (record === null) throw new Error(`workspace catalog record not found: ${id}`);
+      return this.#put({ ...record, updatedAt: now(), ...changes });
+    });
+  }
+
+  async #put(changed: WorkspaceCatalogRecord): Promise<WorkspaceCatalogRecord> {
+    const record = recordSchema.parse(changed); // its fields in their order
+    await this.#replace([...new Map(this.#records).set(record.id, record).values()]);
+    return record;
+  }
+
+  async #replace(workspaces: readonly WorkspaceCatalogRecord[]): Promise<void> {
+    await writeFileAtomic(this.#file, JSON.stringify({ version: 1, workspaces }, null, 2));
+    this.#records = byId(workspaces);
+  }
+}
+
+const now = (): string => new Date().toISOString();
+
+const byId = (records: readonly WorkspaceCatalogRecord[]): Records => new Map(records.map((record) => [record.id, record]));
+
+const recordFromMeta = ({ id, tag, dir, createdAt, template, spawnedFromVersion }: WorkspaceMeta): WorkspaceCatalogRecord => ({
+  id,
+  tag,
+  activeDir: dir,
+  createdAt,
+  template,
+  spawnedFromVersion,
+  lifecycle: 'active',
+  updatedAt: now(),
+});
+
+/** The registry's entry for a workspace that is active again. */
+export const catalogRecordToMeta = (record: WorkspaceCatalogRecord): WorkspaceMeta => {
+  const { id, tag, activeDir, createdAt, template, spawnedFromVersion } = record;
+  return { id, tag, dir: activeDir, createdAt, template, spawnedFromVersion };
+};
+
+/** The home may have been moved or copied since: what lies in it is meant, and not what the old one holds. */
+function directoriesHere(launcherRoot: string, { id, departedDir }: WorkspaceCatalogRecord): Partial<WorkspaceCatalogRecord> {
+  const roots = [workspacesRoot(launcherRoot), departedRoot(launcherRoot)] as const;
+  if (roots.every((root) => existingDirectory(root, id) === undefined)) return {};
+  return { activeDir: join(roots[0], id), ...(departedDir !== undefined && { departedDir: join(roots[1], id) }) };
+}
+
+function parseRecords(root: unknown): WorkspaceCatalogRecord[] {
+  if (!isRecord(root) || root['version'] !== 1 || !Array.isArray(root['workspaces'])) {
+    throw new Error('workspace-catalog.json has an unsupported shape');
+  }
+  return root['workspaces'].map((entry: unknown) => {
+    const { data } = recordSchema.safeParse(entry);
+    if (data === undefined) throw new Error('workspace-catalog.json contains an invalid record');
+    return data;
+  });
+}

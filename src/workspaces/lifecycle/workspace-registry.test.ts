@@ -1,0 +1,159 @@
+import { cp, mkdir, readFile, rm } from 'node:fs/promises';
+import { tempHome } from '@corvask/testing/temp-home.ts';
+import { expect, test } from 'vitest';
+import { recordedLogger } from '#test/recorded-logger.ts';
+import { WorkspaceCatalog, type WorkspaceHandoff } from './workspace-catalog.ts';
+import { WorkspaceRegistry, type WorkspaceMeta } from './workspace-registry.ts';
+
+const workspace = (id: string, createdAt = '2030-01-01T00:00:00.000Z'): WorkspaceMeta => ({
+  id,
+  tag: `tag-${id}`,
+  dir: `/old/${id}`,
+  createdAt,
+  template: 'chat',
+});
+const handoff: WorkspaceHandoff = {
+  preparedAt: '',
+  reason: '',
+  dirtyFiles: [],
+  openIssueIds: [],
+  scheduledIssueIds: [],
+  resumeIds: [],
+  sessionRecords: 0,
+};
+
+async function launcher(files: Record<string, unknown> = {}) {
+  const home = await tempHome(files);
+  const { logger: log, taken } = recordedLogger();
+  const open = async (launcherRoot = home.root) => {
+    const registry = await WorkspaceRegistry.load({ launcherRoot, log });
+    return { registry, catalog: await WorkspaceCatalog.load({ launcherRoot, active: registry.list(), log }) };
+  };
+  const stored = async (file: string) => JSON.parse(await readFile(home.path(file), 'utf8')) as { workspaces: Record<string, unknown>[] };
+  return { home, log, taken, open, stored, [Symbol.asyncDispose]: home[Symbol.asyncDispose] };
+}
+
+const REGISTRY = 'workspaces.json';
+const CATALOG = 'state/workspace-catalog.json';
+
+test('a fresh home gets empty files, and what is added is there after a restart', async () => {
+  await using root = await launcher();
+  const first = await root.open();
+  expect(await root.stored(REGISTRY)).toEqual({ version: 1, workspaces: [] });
+  expect(await root.stored(CATALOG)).toEqual({ version: 1, workspaces: [] });
+
+  const added = ['a', 'b', 'a', 'c'].map((id, index) =>
+    first.registry.add(workspace(id, `203${index}`)).catch((error: Error) => error.message),
+  );
+  expect(await Promise.all(added)).toEqual([undefined, undefined, 'workspace id already registered: a', undefined]);
+  await expect(first.registry.add({ ...workspace('d'), tag: 'tag-a' })).rejects.toThrow('workspace tag already in use: tag-a');
+  expect(await first.registry.remove('b')).toMatchObject({ id: 'b' });
+  expect(await first.registry.remove('b')).toBeUndefined();
+
+  const { registry, catalog } = await root.open();
+  expect(registry.list().map(({ id }) => id)).toEqual(['c', 'a']);
+  expect([registry.hasTag('tag-a'), registry.hasTag('tag-b')]).toEqual([true, false]);
+  expect(catalog.get('a')).toMatchObject({ activeDir: '/old/a', lifecycle: 'active', template: 'chat' });
+  await expect(catalog.recordCreated(workspace('a'))).rejects.toThrow('workspace id is permanently reserved: a');
+});
+
+test.for([
+  [REGISTRY, [], 'unsupported version undefined'],
+  [REGISTRY, { version: 2, workspaces: [] }, 'unsupported version 2'],
+  [REGISTRY, { version: 1 }, 'workspaces must be an array'],
+  [REGISTRY, { version: 1, workspaces: [workspace('a'), 1] }, 'entry 1 is not an object'],
+  [REGISTRY, { version: 1, workspaces: [{ ...workspace('a'), dir: undefined }] }, 'entry 0 has wrong shape'],
+  [CATALOG, { workspaces: [] }, 'unsupported shape'],
+  [CATALOG, { version: 1, workspaces: [{ ...workspace('a'), activeDir: '/a', updatedAt: '', lifecycle: 'lost' }] }, 'invalid record'],
+  [CATALOG, '{', 'cannot be used'],
+] as const)('%s with %j stops the start', async ([file, content, message]) => {
+  await using root = await launcher({ [file]: content });
+  const before = await readFile(root.home.path(file), 'utf8');
+  await expect(root.open()).rejects.toThrow(message);
+  expect(await readFile(root.home.path(file), 'utf8')).toBe(before);
+});
+
+test('members that do not fit are dropped where they may be missing', async () => {
+  const record = {
+    ...workspace('a'),
+    activeDir: '/a',
+    updatedAt: '',
+    lifecycle: 'departed',
+    reason: 1,
+    handoff: 'x',
+    legacyImported: 'yes',
+  };
+  await using root = await launcher({
+    [REGISTRY]: { version: 1, workspaces: [{ ...workspace('b'), template: 5, extra: 1 }] },
+    [CATALOG]: { version: 1, workspaces: [record] },
+  });
+  const { registry, catalog } = await root.open();
+  expect(registry.get('b')).toEqual({ ...workspace('b'), template: undefined });
+  expect(catalog.get('a')).toMatchObject({ reason: undefined, handoff: undefined, legacyImported: undefined });
+});
+
+test('a workspace goes through its life in the catalogue, in the order of the changes', async () => {
+  await using root = await launcher();
+  const { catalog } = await root.open();
+  const meta = workspace('a');
+  await Promise.all([
+    catalog.recordCreated(meta),
+    catalog.beginOffboarding({ meta, departedDir: '/gone/a', reason: 'done', handoff }),
+    catalog.markDeparted('a', '2031'),
+    catalog.markAbsorbed({ id: 'a', targetWorkspaceId: 'b', commit: 'c0ffee', at: '2032' }),
+  ]);
+  expect((await root.stored(CATALOG)).workspaces[0]).toMatchObject({
+    lifecycle: 'departed',
+    departedAt: '2031',
+    updatedAt: '2032',
+    absorbCommit: 'c0ffee',
+    reason: 'done',
+    handoff,
+  });
+  await catalog.beginRestoring('a');
+  await catalog.markActive('a', '2033');
+  const back = (await root.stored(CATALOG)).workspaces[0] ?? {};
+  expect(back).toMatchObject({ lifecycle: 'active', restoredAt: '2033', departedDir: '/gone/a' });
+  expect(Object.keys(back).filter((name) => name.startsWith('absorb'))).toEqual([]);
+
+  await catalog.beginOffboarding({ meta: workspace('new'), departedDir: '/gone/new', reason: '', handoff });
+  expect(catalog.list({ lifecycle: ['active', 'purged'] }).map(({ id }) => id)).toEqual(['a']);
+  expect(catalog.list({ lifecycle: 'offboarding' }).map(({ id }) => id)).toEqual(['new']);
+  await expect(catalog.markPurged('other')).rejects.toThrow('workspace catalog record not found: other');
+});
+
+test('a change that cannot be written has not happened', async () => {
+  await using root = await launcher();
+  const { registry, catalog } = await root.open();
+  await registry.add(workspace('a'));
+  await catalog.recordCreated(workspace('a'));
+  for (const file of [REGISTRY, CATALOG]) {
+    await rm(root.home.path(file));
+    await mkdir(root.home.path(file, 'in the way'), { recursive: true });
+  }
+  await expect(registry.add(workspace('b'))).rejects.toThrow('Could not write');
+  await expect(registry.remove('a')).rejects.toThrow('Could not write');
+  await expect(catalog.beginPurging('a')).rejects.toThrow('Could not write');
+  expect([registry.hasId('a'), registry.hasId('b'), registry.hasTag('tag-b')]).toEqual([true, false, false]);
+  expect(catalog.get('a')?.lifecycle).toBe('active');
+});
+
+test('a home that was copied names its own directories, not those of the old one', async () => {
+  await using root = await launcher({ 'old/workspaces/a/file': '', 'old/departed-workspaces/b/file': '' });
+  const old = await root.open(root.home.path('old'));
+  await old.registry.add({ ...workspace('a'), dir: root.home.path('old/workspaces/a') });
+  await old.registry.add({ ...workspace('../a'), dir: '/elsewhere' });
+  const meta = { ...workspace('b'), dir: root.home.path('old/workspaces/b') };
+  await old.catalog.beginOffboarding({ meta, departedDir: root.home.path('old/departed-workspaces/b'), reason: '', handoff });
+
+  await cp(root.home.path('old'), root.home.path('new'), { recursive: true });
+  await root.open(root.home.path('new'));
+  expect((await root.stored('new/workspaces.json')).workspaces.map(({ dir }) => dir)).toEqual([
+    root.home.path('new/workspaces/a'),
+    '/elsewhere',
+  ]);
+  expect((await root.stored('new/state/workspace-catalog.json')).workspaces[0]).toMatchObject({
+    activeDir: root.home.path('new/workspaces/b'),
+    departedDir: root.home.path('new/departed-workspaces/b'),
+  });
+});
