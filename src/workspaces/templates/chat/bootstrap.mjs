@@ -1,0 +1,3 @@
+import { bootstrap, startFromFiles } from '../bootstrap-steps.mjs';
+
+await bootstrap(startFromFiles);

@@ -1,0 +1,48 @@
+import { execFileSync, spawnSync } from 'node:child_process';
+import { readdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { tempHome } from '@corvask/testing/temp-home.ts';
+import { expect, test } from 'vitest';
+
+const templates = import.meta.dirname;
+
+/** Runs a template's script as the runtime does. */
+function bootstrap(name: string, directory: string, env: NodeJS.ProcessEnv = {}) {
+  const templateDir = join(templates, name);
+  return spawnSync(process.execPath, [join(templateDir, 'bootstrap.mjs'), 'desk', directory], {
+    encoding: 'utf8',
+    env: { ...process.env, VD_TEMPLATE_ROOT: templateDir, VD_TEMPLATE_FILES_DIR: join(templateDir, 'files'), ...env },
+  });
+}
+
+const git = (cwd: string, ...args: string[]) => execFileSync('git', args, { cwd, encoding: 'utf8' }).trim();
+
+test('a chat workspace begins with its files and keeps secrets out of its history', async () => {
+  await using home = await tempHome();
+  const directory = home.path('chat-one');
+  expect(bootstrap('chat', directory)).toMatchObject({ status: 0, stderr: '' });
+  expect(readdirSync(directory).toSorted()).toEqual(['.git', '.gitignore', 'README.md', 'owner.md']);
+  expect(readFileSync(join(directory, 'README.md'))).toEqual(readFileSync(join(templates, 'chat/README.md')));
+  const ignored = [
+    '.env',
+    '.env.local',
+    'research/node_modules/x',
+    'owner.md',
+    '.nerith/settings.json',
+    '.claude/skills/a/SKILL.md',
+    '.agents/a',
+  ];
+  expect(
+    spawnSync('git', ['check-ignore', '--no-index', ...ignored], { cwd: directory, encoding: 'utf8' })
+      .stdout.trim()
+      .split('\n'),
+  ).toEqual(ignored.slice(0, 3));
+  expect(git(directory, 'symbolic-ref', '--short', 'HEAD')).toBe('main');
+});
+
+test('a script that cannot go on says why in one sentence', async () => {
+  await using home = await tempHome({ taken: 'a file' });
+  const { status, stderr } = bootstrap('chat', home.path('taken'));
+  expect(status).toBe(1);
+  expect(stderr).toMatch(/^EEXIST[^\n]*\n$/);
+});
