@@ -1,0 +1,92 @@
+// Runs a query model against a provider. Every call of a provider ends in time, and never more than a few requests run at once.
+import { systemClock, type Clock } from '@corvask/base/clock.ts';
+import { errorMessage } from '@corvask/base/error-code.ts';
+import { MarketDataError } from './market-data-error.ts';
+import { providerFetch, successOf, Turns } from './provider-requests.ts';
+import type { Provider, ProviderCall, Row, VendorMeta } from './provider.ts';
+import { createProviders } from './providers.ts';
+
+/** Values of credential fields. */
+export type Credentials = Readonly<Record<string, string>>;
+
+export interface ProviderDescriptor {
+  name: string;
+  reprName?: string;
+  /** The credential fields that it needs; none for a keyless provider. */
+  credentials: string[];
+  website: string;
+  vendorMeta?: VendorMeta;
+}
+
+export interface MarketDataExecutor {
+  /** The provider's rows. Fails with a `MarketDataError` or another error whose message can be shown as it is. */
+  execute(provider: string, model: string, params: Readonly<Row>, credentials: Credentials): Promise<Row[]>;
+  listProviders(): ProviderDescriptor[];
+  /** The names of the providers that supply a model. */
+  suppliersOf(model: string): string[];
+}
+
+export interface ExecutorOptions {
+  fetch: typeof fetch;
+  clock?: Clock;
+  providers?: readonly Provider[];
+}
+
+const callLimitMs = 10_000;
+
+/** One serves a whole process, since it is what keeps the requests to a provider few. */
+export function createExecutor({ fetch, clock = systemClock, providers = createProviders() }: ExecutorOptions): MarketDataExecutor {
+  const known = new Map(providers.map((provider) => [provider.name, { provider, turns: new Turns() }]));
+
+  return {
+    async execute(name, model, params, credentials) {
+      const { provider, turns } = known.get(name) ?? {};
+      if (provider === undefined || turns === undefined || !Object.hasOwn(provider.models, model)) {
+        throw new MarketDataError('not_supplied', `${name} does not supply ${model}`);
+      }
+      const end = new AbortController();
+      const { signal } = end;
+      const late = new Promise<never>((_resolve, reject) => {
+        signal.addEventListener('abort', () => reject(signal.reason as Error), { once: true });
+      });
+      const stopTimer = clock.after(callLimitMs, () => {
+        end.abort(new MarketDataError('unreachable', `${name} did not answer within ${callLimitMs / 1000} s`));
+      });
+      const ask = providerFetch({ provider: name, fetch, turns, signal });
+      const call: ProviderCall = {
+        fetch: ask,
+        json: async (url, schema, init) => {
+          const response = await successOf(name, await ask(url, init));
+          const parsed = schema.safeParse(await response.json().catch(() => undefined));
+          if (parsed.success) return parsed.data;
+          throw new MarketDataError('refused', `${name} answered in an unknown form (${errorMessage(parsed.error).slice(0, 300)})`);
+        },
+        key: (field) => keyOf(provider, field, credentials),
+        now: () => clock.now(),
+      };
+      try {
+        return await Promise.race([provider.models[model]?.({ ...params }, call) ?? [], late]);
+      } finally {
+        stopTimer();
+        end.abort(); // what a failed call has left running
+      }
+    },
+
+    listProviders: () =>
+      providers.map(({ name, reprName, keys = {}, website, vendorMeta }) => ({
+        name,
+        reprName,
+        credentials: Object.keys(keys),
+        website,
+        ...(vendorMeta && { vendorMeta }),
+      })),
+
+    suppliersOf: (model) => providers.filter(({ models }) => Object.hasOwn(models, model)).map(({ name }) => name),
+  };
+}
+
+function keyOf({ name, keys = {} }: Provider, field: string, credentials: Credentials): string {
+  const key = Object.hasOwn(credentials, field) ? credentials[field] : undefined;
+  if (key) return key;
+  throw new MarketDataError('key_missing', `${name} needs a key: enter ${keys[field] ?? field} in the market-data settings`);
+}

@@ -1,0 +1,97 @@
+// How providers are asked: a few requests at a time, each within its call's time, and failures told in one way.
+import { errorCode, errorMessage } from '@corvask/base/error-code.ts';
+import { isRecord } from '@corvask/base/is-record.ts';
+import { MarketDataError } from './market-data-error.ts';
+
+const atOnce = 4;
+
+/** Lets a few tasks run at once; the others wait for their turn, and stop waiting when their signal says so. */
+export class Turns {
+  #running = 0;
+  readonly #waiting = new Set<() => void>();
+
+  async run<T>(signal: AbortSignal, task: () => Promise<T>): Promise<T> {
+    signal.throwIfAborted();
+    if (this.#running < atOnce) this.#running += 1;
+    else await this.#turn(signal);
+    try {
+      return await task();
+    } finally {
+      const [next] = this.#waiting;
+      if (next === undefined) this.#running -= 1;
+      else next(); // takes over the place
+    }
+  }
+
+  #turn(signal: AbortSignal): Promise<void> {
+    return new Promise((resolve, reject) => {
+      const stop = () => {
+        this.#waiting.delete(begin);
+        reject(signal.reason as Error);
+      };
+      const begin = () => {
+        this.#waiting.delete(begin);
+        signal.removeEventListener('abort', stop);
+        resolve();
+      };
+      this.#waiting.add(begin);
+      signal.addEventListener('abort', stop, { once: true });
+    });
+  }
+}
+
+interface RequestOptions {
+  provider: string;
+  fetch: typeof fetch;
+  turns: Turns;
+  signal: AbortSignal;
+}
+
+/** A `fetch` for one call of a provider. The whole answer has arrived when it settles. */
+export const providerFetch =
+  ({ provider, fetch, turns, signal }: RequestOptions): typeof globalThis.fetch =>
+  (input, init) =>
+    turns.run(signal, async () => {
+      let response: Response;
+      let body: ArrayBuffer;
+      try {
+        response = await fetch(input, { ...init, signal });
+        body = await response.arrayBuffer();
+      } catch (error) {
+        signal.throwIfAborted();
+        const cause = error instanceof Error && error.cause !== undefined ? error.cause : error;
+        const reason = errorCode(cause) ?? errorMessage(cause);
+        throw new MarketDataError('unreachable', `cannot reach ${provider} (${reason})`, { cause: error });
+      }
+      const { status, statusText, headers } = response;
+      if (status === 429) throw new MarketDataError('rate_limited', `${provider} takes no more requests for now`, { status });
+      return new Response(body.byteLength === 0 ? null : body, { status, statusText, headers });
+    });
+
+/** The answer if it is a success; fails with the provider's own reason if not. */
+export async function successOf(provider: string, response: Response): Promise<Response> {
+  const { ok, status, statusText } = response;
+  if (ok) return response;
+  const reason = reasonOf(await response.text()) ?? statusText;
+  throw new MarketDataError('refused', `${provider} answered ${status}${reason && `: ${reason}`}`, { status });
+}
+
+/** The sentence that a refusal gives, wherever the provider puts it. */
+function reasonOf(text: string): string | undefined {
+  try {
+    return sentenceIn(JSON.parse(text), 3);
+  } catch {
+    return undefined; // a page for people
+  }
+}
+
+function sentenceIn(value: unknown, depth: number): string | undefined {
+  if (!isRecord(value) || depth === 0) return undefined;
+  const named = [value['error_message'], value['description'], value['message']].find((text) => typeof text === 'string' && text !== '');
+  if (named !== undefined) return (named as string).slice(0, 300);
+  for (const inner of Object.values(value)) {
+    const found = sentenceIn(inner, depth - 1);
+    if (found !== undefined) return found;
+  }
+  return undefined;
+}

@@ -1,0 +1,155 @@
+// Price bars of "yfinance", dated as the exchange dates them.
+import * as z from 'zod';
+import { commodities } from './commodities.ts';
+import { supply, type ProviderCall, type Row, type Supply } from './provider.ts';
+import { optionalChoice, optionalDate, text } from './query-fields.ts';
+import type { YfinanceSession } from './yfinance-session.ts';
+
+const dayMs = 86_400_000;
+/** What the service calls an interval, and how many days back it has bars of it. */
+const intervals = {
+  '1m': ['1m', 7],
+  '5m': ['5m', 59.9],
+  '15m': ['15m', 59.9],
+  '30m': ['30m', 59.9],
+  '1h': ['1h', 729.9],
+  '1d': ['1d', Infinity],
+  '1w': ['1wk', Infinity],
+} as const;
+type Interval = keyof typeof intervals;
+
+const query = z.object({
+  symbol: text,
+  start_date: optionalDate,
+  end_date: optionalDate,
+  interval: optionalChoice(Object.keys(intervals) as [Interval, ...Interval[]]),
+});
+type Query = z.infer<typeof query>;
+
+const values = z.array(z.number().nullable()).optional();
+const quoteSchema = z.object({ open: values, high: values, low: values, close: values, volume: values });
+const answerSchema = z.object({
+  chart: z.object({
+    result: z
+      .array(
+        z.object({
+          meta: z.object({ exchangeTimezoneName: z.string() }),
+          timestamp: z.array(z.number()).optional(),
+          indicators: z.object({ quote: z.array(quoteSchema) }),
+        }),
+      )
+      .min(1),
+  }),
+});
+
+/** One bar. A price that the service does not know is null. */
+export interface Bar extends Row {
+  date: string;
+  open: number | null;
+  high: number | null;
+  low: number | null;
+  close: number | null;
+  volume: number | null;
+}
+
+export const yfinanceBars = (session: YfinanceSession): Record<string, Supply> => {
+  const prices = supply(query, (wanted, call) => fetchBars(session, wanted, call));
+  return {
+    EquityPriceHistorical: prices,
+    CryptoPriceHistorical: prices,
+    CurrencyPriceHistorical: prices,
+    EtfHistorical: prices,
+    IndexPriceHistorical: prices,
+    PriceSpot: supply(query.omit({ interval: true }), ({ symbol, ...window }, call) =>
+      fetchBars(session, { ...window, symbol: futureOf(symbol), interval: '1d' }, call),
+    ),
+  };
+};
+
+/** The ticker of a commodity given by its id; any other symbol is taken as it is. */
+function futureOf(symbol: string): string {
+  const id = symbol.toLowerCase();
+  return commodities.find((commodity) => commodity.id === id)?.aliases.find((alias) => alias.endsWith('=F')) ?? symbol;
+}
+
+async function fetchBars(session: YfinanceSession, wanted: Query, call: ProviderCall): Promise<Bar[]> {
+  const { symbol, interval = '1d' } = wanted;
+  const [name, days] = intervals[interval];
+  const now = call.now();
+  const start = Date.parse(wanted.start_date ?? new Date(now - 365 * dayMs).toISOString().slice(0, 10));
+  const first = interval === '1w' ? mondayOf(start) : start;
+  // Somewhere a day begins up to 14 hours before it does in UTC, and ends up to 12 hours after; the end is not included.
+  const from = Math.max(first - 14 * 3_600_000, now - days * dayMs);
+  const to = wanted.end_date === undefined ? now : Math.min(Date.parse(wanted.end_date) + 1.5 * dayMs, now);
+  if (from >= to) return [];
+  const period = { period1: Math.ceil(from / 1000), period2: Math.ceil(to / 1000) };
+  const answer = await session.ask(
+    `/v8/finance/chart/${encodeURIComponent(symbol)}`,
+    { ...period, interval: name, includePrePost: 'false' },
+    answerSchema,
+    call,
+  );
+  const [series] = answer.chart.result;
+  if (series?.timestamp === undefined) return [];
+  const quote = series.indicators.quote[0] ?? {};
+  const dateOf = exchangeDates(series.meta.exchangeTimezoneName, interval);
+  const firstDay = isoDay(first);
+  const bars: Bar[] = [];
+  for (const [index, seconds] of series.timestamp.entries()) {
+    const at = (column: keyof typeof quote) => quote[column]?.[index] ?? null;
+    const bar = enclosed({
+      date: dateOf(seconds),
+      open: at('open'),
+      high: at('high'),
+      low: at('low'),
+      close: at('close'),
+      volume: at('volume'),
+    });
+    const day = bar.date.slice(0, 10);
+    if (day < firstDay || (wanted.end_date !== undefined && day > wanted.end_date)) continue;
+    const last = bars.at(-1);
+    // While a market is open, its latest day comes as a row of its own beside the rest of the week, or once more.
+    if (last?.date !== bar.date) bars.push(bar);
+    else if (interval === '1w') bars[bars.length - 1] = joined(last, bar);
+    else if (bar.close !== null) bars[bars.length - 1] = bar;
+  }
+  return bars;
+}
+
+/** The text that dates a bar: the exchange's day, the Monday of its week, or the moment with the exchange's offset. */
+function exchangeDates(timeZone: string, interval: Interval): (seconds: number) => string {
+  // Swedish writes "2030-01-31 09:30:00".
+  const local = new Intl.DateTimeFormat('sv-SE', { timeZone, dateStyle: 'short', timeStyle: 'medium' });
+  return (seconds) => {
+    const [day = '', time = ''] = local.format(seconds * 1000).split(' ');
+    if (interval === '1d') return day;
+    if (interval === '1w') return isoDay(mondayOf(Date.parse(day)));
+    const minutes = Math.round((Date.parse(`${day}T${time}Z`) / 1000 - seconds) / 60);
+    return `${day}T${time}${minutes < 0 ? '-' : '+'}${two(Math.abs(minutes) / 60)}:${two(Math.abs(minutes) % 60)}`;
+  };
+}
+
+const two = (part: number): string => String(Math.trunc(part)).padStart(2, '0');
+const isoDay = (ms: number): string => new Date(ms).toISOString().slice(0, 10);
+const mondayOf = (ms: number): number => ms - ((new Date(ms).getUTCDay() + 6) % 7) * dayMs;
+
+/** The service rounds each price by itself, so that a close can lie above the high. */
+function enclosed(bar: Bar): Bar {
+  const { open, high, low, close } = bar;
+  if (open === null || high === null || low === null || close === null) return bar;
+  return { ...bar, high: Math.max(open, high, low, close), low: Math.min(open, high, low, close) };
+}
+
+const both = (choose: (a: number, b: number) => number, a: number | null, b: number | null) =>
+  a === null || b === null ? (a ?? b) : choose(a, b);
+
+function joined(week: Bar, day: Bar): Bar {
+  return {
+    date: week.date,
+    open: week.open ?? day.open,
+    high: both(Math.max, week.high, day.high),
+    low: both(Math.min, week.low, day.low),
+    close: day.close ?? week.close,
+    volume: both((a, b) => a + b, week.volume, day.volume),
+  };
+}

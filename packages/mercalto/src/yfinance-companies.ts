@@ -1,0 +1,199 @@
+// What "yfinance" knows about companies and funds.
+import { isRecord } from '@corvask/base/is-record.ts';
+import * as z from 'zod';
+import { namedFields, type FieldNames } from './named-fields.ts';
+import { supply, type ProviderCall, type Row, type Supply } from './provider.ts';
+import { optionalChoice, optionalCount, text } from './query-fields.ts';
+import type { YfinanceSession } from './yfinance-session.ts';
+
+const one = z.object({ symbol: text });
+const some = one.extend({ limit: optionalCount });
+const periods = one.extend({ period: optionalChoice(['annual', 'quarter']), limit: optionalCount });
+
+const profileFields: FieldNames = {
+  name: 'longName',
+  exchange: 'exchangeName',
+  currency: 'currency',
+  sector: 'sector',
+  industry: 'industry',
+  employees: 'fullTimeEmployees',
+  website: 'website',
+  country: 'country',
+  city: 'city',
+  description: 'longBusinessSummary',
+};
+const metricFields: FieldNames = {
+  currency: 'currency',
+  market_cap: 'marketCap',
+  pe_ratio: 'trailingPE',
+  forward_pe: 'forwardPE',
+  peg_ratio: 'pegRatio',
+  price_to_book: 'priceToBook',
+  price_to_sales: 'priceToSalesTrailing12Months',
+  enterprise_value: 'enterpriseValue',
+  enterprise_to_ebitda: 'enterpriseToEbitda',
+  enterprise_to_revenue: 'enterpriseToRevenue',
+  dividend_yield: 'dividendYield',
+  payout_ratio: 'payoutRatio',
+  eps_ttm: 'trailingEps',
+  beta: 'beta',
+  gross_margin: 'grossMargins',
+  operating_margin: 'operatingMargins',
+  profit_margin: 'profitMargins',
+  return_on_assets: 'returnOnAssets',
+  return_on_equity: 'returnOnEquity',
+  revenue_growth: 'revenueGrowth',
+  earnings_growth: 'earningsGrowth',
+  debt_to_equity: 'debtToEquity',
+  current_ratio: 'currentRatio',
+  free_cash_flow: 'freeCashflow',
+};
+const shareFields: FieldNames = {
+  shares_outstanding: 'sharesOutstanding',
+  float_shares: 'floatShares',
+  shares_short: 'sharesShort',
+  shares_short_prior_month: 'sharesShortPriorMonth',
+  short_interest_date: { day: 'dateShortInterest' },
+  short_percent_of_float: 'shortPercentOfFloat',
+  days_to_cover: 'shortRatio',
+  insider_ownership: 'heldPercentInsiders',
+  institution_ownership: 'heldPercentInstitutions',
+};
+const estimateFields: FieldNames = {
+  currency: 'financialCurrency',
+  current_price: 'currentPrice',
+  target_high: 'targetHighPrice',
+  target_low: 'targetLowPrice',
+  target_consensus: 'targetMeanPrice',
+  target_median: 'targetMedianPrice',
+  number_of_analysts: 'numberOfAnalystOpinions',
+  recommendation: 'recommendationKey',
+};
+const insiderFields: FieldNames = {
+  date: { day: 'startDate' },
+  owner_name: 'filerName',
+  owner_title: 'filerRelation',
+  transaction: 'transactionText',
+  shares: 'shares',
+  value: 'value',
+  ownership: 'ownership',
+};
+const fundFields: FieldNames = {
+  name: 'longName',
+  issuer: 'family',
+  category: 'categoryName',
+  currency: 'currency',
+  exchange: 'exchangeName',
+  inception_date: { day: 'fundInceptionDate' },
+  total_assets: 'totalAssets',
+  nav: 'navPrice',
+  avg_volume: 'averageVolume',
+  dividend_yield: 'yield',
+  ytd_return: 'ytdReturn',
+};
+
+/** The lines of the statements that are asked for. */
+const statements = {
+  income:
+    'TotalRevenue CostOfRevenue GrossProfit ResearchAndDevelopment SellingGeneralAndAdministration OperatingExpense OperatingIncome ' +
+    'EBITDA EBIT InterestExpense PretaxIncome TaxProvision NetIncome NetIncomeCommonStockholders BasicEPS DilutedEPS ' +
+    'BasicAverageShares DilutedAverageShares',
+  balance:
+    'CashAndCashEquivalents CashCashEquivalentsAndShortTermInvestments AccountsReceivable Inventory CurrentAssets NetPPE ' +
+    'GoodwillAndOtherIntangibleAssets TotalAssets AccountsPayable CurrentDebt CurrentLiabilities LongTermDebt TotalDebt NetDebt ' +
+    'TotalLiabilitiesNetMinorityInterest RetainedEarnings StockholdersEquity WorkingCapital OrdinarySharesNumber',
+  cash:
+    'OperatingCashFlow DepreciationAndAmortization StockBasedCompensation ChangeInWorkingCapital CapitalExpenditure InvestingCashFlow ' +
+    'NetIssuancePaymentsOfDebt RepurchaseOfCapitalStock CashDividendsPaid FinancingCashFlow FreeCashFlow EndCashPosition',
+};
+
+const summarySchema = z.object({ quoteSummary: z.object({ result: z.array(z.record(z.string(), z.unknown())).min(1) }) });
+const point = z.object({
+  asOfDate: z.string(),
+  currencyCode: z.string().optional(),
+  reportedValue: z.object({ raw: z.number() }),
+});
+const seriesSchema = z.object({
+  timeseries: z.object({ result: z.array(z.looseObject({ meta: z.object({ type: z.array(z.string()).min(1) }) })) }),
+});
+
+export function yfinanceCompanies(session: YfinanceSession): Record<string, Supply> {
+  const summary = async (symbol: string, modules: string, call: ProviderCall): Promise<Row> => {
+    const path = `/v10/finance/quoteSummary/${encodeURIComponent(symbol)}`;
+    const answer = await session.ask(path, { modules, formatted: 'false' }, summarySchema, call, { signed: true });
+    return answer.quoteSummary.result[0] ?? {};
+  };
+  /** A model that answers one row of named fields. */
+  const facts = (names: FieldNames, ...modules: string[]) =>
+    supply(one, async ({ symbol }, call) => {
+      const found = await summary(symbol, modules.join(','), call);
+      return [{ symbol, ...namedFields(names, ...modules.map((module) => found[module])) }];
+    });
+
+  const statement = (lines: string) =>
+    supply(periods, async ({ symbol, period = 'annual', limit = 5 }, call) => {
+      const kind = period === 'annual' ? 'annual' : 'quarterly';
+      const types = lines.split(' ').map((line) => kind + line);
+      const window = { period1: 0, period2: Math.ceil(call.now() / 1000) };
+      const path = `/ws/fundamentals-timeseries/v1/finance/timeseries/${encodeURIComponent(symbol)}`;
+      const { timeseries } = await session.ask(path, { type: types.join(','), ...window }, seriesSchema, call);
+      const byDate = new Map<string, Row>();
+      for (const series of timeseries.result) {
+        const type = series.meta.type[0] ?? '';
+        const points = Array.isArray(series[type]) ? (series[type] as unknown[]) : [];
+        for (const entry of points) {
+          const { data } = point.safeParse(entry);
+          if (data === undefined) continue;
+          const row: Row = byDate.get(data.asOfDate) ?? { symbol, period_ending: data.asOfDate, currency: data.currencyCode };
+          row[snakeCase(type.slice(kind.length))] = data.reportedValue.raw;
+          byDate.set(data.asOfDate, row);
+        }
+      }
+      const dates = [...byDate.keys()].toSorted().toReversed();
+      return dates.slice(0, limit).map((date) => byDate.get(date) ?? {});
+    });
+
+  return {
+    EquityProfile: supply(one, async ({ symbol }, call) => {
+      const { price, assetProfile } = await summary(symbol, 'price,assetProfile', call);
+      const officers = isRecord(assetProfile) && Array.isArray(assetProfile['companyOfficers']) ? assetProfile['companyOfficers'] : [];
+      const chief = (officers as unknown[]).find(
+        (officer) => isRecord(officer) && /\bCEO\b|chief executive/i.test(String(officer['title'])),
+      );
+      return [{ symbol, ...namedFields(profileFields, price, assetProfile), ...namedFields({ ceo: 'name' }, chief) }];
+    }),
+    EquityFundamentalMetrics: facts(metricFields, 'summaryDetail', 'defaultKeyStatistics', 'financialData'),
+    EquityOwnershipShareStatistics: facts(shareFields, 'defaultKeyStatistics'),
+    EquityEstimatesConsensus: facts(estimateFields, 'financialData'),
+    EquityFundamentalIncome: statement(statements.income),
+    EquityFundamentalBalance: statement(statements.balance),
+    EquityFundamentalCash: statement(statements.cash),
+    EquityOwnershipInsiderTrading: supply(some, async ({ symbol, limit = 20 }, call) => {
+      const { insiderTransactions } = await summary(symbol, 'insiderTransactions', call);
+      const transactions = isRecord(insiderTransactions) ? insiderTransactions['transactions'] : [];
+      return rowsOf(transactions, limit).map((transaction) => ({ symbol, ...namedFields(insiderFields, transaction) }));
+    }),
+
+    EtfInfo: facts(fundFields, 'price', 'fundProfile', 'summaryDetail', 'defaultKeyStatistics'),
+    EtfHoldings: supply(one, async ({ symbol }, call) => {
+      const { topHoldings } = await summary(symbol, 'topHoldings', call);
+      const holdings = isRecord(topHoldings) ? topHoldings['holdings'] : [];
+      return rowsOf(holdings).map((holding) => namedFields({ symbol: 'symbol', name: 'holdingName', weight: 'holdingPercent' }, holding));
+    }),
+    EtfSectors: supply(one, async ({ symbol }, call) => {
+      const { topHoldings } = await summary(symbol, 'topHoldings', call);
+      // One record a sector, whose only member is the weight under the sector's name.
+      const weights = rowsOf(isRecord(topHoldings) ? topHoldings['sectorWeightings'] : []);
+      return weights.flatMap((entry) => Object.keys(entry).map((sector) => ({ sector, ...namedFields({ weight: sector }, entry) })));
+    }),
+  };
+}
+
+const rowsOf = (list: unknown, limit = Infinity): Row[] => (Array.isArray(list) ? list.filter(isRecord).slice(0, limit) : []);
+
+/** "NetPPE" becomes "net_ppe". */
+const snakeCase = (name: string): string =>
+  name
+    .replace(/([a-z\d])([A-Z])/g, '$1_$2')
+    .replace(/([A-Z])([A-Z][a-z])/g, '$1_$2')
+    .toLowerCase();

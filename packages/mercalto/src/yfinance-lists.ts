@@ -1,0 +1,112 @@
+// Searches, screens and currency rates of "yfinance".
+import * as z from 'zod';
+import { namedFields, type FieldNames } from './named-fields.ts';
+import { supply, type ProviderCall, type Row, type Supply } from './provider.ts';
+import { optionalCount, text, texts } from './query-fields.ts';
+import type { YfinanceSession } from './yfinance-session.ts';
+
+const searchSchema = z.object({ quotes: z.array(z.looseObject({ symbol: z.string().optional(), quoteType: z.string().optional() })) });
+type Hit = z.infer<typeof searchSchema>['quotes'][number];
+
+const foundFields: FieldNames = { exchange: 'exchDisp', type: 'typeDisp', sector: 'sector', industry: 'industry' };
+
+const screenSchema = z.object({ finance: z.object({ result: z.array(z.object({ quotes: z.array(z.looseObject({})) })).min(1) }) });
+const screenFields: FieldNames = {
+  symbol: 'symbol',
+  name: 'longName',
+  price: 'regularMarketPrice',
+  change: 'regularMarketChange',
+  percent_change: 'regularMarketChangePercent',
+  open: 'regularMarketOpen',
+  high: 'regularMarketDayHigh',
+  low: 'regularMarketDayLow',
+  previous_close: 'regularMarketPreviousClose',
+  volume: 'regularMarketVolume',
+  avg_volume: 'averageDailyVolume3Month',
+  market_cap: 'marketCap',
+  pe_ratio: 'trailingPE',
+  forward_pe: 'forwardPE',
+  year_high: 'fiftyTwoWeekHigh',
+  year_low: 'fiftyTwoWeekLow',
+  exchange: 'fullExchangeName',
+  currency: 'currency',
+};
+
+const rateSchema = z.object({
+  quoteResponse: z.object({ result: z.array(z.object({ symbol: z.string(), regularMarketPrice: z.number().positive().optional() })) }),
+});
+
+export function yfinanceLists(session: YfinanceSession): Record<string, Supply> {
+  /** Searches under way: one for each word serves all asset classes that are searched at the same time. */
+  const searches = new Map<string, Promise<Hit[]>>();
+
+  const find = async (word: string, count: number, call: ProviderCall): Promise<Hit[]> => {
+    const key = `${count} ${word}`;
+    let found = searches.get(key);
+    if (found === undefined) {
+      const query = { q: word, quotesCount: count, newsCount: 0, listsCount: 0, enableFuzzyQuery: 'false' };
+      found = session
+        .ask('/v1/finance/search', query, searchSchema, call)
+        .then(({ quotes }) => quotes)
+        .finally(() => searches.delete(key));
+      searches.set(key, found);
+    }
+    return found;
+  };
+  const search = (...types: string[]) =>
+    supply(z.object({ query: text, limit: optionalCount }), async ({ query, limit = 20 }, call) =>
+      (await find(query, limit, call))
+        .filter(({ symbol, quoteType = '' }) => symbol !== undefined && types.includes(quoteType))
+        .map((hit) => ({ symbol: hit.symbol, name: hit['longname'] ?? hit['shortname'], ...namedFields(foundFields, hit) })),
+    );
+
+  const screen = (id: string) =>
+    supply(z.object({ limit: optionalCount }), async ({ limit = 25 }, call) => {
+      const query = { scrIds: id, count: limit, lang: 'en-US', region: 'US' };
+      const answer = await session.ask('/v1/finance/screener/predefined/saved', query, screenSchema, call, { signed: true });
+      return (answer.finance.result[0]?.quotes ?? []).map((quote): Row => {
+        const row = namedFields(screenFields, { ...quote, longName: quote['longName'] ?? quote['shortName'] });
+        const { price, volume, avg_volume: average } = row;
+        const shares = quote['sharesOutstanding'];
+        return { ...row, relative_volume: ratio(volume, average), dollar_volume: product(price, volume), turnover: ratio(volume, shares) };
+      });
+    });
+
+  return {
+    EquitySearch: search('EQUITY', 'ETF', 'MUTUALFUND', 'INDEX'),
+    EtfSearch: search('ETF'),
+    CryptoSearch: search('CRYPTOCURRENCY'),
+    CurrencySearch: search('CURRENCY'),
+
+    EquityDiscoveryGainers: screen('day_gainers'),
+    EquityDiscoveryLosers: screen('day_losers'),
+    EquityDiscoveryActive: screen('most_actives'),
+    EquityDiscoveryUndervaluedLargeCaps: screen('undervalued_large_caps'),
+    EquityDiscoveryUndervaluedGrowth: screen('undervalued_growth_stocks'),
+    EquityDiscoveryAggressiveSmallCaps: screen('aggressive_small_caps'),
+    EquityDiscoveryGrowthTech: screen('growth_technology_stocks'),
+
+    CurrencySnapshots: supply(z.object({ base: text, counter_currencies: texts }), async ({ base, counter_currencies: counters }, call) => {
+      const from = base.toUpperCase();
+      const pairs = counters.map((counter) => ({ to: counter.toUpperCase(), there: `${from}${counter}=X`.toUpperCase() }));
+      const back = ({ to }: { to: string }) => `${to}${from}=X`;
+      const symbols = pairs.flatMap((pair) => [pair.there, back(pair)]).join(',');
+      const answer = await session.ask('/v7/finance/quote', { symbols }, rateSchema, call, { signed: true });
+      const prices = new Map(answer.quoteResponse.result.map(({ symbol, regularMarketPrice }) => [symbol, regularMarketPrice]));
+      return pairs.flatMap((pair): Row[] => {
+        const rate = exactRate(prices.get(pair.there), prices.get(back(pair)));
+        return rate === undefined ? [] : [{ base_currency: from, counter_currency: pair.to, last_rate: rate }];
+      });
+    }),
+  };
+}
+
+/** Rates are given to a few decimals, which leaves hardly a digit of one yen in dollars: the way with the larger number is taken. */
+function exactRate(there: number | undefined, back: number | undefined): number | undefined {
+  if (back === undefined || (there !== undefined && there >= back)) return there;
+  return 1 / back;
+}
+
+const ratio = (part: unknown, whole: unknown) =>
+  typeof part === 'number' && typeof whole === 'number' && whole > 0 ? part / whole : undefined;
+const product = (a: unknown, b: unknown) => (typeof a === 'number' && typeof b === 'number' ? a * b : undefined);
