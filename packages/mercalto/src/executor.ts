@@ -20,10 +20,10 @@ export interface ProviderDescriptor {
 
 export interface MarketDataExecutor {
   /** The provider's rows. Fails with a `MarketDataError` or another error whose message can be shown as it is. */
-  execute(provider: string, model: string, params: Readonly<Row>, credentials: Credentials): Promise<Row[]>;
-  listProviders(): ProviderDescriptor[];
+  execute: (provider: string, model: string, params: Readonly<Row>, credentials: Credentials) => Promise<Row[]>;
+  listProviders: () => ProviderDescriptor[];
   /** The names of the providers that supply a model. */
-  suppliersOf(model: string): string[];
+  suppliersOf: (model: string) => string[];
 }
 
 export interface ExecutorOptions {

@@ -135,7 +135,7 @@ export function yfinanceCompanies(session: YfinanceSession): Record<string, Supp
       const kind = period === 'annual' ? 'annual' : 'quarterly';
       const types = lines.split(' ').map((line) => kind + line);
       const window = { period1: 0, period2: Math.ceil(call.now() / 1000) };
-      const path = `/ws/fundamentals-timeseries/v1/finance/timeseries/${encodeURIComponent(symbol)}`;
+      const path = `https://query1.finance.yahoo.com/ws/fundamentals-timeseries/v1/finance/timeseries/${encodeURIComponent(symbol)}`;
       const { timeseries } = await session.ask(path, { type: types.join(','), ...window }, seriesSchema, call);
       const byDate = new Map<string, Row>();
       for (const series of timeseries.result) {
