@@ -57,7 +57,8 @@ async function bundle(appHome: string, names: readonly ServerName[], output: str
     bundle: true,
     platform: 'node',
     format: 'esm',
-    banner: { js: "import { createRequire } from 'node:module'; const require = createRequire(import.meta.url);" },
+    // Under a name of its own: libraries in the same file may import the function too.
+    banner: { js: "import { createRequire as requireFrom } from 'node:module'; const require = requireFrom(import.meta.url);" },
     external: ['@lydell/node-pty'], // has parts that are no JavaScript
     write: false,
     metafile: true,
