@@ -3,46 +3,34 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { fatalText } from '@corvask/base/error-code.ts';
 import { acquireBrivoraRuntimeLocks, takeoverRequested } from '@corvask/guardian-runtime/home-ownership.ts';
 import { lockOptionsFromEnv, RuntimeAlreadyRunningError } from '@corvask/guardian-runtime/runtime-lock.ts';
-import { resolveLauncherRoot, userDataHome } from './core/paths.ts';
-import { stopInOrder } from './core/stop-in-order.ts';
-import { composeRuntime, type Runtime } from './runtime.ts';
-
-// Whoever supervises this process kills it five seconds after asking.
-const stopBudgetMs = 4000;
+import { rootsFromEnv } from './core/paths.ts';
+import { runServerProcess } from './core/server-process.ts';
+import { composeRuntime } from './runtime.ts';
 
 /** Owns the data home and runs the runtime until the process is told to stop. */
 export async function startNerithRuntime(): Promise<void> {
   const { env } = process;
-  const lock = await acquireBrivoraRuntimeLocks({
-    ...lockOptionsFromEnv(env),
-    userDataHome,
-    launcherRoot: resolveLauncherRoot(env),
-    takeover: takeoverRequested(env),
-    onOwnershipLost,
-  });
-  // What this process starts must not take the home from it, nor keep its own compiled code here.
-  delete env['BRIVORA_TAKEOVER'];
-  delete env['NODE_COMPILE_CACHE'];
-  let runtime: Runtime;
-  try {
-    runtime = await composeRuntime(env);
-  } catch (error) {
-    await lock.release().catch((failure: unknown) => console.error('runtime lock release failed after startup error:', failure));
-    throw error;
-  }
-
-  const stopping = new AbortController();
-  const stop = async () => {
-    if (stopping.signal.aborted) return; // asked again: the order holds up to the end
-    stopping.abort();
-    await stopInOrder([...runtime.stopSteps, ['data home lock', () => lock.release()]], stopBudgetMs);
-    process.exit(0);
-  };
-  process.on('SIGINT', () => void stop());
-  process.on('SIGTERM', () => void stop());
+  const { idleMs } = await runServerProcess(
+    async (stops) => {
+      const roots = rootsFromEnv(env);
+      const lock = await acquireBrivoraRuntimeLocks({
+        ...lockOptionsFromEnv(env),
+        userDataHome: roots.home,
+        launcherRoot: roots.launcherRoot,
+        takeover: takeoverRequested(env),
+        onOwnershipLost,
+      });
+      stops.add('data home lock', () => lock.release());
+      // What this process starts must not take the home from it, nor keep its own compiled code here.
+      delete env['BRIVORA_TAKEOVER'];
+      delete env['NODE_COMPILE_CACHE'];
+      return composeRuntime({ roots, env, stops });
+    },
+    { env, stopBudgetMs: 4000 },
+  );
   console.log('engine: started');
-  // Its timer keeps the process alive where there is no listener.
-  while (!stopping.signal.aborted) await delay(runtime.idleMs());
+  // Its timer keeps the process alive where there is no listener; whoever stops the process ends it.
+  for (;;) await delay(idleMs());
 }
 
 function onOwnershipLost(error: Error): void {

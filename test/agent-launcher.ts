@@ -1,11 +1,12 @@
 // Prepares a workspace for every agent and gives it a provider, again and again until it is killed; with "reset" it takes the
 // providers out again and ends. The user is the one whose home directory the environment names.
 import { writeSync } from 'node:fs';
-import { BUILTIN_ADAPTERS } from '#src/workspaces/adapters/builtin.ts';
+import { createBuiltinAdapters } from '#src/workspaces/adapters/builtin.ts';
 import type { CliAdapter } from '#src/workspaces/cli-adapter.ts';
 import type { WorkspaceAiCred } from '#src/workspaces/launch/credential-projection.ts';
 
 const [cwd = '', task] = process.argv.slice(2);
+const adapters = createBuiltinAdapters({ env: process.env, appHome: process.cwd() });
 const none: WorkspaceAiCred = { baseUrl: null, apiKey: null, model: null };
 const providers: WorkspaceAiCred[] = [
   { baseUrl: 'https://endpoint.example', apiKey: 'key-of-the-first', model: 'one' },
@@ -21,7 +22,7 @@ async function launch(adapter: CliAdapter, provider: WorkspaceAiCred): Promise<v
 
 for (let round = 0; ; round += 1) {
   const provider = task === 'reset' ? none : (providers[round % providers.length] ?? none);
-  await Promise.all(BUILTIN_ADAPTERS.map((adapter) => launch(adapter, provider)));
+  await Promise.all(adapters.map((adapter) => launch(adapter, provider)));
   if (task === 'reset') break;
   writeSync(1, 'launched\n');
 }

@@ -11,12 +11,14 @@ import { createEventLog } from '#src/core/event-log.ts';
 import { REGISTRY } from '#src/migrations/registry.ts';
 import { migrationContext, type MigrationMeta } from '#src/migrations/runner.ts';
 import { inTwoProcesses } from './two-processes.ts';
+import { rootsIn } from './roots.ts';
 
 const core = join(import.meta.dirname, '../src/core');
 const run = promisify(execFile);
 /** Runs a module with the configuration's operations at hand; gives what it logs. */
 async function child(body: string, args: string[], limit = 'unlimited'): Promise<string> {
   const script = `import { loadConfig, writeConfigSection } from '${core}/config.ts';
+    import { rootsIn } from '${import.meta.dirname}/roots.ts';
     import { readUTAsConfig, writeUTAsConfig } from '${core}/accounts.ts';
     import { createEventLog } from '${core}/event-log.ts';
     import { acquireGuardianRuntime } from '@corvask/guardian-runtime/home-ownership.ts';
@@ -37,9 +39,10 @@ test('two processes that start on an empty home at the same moment end with one 
   const homes = Array.from({ length: 10 }, (_, index) => root.path(`home-${index}`));
   await inTwoProcesses(
     `import { loadConfig } from '${core}/config.ts';
+     import { rootsIn } from '${import.meta.dirname}/roots.ts';
      import { readUTAsConfig, writeUTAsConfig } from '${core}/accounts.ts';
      async function work(home, id) {
-       await Promise.all([loadConfig(home, {}), readUTAsConfig(home)]);
+       await Promise.all([loadConfig(rootsIn(home), {}), readUTAsConfig(home)]);
        await writeUTAsConfig((accounts) => [...accounts, { id, presetId: 'mock-simulator' }], home);
      }`,
     homes,
@@ -49,7 +52,7 @@ test('two processes that start on an empty home at the same moment end with one 
     expect(await readdir(home)).toEqual(['data', 'sealing.key']);
     expect(await readdir(join(home, 'data/state'))).toEqual([]);
     expect((await readdir(join(home, 'data/config'))).filter((name) => name !== '_meta.json')).toHaveLength(12);
-    const meta = (await migrationContext(home).readJson('_meta.json')) as MigrationMeta | undefined;
+    const meta = (await migrationContext(home, join(home, 'workspaces')).readJson('_meta.json')) as MigrationMeta | undefined;
     expect((meta?.appliedMigrations ?? []).map(({ id }) => id)).toEqual(REGISTRY.map(({ id }) => id));
   }
 });
@@ -63,16 +66,16 @@ test('a disk without room is told in a sentence, and what was there stays', asyn
       [home.root],
       '4',
     );
-  expect(await attempt('loadConfig(args[0], {})')).toContain(
+  expect(await attempt('loadConfig(rootsIn(args[0]), {})')).toContain(
     `Could not write ${home.path('data/config/news.json')}: the file would be larger than allowed. The file is as it was.`,
   );
 
-  await loadConfig(home.root, {});
+  await loadConfig(rootsIn(home.root), {});
   await writeUTAsConfig(() => [utaConfigSchema.parse({ id: 'a', presetId: 'okx' })], home.root);
   await (await createEventLog({ logPath: home.path('log.jsonl') })).append('kept', 1);
   const before = await snapshot(home.root);
   const told = await attempt(
-    `writeConfigSection('tools', { disabled: [large] }, args[0])`,
+    `writeConfigSection('tools', { disabled: [large] }, rootsIn(args[0]))`,
     `writeUTAsConfig(([account]) => [{ ...account, label: large }], args[0])`,
     `createEventLog({ logPath: args[0] + '/log.jsonl' }).then((log) => log.append('refused', large))`,
   );
@@ -82,7 +85,7 @@ test('a disk without room is told in a sentence, and what was there stays', asyn
 
 test('a home without write access is told in a sentence, and stays as it is', async () => {
   await using home = await tempHome();
-  await loadConfig(home.root, {});
+  await loadConfig(rootsIn(home.root), {});
   const before = await snapshot(home.root);
   const directories = [home.root, home.path('data'), home.path('data/state'), home.path('data/config')];
   for (const directory of directories) await chmod(directory, 0o555);
@@ -90,7 +93,7 @@ test('a home without write access is told in a sentence, and stays as it is', as
   const told = await child(
     `if (process.getuid() === 0) process.setuid(65534);
      const failed = (error) => error.message;
-     console.log(await loadConfig(args[0], {}).catch(failed), await writeConfigSection('tools', {}, args[0]).catch(failed));
+     console.log(await loadConfig(rootsIn(args[0]), {}).catch(failed), await writeConfigSection('tools', {}, rootsIn(args[0])).catch(failed));
      console.log(await acquireGuardianRuntime({ userDataHome: args[0], launcherRoot: args[0] }).catch(failed));`,
     [home.root],
   );

@@ -19,5 +19,5 @@ for (const api of [fs, fs.promises] as unknown as Calls[]) {
 syncBuiltinESMExports();
 
 const { installBrokerPack } = await import('#src/services/broker-packs/installer.ts');
-await installBrokerPack('ccxt', { home, version, env: { BRIVORA_BROKER_PACK_BASE_URL: catalogBase } });
+await installBrokerPack('ccxt', { home, appHome: home, version, env: { BRIVORA_BROKER_PACK_BASE_URL: catalogBase } });
 process.stdout.write(`${Number(change) - left}\n`);

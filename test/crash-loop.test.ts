@@ -11,6 +11,7 @@ import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test } from 'vitest';
 import { loadConfig } from '#src/core/config.ts';
 import { crashStores } from './crash-stores.ts';
+import { rootsIn } from './roots.ts';
 
 const rounds = Number(process.env['CRASH_ROUNDS'] ?? 12);
 const lanes = 6;
@@ -54,7 +55,7 @@ test(`${rounds} kills lose no acknowledged write and block no start`, { timeout:
         const afterWrites = kills % 4 === 0 ? 0 : Math.ceil(Math.random() * 200); // 0: while it starts
         const acknowledged = await writeUntilKilled(home.root, afterWrites);
         await expectWholeFiles(home.root);
-        await loadConfig(home.root, {});
+        await loadConfig(rootsIn(home.root), {});
         for (const [name, open] of Object.entries(crashStores)) {
           const expected = acknowledged.get(name) ?? 0;
           writes += expected > 0 ? 1 : 0;

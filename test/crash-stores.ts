@@ -11,6 +11,7 @@ import { openLedgerFile } from '#uta/domain/trading/git/ledger-file.ts';
 import { placing, simulatedLedger } from '#uta/domain/trading/git/simulated-ledger.ts';
 import type { TradingGit } from '#uta/domain/trading/git/trading-git.ts';
 import { recordedLogger } from './recorded-logger.ts';
+import { rootsIn } from './roots.ts';
 
 const { logger } = recordedLogger();
 
@@ -24,8 +25,8 @@ export interface CrashStore {
 /** Every store that must survive `kill -9`, by name. */
 export const crashStores: Record<string, (home: string) => CrashStore | Promise<CrashStore>> = {
   configuration: (home) => ({
-    last: async () => Number((await readMarketDataConfig(home)).providerKeys.fred ?? 0),
-    write: (number) => writeConfigSection('marketData', { providerKeys: { fred: String(number) } }, home),
+    last: async () => Number((await readMarketDataConfig(rootsIn(home))).providerKeys.fred ?? 0),
+    write: (number) => writeConfigSection('marketData', { providerKeys: { fred: String(number) } }, rootsIn(home)),
   }),
   credentials: (home) => ({
     last: async () => Number((await readCredentials(home))['glm-1']?.apiKey ?? 0),

@@ -2,10 +2,11 @@
 import { writeSync } from 'node:fs';
 import { loadConfig } from '#src/core/config.ts';
 import { crashStores } from './crash-stores.ts';
+import { rootsIn } from './roots.ts';
 
 const home = process.argv[2] ?? '';
 writeSync(1, 'ready\n');
-await loadConfig(home, {});
+await loadConfig(rootsIn(home), {});
 await Promise.all(
   Object.entries(crashStores).map(async ([name, open]) => {
     const store = await open(home);

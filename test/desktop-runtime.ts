@@ -1,7 +1,7 @@
 // A process as the desktop shell starts it, with an application that tells what reached it and one terminal, "live", that echoes.
 import { setTimeout as delay } from 'node:timers/promises';
 import { Hono } from 'hono';
-import type { WorkspaceService } from '#src/core/workspace-service-ref.ts';
+import type { WorkspaceService } from '#src/core/workspace-service.ts';
 import { parentChannel } from '#src/webui/parent-channel.ts';
 import { attachWorkspacesIpc } from '#src/webui/terminal-ipc.ts';
 import { attachWebIpc } from '#src/webui/web-ipc.ts';
@@ -34,7 +34,7 @@ const pool: WorkspaceService['pool'] = {
   },
 };
 const web = attachWebIpc(app, channel);
-const terminals = attachWorkspacesIpc({ workspaces: { current: { pool } as WorkspaceService }, channel, log: recordedLogger().logger });
+const terminals = attachWorkspacesIpc({ workspaces: { pool } as WorkspaceService, channel, log: recordedLogger().logger });
 channel.on('message', (message) => {
   if (message !== 'stop') return;
   terminals.dispose();

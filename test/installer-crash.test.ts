@@ -34,7 +34,7 @@ test('wherever an install is killed, a whole pack loads, and the next install su
   await using host = await packHost();
   await using before = await tempHome();
   await using cache = await tempHome();
-  const settings = { env: host.env, version: host.version };
+  const settings = { env: host.env, version: host.version, appHome: '/nowhere' };
   await host.publish('ccxt', 'old');
   await installBrokerPack('ccxt', { home: before.root, ...settings });
   await host.publish('ccxt', 'new');

@@ -40,7 +40,8 @@ test('two services that start on an older home at the same moment migrate it onc
   for (const home of homes) await writeOlderHome(home);
   const output = await inTwoProcesses(
     `import { loadConfig } from '${config}';
-     const work = (home) => loadConfig(home, {});`,
+     import { rootsIn } from '${import.meta.dirname}/roots.ts';
+     const work = (home) => loadConfig(rootsIn(home), {});`,
     homes,
   );
 

@@ -1,4 +1,4 @@
-import { createLogger, LEVELS, type LogFields } from '#src/workspaces/logger.ts';
+import { createLogger, LEVELS, type LogFields } from '#src/core/logger.ts';
 
 /** A logger for tests whose lines `taken` gives, each line once. */
 export function recordedLogger() {

@@ -14,8 +14,11 @@ import { startUTA } from '../services/uta/test/uta-process.ts';
 import { installFileVenue } from './file-venue/file-venue.ts';
 import { startRuntime } from './runtime-process.ts';
 import { tradingClient } from './trading-client.ts';
+import { rootsIn } from './roots.ts';
 
 const tradingModePolicy = (): TradingModePolicy => ({ mode: 'pro', source: 'config', envLocked: false, hasUTAConfig: true });
+
+const restartUTA = () => Promise.reject(new Error('nobody supervises it'));
 
 /** The trading service with accounts at one exchange, and the web API in front of it, which waits half a second for most answers. */
 async function openTrading(ids: string[]) {
@@ -24,10 +27,17 @@ async function openTrading(ids: string[]) {
   await writeUTAsConfig(() => ids.map(venue.account), home.root);
   const service = await startUTA(home.root);
   const config = { trading: tradingSchema.parse({}) };
-  const context = { config, utaUrl: service.url, utaManager: tradingClient(service.url), tradingModePolicy, tradingAccountAdded: () => {} };
+  const context = {
+    config,
+    utaUrl: service.url,
+    utaManager: tradingClient(service.url),
+    tradingModePolicy,
+    tradingAccountAdded: () => {},
+    restartUTA,
+  };
   const api = new Hono()
     .onError(errorHandler('web'))
-    .route('/api/trading/config', createTradingConfigRoutes(context, { home: home.root }))
+    .route('/api/trading/config', createTradingConfigRoutes(context, { ...rootsIn(home.root), env: {} }))
     .route('/api/trading', createTradingProxyRoutes({ utaBaseUrl: service.url, getPolicy: tradingModePolicy, timeoutMs: 500 }));
   const call = async (method: string, path: string, json?: object) => {
     const response = await api.request(`/api/trading/${path}`, { method, ...(json && { body: JSON.stringify(json) }) });

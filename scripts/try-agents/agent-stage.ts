@@ -32,6 +32,7 @@ export async function openAgentStage(adapter: CliAdapter, cwd: string) {
   const wires = { anthropic: endpoint.url, 'openai-chat': `${endpoint.url}/v1`, 'openai-responses': `${endpoint.url}/v1` };
   const runtime = await createSessionRuntimeBinding({
     adapter,
+    home: cwd,
     selection: { credentialSlug: 'stand-in', model: MODEL },
     credentials: { 'stand-in': { vendor: 'custom', authType: 'api-key', apiKey: endpoint.apiKey, wires } },
   });

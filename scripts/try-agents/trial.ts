@@ -14,11 +14,11 @@ export interface CheckResult {
 }
 
 const [id = '', only] = process.argv.slice(2);
-const adapter = createBuiltinAdapterRegistry().resolve(id);
+const adapter = createBuiltinAdapterRegistry({ env: process.env, appHome: process.cwd() }).resolve(id);
 
 // Names with all that agents replace in them, and a link, since agents go by the path that they find themselves in.
-const workspace = join(userHome(), 'my work_space.1');
-const cwd = join(userHome(), 'linked');
+const workspace = join(userHome(process.env), 'my work_space.1');
+const cwd = join(userHome(process.env), 'linked');
 await mkdir(workspace);
 await symlink(workspace, cwd);
 execFileSync('git', ['init', '--quiet'], { cwd });

@@ -29,8 +29,9 @@ export abstract class AIProvider {
     return model;
   }
 
-  resolveModel(model: string): DiscoveredModel {
-    return cachedProviderModel(this, model);
+  /** Also with what the provider's last model list says, which lies in the home. */
+  resolveModel(model: string, home: string): DiscoveredModel {
+    return cachedProviderModel(this, model, home);
   }
 }
 

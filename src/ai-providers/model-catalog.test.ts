@@ -31,7 +31,7 @@ const fails = () => Promise.reject(new Error('down'));
 test('a picker gets the last good list at once, and a failed refresh takes nothing away', async () => {
   await using home = await tempHome();
   let now = 1000;
-  const open = () => new ProviderModelCatalogStore({ directory: home.path('providers'), now: () => now });
+  const open = () => new ProviderModelCatalogStore({ home: home.root, now: () => now });
   const provider = new ScriptedProvider();
   provider.answers = [lists('one'), fails, lists('two'), lists('three')];
 
@@ -64,7 +64,7 @@ test('a picker gets the last good list at once, and a failed refresh takes nothi
 
 test('the list of a changed key is never served, nor written by a refresh that is still under way', async () => {
   await using home = await tempHome();
-  const store = new ProviderModelCatalogStore({ directory: home.path('providers') });
+  const store = new ProviderModelCatalogStore({ home: home.root });
   const [old, changed] = [new ScriptedProvider('key-1'), new ScriptedProvider('key-2')];
   const slow = Promise.withResolvers<string>();
   old.answers = [() => slow.promise];
@@ -74,8 +74,8 @@ test('the list of a changed key is never served, nor written by a refresh that i
   expect((await store.read(changed, true)).models).toMatchObject([{ id: 'new' }]);
   slow.resolve('old');
   await waiting;
-  expect(cachedProviderModel(changed, 'new', home.path('providers'))).toEqual({ id: 'new', label: 'new' });
-  expect(await readFile(home.path('providers/slot.json'), 'utf8')).toContain('"identity":"key-2"');
+  expect(cachedProviderModel(changed, 'new', home.root)).toEqual({ id: 'new', label: 'new' });
+  expect(await readFile(home.path('data/model-catalog/providers/slot.json'), 'utf8')).toContain('"identity":"key-2"');
 });
 
 test('a credential lists its models through its best wire, with what the system knows of them', async () => {
@@ -88,14 +88,14 @@ test('a credential lists its models through its best wire, with what the system 
     wires: { anthropic: endpoint.url },
   };
   const provider = createAIProvider('anthropic-1', credential);
-  const store = new ProviderModelCatalogStore({ directory: home.path('providers') });
+  const store = new ProviderModelCatalogStore({ home: home.root });
   expect((await store.read(provider, true)).models).toEqual([{ id: 'stand-in', label: 'Stand-in' }]);
 
-  const [file] = await readdir(home.path('providers'));
-  expect((await stat(home.path('providers', file!))).mode & 0o777).toBe(0o600);
-  expect(await readFile(home.path('providers', file!), 'utf8')).not.toContain(endpoint.apiKey);
-  await writeFile(home.path('providers', file!), '{"version":1');
-  expect(cachedProviderModel(provider, 'claude-opus-5', home.path('providers')).semantics?.contextWindow).toBe(1_000_000);
+  const [file] = await readdir(home.path('data/model-catalog/providers'));
+  expect((await stat(home.path('data/model-catalog/providers', file!))).mode & 0o777).toBe(0o600);
+  expect(await readFile(home.path('data/model-catalog/providers', file!), 'utf8')).not.toContain(endpoint.apiKey);
+  await writeFile(home.path('data/model-catalog/providers', file!), '{"version":1');
+  expect(cachedProviderModel(provider, 'claude-opus-5', home.root).semantics?.contextWindow).toBe(1_000_000);
 
   const other = createAIProvider('anthropic-1', { ...credential, apiKey: 'other' });
   expect(other.catalogSlot).toBe(provider.catalogSlot);

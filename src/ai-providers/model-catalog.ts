@@ -1,7 +1,7 @@
 // The last good model list of each provider, kept in memory and on disk: a picker answers at once while a refresh runs.
 import { readFileSync } from 'node:fs';
 import { mkdir, readFile } from 'node:fs/promises';
-import { dirname, join } from 'node:path';
+import { dirname } from 'node:path';
 import { writeFileAtomic } from '@corvask/base/atomic-file.ts';
 import { inQueue } from '@corvask/base/write-queue.ts';
 import * as z from 'zod';
@@ -42,8 +42,7 @@ interface CatalogEntry {
   error: string | null;
 }
 
-const providersDirectory = (): string => dataPath('model-catalog', 'providers');
-const catalogFile = (directory: string, { catalogSlot }: AIProvider): string => join(directory, `${catalogSlot}.json`);
+const catalogFile = (home: string, { catalogSlot }: AIProvider): string => dataPath(home, 'model-catalog/providers', `${catalogSlot}.json`);
 
 /** A list of another identity counts as none: it was fetched with another key or from another endpoint. */
 function parseSnapshot(text: string, identity: string): ModelCatalogSnapshot | undefined {
@@ -52,12 +51,12 @@ function parseSnapshot(text: string, identity: string): ModelCatalogSnapshot | u
 }
 
 export class ProviderModelCatalogStore {
-  readonly #directory: string;
+  readonly #home: string;
   readonly #now: () => number;
   readonly #entries = new Map<string, CatalogEntry>();
 
-  constructor({ directory = providersDirectory(), now = Date.now }: { directory?: string; now?: () => number } = {}) {
-    this.#directory = directory;
+  constructor({ home, now = Date.now }: { home: string; now?: () => number }) {
+    this.#home = home;
     this.#now = now;
   }
 
@@ -105,7 +104,7 @@ export class ProviderModelCatalogStore {
   }
 
   async #load(entry: CatalogEntry, provider: AIProvider): Promise<void> {
-    const text = await readFile(catalogFile(this.#directory, provider), 'utf8').catch(() => '');
+    const text = await readFile(catalogFile(this.#home, provider), 'utf8').catch(() => '');
     const snapshot = parseSnapshot(text, entry.identity);
     if (snapshot) entry.snapshot = snapshot;
   }
@@ -121,7 +120,7 @@ export class ProviderModelCatalogStore {
       const snapshot = modelCatalogSnapshotSchema.parse({ version: 1, identity: entry.identity, fetchedAt, models });
       if (!current()) return;
       if (provider.persistCatalog) {
-        const file = catalogFile(this.#directory, provider);
+        const file = catalogFile(this.#home, provider);
         await inQueue(file, async () => {
           if (!current()) return;
           await mkdir(dirname(file), { recursive: true, mode: 0o700 });
@@ -135,13 +134,11 @@ export class ProviderModelCatalogStore {
   }
 }
 
-export const providerModelCatalog = new ProviderModelCatalogStore();
-
 /** One model as the cached catalogue has it, else by its id alone. Reads a small file at once: every launch asks. */
-export function cachedProviderModel(provider: AIProvider, model: string, directory: string = providersDirectory()): DiscoveredModel {
+export function cachedProviderModel(provider: AIProvider, model: string, home: string): DiscoveredModel {
   let snapshot: ModelCatalogSnapshot | undefined;
   try {
-    snapshot = parseSnapshot(readFileSync(catalogFile(directory, provider), 'utf8'), provider.catalogIdentity);
+    snapshot = parseSnapshot(readFileSync(catalogFile(home, provider), 'utf8'), provider.catalogIdentity);
   } catch {
     // no catalogue yet
   }

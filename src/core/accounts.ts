@@ -6,7 +6,6 @@ import { exclusively, InvalidFileError, jsonText, loadJsonFile } from '@corvask/
 import * as z from 'zod';
 import { guardConfigSchema } from './config-sections.ts';
 import { isLegacyUTA, migrateLegacyUTA } from './legacy-accounts.ts';
-import { userDataHome } from './paths.ts';
 import { isSealedEnvelope, seal, unseal, UnsealError } from './sealing.ts';
 
 /** One broker account. `presetConfig` holds what the owner filled in for the preset, its keys among them. */
@@ -45,7 +44,7 @@ const alone = <T>(home: string, task: () => Promise<T>): Promise<T> =>
  * All accounts. The first read creates the list, seals a plain one and converts records of older releases. A list that no
  * longer opens is set aside and an empty one takes its place; one that opens but is invalid throws and stays.
  */
-export async function readUTAsConfig(home: string = userDataHome): Promise<UTAConfig[]> {
+export async function readUTAsConfig(home: string): Promise<UTAConfig[]> {
   try {
     const stored = await loadJsonFile(listPath(home));
     if (isSealedEnvelope(stored)) {
@@ -64,7 +63,7 @@ export async function readUTAsConfig(home: string = userDataHome): Promise<UTACo
  */
 export function writeUTAsConfig(
   change: (accounts: UTAConfig[]) => Promise<UTAConfig[] | undefined> | UTAConfig[] | undefined,
-  home: string = userDataHome,
+  home: string,
 ): Promise<UTAConfig[]> {
   return alone(home, async () => {
     const current = await readAndRepair(home);
@@ -74,7 +73,7 @@ export function writeUTAsConfig(
 }
 
 /** Removes an account's trading data; a name that is no single directory under data/trading removes nothing. */
-export async function wipeUTATradingData(id: string, home: string = userDataHome): Promise<void> {
+export async function wipeUTATradingData(id: string, home: string): Promise<void> {
   const root = resolve(home, 'data/trading');
   const directory = resolve(root, id);
   if (dirname(directory) !== root || basename(directory) !== id) return;
@@ -82,7 +81,7 @@ export async function wipeUTATradingData(id: string, home: string = userDataHome
 }
 
 /** Drops the throwaway accounts of a list just read, with their trading data. Gives the accounts that remain. */
-export async function purgeEphemeralUTAs(accounts: UTAConfig[], home: string = userDataHome): Promise<UTAConfig[]> {
+export async function purgeEphemeralUTAs(accounts: UTAConfig[], home: string): Promise<UTAConfig[]> {
   const doomed = accounts.filter(({ ephemeral }) => ephemeral === true);
   if (doomed.length === 0) return accounts;
   for (const { id, label } of doomed) {

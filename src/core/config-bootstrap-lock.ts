@@ -5,7 +5,7 @@ import { acquireRuntimeLock, lockOptionsFromEnv, RuntimeAlreadyRunningError } fr
 
 export interface BootstrapLockOptions {
   lockDir: string;
-  env?: NodeJS.ProcessEnv;
+  env: NodeJS.ProcessEnv;
   waitMs?: number;
   pollMs?: number;
 }
@@ -22,7 +22,7 @@ export async function withConfigBootstrapLock<T>(run: () => Promise<T>, options:
   }
 }
 
-async function acquire({ lockDir, env = process.env, waitMs = 120_000, pollMs = 25 }: BootstrapLockOptions): Promise<DirectoryLock> {
+async function acquire({ lockDir, env, waitMs = 120_000, pollMs = 25 }: BootstrapLockOptions): Promise<DirectoryLock> {
   const deadline = performance.now() + waitMs;
   const { launcher, ...guardian } = lockOptionsFromEnv(env);
   for (;;) {

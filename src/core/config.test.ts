@@ -4,6 +4,7 @@ import { expect, test, vi } from 'vitest';
 import { REGISTRY } from '#src/migrations/registry.ts';
 import { loadConfig, readMarketDataConfig, readToolsConfig, updateExtraVendors, writeConfigSection } from './config.ts';
 import { maskSecrets } from './secret-fields.ts';
+import { rootsIn } from '#test/roots.ts';
 
 /** A home that needs no migration. */
 const currentHome = (files: Record<string, unknown> = {}) =>
@@ -13,7 +14,7 @@ const section = (name: string) => `data/config/${name}.json`;
 
 test('a new home gets a file with every default for each section but the ports', async () => {
   await using home = await tempHome();
-  const config = await loadConfig(home.root, {});
+  const config = await loadConfig(rootsIn(home.root), {});
   const files = (await readdir(home.path('data/config'))).filter((name) => name !== '_meta.json');
   expect(files.toSorted()).toEqual([
     'agent.json',
@@ -34,7 +35,7 @@ test('a new home gets a file with every default for each section but the ports',
   }
   expect(config.ports.web).toBe(47331);
   expect([config.news.feeds.length, config.news.feeds.filter(({ enabled }) => enabled).length]).toEqual([28, 8]);
-  expect(await loadConfig(home.root, {})).toEqual(config);
+  expect(await loadConfig(rootsIn(home.root), {})).toEqual(config);
 });
 
 test.for([
@@ -51,7 +52,7 @@ test.for([
 ] as const)('%s.json with %j and the environment %j', async ([name, content, env, expected]) => {
   await using home = await currentHome({ [section(name)]: content });
   const before = await readFile(home.path(section(name)), 'utf8');
-  expect(await loadConfig(home.root, env)).toMatchObject(expected);
+  expect(await loadConfig(rootsIn(home.root), env)).toMatchObject(expected);
   expect(await readFile(home.path(section(name)), 'utf8')).toBe(before);
 });
 
@@ -63,7 +64,7 @@ test.for([
   ['trading', '{"mode":', 'JSON'],
 ] as const)('a load refuses %s.json with %j and names it', async ([name, content, reason]) => {
   await using home = await currentHome({ [section(name)]: content });
-  const message = await loadConfig(home.root, {}).then(String, String);
+  const message = await loadConfig(rootsIn(home.root), {}).then(String, String);
   expect(message).toContain(home.path(section(name)));
   expect(message).toContain(reason);
   expect(await readdir(home.path('data/config')).then((names) => names.filter((file) => file !== '_meta.json'))).toEqual([`${name}.json`]);
@@ -71,48 +72,52 @@ test.for([
 
 test('keys are sealed in their file, read as they were entered, and come back from a masked answer', async () => {
   await using home = await currentHome({ [section('market-data')]: { providerKeys: { fred: 'plain-key-fred', fmp: '' } } });
-  const { marketData } = await loadConfig(home.root, {});
+  const { marketData } = await loadConfig(rootsIn(home.root), {});
   expect(marketData.providerKeys).toEqual({ fred: 'plain-key-fred', fmp: '' });
 
   const shown = maskSecrets(marketData);
   expect(shown.providerKeys).toEqual({ fred: '****fred', fmp: '' });
   const edited = { ...shown, providerKeys: { ...shown.providerKeys, eia: 'new-key-eia' } };
-  const written = await writeConfigSection('marketData', edited, home.root);
+  const written = await writeConfigSection('marketData', edited, rootsIn(home.root));
   expect(written.providerKeys).toEqual({ fred: 'plain-key-fred', fmp: '', eia: 'new-key-eia' });
 
   expect(await readFile(home.path(section('market-data')), 'utf8')).not.toMatch(/key-/);
-  expect((await readMarketDataConfig(home.root)).providerKeys).toEqual(written.providerKeys);
+  expect((await readMarketDataConfig(rootsIn(home.root))).providerKeys).toEqual(written.providerKeys);
 });
 
 test('keys that do not open on this machine count as none, and stay in the file until they are replaced', async () => {
   await using home = await currentHome();
   const provider = { type: 'alpaca', apiKey: 'first-key', secretKey: 'first-secret' };
-  await writeConfigSection('securities', { provider }, home.root);
+  await writeConfigSection('securities', { provider }, rootsIn(home.root));
   const key = await readFile(home.path('sealing.key'));
   await rm(home.path('sealing.key'));
-  expect((await loadConfig(home.root, {})).securities.provider).toEqual({ type: 'alpaca', paper: true });
+  expect((await loadConfig(rootsIn(home.root), {})).securities.provider).toEqual({ type: 'alpaca', paper: true });
 
-  await writeConfigSection('securities', { provider: { type: 'alpaca', apiKey: 'second-key' } }, home.root);
+  await writeConfigSection('securities', { provider: { type: 'alpaca', apiKey: 'second-key' } }, rootsIn(home.root));
   const stored = (await json(home.path(section('securities')))) as { provider: { secretKey: string } };
   await rm(home.path('sealing.key'));
   await using back = await currentHome({ 'sealing.key': key.toString(), [section('securities')]: stored });
-  expect((await loadConfig(back.root, {})).securities.provider).toEqual({ type: 'alpaca', paper: true, secretKey: 'first-secret' });
+  expect((await loadConfig(rootsIn(back.root), {})).securities.provider).toEqual({
+    type: 'alpaca',
+    paper: true,
+    secretKey: 'first-secret',
+  });
 });
 
 test('saving the web port keeps the pins that the shell has in the same file', async () => {
   await using home = await tempHome({ [section('ports')]: { web: 1, uta: 2, connector: 3, other: 4 } });
-  expect(await writeConfigSection('ports', { web: 5, uta: 6 }, home.root)).toEqual({ web: 5 });
+  expect(await writeConfigSection('ports', { web: 5, uta: 6 }, rootsIn(home.root))).toEqual({ web: 5 });
   expect(await json(home.path(section('ports')))).toEqual({ web: 5, uta: 2, connector: 3 });
 });
 
 test('a refused section leaves its file; a file that could not be used is kept beside the new one', async () => {
   await using home = await tempHome({ [section('tools')]: '{"disabled":' });
-  await expect(writeConfigSection('tools', { disabled: 'all' }, home.root)).rejects.toThrow('disabled');
+  await expect(writeConfigSection('tools', { disabled: 'all' }, rootsIn(home.root))).rejects.toThrow('disabled');
   expect(await readdir(home.path('data/config'))).toEqual(['tools.json']);
   expect(await readToolsConfig(home.root)).toEqual({ disabled: [] });
 
   using warned = vi.spyOn(console, 'warn').mockReturnValue();
-  await writeConfigSection('tools', { disabled: ['x'] }, home.root);
+  await writeConfigSection('tools', { disabled: ['x'] }, rootsIn(home.root));
   expect(warned).toHaveBeenCalledOnce();
   expect(await readToolsConfig(home.root)).toEqual({ disabled: ['x'] });
   const kept = (await readdir(home.path('data/config'))).find((name) => name !== 'tools.json');
@@ -123,5 +128,5 @@ test('changes of one section at the same moment all land', async () => {
   await using home = await tempHome();
   const names = Array.from({ length: 10 }, (_, index) => `vendor-${index}`);
   await Promise.all(names.map((name) => updateExtraVendors((current) => [...current, name, name], home.root)));
-  expect((await readMarketDataConfig(home.root)).extraVendors).toEqual(names);
+  expect((await readMarketDataConfig(rootsIn(home.root))).extraVendors).toEqual(names);
 });

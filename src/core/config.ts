@@ -9,27 +9,30 @@ import {
   type SectionName,
   type ToolsConfig,
 } from './config-sections.ts';
-import { resolveLauncherRoot, userDataHome } from './paths.ts';
+import type { Roots } from './paths.ts';
 import { applyGlobalProviderKeys, mirrorProviderKeysToGlobal } from './provider-keys.ts';
 import { unmaskSecrets } from './secret-fields.ts';
 import { defaultSection, readSection, readSectionOrDefaults, replaceSection, seedSection, updateSection } from './section-file.ts';
+
+/** The market-data section also holds the keys that all homes of the user share. */
+type Homes = Pick<Roots, 'home' | 'sharedHome'>;
 
 /**
  * Brings the home's data up to this release and reads all sections; a section without a file gets one with its defaults.
  * Processes that load at the same moment take turns. Fails, and then seeds nothing, when a file cannot be used.
  */
-export function loadConfig(home: string = userDataHome, env: NodeJS.ProcessEnv = process.env): Promise<ConfigSections> {
-  const lockDir = bootstrapLockDir(home);
+export function loadConfig(roots: Omit<Roots, 'appHome'>, env: NodeJS.ProcessEnv): Promise<ConfigSections> {
+  const lockDir = bootstrapLockDir(roots.home);
   const load = async () => {
-    await runMigrations({ ctx: migrationContext(home, resolveLauncherRoot(env, home)) });
-    return readConfig(home, env);
+    await runMigrations({ ctx: migrationContext(roots.home, roots.launcherRoot) });
+    return readConfig(roots, env);
   };
   // Loads of this process queue up first: the lock itself is polled for, which serves nobody in order.
   return inQueue(lockDir, () => withConfigBootstrapLock(load, { lockDir, env }));
 }
 
 /** Reads all sections like `loadConfig`, for a process that has loaded them once: the home is up to date by then. */
-export async function readConfig(home: string = userDataHome, env: NodeJS.ProcessEnv = process.env): Promise<ConfigSections> {
+export async function readConfig({ home, sharedHome }: Homes, env: NodeJS.ProcessEnv): Promise<ConfigSections> {
   const stored = await Promise.all(validSections.map((name) => readSection(name, home)));
   const sections = validSections.map(async (name, index) => {
     // A port in its file counts as the owner's choice, so the defaults of that section are never written.
@@ -37,7 +40,7 @@ export async function readConfig(home: string = userDataHome, env: NodeJS.Proces
     return [name, stored[index] ?? (await missing())] as const;
   });
   const config = Object.fromEntries(await Promise.all(sections)) as unknown as ConfigSections;
-  await applyGlobalProviderKeys(config.marketData, home);
+  await applyGlobalProviderKeys(config.marketData, sharedHome);
   config.ports.web = portOf(env['BRIVORA_WEB_PORT']) ?? config.ports.web;
   config.mcp.port = portOf(env['BRIVORA_MCP_PORT']) ?? config.mcp.port;
   return config;
@@ -52,29 +55,33 @@ function portOf(text: string | undefined): number | undefined {
  * Replaces a section: fields that `data` leaves out take their defaults, and a masked key means the stored one.
  * Gives the section with its keys in the clear; a section that fails its schema throws the `ZodError` and writes nothing.
  */
-export async function writeConfigSection<N extends SectionName>(name: N, data: unknown, home?: string): Promise<ConfigSections[N]> {
+export async function writeConfigSection<N extends SectionName>(
+  name: N,
+  data: unknown,
+  { home, sharedHome }: Homes,
+): Promise<ConfigSections[N]> {
   const written = await replaceSection(
     name,
     async (stored) => {
-      if (name === 'marketData') await applyGlobalProviderKeys(stored as MarketDataConfig, home);
+      if (name === 'marketData') await applyGlobalProviderKeys(stored as MarketDataConfig, sharedHome);
       return sectionSchemas[name].parse(unmaskSecrets(data, stored)) as ConfigSections[N];
     },
     home,
   );
-  if (name === 'marketData') await mirrorProviderKeysToGlobal((written as MarketDataConfig).providerKeys, home);
+  if (name === 'marketData') await mirrorProviderKeysToGlobal((written as MarketDataConfig).providerKeys, sharedHome);
   return written;
 }
 
 /** The stored section, read anew; the defaults when the file cannot be used. */
-export async function readMarketDataConfig(home?: string): Promise<MarketDataConfig> {
-  return applyGlobalProviderKeys(await readSectionOrDefaults('marketData', home), home);
+export async function readMarketDataConfig({ home, sharedHome }: Homes): Promise<MarketDataConfig> {
+  return applyGlobalProviderKeys(await readSectionOrDefaults('marketData', home), sharedHome);
 }
 
 /** The stored section, read anew; the defaults when the file cannot be used. */
-export const readToolsConfig = (home?: string): Promise<ToolsConfig> => readSectionOrDefaults('tools', home);
+export const readToolsConfig = (home: string): Promise<ToolsConfig> => readSectionOrDefaults('tools', home);
 
 /** Changes the list of additional equity vendors; repeated names are dropped. Gives the new list. */
-export async function updateExtraVendors(change: (current: string[]) => string[], home?: string): Promise<string[]> {
+export async function updateExtraVendors(change: (current: string[]) => string[], home: string): Promise<string[]> {
   const { extraVendors } = await updateSection(
     'marketData',
     (section) => ({ ...section, extraVendors: [...new Set(change([...section.extraVendors]))] }),

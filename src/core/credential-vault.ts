@@ -10,27 +10,27 @@ import {
 } from './credential.ts';
 import { readSectionOrDefaults, updateSection } from './section-file.ts';
 
-export const readAIProviderConfig = (home?: string): Promise<AIProviderConfig> => readSectionOrDefaults('aiProvider', home);
+export const readAIProviderConfig = (home: string): Promise<AIProviderConfig> => readSectionOrDefaults('aiProvider', home);
 
-export const readCredentials = async (home?: string): Promise<Record<string, Credential>> => (await readAIProviderConfig(home)).credentials;
+export const readCredentials = async (home: string): Promise<Record<string, Credential>> => (await readAIProviderConfig(home)).credentials;
 
-export async function resolveCredential(slug: string, home?: string): Promise<Credential> {
+export async function resolveCredential(slug: string, home: string): Promise<Credential> {
   const credentials = await readCredentials(home);
   const credential = Object.hasOwn(credentials, slug) ? credentials[slug] : undefined;
   if (credential === undefined) throw new Error(`Unknown credential: "${slug}"`);
   return credential;
 }
 
-export const readWorkspaceCredentialDefaults = async (home?: string): Promise<Record<string, WorkspaceCredentialDefault>> =>
+export const readWorkspaceCredentialDefaults = async (home: string): Promise<Record<string, WorkspaceCredentialDefault>> =>
   (await readAIProviderConfig(home)).workspaceCredentialDefaults;
 
-export const readWorkspaceDefaultAgent = async (home?: string): Promise<string | null> =>
+export const readWorkspaceDefaultAgent = async (home: string): Promise<string | null> =>
   (await readAIProviderConfig(home)).workspaceDefaultAgent;
 
-export const readIssueDefaultAgent = async (home?: string): Promise<string | null> => (await readAIProviderConfig(home)).issueDefaultAgent;
+export const readIssueDefaultAgent = async (home: string): Promise<string | null> => (await readAIProviderConfig(home)).issueDefaultAgent;
 
 /** Stores a credential and gives its slug. One with the same vendor, type and key is brought up to date instead. */
-export async function addCredential(input: Credential, home?: string): Promise<string> {
+export async function addCredential(input: Credential, home: string): Promise<string> {
   const credential = credentialSchema.parse(input);
   let slug = '';
   await change(home, (vault) => {
@@ -61,13 +61,13 @@ function merged(stored: Credential, credential: Credential): Credential {
 }
 
 /** Stores a credential under a slug, in place of any that has it. */
-export async function writeCredential(slug: string, input: Credential, home?: string): Promise<void> {
+export async function writeCredential(slug: string, input: Credential, home: string): Promise<void> {
   const credential = credentialSchema.parse(input);
   await change(home, (vault) => withCredential(vault, slug, credential));
 }
 
 /** Remembers the model last used with a credential; writes only when that changes something. */
-export async function setCredentialLastModel(slug: string, model: string | undefined, home?: string): Promise<void> {
+export async function setCredentialLastModel(slug: string, model: string | undefined, home: string): Promise<void> {
   if (!model) return;
   await change(home, (vault) => {
     const credential = Object.hasOwn(vault.credentials, slug) ? vault.credentials[slug] : undefined;
@@ -77,7 +77,7 @@ export async function setCredentialLastModel(slug: string, model: string | undef
 }
 
 /** Removes a credential together with the workspace defaults that name it. */
-export async function deleteCredential(slug: string, home?: string): Promise<void> {
+export async function deleteCredential(slug: string, home: string): Promise<void> {
   await change(home, (vault) => ({
     ...vault,
     credentials: without(vault.credentials, (name) => name === slug),
@@ -86,7 +86,7 @@ export async function deleteCredential(slug: string, home?: string): Promise<voi
 }
 
 /** Replaces the defaults of all agents; entries without a credential are dropped. */
-export async function writeWorkspaceCreationDefaults(defaults: Record<string, WorkspaceCredentialDefault>, home?: string): Promise<void> {
+export async function writeWorkspaceCreationDefaults(defaults: Record<string, WorkspaceCredentialDefault>, home: string): Promise<void> {
   const checked = Object.fromEntries(
     Object.entries(defaults).map(([agent, entry]) => [agent, workspaceCredentialDefaultSchema.parse(entry)]),
   );
@@ -96,16 +96,15 @@ export async function writeWorkspaceCreationDefaults(defaults: Record<string, Wo
   }));
 }
 
-export async function writeWorkspaceDefaultAgent(agent: string | null | undefined, home?: string): Promise<void> {
+export async function writeWorkspaceDefaultAgent(agent: string | null | undefined, home: string): Promise<void> {
   await change(home, (vault) => ({ ...vault, workspaceDefaultAgent: agent?.trim() || null }));
 }
 
-export async function writeIssueDefaultAgent(agent: string | null | undefined, home?: string): Promise<void> {
+export async function writeIssueDefaultAgent(agent: string | null | undefined, home: string): Promise<void> {
   await change(home, (vault) => ({ ...vault, issueDefaultAgent: agent?.trim() || null }));
 }
 
-const change = (home: string | undefined, edit: (vault: AIProviderConfig) => AIProviderConfig | undefined) =>
-  updateSection('aiProvider', edit, home);
+const change = (home: string, edit: (vault: AIProviderConfig) => AIProviderConfig | undefined) => updateSection('aiProvider', edit, home);
 
 const withCredential = (vault: AIProviderConfig, slug: string, credential: Credential): AIProviderConfig => ({
   ...vault,

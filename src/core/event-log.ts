@@ -3,7 +3,6 @@ import { dirname } from 'node:path';
 import { isRecord } from '@corvask/base/is-record.ts';
 import { JsonLinesWriter, readJsonLines } from '@corvask/base/json-lines.ts';
 import { Newest, pageOfStream, type Page, type PageRequest } from './event-log-page.ts';
-import { dataPath } from './paths.ts';
 
 export const DEFAULT_BUFFER_SIZE = 500;
 
@@ -25,7 +24,7 @@ export interface ReadOptions {
 }
 
 export interface EventLogOptions {
-  logPath?: string;
+  logPath: string;
   /** How many of the newest entries `recent` can give. */
   bufferSize?: number;
   /** Sees every entry that the file holds while the log opens, in file order. */
@@ -36,11 +35,7 @@ type Listener = (entry: EventLogEntry) => void;
 export type EventLog = Awaited<ReturnType<typeof createEventLog>>;
 
 /** Opens an append-only log of typed entries. One process may write a file. */
-export async function createEventLog({
-  logPath = dataPath('event-log', 'events.jsonl'),
-  bufferSize = DEFAULT_BUFFER_SIZE,
-  onStored,
-}: EventLogOptions = {}) {
+export async function createEventLog({ logPath, bufferSize = DEFAULT_BUFFER_SIZE, onStored }: EventLogOptions) {
   mkdirSync(dirname(logPath), { recursive: true });
   const writer = new JsonLinesWriter(logPath);
   const ring = new Newest<EventLogEntry>(bufferSize);

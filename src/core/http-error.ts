@@ -1,7 +1,7 @@
 import type { HttpBindings } from '@hono/node-server';
 import type { Context, ErrorHandler } from 'hono';
 import * as z from 'zod';
-import { errorMessage } from '@corvask/base/error-code.ts';
+import { errorCode, errorMessage } from '@corvask/base/error-code.ts';
 
 /** Thrown by a handler to answer `{error, ...details}` with this status. */
 export class HttpError extends Error {
@@ -31,6 +31,18 @@ export async function readBody<S extends z.ZodType>(c: Context, schema: S, inval
   if (!parsed.success) throw new HttpError(400, invalid ?? z.prettifyError(parsed.error));
   return parsed.data;
 }
+
+/**
+ * A router's `onError`: gives each domain error, by its `code`, the status it is answered with, as `{error: code, message}`.
+ * `unexpected` makes the answer to any other failure, where the router has one of its own.
+ */
+export const failures =
+  (statuses: Readonly<Record<string, number>>, unexpected?: (error: Error, c: Context) => HttpError): ErrorHandler =>
+  (error, c) => {
+    const code = errorCode(error) ?? '';
+    const known = Object.hasOwn(statuses, code) && new HttpError(statuses[code] ?? 500, code, { message: errorMessage(error) });
+    return errorHandler('web')(known || (error instanceof HttpError ? error : (unexpected?.(error, c) ?? error)), c);
+  };
 
 /** A server's one `onError`: writes what its handlers throw. `source` heads the console line of an unexpected failure. */
 export const errorHandler =

@@ -1,13 +1,17 @@
 import { existsSync } from 'node:fs';
 import { resolve } from 'node:path';
-import { defaultUserDataHome, userDataHome } from './paths.ts';
+import { defaultUserDataHome } from './paths.ts';
 
 /** What to tell somebody who starts a checkout that still holds its own data, which is no longer used. */
 export function legacyDataNoticeLines({
   cwd = process.cwd(),
-  env = process.env,
-  home = userDataHome,
-}: { cwd?: string; env?: NodeJS.ProcessEnv; home?: string } = {}): string[] {
+  env,
+  home,
+}: {
+  cwd?: string;
+  env: NodeJS.ProcessEnv;
+  home: string;
+}): string[] {
   const data = resolve(cwd, 'data');
   if (env['BRIVORA_HOME'] || !existsSync(resolve(data, 'config')) || existsSync(resolve(home, 'data/config'))) return [];
   return [
@@ -18,8 +22,8 @@ export function legacyDataNoticeLines({
   ];
 }
 
-export function printLegacyDataNotice(prefix = '[brivora]'): boolean {
-  const lines = legacyDataNoticeLines();
+export function printLegacyDataNotice(prefix: string, given: { env: NodeJS.ProcessEnv; home: string }): boolean {
+  const lines = legacyDataNoticeLines(given);
   for (const line of lines) console.warn(`${prefix} ${line}`);
   return lines.length > 0;
 }

@@ -1,34 +1,32 @@
-import { execFile } from 'node:child_process';
 import { homedir } from 'node:os';
-import { join } from 'node:path';
-import { promisify } from 'node:util';
-import { tempHome } from '@corvask/testing/temp-home.ts';
+import { join, resolve } from 'node:path';
 import { expect, test } from 'vitest';
+import { dataPath, rootsFromEnv, runtimePath, uiBundlePath, type Roots } from './paths.ts';
 
-/** The roots are read when the module loads, so each case is a process of its own. */
-async function pathsWith(cwd: string, env: Record<string, string>, expressions: string) {
-  const script = `const paths = await import(${JSON.stringify(import.meta.resolve('./paths.ts'))});
-    process.env.BRIVORA_HOME = '/moved'; process.env.BRIVORA_APP_HOME = '/moved';
-    const { userDataHome, dataPath, runtimePath, uiBundlePath } = paths; console.log(JSON.stringify([${expressions}]))`;
-  const { stdout } = await promisify(execFile)(process.execPath, ['--input-type=module', '-e', script], {
-    cwd,
-    env: { HOME: homedir(), ...env },
-  });
-  return JSON.parse(stdout) as string[];
-}
+const userHome = join(homedir(), '.brivora');
 
-test('the home comes from the environment at the start, else from the user', async () => {
-  await using cwd = await tempHome();
-  const cases = [
-    [{}, 'userDataHome, dataPath("config")', [join(homedir(), '.brivora'), join(homedir(), '.brivora/data/config')]],
-    [{ BRIVORA_HOME: '' }, 'userDataHome, dataPath("config")', ['', cwd.path('data/config')]],
-    [{ BRIVORA_HOME: 'x' }, 'userDataHome, dataPath("config")', ['x', cwd.path('x/data/config')]],
-    [
-      { BRIVORA_HOME: '/home' },
-      'dataPath(), dataPath("a", "..", "b"), dataPath(".."), dataPath("/else"), runtimePath("broker-packs", "ccxt"), uiBundlePath()',
-      ['/home/data', '/home/data/b', '/home', '/else', '/home/runtime/broker-packs/ccxt', cwd.path('ui/dist')],
-    ],
-  ] as const;
-  const found = await Promise.all(cases.map(([env, expressions]) => pathsWith(cwd.root, env, expressions)));
-  expect(found).toEqual(cases.map(([, , expected]) => expected));
+test.for<[NodeJS.ProcessEnv, Partial<Roots>]>([
+  [{}, { home: userHome, sharedHome: userHome, appHome: '/checkout', launcherRoot: join(userHome, 'workspaces') }],
+  [{ BRIVORA_HOME: '' }, { home: '', launcherRoot: resolve('workspaces') }],
+  [
+    { BRIVORA_HOME: 'x', BRIVORA_GLOBAL_DIR: '' },
+    { home: 'x', sharedHome: userHome, launcherRoot: resolve('x/workspaces') },
+  ],
+  [
+    { BRIVORA_HOME: '/home', BRIVORA_GLOBAL_DIR: '/user', BRIVORA_APP_HOME: '/app', VD_LAUNCHER_ROOT: '/else' },
+    { home: '/home', sharedHome: '/user', appHome: '/app', launcherRoot: '/else' },
+  ],
+  [{ BRIVORA_HOME: '/home', VD_LAUNCHER_ROOT: '' }, { launcherRoot: process.cwd() }],
+])('the environment %j gives the roots %j', ([env, expected]) => {
+  expect(rootsFromEnv(env, '/checkout')).toMatchObject(expected);
+});
+
+test('paths below a root are absolute', () => {
+  expect([dataPath('/h'), dataPath('/h', 'a', '..', 'b'), runtimePath('/h', 'broker-packs', 'ccxt'), uiBundlePath('/app')]).toEqual([
+    '/h/data',
+    '/h/data/b',
+    '/h/runtime/broker-packs/ccxt',
+    '/app/ui/dist',
+  ]);
+  expect(dataPath('', 'config')).toBe(resolve('data/config'));
 });

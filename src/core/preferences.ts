@@ -2,7 +2,6 @@
 import { resolve } from 'node:path';
 import { exclusively, readJson, readJsonOrSetAside, writeJson } from '@corvask/base/json-file.ts';
 import * as z from 'zod';
-import { userDataHome } from './paths.ts';
 
 export const AGENT_RUNTIME_QUICK_ACCESS_LIMIT = 4;
 
@@ -54,26 +53,23 @@ export type HarnessPreferences = Preferences['harness'];
 export type AgentRuntimesPreferences = Preferences['agentRuntimes'];
 export type QuickChatPreferences = Omit<Preferences['quickChat'], 'recentLaunch'> & { recentLaunch?: QuickChatLaunch };
 
-export const preferencesPath = (home: string = userDataHome): string => resolve(home, 'data/preferences.json');
+export const preferencesPath = (home: string): string => resolve(home, 'data/preferences.json');
 
 export const emptyPreferences = (): Preferences => preferencesSchema.parse({});
 
-export const readPreferences = (file: string = preferencesPath()): Promise<Preferences> =>
+export const readPreferences = (file: string): Promise<Preferences> =>
   readJson(file, preferencesSchema, emptyPreferences()).catch(emptyPreferences);
 
-export const readQuickChatPreferences = async (file?: string): Promise<QuickChatPreferences> => quickChatOf(await readPreferences(file));
-export const readVerdanePreferences = async (file?: string): Promise<Preferences['verdane']> => (await readPreferences(file)).verdane;
-export const readAutoPredictionPreferences = async (file?: string): Promise<Preferences['autoPrediction']> =>
+export const readQuickChatPreferences = async (file: string): Promise<QuickChatPreferences> => quickChatOf(await readPreferences(file));
+export const readVerdanePreferences = async (file: string): Promise<Preferences['verdane']> => (await readPreferences(file)).verdane;
+export const readAutoPredictionPreferences = async (file: string): Promise<Preferences['autoPrediction']> =>
   (await readPreferences(file)).autoPrediction;
-export const readHarnessPreferences = async (file?: string): Promise<HarnessPreferences> => (await readPreferences(file)).harness;
-export const readAgentRuntimesPreferences = async (file?: string): Promise<AgentRuntimesPreferences> =>
+export const readHarnessPreferences = async (file: string): Promise<HarnessPreferences> => (await readPreferences(file)).harness;
+export const readAgentRuntimesPreferences = async (file: string): Promise<AgentRuntimesPreferences> =>
   (await readPreferences(file)).agentRuntimes;
 
 /** The launch last chosen in the quick-start composer, and with it the credential last chosen for its agent. */
-export const rememberQuickChatLaunch = async (
-  launch: z.input<typeof quickChatLaunchSchema>,
-  file?: string,
-): Promise<QuickChatPreferences> =>
+export const rememberQuickChatLaunch = async (launch: z.input<typeof quickChatLaunchSchema>, file: string): Promise<QuickChatPreferences> =>
   quickChatOf(
     await change(file, (current) => ({
       ...current,
@@ -85,7 +81,7 @@ export const rememberQuickChatLaunch = async (
     })),
   );
 
-export const rememberQuickChatCredential = async (agent: string, slug: string | null, file?: string): Promise<QuickChatPreferences> =>
+export const rememberQuickChatCredential = async (agent: string, slug: string | null, file: string): Promise<QuickChatPreferences> =>
   quickChatOf(
     await change(file, (current) => ({
       ...current,
@@ -93,27 +89,27 @@ export const rememberQuickChatCredential = async (agent: string, slug: string | 
     })),
   );
 
-export const rememberRecentChatWorkspace = async (id: string | null, file?: string): Promise<QuickChatPreferences> =>
+export const rememberRecentChatWorkspace = async (id: string | null, file: string): Promise<QuickChatPreferences> =>
   quickChatOf(await change(file, (current) => ({ ...current, quickChat: { ...current.quickChat, recentChatWorkspaceId: id } })));
 
-export const rememberVerdaneDefaultWorkspace = async (id: string | null, file?: string): Promise<Preferences['verdane']> =>
+export const rememberVerdaneDefaultWorkspace = async (id: string | null, file: string): Promise<Preferences['verdane']> =>
   (await change(file, (current) => ({ ...current, verdane: { defaultWorkspaceId: id } }))).verdane;
 
-export const rememberAutoPredictionDefaultWorkspace = async (id: string | null, file?: string): Promise<Preferences['autoPrediction']> =>
+export const rememberAutoPredictionDefaultWorkspace = async (id: string | null, file: string): Promise<Preferences['autoPrediction']> =>
   (await change(file, (current) => ({ ...current, autoPrediction: { defaultWorkspaceId: id } }))).autoPrediction;
 
 /** Replaces the flags whole: one that is left out becomes false. */
-export const saveHarnessPreferences = async (flags: Partial<HarnessPreferences>, file?: string): Promise<HarnessPreferences> =>
+export const saveHarnessPreferences = async (flags: Partial<HarnessPreferences>, file: string): Promise<HarnessPreferences> =>
   (await change(file, (current) => ({ ...current, harness: flags }))).harness;
 
 export const saveAgentRuntimesPreferences = async (
   { quickAccessIds }: Pick<AgentRuntimesPreferences, 'quickAccessIds'>,
-  file?: string,
+  file: string,
 ): Promise<AgentRuntimesPreferences> =>
   (await change(file, (current) => ({ ...current, agentRuntimes: { ...current.agentRuntimes, quickAccessIds } }))).agentRuntimes;
 
 /** Puts an agent first among those last used. */
-export const rememberAgentRuntimeUse = async (agent: string, file?: string): Promise<AgentRuntimesPreferences> =>
+export const rememberAgentRuntimeUse = async (agent: string, file: string): Promise<AgentRuntimesPreferences> =>
   (
     await change(file, (current) => ({
       ...current,
@@ -121,7 +117,7 @@ export const rememberAgentRuntimeUse = async (agent: string, file?: string): Pro
     }))
   ).agentRuntimes;
 
-function change(file: string = preferencesPath(), edit: (current: Preferences) => z.input<typeof preferencesSchema>): Promise<Preferences> {
+function change(file: string, edit: (current: Preferences) => z.input<typeof preferencesSchema>): Promise<Preferences> {
   return exclusively(file, undefined, async () => {
     const current = await readJsonOrSetAside(file, preferencesSchema, emptyPreferences(), (message) => console.warn(message));
     const next = preferencesSchema.parse(edit(current));

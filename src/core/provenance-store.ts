@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import type { StructuredLogger } from '../workspaces/logger.ts';
+import type { StructuredLogger } from './logger.ts';
 import {
   artifactMatches,
   artifactOriginsMatch,

@@ -3,15 +3,16 @@ import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test, vi } from 'vitest';
 import { readMarketDataConfig, writeConfigSection } from './config.ts';
 import { mirrorProviderKeysToGlobal, readGlobalProviderKeys } from './provider-keys.ts';
+import { rootsIn } from '#test/roots.ts';
 
 test('the user has the keys of every home; a home keeps its own', async () => {
   await using home = await tempHome({ 'provider-keys.json': { fred: 'shared', fmp: '', eia: 'shared', bls: 3 } });
   expect(await readGlobalProviderKeys(home.root)).toEqual({ fred: 'shared', eia: 'shared' });
 
-  await writeConfigSection('marketData', { providerKeys: { fred: '', eia: 'own', bls: '  ' } }, home.root);
+  await writeConfigSection('marketData', { providerKeys: { fred: '', eia: 'own', bls: '  ' } }, rootsIn(home.root));
   expect(JSON.parse(await readFile(home.path('provider-keys.json'), 'utf8'))).toEqual({ eia: 'own' });
   await mirrorProviderKeysToGlobal({ fred: ' later ', eia: 'newer' }, home.root);
-  expect((await readMarketDataConfig(home.root)).providerKeys).toEqual({ fred: ' later ', eia: 'own', bls: '  ' });
+  expect((await readMarketDataConfig(rootsIn(home.root))).providerKeys).toEqual({ fred: ' later ', eia: 'own', bls: '  ' });
 });
 
 test('a file that cannot be used reads as no keys and is kept when new ones are written', async () => {

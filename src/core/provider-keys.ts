@@ -3,13 +3,10 @@ import { resolve } from 'node:path';
 import { writeFileAtomic } from '@corvask/base/atomic-file.ts';
 import { exclusively, jsonText, loadJsonFile, readJsonOrSetAside } from '@corvask/base/json-file.ts';
 import * as z from 'zod';
-import { userDataHome, userSharedHome } from './paths.ts';
 
 export type GlobalProviderKeys = Record<string, string>;
 
-/** The process's own home shares the file with the user's other homes; a home given by name keeps to itself. */
-const providerKeysPath = (home: string = userDataHome): string =>
-  resolve(resolve(home) === resolve(userDataHome) ? userSharedHome : home, 'provider-keys.json');
+const providerKeysPath = (sharedHome: string): string => resolve(sharedHome, 'provider-keys.json');
 
 const fileSchema = z
   .record(z.string(), z.unknown())
@@ -18,9 +15,9 @@ const fileSchema = z
   );
 
 /** The user's keys by provider; none when the file is missing or cannot be used. */
-export async function readGlobalProviderKeys(home?: string): Promise<GlobalProviderKeys> {
+export async function readGlobalProviderKeys(sharedHome: string): Promise<GlobalProviderKeys> {
   try {
-    return fileSchema.parse((await loadJsonFile(providerKeysPath(home))) ?? {});
+    return fileSchema.parse((await loadJsonFile(providerKeysPath(sharedHome))) ?? {});
   } catch {
     return {};
   }
@@ -29,17 +26,17 @@ export async function readGlobalProviderKeys(home?: string): Promise<GlobalProvi
 /** Fills the keys that the market-data section lacks with the user's. Changes the given section. */
 export async function applyGlobalProviderKeys<T extends { providerKeys: Record<string, string | undefined> }>(
   section: T,
-  home?: string,
+  sharedHome: string,
 ): Promise<T> {
-  for (const [name, key] of Object.entries(await readGlobalProviderKeys(home))) {
+  for (const [name, key] of Object.entries(await readGlobalProviderKeys(sharedHome))) {
     section.providerKeys[name] ||= key;
   }
   return section;
 }
 
 /** Takes over what the owner entered: a text is stored, an empty text removes the key, anything else leaves it. */
-export function mirrorProviderKeysToGlobal(providerKeys: Record<string, string | undefined>, home?: string): Promise<void> {
-  const path = providerKeysPath(home);
+export function mirrorProviderKeysToGlobal(providerKeys: Record<string, string | undefined>, sharedHome: string): Promise<void> {
+  const path = providerKeysPath(sharedHome);
   return exclusively(path, `${path}.lock`, async () => {
     const keys = await readJsonOrSetAside(path, fileSchema, {}, (message) => console.warn(message));
     for (const [name, key] of Object.entries(providerKeys)) {

@@ -1,7 +1,7 @@
 import { jsonText, readJsonOrSetAside } from '@corvask/base/json-file.ts';
 import { SnapshotFile } from '@corvask/base/snapshot-file.ts';
 import * as z from 'zod';
-import type { StructuredLogger } from '../workspaces/logger.ts';
+import type { StructuredLogger } from './logger.ts';
 
 export interface RecordFileOptions<T> {
   path: string;

@@ -1,5 +1,5 @@
 import { DESKTOP_DEV_PROFILE, DESKTOP_LAUNCHER, LAUNCH_PROFILES, type LaunchProfile } from '@corvask/base/launch-profile.ts';
-import { appResourcesHome, userDataHome } from './paths.ts';
+import { rootsFromEnv } from './paths.ts';
 
 /** What the environment tells of this launch and of the tools that came with the installation. No path is checked here. */
 export interface RuntimeProfile {
@@ -27,14 +27,15 @@ export function normalizeLauncher(profile: string | undefined, launcher: string 
   return launcher?.trim() === 'docker' ? 'docker' : 'dev';
 }
 
-export function runtimeProfileFromEnv(env: NodeJS.ProcessEnv = process.env, options: RuntimeProfileOptions = {}): RuntimeProfile {
+export function runtimeProfileFromEnv(env: NodeJS.ProcessEnv, options: RuntimeProfileOptions = {}): RuntimeProfile {
   const { platform = process.platform, arch = process.arch } = options;
+  const { appHome, home } = rootsFromEnv(env);
   return {
     launcher: normalizeLauncher(env['BRIVORA_RUNTIME_PROFILE'], env['BRIVORA_LAUNCHER']),
     platform,
     arch,
-    appHome: options.appHome ?? env['BRIVORA_APP_HOME'] ?? appResourcesHome,
-    userDataHome: options.userDataHome ?? env['BRIVORA_HOME'] ?? userDataHome,
+    appHome: options.appHome ?? appHome,
+    userDataHome: options.userDataHome ?? home,
     managedPiPath: filledVariable(env, 'BRIVORA_MANAGED_PI_PATH'),
     managedPiNodePath: filledVariable(env, 'BRIVORA_MANAGED_PI_NODE_PATH'),
     managedGitDir: filledVariable(env, 'BRIVORA_MANAGED_GIT_DIR'),

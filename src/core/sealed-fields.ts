@@ -6,7 +6,7 @@ import { mapSecrets } from './secret-fields.ts';
 const prefix = '$sealed:';
 
 /** A file's content with its keys in the clear. Keys that do not open here are left out; plain ones are taken as they are. */
-export async function openFields(content: unknown, home?: string): Promise<unknown> {
+export async function openFields(content: unknown, home: string): Promise<unknown> {
   if (!isRecord(content) || !holdsSealed(content)) return content;
   const key = await readKey(home).catch((error: unknown) => {
     if (error instanceof UnsealError) return undefined;
@@ -16,7 +16,7 @@ export async function openFields(content: unknown, home?: string): Promise<unkno
 }
 
 /** The file's form of `content`. Keys of `stored`, the file's content until now, that do not open here stay in it. */
-export async function sealFields(content: unknown, stored: unknown, home?: string): Promise<unknown> {
+export async function sealFields(content: unknown, stored: unknown, home: string): Promise<unknown> {
   if (!isRecord(content)) return content;
   const key = await loadOrCreateKey(home);
   return keepUnopened(

@@ -4,7 +4,6 @@ import { resolve } from 'node:path';
 import { writeFileAtomic } from '@corvask/base/atomic-file.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
 import { readText } from '@corvask/base/read-text.ts';
-import { userDataHome } from './paths.ts';
 
 const algorithm = 'aes-256-gcm';
 const keyLength = 32;
@@ -21,13 +20,13 @@ export class UnsealError extends Error {
   override name = 'UnsealError';
 }
 
-export const sealingKeyPath = (home: string = userDataHome): string => resolve(home, 'sealing.key');
+export const sealingKeyPath = (home: string): string => resolve(home, 'sealing.key');
 
 export const isSealedEnvelope = (value: unknown): value is SealedEnvelope =>
   isRecord(value) && value['$sealed'] === 1 && ['iv', 'tag', 'data'].every((name) => typeof value[name] === 'string');
 
 /** The machine key, undefined when there is none yet. */
-export async function readKey(home?: string): Promise<Buffer | undefined> {
+export async function readKey(home: string): Promise<Buffer | undefined> {
   const path = sealingKeyPath(home);
   const text = await readText(path);
   if (text === undefined) return undefined;
@@ -38,7 +37,7 @@ export async function readKey(home?: string): Promise<Buffer | undefined> {
   return key;
 }
 
-export async function loadOrCreateKey(home?: string): Promise<Buffer> {
+export async function loadOrCreateKey(home: string): Promise<Buffer> {
   const existing = await readKey(home);
   if (existing !== undefined) return existing;
   const key = randomBytes(keyLength);
@@ -49,12 +48,12 @@ export async function loadOrCreateKey(home?: string): Promise<Buffer> {
   return key;
 }
 
-export async function seal(value: unknown, home?: string): Promise<SealedEnvelope> {
+export async function seal(value: unknown, home: string): Promise<SealedEnvelope> {
   return sealWith(await loadOrCreateKey(home), value);
 }
 
 /** Opens an envelope. Throws `UnsealError` when it cannot be opened here, and passes on a key file that cannot be read. */
-export async function unseal(envelope: SealedEnvelope, home?: string): Promise<unknown> {
+export async function unseal(envelope: SealedEnvelope, home: string): Promise<unknown> {
   if (envelope.alg !== algorithm) {
     throw new UnsealError(`unsupported sealing algorithm "${envelope.alg}" — this build only knows ${algorithm}`);
   }

@@ -4,7 +4,6 @@ import { setAside, writeFileAtomic, type WriteOptions } from '@corvask/base/atom
 import { isRecord } from '@corvask/base/is-record.ts';
 import { exclusively, InvalidFileError, jsonText, loadJsonFile } from '@corvask/base/json-file.ts';
 import { sectionFiles, sectionSchemas, type ConfigSections, type SectionName } from './config-sections.ts';
-import { userDataHome } from './paths.ts';
 import { openFields, sealFields } from './sealed-fields.ts';
 
 /** Compiling a schema first pays for what is read often; these are read at every start. */
@@ -15,16 +14,16 @@ export const secretSections: ReadonlySet<SectionName> = new Set(['crypto', 'secu
 /** The desktop shell keeps its own port pins in the file of the ports section. */
 const shellPins = ['mcp', 'uta', 'connector'];
 
-const sectionPath = (name: SectionName, home: string = userDataHome): string => resolve(home, 'data/config', sectionFiles[name]);
+const sectionPath = (name: SectionName, home: string): string => resolve(home, 'data/config', sectionFiles[name]);
 
 /** The stored section, undefined when there is no file. Throws `InvalidFileError` for a file that does not fit. */
-export async function readSection<N extends SectionName>(name: N, home?: string): Promise<ConfigSections[N] | undefined> {
+export async function readSection<N extends SectionName>(name: N, home: string): Promise<ConfigSections[N] | undefined> {
   const content = await loadJsonFile(sectionPath(name, home));
   return content === undefined ? undefined : parseContent(name, content, home);
 }
 
 /** Stores the defaults of a section that has no file; whatever has the name by then stays. Gives what the file holds. */
-export async function seedSection<N extends SectionName>(name: N, home?: string): Promise<ConfigSections[N]> {
+export async function seedSection<N extends SectionName>(name: N, home: string): Promise<ConfigSections[N]> {
   const defaults = defaultSection(name);
   const seeded = await writeFileAtomic(sectionPath(name, home), jsonText(defaults), { ...modeOf(name), onlyIfFree: true });
   return seeded ? defaults : ((await readSection(name, home)) ?? defaults);
@@ -34,7 +33,7 @@ export const defaultSection = <N extends SectionName>(name: N): ConfigSections[N
   sectionSchemas[name].parse({}, asItIs) as ConfigSections[N];
 
 /** For readers that must always get an answer: a file that cannot be read or does not fit gives the defaults. */
-export const readSectionOrDefaults = <N extends SectionName>(name: N, home?: string): Promise<ConfigSections[N]> =>
+export const readSectionOrDefaults = <N extends SectionName>(name: N, home: string): Promise<ConfigSections[N]> =>
   readSection(name, home).then(
     (section) => section ?? defaultSection(name),
     () => defaultSection(name),
@@ -47,7 +46,7 @@ export const readSectionOrDefaults = <N extends SectionName>(name: N, home?: str
 export function updateSection<N extends SectionName>(
   name: N,
   change: (current: ConfigSections[N]) => ConfigSections[N] | undefined,
-  home?: string,
+  home: string,
 ): Promise<ConfigSections[N]> {
   const path = sectionPath(name, home);
   return exclusively(path, undefined, async () => {
@@ -65,7 +64,7 @@ export function updateSection<N extends SectionName>(
 export function replaceSection<N extends SectionName>(
   name: N,
   make: (stored: ConfigSections[N]) => Promise<ConfigSections[N]>,
-  home?: string,
+  home: string,
 ): Promise<ConfigSections[N]> {
   const path = sectionPath(name, home);
   return exclusively(path, undefined, async () => {
@@ -87,14 +86,14 @@ export function replaceSection<N extends SectionName>(
   });
 }
 
-async function parseContent<N extends SectionName>(name: N, content: unknown, home?: string): Promise<ConfigSections[N]> {
+async function parseContent<N extends SectionName>(name: N, content: unknown, home: string): Promise<ConfigSections[N]> {
   const opened = secretSections.has(name) ? await openFields(content, home) : content;
   const parsed = sectionSchemas[name].safeParse(opened ?? {}, asItIs);
   if (!parsed.success) throw new InvalidFileError(sectionPath(name, home), parsed.error);
   return parsed.data as ConfigSections[N];
 }
 
-async function writeContent<N extends SectionName>(name: N, value: ConfigSections[N], stored: unknown, home?: string): Promise<void> {
+async function writeContent<N extends SectionName>(name: N, value: ConfigSections[N], stored: unknown, home: string): Promise<void> {
   const pins = name === 'ports' && isRecord(stored) ? Object.entries(stored).filter(([member]) => shellPins.includes(member)) : [];
   const content = { ...value, ...Object.fromEntries(pins) };
   const sealed = secretSections.has(name) ? await sealFields(content, stored, home) : content;

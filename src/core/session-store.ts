@@ -4,9 +4,6 @@ import { resolve } from 'node:path';
 import { isRecord } from '@corvask/base/is-record.ts';
 import { JsonLinesWriter, readJsonLines } from '@corvask/base/json-lines.ts';
 import { WriteQueue } from '@corvask/base/write-queue.ts';
-import { dataPath } from './paths.ts';
-
-export const SESSIONS_DIR = dataPath('sessions');
 
 /** Entries of older transcripts carry more fields. */
 export interface TranscriptEntry {
@@ -29,7 +26,7 @@ export class SessionStore {
   #lastUuid: string | null = null;
 
   /** An id with a "/" names a subdirectory. */
-  constructor(id: string = randomUUID(), directory: string = SESSIONS_DIR) {
+  constructor(id: string, directory: string) {
     this.id = id;
     this.filePath = resolve(directory, `${id}.jsonl`);
     this.#log = new JsonLinesWriter(this.filePath);

@@ -3,7 +3,6 @@ import { resolve } from 'node:path';
 import { isRecord } from '@corvask/base/is-record.ts';
 import { exclusively, loadJsonFile, writeJson } from '@corvask/base/json-file.ts';
 import * as z from 'zod';
-import { userDataHome } from './paths.ts';
 
 export const ACTIVITY_PAGE_IDS = [
   'chat',
@@ -129,16 +128,16 @@ function problemOf({ groups, hidden }: z.output<typeof uiLayoutWriteSchema>): st
   return hidden.includes(PINNED_ACTIVITY_PAGE) ? 'Settings cannot be hidden from the Activity Bar' : undefined;
 }
 
-export const uiLayoutPath = (home: string = userDataHome): string => resolve(home, 'data/ui-layout.json');
+export const uiLayoutPath = (home: string): string => resolve(home, 'data/ui-layout.json');
 
 /** Never fails: a missing file, or one that is no JSON, gives the default layout. */
-export async function readUiLayout(file: string = uiLayoutPath()): Promise<UiLayout> {
+export async function readUiLayout(file: string): Promise<UiLayout> {
   const stored = await loadJsonFile(file).catch(() => undefined);
   return stored === undefined ? defaultUiLayout() : normalizeUiLayout(stored);
 }
 
 /** Gives the layout as stored; throws `UiLayoutError` for one that is refused. */
-export const writeUiLayout = (proposed: unknown, file: string = uiLayoutPath()): Promise<UiLayout> =>
+export const writeUiLayout = (proposed: unknown, file: string): Promise<UiLayout> =>
   exclusively(file, undefined, async () => {
     const layout = parseUiLayoutWrite(proposed);
     await writeJson(file, layout, { mode: 0o600 });

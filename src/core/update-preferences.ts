@@ -1,7 +1,6 @@
 import { resolve } from 'node:path';
 import { exclusively, readJson, writeJson } from '@corvask/base/json-file.ts';
 import * as z from 'zod';
-import { userDataHome } from './paths.ts';
 
 const on = z.boolean().default(true);
 const updatePreferencesSchema = z.object({ autoCheckApp: on, autoUpdateVerdane: on, autoUpdateAutoPrediction: on });
@@ -9,17 +8,14 @@ export type UpdatePreferences = z.infer<typeof updatePreferencesSchema>;
 
 export const DEFAULT_UPDATE_PREFERENCES: Readonly<UpdatePreferences> = updatePreferencesSchema.parse({});
 
-export const updatePreferencesPath = (home: string = userDataHome): string => resolve(home, 'data/update-preferences.json');
+export const updatePreferencesPath = (home: string): string => resolve(home, 'data/update-preferences.json');
 
 /** Throws for a file that cannot be used, so that nothing updates itself against the owner's will. */
-export const readUpdatePreferences = (file: string = updatePreferencesPath()): Promise<UpdatePreferences> =>
+export const readUpdatePreferences = (file: string): Promise<UpdatePreferences> =>
   readJson(file, updatePreferencesSchema, { ...DEFAULT_UPDATE_PREFERENCES });
 
 /** Replaces all switches: one that is left out is on. */
-export function saveUpdatePreferences(
-  input: Partial<UpdatePreferences>,
-  file: string = updatePreferencesPath(),
-): Promise<UpdatePreferences> {
+export function saveUpdatePreferences(input: Partial<UpdatePreferences>, file: string): Promise<UpdatePreferences> {
   return exclusively(file, undefined, async () => {
     const preferences = updatePreferencesSchema.parse(input);
     await writeJson(file, preferences, { mode: 0o600 });

@@ -97,7 +97,7 @@ export interface VersionInfoOptions {
   currentOnly?: boolean;
   /** Ask the release feed even when its last answer is recent. */
   force?: boolean;
-  env?: Env;
+  env: Env;
   readTextFile?: ReadTextFile;
   feed?: ReleaseFeed;
 }
@@ -106,10 +106,10 @@ export interface VersionInfoOptions {
 export async function getVersionInfo({
   currentOnly = false,
   force = false,
-  env = process.env,
+  env,
   readTextFile = readText,
   feed = processFeed,
-}: VersionInfoOptions = {}): Promise<VersionInfo> {
+}: VersionInfoOptions): Promise<VersionInfo> {
   const current = getCurrentVersion();
   const { channel, authority, error } = await resolveUpdateContext(env, readTextFile, current);
   const known = { current, channel, updateAuthority: authority };

@@ -3,7 +3,6 @@ import { randomBytes } from 'node:crypto';
 import { resolve } from 'node:path';
 import { readJson, updateJson } from '@corvask/base/json-file.ts';
 import * as z from 'zod';
-import { userDataHome } from './paths.ts';
 import { SessionStore } from './session-store.ts';
 
 export const webSubchannelSchema = z.object({
@@ -20,15 +19,15 @@ const listSchema = z.array(webSubchannelSchema);
 /** What a caller wants of a channel; it is checked when the list is written. */
 export type ChannelFields = Partial<Record<'label' | 'systemPrompt' | 'profile' | 'disabledTools', unknown>>;
 
-const channelsPath = (home: string = userDataHome): string => resolve(home, 'data/config/web-subchannels.json');
+const channelsPath = (home: string): string => resolve(home, 'data/config/web-subchannels.json');
 
 /** The channels that were added or edited, the oldest first. */
-export const readWebSubchannels = (home?: string): Promise<WebSubchannel[]> => readJson(channelsPath(home), listSchema, []);
+export const readWebSubchannels = (home: string): Promise<WebSubchannel[]> => readJson(channelsPath(home), listSchema, []);
 
 export type WebChannels = Awaited<ReturnType<typeof openWebChannels>>;
 
 /** Opens the transcripts of all channels. Fails on a list that cannot be used. */
-export async function openWebChannels(home: string = userDataHome) {
+export async function openWebChannels(home: string) {
   const transcripts = new Map<string, SessionStore>();
   const openTranscript = async (id: string) => {
     const transcript = new SessionStore(`web/${id}`, resolve(home, 'data/sessions'));

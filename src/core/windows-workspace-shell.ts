@@ -3,7 +3,6 @@ import { existsSync } from 'node:fs';
 import { resolve, win32 } from 'node:path';
 import { exclusively, readJson, writeJson } from '@corvask/base/json-file.ts';
 import * as z from 'zod';
-import { userDataHome } from './paths.ts';
 
 export const OVERRIDE_ENV = 'BRIVORA_WORKSPACE_SHELL_PATH';
 
@@ -21,33 +20,37 @@ export class InvalidWindowsWorkspaceShellPathError extends Error {
   override name = 'InvalidWindowsWorkspaceShellPathError';
 }
 
-export const windowsWorkspaceShellPreferencePath = (home: string = userDataHome): string => resolve(home, 'state/workspace-shell.json');
+export const windowsWorkspaceShellPreferencePath = (home: string): string => resolve(home, 'state/workspace-shell.json');
 
 /** Never fails: a file that cannot be used reads as no preference. */
-export const readWindowsWorkspaceShellPreference = (
-  file: string = windowsWorkspaceShellPreferencePath(),
-): Promise<WorkspaceShellPreference> => readJson(file, workspaceShellPreferenceSchema, DEFAULT_PREFERENCE).catch(() => DEFAULT_PREFERENCE);
+export const readWindowsWorkspaceShellPreference = (file: string): Promise<WorkspaceShellPreference> =>
+  readJson(file, workspaceShellPreferenceSchema, DEFAULT_PREFERENCE).catch(() => DEFAULT_PREFERENCE);
 
-export function applyWindowsWorkspaceShellPreference({ customPath }: WorkspaceShellPreference, env: NodeJS.ProcessEnv = process.env): void {
+export function applyWindowsWorkspaceShellPreference({ customPath }: WorkspaceShellPreference, env: NodeJS.ProcessEnv): void {
   if (customPath === null) delete env[OVERRIDE_ENV];
   else env[OVERRIDE_ENV] = customPath;
 }
 
 /** To be called once at the start, before anything is launched. */
-export async function initializeWindowsWorkspaceShellPreference(platform: NodeJS.Platform = process.platform): Promise<void> {
-  if (platform === 'win32') applyWindowsWorkspaceShellPreference(await readWindowsWorkspaceShellPreference());
+export async function initializeWindowsWorkspaceShellPreference(
+  home: string,
+  env: NodeJS.ProcessEnv,
+  platform: NodeJS.Platform = process.platform,
+): Promise<void> {
+  if (platform !== 'win32') return;
+  applyWindowsWorkspaceShellPreference(await readWindowsWorkspaceShellPreference(windowsWorkspaceShellPreferencePath(home)), env);
 }
 
 export interface SaveShellOptions {
-  file?: string;
-  env?: NodeJS.ProcessEnv;
+  file: string;
+  env: NodeJS.ProcessEnv;
   fileExists?: (path: string) => boolean;
 }
 
 /** Stores the choice, a bash.exe or null for none, and has later launches follow it. */
 export async function saveWindowsWorkspaceShellPreference(
   customPath: string | null,
-  { file = windowsWorkspaceShellPreferencePath(), env, fileExists = existsSync }: SaveShellOptions = {},
+  { file, env, fileExists = existsSync }: SaveShellOptions,
 ): Promise<WorkspaceShellPreference> {
   const preference: WorkspaceShellPreference =
     customPath === null

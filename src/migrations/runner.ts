@@ -4,7 +4,6 @@ import { resolve } from 'node:path';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { loadJsonFile, writeJson } from '@corvask/base/json-file.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
-import { resolveLauncherRoot, userDataHome } from '#src/core/paths.ts';
 import { getCurrentVersion } from '#src/core/version.ts';
 import type { MigrationContext, MigrationRecord } from './migration.ts';
 import { REGISTRY } from './registry.ts';
@@ -21,13 +20,13 @@ export interface MigrationMeta {
 }
 
 export interface RunOptions {
-  ctx?: MigrationContext;
+  ctx: MigrationContext;
   registry?: readonly MigrationRecord[];
   /** Keeps a copy of the configuration before a migration; gives its path, undefined when there was nothing to copy. */
   snapshot?: (label: string) => Promise<string | undefined>;
 }
 
-export function migrationContext(home: string = userDataHome, launcherRoot: string = resolveLauncherRoot()): MigrationContext {
+export function migrationContext(home: string, launcherRoot: string): MigrationContext {
   const configDir = resolve(home, 'data/config');
   return {
     readJson: (name) => loadJsonFile(resolve(configDir, name)),
@@ -41,10 +40,10 @@ export function migrationContext(home: string = userDataHome, launcherRoot: stri
 
 /** Applies what is pending, in order; stops at the first failure and passes it on. Callers hold the bootstrap lock. */
 export async function runMigrations({
-  ctx = migrationContext(),
+  ctx,
   registry = REGISTRY,
   snapshot = (label) => snapshotConfig(ctx.userDataHome(), label),
-}: RunOptions = {}): Promise<void> {
+}: RunOptions): Promise<void> {
   const meta = await readMeta(ctx);
   const applied = new Set(meta.appliedMigrations.map((entry: unknown) => (isRecord(entry) ? entry['id'] : undefined)));
   for (const migration of registry) {

@@ -5,7 +5,7 @@ import { resolve } from 'node:path';
 import { writeFileAtomic } from '@corvask/base/atomic-file.ts';
 import { loadJsonFile } from '@corvask/base/json-file.ts';
 import { resolveNerithProjectIdentity } from '@corvask/guardian-runtime/project-identity.ts';
-import { appResourcesHome, userDataHome } from '../core/paths.ts';
+import type { Roots } from '../core/paths.ts';
 
 export interface CliEndpointFile {
   schemaVersion: 1;
@@ -19,17 +19,21 @@ export interface CliEndpointFile {
   socket?: string;
 }
 
-export const cliEndpointPath = (home: string = userDataHome): string => resolve(home, 'state/cli-endpoint.json');
+export const cliEndpointPath = (home: string): string => resolve(home, 'state/cli-endpoint.json');
 
 /** Writes the file and gives the way to remove it, which leaves a later runtime's file alone and never fails. */
-export async function publishCliEndpoint(url: string, socket?: string, home: string = userDataHome): Promise<() => Promise<void>> {
+export async function publishCliEndpoint(
+  { home, appHome }: Pick<Roots, 'home' | 'appHome'>,
+  url: string,
+  socket?: string,
+): Promise<() => Promise<void>> {
   const path = cliEndpointPath(home);
-  const project = resolveNerithProjectIdentity({ home, appRoot: appResourcesHome });
+  const project = resolveNerithProjectIdentity({ home, appRoot: appHome });
   const endpoint: CliEndpointFile = {
     schemaVersion: 1,
     projectId: project.id,
     home: project.home,
-    appRoot: appResourcesHome,
+    appRoot: appHome,
     pid: process.pid,
     nonce: randomUUID(),
     url,

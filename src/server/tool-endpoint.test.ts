@@ -4,6 +4,7 @@ import { tempHome } from '@corvask/testing/temp-home.ts';
 import { mcpSchema, portsSchema } from '../core/config-sections.ts';
 import { publishCliEndpoint } from './cli-endpoint.ts';
 import { chooseToolAddresses } from './tool-addresses.ts';
+import { rootsIn } from '#test/roots.ts';
 
 const mcpUrl = { mcpBaseUrl: 'http://127.0.0.1:3001/mcp' };
 
@@ -24,8 +25,8 @@ test.for<[enabled: boolean, env: Record<string, string>, expected: object]>([
 test('a runtime removes only its own endpoint file', async () => {
   await using home = await tempHome();
   const path = home.path('state/cli-endpoint.json');
-  const removeFirst = await publishCliEndpoint('http://127.0.0.1:3001/cli', undefined, home.root);
-  const removeSecond = await publishCliEndpoint('/cli', '/tmp/tools.sock', home.root);
+  const removeFirst = await publishCliEndpoint(rootsIn(home.root), 'http://127.0.0.1:3001/cli');
+  const removeSecond = await publishCliEndpoint(rootsIn(home.root), '/cli', '/tmp/tools.sock');
   await removeFirst();
   const text = await readFile(path, 'utf8');
   const endpoint = JSON.parse(text) as object;

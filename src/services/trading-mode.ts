@@ -18,7 +18,7 @@ type TradingConfig = Pick<ConfigSections, 'trading'>;
 /** The policy at the start of the process. An account list that cannot be read counts as empty. */
 export async function resolveTradingModePolicy(
   config: TradingConfig,
-  { env = process.env, readAccounts }: { env?: Env; readAccounts: () => Promise<readonly unknown[]> },
+  { env, readAccounts }: { env: Env; readAccounts: () => Promise<readonly unknown[]> },
 ): Promise<TradingModePolicy> {
   const accounts = await readAccounts().catch((error: unknown) => {
     console.warn(`uta: the accounts could not be read, so trading starts without them: ${errorMessage(error)}`);

@@ -35,8 +35,8 @@ test.for<[env: Record<string, string>, behaviour: Parameters<typeof supervisedSe
   [{ BRIVORA_LITE_MODE: 'yes' }, {}, { triggered: false, ready: false, error: 'UTA disabled by BRIVORA_LITE_MODE' }],
 ])('two restarts at once under %o of a service %o', async ([env, behaviour, expected]) => {
   await using home = await tempHome();
-  using service = await supervisedService(home.path('control'), behaviour);
-  const options = { env, baseUrl: service.url, flagPath: home.path('control/restart-uta.flag'), timeoutMs: 300, intervalMs: 5 };
+  using service = await supervisedService(home.path('data/control'), behaviour);
+  const options = { home: home.root, env, baseUrl: service.url, timeoutMs: 300, intervalMs: 5 };
   expect(await Promise.all([triggerUTARestart(options), triggerUTARestart(options)])).toEqual([expected, expected]);
 });
 

@@ -27,7 +27,7 @@ export interface UTARestartResult {
   error?: string;
 }
 
-export const resolveUTAUrl = (env: Env = process.env): string =>
+export const resolveUTAUrl = (env: Env): string =>
   env['BRIVORA_UTA_URL']?.trim() || `http://127.0.0.1:${env['BRIVORA_UTA_PORT']?.trim() || '47333'}`;
 
 export function decodeUTAHealth(value: unknown): UTAHealth {
@@ -53,12 +53,20 @@ export async function waitForUTAReady(baseUrl: string, timeoutMs = 15_000, inter
  * are lost with the old one. Throws only when the request cannot be written.
  */
 export async function triggerUTARestart({
-  env = process.env,
+  home,
+  env,
   baseUrl = resolveUTAUrl(env),
-  flagPath = dataPath('control/restart-uta.flag'),
+  flagPath = dataPath(home, 'control/restart-uta.flag'),
   timeoutMs = 20_000,
   intervalMs = 200,
-}: { env?: Env; baseUrl?: string; flagPath?: string; timeoutMs?: number; intervalMs?: number } = {}): Promise<UTARestartResult> {
+}: {
+  home: string;
+  env: Env;
+  baseUrl?: string;
+  flagPath?: string;
+  timeoutMs?: number;
+  intervalMs?: number;
+}): Promise<UTARestartResult> {
   if (isUTADisabled(env)) return { triggered: false, ready: false, error: 'UTA disabled by BRIVORA_LITE_MODE' };
   const startedAt = async () => (await probeOptionalCarrier({ ...carrier(baseUrl), decode: decodeStart })).body?.startedAt;
   const oldStartedAt = await startedAt();

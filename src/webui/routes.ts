@@ -1,7 +1,10 @@
 import type { Hono } from 'hono';
-import type { PluginContext } from '../core/runtime-plugin.ts';
+import { ProviderModelCatalogStore } from '../ai-providers/model-catalog.ts';
+import type { PluginContext } from '../core/plugin-context.ts';
+import { dataPath, type Roots } from '../core/paths.ts';
+import { uiLayoutPath } from '../core/ui-layout.ts';
 import type { WebChannels } from '../core/web-channels.ts';
-import type { WorkspaceServiceRef } from '../core/workspace-service-ref.ts';
+import type { WorkspaceService } from '../core/workspace-service.ts';
 import { createBuiltinAdapterRegistry } from '../workspaces/adapters/builtin.ts';
 import { createChannelsRoutes } from './routes/channels.ts';
 import { createConfigRoutes } from './routes/config.ts';
@@ -17,33 +20,36 @@ import { versionRoutes } from './routes/version.ts';
 /** What routers may be given. */
 export interface RouteInputs {
   context: PluginContext;
-  workspaces: WorkspaceServiceRef;
+  roots: Roots;
+  env: NodeJS.ProcessEnv;
+  workspaces: WorkspaceService | undefined;
   channels: WebChannels;
   surfaceGatewayPort: () => number | undefined;
 }
 
 export type RouteRow = readonly [path: string, router: Hono];
 
-/** Mounted in this order behind the login, before the workspace service is created. */
-export const routesBeforeWorkspaces: (inputs: RouteInputs) => RouteRow[] = ({ context, channels }) => {
-  const adapters = createBuiltinAdapterRegistry();
+/** Mounted in this order behind the login. */
+export function webRoutes({ context, roots, env, workspaces, channels, surfaceGatewayPort }: RouteInputs): RouteRow[] {
+  const { home } = roots;
+  const adapters = createBuiltinAdapterRegistry({ ...roots, env });
+  const modelCatalog = new ProviderModelCatalogStore({ home });
   const tradingProxy = createTradingProxyRoutes({ utaBaseUrl: context.utaUrl, getPolicy: context.tradingModePolicy });
   return [
     ['/api/channels', createChannelsRoutes(channels)],
-    ['/api/media', createMediaRoutes()],
-    ['/api/config', createConfigRoutes({ config: context.config, adapters })],
-    ['/api/preferences', createPreferencesRoutes({ adapters })],
-    ['/api/trading/config', createTradingConfigRoutes(context)],
+    ['/api/media', createMediaRoutes(dataPath(home, 'media'))],
+    ['/api/config', createConfigRoutes({ ...context, roots, env, adapters, modelCatalog })],
+    ['/api/preferences', createPreferencesRoutes({ home, env, adapters })],
+    ['/api/trading/config', createTradingConfigRoutes(context, { ...roots, env })],
     ['/api/trading', tradingProxy],
     ['/api/simulator', tradingProxy],
-    ['/api/ui-layout', createUiLayoutRoutes()],
-    ['/api/version', versionRoutes()],
-    ['/api/nerith-project', nerithProjectRoutes()],
+    ['/api/ui-layout', createUiLayoutRoutes(uiLayoutPath(home))],
+    // Asking the process for each variable takes longer than the rest of the answer.
+    ['/api/version', versionRoutes({ ...env })],
+    ['/api/nerith-project', nerithProjectRoutes(roots)],
+    ...workspaceRoutes(workspaces, surfaceGatewayPort),
   ];
-};
+}
 
-/** Mounted in this order once the workspace service exists. */
-export const routesAfterWorkspaces: (inputs: RouteInputs) => RouteRow[] = ({ workspaces: { current: service }, surfaceGatewayPort }) =>
-  service === undefined
-    ? []
-    : [['/api/harness-surfaces', createHarnessSurfaceRoutes(service.harnessSurfaces, { getGatewayPort: surfaceGatewayPort })]];
+const workspaceRoutes = (workspaces: WorkspaceService | undefined, getGatewayPort: () => number | undefined): RouteRow[] =>
+  workspaces === undefined ? [] : [['/api/harness-surfaces', createHarnessSurfaceRoutes(workspaces.harnessSurfaces, { getGatewayPort })]];

@@ -7,7 +7,7 @@ import { isMasked, maskSecret } from '../core/secret-fields.ts';
  * The key to send to the endpoints in `wires`. A masked one stands for a stored key only where its credential has these
  * very endpoints, so that no stored key reaches another address; otherwise there is none.
  */
-export async function storedKeyFor(given: string, wires: WireMap, home?: string): Promise<string | undefined> {
+export async function storedKeyFor(given: string, wires: WireMap, home: string): Promise<string | undefined> {
   if (!isMasked(given)) return given;
   const shapes = Object.keys(wires) as CredentialWireShape[];
   return Object.values(await readCredentials(home)).find((credential) => {

@@ -7,7 +7,7 @@ import { Hono } from 'hono';
 import { expect, test } from 'vitest';
 import { WebSocket, WebSocketServer } from 'ws';
 import { listen } from '../core/listen.ts';
-import type { WorkspaceService } from '../core/workspace-service-ref.ts';
+import type { WorkspaceService } from '../core/workspace-service.ts';
 import { surfaceHosts } from './surface-proxy.ts';
 import { attachHarnessSurfaceWS } from './surface-upgrades.ts';
 import { answerUpgrades } from './upgrades.ts';
@@ -20,7 +20,7 @@ async function openSurface(upstream: Server) {
   await once(upstream, 'listening');
   const { port } = upstream.address() as AddressInfo;
   const harnessSurfaces = { resolveHost: (name?: string) => (name?.startsWith(host) ? { host: '127.0.0.1', port } : null) };
-  const workspaces = { current: { harnessSurfaces } as WorkspaceService };
+  const workspaces = { harnessSurfaces } as WorkspaceService;
   const server = await listen(
     new Hono().use(surfaceHosts(workspaces)).all('*', (c) => c.text('runtime')),
     { host: '127.0.0.1', port: 0 },

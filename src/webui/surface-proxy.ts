@@ -5,16 +5,16 @@ import { errorMessage } from '@corvask/base/error-code.ts';
 import type { HttpBindings } from '@hono/node-server';
 import type { Context, MiddlewareHandler } from 'hono';
 import { RESPONSE_ALREADY_SENT } from '../core/listen.ts';
-import type { SurfaceTarget, WorkspaceServiceRef } from '../core/workspace-service-ref.ts';
+import type { SurfaceTarget, WorkspaceService } from '../core/workspace-service.ts';
 import { isSurfaceHost } from './surface-host.ts';
 
 /** Answers every request to the host of a surface. The name, which nobody can guess, is what lets the caller in. */
 export const surfaceHosts =
-  (workspaces: WorkspaceServiceRef): MiddlewareHandler =>
+  (workspaces: WorkspaceService | undefined): MiddlewareHandler =>
   (c, next) => {
     const host = c.req.header('host');
     if (!isSurfaceHost(host)) return next();
-    const target = workspaces.current?.harnessSurfaces.resolveHost(host);
+    const target = workspaces?.harnessSurfaces.resolveHost(host);
     const { incoming, outgoing } = c.env as Partial<HttpBindings>;
     if (!target || incoming === undefined || outgoing === undefined) return Promise.resolve(surfaceNotFound(c));
     void proxyHarnessSurface(incoming, outgoing, target);

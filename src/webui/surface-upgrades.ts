@@ -1,6 +1,6 @@
 import type { IncomingMessage } from 'node:http';
 import { WebSocket, WebSocketServer, type RawData } from 'ws';
-import type { SurfaceTarget, WorkspaceServiceRef } from '../core/workspace-service-ref.ts';
+import type { SurfaceTarget, WorkspaceService } from '../core/workspace-service.ts';
 import type { UpgradeTaker } from './upgrades.ts';
 
 const unavailable = [1011, 'Studio WebSocket unavailable'] as const;
@@ -10,10 +10,10 @@ const queueLimit = 64;
 const highWatermark = 1 << 20;
 
 /** Joins the WebSockets of surface pages to their surfaces. */
-export function attachHarnessSurfaceWS(workspaces: WorkspaceServiceRef): UpgradeTaker {
+export function attachHarnessSurfaceWS(workspaces: WorkspaceService | undefined): UpgradeTaker {
   const sockets = new WebSocketServer({ noServer: true, clientTracking: false });
   return (request, socket, head) => {
-    const target = workspaces.current?.harnessSurfaces.resolveHost(request.headers.host);
+    const target = workspaces?.harnessSurfaces.resolveHost(request.headers.host);
     if (!target) return false;
     sockets.handleUpgrade(request, socket, head, (client) => join(client, request, target));
     return true;

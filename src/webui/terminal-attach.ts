@@ -1,5 +1,5 @@
-import type { ControllerClaim, TerminalClientSocket, TerminalPool } from '../core/workspace-service-ref.ts';
-import type { StructuredLogger } from '../workspaces/logger.ts';
+import type { ControllerClaim, TerminalClientSocket, TerminalPool } from '../core/workspace-service.ts';
+import type { StructuredLogger } from '../core/logger.ts';
 
 /** Why an endpoint closes a client before a terminal owns it. */
 export const closeReasons = {

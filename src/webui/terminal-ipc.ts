@@ -1,25 +1,25 @@
 import { EventEmitter } from 'node:events';
 import { isRecord } from '@corvask/base/is-record.ts';
 import { DESKTOP_LAUNCHER } from '@corvask/base/launch-profile.ts';
-import type { TerminalClientSocket, WorkspaceServiceRef } from '../core/workspace-service-ref.ts';
-import { logger, type StructuredLogger } from '../workspaces/logger.ts';
+import type { TerminalClientSocket, WorkspaceService } from '../core/workspace-service.ts';
+import type { StructuredLogger } from '../core/logger.ts';
 import { postToParent, type ParentChannel } from './parent-channel.ts';
 import { attachTerminal, closeReasons, replayStart, terminalSize, type AttachRequest } from './terminal-attach.ts';
 
 interface TerminalBridge {
-  workspaces: WorkspaceServiceRef;
+  workspaces: WorkspaceService | undefined;
   channel: ParentChannel;
-  log?: StructuredLogger;
+  log: StructuredLogger;
 }
 
 /** Connects the desktop window's terminals, each under the connection id that the window chose. */
-export function attachWorkspacesIpc({ workspaces, channel, log = logger }: TerminalBridge): { dispose: () => void } {
+export function attachWorkspacesIpc({ workspaces, channel, log }: TerminalBridge): { dispose: () => void } {
   const sockets = new Map<string, IpcPtySocket>();
 
   const connect = (connectionId: string, message: Record<string, unknown>) => {
     const wanted = attachRequest(message);
     const { sessionId, cols, rows } = wanted;
-    const pool = workspaces.current?.pool;
+    const pool = workspaces?.pool;
     if (pool?.get(sessionId) === undefined) {
       const [code, reason] = sessionId === '' ? closeReasons.sessionRequired : closeReasons.sessionNotFound;
       postToParent(channel, { type: 'brivora:pty:server-close', connectionId, code, reason });

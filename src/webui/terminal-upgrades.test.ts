@@ -5,7 +5,7 @@ import { expect, test } from 'vitest';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { recordedLogger } from '#test/recorded-logger.ts';
 import { WebSocket } from 'ws';
-import type { WorkspaceService } from '../core/workspace-service-ref.ts';
+import type { WorkspaceService } from '../core/workspace-service.ts';
 import { openLoginSessions } from '../services/auth/login-sessions.ts';
 import { attachWorkspacesWS } from './terminal-upgrades.ts';
 import { answerUpgrades } from './upgrades.ts';
@@ -29,10 +29,10 @@ async function openEndpoint({ env = {}, stopping = false, service = true } = {})
   const home = await tempHome();
   const sessions = await openLoginSessions(home.path('sessions.json'));
   const { logger, taken } = recordedLogger();
-  const current = service ? ({ ...terminals, isShuttingDown: () => stopping } as WorkspaceService) : undefined;
+  const workspaces = service ? ({ ...terminals, isShuttingDown: () => stopping } as WorkspaceService) : undefined;
   const server = createServer().listen(0, '127.0.0.1');
   await once(server, 'listening');
-  const runtime = [attachWorkspacesWS({ workspaces: { current }, settings: readWebSettings(env), sessions, log: logger })];
+  const runtime = [attachWorkspacesWS({ workspaces, settings: readWebSettings(env), sessions, log: logger })];
   answerUpgrades(server, { surfaces: [], runtime });
   const { port } = server.address() as AddressInfo;
   return {

@@ -2,9 +2,9 @@ import type { IncomingMessage } from 'node:http';
 import type { Duplex } from 'node:stream';
 import { WebSocketServer, type WebSocket } from 'ws';
 import { callerOf, hasLocalPass } from '../core/local-pass.ts';
-import type { WorkspaceService, WorkspaceServiceRef } from '../core/workspace-service-ref.ts';
+import type { WorkspaceService } from '../core/workspace-service.ts';
 import type { LoginSessions } from '../services/auth/login-sessions.ts';
-import { logger, type StructuredLogger } from '../workspaces/logger.ts';
+import type { StructuredLogger } from '../core/logger.ts';
 import { readSessionCookie } from './session-cookie.ts';
 import { attachTerminal, closeReasons, replayStart, terminalSize, type AttachRequest } from './terminal-attach.ts';
 import { refuseUpgrade, type UpgradeTaker } from './upgrades.ts';
@@ -18,18 +18,18 @@ interface Doorkeeper {
 type Caller = Record<'origin' | 'host' | 'remoteAddress', string | null>;
 
 interface TerminalEndpoint extends Doorkeeper {
-  workspaces: WorkspaceServiceRef;
-  log?: StructuredLogger;
+  workspaces: WorkspaceService | undefined;
+  log: StructuredLogger;
 }
 
 /** Takes the WebSockets with which browsers watch and drive terminals. */
-export function attachWorkspacesWS({ workspaces, log = logger, ...doorkeeper }: TerminalEndpoint): UpgradeTaker {
+export function attachWorkspacesWS({ workspaces, log, ...doorkeeper }: TerminalEndpoint): UpgradeTaker {
   const sockets = new WebSocketServer({ noServer: true, clientTracking: false });
 
   /** The status with which an upgrade is refused, if it is. */
   const refusalOf = async (request: IncomingMessage, caller: Caller): Promise<string | undefined> => {
-    if (workspaces.current?.isShuttingDown()) return '503 Service Unavailable';
-    if (!isWsOriginAllowed(caller.origin, caller.host, workspaces.current?.config)) {
+    if (workspaces?.isShuttingDown()) return '503 Service Unavailable';
+    if (!isWsOriginAllowed(caller.origin, caller.host, workspaces?.config)) {
       log.warn('upgrade.origin_rejected', caller);
       return '403 Forbidden';
     }
@@ -45,7 +45,7 @@ export function attachWorkspacesWS({ workspaces, log = logger, ...doorkeeper }: 
 
   const attach = (client: WebSocket, wanted: AttachRequest, caller: Caller) => {
     const { sessionId, cols, rows, since = null, claim } = wanted;
-    const pool = workspaces.current?.pool;
+    const pool = workspaces?.pool;
     const terminal = pool?.get(sessionId);
     if (sessionId === '') {
       log.warn('upgrade.missing_session_id');

@@ -7,7 +7,6 @@ import { tempHome } from '@corvask/testing/temp-home.ts';
 import { generateToken } from '../services/auth/admin-token.ts';
 import { openLoginSessions } from '../services/auth/login-sessions.ts';
 import { listen } from '../core/listen.ts';
-import { createWorkspaceServiceRef } from '../core/workspace-service-ref.ts';
 import { answerUpgrades } from './upgrades.ts';
 import { createWebApp } from './web-app.ts';
 import { readWebSettings } from './web-settings.ts';
@@ -26,7 +25,7 @@ async function openApp(env: Record<string, string> = {}, files: Record<string, s
     sessions,
     home: home.root,
     interfaceBundle: home.path('ui'),
-    workspaces: createWorkspaceServiceRef(),
+    workspaces: undefined,
     routes: [['/api/secrets', secrets]],
   });
   /** Sends a request as if it came from that peer. */

@@ -2,7 +2,7 @@ import { Hono } from 'hono';
 import { cors } from 'hono/cors';
 import { errorHandler } from '../core/http-error.ts';
 import { callerOf, hasLocalPass, isTrustedLocalOrigin } from '../core/local-pass.ts';
-import type { WorkspaceServiceRef } from '../core/workspace-service-ref.ts';
+import type { WorkspaceService } from '../core/workspace-service.ts';
 import type { LoginSessions } from '../services/auth/login-sessions.ts';
 import { createAuthMiddleware } from './auth-middleware.ts';
 import { interfaceFiles } from './interface-files.ts';
@@ -17,7 +17,7 @@ export interface WebAppOptions {
   sessions: LoginSessions;
   home: string;
   interfaceBundle: string;
-  workspaces: WorkspaceServiceRef;
+  workspaces: WorkspaceService | undefined;
   routes: readonly RouteRow[];
 }
 

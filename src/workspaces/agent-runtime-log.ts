@@ -1,6 +1,6 @@
 import { createEventLog, storedEntries, type EventLog, type EventLogEntry, type ReadOptions } from '../core/event-log.ts';
 import { Newest, pageOf, pageOfStream, pageRequest, type Page, type PageRequest } from '../core/event-log-page.ts';
-import type { StructuredLogger } from './logger.ts';
+import type { StructuredLogger } from '../core/logger.ts';
 
 export const AGENT_RUNTIME_EVENT_TYPES = [
   'session.born',

@@ -5,6 +5,14 @@ import type { CredentialVendor, CredentialWireShape } from '#src/core/credential
 import type { WorkspaceAiCred } from './launch/credential-projection.ts';
 import type { ResolvedSessionRuntime } from './launch/session-runtime-binding.ts';
 
+/** What an adapter is made from. */
+export interface AdapterContext {
+  /** The runtime's own environment, which says where the programs keep their files. */
+  env: NodeJS.ProcessEnv;
+  /** Where what ships with the release lies. */
+  appHome: string;
+}
+
 /** How a program takes AI credentials. */
 export interface AgentAiProvider {
   credentialSource: 'runtime-or-workspace' | 'workspace-required';

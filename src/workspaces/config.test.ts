@@ -2,11 +2,12 @@ import { resolve } from 'node:path';
 import { expect, test } from 'vitest';
 import { templatesPath } from '../core/paths.ts';
 import { loadConfig, parseCommand, type WorkspaceServiceConfig } from './config.ts';
+import { rootsIn } from '#test/roots.ts';
 
 const origins = (...list: string[]) => new Set(list);
 
 test('an empty environment gives the defaults', () => {
-  expect(loadConfig({ env: { BRIVORA_HOME: '/home/x' }, webPort: 47331 })).toEqual({
+  expect(loadConfig({ env: {}, roots: rootsIn('/home/x'), webPort: 47331 })).toEqual({
     command: ['claude'],
     allowedOrigins: origins('http://localhost:5173', 'http://127.0.0.1:5173', 'http://localhost:47331', 'http://127.0.0.1:47331'),
     allowAnyOrigin: false,
@@ -14,7 +15,7 @@ test('an empty environment gives the defaults', () => {
     bpLowWatermarkBytes: 262_144,
     replayBufferBytes: 524_288,
     launcherRoot: resolve('/home/x/workspaces'),
-    templatesDir: templatesPath(),
+    templatesDir: templatesPath(process.cwd()),
     legacyBootstrapScript: null,
     templateDir: '',
     bootstrapTimeoutMs: 60_000,
@@ -35,15 +36,12 @@ test.for<[Record<string, string>, Partial<WorkspaceServiceConfig>]>([
   [{ WEB_TERMINAL_REPLAY_BYTES: '1e6' }, { replayBufferBytes: 1024 }],
   [{ VD_BOOTSTRAP_TIMEOUT_MS: '5' }, { bootstrapTimeoutMs: 1000 }],
   [{ VD_BOOTSTRAP_TIMEOUT_MS: 'soon' }, { bootstrapTimeoutMs: 60_000 }],
-  [
-    { VD_LAUNCHER_ROOT: '', VD_TEMPLATES_DIR: '' },
-    { launcherRoot: process.cwd(), templatesDir: process.cwd() },
-  ],
+  [{ VD_TEMPLATES_DIR: '' }, { templatesDir: process.cwd() }],
   [
     { VD_BOOTSTRAP_SCRIPT: 'a.mjs', VD_TEMPLATE_DIR: '' },
     { legacyBootstrapScript: resolve('a.mjs'), templateDir: '' },
   ],
-])('%j', ([env, expected]) => expect(loadConfig({ env, webPort: 2 })).toMatchObject(expected));
+])('%j', ([env, expected]) => expect(loadConfig({ env, roots: rootsIn('/home/x'), webPort: 2 })).toMatchObject(expected));
 
 test.for([
   ['  ', ['claude']],

@@ -1,5 +1,5 @@
 import { resolve } from 'node:path';
-import { resolveLauncherRoot, templatesPath } from '../core/paths.ts';
+import { templatesPath, type Roots } from '../core/paths.ts';
 
 /** What the workspace service starts from: computed once from the environment, kept for its life. */
 export interface WorkspaceServiceConfig {
@@ -23,7 +23,15 @@ export interface WorkspaceServiceConfig {
 }
 
 /** Never fails: a bad value falls back or is clamped. */
-export function loadConfig({ env = process.env, webPort }: { env?: NodeJS.ProcessEnv; webPort: number }): WorkspaceServiceConfig {
+export function loadConfig({
+  env,
+  roots: { launcherRoot, appHome },
+  webPort,
+}: {
+  env: NodeJS.ProcessEnv;
+  roots: Pick<Roots, 'launcherRoot' | 'appHome'>;
+  webPort: number;
+}): WorkspaceServiceConfig {
   const uiPort = parseIntEnv(env['BRIVORA_UI_PORT'], 5173, 1, 65_535);
   const origins = (env['WEB_TERMINAL_ALLOWED_ORIGINS'] ?? buildDefaultOrigins(webPort, uiPort).join(','))
     .split(',')
@@ -37,8 +45,8 @@ export function loadConfig({ env = process.env, webPort }: { env?: NodeJS.Proces
     bpHighWatermarkBytes,
     bpLowWatermarkBytes: parseIntEnv(env['WEB_TERMINAL_BP_LOW'], 256 << 10, 0, bpHighWatermarkBytes),
     replayBufferBytes: parseIntEnv(env['WEB_TERMINAL_REPLAY_BYTES'], 512 << 10, 1024, 64 << 20),
-    launcherRoot: resolveLauncherRoot(env),
-    templatesDir: resolve(env['VD_TEMPLATES_DIR'] ?? templatesPath()),
+    launcherRoot,
+    templatesDir: resolve(env['VD_TEMPLATES_DIR'] ?? templatesPath(appHome)),
     legacyBootstrapScript: env['VD_BOOTSTRAP_SCRIPT'] ? resolve(env['VD_BOOTSTRAP_SCRIPT']) : null,
     templateDir: env['VD_TEMPLATE_DIR'] ? resolve(env['VD_TEMPLATE_DIR']) : '',
     bootstrapTimeoutMs: parseIntEnv(env['VD_BOOTSTRAP_TIMEOUT_MS'], 60_000, 1000, 600_000),

@@ -10,7 +10,7 @@ import {
   type IssueRunTrigger,
 } from './dispatch-communication.ts';
 import { progressChanged, type HeadlessTurnProgress } from './headless-progress.ts';
-import type { StructuredLogger } from './logger.ts';
+import type { StructuredLogger } from '../core/logger.ts';
 
 export type HeadlessTaskStatus = 'running' | 'done' | 'failed' | 'interrupted';
 

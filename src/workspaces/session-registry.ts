@@ -2,7 +2,7 @@ import { mkdir, readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { loadJsonFile } from '@corvask/base/json-file.ts';
 import { SnapshotFile } from '@corvask/base/snapshot-file.ts';
-import type { StructuredLogger } from './logger.ts';
+import type { StructuredLogger } from '../core/logger.ts';
 import { parseRoster, rosterText, type SessionRecord } from './session-record.ts';
 
 export const MAX_SESSION_TITLE = 200;

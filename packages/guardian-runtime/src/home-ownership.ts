@@ -30,7 +30,7 @@ export interface OwnershipLock {
 export const accountServiceLock = (home: string): string => resolve(home, 'data/state/uta.lock');
 
 /** Whether this process was started to take the home over from its present owner. */
-export const takeoverRequested = (env: Record<string, string | undefined> = process.env): boolean => env['BRIVORA_TAKEOVER'] === '1';
+export const takeoverRequested = (env: Record<string, string | undefined>): boolean => env['BRIVORA_TAKEOVER'] === '1';
 
 /** Makes this process the home's runtime. Its own supervisor, named by process id and start time, is no obstacle. */
 export const acquireBrivoraRuntimeLocks = (options: OwnershipOptions): Promise<OwnershipLock> => own('runtime', 'guardian', options);

@@ -20,10 +20,10 @@ export function parseTradingMode(value: unknown): TradingMode | undefined {
 }
 
 /** Whether the environment has switched the trading account service off. */
-export const isUTADisabled = (env: Env = process.env): boolean =>
+export const isUTADisabled = (env: Env): boolean =>
   ['BRIVORA_LITE_MODE', 'BRIVORA_UTA_DISABLED'].some((name) => /^(1|true|yes|on)$/i.test(env[name] ?? ''));
 
-export const parseTradingModeEnv = (env: Env = process.env): TradingMode | undefined =>
+export const parseTradingModeEnv = (env: Env): TradingMode | undefined =>
   parseTradingMode(env['BRIVORA_TRADING_MODE']) ?? (isUTADisabled(env) ? 'lite' : undefined);
 
 /** The mode that a supervisor starts a home's processes for: the environment, else the settings, else "pro" when there are accounts. */

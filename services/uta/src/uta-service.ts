@@ -7,8 +7,9 @@ import { acquireRuntimeLock, lockOptionsFromEnv } from '@corvask/guardian-runtim
 import { purgeEphemeralUTAs, readUTAsConfig } from '#src/core/accounts.ts';
 import { loadConfig } from '#src/core/config.ts';
 import { createEventLog } from '#src/core/event-log.ts';
-import { appResourcesHome, userDataHome } from '#src/core/paths.ts';
-import { stopInOrder } from '#src/core/stop-in-order.ts';
+import { dataPath, rootsFromEnv } from '#src/core/paths.ts';
+import { runServerProcess } from '#src/core/server-process.ts';
+import type { StopList } from '#src/core/stop-list.ts';
 import { listen } from '#src/core/listen.ts';
 import { brokerEngineLoader } from './domain/trading/brokers/engine-loader.ts';
 import { FxService } from './domain/trading/fx-service.ts';
@@ -24,24 +25,34 @@ const CATALOG_REFRESH_MS = 6 * 60 * 60_000;
 /** Whoever supervises this process kills it five seconds after asking. */
 const stopBudgetMs = 4500;
 
-export async function startUTAService(env: NodeJS.ProcessEnv): Promise<void> {
+export const startUTAService = (env: NodeJS.ProcessEnv): Promise<void> =>
+  runServerProcess((stops) => start(env, stops), { env, stopBudgetMs, onStop: (reason) => console.log(`[uta] ${reason} → shutdown`) });
+
+async function start(env: NodeJS.ProcessEnv, stops: StopList): Promise<void> {
   const startedAt = new Date().toISOString();
   console.log(`[uta] bootstrap @ ${startedAt}`);
   reportProxy(env);
   const port = readPort(env['BRIVORA_UTA_PORT']);
-  const lock = await acquireRuntimeLock(accountServiceLock(userDataHome), lockOptionsFromEnv(env));
-  const config = await loadConfig(userDataHome, env);
-  const eventLog = await createEventLog();
+  const roots = rootsFromEnv(env);
+  const { home } = roots;
+  const lock = await acquireRuntimeLock(accountServiceLock(home), lockOptionsFromEnv(env));
+  stops.add('lock', () => lock.release());
+  const config = await loadConfig(roots, env);
+  const eventLog = await createEventLog({ logPath: dataPath(home, 'event-log/events.jsonl') });
+  stops.add('event log', () => eventLog.close());
+  let answered: Promise<unknown> = Promise.resolve();
+  stops.add('requests', () => answered.then(() => undefined));
   const fxService = new FxService({ hub: config.marketData.hub });
-  const loadBrokerEngine = brokerEngineLoader({ home: userDataHome, resourcesHome: appResourcesHome, env });
-  const utaManager = new UTAManager({ eventLog, fxService, loadBrokerEngine });
-  const snapshotService = createSnapshotService({ utaManager, eventLog });
+  const loadBrokerEngine = brokerEngineLoader({ home, resourcesHome: roots.appHome, env });
+  const utaManager = new UTAManager({ home, eventLog, fxService, loadBrokerEngine });
+  stops.add('accounts', () => utaManager.closeAll());
+  const snapshotService = createSnapshotService({ home, utaManager, eventLog });
   utaManager.setSnapshotHooks({
     onPostPush: (id) => void snapshotService.takeSnapshot(id, 'post-push'),
     onPostReject: (id) => void snapshotService.takeSnapshot(id, 'post-reject'),
   });
 
-  const ownAccounts = await purgeEphemeralUTAs(await readUTAsConfig());
+  const ownAccounts = await purgeEphemeralUTAs(await readUTAsConfig(home), home);
   const dataAccounts = buildKeylessDataUTAs({
     sources: config.trading.keylessDataSources,
     existingIds: new Set(ownAccounts.map(({ id }) => id)),
@@ -58,38 +69,22 @@ export async function startUTAService(env: NodeJS.ProcessEnv): Promise<void> {
 
   const snapshots = createSnapshotScheduler({ snapshotService, config: config.snapshot });
   snapshots.start();
+  stops.add('snapshots', () => void snapshots.stop());
   if (config.snapshot.enabled) console.log(`[uta] snapshot scheduler started (every ${config.snapshot.every})`);
   const observation = readObservation(config.trading.observeExternalOrdersEvery);
   const poller = startOrderSyncPoller(() => utaManager.resolve(), { observeIntervalMs: observation.ms });
+  stops.add('order sync', () => void poller.stop());
   console.log(`[uta] order-sync poller started (10s pending lane; external-order observation ${observation.text})`);
   const catalogRefresh = setInterval(() => refreshCatalogs(utaManager), CATALOG_REFRESH_MS).unref();
+  stops.add('catalogue refresh', () => clearInterval(catalogRefresh));
 
   const app = createUTAApp({ startedAt, utaManager, fxService, snapshotService, loadBrokerEngine });
   const server = await listen(app, { host: '127.0.0.1', port });
-  console.log(`[uta] listening on http://127.0.0.1:${port}`);
-
-  let stopping = false;
-  const stop = async (signal: string) => {
-    if (stopping) return;
-    stopping = true;
-    console.log(`[uta] ${signal} → shutdown`);
-    clearInterval(catalogRefresh);
-    void poller.stop();
-    void snapshots.stop();
-    const answered = once(server, 'close');
+  stops.add('listener', () => {
+    answered = once(server, 'close');
     server.close();
-    await stopInOrder(
-      [
-        ['accounts', () => utaManager.closeAll()],
-        ['requests', () => answered.then(() => undefined)],
-        ['event log', () => eventLog.close()],
-        ['lock', () => lock.release()],
-      ],
-      stopBudgetMs,
-    );
-    process.exit(0);
-  };
-  for (const signal of ['SIGINT', 'SIGTERM']) process.on(signal, () => void stop(signal));
+  });
+  console.log(`[uta] listening on http://127.0.0.1:${port}`);
 }
 
 function refreshCatalogs(utaManager: UTAManager): void {

@@ -5,7 +5,6 @@ import { resolve } from 'node:path';
 import { promisify } from 'node:util';
 import { loadJsonFile, writeJson } from '@corvask/base/json-file.ts';
 import * as z from 'zod';
-import { userDataHome } from '#src/core/paths.ts';
 
 const params = { N: 16_384, r: 8, p: 1, keyLen: 64 };
 
@@ -34,7 +33,7 @@ async function readAuthFile(home: string) {
 }
 
 /** Makes a new token in place of any old one. Login sessions stay valid. */
-export async function generateToken(home: string = userDataHome): Promise<string> {
+export async function generateToken(home: string): Promise<string> {
   const token = randomBytes(32).toString('base64url');
   const salt = randomBytes(16);
   const hash = await derive(token, salt, params.keyLen, params);
@@ -53,7 +52,7 @@ export async function generateToken(home: string = userDataHome): Promise<string
 }
 
 /** Whether `candidate` is the admin token. Throws when the stored hash cannot be used. */
-export async function verifyToken(candidate: string, home: string = userDataHome): Promise<boolean> {
+export async function verifyToken(candidate: string, home: string): Promise<boolean> {
   const file = await readAuthFile(home);
   if (file === undefined) return false;
   const { salt, hash, params: used } = hashSchema.parse(file);
@@ -62,19 +61,19 @@ export async function verifyToken(candidate: string, home: string = userDataHome
   return actual.length === expected.length && timingSafeEqual(actual, expected);
 }
 
-export async function getTokenInfo(home: string = userDataHome): Promise<TokenInfo> {
+export async function getTokenInfo(home: string): Promise<TokenInfo> {
   const file = await readAuthFile(home);
   return file === undefined ? { exists: false } : { exists: true, createdAt: file.createdAt, lastRotatedAt: file.lastRotatedAt };
 }
 
-export async function clearToken(home: string = userDataHome): Promise<void> {
+export async function clearToken(home: string): Promise<void> {
   await rm(authPath(home), { force: true }).catch(() => undefined);
 }
 
 /** Makes sure that there is a token. `onFirstGeneration` gets a new one in the clear; nothing can bring it back later. */
 export async function bootstrapToken(
   { onFirstGeneration }: { onFirstGeneration?: (token: string) => Promise<void> | void } = {},
-  home: string = userDataHome,
+  home: string,
 ): Promise<TokenInfo> {
   const info = await getTokenInfo(home);
   if (info.exists) return info;

@@ -5,7 +5,6 @@ import { systemClock, type Clock } from '@corvask/base/clock.ts';
 import { loadJsonFile, writeJson } from '@corvask/base/json-file.ts';
 import { WriteQueue } from '@corvask/base/write-queue.ts';
 import * as z from 'zod';
-import { userDataHome } from '#src/core/paths.ts';
 
 const defaultTtlMs = 7 * 24 * 60 * 60 * 1000;
 const touchIntervalMs = 30_000;
@@ -24,7 +23,7 @@ const fileSchema = z.object({ version: z.literal(1), sessions: z.array(z.unknown
 export type LoginSession = z.infer<typeof sessionSchema>;
 export type LoginSessions = Awaited<ReturnType<typeof openLoginSessions>>;
 
-export const loginSessionsPath = (env: NodeJS.ProcessEnv = process.env, home: string = userDataHome): string =>
+export const loginSessionsPath = (env: NodeJS.ProcessEnv, home: string): string =>
   env['BRIVORA_SESSIONS_FILE'] || resolve(home, 'data/config/sessions.json');
 
 const hashMark = 'sha256:';

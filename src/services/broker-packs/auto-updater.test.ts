@@ -7,6 +7,7 @@ import { reconcileInstalledBrokerPacks, scheduleInstalledBrokerPackReconciliatio
 import { installBrokerPack } from './installer.ts';
 import { getBrokerPackLocalStatus } from './pack-status.ts';
 import { resolveActiveBrokerPack } from './resolve-pack.ts';
+import { rootsIn } from '#test/roots.ts';
 
 test('after an update of the application the installed packs follow, and the trading service restarts once', async () => {
   await using old = await packHost();
@@ -14,19 +15,19 @@ test('after an update of the application the installed packs follow, and the tra
   await using home = await tempHome();
   for (const engine of ['ccxt', 'alpaca', 'ibkr', 'leverup', 'longbridge'] as const) {
     await old.publish(engine, 'old');
-    if (engine !== 'alpaca') await installBrokerPack(engine, { home: home.root, env: old.env, version: old.version });
+    if (engine !== 'alpaca') await installBrokerPack(engine, { ...rootsIn(home.root), env: old.env, version: old.version });
     await next.publish(engine, 'new');
   }
   await next.change('ibkr', { sha256: 'a'.repeat(64) });
   await writeFile(home.path('runtime/broker-packs/leverup/active.json'), '{}'); // broken otherwise than by its age
   const manifest = (await resolveActiveBrokerPack('longbridge', home.root))?.root + '/broker-pack.json';
   await writeFile(manifest, (await readFile(manifest, 'utf8')).replace('"apiVersion": 1', '"apiVersion": 2'));
-  const longbridge = await getBrokerPackLocalStatus('longbridge', { home: home.root, env: {}, version: old.version });
+  const longbridge = await getBrokerPackLocalStatus('longbridge', { ...rootsIn(home.root), env: {}, version: old.version });
   expect(longbridge).toMatchObject({ installed: false, source: 'broken', version: '1.0.0', updateAvailable: true });
   let restarts = 0;
   const restart = { triggered: true, ready: true };
   const options = {
-    home: home.root,
+    ...rootsIn(home.root),
     env: next.env,
     version: next.version,
     restartUTA: () => Promise.resolve(((restarts += 1), restart)),
@@ -50,6 +51,6 @@ test.for<[NodeJS.ProcessEnv, number[]]>([
   [{ BRIVORA_LAUNCHER: 'dev' }, []],
 ])('a start under %o looks after %o ms', ([env, waiting]) => {
   const clock = manualClock();
-  scheduleInstalledBrokerPackReconciliation({ env, clock });
+  scheduleInstalledBrokerPackReconciliation({ ...rootsIn('/nowhere'), env, clock, restartUTA: () => Promise.reject(new Error('not now')) });
   expect(clock.waiting()).toEqual(waiting);
 });

@@ -1,7 +1,7 @@
 // Packs are made for one release of the application. After an update this brings the installed ones in line.
 import { systemClock, type Clock } from '@corvask/base/clock.ts';
 import { errorMessage } from '@corvask/base/error-code.ts';
-import { triggerUTARestart, type UTARestartResult } from '../uta-supervision.ts';
+import type { UTARestartResult } from '../uta-supervision.ts';
 import { installBrokerPack } from './installer.ts';
 import { INSTALLABLE_BROKER_ENGINES, type InstallableBrokerEngine } from './pack-layout.ts';
 import { withDefaults, type BrokerPackOptions } from './pack-options.ts';
@@ -18,14 +18,11 @@ export interface BrokerPackReconciliation {
 }
 
 export interface ReconcileOptions extends BrokerPackOptions {
-  restartUTA?: () => Promise<UTARestartResult>;
+  restartUTA: () => Promise<UTARestartResult>;
 }
 
 /** Installs every pack again that is made for another release. What was never installed stays so, what fails stays as it was. */
-export async function reconcileInstalledBrokerPacks({
-  restartUTA = triggerUTARestart,
-  ...options
-}: ReconcileOptions = {}): Promise<BrokerPackReconciliation> {
+export async function reconcileInstalledBrokerPacks({ restartUTA, ...options }: ReconcileOptions): Promise<BrokerPackReconciliation> {
   const statuses = await Promise.all(INSTALLABLE_BROKER_ENGINES.map((engine) => getBrokerPackLocalStatus(engine, options)));
   const checked = INSTALLABLE_BROKER_ENGINES.filter((_, index) => statuses[index]?.updateAvailable && statuses[index].version);
   const outcomes = await Promise.all(
@@ -41,16 +38,16 @@ export async function reconcileInstalledBrokerPacks({
   return { checked, updated, failed, ...(updated.length > 0 && { restart: await restartUTA() }) };
 }
 
-/** Reconciles the packs once, soon after the start, and tells the log about it. */
+/** Reconciles the packs once, soon after the start, and tells the log about it. Gives the way to call it off. */
 export function scheduleInstalledBrokerPackReconciliation({
   clock = systemClock,
   ...options
-}: ReconcileOptions & { clock?: Clock } = {}): void {
+}: ReconcileOptions & { clock?: Clock }): () => void {
   const { env, version } = withDefaults(options);
   const reason = automaticReconcileSkipReason(env);
   if (reason !== undefined) {
     console.log(`[broker-packs] automatic reconciliation skipped: ${reason}`);
-    return;
+    return () => undefined;
   }
   const reconcile = async () => {
     const { updated, failed, restart } = await reconcileInstalledBrokerPacks(options);
@@ -60,7 +57,7 @@ export function scheduleInstalledBrokerPackReconciliation({
     }
     if (restart?.ready === false) console.warn('[broker-packs] UTA restart after update did not become ready:', restart.error);
   };
-  clock.after(STARTUP_RECONCILE_DELAY_MS, () => {
+  return clock.after(STARTUP_RECONCILE_DELAY_MS, () => {
     reconcile().catch((error: unknown) => console.warn('[broker-packs] automatic reconciliation failed:', errorMessage(error)));
   });
 }

@@ -12,6 +12,7 @@ import { brokerEngineLoader } from '#uta/domain/trading/brokers/engine-loader.ts
 import { installBrokerPack } from './installer.ts';
 import { getBrokerPackLocalStatus } from './pack-status.ts';
 import { downloadArchive } from './published-file.ts';
+import { rootsIn } from '#test/roots.ts';
 
 const root = 'runtime/broker-packs/ccxt';
 
@@ -21,16 +22,16 @@ async function homeWithPack() {
   await host.publish('ccxt', 'first');
   const home = await tempHome();
   const { env, version } = host;
-  const install = (options = {}) => installBrokerPack('ccxt', { home: home.root, env, version, ...options });
+  const install = (options = {}) => installBrokerPack('ccxt', { ...rootsIn(home.root), env, version, ...options });
   await install();
   return {
     ...home,
     host,
     install,
-    status: (options = {}) => getBrokerPackLocalStatus('ccxt', { home: home.root, env, version, ...options }),
+    status: (options = {}) => getBrokerPackLocalStatus('ccxt', { ...rootsIn(home.root), env, version, ...options }),
     /** What the trading service would load at its next start. */
     async load(): Promise<unknown> {
-      const engine = await brokerEngineLoader({ home: home.root, resourcesHome: home.root, env: {} })('ccxt');
+      const engine = await brokerEngineLoader({ ...rootsIn(home.root), resourcesHome: home.root, env: {} })('ccxt');
       return engine.createBroker({ id: '', label: '', brokerConfig: {} });
     },
     releases: () => readdir(home.path(root, 'releases')),

@@ -25,7 +25,7 @@ import { isInside } from './resolve-pack.ts';
 const downloadTimeoutMs = 120_000;
 
 /** Fails with a sentence for the owner; a second install of an engine fails while the first one runs. */
-export async function installBrokerPack(engine: InstallableBrokerEngine, options: BrokerPackOptions = {}): Promise<BrokerPackStatus> {
+export async function installBrokerPack(engine: InstallableBrokerEngine, options: BrokerPackOptions): Promise<BrokerPackStatus> {
   const settings = withDefaults(options);
   const { home } = settings;
   const root = brokerPackEngineRoot(engine, home);

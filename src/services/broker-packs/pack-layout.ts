@@ -1,7 +1,6 @@
 // Where broker packs lie under the data home, for the runtime that installs them and the trading service that loads them:
 // a directory an engine, in it releases that never change, and `active.json`, which names the release in force.
 import { resolve } from 'node:path';
-import { userDataHome } from '#src/core/paths.ts';
 
 /** The version of the pointer and the manifest. */
 export const BROKER_PACK_SCHEMA_VERSION = 1;
@@ -15,11 +14,11 @@ export type InstallableBrokerEngine = (typeof INSTALLABLE_BROKER_ENGINES)[number
 export const isInstallableBrokerEngine = (text: string): text is InstallableBrokerEngine =>
   (INSTALLABLE_BROKER_ENGINES as readonly string[]).includes(text);
 
-export const brokerPackEngineRoot = (engine: InstallableBrokerEngine, home: string = userDataHome): string =>
+export const brokerPackEngineRoot = (engine: InstallableBrokerEngine, home: string): string =>
   resolve(home, 'runtime/broker-packs', engine);
-export const brokerPackActivePath = (engine: InstallableBrokerEngine, home?: string): string =>
+export const brokerPackActivePath = (engine: InstallableBrokerEngine, home: string): string =>
   resolve(brokerPackEngineRoot(engine, home), 'active.json');
-export const brokerPackReleasesRoot = (engine: InstallableBrokerEngine, home?: string): string =>
+export const brokerPackReleasesRoot = (engine: InstallableBrokerEngine, home: string): string =>
   resolve(brokerPackEngineRoot(engine, home), 'releases');
 
 /** An engine's source, which a development run loads as it stands. */

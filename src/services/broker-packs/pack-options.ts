@@ -1,12 +1,12 @@
-// What an installation is made of. Everything has this process's own value by default; tests bring theirs.
 import { DOWNLOAD_HOST } from '@corvask/base/download-host.ts';
-import { userDataHome } from '#src/core/paths.ts';
 import { getCurrentVersion } from '#src/core/version.ts';
 
 export interface BrokerPackOptions {
   /** The data home that holds the packs. */
-  home?: string;
-  env?: NodeJS.ProcessEnv;
+  home: string;
+  env: NodeJS.ProcessEnv;
+  /** Where the release's own files lie: a development run finds the engines' sources there. */
+  appHome: string;
   /** The application version that packs must be made for. */
   version?: string;
   /** Where the packs of the shipped catalogue lie. */
@@ -14,8 +14,6 @@ export interface BrokerPackOptions {
 }
 
 export const withDefaults = (options: BrokerPackOptions): Required<BrokerPackOptions> => ({
-  home: userDataHome,
-  env: process.env,
   version: getCurrentVersion(),
   downloadHost: DOWNLOAD_HOST,
   ...options,

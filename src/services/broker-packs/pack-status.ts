@@ -1,6 +1,5 @@
 import { fileExists } from '@corvask/base/atomic-file.ts';
 import { errorMessage } from '@corvask/base/error-code.ts';
-import { appResourcesHome } from '#src/core/paths.ts';
 import { readBoundCatalog } from './pack-catalog.ts';
 import { workspacePackEntry, workspacePacksAllowed, type InstallableBrokerEngine } from './pack-layout.ts';
 import { withDefaults, type BrokerPackOptions } from './pack-options.ts';
@@ -22,17 +21,16 @@ export interface BrokerPackStatus {
 /** What an engine has on this machine. Nothing is asked of the network, and whatever is wrong is told in `reason`. */
 export async function getBrokerPackLocalStatus(
   engine: InstallableBrokerEngine | 'mock',
-  options: BrokerPackOptions = {},
+  options: BrokerPackOptions,
 ): Promise<BrokerPackStatus> {
   const settings = withDefaults(options);
-  const { home, env, version } = settings;
+  const { home, env, appHome, version } = settings;
   if (engine === 'mock') return { engine, installed: true, source: 'builtin', version };
   let installed: { version: string; contentId: string } | undefined;
   try {
     installed = (await resolveActiveBrokerPack(engine, home))?.manifest;
     if (installed === undefined) {
-      const hasSource =
-        workspacePacksAllowed(env) && (await fileExists(workspacePackEntry(engine, env['BRIVORA_APP_HOME'] ?? appResourcesHome)));
+      const hasSource = workspacePacksAllowed(env) && (await fileExists(workspacePackEntry(engine, appHome)));
       return hasSource ? { engine, installed: true, source: 'workspace', version } : { engine, installed: false, source: 'missing' };
     }
   } catch (error) {

@@ -21,7 +21,7 @@ export interface ResolvedBrokerPack {
 /** The pack in force; undefined when none is installed. A pack that is there but not sound is a failure. */
 export async function resolveActiveBrokerPack(
   engine: InstallableBrokerEngine,
-  home?: string,
+  home: string,
 ): Promise<(ResolvedBrokerPack & { pointer: BrokerPackPointer }) | undefined> {
   const active = await loadJsonFile(brokerPackActivePath(engine, home));
   if (active === undefined) return undefined;
@@ -33,7 +33,7 @@ export async function resolveActiveBrokerPack(
 export async function resolveBrokerPackRelease(
   engine: InstallableBrokerEngine,
   release: string,
-  home?: string,
+  home: string,
 ): Promise<ResolvedBrokerPack> {
   assertReleaseId(engine, release);
   const releases = brokerPackReleasesRoot(engine, home);

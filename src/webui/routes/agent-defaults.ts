@@ -40,7 +40,7 @@ export function createAgentDefaultRoutes({ home, adapters }: { home: string; ada
       const defaults: Record<string, WorkspaceCredentialDefault> = {};
       for (const agent of providerAgents) {
         const entry = namedCredential.safeParse(Object.hasOwn(given, agent.id) ? given[agent.id] : undefined).data;
-        if (entry !== undefined) defaults[agent.id] = checkedDefault(agent, entry, credentials);
+        if (entry !== undefined) defaults[agent.id] = checkedDefault(agent, entry, credentials, home);
       }
       await writeWorkspaceCreationDefaults(defaults, home).catch(refused);
       return c.json({ defaults });
@@ -64,6 +64,7 @@ function checkedDefault(
   agent: CliAdapter,
   entry: z.infer<typeof namedCredential>,
   credentials: Record<string, Credential>,
+  home: string,
 ): WorkspaceCredentialDefault {
   const { id, capabilities } = agent;
   const { credentialSlug, contextWindow, reasoning } = entry;
@@ -81,7 +82,8 @@ function checkedDefault(
   const model = typeof entry['model'] === 'string' && entry['model'] !== '' ? entry['model'] : undefined;
   const selected = model ?? resolveInjectionModel(credential);
   const { modelRegistration } = capabilities.aiProvider;
-  const reasoningKnown = selected && createAIProvider(credentialSlug, credential).resolveModel(selected).semantics?.reasoning !== undefined;
+  const reasoningKnown =
+    selected && createAIProvider(credentialSlug, credential).resolveModel(selected, home).semantics?.reasoning !== undefined;
   return {
     credentialSlug,
     ...(model !== undefined && { model }),

@@ -7,7 +7,8 @@ import { errorHandler, HttpError } from '../../core/http-error.ts';
 import { installBrokerPack } from '../../services/broker-packs/installer.ts';
 import { INSTALLABLE_BROKER_ENGINES, isInstallableBrokerEngine } from '../../services/broker-packs/pack-layout.ts';
 import { getBrokerPackLocalStatus, type BrokerPackStatus } from '../../services/broker-packs/pack-status.ts';
-import { triggerUTARestart } from '../../services/uta-supervision.ts';
+import type { BrokerPackOptions } from '../../services/broker-packs/pack-options.ts';
+import type { UTARestartResult } from '../../services/uta-supervision.ts';
 
 interface BrokerPackAccountReadiness {
   accountId: string;
@@ -23,18 +24,19 @@ interface BrokerPackAccountReadiness {
 
 interface BrokerPackRouteOptions {
   config: Pick<ConfigSections, 'trading'>;
-  home: string;
+  packs: BrokerPackOptions;
+  restartUTA: () => Promise<UTARestartResult>;
 }
 
 /** Which broker engines are installed, and which accounts need them. */
-export const createBrokerPackRoutes = ({ config, home }: BrokerPackRouteOptions) =>
+export const createBrokerPackRoutes = ({ config, packs: options, restartUTA }: BrokerPackRouteOptions) =>
   new Hono()
     .onError((error, c) => errorHandler('web')(error instanceof HttpError ? error : new HttpError(500, errorMessage(error)), c))
     .get('/', async (c) => {
       const engines = ['mock', ...INSTALLABLE_BROKER_ENGINES] as const;
       const [accounts, statuses] = await Promise.all([
-        readUTAsConfig(home),
-        Promise.all(engines.map((engine) => getBrokerPackLocalStatus(engine, { home }))),
+        readUTAsConfig(options.home),
+        Promise.all(engines.map((engine) => getBrokerPackLocalStatus(engine, options))),
       ]);
       const rows = accounts.map((account) => readiness(account, statuses));
       const vendors = config.trading.keylessDataSources.map((source) => `${source} K-line vendor`);
@@ -47,11 +49,11 @@ export const createBrokerPackRoutes = ({ config, home }: BrokerPackRouteOptions)
     .post('/:engine/install', async (c) => {
       const engine = c.req.param('engine');
       if (!isInstallableBrokerEngine(engine)) throw new HttpError(404, `Unknown broker pack: ${engine}`);
-      const status = await installBrokerPack(engine, { home }).catch((error: unknown) => {
+      const status = await installBrokerPack(engine, options).catch((error: unknown) => {
         throw new HttpError(400, errorMessage(error));
       });
       // An engine that is loaded stays loaded until the service starts anew.
-      triggerUTARestart().then(
+      restartUTA().then(
         ({ ready, error }) => ready || console.warn('[trading-config] UTA did not come back:', error),
         (error: unknown) => console.warn('[trading-config] UTA restart failed:', errorMessage(error)),
       );

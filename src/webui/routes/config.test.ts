@@ -7,18 +7,20 @@ import { ProviderModelCatalogStore } from '../../ai-providers/model-catalog.ts';
 import { loadConfig } from '../../core/config.ts';
 import { readCredentials } from '../../core/credential-vault.ts';
 import { AdapterRegistry } from '../../workspaces/adapter-registry.ts';
-import { BUILTIN_ADAPTERS } from '../../workspaces/adapters/builtin.ts';
-import { claudeAdapter } from '../../workspaces/adapters/claude.ts';
+import { createBuiltinAdapters } from '../../workspaces/adapters/builtin.ts';
+import { createClaudeAdapter } from '../../workspaces/adapters/claude.ts';
 import type { CliAdapter } from '../../workspaces/cli-adapter.ts';
 import { createConfigRoutes } from './config.ts';
 import { routeClient } from '#test/route-client.ts';
+import { rootsIn } from '#test/roots.ts';
 
 /** An agent that speaks two wires and must be told the facts of a model. */
+const claude = createClaudeAdapter({ env: {} });
 const versatile: CliAdapter = {
-  ...claudeAdapter,
+  ...claude,
   id: 'versatile',
   capabilities: {
-    ...claudeAdapter.capabilities,
+    ...claude.capabilities,
     aiProvider: {
       credentialSource: 'workspace-required',
       wirePreference: ['openai-chat', 'anthropic'],
@@ -30,15 +32,15 @@ const versatile: CliAdapter = {
 async function openConfig({ files = {}, env = {} }: { files?: Record<string, unknown>; env?: NodeJS.ProcessEnv } = {}) {
   const home = await tempHome({ 'data/config/_meta.json': { appliedMigrations: REGISTRY }, ...files });
   const adapters = new AdapterRegistry();
-  for (const adapter of [...BUILTIN_ADAPTERS, versatile]) adapters.register(adapter);
-  const config = await loadConfig(home.root, env);
+  for (const adapter of [...createBuiltinAdapters({ env, appHome: '/' }), versatile]) adapters.register(adapter);
+  const config = await loadConfig(rootsIn(home.root), env);
   const restarts: string[] = [];
   const router = createConfigRoutes({
     config,
     adapters,
-    home: home.root,
+    roots: rootsIn(home.root),
     env,
-    modelCatalog: new ProviderModelCatalogStore({ directory: home.path('models') }),
+    modelCatalog: new ProviderModelCatalogStore({ home: home.root }),
     restartUTA: async () => restarts.push(config.trading.mode ?? 'none'),
   });
   return { home, config, restarts, call: routeClient(router), [Symbol.asyncDispose]: () => home[Symbol.asyncDispose]() };
@@ -67,7 +69,7 @@ test('no answer tells a key, and a masked one that comes back keeps it', async (
     await settings.call('PUT', '/aiProvider', sections['aiProvider']),
   ];
   expect(JSON.stringify(answers)).not.toContain(key);
-  const { marketData, crypto, aiProvider } = await loadConfig(settings.home.root, {});
+  const { marketData, crypto, aiProvider } = await loadConfig(rootsIn(settings.home.root), {});
   expect([marketData.providerKeys.fred, crypto.provider, aiProvider.apiKeys.openai, aiProvider.credentials['custom-1']?.apiKey]).toEqual([
     key,
     expect.objectContaining({ apiSecret: key }),
@@ -87,7 +89,7 @@ test('a section is written whole, applies at once, and restarts the account serv
   expect(await settings.call('PUT', '/snapshot', {})).toMatchObject([200, { every: '15m' }]);
   expect(settings.restarts).toHaveLength(2);
   await Promise.all(['lite', 'pro', 'readonly', 'lite', 'pro'].map((mode) => settings.call('PUT', '/trading', { mode })));
-  expect(settings.config).toEqual(await loadConfig(settings.home.root, {}));
+  expect(settings.config).toEqual(await loadConfig(rootsIn(settings.home.root), {}));
 });
 
 test.for<[path: string, body: unknown, status: number, answer: object]>([
@@ -107,7 +109,7 @@ test.for<[path: string, body: unknown, status: number, answer: object]>([
   await using settings = await openConfig();
   const before = structuredClone(settings.config);
   expect(await settings.call('PUT', path, body)).toMatchObject([status, answer]);
-  expect(await loadConfig(settings.home.root, {})).toEqual(before);
+  expect(await loadConfig(rootsIn(settings.home.root), {})).toEqual(before);
 });
 
 test('a credential is added, edited and deleted', async () => {

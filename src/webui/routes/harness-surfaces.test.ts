@@ -1,14 +1,14 @@
 import { Hono } from 'hono';
 import { expect, test } from 'vitest';
 import { errorHandler } from '../../core/http-error.ts';
-import type { HarnessSurfaces } from '../../core/workspace-service-ref.ts';
+import type { HarnessSurfaces } from '../../core/workspace-service.ts';
 import { createHarnessSurfaceRoutes } from './harness-surfaces.ts';
 
 const failures: Record<string, object> = {
-  lost: { name: 'WorkspaceNotFound' },
-  bare: { name: 'HarnessManifestError', code: 'missing' },
-  wrong: { name: 'HarnessManifestError', code: 'invalid_json' },
-  other: { name: 'HarnessCapabilityNotFound' },
+  lost: { code: 'workspace_not_found' },
+  bare: { code: 'missing' },
+  wrong: { code: 'invalid_json' },
+  other: { code: 'capability_not_found' },
   full: {},
 };
 

@@ -1,13 +1,21 @@
 import { Hono, type Context } from 'hono';
-import { errorCode, errorMessage } from '@corvask/base/error-code.ts';
-import { HttpError } from '../../core/http-error.ts';
-import type { HarnessSurfaces, HarnessSurfaceSnapshot } from '../../core/workspace-service-ref.ts';
+import { errorMessage } from '@corvask/base/error-code.ts';
+import { failures, HttpError } from '../../core/http-error.ts';
+import type { HarnessSurfaces, HarnessSurfaceSnapshot } from '../../core/workspace-service.ts';
 
 interface SurfaceRouteOptions {
   /** The port of the listener that serves surfaces only, where there is one. */
   getGatewayPort: () => number | undefined;
 }
 
+const statuses = {
+  workspace_not_found: 404,
+  capability_not_found: 404,
+  missing: 404,
+  too_large: 422,
+  invalid_json: 422,
+  invalid_manifest: 422,
+};
 const identifier = /^[a-z\d][\w-]{0,127}$/i;
 
 /** Reads, starts and stops the web applications of workspaces. */
@@ -15,6 +23,7 @@ export function createHarnessSurfaceRoutes(manager: HarnessSurfaces, { getGatewa
   const answer = (c: Context, surface: HarnessSurfaceSnapshot) =>
     c.json({ surface, gatewayPort: surface.routeHost === undefined ? undefined : getGatewayPort() });
   return new Hono()
+    .onError(failures(statuses, (error) => new HttpError(500, 'surface_failed', { message: errorMessage(error) })))
     .use('/:workspaceId/:capability/*', (c, next) => {
       if (Object.values(c.req.param()).every((id) => identifier.test(id))) return next();
       throw new HttpError(404, 'not_found');
@@ -22,24 +31,6 @@ export function createHarnessSurfaceRoutes(manager: HarnessSurfaces, { getGatewa
     .get('/:workspaceId/:capability', (c) => answer(c, manager.snapshot(c.req.param('workspaceId'), c.req.param('capability'))))
     .post('/:workspaceId/:capability/:operation{start|restart|stop}', async (c) => {
       const { workspaceId, capability, operation } = c.req.param();
-      return answer(c, await mutate(() => manager[operation as 'start' | 'restart' | 'stop'](workspaceId, capability)));
+      return answer(c, await manager[operation as 'start' | 'restart' | 'stop'](workspaceId, capability));
     });
-}
-
-async function mutate(operation: () => Promise<HarnessSurfaceSnapshot>): Promise<HarnessSurfaceSnapshot> {
-  try {
-    return await operation();
-  } catch (error) {
-    const [status, code] = failureOf(error);
-    throw new HttpError(status, code, { message: errorMessage(error) });
-  }
-}
-
-function failureOf(error: unknown): [status: number, code: string] {
-  const name = error instanceof Error ? error.name : '';
-  if (name === 'WorkspaceNotFound') return [404, 'workspace_not_found'];
-  if (name === 'HarnessCapabilityNotFound') return [404, 'capability_not_found'];
-  if (name !== 'HarnessManifestError') return [500, 'surface_failed'];
-  const code = errorCode(error) ?? 'invalid_manifest';
-  return [code === 'missing' ? 404 : 422, code];
 }

@@ -1,9 +1,6 @@
 import { readFile } from 'node:fs/promises';
 import { extname, resolve, sep } from 'node:path';
 import { Hono } from 'hono';
-import { dataPath } from '../../core/paths.ts';
-
-export const MEDIA_DIR = dataPath('media');
 
 const imageTypes = new Map([
   ['.png', 'image/png'],
@@ -15,7 +12,7 @@ const imageTypes = new Map([
 ]);
 
 /** Serves stored images by the day and the name. */
-export const createMediaRoutes = (directory: string = MEDIA_DIR) =>
+export const createMediaRoutes = (directory: string) =>
   new Hono().get('/:date/:name', async (c) => {
     const { date, name } = c.req.param();
     const file = resolve(directory, date, name);

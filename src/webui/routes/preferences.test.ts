@@ -5,9 +5,11 @@ import { createPreferencesRoutes } from './preferences.ts';
 import { routeClient } from '#test/route-client.ts';
 import type { WorkspaceShellOptions } from './workspace-shell.ts';
 
-async function openPreferences(files: Record<string, unknown> = {}, shell: WorkspaceShellOptions = {}) {
+async function openPreferences(files: Record<string, unknown> = {}, shell: Partial<WorkspaceShellOptions> = {}) {
   const home = await tempHome(files);
-  const call = routeClient(createPreferencesRoutes({ adapters: createBuiltinAdapterRegistry(), home: home.root, ...shell }));
+  const call = routeClient(
+    createPreferencesRoutes({ adapters: createBuiltinAdapterRegistry({ env: {}, appHome: '/' }), home: home.root, env: {}, ...shell }),
+  );
   return { home, call, [Symbol.asyncDispose]: () => home[Symbol.asyncDispose]() };
 }
 
@@ -68,7 +70,7 @@ const refusal = (message: string) => [400, { error: 'invalid_workspace_shell_pat
 test('on Windows later launches follow the bash that the owner pins', async () => {
   const files = new Set([git]);
   const env: NodeJS.ProcessEnv = { SHELL: 'D:\\tools\\bash.exe' };
-  const shell: WorkspaceShellOptions = { platform: 'win32', env, fileExists: (path) => files.has(path) };
+  const shell: Partial<WorkspaceShellOptions> = { platform: 'win32', env, fileExists: (path) => files.has(path) };
   await using preferences = await openPreferences({}, shell);
   const save = (customPath: string | null) =>
     preferences.call('PUT', '/workspace-shell', { mode: customPath === null ? 'auto' : 'custom', customPath });

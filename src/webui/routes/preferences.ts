@@ -1,9 +1,8 @@
-import { Hono } from 'hono';
+import { Hono, type Context } from 'hono';
 import * as z from 'zod';
 import { errorText } from '@corvask/base/error-code.ts';
 import { MODEL_REASONING_EFFORTS } from '../../ai-providers/model-semantics.ts';
-import { HttpError, readBody } from '../../core/http-error.ts';
-import { userDataHome } from '../../core/paths.ts';
+import { failures, HttpError, readBody } from '../../core/http-error.ts';
 import {
   AGENT_RUNTIME_QUICK_ACCESS_LIMIT,
   preferencesPath,
@@ -33,7 +32,7 @@ interface PreferencesRouteOptions extends WorkspaceShellOptions {
 }
 
 /** What the interface remembers for the owner. */
-export function createPreferencesRoutes({ adapters, home = userDataHome, ...shell }: PreferencesRouteOptions) {
+export function createPreferencesRoutes({ adapters, home, ...shell }: PreferencesRouteOptions) {
   const file = preferencesPath(home);
   const updatesFile = updatePreferencesPath(home);
 
@@ -61,44 +60,41 @@ export function createPreferencesRoutes({ adapters, home = userDataHome, ...shel
   const recentAgentBody = z.object({ agentId: agentRuntime });
 
   return new Hono()
-    .get('/updates', async (c) => c.json(await reading(readUpdatePreferences(updatesFile))))
+    .onError(failures({}, preferencesFailed))
+    .get('/updates', async (c) => c.json(await readUpdatePreferences(updatesFile)))
     .put('/updates', async (c) => {
       const switches = await readBody(c, updatesBody, 'invalid_update_preferences');
-      return c.json(await writing(saveUpdatePreferences(switches, updatesFile)));
+      return c.json(await saveUpdatePreferences(switches, updatesFile));
     })
-    .get('/quick-chat', async (c) => c.json(await reading(readQuickChatPreferences(file))))
+    .get('/quick-chat', async (c) => c.json(await readQuickChatPreferences(file)))
     .put('/quick-chat', async (c) => {
       const { agent, credentialSlug } = await readBody(c, quickChatBody, 'invalid_quick_chat_preference');
-      return c.json(await writing(rememberQuickChatCredential(agent, credentialSlug, file)));
+      return c.json(await rememberQuickChatCredential(agent, credentialSlug, file));
     })
     .put('/quick-chat/recent-workspace', async (c) => {
       const { workspaceId } = await readBody(c, recentWorkspaceBody, 'invalid_quick_chat_workspace_preference');
-      return c.json(await writing(rememberRecentChatWorkspace(workspaceId, file)));
+      return c.json(await rememberRecentChatWorkspace(workspaceId, file));
     })
     .put('/quick-chat/recent-launch', async (c) => {
       const launch = await readBody(c, recentLaunchBody, 'invalid_quick_chat_launch_preference');
-      return c.json(await writing(rememberQuickChatLaunch(launch, file)));
+      return c.json(await rememberQuickChatLaunch(launch, file));
     })
-    .get('/harness', async (c) => c.json(await reading(readHarnessPreferences(file))))
+    .get('/harness', async (c) => c.json(await readHarnessPreferences(file)))
     .put('/harness', async (c) => {
       const flags = await readBody(c, harnessBody, 'invalid_harness_preference');
-      return c.json(await writing(saveHarnessPreferences(flags, file)));
+      return c.json(await saveHarnessPreferences(flags, file));
     })
-    .get('/agent-runtimes', async (c) => c.json(await reading(readAgentRuntimesPreferences(file))))
+    .get('/agent-runtimes', async (c) => c.json(await readAgentRuntimesPreferences(file)))
     .put('/agent-runtimes', async (c) => {
       const quickAccess = await readBody(c, quickAccessBody, 'invalid_agent_runtime_preference');
-      return c.json(await writing(saveAgentRuntimesPreferences(quickAccess, file)));
+      return c.json(await saveAgentRuntimesPreferences(quickAccess, file));
     })
     .put('/agent-runtimes/recent', async (c) => {
       const { agentId } = await readBody(c, recentAgentBody, 'invalid_agent_runtime_preference');
-      return c.json(await writing(rememberAgentRuntimeUse(agentId, file)));
+      return c.json(await rememberAgentRuntimeUse(agentId, file));
     })
     .route('/workspace-shell', createWorkspaceShellRoutes({ home, ...shell }));
 }
 
-const reading = <T>(result: Promise<T>): Promise<T> => result.catch(failAs('preferences_read_failed'));
-const writing = <T>(result: Promise<T>): Promise<T> => result.catch(failAs('preferences_write_failed'));
-
-const failAs = (code: string) => (error: unknown) => {
-  throw new HttpError(500, code, { message: errorText(error) });
-};
+const preferencesFailed = (error: Error, c: Context): HttpError =>
+  new HttpError(500, c.req.method === 'GET' ? 'preferences_read_failed' : 'preferences_write_failed', { message: errorText(error) });

@@ -30,6 +30,7 @@ async function openAccounts({
         utaUrl,
         tradingModePolicy: () => ({ mode, source: 'config', envLocked: false, hasUTAConfig: true }),
         tradingAccountAdded: () => void calls.push('added'),
+        restartUTA: () => Promise.reject(new Error('nobody supervises it')),
         utaManager: {
           async reconnectUTA(id) {
             if (starting) await purgeEphemeralUTAs(await readUTAsConfig(home.root), home.root);
@@ -42,7 +43,7 @@ async function openAccounts({
           },
         },
       },
-      { home: home.root },
+      { home: home.root, appHome: home.root, env: {} },
     ),
   );
   const stored = () => readUTAsConfig(home.root);

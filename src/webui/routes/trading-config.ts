@@ -7,13 +7,13 @@ import { Hono } from 'hono';
 import { ZodError } from 'zod';
 import { readUTAsConfig, utaConfigSchema, wipeUTATradingData, writeUTAsConfig, type UTAConfig } from '../../core/accounts.ts';
 import { errorHandler, HttpError } from '../../core/http-error.ts';
-import { userDataHome } from '../../core/paths.ts';
-import type { PluginContext } from '../../core/runtime-plugin.ts';
+import type { PluginContext } from '../../core/plugin-context.ts';
 import { isMasked, maskSecrets, unmaskSecrets } from '../../core/secret-fields.ts';
+import type { BrokerPackOptions } from '../../services/broker-packs/pack-options.ts';
 import { describeTradingMode } from '../../services/trading-mode.ts';
 import { createBrokerPackRoutes } from './broker-packs.ts';
 
-type TradingConfigContext = Pick<PluginContext, 'utaUrl' | 'tradingModePolicy' | 'tradingAccountAdded'> & {
+type TradingConfigContext = Pick<PluginContext, 'utaUrl' | 'tradingModePolicy' | 'tradingAccountAdded' | 'restartUTA'> & {
   config: Pick<PluginContext['config'], 'trading'>;
   utaManager: Pick<PluginContext['utaManager'], 'reconnectUTA' | 'removeUTA'>;
 };
@@ -22,7 +22,8 @@ type TradingConfigContext = Pick<PluginContext, 'utaUrl' | 'tradingModePolicy' |
 const TEST_TIMEOUT_MS = 60_000;
 
 /** The owner's trading accounts. No key leaves here in the clear; a masked one that comes back means the stored one. */
-export function createTradingConfigRoutes(context: TradingConfigContext, { home = userDataHome }: { home?: string } = {}): Hono {
+export function createTradingConfigRoutes(context: TradingConfigContext, packs: Pick<BrokerPackOptions, 'home' | 'env' | 'appHome'>): Hono {
+  const { home } = packs;
   const { utaUrl, utaManager, tradingModePolicy, tradingAccountAdded } = context;
   const reload = async (id: string): Promise<void> => {
     const { success, error } = await utaManager.reconnectUTA(id);
@@ -47,7 +48,7 @@ export function createTradingConfigRoutes(context: TradingConfigContext, { home 
       return errorHandler('web')(known instanceof HttpError ? known : new HttpError(500, errorText(error)), c);
     })
     .get('/broker-presets', (c) => c.json({ presets: BUILTIN_BROKER_PRESETS }))
-    .route('/broker-packs', createBrokerPackRoutes({ config: context.config, home }))
+    .route('/broker-packs', createBrokerPackRoutes({ config: context.config, restartUTA: context.restartUTA, packs }))
     .get('/', async (c) => c.json({ utas: (await readUTAsConfig(home)).map(maskSecrets) }))
     .post('/uta', async (c) => {
       const account = newAccount(await c.req.json());

@@ -1,9 +1,9 @@
 import { Hono } from 'hono';
 import { errorText } from '@corvask/base/error-code.ts';
 import { HttpError } from '../../core/http-error.ts';
-import { readUiLayout, UiLayoutError, uiLayoutPath, writeUiLayout } from '../../core/ui-layout.ts';
+import { readUiLayout, UiLayoutError, writeUiLayout } from '../../core/ui-layout.ts';
 
-export const createUiLayoutRoutes = (file: string = uiLayoutPath()) =>
+export const createUiLayoutRoutes = (file: string) =>
   new Hono()
     .get('/', async (c) => c.json(await readUiLayout(file)))
     .put('/', async (c) => {

@@ -4,7 +4,6 @@ import { Hono } from 'hono';
 import * as z from 'zod';
 import { errorText } from '@corvask/base/error-code.ts';
 import { HttpError, readBody } from '../../core/http-error.ts';
-import { userDataHome } from '../../core/paths.ts';
 import {
   InvalidWindowsWorkspaceShellPathError,
   readWindowsWorkspaceShellPreference,
@@ -15,8 +14,8 @@ import {
 import { resolveBashPath } from '../../workspaces/launch/workspace-bash.ts';
 
 export interface WorkspaceShellOptions {
-  home?: string;
-  env?: NodeJS.ProcessEnv;
+  home: string;
+  env: NodeJS.ProcessEnv;
   platform?: NodeJS.Platform;
   fileExists?: (path: string) => boolean;
 }
@@ -27,12 +26,7 @@ const updateSchema = z.discriminatedUnion('mode', [
 ]);
 
 /** Which bash workspaces run in. Only on Windows is there a choice. */
-export function createWorkspaceShellRoutes({
-  home = userDataHome,
-  env = process.env,
-  platform = process.platform,
-  fileExists = existsSync,
-}: WorkspaceShellOptions = {}) {
+export function createWorkspaceShellRoutes({ home, env, platform = process.platform, fileExists = existsSync }: WorkspaceShellOptions) {
   const file = windowsWorkspaceShellPreferencePath(home);
 
   const statusOf = ({ mode, customPath }: WorkspaceShellPreference) => {

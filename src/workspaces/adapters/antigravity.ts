@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { GOOGLE_API } from '#src/ai-providers/vendor-endpoints.ts';
-import type { CliAdapter, HeadlessOutputEvent, NativeSessionFile } from '../cli-adapter.ts';
+import type { AdapterContext, CliAdapter, HeadlessOutputEvent, NativeSessionFile } from '../cli-adapter.ts';
 import { discoverNativeModels } from '../launch/native-models.ts';
 import { userHome } from '../launch/user-paths.ts';
 import { asObject, asText, parseObject, type ForeignObject } from './foreign-json.ts';
@@ -10,9 +10,8 @@ import { isSessionId, nativeSessionFile, workspaceSpellings } from './native-ses
 
 const AGY_RUN_EFFORTS = ['low', 'medium', 'high'];
 
-/** `env` is the runtime's own environment. */
-export const createAgyAdapter = ({ env }: { env: NodeJS.ProcessEnv }): CliAdapter => ({
-  discoverModels: (cwd) => discoverNativeModels('agy', 'agy', cwd),
+export const createAgyAdapter = ({ env }: Pick<AdapterContext, 'env'>): CliAdapter => ({
+  discoverModels: (cwd) => discoverNativeModels('agy', 'agy', cwd, env),
   id: 'agy',
   displayName: 'Antigravity',
   binary: 'agy',
@@ -67,8 +66,6 @@ export const createAgyAdapter = ({ env }: { env: NodeJS.ProcessEnv }): CliAdapte
   listOnDisk: (cwd) => listAgyOnDisk(join(userHome(env), '.gemini/antigravity-cli'), cwd),
   readSessionTitle: () => Promise.resolve(undefined),
 });
-
-export const agyAdapter = createAgyAdapter({ env: process.env });
 
 const isOfficialEndpoint = (baseUrl: string): boolean => baseUrl.trim() === '' || URL.parse(baseUrl)?.host === new URL(GOOGLE_API).host;
 

@@ -1,30 +1,30 @@
 import { AdapterRegistry } from '../adapter-registry.ts';
-import type { CliAdapter } from '../cli-adapter.ts';
-import { agyAdapter } from './antigravity.ts';
-import { claudeAdapter } from './claude.ts';
-import { codexAdapter } from './codex.ts';
-import { cursorAdapter } from './cursor.ts';
-import { grokAdapter } from './grok.ts';
-import { ompAdapter } from './omp.ts';
-import { opencodeAdapter } from './opencode.ts';
-import { piAdapter } from './pi.ts';
+import type { AdapterContext, CliAdapter } from '../cli-adapter.ts';
+import { createAgyAdapter } from './antigravity.ts';
+import { createClaudeAdapter } from './claude.ts';
+import { createCodexAdapter } from './codex.ts';
+import { createCursorAdapter } from './cursor.ts';
+import { createGrokAdapter } from './grok.ts';
+import { createOmpAdapter } from './omp.ts';
+import { createOpencodeAdapter } from './opencode.ts';
+import { createPiAdapter } from './pi.ts';
 import { shellAdapter } from './shell.ts';
 
-/** In the order in which the owner sees them; the first one is the default. */
-export const BUILTIN_ADAPTERS: readonly CliAdapter[] = [
-  claudeAdapter,
-  codexAdapter,
-  cursorAdapter,
-  agyAdapter,
-  grokAdapter,
-  ompAdapter,
-  opencodeAdapter,
-  piAdapter,
+/** In the order in which the owner sees them; the first one is the default. `env` is the runtime's own environment. */
+export const createBuiltinAdapters = (context: AdapterContext): CliAdapter[] => [
+  createClaudeAdapter(context),
+  createCodexAdapter(context),
+  createCursorAdapter(context),
+  createAgyAdapter(context),
+  createGrokAdapter(context),
+  createOmpAdapter(context),
+  createOpencodeAdapter(context),
+  createPiAdapter(context),
   shellAdapter,
 ];
 
-export function createBuiltinAdapterRegistry(): AdapterRegistry {
+export function createBuiltinAdapterRegistry(context: AdapterContext): AdapterRegistry {
   const registry = new AdapterRegistry();
-  for (const adapter of BUILTIN_ADAPTERS) registry.register(adapter);
+  for (const adapter of createBuiltinAdapters(context)) registry.register(adapter);
   return registry;
 }

@@ -8,7 +8,7 @@ import { describeAdapter } from './adapter-suite.ts';
 import { createClaudeAdapter } from './claude.ts';
 
 const sessionId = '11111111-2222-4333-8444-555555555555';
-const create = (home: string) => createClaudeAdapter({ home });
+const create = (home: string) => createClaudeAdapter({ env: { HOME: home } });
 const claude = create('/home/nobody');
 
 const line = (event: object) => JSON.stringify({ ...event, session_id: sessionId });

@@ -4,7 +4,7 @@ import { expect, test } from 'vitest';
 import type { WorkspaceAiCred } from '../launch/credential-projection.ts';
 import { createCodexAdapter } from './codex.ts';
 
-const codex = createCodexAdapter({ userCodexHome: '/home/nobody/.codex' });
+const codex = createCodexAdapter({ env: { HOME: '/home/nobody' } });
 
 async function workspace(files: Record<string, string> = {}) {
   const home = await tempHome({ 'README.md': '', ...files });

@@ -7,7 +7,7 @@ import type { ResolvedSessionRuntime } from '../launch/session-runtime-binding.t
 import { describeAdapter } from './adapter-suite.ts';
 import { createCodexAdapter } from './codex.ts';
 
-const create = (home: string) => createCodexAdapter({ userCodexHome: `${home}/.codex` });
+const create = (home: string) => createCodexAdapter({ env: { HOME: home } });
 const codex = create('/home/nobody');
 const line = (event: object) => JSON.stringify(event);
 const item = (type: 'item.started' | 'item.completed', value: object) => line({ type, item: value });

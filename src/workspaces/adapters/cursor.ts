@@ -1,7 +1,7 @@
 import { hash } from 'node:crypto';
 import { join } from 'node:path';
 import { filledVariable } from '#src/core/runtime-profile.ts';
-import type { CliAdapter, NativeSessionFile } from '../cli-adapter.ts';
+import type { AdapterContext, CliAdapter, NativeSessionFile } from '../cli-adapter.ts';
 import { discoverNativeModels } from '../launch/native-models.ts';
 import { expandHome, userHome } from '../launch/user-paths.ts';
 import {
@@ -15,7 +15,6 @@ import { isSessionId, listSessions, nativeSessionFile, workspaceSpellings } from
 
 const CURSOR_UNSANDBOXED_ARGS = ['--force', '--sandbox', 'disabled'];
 
-/** `env` is the runtime's own environment. */
 export const createCursorAdapter = ({
   env,
   platform = process.platform,
@@ -23,7 +22,7 @@ export const createCursorAdapter = ({
   env: NodeJS.ProcessEnv;
   platform?: NodeJS.Platform;
 }): CliAdapter => ({
-  discoverModels: (cwd) => discoverNativeModels('cursor', 'cursor-agent', cwd),
+  discoverModels: (cwd) => discoverNativeModels('cursor', 'cursor-agent', cwd, env),
   id: 'cursor',
   displayName: 'Cursor Agent',
   binary: 'cursor-agent',
@@ -83,8 +82,6 @@ export const createCursorAdapter = ({
   listOnDisk: (cwd) => listCursorOnDisk(cursorDataDir(env), cwd),
   readSessionTitle: () => Promise.resolve(undefined),
 });
-
-export const cursorAdapter = createCursorAdapter({ env: process.env });
 
 /** The program's shell makes a PATH of its own and then runs this, which brings back the one with the system's commands. */
 function restorePath({ PATH: path, __CURSOR_SANDBOX_ENV_RESTORE: inherited }: NodeJS.ProcessEnv): Record<string, string> {

@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { XAI_API } from '#src/ai-providers/vendor-endpoints.ts';
 import { filledVariable } from '#src/core/runtime-profile.ts';
-import type { AdapterLaunchContext, CliAdapter } from '../cli-adapter.ts';
+import type { AdapterContext, AdapterLaunchContext, CliAdapter } from '../cli-adapter.ts';
 import { discoverNativeModels } from '../launch/native-models.ts';
 import { expandHome, userHome } from '../launch/user-paths.ts';
 import { listGrokOnDisk, readGrokInteractiveSetupStatus, readGrokSessionTitle } from './grok-home.ts';
@@ -15,12 +15,11 @@ import { assertEffort, modelArgs, onEverySurface, resumeArgs } from './launch-ar
 
 const GROK_RUN_EFFORTS = ['none', 'minimal', 'low', 'medium', 'high', 'xhigh', 'max'];
 
-/** `env` is the runtime's own environment. */
-export function createGrokAdapter({ env }: { env: NodeJS.ProcessEnv }): CliAdapter {
+export function createGrokAdapter({ env }: Pick<AdapterContext, 'env'>): CliAdapter {
   const chosenHome = filledVariable(env, 'GROK_HOME');
   const home = chosenHome === undefined ? join(userHome(env), '.grok') : expandHome(chosenHome, env);
   return {
-    discoverModels: (cwd) => discoverNativeModels('grok', 'grok', cwd),
+    discoverModels: (cwd) => discoverNativeModels('grok', 'grok', cwd, env),
     id: 'grok',
     displayName: 'Grok Build',
     binary: 'grok',
@@ -91,8 +90,6 @@ export function createGrokAdapter({ env }: { env: NodeJS.ProcessEnv }): CliAdapt
     readSessionTitle: (cwd, sessionId) => readGrokSessionTitle(home, cwd, sessionId),
   };
 }
-
-export const grokAdapter = createGrokAdapter({ env: process.env });
 
 const isOfficialEndpoint = (baseUrl: string): boolean => ['', XAI_API].includes(baseUrl.trim().replace(/\/+$/, ''));
 

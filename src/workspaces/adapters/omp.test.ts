@@ -7,7 +7,7 @@ import { describeAdapter } from './adapter-suite.ts';
 import { createOmpAdapter } from './omp.ts';
 import { ompSessionBucketNames } from './omp-sessions.ts';
 
-const create = (home: string) => createOmpAdapter({ env: { HOME: home } });
+const create = (home: string) => createOmpAdapter({ env: { HOME: home }, appHome: process.cwd() });
 const omp = create('/home/nobody');
 const sessionId = '01a2aabc-5179-7605-8769-26c787266a32';
 
@@ -121,7 +121,7 @@ describe('sessions', () => {
     [{ PI_CODING_AGENT_SESSION_DIR: '~/all' }, 'all'],
   ] as const)('with %o lie in %s', async ([env, directory]) => {
     await using home = await tempHome({ [`${directory}/x_${sessionId}.jsonl`]: '' });
-    const adapter = createOmpAdapter({ env: { HOME: home.root, ...env } });
+    const adapter = createOmpAdapter({ env: { HOME: home.root, ...env }, appHome: process.cwd() });
     expect(await adapter.listOnDisk?.(home.path('ws'))).toHaveLength(1);
   });
 });

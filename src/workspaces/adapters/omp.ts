@@ -1,4 +1,4 @@
-import type { AdapterLaunchContext, CliAdapter } from '../cli-adapter.ts';
+import type { AdapterContext, AdapterLaunchContext, CliAdapter } from '../cli-adapter.ts';
 import { discoverNativeModels } from '../launch/native-models.ts';
 import { ANY_WIRE_PROVIDER } from './any-wire-provider.ts';
 import { assertEffort, onEverySurface, resumeArgs } from './launch-arguments.ts';
@@ -10,8 +10,8 @@ import { PI_SESSION_PROVIDER_ID, sessionExtensionArgs, sessionProviderEnv } from
 const OMP_RUN_EFFORTS = ['none', 'minimal', 'low', 'medium', 'high', 'xhigh', 'max'];
 
 /** Speaks Pi's protocols, but keeps no files in the workspace. `env` is the runtime's own environment. */
-export const createOmpAdapter = ({ env }: { env: NodeJS.ProcessEnv }): CliAdapter => ({
-  discoverModels: (cwd) => discoverNativeModels('omp', 'omp', cwd),
+export const createOmpAdapter = ({ env, appHome }: AdapterContext): CliAdapter => ({
+  discoverModels: (cwd) => discoverNativeModels('omp', 'omp', cwd, env),
   id: 'omp',
   displayName: 'Oh My Pi',
   binary: 'omp',
@@ -33,7 +33,7 @@ export const createOmpAdapter = ({ env }: { env: NodeJS.ProcessEnv }): CliAdapte
       const providerEnv = sessionProviderEnv(cwd, ai, (key) => key);
       const ownProvider = Object.keys(providerEnv).length > 0;
       const args = [
-        ...(ownProvider ? sessionExtensionArgs() : []),
+        ...(ownProvider ? sessionExtensionArgs(appHome) : []),
         ...(model ? ['--model', ownProvider ? `${PI_SESSION_PROVIDER_ID}/${model}` : model] : []),
         ...(effort ? ['--thinking', piThinkingLevel(effort)] : []),
       ];
@@ -74,8 +74,6 @@ export const createOmpAdapter = ({ env }: { env: NodeJS.ProcessEnv }): CliAdapte
   listOnDisk: (cwd) => listOmpOnDisk(cwd, env),
   readSessionTitle: (cwd, sessionId) => readOmpSessionTitle(cwd, sessionId, env),
 });
-
-export const ompAdapter = createOmpAdapter({ env: process.env });
 
 /** The program shows its help for these two words even behind "--". */
 const promptArgs = (prompt: string): string[] => ['--', /^(?:-h|--help)$/.test(prompt) ? ` ${prompt}` : prompt];

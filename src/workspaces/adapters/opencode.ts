@@ -1,4 +1,4 @@
-import type { CliAdapter, NativeSessionFile } from '../cli-adapter.ts';
+import type { AdapterContext, CliAdapter, NativeSessionFile } from '../cli-adapter.ts';
 import { queryAgent } from '../launch/agent-query.ts';
 import { buildSpawnEnv } from '../launch/child-environment.ts';
 import { discoverNativeModels } from '../launch/native-models.ts';
@@ -16,8 +16,7 @@ const OPENCODE_CONFIG_CONTENT = 'OPENCODE_CONFIG_CONTENT';
 /** Keeps every opencode process from loading things before it works. */
 const offline = { OPENCODE_DISABLE_MODELS_FETCH: '1', OPENCODE_DISABLE_AUTOUPDATE: '1', OPENCODE_DISABLE_LSP_DOWNLOAD: '1' };
 
-/** `env` is the runtime's own environment. */
-export function createOpencodeAdapter({ env }: { env: NodeJS.ProcessEnv }): CliAdapter {
+export function createOpencodeAdapter({ env }: Pick<AdapterContext, 'env'>): CliAdapter {
   const listings = new Map<string, Promise<ForeignObject[]>>();
   /** opencode keeps its sessions in a database of its own, so it is asked. Whoever asks meanwhile shares the answer. */
   function readOpenCodeSessionRows(cwd: string): Promise<ForeignObject[]> {
@@ -29,7 +28,7 @@ export function createOpencodeAdapter({ env }: { env: NodeJS.ProcessEnv }): CliA
   }
 
   return {
-    discoverModels: (cwd) => discoverNativeModels('opencode', 'opencode', cwd),
+    discoverModels: (cwd) => discoverNativeModels('opencode', 'opencode', cwd, env),
     id: 'opencode',
     displayName: 'opencode',
     binary: 'opencode',
@@ -97,8 +96,6 @@ export function createOpencodeAdapter({ env }: { env: NodeJS.ProcessEnv }): CliA
     },
   };
 }
-
-export const opencodeAdapter = createOpencodeAdapter({ env: process.env });
 
 /** Reaches a launch only through what its caller adds to the environment. */
 function inheritedConfig(env: NodeJS.ProcessEnv): ForeignObject {

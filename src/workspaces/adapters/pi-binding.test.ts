@@ -23,7 +23,7 @@ async function workspace(files: Record<string, unknown> = {}, env: NodeJS.Proces
     await mkdir(join(home.path(name), '..'), { recursive: true });
     await writeFile(home.path(name), JSON.stringify(content).replaceAll('ID', id));
   }
-  const adapter = createPiAdapter({ env: { PATH: process.env['PATH'], HOME: home.path('home'), ...env } });
+  const adapter = createPiAdapter({ env: { PATH: process.env['PATH'], HOME: home.path('home'), ...env }, appHome: process.cwd() });
   const cwd = home.path('ws');
   return {
     ...home,

@@ -81,4 +81,4 @@ export function sessionProviderEnv(
 }
 
 /** Loads the extension that registers a Session's own provider. */
-export const sessionExtensionArgs = (): string[] => ['--extension', join(cliBinPath(), 'pi-session-provider.ts')];
+export const sessionExtensionArgs = (appHome: string): string[] => ['--extension', join(cliBinPath(appHome), 'pi-session-provider.ts')];

@@ -7,7 +7,7 @@ import type { ResolvedSessionRuntime } from '../launch/session-runtime-binding.t
 import { describeAdapter } from './adapter-suite.ts';
 import { createPiAdapter } from './pi.ts';
 
-const create = (home: string) => createPiAdapter({ env: { HOME: home } });
+const create = (home: string) => createPiAdapter({ env: { HOME: home }, appHome: process.cwd() });
 const pi = create('/home/nobody');
 const sessionId = '01a2aabb-c201-7773-96ed-adf4c76afd12';
 

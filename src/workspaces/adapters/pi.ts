@@ -1,7 +1,7 @@
 import { resolve } from 'node:path';
 import { inQueue } from '@corvask/base/write-queue.ts';
 import { runtimeProfileFromEnv } from '#src/core/runtime-profile.ts';
-import type { CliAdapter } from '../cli-adapter.ts';
+import type { AdapterContext, CliAdapter } from '../cli-adapter.ts';
 import { isRegularFile } from '../launch/agent-detection.ts';
 import { discoverNativeModels } from '../launch/native-models.ts';
 import { resolveBashPath } from '../launch/workspace-bash.ts';
@@ -27,9 +27,13 @@ import { readPiSessionTitle } from './pi-sessions.ts';
 const alone = <T>(cwd: string, task: () => Promise<T>): Promise<T> => inQueue(`pi-project:${resolve(cwd)}`, task);
 
 /** `env` is the runtime's own environment, which says where the user's Pi keeps its files. */
-export function createPiAdapter({ env, platform = process.platform }: { env: NodeJS.ProcessEnv; platform?: NodeJS.Platform }): CliAdapter {
+export function createPiAdapter({
+  env,
+  appHome,
+  platform = process.platform,
+}: AdapterContext & { platform?: NodeJS.Platform }): CliAdapter {
   return {
-    discoverModels: (cwd) => discoverNativeModels('pi', 'pi', cwd),
+    discoverModels: (cwd) => discoverNativeModels('pi', 'pi', cwd, env),
     id: 'pi',
     displayName: 'Pi',
     binary: 'pi',
@@ -51,7 +55,7 @@ export function createPiAdapter({ env, platform = process.platform }: { env: Nod
         // Pi reads "$NAME" in a key as an environment variable.
         const providerEnv = sessionProviderEnv(cwd, ai, (key) => key.replaceAll('$', '$$$$'));
         const args = [
-          ...(Object.keys(providerEnv).length > 0 ? [...sessionExtensionArgs(), '--provider', PI_SESSION_PROVIDER_ID] : []),
+          ...(Object.keys(providerEnv).length > 0 ? [...sessionExtensionArgs(appHome), '--provider', PI_SESSION_PROVIDER_ID] : []),
           ...(model ? ['--model', model] : []),
           ...(reasoningEffort ? ['--thinking', piThinkingLevel(reasoningEffort)] : []),
         ];
@@ -129,8 +133,6 @@ export function createPiAdapter({ env, platform = process.platform }: { env: Nod
     readSessionTitle: (cwd, sessionId) => readPiSessionTitle(cwd, sessionId, env),
   };
 }
-
-export const piAdapter = createPiAdapter({ env: process.env });
 
 /** The Pi that came with the installation, with what runs it. */
 function managedPiCommand(env: NodeJS.ProcessEnv): string[] | undefined {

@@ -3,7 +3,7 @@ import { readFile } from 'node:fs/promises';
 import { expect, test } from 'vitest';
 import { createBuiltinAdapterRegistry } from './builtin.ts';
 
-const agents = createBuiltinAdapterRegistry();
+const agents = createBuiltinAdapterRegistry({ env: {}, appHome: '/' });
 
 test.for(['claude', 'codex', 'grok', 'omp', 'opencode', 'pi'])('%s', async (id) => {
   const agent = agents.resolve(id);

@@ -13,7 +13,7 @@ export interface AgentAvailability {
 }
 
 export interface DetectionOptions {
-  env?: NodeJS.ProcessEnv;
+  env: NodeJS.ProcessEnv;
   platform?: NodeJS.Platform;
 }
 
@@ -48,8 +48,8 @@ export const windowsExtensions = (env: NodeJS.ProcessEnv): string[] =>
     .filter((extension) => extension !== '');
 
 /** The first regular file of that name on PATH. A name with a separator or an extension is a path and is not searched for. */
-export function findExecutableOnPath(name: string, options: DetectionOptions = {}): string | undefined {
-  const { env = process.env, platform = process.platform } = options;
+export function findExecutableOnPath(name: string, options: DetectionOptions): string | undefined {
+  const { env, platform = process.platform } = options;
   if (name === '') return undefined;
   if (/[/\\]|\.[^./\\]+$/.test(name)) return isRegularFile(name) ? name : undefined;
   const directories = (env['PATH'] ?? env['Path'] ?? '').split(pathListSeparator(platform)).filter((entry) => entry !== '');
@@ -63,13 +63,13 @@ function availabilityForPath(path: string): AgentAvailability {
   return { installed: true, path, fingerprint: [dev, ino, size, mtimeMs, ctimeMs].join(':') };
 }
 
-export function detectBinary(name: string, options?: DetectionOptions): AgentAvailability {
+export function detectBinary(name: string, options: DetectionOptions): AgentAvailability {
   const path = findExecutableOnPath(name, options);
   return path === undefined ? missing : availabilityForPath(path);
 }
 
 /** Like `detectBinary`; for Pi, the copy that came with the installation goes first. */
-export function detectAgentBinary(id: string, name: string, options: DetectionOptions = {}): AgentAvailability {
+export function detectAgentBinary(id: string, name: string, options: DetectionOptions): AgentAvailability {
   if (id === 'pi') {
     const { managedPiPath, managedPiNodePath } = runtimeProfileFromEnv(options.env, options);
     const managed = managedPiPath === undefined ? missing : availabilityForPath(managedPiPath);
@@ -83,7 +83,7 @@ export function detectAgentBinary(id: string, name: string, options: DetectionOp
 }
 
 /** What a scripted onboarding run pretends to be installed; undefined when the machine itself is to be asked. */
-export function runtimeInstallOverride(id: string, env: NodeJS.ProcessEnv = process.env): AgentAvailability | undefined {
+export function runtimeInstallOverride(id: string, env: NodeJS.ProcessEnv): AgentAvailability | undefined {
   if (env['BRIVORA_ONBOARDING_TEST'] !== '1') return undefined;
   const wanted = filledVariable(env, 'BRIVORA_AGENT_RUNTIME_INSTALLS')?.toLowerCase() ?? '';
   if (wanted === 'none' || wanted === 'all') return { installed: wanted === 'all', path: null };

@@ -89,12 +89,12 @@ export interface AiCredOverrides {
   wireApi?: string | undefined;
 }
 
-/** What an agent gets from a credential; undefined when it cannot use it. With its slug, facts from its live model list count too. */
+/** What an agent gets from a credential; undefined when it cannot use it. For one of the home's vault, facts from its live model list count too. */
 export function credentialToWorkspaceAiCred(
   credential: Credential,
   adapter: Agent,
   overrides: AiCredOverrides = {},
-  credentialSlug?: string,
+  stored?: { slug: string; home: string },
 ): WorkspaceAiCred | undefined {
   const agent = adapter.capabilities.aiProvider;
   if (agent === undefined) return undefined;
@@ -118,8 +118,7 @@ export function credentialToWorkspaceAiCred(
     authMode: shape === 'anthropic' ? resolveAnthropicAuthMode({ authMode: overrides.authMode, baseUrl }) : undefined,
     wireApi,
   };
-  const known =
-    credentialSlug !== undefined && model ? createAIProvider(credentialSlug, credential).resolveModel(model).semantics : undefined;
+  const known = stored && model ? createAIProvider(stored.slug, credential).resolveModel(model, stored.home).semantics : undefined;
   return applyRegisteredModelSemantics(cred, agent, vendor, known);
 }
 

@@ -15,7 +15,7 @@ export interface ResolvedLaunchCommand {
 
 export interface LaunchCommandOptions {
   platform?: NodeJS.Platform;
-  env?: NodeJS.ProcessEnv;
+  env: NodeJS.ProcessEnv;
   cwd?: string;
   /** What runs the script of a stock launcher; by default this process's own executable. */
   interpreter?: string;
@@ -25,8 +25,8 @@ export interface LaunchCommandOptions {
 
 const direct = (argv: readonly string[]): ResolvedLaunchCommand => ({ argv: [...argv], viaShell: false, mode: 'direct' });
 
-export function resolveLaunchCommand(command: readonly string[], options: LaunchCommandOptions = {}): ResolvedLaunchCommand {
-  const { platform = process.platform, env = process.env, cwd, standalone = isSea() } = options;
+export function resolveLaunchCommand(command: readonly string[], options: LaunchCommandOptions): ResolvedLaunchCommand {
+  const { platform = process.platform, env, cwd, standalone = isSea() } = options;
   const [name, ...args] = command;
   if (platform !== 'win32' || !name) return direct(command);
 

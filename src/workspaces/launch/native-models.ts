@@ -67,7 +67,7 @@ export async function discoverNativeModels(
   kind: string,
   executable: string,
   cwd: string,
-  parentEnv: NodeJS.ProcessEnv = process.env,
+  parentEnv: NodeJS.ProcessEnv,
 ): Promise<DiscoveredModel[]> {
   const env = buildSpawnEnv(parentEnv, {}, cwd);
   const { path } = detectAgentBinary(kind, executable, { env });

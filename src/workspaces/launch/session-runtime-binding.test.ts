@@ -1,7 +1,7 @@
 import { describe, expect, test } from 'vitest';
 import type { Credential } from '#src/core/credential.ts';
-import { claudeAdapter } from '../adapters/claude.ts';
-import { piAdapter } from '../adapters/pi.ts';
+import { createClaudeAdapter } from '../adapters/claude.ts';
+import { createPiAdapter } from '../adapters/pi.ts';
 import { shellAdapter } from '../adapters/shell.ts';
 import type { CliAdapter } from '../cli-adapter.ts';
 import { aiCredFingerprint, type WorkspaceAiCred } from './credential-projection.ts';
@@ -54,6 +54,9 @@ const workspace = (fingerprint: string): SessionRuntimeBinding => ({
   model: 'ours',
 });
 
+/** Never read: each case brings its credentials. */
+const home = '/nowhere';
+
 describe('a new binding', () => {
   test.for<[SessionRuntimeSelection, SessionRuntimeBinding, object | null]>([
     [{ credentialSource: 'native', model: '' }, native, null],
@@ -70,7 +73,7 @@ describe('a new binding', () => {
       { model: null, authMode: 'x-api-key' },
     ],
   ])('from %o', async ([selection, binding, ai]) => {
-    const created = await createSessionRuntimeBinding({ adapter, selection, credentials });
+    const created = await createSessionRuntimeBinding({ adapter, home, selection, credentials });
     expect(created.binding).toEqual(binding);
     if (ai === null) expect(created.ai).toBeNull();
     else expect(created.ai).toMatchObject(ai);
@@ -83,11 +86,11 @@ describe('a new binding', () => {
     [{ credentialSlug: 'constructor' }, 'credential_not_found'],
     [{ credentialSlug: 'google' }, 'credential_incompatible'],
   ])('%o: %s', async ([selection, code]) => {
-    await expect(createSessionRuntimeBinding({ adapter, selection, credentials })).rejects.toMatchObject({ code });
+    await expect(createSessionRuntimeBinding({ adapter, home, selection, credentials })).rejects.toMatchObject({ code });
   });
 
   test('a program that is no agent has none', async () => {
-    await expect(createSessionRuntimeBinding({ adapter: shellAdapter })).rejects.toMatchObject({ code: 'adapter_contract_missing' });
+    await expect(createSessionRuntimeBinding({ adapter: shellAdapter, home })).rejects.toMatchObject({ code: 'adapter_contract_missing' });
   });
 });
 
@@ -95,13 +98,13 @@ describe('a stored binding', () => {
   test('stands for the credential as it is now', async () => {
     const changed = { mine: { ...credentials['mine'], apiKey: 'new', lastModel: 'newer' } as Credential };
     const binding = vault('mine');
-    const resolved = await resolveSessionRuntimeBinding({ adapter, cwd: '/', binding, credentials: changed });
+    const resolved = await resolveSessionRuntimeBinding({ adapter, home, cwd: '/', binding, credentials: changed });
     expect(resolved.binding).toBe(binding);
     expect(resolved.ai).toMatchObject({ apiKey: 'new', model: 'm', reasoningEffort: 'high' });
   });
 
   test('stands for the workspace’s own provider with the Session’s model, while its access is the same', async () => {
-    const { ai } = await resolveSessionRuntimeBinding({ adapter, cwd: '/', binding: workspace(aiCredFingerprint(provider)) });
+    const { ai } = await resolveSessionRuntimeBinding({ adapter, home, cwd: '/', binding: workspace(aiCredFingerprint(provider)) });
     expect(ai).toEqual({ baseUrl: 'https://w', apiKey: 'w', model: 'ours' });
   });
 
@@ -112,16 +115,18 @@ describe('a stored binding', () => {
     [workspace('old'), '/empty', 'workspace_binding_missing'],
     [workspace('old'), '/unreadable', 'workspace_binding_missing'],
   ])('%o in %s: %s', async ([binding, cwd, code]) => {
-    await expect(resolveSessionRuntimeBinding({ adapter, cwd, binding, credentials })).rejects.toMatchObject({ code });
+    await expect(resolveSessionRuntimeBinding({ adapter, home, cwd, binding, credentials })).rejects.toMatchObject({ code });
   });
 });
 
 test('an agent that would fall back to another account is not launched without a model', () => {
+  const pi = createPiAdapter({ env: {}, appHome: '/' });
+  const claude = createClaudeAdapter({ env: {} });
   const { model: _, ...binding } = vault('mine');
-  expect(() => assertModelChosen(piAdapter, { binding, ai: { apiKey: 'k' } })).toThrow('Pi cannot use the credential of this Session');
-  assertModelChosen(piAdapter, { binding: vault('mine'), ai: { apiKey: 'k' } });
-  assertModelChosen(piAdapter, { binding: native, ai: null });
-  assertModelChosen(claudeAdapter, { binding, ai: { apiKey: 'k' } });
+  expect(() => assertModelChosen(pi, { binding, ai: { apiKey: 'k' } })).toThrow('Pi cannot use the credential of this Session');
+  assertModelChosen(pi, { binding: vault('mine'), ai: { apiKey: 'k' } });
+  assertModelChosen(pi, { binding: native, ai: null });
+  assertModelChosen(claude, { binding, ai: { apiKey: 'k' } });
 });
 
 test.for<[string, SessionRuntimeBinding, SessionRuntimeSelection, SessionRuntimeSelection]>([

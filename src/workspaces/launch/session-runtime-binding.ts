@@ -72,10 +72,12 @@ export const parseSessionRuntimeBinding = (value: unknown): SessionRuntimeBindin
 export async function createSessionRuntimeBinding({
   adapter,
   selection = {},
+  home,
   credentials,
 }: {
   adapter: CliAdapter;
   selection?: SessionRuntimeSelection;
+  home: string;
   credentials?: Credentials;
 }): Promise<ResolvedSessionRuntime> {
   requireProjection(adapter);
@@ -87,7 +89,8 @@ export async function createSessionRuntimeBinding({
       'Native runtime authentication cannot be combined with a vault credential',
     );
   }
-  const ai = projectVaultCredential(adapter, credentials ?? (await readCredentials()), credentialSlug, { model, reasoningEffort });
+  const vault = { home, credentials: credentials ?? (await readCredentials(home)) };
+  const ai = projectVaultCredential(adapter, vault, credentialSlug, { model, reasoningEffort });
   return {
     binding: {
       version: 1,
@@ -116,11 +119,13 @@ export async function resolveSessionRuntimeBinding({
   adapter,
   cwd,
   binding,
+  home,
   credentials,
 }: {
   adapter: CliAdapter;
   cwd: string;
   binding: SessionRuntimeBinding;
+  home: string;
   credentials?: Credentials;
 }): Promise<ResolvedSessionRuntime> {
   requireProjection(adapter);
@@ -128,7 +133,7 @@ export async function resolveSessionRuntimeBinding({
   if (credential.source === 'native') return withNativeLogin(binding);
   if (credential.source === 'vault') {
     const { credentialSlug, wireShape } = credential;
-    const vault = credentials ?? (await readCredentials());
+    const vault = { home, credentials: credentials ?? (await readCredentials(home)) };
     return { binding, ai: projectVaultCredential(adapter, vault, credentialSlug, { wireShape, model, reasoningEffort }) };
   }
   const provider = await adapter.readAiConfig?.(cwd).catch(() => undefined);
@@ -194,7 +199,7 @@ function withNativeLogin(binding: SessionRuntimeBinding): ResolvedSessionRuntime
 
 function projectVaultCredential(
   adapter: CliAdapter,
-  credentials: Credentials,
+  { home, credentials }: { home: string; credentials: Credentials },
   slug: string,
   { model, ...overrides }: AiCredOverrides,
 ): WorkspaceAiCred {
@@ -202,7 +207,8 @@ function projectVaultCredential(
   if (credential === undefined) {
     throw new SessionRuntimeBindingError('credential_not_found', `Session credential "${slug}" is no longer available`);
   }
-  const ai = credentialToWorkspaceAiCred(credential, adapter, { ...overrides, model: model || resolveInjectionModel(credential) }, slug);
+  const choice = { ...overrides, model: model || resolveInjectionModel(credential) };
+  const ai = credentialToWorkspaceAiCred(credential, adapter, choice, { slug, home });
   if (ai === undefined) {
     throw new SessionRuntimeBindingError('credential_incompatible', `Credential "${slug}" is not compatible with ${adapter.displayName}`);
   }

@@ -13,7 +13,7 @@ const bashBelow = (gitRoot: string): string[] => [join(gitRoot, 'bin', 'bash.exe
  * The bash for workspace processes: the one the owner chose, the one that came with the installation or, on Windows, the one
  * of Git for Windows. Elsewhere it is undefined without those, since every system there has its own shell.
  */
-export function resolveBashPath(env: NodeJS.ProcessEnv = process.env, platform: NodeJS.Platform = process.platform): string | undefined {
+export function resolveBashPath(env: NodeJS.ProcessEnv, platform: NodeJS.Platform = process.platform): string | undefined {
   const windows = platform === 'win32';
   const chosen =
     (windows ? filledVariable(env, 'BRIVORA_WORKSPACE_SHELL_PATH') : undefined) ?? filledVariable(env, 'BRIVORA_MANAGED_SHELL_PATH');

@@ -7,7 +7,6 @@ import type { IBroker } from '@corvask/uta-protocol/broker.ts';
 import type { FxConverter } from '@corvask/uta-protocol/fx.ts';
 import { readUTAsConfig, type UTAConfig } from '#src/core/accounts.ts';
 import type { EventLog } from '#src/core/event-log.ts';
-import { userDataHome } from '#src/core/paths.ts';
 import { aggregateEquity, type AggregatedEquity } from './aggregated-equity.ts';
 import { createBroker } from './brokers/create-broker.ts';
 import type { LoadBrokerEngine } from './brokers/engine-loader.ts';
@@ -21,7 +20,7 @@ export interface UTAManagerOptions {
   loadBrokerEngine: LoadBrokerEngine;
   eventLog?: Pick<EventLog, 'append'>;
   fxService?: FxConverter;
-  home?: string;
+  home: string;
   clock?: Clock;
   log?: Pick<Console, 'info' | 'warn' | 'error'>;
 }
@@ -55,7 +54,7 @@ export class UTAManager {
 
   constructor(options: UTAManagerOptions) {
     this.#options = options;
-    this.#home = options.home ?? userDataHome;
+    this.#home = options.home;
     this.#clock = options.clock ?? systemClock;
     this.#log = options.log ?? console;
     this.#fxService = options.fxService;

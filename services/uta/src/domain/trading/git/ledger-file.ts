@@ -5,7 +5,6 @@ import { errorCode, errorMessage } from '@corvask/base/error-code.ts';
 import { inQueue } from '@corvask/base/write-queue.ts';
 import type { GitExportState } from '@corvask/uta-protocol/ledger.ts';
 import { accountDir } from '#src/core/account-dir.ts';
-import { userDataHome } from '#src/core/paths.ts';
 import { LedgerText, NoLedgerError, readLedger, type StoredLedger } from './ledger-text.ts';
 import { LedgerWriter } from './ledger-writer.ts';
 import { readJournal, type PushJournal } from './push-journal.ts';
@@ -31,11 +30,7 @@ const writers = new Map<string, LedgerWriter>();
  * Takes over an account's ledger file. Whoever had it open before writes what they still hold and can write no more.
  * What a crash left in the journal is part of the state given here, and is never sent again.
  */
-export async function openLedgerFile(
-  accountId: string,
-  home: string = userDataHome,
-  warn: (message: string) => void = console.warn,
-): Promise<LedgerFile> {
+export async function openLedgerFile(accountId: string, home: string, warn: (message: string) => void = console.warn): Promise<LedgerFile> {
   const path = join(accountDir(accountId, home), 'commit.json');
   return inQueue(`open ${path}`, async () => {
     await writers.get(path)?.close();

@@ -13,7 +13,7 @@ const passLimitMs = 60_000;
 export interface SnapshotServiceOptions {
   utaManager: { get(accountId: string): SnapshotSource | undefined; resolve(): Pick<SnapshotSource, 'id'>[] };
   eventLog?: Pick<EventLog, 'append'>;
-  home?: string;
+  home: string;
   clock?: Clock;
 }
 

@@ -20,7 +20,7 @@ export type SnapshotIndex = z.infer<typeof indexSchema>;
 type Chunk = z.infer<typeof chunkSchema>;
 
 /** Throws for an account id that names no directory of its own. */
-export function createSnapshotStore(accountId: string, home?: string) {
+export function createSnapshotStore(accountId: string, home: string) {
   const directory = join(accountDir(accountId, home), 'snapshots');
   const path = (file: string) => join(directory, file);
   const indexPath = path('index.json');

@@ -1,6 +1,5 @@
 import { createWriteStream, mkdirSync, type WriteStream } from 'node:fs';
 import { dirname, resolve } from 'node:path';
-import { userDataHome } from '../core/paths.ts';
 
 export const LEVELS = { debug: 10, info: 20, warn: 30, error: 40 } as const;
 export type LogLevel = keyof typeof LEVELS;
@@ -83,16 +82,15 @@ export function logFile(path: string): (line: string) => void {
   };
 }
 
-/** The process's root logger; components derive theirs with `child`. */
-export const logger = createLogger({
-  threshold: logThreshold(process.env['WEB_TERMINAL_LOG_LEVEL']),
-  console: (level, line) => {
-    const stream = LEVELS[level] >= LEVELS.warn ? process.stderr : process.stdout;
-    // Without a listener the process would end once whoever read its output is gone.
-    if (stream.listenerCount('error') === 0) stream.on('error', () => undefined);
-    stream.write(line);
-  },
-  file: logFile(resolve(userDataHome, 'logs/workspace-sessions.log')),
-});
-
-export const make = (bindings: LogFields): StructuredLogger => logger.child(bindings);
+/** The root logger of a process on this home; components get a `child` of it. */
+export const openLogger = (home: string, env: NodeJS.ProcessEnv): StructuredLogger =>
+  createLogger({
+    threshold: logThreshold(env['WEB_TERMINAL_LOG_LEVEL']),
+    console: (level, line) => {
+      const stream = LEVELS[level] >= LEVELS.warn ? process.stderr : process.stdout;
+      // Without a listener the process would end once whoever read its output is gone.
+      if (stream.listenerCount('error') === 0) stream.on('error', () => undefined);
+      stream.write(line);
+    },
+    file: logFile(resolve(home, 'logs/workspace-sessions.log')),
+  });

@@ -60,10 +60,3 @@ export interface HarnessSurfaceSnapshot {
   /** Only while the surface is ready. */
   routeHost?: string;
 }
-
-/** How parts that start earlier reach the workspace service: they look at each use, and an empty holder means that there is none yet. */
-export interface WorkspaceServiceRef {
-  current: WorkspaceService | undefined;
-}
-
-export const createWorkspaceServiceRef = (): WorkspaceServiceRef => ({ current: undefined });

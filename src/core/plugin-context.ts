@@ -2,16 +2,9 @@ import type { ConfigSections } from './config-sections.ts';
 import type { ToolCenter } from './tool-center.ts';
 import type { TradingModePolicy } from '../services/trading-mode.ts';
 import type { UTAManagerSDK } from '../services/uta-client/uta-manager-sdk.ts';
+import type { UTARestartResult } from '../services/uta-supervision.ts';
 
-/** A long-lived part that the runtime starts, and stops in the order in which it was started. */
-export interface RuntimePlugin {
-  readonly name: string;
-  /** Settles once the part serves; a failure fails the whole start. */
-  start(context: PluginContext): Promise<void>;
-  stop(): Promise<void>;
-}
-
-/** The services that several plugins and routers share. A subsystem that lands adds its field here and its step in `runtime.ts`. */
+/** The services that several routers share. A subsystem that lands adds its field here and its step in `runtime.ts`. */
 export interface PluginContext {
   /** One object for the life of the process; writing a section replaces it in place, so look at each use. */
   config: ConfigSections;
@@ -23,4 +16,6 @@ export interface PluginContext {
   /** Where the trading service answers. */
   utaUrl: string;
   utaManager: UTAManagerSDK;
+  /** Has the supervisor start the trading service anew. */
+  restartUTA: () => Promise<UTARestartResult>;
 }

@@ -1,0 +1,49 @@
+import { lockOptionsFromEnv } from '@corvask/guardian-runtime/runtime-lock.ts';
+import { pidExists, processAlive } from '@corvask/base/process-identity.ts';
+import { StopList } from './stop-list.ts';
+
+export interface ServerProcessOptions {
+  env: NodeJS.ProcessEnv;
+  /** Whoever supervises the process kills it five seconds after asking it to stop. */
+  stopBudgetMs: number;
+  /** Told why the process ends, when somebody or something asks it to. */
+  onStop?: (reason: string) => void;
+}
+
+const guardianCheckMs = 2000;
+
+/**
+ * The life of a server process: `start` brings it up, and a signal takes it down in order at any moment, also half-way
+ * through the start. So does the end of the process that supervises it, which nobody else would notice. Settles once the
+ * process is up; a failed start takes down what was up already.
+ */
+export async function runServerProcess<T>(
+  start: (stops: StopList) => Promise<T>,
+  { env, stopBudgetMs, onStop }: ServerProcessOptions,
+): Promise<T> {
+  const stops = new StopList();
+  const starting = Promise.resolve().then(() => start(stops));
+  const stop = async (reason: string) => {
+    if (stops.requested) return; // asked again: the order holds up to the end
+    onStop?.(reason);
+    await stops.stop(starting, stopBudgetMs);
+    process.exit(0);
+  };
+  for (const signal of ['SIGINT', 'SIGTERM'] as const) process.on(signal, () => void stop(signal));
+  const { guardianPid: pid, guardianStartedAt: startedAt } = lockOptionsFromEnv(env);
+  if (pid !== undefined) {
+    // Elsewhere the start time takes a process of its own to find out.
+    const alive = () => (process.platform === 'linux' ? processAlive({ pid, startedAt }) : pidExists(pid));
+    const check = () => {
+      if (!alive()) void stop('the supervisor is gone');
+    };
+    setInterval(check, guardianCheckMs).unref();
+  }
+  try {
+    return await starting;
+  } catch (error) {
+    if (stops.requested) return new Promise(() => undefined); // `stop` ends the process
+    await stops.stop(starting, stopBudgetMs);
+    throw error;
+  }
+}

@@ -1,0 +1,98 @@
+import type { Server } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { httpOrigin } from '@corvask/base/http-origin.ts';
+import { DESKTOP_LAUNCHER } from '@corvask/base/launch-profile.ts';
+import { Hono } from 'hono';
+import { listen } from '../core/listen.ts';
+import type { StructuredLogger } from '../core/logger.ts';
+import { uiBundlePath, type Roots } from '../core/paths.ts';
+import type { PluginContext } from '../core/plugin-context.ts';
+import type { StopList } from '../core/stop-list.ts';
+import { openWebChannels } from '../core/web-channels.ts';
+import { initializeWindowsWorkspaceShellPreference } from '../core/windows-workspace-shell.ts';
+import type { WorkspaceService } from '../core/workspace-service.ts';
+import { bootstrapToken, getTokenInfo } from '../services/auth/admin-token.ts';
+import { loginSessionsPath, openLoginSessions } from '../services/auth/login-sessions.ts';
+import { firstTokenNotice } from './first-token.ts';
+import { parentChannel } from './parent-channel.ts';
+import { webRoutes } from './routes.ts';
+import { surfaceHosts, surfaceNotFound } from './surface-proxy.ts';
+import { attachHarnessSurfaceWS } from './surface-upgrades.ts';
+import { attachWorkspacesIpc } from './terminal-ipc.ts';
+import { attachWorkspacesWS } from './terminal-upgrades.ts';
+import { answerUpgrades } from './upgrades.ts';
+import { createWebApp } from './web-app.ts';
+import { attachWebIpc } from './web-ipc.ts';
+import { readWebSettings } from './web-settings.ts';
+
+interface WebOptions {
+  roots: Roots;
+  env: NodeJS.ProcessEnv;
+  stops: StopList;
+  log: StructuredLogger;
+}
+
+interface Served {
+  context: PluginContext;
+  workspaces: WorkspaceService | undefined;
+}
+
+/** Opens what the web API keeps, and refuses a public address that has no login yet. Nobody is let in before `serve`. */
+export async function openWeb({ roots, env, stops, log }: WebOptions) {
+  const { home } = roots;
+  const settings = readWebSettings(env);
+  if (settings.publicBind && !settings.authDisabled && !(await getTokenInfo(home)).exists) {
+    throw new Error(
+      `Refusing to start: BRIVORA_BIND_HOST="${settings.bindHost}" exposes Nerith to non-localhost callers, but no admin token has been provisioned. Start once with BRIVORA_BIND_HOST=127.0.0.1 to generate the token, then re-set the bind. Set BRIVORA_DISABLE_AUTH=1 only when you understand the implication (no protection at the Nerith boundary).`,
+    );
+  }
+  const channels = await openWebChannels(home);
+  await initializeWindowsWorkspaceShellPreference(home, env);
+  const sessions = await openLoginSessions(loginSessionsPath(env, home));
+  let server: Server | undefined;
+  stops.add('web listener', () => void server?.close()); // after the workspaces, whose last news the page still gets
+
+  return {
+    async serve({ context, workspaces }: Served): Promise<void> {
+      const channel = parentChannel();
+      const surfaces = [attachHarnessSurfaceWS(workspaces)];
+      let surfaceGateway: Server | undefined;
+      const surfaceGatewayPort = () => (surfaceGateway?.address() as AddressInfo | null | undefined)?.port;
+      const routes = webRoutes({ context, roots, env, workspaces, channels, surfaceGatewayPort });
+      const app = createWebApp({ settings, sessions, home, interfaceBundle: uiBundlePath(roots.appHome), workspaces, routes });
+      // A first token takes a while to hash, and nobody can log in before the owner has read it.
+      const token = bootstrapToken({ onFirstGeneration: (text) => void process.stdout.write(firstTokenNotice(text)) }, home);
+
+      if (env['BRIVORA_LAUNCHER'] === DESKTOP_LAUNCHER && channel !== undefined) {
+        const terminals = attachWorkspacesIpc({ workspaces, channel, log });
+        stops.add('desktop terminals', () => terminals.dispose());
+      }
+      if (env['BRIVORA_WEB_TRANSPORT'] === 'ipc') {
+        const gateway = new Hono().use(surfaceHosts(workspaces)).all('*', surfaceNotFound);
+        surfaceGateway = await listen(gateway, { host: '127.0.0.1', port: 0 });
+        stops.add('surface gateway', () => void surfaceGateway?.close());
+        answerUpgrades(surfaceGateway, { surfaces, runtime: [] });
+        console.log(`Harness Surface Gateway listening on 127.0.0.1:${surfaceGatewayPort()}`);
+      }
+      const socketPath = env['BRIVORA_TOOL_SOCKET'];
+      if (socketPath) {
+        const toolSocket = await listen(app, { path: socketPath });
+        stops.add('tool socket', () => void toolSocket.close());
+        console.log(`local tool gateway listening on ${socketPath}`);
+      }
+      if (env['BRIVORA_WEB_TRANSPORT'] === 'ipc') {
+        if (channel !== undefined) {
+          const requests = attachWebIpc(app, channel);
+          stops.add('desktop requests', () => requests.dispose());
+        }
+        console.log('web plugin listening over the desktop channel');
+      } else {
+        const port = context.config.ports.web;
+        server = await listen(app, { host: settings.bindHost, port });
+        answerUpgrades(server, { surfaces, runtime: [attachWorkspacesWS({ workspaces, settings, sessions, log })] });
+        console.log(`web plugin listening on ${httpOrigin(settings.bindHost, port)}`);
+      }
+      await token;
+    },
+  };
+}
