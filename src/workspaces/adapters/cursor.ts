@@ -18,10 +18,7 @@ const CURSOR_UNSANDBOXED_ARGS = ['--force', '--sandbox', 'disabled'];
 export const createCursorAdapter = ({
   env,
   platform = process.platform,
-}: {
-  env: NodeJS.ProcessEnv;
-  platform?: NodeJS.Platform;
-}): CliAdapter => ({
+}: Pick<AdapterContext, 'env'> & { platform?: NodeJS.Platform }): CliAdapter => ({
   discoverModels: (cwd) => discoverNativeModels('cursor', 'cursor-agent', cwd, env),
   id: 'cursor',
   displayName: 'Cursor Agent',

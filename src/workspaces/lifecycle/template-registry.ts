@@ -3,7 +3,7 @@ import { join, resolve } from 'node:path';
 import { isRecord } from '@corvask/base/is-record.ts';
 import * as z from 'zod';
 import { credentialWireShapeEnum } from '#src/core/credential.ts';
-import type { StructuredLogger } from '../logger.ts';
+import type { StructuredLogger } from '../../core/logger.ts';
 
 /** What new workspaces are made from: a directory with a bootstrap script, and what that script and the system put into them. */
 export interface TemplateMeta extends z.infer<typeof manifestSchema> {

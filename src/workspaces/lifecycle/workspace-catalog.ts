@@ -4,7 +4,7 @@ import { isRecord } from '@corvask/base/is-record.ts';
 import { loadJsonFile } from '@corvask/base/json-file.ts';
 import { WriteQueue } from '@corvask/base/write-queue.ts';
 import * as z from 'zod';
-import type { StructuredLogger } from '../logger.ts';
+import type { StructuredLogger } from '../../core/logger.ts';
 import { departedRoot, existingDirectory, workspacesRoot } from './workspace-directories.ts';
 import type { WorkspaceMeta } from './workspace-registry.ts';
 
