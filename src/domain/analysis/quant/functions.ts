@@ -1,0 +1,100 @@
+import {
+  CORRELATION,
+  AVERAGE,
+  EMA,
+  HIGHEST,
+  LOWEST,
+  MAX,
+  MEDIAN,
+  MIN,
+  ROC,
+  SLOPE,
+  SMA,
+  STDEV,
+  SUM,
+  ZSCORE,
+} from '../indicator/statistics.ts';
+import { ATR, BBANDS, MACD, MFI, OBV, RSI, RVOL, VWAP } from '../indicator/technical.ts';
+import { CalcError } from './calc-error.ts';
+import { Column, type PlainValue, type Value } from './values.ts';
+
+interface BuiltIn {
+  /** Takes the columns, then the numbers. */
+  run: (...args: never[]) => PlainValue;
+  /** How many columns it takes, and which of them is counted. */
+  columns: number;
+  counted?: number;
+  /** The numbers behind them: how many must be given, and what the others are when they are not. */
+  numbers?: number;
+  defaults?: readonly (number | undefined)[];
+  /** How many bars these numbers need. */
+  bars?: (...numbers: number[]) => number;
+  /** Which of the numbers is no count of bars. */
+  factor?: number;
+}
+
+const period = (n = 0) => n;
+const changes = (n = 0) => n + 1;
+
+/** In the order in which a misspelt name is compared with them. */
+export const functions: ReadonlyMap<string, BuiltIn> = new Map<string, BuiltIn>([
+  ['sma', { run: SMA, columns: 1, numbers: 1, bars: period }],
+  ['ema', { run: EMA, columns: 1, numbers: 1, bars: period }],
+  ['stdev', { run: STDEV, columns: 1 }],
+  ['max', { run: MAX, columns: 1 }],
+  ['min', { run: MIN, columns: 1 }],
+  ['sum', { run: SUM, columns: 1 }],
+  ['average', { run: AVERAGE, columns: 1 }],
+  ['rsi', { run: RSI, columns: 1, defaults: [14], bars: changes }],
+  ['bbands', { run: BBANDS, columns: 1, numbers: 1, defaults: [2], bars: period, factor: 1 }],
+  ['macd', { run: MACD, columns: 1, numbers: 3, bars: (_fast, slow = 0, signal = 0) => slow + signal }],
+  ['atr', { run: ATR, columns: 3, counted: 2, numbers: 1, bars: changes }],
+  ['rvol', { run: RVOL, columns: 1, defaults: [20], bars: changes }],
+  ['obv', { run: OBV, columns: 2 }],
+  ['mfi', { run: MFI, columns: 4, counted: 2, defaults: [14], bars: changes }],
+  ['vwap', { run: VWAP, columns: 4 }],
+  ['median', { run: MEDIAN, columns: 1 }],
+  ['roc', { run: ROC, columns: 1, numbers: 1, bars: changes }],
+  ['zscore', { run: ZSCORE, columns: 1, defaults: [undefined], bars: period }],
+  ['slope', { run: SLOPE, columns: 1, numbers: 1, bars: period }],
+  ['correlation', { run: CORRELATION, columns: 2 }],
+  ['highest', { run: HIGHEST, columns: 1, numbers: 1, bars: period }],
+  ['lowest', { run: LOWEST, columns: 1, numbers: 1, bars: period }],
+]);
+
+/** Checks the arguments one after another, then whether there are enough bars, and computes. */
+export function callFunction(name: string, builtIn: BuiltIn, args: readonly Value[], line: number): PlainValue {
+  const { run, columns, counted = 0, numbers = 0, defaults = [], bars, factor } = builtIn;
+  const fail = (kind: 'arity' | 'type' | 'insufficient-bars', message: string) => new CalcError(kind, `${name}${message}`, { line });
+
+  const fewest = columns + numbers;
+  const most = fewest + defaults.length;
+  if (args.length < fewest || args.length > most) {
+    const expected = fewest === most ? fewest : `${fewest}-${most}`;
+    throw fail('arity', ` expects ${expected} argument${most === 1 ? '' : 's'}, got ${args.length}`);
+  }
+  const series: (readonly number[])[] = [];
+  const given: number[] = [];
+  for (const [i, arg] of args.entries()) {
+    if (i < columns) {
+      if (!(arg instanceof Column)) throw fail('type', ` arg ${i + 1} must be a series column (e.g. s.close)`);
+      series.push(arg.values);
+    } else {
+      if (typeof arg !== 'number') throw fail('type', ` arg ${i + 1} must be a number`);
+      given.push(arg);
+    }
+  }
+  for (const [i, number] of given.entries()) {
+    // A z-score over 0 values is one over all.
+    const isCount = (Number.isInteger(number) && number > 0) || (number === 0 && run === ZSCORE);
+    if (i !== factor && !isCount) throw fail('type', ` arg ${columns + i + 1} must be a positive whole number`);
+  }
+  const all = [...given, ...defaults.slice(given.length - numbers)];
+  const needed = bars?.(...(all as number[])) ?? 0;
+  const length = series[counted]?.length ?? 0;
+  if (length < needed) {
+    const advice = 'Raise count= on bars(...) or shorten the period.';
+    throw fail('insufficient-bars', `(period=${needed}) needs ≥${needed} bars, but the series has ${length}. ${advice}`);
+  }
+  return (run as (...args: unknown[]) => PlainValue)(...series, ...all);
+}
