@@ -1,0 +1,64 @@
+import { expect, test } from 'vitest';
+import { searchEntries } from './entry-search.ts';
+import { matchScore } from './match-score.ts';
+import { aggregateSymbolSearch, type MarketSearch } from './symbol-search.ts';
+
+test.for<[query: string, row: object, score: number]>([
+  ['gold', { id: 'gold', name: 'Gold' }, 100],
+  ['apple inc.', { symbol: 'AAPL', name: 'Apple Inc.' }, 100],
+  ['gc=f', { id: 'gold', name: 'Gold', aliases: ['GC=F'] }, 90],
+  ['gol', { id: 'gold', name: 'Gold' }, 80],
+  ['apple', { symbol: 'X', name: 'Apple, Inc.' }, 70],
+  ['app', { symbol: 'X', name: 'Apple' }, 30],
+  ['oil', { id: 'crude_oil', name: 'Crude Oil (WTI)' }, 50],
+  ['(wti)', { id: 'crude_oil', name: 'Crude Oil (WTI)' }, 30],
+  ['oil', { id: 'brent' }, 10],
+])('"%s" for %o scores %i', ([query, row, score]) => expect(matchScore(query, { ...row })).toBe(score));
+
+test.for<[pattern: string, found: string]>([
+  ['^a.c$', 'ABC'],
+  ['a(', 'a(b'],
+  ['(a+)+$', '(a+)+$'],
+])('the pattern %s finds %s', ([pattern, found]) => {
+  const entries = ['ABC', 'a(b', `${'a'.repeat(60)}!`, '(a+)+$'];
+  expect(searchEntries(entries, (entry) => [entry], pattern)).toEqual([found]);
+});
+
+function sources(more: Partial<MarketSearch> = {}): MarketSearch {
+  return {
+    symbolIndex: { search: () => [{ symbol: 'GLD', name: 'Gold Trust', source: 'sec' }] },
+    equityVendors: async () => ['first', 'second'],
+    equityClient: {
+      search: async ({ provider } = {}) => [
+        { symbol: 'gld', name: 'Gold Trust' },
+        { symbol: 7, name: `Gold of ${String(provider)}` },
+      ],
+    },
+    cryptoClient: { search: async () => [{ symbol: 'XAUT-USD', name: 'Tether Gold' }] },
+    currencyClient: { search: () => Promise.reject(new Error('down')) },
+    ...more,
+  };
+}
+const brief = (rows: Awaited<ReturnType<typeof aggregateSymbolSearch>>) =>
+  rows.map(({ assetClass, symbol, id, sourceId }) => [assetClass, symbol ?? id, sourceId].filter(Boolean).join(' '));
+
+test('all sources together, the best match first, and no share of a vendor twice', async () => {
+  expect(brief(await aggregateSymbolSearch(sources(), ' gold '))).toEqual([
+    'commodity gold',
+    'equity GLD first',
+    'equity 7 first',
+    'equity gld second',
+    'equity 7 second',
+    'crypto XAUT-USD',
+  ]);
+  expect(brief(await aggregateSymbolSearch(sources({ equityVendors: () => [] }), 'gold'))[1]).toBe('equity GLD yfinance');
+});
+
+test('a blank word asks nobody, and a limit is brought into its bounds', async () => {
+  const never = { search: () => Promise.reject(new Error('asked')) };
+  expect(
+    await aggregateSymbolSearch(sources({ equityVendors: () => Promise.reject(new Error('asked')), cryptoClient: never }), ' '),
+  ).toEqual([]);
+  const counts = [0, -5, 2.7, Number.NaN].map(async (limit) => (await aggregateSymbolSearch(sources(), 'gold', limit)).length);
+  expect(await Promise.all(counts)).toEqual([1, 1, 2, 6]);
+});

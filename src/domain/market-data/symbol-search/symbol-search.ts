@@ -1,0 +1,73 @@
+// One search over everything that has a price: shares, coins, currencies and commodities.
+import { commodities } from '@corvask/mercalto/commodities.ts';
+import type { Row } from '@corvask/mercalto/provider.ts';
+import type { MarketDataClients } from '../clients/market-data-clients.ts';
+import type { BarAssetClass } from '../bars/bar.ts';
+import { searchEntries } from './entry-search.ts';
+import { matchScore, tickerText } from './match-score.ts';
+import type { SymbolIndex } from './symbol-index.ts';
+
+export interface MarketSearch {
+  symbolIndex: Pick<SymbolIndex, 'search'>;
+  /** The equity vendors to ask now, the primary one first. */
+  equityVendors: () => Promise<readonly string[]> | readonly string[];
+  equityClient: Pick<MarketDataClients['equity'], 'search'>;
+  cryptoClient: Pick<MarketDataClients['crypto'], 'search'>;
+  currencyClient: Pick<MarketDataClients['currency'], 'search'>;
+}
+
+/** The source's own row. */
+export interface SymbolSearchResult extends Row {
+  assetClass: BarAssetClass;
+  /** The vendor that answers for a share. */
+  sourceId?: string;
+}
+
+const mostResults = 100;
+
+const found = (rows: Promise<Row[]>): Promise<Row[]> => rows.catch(() => []);
+const keyOf = (sourceId: string, symbol: string): string => `${sourceId}|${symbol.toUpperCase()}`;
+
+/** Best match first. A source that fails is left out. */
+export async function aggregateSymbolSearch(search: MarketSearch, query: string, limit = 20): Promise<SymbolSearchResult[]> {
+  const wanted = query.trim();
+  if (wanted === '') return [];
+  const bound = Number.isFinite(limit) ? Math.min(Math.max(Math.floor(limit), 1), mostResults) : 20;
+  const vendors = await search.equityVendors();
+  const primary = vendors[0] ?? 'yfinance';
+
+  const common = { query: wanted, provider: 'yfinance' };
+  const [coins, currencies, ...shares] = await Promise.all([
+    found(search.cryptoClient.search(common)),
+    found(search.currencyClient.search(common)),
+    ...vendors.map((provider) => found(search.equityClient.search({ query: wanted, provider, is_symbol: false }))),
+  ]);
+
+  const listed = search.symbolIndex
+    .search(wanted, bound)
+    .map((entry): SymbolSearchResult => ({ ...entry, assetClass: 'equity', sourceId: primary }));
+  const taken = new Set(listed.map(({ symbol }) => keyOf(primary, tickerText(symbol))));
+  const online = vendors.flatMap((sourceId, index) =>
+    (shares[index] ?? []).flatMap((row): SymbolSearchResult[] => {
+      const symbol = tickerText(row['symbol']);
+      const key = keyOf(sourceId, symbol);
+      if (symbol === '' || taken.has(key)) return [];
+      taken.add(key);
+      return [{ ...row, symbol, assetClass: 'equity', sourceId }];
+    }),
+  );
+  const goods = searchEntries(commodities, ({ id, name, aliases }) => [id, name, ...aliases], wanted, bound);
+
+  const all: SymbolSearchResult[] = [
+    ...listed,
+    ...online,
+    ...coins.map((row) => ({ ...row, assetClass: 'crypto' as const })),
+    ...currencies.map((row) => ({ ...row, assetClass: 'currency' as const })),
+    ...goods.map((row) => ({ ...row, assetClass: 'commodity' as const })),
+  ];
+  return all
+    .map((row) => ({ row, score: matchScore(wanted, row) }))
+    .toSorted((a, b) => b.score - a.score)
+    .slice(0, bound)
+    .map(({ row }) => row);
+}
