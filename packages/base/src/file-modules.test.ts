@@ -8,7 +8,7 @@ import { tempHome } from '@corvask/testing/temp-home.ts';
 import { setAside, writeFileAtomic } from './atomic-file.ts';
 import { acquireDirectoryLock, DirectoryLockedError, withDirectoryLock } from './directory-lock.ts';
 import { readJsonOrSetAside, updateJson } from './json-file.ts';
-import { JsonLinesWriter, readJsonLines } from './json-lines.ts';
+import { JsonLinesWriter, readJsonLines, readJsonLinesBackwards } from './json-lines.ts';
 
 const counter = z.object({ n: z.number() });
 
@@ -137,6 +137,9 @@ test('a log goes on below a line that a crash cut short', async () => {
   const numbers = [];
   for await (const value of readJsonLines(log.path, (line) => bad.push(line))) numbers.push((value as { n: number }).n);
   expect([numbers, bad]).toEqual([[1, 2, 3, 4], ['{"n":']]);
+  const backwards = [];
+  for await (const value of readJsonLinesBackwards(log.path)) backwards.push(value);
+  expect(backwards).toEqual([{ n: 4, text: 'ü'.repeat(300_000) }, { n: 3 }, { n: 2 }, { n: 1 }]);
 });
 
 test('clearing a log takes what came before it and nothing that comes after', async () => {

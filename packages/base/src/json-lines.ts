@@ -112,26 +112,35 @@ export async function* readLines(path: string, start = 0): AsyncGenerator<string
 
 /** The values of a log in order. Blank lines are skipped; so are lines that are no JSON, after telling `onBadLine`. */
 export async function* readJsonLines(path: string, onBadLine?: (line: string) => void): AsyncGenerator<unknown> {
-  for await (const lines of linePieces(path, 0)) {
-    for (const line of lines) {
-      if (line.trim() === '') continue;
-      let value: unknown;
-      try {
-        value = JSON.parse(line);
-      } catch {
-        onBadLine?.(line);
-        continue;
-      }
-      yield value;
+  for await (const lines of linePieces(path, 0)) yield* parsed(lines, onBadLine);
+}
+
+/** The same from the newest value to the oldest. Who stops early leaves the rest of the file unread. */
+export async function* readJsonLinesBackwards(path: string): AsyncGenerator<unknown> {
+  for await (const lines of linePiecesBackwards(path)) yield* parsed(lines);
+}
+
+function* parsed(lines: readonly string[], onBadLine?: (line: string) => void): Generator<unknown> {
+  for (const line of lines) {
+    if (line.trim() === '') continue;
+    let value: unknown;
+    try {
+      value = JSON.parse(line);
+    } catch {
+      onBadLine?.(line);
+      continue;
     }
+    yield value;
   }
 }
+
+const pieceBytes = 1 << 16;
 
 /** The lines as they come off the disk, many at once: waiting for each line would cost more than parsing it. */
 async function* linePieces(path: string, start: number): AsyncGenerator<string[]> {
   let rest = '';
   try {
-    for await (const chunk of createReadStream(path, { encoding: 'utf8', start, highWaterMark: 1 << 16 })) {
+    for await (const chunk of createReadStream(path, { encoding: 'utf8', start, highWaterMark: pieceBytes })) {
       const lines = (rest + String(chunk)).split('\n');
       rest = lines.pop() ?? '';
       yield lines;
@@ -141,4 +150,29 @@ async function* linePieces(path: string, start: number): AsyncGenerator<string[]
     throw namingFile(error, path);
   }
   if (rest !== '') yield [rest];
+}
+
+async function* linePiecesBackwards(path: string): AsyncGenerator<string[]> {
+  try {
+    await using file = await open(path);
+    /** What was read of the line whose beginning comes with a later piece. */
+    let rest: Buffer[] = [];
+    for (let end = (await file.stat()).size; end > 0; end -= pieceBytes) {
+      const start = Math.max(0, end - pieceBytes);
+      const { buffer, bytesRead } = await file.read(Buffer.alloc(end - start), 0, end - start, start);
+      const piece = buffer.subarray(0, bytesRead);
+      const lineEnd = piece.indexOf(0x0a);
+      if (lineEnd === -1) {
+        rest.unshift(piece);
+        continue;
+      }
+      const lines = Buffer.concat([piece.subarray(lineEnd + 1), ...rest]).toString();
+      rest = [piece.subarray(0, lineEnd)];
+      yield lines.split('\n').toReversed();
+    }
+    yield [Buffer.concat(rest).toString()];
+  } catch (error) {
+    if (errorCode(error) === 'ENOENT') return;
+    throw namingFile(error, path);
+  }
 }

@@ -1,0 +1,108 @@
+import { appendFile, readdir, readFile } from 'node:fs/promises';
+import { tempHome } from '@corvask/testing/temp-home.ts';
+import { expect, test } from 'vitest';
+import { recordedLogger } from '#test/recorded-logger.ts';
+import { createInboxReader, openInboxStore } from './inbox-store.ts';
+
+const entriesFile = 'data/inbox/entries.jsonl';
+const marksFile = 'data/inbox/read-state.json';
+
+async function inbox(files: Record<string, unknown> = {}) {
+  const home = await tempHome(files);
+  const { logger: log, taken } = recordedLogger();
+  const store = await openInboxStore({ home: home.root, log });
+  const bodies = async (query: Parameters<typeof store.read>[0]) => (await store.read(query)).entries.map(({ body }) => body);
+  return { home, store, taken, bodies, [Symbol.asyncDispose]: home[Symbol.asyncDispose] };
+}
+
+test('a fresh Inbox holds nothing and knows nothing', async () => {
+  await using box = await inbox();
+  const { store } = box;
+  expect(await store.read()).toEqual({ entries: [], hasMore: false });
+  expect([await store.get('a'), await store.markRead('a'), await store.markUnread('a'), await store.delete('a')]).toEqual([
+    null,
+    false,
+    false,
+    false,
+  ]);
+  await expect(store.append({ workspaceId: '', body: 'x' })).rejects.toThrow('workspaceId is required');
+  await expect(store.append({ workspaceId: 'w', body: ' \n' })).rejects.toThrow('non-empty body is required');
+  expect(await readdir(box.home.root)).toEqual([]);
+});
+
+test('pages go back from the newest entry, within what the query asks for', async () => {
+  await using box = await inbox();
+  const { store, bodies } = box;
+  for (let n = 1; n <= 101; n += 1) await store.append({ workspaceId: n % 2 ? 'odd' : 'even', body: String(n) });
+  const page = await store.read();
+  expect([page.entries.length, page.entries[0]?.body, page.hasMore]).toEqual([100, '101', true]);
+  expect(await store.read({ before: page.entries.at(-1)?.id })).toMatchObject({ entries: [{ body: '1' }], hasMore: false });
+  expect(await bodies({ workspaceId: 'even', before: page.entries[1]?.id, limit: 2 })).toEqual(['98', '96']);
+  expect(await bodies({ workspaceId: 'odd', before: page.entries[1]?.id })).toEqual([]);
+  await store.markRead(page.entries[0]?.id ?? '');
+  expect(await bodies({ unread: true, limit: 1 })).toEqual(['100']);
+  expect(await bodies({ unread: true, before: page.entries[0]?.id })).toEqual([]);
+});
+
+test('marks last, and go with their entry', async () => {
+  await using box = await inbox();
+  const { home, store } = box;
+  const { id, ...entry } = await store.append({ workspaceId: 'w', body: 'x', workspaceLabel: undefined });
+  expect(JSON.parse(await readFile(home.path(entriesFile), 'utf8'))).toEqual({ workspaceId: 'w', body: 'x', id, ts: entry.ts });
+  expect(await store.markUnread(id)).toBe(true);
+  expect(await readdir(home.path('data/inbox'))).toEqual(['entries.jsonl']);
+  expect(await store.markRead(id, 7)).toBe(true);
+  const reopened = await openInboxStore({ home: home.root, log: recordedLogger().logger });
+  expect([(await reopened.get(id))?.readAt, (await createInboxReader({ home: home.root }).get(id))?.readAt]).toEqual([7, 7]);
+  expect(await store.delete(id)).toBe(true);
+  expect(JSON.parse(await readFile(home.path(marksFile), 'utf8'))).toEqual({ version: 1, read: {} });
+  expect(await store.markRead(id)).toBe(false);
+});
+
+test('a report that follows a line cut short is kept, and damaged lines outlive the deletion of others', async () => {
+  const cut = '{"id":"b","workspaceId":"w","body":"r';
+  await using box = await inbox({ [entriesFile]: `{"id":"a","workspaceId":"w","body":"A"}\n5\n${cut}` });
+  const { home, store, bodies } = box;
+  await appendFile(home.path(entriesFile), Buffer.from([0xc3]));
+  await store.append({ workspaceId: 'w', body: 'C' });
+  expect(await bodies({})).toEqual(['C', 'A']);
+  const appending = store.append({ workspaceId: 'w', body: 'D' });
+  expect(await store.delete('a')).toBe(true);
+  await appending;
+  expect(await bodies({})).toEqual(['D', 'C']);
+  const kept = (await readFile(home.path(entriesFile), 'latin1')).split('\n');
+  expect(kept.slice(0, 2)).toEqual(['5', `${cut}\u00c3`]);
+});
+
+test('marks that cannot be read close the Inbox to nobody', async () => {
+  const files = { [entriesFile]: '{"id":"a","workspaceId":"w","body":"A"}\n', [marksFile]: '{"read":{"a"' };
+  await using home = await tempHome(files);
+  expect(await createInboxReader({ home: home.root }).get('a')).toEqual({ id: 'a', workspaceId: 'w', body: 'A' });
+  expect(await readFile(home.path(marksFile), 'utf8')).toBe(files[marksFile]);
+  await using box = await inbox(files);
+  expect(await box.store.markRead('a', 5)).toBe(true);
+  expect((await box.store.get('a'))?.readAt).toBe(5);
+  expect(await readdir(box.home.path('data/inbox'))).toContainEqual(expect.stringMatching(/^read-state\.json\.unreadable-/));
+  expect(box.taken()).toHaveLength(1);
+});
+
+test.for([0, -1, '5', null])('a mark of %j is none', async (mark) => {
+  await using box = await inbox({ [entriesFile]: '{"id":"a","workspaceId":"w","body":"A"}\n', [marksFile]: { read: { a: mark } } });
+  expect(await box.bodies({ unread: true })).toEqual(['A']);
+});
+
+test('listeners hear of what is in the file, and one that fails hides nothing', async () => {
+  await using box = await inbox();
+  const { store } = box;
+  const heard: string[] = [];
+  store.onAppended(() => {
+    throw new Error('no');
+  });
+  const stop = store.onAppended(({ id }) => heard.push(`+${id}`));
+  store.onRemoved((id) => heard.push(`-${id}`));
+  const { id } = await store.append({ workspaceId: 'w', body: 'x' });
+  stop();
+  await store.append({ workspaceId: 'w', body: 'y' });
+  await store.delete(id);
+  expect(heard).toEqual([`+${id}`, `-${id}`]);
+});
