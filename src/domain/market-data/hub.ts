@@ -1,0 +1,95 @@
+// The data hub: an optional service that has boards, calendars and rates ready. Nobody ever waits long for it or sees it fail.
+import { systemClock, type Clock } from '@corvask/base/clock.ts';
+import { isRecord } from '@corvask/base/is-record.ts';
+import type { Row } from '@corvask/mercalto/provider.ts';
+import type { MarketDataConfig } from '../../core/config-sections.ts';
+import type { MarketDataClient, Query } from './clients/market-data-client.ts';
+import type { BoardMeta, ReferenceBoard } from './reference/reference-board.ts';
+
+export type HubSettings = MarketDataConfig['hub'];
+
+export interface HubOptions {
+  hub: HubSettings;
+  fetch: typeof fetch;
+  clock?: Pick<Clock, 'elapsed'>;
+}
+
+/** Gives a finished board, or null when the hub has none to give. */
+export type HubBoard = (name: string) => Promise<ReferenceBoard | null>;
+
+const timeLimitMs = 5000;
+const probeLimitMs = 3000;
+const pauseMs = 60_000;
+
+const address = (baseUrl: string, path: string): string => baseUrl.replace(/\/+$/, '') + path;
+
+/** What the hub answers; undefined for a refusal or something that is no JSON. Throws when it cannot be reached in time. */
+async function askHub(fetch: HubOptions['fetch'], url: string, limitMs: number): Promise<unknown> {
+  const response = await fetch(url, { headers: { Accept: 'application/json' }, signal: AbortSignal.timeout(limitMs) });
+  const text = await response.text();
+  if (!response.ok) return undefined;
+  try {
+    return JSON.parse(text) as unknown;
+  } catch {
+    return undefined;
+  }
+}
+
+/** A board that could not be fetched in time is not asked for again for a minute. */
+export function createHubFetcher({ hub, fetch, clock = systemClock }: HubOptions): HubBoard {
+  const downUntil = new Map<string, number>();
+  return async (name) => {
+    if (!hub.enabled || hub.baseUrl === '' || clock.elapsed() < (downUntil.get(name) ?? 0)) return null;
+    try {
+      const board = await askHub(fetch, address(hub.baseUrl, `/api/reference/${name}`), timeLimitMs);
+      if (!isRecord(board) || !isRecord(board['meta'])) return null;
+      return { ...board, meta: { ...(board['meta'] as unknown as BoardMeta), origin: 'hub' } };
+    } catch {
+      downUntil.set(name, clock.elapsed() + pauseMs);
+      return null;
+    }
+  };
+}
+
+/** The board as one that this runtime has made. */
+export const markLocal = (board: ReferenceBoard): ReferenceBoard => ({ ...board, meta: { ...board.meta, origin: 'local' } });
+
+type EquityClient = MarketDataClient<'equity'>;
+
+const calendars = {
+  getCalendarEarnings: 'earnings-calendar',
+  getCalendarIpo: 'ipos-calendar',
+  getCalendarDividend: 'dividends-calendar',
+} as const;
+/** The hub knows the whole market between two days, and nothing finer. */
+const servedParams = new Set(['provider', 'start_date', 'end_date']);
+
+/** The client with its market-wide calendars taken from the hub, as long as the hub has them. */
+export function withHubCalendars(client: EquityClient, { hub, fetch, clock = systemClock }: HubOptions): EquityClient {
+  if (!hub.enabled || hub.baseUrl === '') return client;
+  let downUntil = 0;
+
+  const calendar =
+    (method: keyof typeof calendars) =>
+    async (query: Query = {}) => {
+      const { start_date: from, end_date: to } = query;
+      const served = Object.keys(query).every((name) => servedParams.has(name));
+      if (served && typeof from === 'string' && typeof to === 'string' && clock.elapsed() >= downUntil) {
+        const url = address(hub.baseUrl, `/api/data/${calendars[method]}?${new URLSearchParams({ from, to }).toString()}`);
+        const rows = await askHub(fetch, url, timeLimitMs).catch(() => undefined);
+        if (Array.isArray(rows)) return rows as Row[];
+        downUntil = clock.elapsed() + pauseMs;
+      }
+      return client[method](query);
+    };
+  const methods = (Object.keys(calendars) as (keyof typeof calendars)[]).map((method) => [method, calendar(method)]);
+  return { ...client, ...Object.fromEntries(methods) } as EquityClient;
+}
+
+/** Whether a hub answers at the configured address, or at another one that the owner may enter. */
+export async function probeHub({ hub, fetch }: HubOptions, otherUrl?: string) {
+  const baseUrl = address(otherUrl || hub.baseUrl, '');
+  if (!hub.enabled || baseUrl === '') return { enabled: hub.enabled, baseUrl, reachable: false };
+  const table = await askHub(fetch, address(baseUrl, '/api/data/fx-rates'), probeLimitMs).catch(() => undefined);
+  return { enabled: true, baseUrl, reachable: isRecord(table) && 'meta' in table };
+}

@@ -1,0 +1,40 @@
+import type { Clock } from '@corvask/base/clock.ts';
+import type { ReferenceBoard } from './reference-board.ts';
+
+/**
+ * Keeps a board for a while. Callers that come while it is fetched share that fetch; when it fails, they get the last
+ * good board as a stale one, and the next caller tries again.
+ */
+export function cachedBoard(
+  ttlMs: number,
+  fetchBoard: () => Promise<ReferenceBoard>,
+  clock: Pick<Clock, 'now'>,
+): () => Promise<ReferenceBoard> {
+  let kept: { board: ReferenceBoard; storedAt: number } | undefined;
+  let running: Promise<ReferenceBoard> | undefined;
+
+  const copy = ({ board, storedAt }: NonNullable<typeof kept>, more: { stale?: true } = {}): ReferenceBoard => ({
+    ...board,
+    meta: { ...board.meta, cachedAt: new Date(storedAt).toISOString(), ...more },
+  });
+
+  async function refresh(): Promise<ReferenceBoard> {
+    try {
+      const board = await fetchBoard();
+      kept = { board, storedAt: clock.now() };
+      return board;
+    } catch (error) {
+      if (kept === undefined) throw error;
+      return copy(kept, { stale: true });
+    } finally {
+      running = undefined;
+    }
+  }
+
+  return async () => {
+    const age = kept === undefined ? Infinity : clock.now() - kept.storedAt;
+    if (kept !== undefined && age >= 0 && age < ttlMs) return copy(kept);
+    running ??= refresh();
+    return running;
+  };
+}

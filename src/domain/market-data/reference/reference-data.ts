@@ -1,0 +1,83 @@
+// The boards of market context. The hub is asked for each first; without it, they are made here from the providers.
+import { systemClock, type Clock } from '@corvask/base/clock.ts';
+import type { Row } from '@corvask/mercalto/provider.ts';
+import type { MarketDataClient } from '../clients/market-data-client.ts';
+import type { MarketDataClients } from '../clients/market-data-clients.ts';
+import { markLocal, type HubBoard } from '../hub.ts';
+import { dayMs, isoDay } from './board-dates.ts';
+import { cachedBoard } from './cached-board.ts';
+import { fetchShipping, fetchTermStructure } from './flow-boards.ts';
+import { fetchGlobalMacro } from './global-macro.ts';
+import { fetchFedBoard, fetchMacroBoard, fetchValuationStrip } from './macro-boards.ts';
+import type { ReferenceBoard } from './reference-board.ts';
+import { settleAll } from './settled-calls.ts';
+
+export interface ReferenceDataOptions {
+  /** The equity client with the hub's calendars. */
+  clients: Pick<MarketDataClients, 'equity' | 'economy' | 'derivatives' | 'index'>;
+  equityProvider: string;
+  hubBoard: HubBoard;
+  clock?: Pick<Clock, 'now'>;
+}
+
+export type ReferenceBoardService = ReturnType<typeof createReferenceData>;
+
+const minute = 60_000;
+const calendarDays = 14;
+
+export function createReferenceData({ clients, equityProvider, hubBoard, clock = systemClock }: ReferenceDataOptions) {
+  const { equity, economy, derivatives, index } = clients;
+  const board = (name: string, minutes: number, fetchLocal: (now: number) => Promise<ReferenceBoard>) =>
+    cachedBoard(minutes * minute, async () => (await hubBoard(name)) ?? markLocal(await fetchLocal(clock.now())), clock);
+
+  const movers = board('movers', 1, (now) => fetchMovers(equity, equityProvider, now));
+  const calendar = board('calendar', 30, (now) => fetchCalendar(equity, calendarDays, now));
+  return {
+    /** Without any answer and without an earlier board, an empty one: the next caller tries again. */
+    movers: () => movers().catch(() => markLocal(moversBoard({}, equityProvider, clock.now()))),
+    /** Another number of days than the usual 14 is fetched anew each time. */
+    calendar: ({ days }: { days?: number | undefined } = {}) =>
+      !days || days === calendarDays ? calendar() : fetchCalendar(equity, days, clock.now()),
+    macro: board('macro', 30, (now) => fetchMacroBoard(economy, now)),
+    valuation: board('valuation', 6 * 60, (now) => fetchValuationStrip(index, now)),
+    termStructure: board('term-structure', 2, (now) => fetchTermStructure(derivatives, now)),
+    globalMacro: board('global-macro', 6 * 60, (now) => fetchGlobalMacro(economy, now)),
+    shipping: board('shipping', 6 * 60, (now) => fetchShipping(economy, now)),
+    fed: board('fed', 60, (now) => fetchFedBoard(economy, now)),
+  };
+}
+
+const lists = {
+  gainers: 'getGainers',
+  losers: 'getLosers',
+  active: 'getActive',
+  undervaluedGrowth: 'getUndervaluedGrowth',
+  growthTech: 'getGrowthTech',
+  smallCaps: 'getAggressiveSmallCaps',
+  undervaluedLarge: 'getUndervaluedLargeCaps',
+} as const;
+type ListName = keyof typeof lists;
+const listNames = Object.keys(lists) as ListName[];
+const mostMovers = 25;
+
+async function fetchMovers(equity: MarketDataClient<'equity'>, provider: string, now: number): Promise<ReferenceBoard> {
+  const { answers } = await settleAll(listNames.map((name) => [name, equity[lists[name]]()] as const));
+  return moversBoard(answers, provider, now);
+}
+
+const moversBoard = (found: Partial<Record<ListName, Row[]>>, provider: string, now: number): ReferenceBoard => ({
+  ...Object.fromEntries(listNames.map((name) => [name, (found[name] ?? []).slice(0, mostMovers)])),
+  meta: { provider, asOf: new Date(now).toISOString() },
+});
+
+async function fetchCalendar(equity: MarketDataClient<'equity'>, days: number, now: number): Promise<ReferenceBoard> {
+  const [start, end] = [isoDay(now), isoDay(now + days * dayMs)];
+  const query = { provider: 'fmp', start_date: start, end_date: end };
+  const { answers, ...errors } = await settleAll<'earnings' | 'ipos' | 'dividends', Row[]>([
+    ['earnings', equity.getCalendarEarnings(query)],
+    ['ipos', equity.getCalendarIpo(query)],
+    ['dividends', equity.getCalendarDividend(query)],
+  ]);
+  const { earnings = [], ipos = [], dividends = [] } = answers;
+  return { earnings, ipos, dividends, window: { start, end }, ...errors, meta: { provider: 'fmp', asOf: new Date(now).toISOString() } };
+}

@@ -1,0 +1,142 @@
+// Research on companies: each tool is one query, with the provider that answers it best.
+import type { Row } from '@corvask/mercalto/provider.ts';
+import * as z from 'zod';
+import type { MarketDataClient, Query } from '../domain/market-data/clients/market-data-client.ts';
+import { researchTool, wholeNumber } from './research-tool.ts';
+
+type EquityClient = MarketDataClient<'equity'>;
+
+const findFirst = 'If you are not sure of the symbol, find it with marketSearchForResearch first.';
+const symbol = z.string().describe('Ticker symbol, e.g. "AAPL", "MSFT"');
+const period = z.enum(['annual', 'quarter']).optional();
+
+/** The inputs that were given; an empty text counts as none. */
+const given = (input: Query): Row => Object.fromEntries(Object.entries(input).filter(([, value]) => value !== undefined && value !== ''));
+
+const taiwanese = /\d{3,6}[a-z]?\.two?$/i;
+
+/** The first row that one of the providers has, asked in order; null when none has any. */
+async function firstRow(ask: (provider: string) => Promise<Row[]>, providers: readonly string[]): Promise<Row | null> {
+  for (const provider of providers) {
+    const rows = await ask(provider).catch(() => []);
+    if (rows[0] !== undefined) return rows[0];
+  }
+  return null;
+}
+
+const statements = { income: 'getIncomeStatement', balance: 'getBalanceSheet', cash: 'getCashFlow' } as const;
+const lists = {
+  gainers: 'getGainers',
+  losers: 'getLosers',
+  active: 'getActive',
+  undervalued_growth: 'getUndervaluedGrowth',
+  growth_tech: 'getGrowthTech',
+  aggressive_small_caps: 'getAggressiveSmallCaps',
+  undervalued_large_caps: 'getUndervaluedLargeCaps',
+} as const;
+
+const rank = (row: Row, field: string): number => (typeof row[field] === 'number' ? row[field] : -Infinity);
+
+export const createEquityTools = (equity: EquityClient) => ({
+  equityGetProfile: researchTool(
+    `Get a company overview (name, sector, industry, description, website, CEO, employees) together with its key metrics (market cap, PE, PB, EV/EBITDA, dividend yield).\n\n${findFirst}`,
+    { symbol },
+    { symbol: 'AAPL' },
+    async (input) => {
+      const local = taiwanese.test(input.symbol);
+      const [profile, metrics] = await Promise.all([
+        firstRow((provider) => equity.getProfile({ symbol: input.symbol, provider }), local ? ['yfinance', 'twse'] : ['yfinance']),
+        firstRow(
+          (provider) => equity.getKeyMetrics({ symbol: input.symbol, limit: 1, provider }),
+          local ? ['twse', 'yfinance'] : ['yfinance'],
+        ),
+      ]);
+      return { profile, metrics };
+    },
+  ),
+
+  equityGetFinancials: researchTool(
+    `Get a company's income statement, balance sheet or cash-flow statement, as type says: one entry per fiscal period.\n\n${findFirst}`,
+    {
+      symbol,
+      type: z.enum(['income', 'balance', 'cash']).describe('"income" (income statement), "balance" (balance sheet) or "cash" (cash flow)'),
+      period: period.describe('Fiscal period (default: annual)'),
+      limit: wholeNumber.optional().describe('Number of periods to return (default: 5)'),
+    },
+    { symbol: 'AAPL', type: 'income', period: 'annual', limit: 5 },
+    ({ type, ...input }) => equity[statements[type]]({ ...given(input), provider: 'yfinance' }),
+  ),
+
+  equityGetRatios: researchTool(
+    [
+      'Get profitability, liquidity, leverage and valuation ratios: a curated set with clean names, and any further ratios of the provider under their raw names.',
+      'By default you get the trailing-twelve-month (TTM) snapshot plus `limit` historical periods. ttm "exclude" gives the history only; ttm "only" gives the single TTM snapshot and ignores period and limit.',
+      findFirst,
+    ].join('\n\n'),
+    {
+      symbol,
+      period: period.describe('Fiscal period for the historical series (default: annual)'),
+      limit: wholeNumber.optional().describe('Number of historical periods (default: 5; ignored when ttm is "only")'),
+      ttm: z.enum(['include', 'exclude', 'only']).optional().describe('The TTM snapshot beside the history (default: include)'),
+    },
+    { symbol: 'AAPL', period: 'annual', limit: 5 },
+    (input) => equity.getFinancialRatios({ ttm: 'include', ...given(input), provider: 'fmp' }),
+  ),
+
+  equityGetEarningsCalendar: researchTool(
+    `Get upcoming and recent earnings dates: of one symbol, or of the whole market over a date range when you omit it. Always check this before you hold a position through earnings.\n\n${findFirst}`,
+    {
+      symbol: z.string().optional().describe('Ticker symbol to check (omit for market-wide calendar)'),
+      start_date: z.string().optional().describe('Start date in YYYY-MM-DD format'),
+      end_date: z.string().optional().describe('End date in YYYY-MM-DD format'),
+    },
+    { symbol: 'AAPL' },
+    (input) => equity.getCalendarEarnings({ ...given(input), provider: 'fmp' }),
+  ),
+
+  equityGetInsiderTrading: researchTool(
+    `Get the recent buys and sells of a company's executives, directors and major holders.\n\n${findFirst}`,
+    { symbol, limit: wholeNumber.optional().describe('Number of transactions to return (default: 20)') },
+    { symbol: 'AAPL', limit: 20 },
+    (input) => {
+      const ask = (provider: string) => equity.getInsiderTrading({ ...given(input), provider });
+      return ask('fmp').catch(() => ask('yfinance'));
+    },
+  ),
+
+  equityGetShortInterest: researchTool(
+    `Get shares outstanding, float, shares short (current and prior month), short percent of float and days to cover. Needs no key. Rising short interest with high days to cover reads as a crowded short.\n\n${findFirst}`,
+    { symbol },
+    { symbol: 'GME' },
+    (input) => equity.getShareStatistics({ symbol: input.symbol, provider: 'yfinance' }),
+  ),
+
+  equityGetEstimates: researchTool(
+    `Get the sell-side price-target consensus: high, low, consensus and median. Needs no key.\n\n${findFirst}`,
+    { symbol },
+    { symbol: 'AAPL' },
+    (input) => equity.getEstimateConsensus({ symbol: input.symbol, provider: 'yfinance' }),
+  ),
+
+  equityDiscover: researchTool(
+    [
+      'Discover stocks: the top gainers, losers or most active ones, or one of four screener lenses.',
+      'Each row carries volume context: relative_volume (today over its 3-month average), dollar_volume (price × volume), turnover (volume over shares outstanding) and avg_volume (the 3-month baseline). Only the default provider fills these fields.',
+      'sortBy ranks the rows anew by one of them; "default" keeps the ranking of the provider.',
+    ].join('\n\n'),
+    {
+      type: z
+        .enum(['gainers', 'losers', 'active', 'undervalued_growth', 'growth_tech', 'aggressive_small_caps', 'undervalued_large_caps'])
+        .describe(
+          'gainers / losers: by price move; active: by share volume; undervalued_growth: low PE and growth; growth_tech: revenue and earnings growth in technology; aggressive_small_caps: high-beta small caps; undervalued_large_caps: low-PE large caps',
+        ),
+      sortBy: z.enum(['default', 'relative_volume', 'dollar_volume']).optional().describe('Rank the rows by this field, highest first'),
+    },
+    { type: 'active', sortBy: 'relative_volume' },
+    async ({ type, sortBy = 'default' }) => {
+      const rows = await equity[lists[type]]();
+      if (sortBy === 'default') return rows;
+      return rows.toSorted((a, b) => (rank(a, sortBy) === rank(b, sortBy) ? 0 : rank(b, sortBy) - rank(a, sortBy)));
+    },
+  ),
+});

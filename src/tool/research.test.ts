@@ -1,0 +1,110 @@
+import { expect, test } from 'vitest';
+import * as z from 'zod';
+import type { Tool } from '#src/core/tool-center.ts';
+import { createMarketDataClients } from '#src/domain/market-data/clients/market-data-clients.ts';
+import { marketDataSchema } from '#src/core/config-sections.ts';
+import { createDerivativesTools, createIndexTools } from './derivatives.ts';
+import { createEconomyTools } from './economy.ts';
+import { createEquityTools } from './equity.ts';
+import { createEtfTools } from './etf.ts';
+
+type Answer = (provider: string, model: string) => object[];
+
+/** All research tools; `answer` stands for the providers. */
+function research(answer: Answer = () => []) {
+  const calls: unknown[][] = [];
+  const execute = async (...[provider, model, params]: [string, string, object, object]) => {
+    calls.push([provider, model, params]);
+    return answer(provider, model) as Record<string, unknown>[];
+  };
+  const clients = createMarketDataClients({ execute, listProviders: () => [], suppliersOf: () => [] }, marketDataSchema.parse({}));
+  const tools: Record<string, Tool> = {
+    ...createEquityTools(clients.equity),
+    ...createEtfTools(clients.etf),
+    ...createEconomyTools(clients),
+    ...createDerivativesTools(clients.derivatives),
+    ...createIndexTools(clients.index),
+  };
+  const run = async (name: string, input: object) => {
+    const tool = tools[name] as Tool;
+    return tool.execute(tool.inputSchema.parse(input), { toolCallId: '', messages: [] });
+  };
+  return { tools, run, calls };
+}
+
+test('every tool takes its own example and asks somebody', async () => {
+  const { tools, run, calls } = research();
+  expect(Object.keys(tools)).toHaveLength(35);
+  for (const [name, { inputSchema }] of Object.entries(tools)) {
+    const [example] = z.globalRegistry.get(inputSchema)?.examples as object[];
+    const before = calls.length;
+    await run(name, example ?? {});
+    expect(calls.length, name).toBeGreaterThan(before);
+  }
+});
+
+const symbol = 'A';
+test.for<[name: string, input: object, provider: string, model: string, params: object]>([
+  ['equityGetFinancials', { symbol, type: 'cash', limit: 2 }, 'yfinance', 'EquityFundamentalCash', { symbol, limit: 2 }],
+  ['equityGetRatios', { symbol }, 'fmp', 'EquityFundamentalRatios', { symbol, ttm: 'include' }],
+  ['equityGetRatios', { symbol, ttm: 'only', limit: 3 }, 'fmp', 'EquityFundamentalRatios', { symbol, ttm: 'only', limit: 3 }],
+  ['equityGetEarningsCalendar', { symbol: '', start_date: 'x' }, 'fmp', 'EquityCalendarEarnings', { start_date: 'x' }],
+  ['etfSearch', { query: 'a' }, 'yfinance', 'EtfSearch', { query: 'a' }],
+  ['economyCountryCpi', { country: 'x' }, 'oecd', 'Cpi', { country: 'x', transform: 'yoy', frequency: 'monthly' }],
+  ['economyCountryCpi', { country: 'x', transform: 'index' }, 'oecd', 'Cpi', { country: 'x', transform: 'index', frequency: 'monthly' }],
+  ['economyCountryRates', { country: 'x', start_date: '' }, 'oecd', 'InterestRates', { country: 'x', duration: 'short', start_date: '' }],
+  ['economyLeadingIndicator', {}, 'oecd', 'CompositeLeadingIndicator', {}],
+  ['economyEnergyOutlook', { category: 'crude_oil_price' }, 'eia', 'ShortTermEnergyOutlook', { category: 'crude_oil_price' }],
+  ['economyPetroleumStatus', { category: 'crude_oil_stocks' }, 'eia', 'PetroleumStatusReport', { category: 'crude_oil_stocks' }],
+  ['economyFredSeries', { symbol, limit: 1 }, 'federal_reserve', 'FredSeries', { symbol, limit: 1 }],
+])('%s with %o asks %s for %s', async ([name, input, provider, model, params]) => {
+  const { run, calls } = research();
+  await run(name, input);
+  expect(calls).toEqual([[provider, model, params]]);
+});
+
+const failing =
+  (...down: string[]): Answer =>
+  (provider, model) => {
+    if (down.includes(provider)) throw new Error(`${provider} is down`);
+    return [{ provider, model }];
+  };
+
+test.for<[symbol: string, down: string[], profile: string | null, metrics: string | null]>([
+  ['AAPL', [], 'yfinance', 'yfinance'],
+  ['2330.T', ['yfinance'], null, null],
+  ['2330.TW', [], 'yfinance', 'twse'],
+  ['6488.two', ['twse'], 'yfinance', 'yfinance'],
+  ['00632R.TW', ['yfinance'], 'twse', 'twse'],
+])('%s with %o down: the profile comes from %s, the metrics from %s', async ([ticker, down, profile, metrics]) => {
+  const from = (provider: string | null) => (provider === null ? null : expect.objectContaining({ provider }));
+  expect(await research(failing(...down)).run('equityGetProfile', { symbol: ticker })).toEqual({
+    profile: from(profile),
+    metrics: from(metrics),
+  });
+});
+
+test('funds and insiders have a second source, and its failure is told', async () => {
+  for (const name of ['equityGetInsiderTrading', 'etfGetHoldings', 'etfGetSectors']) {
+    expect(await research(failing('fmp')).run(name, { symbol }), name).toMatchObject([{ provider: 'yfinance' }]);
+    await expect(research(failing('fmp', 'yfinance')).run(name, { symbol }), name).rejects.toThrow('yfinance is down');
+  }
+  expect(await research(failing('yfinance')).run('etfGetInfo', { symbol })).toBeNull();
+  await expect(research(failing('yfinance')).run('equityGetEstimates', { symbol })).rejects.toThrow('yfinance is down');
+});
+
+test('stocks are ranked by volume, those without it last and in their order', async () => {
+  const rows = [
+    { id: 1 },
+    { id: 2, dollar_volume: 5 },
+    { id: 3, dollar_volume: null },
+    { id: 4, dollar_volume: 9 },
+    { id: 5, dollar_volume: 5 },
+  ];
+  const order = async (input: object) =>
+    ((await research(() => rows).run('equityDiscover', { type: 'active', ...input })) as { id: number }[]).map(({ id }) => id);
+  expect(await order({ sortBy: 'dollar_volume' })).toEqual([4, 2, 5, 1, 3]);
+  expect(await order({ sortBy: 'default' })).toEqual([1, 2, 3, 4, 5]);
+  await expect(order({ type: 'constructor' })).rejects.toThrow();
+  await expect(research().run('cryptoOptionsChains', { symbol: 'SOL' })).rejects.toThrow();
+});

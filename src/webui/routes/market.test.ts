@@ -1,0 +1,56 @@
+import { expect, test } from 'vitest';
+import { marketDataSchema } from '#src/core/config-sections.ts';
+import { createMarketDataClient } from '#src/domain/market-data/clients/market-data-client.ts';
+import { routeClient } from '#test/route-client.ts';
+import { createMarketRoutes } from './market.ts';
+
+const config = { marketData: marketDataSchema.parse({ providers: { equity: 'main' } }) };
+
+const execute = async (provider: string, model: string, { symbol }: Readonly<Record<string, unknown>>) =>
+  symbol === 'BAD'
+    ? Promise.reject(new Error('no such symbol'))
+    : Array.from({ length: 150 }, (_, id) => ({ provider, model, symbol: `S${id}` }));
+
+function market(hub: object | null = null) {
+  const client = <A extends 'equity' | 'crypto' | 'currency'>(area: A) =>
+    createMarketDataClient(area, { executor: { execute }, credentials: {}, defaultProvider: 'main' });
+  const equityClient = client('equity');
+  const marketSearch = {
+    symbolIndex: { search: () => [] },
+    equityVendors: () => ['main'],
+    equityClient,
+    cryptoClient: client('crypto'),
+    currencyClient: client('currency'),
+  };
+  const rotation = { hubBoard: async () => hub as never, fetchRotation: async () => ({ asOf: '2030-01-02', sectors: [] }) };
+  return routeClient(createMarketRoutes({ config, marketSearch, equityClient, rotation }));
+}
+
+test.for([
+  ['', 20],
+  ['&limit=', 20],
+  ['&limit=0', 20],
+  ['&limit=many', 20],
+  ['&limit=-5', 1],
+  ['&limit=500', 100],
+] as const)('a search with "%s" answers %i', async ([limit, count]) =>
+  expect(await market()('GET', `/search?query=s${limit}`)).toMatchObject([200, { count }]),
+);
+
+test('the facts about a company come from the configured provider', async () => {
+  const call = market();
+  expect(await call('GET', '/equity/cash?symbol=A')).toMatchObject([
+    200,
+    { provider: 'main', results: expect.arrayContaining([{ provider: 'main', model: 'EquityFundamentalCash', symbol: 'S0' }]) as unknown },
+  ]);
+  expect(await call('GET', '/equity/cash?symbol=BAD')).toEqual([502, { error: 'no such symbol' }]);
+  expect(await call('GET', '/equity/cash')).toEqual([400, { error: 'symbol is required' }]);
+  const endpoints = 'profile, metrics, ratios, balance, income, cash';
+  expect(await call('GET', '/equity/toString?symbol=A')).toEqual([404, { error: `Unknown equity endpoint. Available: ${endpoints}` }]);
+});
+
+test('the rotation of sectors is made here when the hub has none', async () => {
+  const meta = { provider: 'main', asOf: '2030-01-02', origin: 'local' };
+  expect(await market()('GET', '/sector-rotation')).toEqual([200, { asOf: '2030-01-02', sectors: [], meta }]);
+  expect(await market({ meta: { origin: 'hub' } })('GET', '/sector-rotation')).toEqual([200, { meta: { origin: 'hub' } }]);
+});

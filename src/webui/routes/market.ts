@@ -1,0 +1,43 @@
+import { errorMessage } from '@corvask/base/error-code.ts';
+import { Hono } from 'hono';
+import type { ConfigSections } from '../../core/config-sections.ts';
+import { HttpError } from '../../core/http-error.ts';
+import type { MarketDataClient } from '../../domain/market-data/clients/market-data-client.ts';
+import { sectorRotationBoard, type RotationSources } from '../../domain/market-data/reference/sector-rotation-board.ts';
+import { aggregateSymbolSearch, type MarketSearch } from '../../domain/market-data/symbol-search/symbol-search.ts';
+
+interface MarketRouteOptions {
+  config: Pick<ConfigSections, 'marketData'>;
+  marketSearch: MarketSearch;
+  equityClient: MarketDataClient<'equity'>;
+  rotation: RotationSources;
+}
+
+const equityEndpoints = new Map<string, keyof MarketDataClient<'equity'>>([
+  ['profile', 'getProfile'],
+  ['metrics', 'getKeyMetrics'],
+  ['ratios', 'getFinancialRatios'],
+  ['balance', 'getBalanceSheet'],
+  ['income', 'getIncomeStatement'],
+  ['cash', 'getCashFlow'],
+]);
+
+export const createMarketRoutes = ({ config, marketSearch, equityClient, rotation }: MarketRouteOptions) =>
+  new Hono()
+    .get('/search', async (c) => {
+      const limit = Number(c.req.query('limit')) || 20;
+      const results = await aggregateSymbolSearch(marketSearch, c.req.query('query') ?? '', Math.min(Math.max(limit, 1), 100));
+      return c.json({ results, count: results.length });
+    })
+    .get('/sector-rotation', async (c) => c.json(await sectorRotationBoard(rotation, config.marketData.providers.equity)))
+    .get('/equity/:endpoint', async (c) => {
+      const method = equityEndpoints.get(c.req.param('endpoint'));
+      if (method === undefined) throw new HttpError(404, `Unknown equity endpoint. Available: ${[...equityEndpoints.keys()].join(', ')}`);
+      const symbol = c.req.query('symbol');
+      if (!symbol) throw new HttpError(400, 'symbol is required');
+      try {
+        return c.json({ results: await equityClient[method]({ symbol }), provider: config.marketData.providers.equity });
+      } catch (error) {
+        throw new HttpError(502, errorMessage(error));
+      }
+    });
