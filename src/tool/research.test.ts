@@ -36,8 +36,9 @@ test('every tool takes its own example and asks somebody', async () => {
   const { tools, run, calls } = research();
   expect(Object.keys(tools)).toHaveLength(35);
   for (const [name, { inputSchema }] of Object.entries(tools)) {
-    const [example] = z.globalRegistry.get(inputSchema)?.examples as object[];
+    const example = (z.globalRegistry.get(inputSchema)?.examples as object[] | undefined)?.[0];
     const before = calls.length;
+    expect(example, name).toBeDefined();
     await run(name, example ?? {});
     expect(calls.length, name).toBeGreaterThan(before);
   }
@@ -70,6 +71,8 @@ const failing =
     return [{ provider, model }];
   };
 
+const from = (provider: string | null) => (provider === null ? null : expect.objectContaining({ provider }));
+
 test.for<[symbol: string, down: string[], profile: string | null, metrics: string | null]>([
   ['AAPL', [], 'yfinance', 'yfinance'],
   ['2330.T', ['yfinance'], null, null],
@@ -77,7 +80,6 @@ test.for<[symbol: string, down: string[], profile: string | null, metrics: strin
   ['6488.two', ['twse'], 'yfinance', 'yfinance'],
   ['00632R.TW', ['yfinance'], 'twse', 'twse'],
 ])('%s with %o down: the profile comes from %s, the metrics from %s', async ([ticker, down, profile, metrics]) => {
-  const from = (provider: string | null) => (provider === null ? null : expect.objectContaining({ provider }));
   expect(await research(failing(...down)).run('equityGetProfile', { symbol: ticker })).toEqual({
     profile: from(profile),
     metrics: from(metrics),

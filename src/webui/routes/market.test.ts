@@ -11,9 +11,10 @@ const execute = async (provider: string, model: string, { symbol }: Readonly<Rec
     ? Promise.reject(new Error('no such symbol'))
     : Array.from({ length: 150 }, (_, id) => ({ provider, model, symbol: `S${id}` }));
 
+const client = <A extends 'equity' | 'crypto' | 'currency'>(area: A) =>
+  createMarketDataClient(area, { executor: { execute }, credentials: {}, defaultProvider: 'main' });
+
 function market(hub: object | null = null) {
-  const client = <A extends 'equity' | 'crypto' | 'currency'>(area: A) =>
-    createMarketDataClient(area, { executor: { execute }, credentials: {}, defaultProvider: 'main' });
   const equityClient = client('equity');
   const marketSearch = {
     symbolIndex: { search: () => [] },

@@ -41,8 +41,10 @@ test('agents read the same boards', async () => {
 });
 
 test('sector rotation is made here from the keyless provider when the hub has none', async () => {
-  const fetchRotation = async () => ({ asOf: '2030-01-02', sectors: [] });
-  const { sectorRotation } = createSectorRotationTools({ hubBoard: async () => null, fetchRotation });
+  const { sectorRotation } = createSectorRotationTools({
+    hubBoard: async () => null,
+    fetchRotation: async () => ({ asOf: '2030-01-02', sectors: [] }),
+  });
   const local = { provider: 'yfinance', asOf: '2030-01-02', origin: 'local' };
   expect(await sectorRotation.execute({}, options)).toEqual({ asOf: '2030-01-02', sectors: [], meta: local });
 });

@@ -201,6 +201,6 @@ test('fed: what answers is shown, in dollars', async () => {
     cards: [{ id: 'WALCL', latest: 7_000_000 }, { latest: null }, {}],
     errors: { dealers: 'PrimaryDealerPositioning is down' },
   });
-  expect(board['documents']).toEqual(Array(12).fill({ date: '2030-01-31', title: 'Minutes', type: '', url: '' }));
+  expect(board['documents']).toEqual(documents.slice(1).map((document) => ({ ...document, type: '', url: '' })));
   await expect(boards(down).reference.fed()).rejects.toThrow('CentralBankHoldings is down');
 });

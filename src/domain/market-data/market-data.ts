@@ -1,0 +1,44 @@
+// Market data of the runtime: one executor, the clients over it, and what is built on them.
+import { createExecutor } from '@corvask/mercalto/executor.ts';
+import type { MarketDataConfig } from '../../core/config-sections.ts';
+import type { Roots } from '../../core/paths.ts';
+import { createMarketDataClients } from './clients/market-data-clients.ts';
+import { createHubFetcher, withHubCalendars } from './hub.ts';
+import { createReferenceData } from './reference/reference-data.ts';
+import { createSymbolIndex } from './symbol-search/symbol-index.ts';
+import type { MarketSearch } from './symbol-search/symbol-search.ts';
+import { readEquityVendors } from './vendors.ts';
+
+interface MarketDataOptions {
+  homes: Pick<Roots, 'home' | 'sharedHome'>;
+  /** As it is at the start: other providers, keys and hubs count from the next one on. */
+  config: MarketDataConfig;
+  fetch: typeof fetch;
+  log: { info: (line: string) => void; warn: (line: string) => void };
+}
+
+export type MarketData = ReturnType<typeof startMarketData>;
+
+/** Nothing waits for a network: the list of symbols comes in the background. */
+export function startMarketData({ homes, config, fetch, log }: MarketDataOptions) {
+  const executor = createExecutor({ fetch });
+  const clients = createMarketDataClients(executor, config);
+  const symbolIndex = createSymbolIndex({ home: homes.home, equityClient: clients.equity, log });
+  void symbolIndex.load();
+  const marketSearch: MarketSearch = {
+    symbolIndex,
+    equityVendors: () => readEquityVendors(homes),
+    equityClient: clients.equity,
+    cryptoClient: clients.crypto,
+    currencyClient: clients.currency,
+  };
+  const hubBoard = createHubFetcher({ hub: config.hub, fetch });
+  /** For everybody but the search and the bars. */
+  const equityClient = withHubCalendars(clients.equity, { hub: config.hub, fetch });
+  const reference = createReferenceData({
+    clients: { ...clients, equity: equityClient },
+    equityProvider: config.providers.equity,
+    hubBoard,
+  });
+  return { executor, clients, equityClient, marketSearch, hubBoard, reference };
+}
