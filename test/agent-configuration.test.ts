@@ -7,6 +7,7 @@ import { createInterface } from 'node:readline';
 import { setTimeout as delay } from 'node:timers/promises';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test } from 'vitest';
+import { testProgram } from './test-programs.ts';
 
 const workspaceFiles = {
   '.git/info/exclude': '*.log',
@@ -54,8 +55,9 @@ test('comes through a hundred launches', { timeout: 300_000 }, async () => {
   await Promise.all(workspaces.map((workspace) => symlink('settings/opencode.json', join(workspace, 'opencode.json'))));
   const before = { user: await contentBelow(user.root), workspace: await contentBelow(lanes.path('a')) };
 
+  const launcher = await testProgram('agent-launcher');
   const start = (workspace: string, ...task: string[]) => {
-    const args = [join(import.meta.dirname, 'agent-launcher.ts'), workspace, ...task];
+    const args = [launcher, workspace, ...task];
     return spawn(process.execPath, args, { stdio: ['ignore', 'pipe', 'inherit'], env: { HOME: user.root, PATH: '/usr/bin:/bin' } });
   };
   await Promise.all(

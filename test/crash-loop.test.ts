@@ -12,6 +12,7 @@ import { expect, test } from 'vitest';
 import { loadConfig } from '#src/core/config.ts';
 import { crashStores } from './crash-stores.ts';
 import { rootsIn } from './roots.ts';
+import { testProgram } from './test-programs.ts';
 
 const rounds = Number(process.env['CRASH_ROUNDS'] ?? 12);
 const lanes = 6;
@@ -21,7 +22,7 @@ const lanes = 6;
  * acknowledgements, and not by the clock, so that a slow machine gets as far as a fast one.
  */
 async function writeUntilKilled(home: string, afterWrites: number): Promise<Map<string, number>> {
-  const writer = spawn(process.execPath, [join(import.meta.dirname, 'crash-writer.ts'), home], { stdio: ['ignore', 'pipe', 'inherit'] });
+  const writer = spawn(process.execPath, [await testProgram('crash-writer'), home], { stdio: ['ignore', 'pipe', 'inherit'] });
   const acknowledged = new Map<string, number>();
   const closed = once(writer, 'close');
   let lines = 0;

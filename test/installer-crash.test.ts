@@ -10,6 +10,7 @@ import { installBrokerPack } from '#src/services/broker-packs/installer.ts';
 import { brokerPackEngineRoot } from '#src/services/broker-packs/pack-layout.ts';
 import { brokerEngineLoader } from '#uta/domain/trading/brokers/engine-loader.ts';
 import { packHost } from './pack-host.ts';
+import { testProgram } from './test-programs.ts';
 
 const lanes = 6;
 
@@ -39,6 +40,7 @@ test('wherever an install is killed, a whole pack loads, and the next install su
   await installBrokerPack('ccxt', { home: before.root, ...settings });
   await host.publish('ccxt', 'new');
 
+  const program = await testProgram('crash-installer');
   const loaded: unknown[] = [];
   let changes = Infinity;
   let next = 0;
@@ -48,7 +50,7 @@ test('wherever an install is killed, a whole pack loads, and the next install su
       next += 1;
       await using home = await tempHome();
       await cp(before.root, home.root, { recursive: true });
-      const args = [join(import.meta.dirname, 'crash-installer.ts'), home.root, host.url, host.version, String(change)];
+      const args = [program, home.root, host.url, host.version, String(change)];
       const env = { ...process.env, NODE_COMPILE_CACHE: cache.root };
       const installer = spawn(process.execPath, args, { env, stdio: ['ignore', 'pipe', 'inherit'] });
       const [output, [status]] = await Promise.all([text(installer.stdout), once(installer, 'close') as Promise<[number | null]>]);

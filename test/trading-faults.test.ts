@@ -10,9 +10,8 @@ import { errorHandler } from '#src/core/http-error.ts';
 import type { TradingModePolicy } from '#src/services/trading-mode.ts';
 import { createTradingConfigRoutes } from '#src/webui/routes/trading-config.ts';
 import { createTradingProxyRoutes } from '#src/webui/routes/trading-proxy.ts';
-import { startUTA } from '../services/uta/test/uta-process.ts';
 import { installFileVenue } from './file-venue/file-venue.ts';
-import { startRuntime } from './runtime-process.ts';
+import { startRuntime, startUTA } from './servers.ts';
 import { tradingClient } from './trading-client.ts';
 import { rootsIn } from './roots.ts';
 
@@ -127,8 +126,7 @@ test('a proxy in the environment sees nothing of what the processes tell each ot
   });
   const env = { NODE_USE_ENV_PROXY: '1', HTTP_PROXY: proxy.url, http_proxy: proxy.url, NO_PROXY: '' };
   await using service = await startUTA(home.root, env);
-  using runtime = await startRuntime(home.root, { env: { ...env, BRIVORA_UTA_URL: service.url, BRIVORA_TRADING_MODE: 'pro' } });
-  await runtime.ready;
+  await using runtime = await startRuntime(home.root, { env: { ...env, BRIVORA_UTA_URL: service.url, BRIVORA_TRADING_MODE: 'pro' } });
   const api = `${runtime.url}/api/trading`;
   const post = async (path: string, body: object) => (await fetch(`${api}/${path}`, { method: 'POST', body: JSON.stringify(body) })).json();
   expect(await (await fetch(`${api}/status`)).json()).toMatchObject({ available: true });

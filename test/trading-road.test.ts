@@ -7,7 +7,7 @@ import { expect, test, vi } from 'vitest';
 import { ToolCenter } from '#src/core/tool-center.ts';
 import { wrapToolExecute } from '#src/core/tool-execution.ts';
 import { createTradingTools } from '#src/tool/trading.ts';
-import { startSystem } from './running-system.ts';
+import { startSystem } from './servers.ts';
 import { tradingClient } from './trading-client.ts';
 
 /** Calls a trading tool as the runtime offers it to agents. */

@@ -1,5 +1,6 @@
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { cacheDirectory } from './made-programs.ts';
 import type { SelectedPorts } from './ports.ts';
 
 export type ServerName = 'uta' | 'connector' | 'nerith';
@@ -52,7 +53,7 @@ export function childEnvironment(name: ServerName, shared: SharedEnvironment): R
     BRIVORA_HOME: shared.home,
     BRIVORA_APP_HOME: shared.appHome,
     // Compiled code is kept where only this installation's owner can put any.
-    NODE_COMPILE_CACHE: join(shared.appHome, 'node_modules/.cache/compiled'),
+    NODE_COMPILE_CACHE: join(cacheDirectory(shared.appHome), 'compiled'),
     ...shared.managedRuntime,
     ...shared.proxy,
   };

@@ -15,7 +15,7 @@ import { prefixLines } from './line-prefix.ts';
 import { resolveManagedRuntimeEnv } from './managed-runtime-env.ts';
 import { selectPorts, webUrlOf } from './ports.ts';
 import { startFlagWatcher } from './restart-flags.ts';
-import { serverPrograms } from './server-programs.ts';
+import { serverPrograms } from './made-programs.ts';
 import { readConnectorServiceEnabled, ServerProcesses, UTA_READY_TIMEOUT_MS } from './server-processes.ts';
 
 const READY_TIMEOUT_MS = 30_000;

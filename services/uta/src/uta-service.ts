@@ -23,7 +23,7 @@ import { createUTAApp } from './http/uta-app.ts';
 const DEFAULT_UTA_PORT = 47333;
 const CATALOG_REFRESH_MS = 6 * 60 * 60_000;
 /** Whoever supervises this process kills it five seconds after asking. */
-const stopBudgetMs = 4500;
+const stopBudgetMs = 4000;
 
 export const startUTAService = (env: NodeJS.ProcessEnv): Promise<void> =>
   runServerProcess((stops) => start(env, stops), { env, stopBudgetMs, onStop: (reason) => console.log(`[uta] ${reason} → shutdown`) });

@@ -1,7 +1,7 @@
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test, vi } from 'vitest';
 import { utaConfigSchema, writeUTAsConfig } from '#src/core/accounts.ts';
-import { startUTA } from './uta-process.ts';
+import { startUTA } from '#test/servers.ts';
 
 const uta = '/api/trading/uta';
 const simulator = '/api/simulator/uta/paper';

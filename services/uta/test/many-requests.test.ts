@@ -5,7 +5,7 @@ import { text } from 'node:stream/consumers';
 import type { GitExportState } from '@corvask/uta-protocol/ledger.ts';
 import { expect, test } from 'vitest';
 import { utaConfigSchema, writeUTAsConfig } from '#src/core/accounts.ts';
-import { startUTA } from './uta-process.ts';
+import { startUTA } from '#test/servers.ts';
 
 const uta = '/api/trading/uta/paper';
 const order = { nerithId: 'paper|AAPL', action: 'BUY', orderType: 'MKT', totalQuantity: '1', message: 'One' };

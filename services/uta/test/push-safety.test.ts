@@ -4,7 +4,7 @@ import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test, vi } from 'vitest';
 import { writeUTAsConfig } from '#src/core/accounts.ts';
 import { installFileVenue } from '#test/file-venue/file-venue.ts';
-import { startUTA, type UTAProcess } from './uta-process.ts';
+import { startUTA, type UTAProcess } from '#test/servers.ts';
 
 const uta = '/api/trading/uta/paper';
 const wallet = `${uta}/wallet`;

@@ -5,7 +5,7 @@ import { promisify } from 'node:util';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test } from 'vitest';
 import { utaConfigSchema, writeUTAsConfig } from '#src/core/accounts.ts';
-import { startUTA } from './uta-process.ts';
+import { startUTA } from '#test/servers.ts';
 
 const account = (id: string, more: object = {}) => utaConfigSchema.parse({ id, presetId: 'mock-simulator', ...more });
 

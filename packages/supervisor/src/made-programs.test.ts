@@ -2,7 +2,7 @@ import { execFileSync } from 'node:child_process';
 import { writeFile } from 'node:fs/promises';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test, vi } from 'vitest';
-import { serverPrograms } from './server-programs.ts';
+import { serverPrograms } from './made-programs.ts';
 
 /** The compiler processes that this one has started. */
 const compilers = () =>
@@ -20,11 +20,14 @@ test('a server starts from one file that follows its sources, and from the sourc
     return { program, said: execFileSync(process.execPath, [program], { encoding: 'utf8' }).trim() };
   };
   const first = await run();
-  expect(first).toEqual({ program: app.path('node_modules/.cache/servers/nerith.mjs'), said: 'one' });
+  expect(first.said).toBe('one');
+  expect(await run()).toEqual(first);
   await vi.waitFor(() => expect(compilers()).toEqual([]));
 
   await writeFile(app.path('src/word.ts'), "export const word = 'two';");
   expect((await run()).said).toBe('two');
+  // A system that was started before the change goes on with what it began with.
+  expect(execFileSync(process.execPath, [first.program], { encoding: 'utf8' }).trim()).toBe('one');
 
   using warn = vi.spyOn(console, 'warn').mockReturnValue();
   await writeFile(app.path('src/word.ts'), 'export const');

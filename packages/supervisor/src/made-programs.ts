@@ -1,0 +1,139 @@
+// What processes are started from: one file each, made of their sources. Finding and loading modules one by one takes most
+// of a start, and more with each module that is added.
+import { createHash } from 'node:crypto';
+import { existsSync, readdirSync, statSync } from 'node:fs';
+import { rm } from 'node:fs/promises';
+import { basename, join, resolve } from 'node:path';
+import { writeFileAtomic } from '@corvask/base/atomic-file.ts';
+import { withDirectoryLock } from '@corvask/base/directory-lock.ts';
+import { errorMessage } from '@corvask/base/error-code.ts';
+import { loadJsonFile, writeJson } from '@corvask/base/json-file.ts';
+import { currentProcessStartedAt, processAlive } from '@corvask/base/process-identity.ts';
+import type { ServerName } from './child-environment.ts';
+
+const servers: Record<ServerName, string> = {
+  uta: 'services/uta/src/main.ts',
+  connector: 'services/connector/src/main.ts',
+  nerith: 'src/main.ts',
+};
+
+/** Beside `node_modules`, which an install makes anew under a running system. */
+export const cacheDirectory = (appHome: string): string => resolve(appHome, '.cache');
+
+/** Gives the file to start a server with. */
+export const serverPrograms = (appHome: string): Promise<(name: ServerName) => string> => madePrograms(appHome, servers);
+
+/**
+ * Makes programs of the sources with these names and paths, unless they are there and no source has changed since. Each set
+ * lies under the name of its content, so that a running system keeps its own while another one is made. Where none can be
+ * made, a program is its source.
+ */
+export async function madePrograms<Name extends string>(appHome: string, entries: Record<Name, string>): Promise<(name: Name) => string> {
+  const root = join(cacheDirectory(appHome), 'programs');
+  const names = (Object.keys(entries) as Name[]).filter((name) => existsSync(resolve(appHome, entries[name])));
+  const source = (name: Name) => resolve(appHome, entries[name]);
+  try {
+    const recordFile = join(root, `${digest(names.map((name) => entries[name]).join())}.json`);
+    let set = await currentSet(appHome, recordFile);
+    // Whoever starts at the same moment waits for the programs instead of making them too.
+    set ??= await withDirectoryLock(`${recordFile}.lock`, async () => {
+      const made = (await currentSet(appHome, recordFile)) ?? (await make(appHome, names, entries, recordFile));
+      await removeUnused(root, made);
+      return made;
+    });
+    const directory = join(root, set);
+    await usersOf(directory);
+    await writeJson(join(directory, `${userPrefix}${process.pid}.json`), { pid: process.pid, startedAt: currentProcessStartedAt() });
+    return (name) => (names.includes(name) ? join(directory, `${name}.mjs`) : source(name));
+  } catch (error) {
+    console.warn(`[guardian] the servers start from their sources, which takes longer: ${errorMessage(error)}`);
+    return source;
+  }
+}
+
+async function currentSet(appHome: string, recordFile: string): Promise<string | undefined> {
+  const record = (await loadJsonFile(recordFile).catch(() => undefined)) as ProgramRecord | undefined;
+  if (record === undefined || !existsSync(join(recordFile, '..', record.set))) return undefined;
+  return versionsOf(appHome, record.sources) === record.versions ? record.set : undefined;
+}
+
+interface ProgramRecord {
+  /** The directory that holds the programs. */
+  set: string;
+  sources: string[];
+  /** As the sources were when the programs were made. */
+  versions: string;
+}
+
+const userPrefix = 'used-by-';
+const digest = (text: string): string => createHash('sha256').update(text).digest('hex').slice(0, 16);
+
+/** Changes whenever one of the files does. */
+const versionsOf = (appHome: string, paths: readonly string[]): string =>
+  digest(
+    paths
+      .map((path) => {
+        const found = statSync(resolve(appHome, path), { throwIfNoEntry: false });
+        return `${path} ${found?.size} ${found?.mtimeMs}`;
+      })
+      .join('\n'),
+  );
+
+/** Gives the name of the new set. */
+async function make<Name extends string>(
+  appHome: string,
+  names: readonly Name[],
+  entries: Record<Name, string>,
+  recordFile: string,
+): Promise<string> {
+  const { build, stop } = await import('esbuild');
+  const started = Date.now();
+  const { outputFiles, metafile } = await build({
+    absWorkingDir: appHome,
+    entryPoints: names.map((name) => ({ in: entries[name], out: name })),
+    outdir: '/',
+    outExtension: { '.js': '.mjs' },
+    bundle: true,
+    platform: 'node',
+    format: 'esm',
+    // Under a name of its own: libraries in the same file may import the function too.
+    banner: { js: "import { createRequire as requireFrom } from 'node:module'; const require = requireFrom(import.meta.url);" },
+    external: ['@lydell/node-pty'], // has parts that are no JavaScript
+    write: false,
+    metafile: true,
+    logLevel: 'silent',
+  }).finally(stop); // its own process would stay as long as this one
+  const set = digest(outputFiles.map(({ path, hash }) => `${basename(path)} ${hash}`).join('\n'));
+  for (const { path, contents } of outputFiles) await writeFileAtomic(join(recordFile, '..', set, basename(path)), contents);
+  const sources = [...Object.keys(metafile.inputs), import.meta.filename];
+  // What was changed meanwhile may or may not be in the programs.
+  if (sources.every((path) => statSync(resolve(appHome, path)).mtimeMs < started)) {
+    await writeJson(recordFile, { set, sources, versions: versionsOf(appHome, sources) } satisfies ProgramRecord);
+  }
+  return set;
+}
+
+/** Another system may be at its start, between making its programs and saying so. */
+const undisturbedMs = 60 * 60_000;
+
+async function removeUnused(root: string, current: string): Promise<void> {
+  for (const entry of readdirSync(root, { withFileTypes: true })) {
+    const directory = join(root, entry.name);
+    if (!entry.isDirectory() || entry.name === current || Date.now() - statSync(directory).mtimeMs < undisturbedMs) continue;
+    if ((await usersOf(directory)) === 0) await rm(directory, { recursive: true, force: true });
+  }
+}
+
+/** How many processes started from a set still run. Those that are gone are forgotten. */
+async function usersOf(directory: string): Promise<number> {
+  const users = readdirSync(directory).filter((name) => name.startsWith(userPrefix));
+  const running = await Promise.all(
+    users.map(async (name) => {
+      const identity = await loadJsonFile(join(directory, name)).catch(() => undefined);
+      if (identity !== undefined && processAlive(identity as { pid: number })) return true;
+      await rm(join(directory, name), { force: true });
+      return false;
+    }),
+  );
+  return running.filter(Boolean).length;
+}

@@ -1,0 +1,49 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+
+export interface ProgramOptions {
+  args?: readonly string[];
+  /** Besides the PATH. */
+  env?: Record<string, string | undefined>;
+  /** What the program prints once it is up. */
+  readyLine: string;
+}
+
+export type Program = Awaited<ReturnType<typeof startProgram>>;
+
+/** Runs a script as a process, with a message channel. Settles when it is up or has ended; it is killed at the end of its scope. */
+export async function startProgram(script: string, { args = [], env = {}, readyLine }: ProgramOptions) {
+  const child = spawn(process.execPath, [script, ...args], {
+    env: { PATH: process.env['PATH'], ...env },
+    stdio: ['ignore', 'pipe', 'pipe', 'ipc'],
+    serialization: 'advanced',
+  });
+  let output = '';
+  const ready = Promise.withResolvers<void>();
+  const collect = (chunk: Buffer) => {
+    output += chunk.toString();
+    if (output.includes(readyLine)) ready.resolve();
+  };
+  child.stdout?.on('data', collect);
+  child.stderr?.on('data', collect);
+  // What a killed program has started may hold its output open.
+  const ended = once(child, 'exit') as Promise<[status: number | null, signal: NodeJS.Signals | null]>;
+  const closed = once(child, 'close');
+  await Promise.race([ready.promise, closed]);
+  return {
+    child,
+    pid: child.pid ?? 0,
+    ended,
+    /** All that it has printed so far. */
+    output: () => output,
+    /** Gives how the program ended. */
+    stop(signal: NodeJS.Signals = 'SIGTERM') {
+      child.kill(signal);
+      return ended;
+    },
+    async [Symbol.asyncDispose]() {
+      child.kill('SIGKILL');
+      await ended;
+    },
+  };
+}

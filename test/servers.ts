@@ -1,0 +1,88 @@
+// For tests: the server processes as the owner runs them, each with ports of its own.
+import { resolve } from 'node:path';
+import { lockHolder } from '@corvask/base/directory-lock.ts';
+import { callLoopback } from '@corvask/base/loopback-client.ts';
+import { accountServiceLock } from '@corvask/guardian-runtime/home-ownership.ts';
+import { serverPrograms } from '@corvask/supervisor/made-programs.ts';
+import { freePorts } from '@corvask/testing/free-ports.ts';
+import { startProgram } from '@corvask/testing/program.ts';
+
+const root = resolve(import.meta.dirname, '..');
+
+/** The runtime alone. */
+export async function startRuntime(home: string, { args = [], env = {} }: { args?: string[]; env?: Record<string, string> } = {}) {
+  const [port] = await freePorts(1);
+  const runtime = await startProgram((await serverPrograms(root))('nerith'), {
+    args,
+    env: { HOME: home, BRIVORA_HOME: home, BRIVORA_APP_HOME: root, BRIVORA_WEB_PORT: String(port), ...env },
+    readyLine: 'engine: started',
+  });
+  return { ...runtime, url: `http://127.0.0.1:${port}` };
+}
+
+export type UTAProcess = Awaited<ReturnType<typeof startUTA>>;
+
+/** The trading account service alone. */
+export async function startUTA(home: string, env: Record<string, string> = {}) {
+  const [port] = await freePorts(1);
+  const service = await startProgram((await serverPrograms(root))('uta'), {
+    env: { HOME: home, BRIVORA_HOME: home, BRIVORA_APP_HOME: root, BRIVORA_UTA_PORT: String(port), ...env },
+    readyLine: '[uta] listening',
+  });
+  const url = `http://127.0.0.1:${port}`;
+  return { ...service, url, ...clientOf(url) };
+}
+
+/** All processes of a home, as `npm start` starts them. Throws unless the owner can open the interface. */
+export async function startSystem(home: string, env: Record<string, string> = {}) {
+  const [web, uta, connector] = await freePorts(3);
+  const system = await startProgram(resolve(root, 'packages/supervisor/src/start.ts'), {
+    env: {
+      HOME: home,
+      BRIVORA_HOME: home,
+      BRIVORA_WEB_PORT: String(web),
+      BRIVORA_UTA_PORT: String(uta),
+      BRIVORA_CONNECTOR_PORT: String(connector),
+      ...env,
+    },
+    readyLine: 'Brivora is running',
+  });
+  if (system.child.exitCode !== null) throw new Error(`The system did not start:\n${system.output()}`);
+  return {
+    ...system,
+    ...clientOf(`http://127.0.0.1:${web}`),
+    utaUrl: `http://127.0.0.1:${uta}`,
+    /** As if the terminal were gone. */
+    closeOutput() {
+      system.child.stdout?.destroy();
+      system.child.stderr?.destroy();
+    },
+    /** kill -9 for the supervisor and the trading service; the runtime is left behind with nobody to look after it. */
+    async kill() {
+      const service = await lockHolder(accountServiceLock(home));
+      system.child.kill('SIGKILL');
+      if (service !== undefined) process.kill(service.pid, 'SIGKILL');
+      await system.ended;
+    },
+    async [Symbol.asyncDispose]() {
+      await system.stop();
+    },
+  };
+}
+
+function clientOf(url: string) {
+  const call = async (method: string, path: string, json?: unknown) => {
+    const { status, body } = await callLoopback(url + path, { method, ...(json !== undefined && { json }) });
+    return { status, body: body as Body };
+  };
+  return {
+    get: (path: string) => call('GET', path),
+    post: (path: string, json: unknown = {}) => call('POST', path, json),
+    put: (path: string, json: unknown) => call('PUT', path, json),
+    delete: (path: string) => call('DELETE', path),
+  };
+}
+
+// What the tests look at is compared as a whole.
+// oxlint-disable-next-line typescript/no-explicit-any
+type Body = any;

@@ -1,0 +1,12 @@
+// For tests: scripts that run as processes, each made into one file like the servers, since they start again and again.
+import { resolve } from 'node:path';
+import { madePrograms } from '@corvask/supervisor/made-programs.ts';
+
+const scripts = {
+  'agent-launcher': 'test/agent-launcher.ts',
+  'crash-installer': 'test/crash-installer.ts',
+  'crash-writer': 'test/crash-writer.ts',
+};
+
+export const testProgram = async (name: keyof typeof scripts): Promise<string> =>
+  (await madePrograms(resolve(import.meta.dirname, '..'), scripts))(name);
