@@ -55,9 +55,9 @@ test('comes through a hundred launches', { timeout: 300_000 }, async () => {
   await Promise.all(workspaces.map((workspace) => symlink('settings/opencode.json', join(workspace, 'opencode.json'))));
   const before = { user: await contentBelow(user.root), workspace: await contentBelow(lanes.path('a')) };
 
-  const launcher = await testProgram('agent-launcher');
+  const program = await testProgram('agent-launcher');
   const start = (workspace: string, ...task: string[]) => {
-    const args = [launcher, workspace, ...task];
+    const args = [program, workspace, ...task];
     return spawn(process.execPath, args, { stdio: ['ignore', 'pipe', 'inherit'], env: { HOME: user.root, PATH: '/usr/bin:/bin' } });
   };
   await Promise.all(

@@ -1,9 +1,10 @@
 // Where the trading account service is, whether it is up, and how to have its supervisor restart it.
+import { resolve } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { writeFileAtomic } from '@corvask/base/atomic-file.ts';
 import { isUTADisabled } from '@corvask/guardian-runtime/trading-mode.ts';
+import { DEFAULT_UTA_PORT, UTA_HEALTH_PATH, UTA_RESTART_FLAG } from '@corvask/uta-protocol/uta-service.ts';
 import * as z from 'zod';
-import { dataPath } from '../core/paths.ts';
 import { probeOptionalCarrier, waitForOptionalCarrier, type OptionalCarrierProbe } from './optional-carrier.ts';
 
 type Env = Record<string, string | undefined>;
@@ -28,7 +29,7 @@ export interface UTARestartResult {
 }
 
 export const resolveUTAUrl = (env: Env): string =>
-  env['BRIVORA_UTA_URL']?.trim() || `http://127.0.0.1:${env['BRIVORA_UTA_PORT']?.trim() || '47333'}`;
+  env['BRIVORA_UTA_URL']?.trim() || `http://127.0.0.1:${env['BRIVORA_UTA_PORT']?.trim() || DEFAULT_UTA_PORT}`;
 
 export function decodeUTAHealth(value: unknown): UTAHealth {
   const health = healthSchema.safeParse(value);
@@ -39,7 +40,7 @@ export function decodeUTAHealth(value: unknown): UTAHealth {
 /** All that a restart looks at. */
 const decodeStart = (value: unknown) => healthSchema.pick({ startedAt: true }).parse(value);
 
-const carrier = (baseUrl: string) => ({ id: 'uta', enabled: true, baseUrl, healthPath: '/__uta/health', decode: decodeUTAHealth });
+const carrier = (baseUrl: string) => ({ id: 'uta', enabled: true, baseUrl, healthPath: UTA_HEALTH_PATH, decode: decodeUTAHealth });
 
 export const probeUTA = (baseUrl: string): Promise<OptionalCarrierProbe<UTAHealth>> => probeOptionalCarrier(carrier(baseUrl));
 
@@ -56,7 +57,7 @@ export async function triggerUTARestart({
   home,
   env,
   baseUrl = resolveUTAUrl(env),
-  flagPath = dataPath(home, 'control/restart-uta.flag'),
+  flagPath = resolve(home, UTA_RESTART_FLAG),
   timeoutMs = 20_000,
   intervalMs = 200,
 }: {

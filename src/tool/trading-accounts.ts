@@ -13,12 +13,6 @@ export const retryAdvice =
   'If this tool returns an error with transient=true, wait a few seconds and retry once before reporting to the user.';
 export const contractIdDesc = 'Contract ID (format: accountId|nativeKey, from searchContracts)';
 
-/** An instrument's identity. The native key is the broker's own and may hold a "|" itself. */
-export function parseNerithId(text: string): { utaId: string; nativeKey: string } | undefined {
-  const bar = text.indexOf('|');
-  return bar < 1 ? undefined : { utaId: text.slice(0, bar), nativeKey: text.slice(bar + 1) };
-}
-
 export interface ToolError {
   error: string;
   code: string;

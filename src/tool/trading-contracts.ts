@@ -1,6 +1,7 @@
 // What can be traded, and what the market says about it.
 import { coerceSecType } from '@corvask/ibkr/sec-type.ts';
 import type { ExpandFilters } from '@corvask/uta-protocol/broker.ts';
+import { parseNerithId } from '@corvask/uta-protocol/nerith-id.ts';
 import { optionResearchSchema, orderBookSchema } from '@corvask/uta-protocol/research-schemas.ts';
 import { normalizeBrokerSearchPattern } from '@corvask/uta-protocol/search-pattern.ts';
 import * as z from 'zod';
@@ -13,7 +14,6 @@ import {
   noAccountsError,
   oneOrAll,
   optionalSource,
-  parseNerithId,
   requiredSource,
   retryAdvice,
 } from './trading-accounts.ts';

@@ -1,11 +1,12 @@
 // Staging: what an agent wants done is put before the owner. Nothing here reaches a broker.
 import { errorMessage } from '@corvask/base/error-code.ts';
+import { parseNerithId } from '@corvask/uta-protocol/nerith-id.ts';
 import { parsePlainDecimal } from '@corvask/uta-protocol/plain-decimal.ts';
 import * as z from 'zod';
 import { tool } from '../core/tool-center.ts';
 import type { UTAAccountSDK } from '../services/uta-client/uta-account-sdk.ts';
 import type { UTAManagerSDK } from '../services/uta-client/uta-manager-sdk.ts';
-import { contractIdDesc, optionalSource, parseNerithId, requiredSource } from './trading-accounts.ts';
+import { contractIdDesc, optionalSource, requiredSource } from './trading-accounts.ts';
 import { compactStageResult } from './trading-compact.ts';
 
 /** Texts, because a small quantity of a coin does not survive as a number. An empty one counts as absent. */

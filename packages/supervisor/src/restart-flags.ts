@@ -1,5 +1,6 @@
 import { mkdir, watch } from 'node:fs/promises';
-import { resolve } from 'node:path';
+import { basename, dirname, resolve } from 'node:path';
+import { UTA_RESTART_FLAG } from '@corvask/uta-protocol/uta-service.ts';
 
 const settleMs = 100;
 
@@ -10,9 +11,9 @@ export async function startFlagWatcher(
   signal: AbortSignal,
   log: (message: string, error: unknown) => void = console.error,
 ): Promise<void> {
-  const directory = resolve(home, 'data/control');
+  const directory = resolve(home, dirname(UTA_RESTART_FLAG));
   const byName = new Map([
-    ['restart-uta.flag', handlers.uta],
+    [basename(UTA_RESTART_FLAG), handlers.uta],
     ['restart-connector.flag', handlers.connector],
   ]);
   const timers = new Map<string, NodeJS.Timeout>();

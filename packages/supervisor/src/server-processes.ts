@@ -6,6 +6,7 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { isRecord } from '@corvask/base/is-record.ts';
 import { callLoopback } from '@corvask/base/loopback-client.ts';
 import type { TradingMode } from '@corvask/guardian-runtime/trading-mode.ts';
+import { UTA_HEALTH_PATH } from '@corvask/uta-protocol/uta-service.ts';
 import type { ServerName } from './child-environment.ts';
 import { childIsRunning, stopChild } from './child-shutdown.ts';
 import { holdPort } from './hold-port.ts';
@@ -137,7 +138,7 @@ export class ServerProcesses {
   }
 
   waitForUTA(timeoutMs: number = UTA_READY_TIMEOUT_MS): Promise<boolean> {
-    return this.#waitFor('uta', `${this.#options.utaUrl}/__uta/health`, timeoutMs, (status) => status >= 200 && status < 300);
+    return this.#waitFor('uta', this.#options.utaUrl + UTA_HEALTH_PATH, timeoutMs, (status) => status >= 200 && status < 300);
   }
 
   waitForConnector(): Promise<boolean> {

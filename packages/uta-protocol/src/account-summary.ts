@@ -26,3 +26,10 @@ export interface UTASummary {
   capabilities: BrokerCapabilities;
   health: BrokerHealthInfo;
 }
+
+/** What came of building an account anew. */
+export interface ReconnectResult {
+  success: boolean;
+  message?: string;
+  error?: string;
+}

@@ -4,6 +4,7 @@ import { parseDuration } from '@corvask/base/duration.ts';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { accountServiceLock } from '@corvask/guardian-runtime/home-ownership.ts';
 import { acquireRuntimeLock, lockOptionsFromEnv } from '@corvask/guardian-runtime/runtime-lock.ts';
+import { DEFAULT_UTA_PORT } from '@corvask/uta-protocol/uta-service.ts';
 import { purgeEphemeralUTAs, readUTAsConfig } from '#src/core/accounts.ts';
 import { loadConfig } from '#src/core/config.ts';
 import { createEventLog } from '#src/core/event-log.ts';
@@ -20,7 +21,6 @@ import { createSnapshotService } from './domain/trading/snapshot/snapshot-servic
 import { UTAManager } from './domain/trading/uta-manager.ts';
 import { createUTAApp } from './http/uta-app.ts';
 
-const DEFAULT_UTA_PORT = 47333;
 const CATALOG_REFRESH_MS = 6 * 60 * 60_000;
 /** Whoever supervises this process kills it five seconds after asking. */
 const stopBudgetMs = 4000;

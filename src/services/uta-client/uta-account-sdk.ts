@@ -14,6 +14,8 @@ import type {
   Quote,
   SubAccountInfo,
 } from '@corvask/uta-protocol/broker.ts';
+import type { ContractSearchHit } from '@corvask/uta-protocol/contract-search.ts';
+import type { CommitLogEntry, OrderHistoryEntry, TradeHistoryEntry } from '@corvask/uta-protocol/history.ts';
 import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
 import type {
   AddResult,
@@ -25,20 +27,22 @@ import type {
   SyncResult,
   WalletStatus,
 } from '@corvask/uta-protocol/ledger.ts';
+import type { PlaceOrderParams, ModifyOrderParams, ClosePositionParams, CancelOrderParams } from '@corvask/uta-protocol/order-params.ts';
+import type { PriceChange, PriceSimulationResult } from '@corvask/uta-protocol/price-simulation.ts';
 import type { OptionResearch, OrderBookRequest } from '@corvask/uta-protocol/research-schemas.ts';
 import type { UTAClient, UTAQuery } from '@corvask/uta-protocol/uta-client.ts';
+import { isVenueWrite } from '@corvask/uta-protocol/venue-writes.ts';
 import { UTAHttpError } from '@corvask/uta-protocol/uta-http-error.ts';
-import type { ContractSearchHit } from '#uta/domain/trading/contract-search.ts';
-import type { CommitLogEntry } from '#uta/domain/trading/git/commit-log.ts';
-import type { OrderHistoryEntry } from '#uta/domain/trading/git/order-history.ts';
-import type { PriceChange, PriceSimulationResult } from '#uta/domain/trading/git/price-simulation.ts';
-import type { TradeHistoryEntry } from '#uta/domain/trading/git/trade-history.ts';
-import type { CancelOrderParams, ClosePositionParams, ModifyOrderParams, PlaceOrderParams } from '#uta/domain/trading/order-entry.ts';
 import { mayHaveArrived, outcomeUnknown } from './lost-answer.ts';
 import { NotImplementedInSDK } from './not-implemented-in-sdk.ts';
 
 /** A whole contract, or what is known of it; its `nerithId` alone is enough. */
 export type ContractQuery = Partial<Contract>;
+
+/** The trading mode forbids it, so nothing was sent. */
+class WriteRefusedError extends Error {
+  override name = 'WriteRefusedError';
+}
 
 /**
  * One trading account, as the trading service offers it. What it gives is the service's JSON. An error answer is thrown as
@@ -150,11 +154,10 @@ export class UTAAccountSDK {
   }
   /** Sends the pending commit to the broker. When the answer is lost, the error says that the outcome is unknown. */
   async push(expectedPendingHash: string): Promise<JsonForm<PushResult>> {
-    this.#assertMayMutate();
     try {
       return await this.#post('wallet/push', { expectedPendingHash });
     } catch (error) {
-      if (error instanceof UTAHttpError || !mayHaveArrived(error)) throw error;
+      if (error instanceof WriteRefusedError || error instanceof UTAHttpError || !mayHaveArrived(error)) throw error;
       throw new Error(`${errorMessage(error)} — ${outcomeUnknown}`, { cause: error });
     }
   }
@@ -164,8 +167,7 @@ export class UTAAccountSDK {
   sync(options: { delayMs?: number } = {}): Promise<SyncResult> {
     return this.#post('sync', options);
   }
-  async simulatePriceChange(changes: PriceChange[]): Promise<PriceSimulationResult> {
-    this.#assertMayMutate();
+  simulatePriceChange(changes: PriceChange[]): Promise<PriceSimulationResult> {
     return this.#post('simulate-price', { changes });
   }
 
@@ -196,15 +198,14 @@ export class UTAAccountSDK {
     throw new NotImplementedInSDK('contractFromNerithId', 'GET /api/trading/uta/:id/contract-by-nerith-id');
   }
 
-  #assertMayMutate(): void {
-    const reason = this.#readonlyMutationReason?.();
-    if (reason !== undefined) throw new Error(reason);
-  }
   async #get<T>(path: string, query?: UTAQuery): Promise<T> {
     return (await this.#client.get(this.#path(path), query)) as T;
   }
   async #post<T>(path: string, body: unknown): Promise<T> {
-    return (await this.#client.post(this.#path(path), body)) as T;
+    const target = this.#path(path);
+    const refusal = isVenueWrite('POST', target) ? this.#readonlyMutationReason?.() : undefined;
+    if (refusal !== undefined) throw new WriteRefusedError(refusal);
+    return (await this.#client.post(target, body)) as T;
   }
   #path(path: string): string {
     return `/api/trading/uta/${encodeURIComponent(this.id)}/${path}`;

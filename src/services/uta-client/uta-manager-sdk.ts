@@ -1,12 +1,11 @@
 // The runtime's way to the trading accounts, which live in the trading service. It keeps nothing between calls.
 import { setTimeout as delay } from 'node:timers/promises';
 import { errorMessage } from '@corvask/base/error-code.ts';
-import type { UTASummary } from '@corvask/uta-protocol/account-summary.ts';
+import type { UTASummary, ReconnectResult } from '@corvask/uta-protocol/account-summary.ts';
+import type { AggregatedEquity } from '@corvask/uta-protocol/aggregated-equity.ts';
+import type { ContractSearchHit } from '@corvask/uta-protocol/contract-search.ts';
 import type { UTAClient } from '@corvask/uta-protocol/uta-client.ts';
 import { UTAHttpError } from '@corvask/uta-protocol/uta-http-error.ts';
-import type { AggregatedEquity } from '#uta/domain/trading/aggregated-equity.ts';
-import type { ContractSearchHit } from '#uta/domain/trading/contract-search.ts';
-import type { ReconnectResult } from '#uta/domain/trading/uta-manager.ts';
 import type { UTARestartResult } from '../uta-supervision.ts';
 import { NotImplementedInSDK } from './not-implemented-in-sdk.ts';
 import { UTAAccountSDK, type ContractQuery } from './uta-account-sdk.ts';

@@ -1,6 +1,7 @@
 import { Readable } from 'node:stream';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { requestLoopback } from '@corvask/base/loopback-client.ts';
+import { isVenueWrite } from '@corvask/uta-protocol/venue-writes.ts';
 import { Hono, type Context } from 'hono';
 import { getPath } from 'hono/utils/url';
 import { HttpError } from '../../core/http-error.ts';
@@ -38,20 +39,11 @@ export function createTradingProxyRoutes({ utaBaseUrl, getPolicy, timeoutMs = PR
     .all('*', async (c) => {
       const url = new URL(c.req.url);
       // What the service will make of the path counts, however it is written.
-      const atVenue = isVenueMutation(c.req.method, getPath(new Request(url)));
+      const atVenue = isVenueWrite(c.req.method, getPath(new Request(url)));
       assertAllowed(getPolicy().mode, atVenue);
       if (baseUrl === '') throw new HttpError(503, 'UTA unavailable', { detail: 'UTA URL is not configured', hint: notReachable });
       return forward(c, baseUrl + url.pathname + url.search, atVenue ? undefined : timeoutMs);
     });
-}
-
-const mutations = ['/wallet/push', '/wallet/place-order', '/wallet/close-position', '/wallet/cancel-order', '/simulate-price'];
-
-/** Whether a request may change something at a venue. Preparing an order does not. */
-export function isVenueMutation(method: string, path: string): boolean {
-  if (['GET', 'HEAD'].includes(method.toUpperCase())) return false;
-  const lower = path.toLowerCase();
-  return mutations.some((part) => lower.includes(part)) || lower.startsWith('/api/simulator') || lower.startsWith('/simulator');
 }
 
 function assertAllowed(mode: TradingModePolicy['mode'], atVenue: boolean): void {

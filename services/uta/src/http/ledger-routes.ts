@@ -1,9 +1,9 @@
 import { errorMessage } from '@corvask/base/error-code.ts';
+import type { PriceChange } from '@corvask/uta-protocol/price-simulation.ts';
 import { Hono, type Context } from 'hono';
 import * as z from 'zod';
 import { HttpError } from '#src/core/http-error.ts';
 import { isPendingHashConflict } from '../domain/trading/git/pending-hash-conflict.ts';
-import type { PriceChange } from '../domain/trading/git/price-simulation.ts';
 import type { UnifiedTradingAccount } from '../domain/trading/unified-trading-account.ts';
 import { answer, answerOrFail, limitOf, readFields, type Fields } from './json-exchange.ts';
 import { accountOf, type UTARouteContext } from './route-context.ts';

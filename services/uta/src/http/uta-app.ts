@@ -1,3 +1,4 @@
+import { UTA_HEALTH_PATH } from '@corvask/uta-protocol/uta-service.ts';
 import { Hono } from 'hono';
 import { errorHandler, HttpError } from '#src/core/http-error.ts';
 import { callerOf, isLocalRequest } from '#src/core/local-pass.ts';
@@ -18,6 +19,6 @@ export const createUTAApp = ({ startedAt, ...context }: UTARouteContext & { star
       if (isLocalRequest(caller) && (caller.origin === undefined || reading.has(c.req.method))) return next();
       throw new HttpError(403, 'The trading service answers programs of this machine only, not web pages');
     })
-    .get('/__uta/health', () => answer({ ok: true, startedAt, utas: context.utaManager.size }))
+    .get(UTA_HEALTH_PATH, () => answer({ ok: true, startedAt, utas: context.utaManager.size }))
     .route('/api/trading', createTradingRoutes(context))
     .route('/api/simulator', createSimulatorRoutes(context));

@@ -1,6 +1,7 @@
 import { Contract } from '@corvask/ibkr/contract.ts';
+import { parseNerithId } from '@corvask/uta-protocol/nerith-id.ts';
 import { expect, test } from 'vitest';
-import { contractIdentity, parseNerithId } from './contract-identity.ts';
+import { contractIdentity } from './contract-identity.ts';
 
 const known = Object.assign(new Contract(), { symbol: 'BTC', localSymbol: 'BTC/USDT:USDT', exchange: 'okx', strike: 5 });
 const identity = contractIdentity('acc', {
@@ -11,7 +12,7 @@ const identity = contractIdentity('acc', {
 test.for([
   ['acc|BTC/USDT:USDT', { utaId: 'acc', nativeKey: 'BTC/USDT:USDT' }],
   ['a|b|c', { utaId: 'a', nativeKey: 'b|c' }],
-  ['|X', { utaId: '', nativeKey: 'X' }],
+  ['|X', undefined],
   ['abc', undefined],
 ] as const)('%s names %o', ([text, parsed]) => expect(parseNerithId(text)).toEqual(parsed));
 

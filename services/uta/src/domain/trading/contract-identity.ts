@@ -2,16 +2,7 @@
 import { copyContract, type Contract } from '@corvask/ibkr/contract.ts';
 import { UNSET_DOUBLE, UNSET_INTEGER } from '@corvask/ibkr/unset.ts';
 import type { IBroker } from '@corvask/uta-protocol/broker.ts';
-
-export interface NerithId {
-  utaId: string;
-  nativeKey: string;
-}
-
-export function parseNerithId(text: string): NerithId | undefined {
-  const bar = text.indexOf('|');
-  return bar === -1 ? undefined : { utaId: text.slice(0, bar), nativeKey: text.slice(bar + 1) };
-}
+import { parseNerithId } from '@corvask/uta-protocol/nerith-id.ts';
 
 const isSetValue = (value: unknown): boolean =>
   value !== undefined && value !== null && value !== '' && value !== 0 && value !== UNSET_INTEGER && value !== UNSET_DOUBLE;

@@ -1,15 +1,6 @@
-import type { Contract } from '@corvask/ibkr/contract.ts';
+import type { ContractSearchHit } from '@corvask/uta-protocol/contract-search.ts';
 import { normalizeBrokerSearchPattern, type AssetClass } from '@corvask/uta-protocol/search-pattern.ts';
 import type { UTAManager } from './uta-manager.ts';
-
-export interface ContractSearchHit {
-  /** The account that can trade or quote it. */
-  source: string;
-  contract: Contract;
-  derivativeSecTypes?: string[];
-  /** Present when the broker tells. */
-  assetClass?: string;
-}
 
 /**
  * Searches one account, or all that serve market data. One that fails has no hits. The asset class only shapes the pattern:

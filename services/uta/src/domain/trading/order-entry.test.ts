@@ -1,6 +1,7 @@
 import { isSetDecimal } from '@corvask/ibkr/unset.ts';
+import type { PlaceOrderParams } from '@corvask/uta-protocol/order-params.ts';
 import { expect, test } from 'vitest';
-import { readClosePosition, readModifyOrder, readPlaceOrder, type PlaceOrderParams } from './order-entry.ts';
+import { readClosePosition, readModifyOrder, readPlaceOrder } from './order-entry.ts';
 
 const base: PlaceOrderParams = { nerithId: 'a|AAPL', action: 'BUY', orderType: 'MKT' };
 const limit = { orderType: 'LMT', totalQuantity: '1', lmtPrice: '5' };

@@ -2,12 +2,13 @@
 import { type Clock, systemClock } from '@corvask/base/clock.ts';
 import { errorCode, errorMessage } from '@corvask/base/error-code.ts';
 import type { Contract, ContractDescription, ContractDetails } from '@corvask/ibkr/contract.ts';
-import type { UTASummary } from '@corvask/uta-protocol/account-summary.ts';
+import type { UTASummary, ReconnectResult } from '@corvask/uta-protocol/account-summary.ts';
+import type { AggregatedEquity } from '@corvask/uta-protocol/aggregated-equity.ts';
 import type { IBroker } from '@corvask/uta-protocol/broker.ts';
 import type { FxConverter } from '@corvask/uta-protocol/fx.ts';
 import { readUTAsConfig, type UTAConfig } from '#src/core/accounts.ts';
 import type { EventLog } from '#src/core/event-log.ts';
-import { aggregateEquity, type AggregatedEquity } from './aggregated-equity.ts';
+import { aggregateEquity } from './aggregated-equity.ts';
 import { createBroker } from './brokers/create-broker.ts';
 import type { LoadBrokerEngine } from './brokers/engine-loader.ts';
 import { openLedgerFile, type LedgerFile } from './git/ledger-file.ts';
@@ -23,12 +24,6 @@ export interface UTAManagerOptions {
   home: string;
   clock?: Clock;
   log?: Pick<Console, 'info' | 'warn' | 'error'>;
-}
-
-export interface ReconnectResult {
-  success: boolean;
-  message?: string;
-  error?: string;
 }
 
 /** How long a reconnect waits for the broker. Afterwards the account goes on connecting by itself. */

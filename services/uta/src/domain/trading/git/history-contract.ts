@@ -1,20 +1,8 @@
 import type { Contract } from '@corvask/ibkr/contract.ts';
 import { UNSET_DOUBLE } from '@corvask/ibkr/unset.ts';
+import type { HistoryContract } from '@corvask/uta-protocol/history.ts';
 
 /** What a row of a history says about its instrument; members without a value are absent. */
-export interface HistoryContract {
-  nerithId?: string;
-  symbol?: string;
-  localSymbol?: string;
-  secType?: string;
-  currency?: string;
-  exchange?: string;
-  expiry?: string;
-  strike?: string;
-  right?: 'C' | 'P';
-  multiplier?: string;
-}
-
 const rights: Record<string, 'C' | 'P'> = { C: 'C', CALL: 'C', P: 'P', PUT: 'P' };
 
 export function toHistoryContract(contract: Partial<Contract> = {}): HistoryContract {

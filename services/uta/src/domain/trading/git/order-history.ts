@@ -1,27 +1,8 @@
-import type { GitCommit, Operation, OperationResult, OperationStatus, WireOrder } from '@corvask/uta-protocol/ledger.ts';
-import { closeSide, orderSide, type Side } from './fills.ts';
-import { newestFirst, toHistoryContract, type HistoryContract } from './history-contract.ts';
+import type { OrderHistoryEntry } from '@corvask/uta-protocol/history.ts';
+import type { GitCommit, Operation, OperationResult, WireOrder } from '@corvask/uta-protocol/ledger.ts';
+import { closeSide, orderSide } from './fills.ts';
+import { newestFirst, toHistoryContract } from './history-contract.ts';
 import { OrderHelper } from './order-helper.ts';
-
-export interface OrderHistoryEntry {
-  orderId?: string;
-  timestamp: string;
-  contract: HistoryContract;
-  side: Side;
-  orderType?: string;
-  quantity?: string;
-  limitPrice?: string;
-  stopPrice?: string;
-  status: OperationStatus;
-  filledQty?: string;
-  avgFillPrice?: string;
-  source: 'nerith' | 'external';
-  commitHash: string;
-  message: string;
-  error?: string;
-  /** When the order was cancelled or settled. */
-  resolvedAt?: string;
-}
 
 /** Every order that the commits tell of, in its newest state. */
 export function projectOrderHistory(commits: GitCommit<WireOrder>[], { limit }: { limit?: number } = {}): OrderHistoryEntry[] {

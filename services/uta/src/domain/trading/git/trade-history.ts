@@ -1,20 +1,8 @@
+import type { TradeHistoryEntry } from '@corvask/uta-protocol/history.ts';
 import type { GitCommit, WireOrder } from '@corvask/uta-protocol/ledger.ts';
-import { FillReader, type Fill, type Side } from './fills.ts';
-import { newestFirst, toHistoryContract, type HistoryContract } from './history-contract.ts';
+import { FillReader, type Fill } from './fills.ts';
+import { newestFirst, toHistoryContract } from './history-contract.ts';
 import { multiplierToDecimal } from '../position.ts';
-
-export interface TradeHistoryEntry {
-  /** When the ledger learned of the fill. */
-  timestamp: string;
-  orderId?: string;
-  contract: HistoryContract;
-  side: Side;
-  quantity: string;
-  price: string;
-  value: string;
-  source: Fill['source'];
-  commitHash: string;
-}
 
 /** Every fill that the commits tell of, once an order. */
 export function projectTradeHistory(commits: GitCommit<WireOrder>[], { limit }: { limit?: number } = {}): TradeHistoryEntry[] {

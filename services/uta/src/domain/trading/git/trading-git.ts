@@ -5,6 +5,7 @@ import { systemClock, type Clock } from '@corvask/base/clock.ts';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import type { Contract } from '@corvask/ibkr/contract.ts';
 import type { Order } from '@corvask/ibkr/order.ts';
+import type { CommitLogEntry } from '@corvask/uta-protocol/history.ts';
 import type {
   AddResult,
   CommitPrepareResult,
@@ -21,14 +22,15 @@ import type {
   WalletStatus,
   WireOrder,
 } from '@corvask/uta-protocol/ledger.ts';
+import type { PriceChange, PriceSimulationResult } from '@corvask/uta-protocol/price-simulation.ts';
 import type { Decimal } from 'decimal.js';
-import { commitLog, type CommitLogEntry } from './commit-log.ts';
+import { commitLog } from './commit-log.ts';
 import { copyRecord, keptOperations, keptState, lastKnownState, projectOperation, reviveCommit, throughJson } from './commit-record.ts';
 import { CostBook, type CostBasis } from './cost-basis.ts';
 import { parseOperationResult, refused } from './operation-result.ts';
 import { OrderIndex } from './order-index.ts';
 import { PendingHashConflictError } from './pending-hash-conflict.ts';
-import { simulatePriceChange, type PriceChange, type PriceSimulationResult } from './price-simulation.ts';
+import { simulatePriceChange } from './price-simulation.ts';
 import type { PushJournal } from './push-journal.ts';
 import { endsWithin } from '../time-limit.ts';
 

@@ -1,0 +1,76 @@
+// The ledger of an account as it is told to people and agents: commits, orders and trades.
+import type { OperationAction, OperationStatus } from './ledger.ts';
+
+export interface OperationSummary {
+  symbol: string;
+  action: OperationAction;
+  change?: string;
+  status: OperationStatus;
+  /** Only for a placed order. */
+  order?: {
+    side: string;
+    orderType: string;
+    totalQuantity?: string;
+    cashQuantity?: string;
+    limitPrice?: string;
+    auxPrice?: string;
+    timeInForce: string;
+  };
+}
+
+export interface CommitLogEntry {
+  hash: string;
+  parentHash: string | null;
+  message: string;
+  timestamp: string;
+  round?: number;
+  operations: OperationSummary[];
+}
+
+export interface HistoryContract {
+  nerithId?: string;
+  symbol?: string;
+  localSymbol?: string;
+  secType?: string;
+  currency?: string;
+  exchange?: string;
+  expiry?: string;
+  strike?: string;
+  right?: 'C' | 'P';
+  multiplier?: string;
+}
+
+export type Side = 'BUY' | 'SELL';
+
+export interface OrderHistoryEntry {
+  orderId?: string;
+  timestamp: string;
+  contract: HistoryContract;
+  side: Side;
+  orderType?: string;
+  quantity?: string;
+  limitPrice?: string;
+  stopPrice?: string;
+  status: OperationStatus;
+  filledQty?: string;
+  avgFillPrice?: string;
+  source: 'nerith' | 'external';
+  commitHash: string;
+  message: string;
+  error?: string;
+  /** When the order was cancelled or settled. */
+  resolvedAt?: string;
+}
+
+export interface TradeHistoryEntry {
+  /** When the ledger learned of the fill. */
+  timestamp: string;
+  orderId?: string;
+  contract: HistoryContract;
+  side: Side;
+  quantity: string;
+  price: string;
+  value: string;
+  source: 'order' | 'external' | 'reconcile';
+  commitHash: string;
+}

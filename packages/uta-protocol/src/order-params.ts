@@ -1,0 +1,41 @@
+// What callers may ask of an account's orders.
+import * as z from 'zod';
+
+const text = z.string().nullish();
+/** Decimal text or a number; an empty text counts as absent. */
+const amount = z.union([z.string(), z.number()]).nullish();
+const price = z.union([z.string().min(1), z.number()]);
+
+export const placeOrderSchema = z.object({
+  nerithId: z.string(),
+  /** Shown for a contract whose broker names no symbol. */
+  symbol: text,
+  action: z.enum(['BUY', 'SELL']),
+  orderType: z.string().min(1),
+  totalQuantity: amount,
+  cashQty: amount,
+  lmtPrice: amount,
+  auxPrice: amount,
+  trailStopPrice: amount,
+  trailingPercent: amount,
+  tif: text,
+  goodTillDate: text,
+  outsideRth: z.boolean().nullish(),
+  parentId: text,
+  ocaGroup: text,
+  takeProfit: z.object({ price }).nullish(),
+  stopLoss: z.object({ price, limitPrice: amount }).nullish(),
+  subAccountId: text,
+});
+export type PlaceOrderParams = z.input<typeof placeOrderSchema>;
+
+export const modifyOrderSchema = placeOrderSchema
+  .pick({ totalQuantity: true, lmtPrice: true, auxPrice: true, trailStopPrice: true, trailingPercent: true, tif: true, goodTillDate: true })
+  .extend({ orderId: z.string().min(1), orderType: text });
+export type ModifyOrderParams = z.input<typeof modifyOrderSchema>;
+
+export const closePositionSchema = placeOrderSchema.pick({ nerithId: true, symbol: true, subAccountId: true }).extend({ qty: amount });
+export type ClosePositionParams = z.input<typeof closePositionSchema>;
+
+export const cancelOrderSchema = z.object({ orderId: z.string().min(1) });
+export type CancelOrderParams = z.input<typeof cancelOrderSchema>;
