@@ -28,7 +28,7 @@ export function resolveInside(workspace: string, path: string): string {
 }
 
 /** Where a path of the workspace leads, links followed. Throws as the file system does when it leads to nothing. */
-async function followInside(workspace: string, path: string): Promise<string> {
+export async function followInside(workspace: string, path: string): Promise<string> {
   const target = await realpath(resolveInside(workspace, path));
   if (!isInside(target, await realpath(workspace))) throw new PathTraversal(path);
   return target;

@@ -214,3 +214,18 @@ function projectVaultCredential(
   }
   return ai;
 }
+
+/** What others may see of a binding. */
+export interface PublicSessionRuntime {
+  credentialSource: SessionRuntimeBinding['credential']['source'];
+  credentialSlug?: string;
+  model?: string;
+  reasoningEffort?: ModelReasoningEffort;
+}
+
+export const projectPublicSessionRuntime = ({ credential, model, reasoningEffort }: SessionRuntimeBinding): PublicSessionRuntime => ({
+  credentialSource: credential.source,
+  ...(credential.source === 'vault' && { credentialSlug: credential.credentialSlug }),
+  ...(model && { model }),
+  ...(reasoningEffort && { reasoningEffort }),
+});

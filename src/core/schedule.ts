@@ -1,0 +1,113 @@
+// When scheduled work is due. Nothing here keeps state or throws: a schedule that cannot be read has no next run.
+import { parseDuration } from '@corvask/base/duration.ts';
+import { Cron } from 'croner';
+import * as z from 'zod';
+
+/** The machine's own time zone, whichever that is at the time. */
+export const LOCAL_SCHEDULE_TIMEZONE = 'local';
+
+/** Found valid before: asking the platform takes as long as reading the schedule's whole file. */
+const validZones = new Set([LOCAL_SCHEDULE_TIMEZONE]);
+
+/** Whether a schedule may name this time zone: "local", or one that the platform knows. */
+export function isValidScheduleTimezone(zone: string): boolean {
+  if (validZones.has(zone)) return true;
+  try {
+    Intl.DateTimeFormat('en-US', { timeZone: zone });
+    validZones.add(zone);
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+/** The time zone to reckon in; "UTC" when the machine reports none that the platform knows. */
+export function resolveScheduleTimezone(zone?: string): string {
+  if (zone !== undefined && zone !== LOCAL_SCHEDULE_TIMEZONE) return zone;
+  const local: string | undefined = new Intl.DateTimeFormat('en-US').resolvedOptions().timeZone; // undefined for an unknown TZ
+  return local && isValidScheduleTimezone(local) ? local : 'UTC';
+}
+
+const text = z.string().min(1);
+
+export const issueWhenSchema = z.discriminatedUnion('kind', [
+  /** Once, at an ISO-8601 date or date-time; without an offset it is local. */
+  z.object({ kind: z.literal('at'), at: text }),
+  /** Again and again after a duration such as "4h" or "2h15m". */
+  z.object({ kind: z.literal('every'), every: text }),
+  /** At the times of a five-field cron expression. */
+  z.object({
+    kind: z.literal('cron'),
+    cron: text,
+    timezone: z.string().refine(isValidScheduleTimezone, 'timezone must be `local` or a valid IANA timezone').optional(),
+    /** Whether a run that failed to start is tried again (by default), or waits for the next calendar time. */
+    catchUp: z.boolean().optional(),
+  }),
+]);
+export type IssueWhen = z.infer<typeof issueWhenSchema>;
+
+export const scheduleCatchesUp = (when: IssueWhen): boolean => when.kind !== 'cron' || when.catchUp !== false;
+
+/** The next run after a moment, both in epoch milliseconds; null when there is none. */
+export function computeNextRun(when: IssueWhen, base: number): number | null {
+  if (when.kind === 'cron') return nextCronFire(when.cron, base, when.timezone);
+  if (when.kind === 'every') {
+    const period = parseDuration(when.every);
+    return period === null ? null : base + period;
+  }
+  const at = parseInstant(when.at);
+  return at !== null && at > base ? at : null;
+}
+
+export function nextCronFire(expression: string, base: number, timezone?: string): number | null {
+  const fields = expression.trim().split(/\s+/);
+  if (fields.length !== 5 || (timezone !== undefined && !isValidScheduleTimezone(timezone))) return null;
+  try {
+    const cron = new Cron(fields.join(' '), {
+      mode: '5-part',
+      sloppyRanges: true, // "5/15"
+      fixedTimeRule: 'no-wildcard', // a time that daylight saving skips or repeats comes once
+      timezone: resolveScheduleTimezone(timezone),
+    });
+    return cron.nextRun(new Date(base))?.getTime() ?? null;
+  } catch {
+    return null;
+  }
+}
+
+const instant = /^(\d{4})-(\d\d)-(\d\d)(?:[T ](\d\d):(\d\d)(?::(\d\d)(?:\.(\d+))?)?(?:(Z)|([+-])(\d\d):?(\d\d)?)?)?$/i;
+
+/** `Date.parse` would find a date in nearly any text: "tomorrow 9" is one in 2001, and 30 February one in March. */
+function parseInstant(value: string): number | null {
+  const found = instant.exec(value.trim());
+  if (found === null) return null;
+  const number = (group: number) => Number(found[group] ?? 0);
+  const [year, month, day, hour, minute, second] = [1, 2, 3, 4, 5, 6].map(number) as [number, number, number, number, number, number];
+  const fraction = Math.trunc(Number(`0.${found[7] ?? 0}`) * 1000);
+  const utc = new Date(Date.UTC(year, month - 1, day, hour, minute, second, fraction));
+  const inCalendar = utc.getUTCFullYear() === year && utc.getUTCMonth() === month - 1 && utc.getUTCDate() === day;
+  if (!inCalendar || hour > 23 || minute > 59 || second > 59 || number(10) > 23 || number(11) > 59) return null;
+  if (found[8] === undefined && found[9] === undefined) {
+    return new Date(year, month - 1, day, hour, minute, second, fraction).getTime();
+  }
+  const offset = (number(10) * 60 + number(11)) * 60_000;
+  return utc.getTime() - (found[9] === '-' ? -offset : offset);
+}
+
+/** What is known of the runs of one schedule, in epoch milliseconds. */
+export interface ScheduleMarks {
+  /** The scan that last started a run. */
+  fired?: number | null | undefined;
+  /** Where a cron schedule's search starts after a run that failed to start. */
+  held?: number | null | undefined;
+}
+
+/**
+ * The moment after which the next run is sought. A cron schedule that never ran looks back `lookbackMs`, so that it does
+ * not run for a time that passed before it was made; the others have their first run due at once.
+ */
+export function fireBase(when: IssueWhen, { fired, held }: ScheduleMarks, now: number, lookbackMs: number): number {
+  if (when.kind !== 'cron') return fired ?? 0;
+  if (typeof held === 'number' && held >= (fired ?? held)) return held;
+  return fired ?? now - lookbackMs;
+}

@@ -1,0 +1,73 @@
+import { projectPublicSessionRuntime, type PublicSessionRuntime, type SessionRuntimeBinding } from '../launch/session-runtime-binding.ts';
+import type { SessionRecord } from '../session-record.ts';
+import { issueAssigneeResumeId } from './issue-assignee.ts';
+
+/** The Session that an Issue is assigned to, as the owner sees it. */
+export interface IssueAssigneeSession {
+  resumeId: string;
+  /** "unbound" until the agent's own conversation is known, without which the Session cannot go on. */
+  state: 'ready' | 'unbound' | 'missing' | 'retired' | 'deleted' | 'workspace_missing';
+  workspace?: { id: string; tag: string };
+  agent?: string;
+  displayName?: string;
+  createdAt?: number;
+  updatedAt?: number;
+  active: boolean;
+  runtime?: PublicSessionRuntime;
+}
+
+/** What is read of a Session's durable identity. */
+export interface AssigneeIdentity {
+  resumeId: string;
+  wsId: string;
+  agent: string;
+  createdAt: number;
+  updatedAt: number;
+  lifecycle: 'active' | 'retired';
+  presence?: 'active' | 'archived' | 'deleted' | undefined;
+  agentSessionId?: string | undefined;
+  displayName?: string | undefined;
+  runtimeBinding?: SessionRuntimeBinding | undefined;
+}
+
+/** Undefined for an Issue that is not assigned to one exact Session. */
+export function projectIssueAssigneeSession({
+  assignee,
+  identity,
+  workspace,
+  interactive,
+  headlessActive,
+}: {
+  assignee: string;
+  identity?: AssigneeIdentity | undefined;
+  /** Of the identity. */
+  workspace?: { id: string; tag: string } | undefined;
+  interactive?: Pick<SessionRecord, 'state' | 'surface'> | undefined;
+  headlessActive: boolean;
+}): IssueAssigneeSession | undefined {
+  const resumeId = issueAssigneeResumeId(assignee);
+  if (resumeId === undefined) return undefined;
+  if (identity?.resumeId !== resumeId) return { resumeId, state: 'missing', active: false };
+  const home = workspace?.id === identity.wsId ? workspace : undefined;
+  const state = stateOf(identity, home !== undefined);
+  const isInteractive = interactive?.state === 'running' && interactive.surface !== 'headless';
+  const { agent, displayName, createdAt, updatedAt, runtimeBinding } = identity;
+  return {
+    resumeId,
+    state,
+    ...(home && { workspace: { id: home.id, tag: home.tag } }),
+    agent,
+    ...(displayName && { displayName }),
+    createdAt,
+    updatedAt,
+    active: state === 'ready' && (headlessActive || isInteractive),
+    ...(runtimeBinding && { runtime: projectPublicSessionRuntime(runtimeBinding) }),
+  };
+}
+
+function stateOf({ lifecycle, presence, agentSessionId }: AssigneeIdentity, hasWorkspace: boolean): IssueAssigneeSession['state'] {
+  if (lifecycle === 'retired') return 'retired';
+  if (presence === 'deleted') return 'deleted';
+  if (!hasWorkspace) return 'workspace_missing';
+  return agentSessionId ? 'ready' : 'unbound';
+}

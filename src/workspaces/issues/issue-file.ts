@@ -1,0 +1,79 @@
+// How an Issue's file is written. Agents and people save these files too, at any moment and in place, so a change is made
+// to what the file says now, and only if it still says so when its new content is ready.
+import { lstatSync } from 'node:fs';
+import { readdir } from 'node:fs/promises';
+import { setTimeout as delay } from 'node:timers/promises';
+import { readForeignText } from '@corvask/base/read-text.ts';
+import { inQueue } from '@corvask/base/write-queue.ts';
+import { resolveInside, writeWorkspaceFile } from '../workspace-files.ts';
+import type { IssueRecord } from './issue-document.ts';
+import { ISSUES_DIR_REL, MAX_ISSUE_BYTES, readOneIssue } from './workspace-issues.ts';
+
+/** Whether the system may make or change an Issue of this id; it reads others too. */
+export const isIssueId = (id: string): boolean => /^[a-zA-Z0-9][a-zA-Z0-9_-]*$/.test(id);
+
+const pathOf = (id: string): string => `${ISSUES_DIR_REL}/${id}.md`;
+const inIssueQueue = <T>(workspace: string, id: string, task: () => Promise<T>): Promise<T> =>
+  inQueue(resolveInside(workspace, pathOf(id)), task);
+
+export type StoredIssue = { ok: true; issue: IssueRecord; text: string } | IssueRefusal;
+export type IssueRefusal =
+  | { ok: false; reason: 'not_found' }
+  /** "changed" comes only to those who asked for a certain state. */
+  | { ok: false; reason: 'invalid' | 'changed'; error: string };
+
+export const invalidIssue = (error: string) => ({ ok: false, reason: 'invalid', error }) as const;
+
+/** One Issue that may be changed. A file that does not read well may be half saved, so it is looked at again for a moment. */
+export async function readStoredIssue(workspace: string, id: string): Promise<StoredIssue> {
+  for (let attempt = 1; ; attempt += 1) {
+    // A disk that ignores case would also open "report.md" as "Report".
+    const names = isIssueId(id) ? await readdir(resolveInside(workspace, ISSUES_DIR_REL)).catch(() => []) : [];
+    const found = names.includes(`${id}.md`) ? await readOneIssue(workspace, `${id}.md`) : undefined;
+    if (found === undefined) return { ok: false, reason: 'not_found' };
+    if (found.ok) return { ok: true, issue: found.issue, text: found.text ?? '' };
+    if (attempt === 4) return invalidIssue(found.error);
+    await delay(attempt * 20);
+  }
+}
+
+/** What a change makes of an Issue: its new text, or why there is none. */
+export type IssueRewrite = { ok: true; issue: IssueRecord; text: string } | Extract<IssueRefusal, { error: string }>;
+
+/** The one way to change an Issue's file; changes of one Issue run one after another. `rewrite` may be asked again. */
+export function changeIssueFile(
+  workspace: string,
+  id: string,
+  rewrite: (issue: IssueRecord, text: string) => IssueRewrite,
+): Promise<{ ok: true; issue: IssueRecord; previous: IssueRecord } | IssueRefusal> {
+  return inIssueQueue(workspace, id, async () => {
+    for (let attempt = 0; attempt < 50; attempt += 1) {
+      const stored = await readStoredIssue(workspace, id);
+      if (!stored.ok) return stored;
+      const next = rewrite(stored.issue, stored.text);
+      if (!next.ok) return next;
+      const onlyIf = () => textNow(workspace, id) === stored.text;
+      if (next.text === stored.text || (await writeWorkspaceFile(workspace, pathOf(id), next.text, { onlyIf }))) {
+        return { ok: true, issue: next.issue, previous: stored.issue };
+      }
+      await delay(10); // somebody is saving it
+    }
+    return invalidIssue('another program keeps saving this Issue; try again once it has finished');
+  });
+}
+
+/** Whether the name of an Issue is taken, by whatever it is. */
+export const hasIssueFile = (workspace: string, id: string): boolean =>
+  lstatSync(resolveInside(workspace, pathOf(id)), { throwIfNoEntry: false }) !== undefined;
+
+/** False when the name is taken. */
+export const createIssueFile = (workspace: string, id: string, text: string): Promise<boolean> =>
+  inIssueQueue(workspace, id, () => writeWorkspaceFile(workspace, pathOf(id), text, { onlyIfFree: true }));
+
+function textNow(workspace: string, id: string): string | undefined {
+  try {
+    return readForeignText(resolveInside(workspace, pathOf(id)), MAX_ISSUE_BYTES);
+  } catch {
+    return undefined;
+  }
+}

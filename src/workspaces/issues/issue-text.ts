@@ -1,0 +1,82 @@
+// Writes the text of an Issue's file. What people put among the settings keeps its place, value and comments.
+import { isDeepStrictEqual } from 'node:util';
+import { errorMessage } from '@corvask/base/error-code.ts';
+import { isNode, parse as parseYaml, parseDocument, visit, type Document } from 'yaml';
+import { parseIssueContent, splitFrontmatter, splitLegacyIssueDocument } from './issue-document.ts';
+import { invalidIssue, type IssueRewrite } from './issue-file.ts';
+import { MAX_ISSUE_BYTES } from './workspace-issues.ts';
+
+/** The settings of a file, to be changed and written again. Numbers stay as they were typed: 007 is no 7. */
+export const parseSettings = (yaml: string): Document =>
+  parseDocument(yaml, {
+    logLevel: 'error',
+    customTags: (tags) =>
+      tags.map((tag) => {
+        if (typeof tag === 'string' || !tag.stringify || !/:(int|float)$/.test(tag.tag)) return tag;
+        const { stringify } = tag;
+        return { ...tag, stringify: (item, ...rest) => item.source ?? stringify(item, ...rest) };
+      }),
+  });
+
+/** Sets one of an Issue's settings, or takes it out when the value is undefined. */
+export function setSetting(settings: Document, key: string, value: unknown): void {
+  if (value === undefined) {
+    settings.delete(key);
+    return;
+  }
+  const node = settings.createNode(value);
+  visit(node, {
+    Scalar: (_, scalar) => {
+      if (typeof scalar.value === 'string' && unusual.test(scalar.value)) scalar.type = styleOf(scalar.value);
+    },
+  });
+  const old = settings.get(key, true);
+  if (isNode(old) && old.comment) node.comment = old.comment;
+  settings.set(key, node);
+}
+
+/** What YAML may take for a part of its own layout. */
+const unusual = /[^\S ]|\p{Cc}/u;
+
+/** Several lines are easiest to read as they are, unless one of them would end the settings. */
+function styleOf(text: string): 'BLOCK_LITERAL' | 'QUOTE_DOUBLE' {
+  const lines = text.split('\n');
+  const plain = text.trim() === text && lines.every((line) => line.trim() !== '---' && !unusual.test(line));
+  return plain ? 'BLOCK_LITERAL' : 'QUOTE_DOUBLE';
+}
+
+/** The form in which a What is stored. */
+export const cleanWhat = (text: string): string => text.replaceAll(/\r+\n/g, '\n').toWellFormed().trim();
+
+export interface IssueParts {
+  settings: Document;
+  what: string;
+  legacyComments?: string;
+}
+
+/** The text of a file that says exactly what the parts say. When there is none, the reason is for whoever wrote them. */
+export function issueText(id: string, { settings, what, legacyComments = '' }: IssueParts): IssueRewrite {
+  const body = legacyComments === '' ? what : `${what}\n\n## Comments\n\n${legacyComments}`;
+  let text: string;
+  try {
+    const yaml = settings.toString({ lineWidth: 0, doubleQuotedMinMultiLineLength: Number.MAX_SAFE_INTEGER });
+    const lines = yaml.endsWith('\n\n') ? yaml : yaml.trimEnd(); // blank lines at the end belong to a value
+    text = `---\n${lines}\n---\n${body === '' ? '' : `\n${body}\n`}`.toWellFormed();
+  } catch (error) {
+    return invalidIssue(errorMessage(error));
+  }
+  const parsed = parseIssueContent(id, text);
+  if (!parsed.ok) return invalidIssue(parsed.error);
+  const bytes = Buffer.byteLength(text);
+  if (bytes > MAX_ISSUE_BYTES) return invalidIssue(`the Issue would have ${bytes} bytes, and at most ${MAX_ISSUE_BYTES} are read`);
+  if (splitLegacyIssueDocument(what).what !== what) {
+    return invalidIssue('what cannot have a line "## Comments": whatever stands below it would not be read');
+  }
+  const stored = splitFrontmatter(text);
+  const same =
+    stored !== undefined &&
+    parsed.issue.what === what &&
+    splitLegacyIssueDocument(stored.body).legacyComments === legacyComments &&
+    isDeepStrictEqual(parseYaml(stored.frontmatter, { logLevel: 'error' }), settings.toJS());
+  return same ? { ok: true, issue: parsed.issue, text } : invalidIssue('the Issue would not read back as it was written');
+}

@@ -1,0 +1,45 @@
+import { computeNextRun } from '../../core/schedule.ts';
+import type { HeadlessTaskRecord } from '../headless-task-registry.ts';
+import { updateIssueFields } from './issue-changes.ts';
+import { isTerminalStatus, type IssueRecord } from './issue-document.ts';
+import type { IssueStatus } from './issue-frontmatter.ts';
+
+export type OneShotCompletion =
+  | { updated: true; issueId: string; previousStatus: IssueStatus }
+  | {
+      updated: false;
+      /** "rescheduled": the Issue was given a time that is still to come. */
+      reason: 'not_issue_run' | 'not_success' | 'not_found' | 'not_one_shot' | 'terminal' | 'rescheduled' | 'mutation_failed';
+      issueId?: string;
+      error?: string;
+      status?: IssueStatus;
+    };
+
+/** Marks an Issue that is scheduled for one moment as done after a run that ended well, unless there is another run to come. */
+export async function completeOneShotIssueAfterRun({
+  workspaceDir,
+  issueId = '',
+  run: { status, exitCode, killed, startedAt },
+}: {
+  workspaceDir: string;
+  issueId?: string | undefined;
+  run: Pick<HeadlessTaskRecord, 'status' | 'exitCode' | 'killed' | 'startedAt'>;
+}): Promise<OneShotCompletion> {
+  if (issueId.trim() === '') return { updated: false, reason: 'not_issue_run' };
+  if (status !== 'done' || exitCode !== 0 || killed === true) return { updated: false, reason: 'not_success', issueId };
+  let kept: Extract<OneShotCompletion, { updated: false }> | undefined;
+  const expected = (issue: IssueRecord) => {
+    kept = reasonToKeep(issue, startedAt);
+    return kept === undefined;
+  };
+  const changed = await updateIssueFields(workspaceDir, issueId, { status: 'done' }, { expected });
+  if (changed.ok) return { updated: true, issueId, previousStatus: changed.previous.status };
+  if (changed.reason === 'not_found') return { updated: false, reason: 'not_found', issueId };
+  return kept ?? { updated: false, reason: 'mutation_failed', issueId, error: changed.error };
+}
+
+function reasonToKeep({ id: issueId, when, status }: IssueRecord, startedAt: number) {
+  if (when?.kind !== 'at') return { updated: false, reason: 'not_one_shot', issueId } as const;
+  if (isTerminalStatus(status)) return { updated: false, reason: 'terminal', issueId, status } as const;
+  return computeNextRun(when, startedAt) === null ? undefined : ({ updated: false, reason: 'rescheduled', issueId } as const);
+}

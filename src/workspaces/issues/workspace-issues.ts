@@ -1,0 +1,81 @@
+import { readdir } from 'node:fs/promises';
+import { errorCode, errorMessage } from '@corvask/base/error-code.ts';
+import { UnfitFileError } from '@corvask/base/read-text.ts';
+import { followInside, readWorkspaceFile } from '../workspace-files.ts';
+import { isConnectorDeskIssue, parseIssueContent, type IssueRecord, type ParsedIssue } from './issue-document.ts';
+
+export const ISSUES_DIR_REL = '.nerith/issues';
+const RETIRED_ISSUE_FILE = '.nerith/issue.json';
+/** Larger Issues are not read. */
+export const MAX_ISSUE_BYTES = 65_536;
+
+export interface InvalidIssue {
+  id: string;
+  error: string;
+}
+
+export type WorkspaceIssues =
+  | { ok: true; issues: IssueRecord[]; invalid: InvalidIssue[] }
+  /** "absent" is a workspace without Issues, "invalid" one whose Issues cannot be listed. */
+  | { ok: false; reason: 'absent' }
+  | { ok: false; reason: 'invalid'; error: string };
+
+/** Every Issue of a workspace by file name, as the files are now. Never throws. */
+export async function readWorkspaceIssues(workspace: string): Promise<WorkspaceIssues> {
+  try {
+    const names = await readdir(await followInside(workspace, ISSUES_DIR_REL));
+    const files = names.filter((name) => name.toLowerCase().endsWith('.md')).toSorted();
+    const read = await Promise.all(files.map(async (name) => ({ id: name.slice(0, -3), read: await readOneIssue(workspace, name) })));
+    const valid = read.flatMap((one) => (one.read?.ok ? [one.read.issue] : []));
+    const extra = extraConnectorDeskIssueIds(valid);
+    return {
+      ok: true,
+      issues: valid.filter(({ id }) => !extra.has(id)),
+      invalid: [
+        ...read.flatMap((one) => (one.read?.ok === false ? [{ id: one.id, error: one.read.error }] : [])),
+        ...valid
+          .filter(({ id }) => extra.has(id))
+          .map(({ id, connectorDesk }) => ({
+            id,
+            error: `connectorDesk: only one ${connectorDesk} phone-desk Issue is allowed in this Nerith Project`,
+          })),
+      ],
+    };
+  } catch (error) {
+    if (errorCode(error) !== 'ENOENT') return { ok: false, reason: 'invalid', error: errorMessage(error) };
+    const retired = await followInside(workspace, RETIRED_ISSUE_FILE).catch(() => undefined);
+    if (retired === undefined) return { ok: false, reason: 'absent' };
+    return {
+      ok: false,
+      reason: 'invalid',
+      error: `\`${RETIRED_ISSUE_FILE}\` is retired — split each issue into its own \`${ISSUES_DIR_REL}/<id>.md\` (one markdown file per issue, see the self-scheduling skill)`,
+    };
+  }
+}
+
+/** One file of the Issues directory, undefined when there is none. Never throws. */
+export async function readOneIssue(workspace: string, name: string): Promise<(ParsedIssue & { text?: string }) | undefined> {
+  const id = name.slice(0, -3);
+  if (id === '') return { ok: false, error: 'the file needs a name before its ending' };
+  try {
+    const text = await readWorkspaceFile(workspace, `${ISSUES_DIR_REL}/${name}`, { maxBytes: MAX_ISSUE_BYTES });
+    return text === undefined ? undefined : { ...parseIssueContent(id, text), text };
+  } catch (error) {
+    const tooLarge = error instanceof UnfitFileError && error.code === 'file_too_large';
+    return { ok: false, error: tooLarge ? `issue file too large (${error.bytes} bytes)` : errorMessage(error) };
+  }
+}
+
+/** The one order of connector desks: of several for one connector, the first counts. */
+export const deskOrder = new Intl.Collator('en').compare;
+
+/** The desks that do not count, since the workspace has an earlier one for the same connector. */
+export function extraConnectorDeskIssueIds(issues: readonly IssueRecord[]): Set<string> {
+  const taken = new Set<string | undefined>();
+  const extra = new Set<string>();
+  for (const { id, connectorDesk } of issues.filter(isConnectorDeskIssue).toSorted((a, b) => deskOrder(a.id, b.id))) {
+    if (taken.has(connectorDesk)) extra.add(id);
+    taken.add(connectorDesk);
+  }
+  return extra;
+}
