@@ -3,6 +3,7 @@ import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test } from 'vitest';
+import { releaseFiles } from '../../../scripts/release-template.ts';
 
 const templates = import.meta.dirname;
 
@@ -45,4 +46,29 @@ test('a script that cannot go on says why in one sentence', async () => {
   const { status, stderr } = bootstrap('chat', home.path('taken'));
   expect(status).toBe(1);
   expect(stderr).toMatch(/^EEXIST[^\n]*\n$/);
+});
+
+test.for(['verdane-v2', 'auto-prediction'])('%s ships the release that its files make, and workspaces start from it', async (name) => {
+  const { source } = JSON.parse(readFileSync(join(templates, name, 'template.json'), 'utf8'));
+  const [{ version, commit }] = source.versions;
+  await using home = await tempHome();
+  const directory = home.path('desk');
+  const env = {
+    BRIVORA_TEMPLATE_SOURCE_REPOSITORY: source.repository,
+    BRIVORA_TEMPLATE_SOURCE_VERSION: version,
+    BRIVORA_TEMPLATE_SOURCE_COMMIT: commit,
+  };
+  expect(bootstrap(name, directory, env)).toMatchObject({ status: 0, stderr: '' });
+  const files = releaseFiles(name);
+  expect(git(directory, 'ls-files').split('\n').toSorted()).toEqual([...files.keys()].toSorted());
+  for (const [path, content] of files) {
+    const advice = `${path} has changed: raise the version in the template's README.md and run scripts/release-template.ts`;
+    expect(readFileSync(join(directory, path)).equals(content), advice).toBe(true);
+  }
+  expect(git(directory, 'rev-parse', 'HEAD')).toBe(commit);
+  expect(git(directory, 'status', '--porcelain')).toBe('?? .nerith/');
+  const receipt = JSON.parse(readFileSync(join(directory, '.nerith/harness-source.json'), 'utf8'));
+  expect(receipt).toEqual({ schemaVersion: 1, template: name, repository: source.repository, version, commit });
+  expect(JSON.parse(String(files.get('harness.json'))).version).toBe(version);
+  expect(source.defaultVersion).toBe(version);
 });

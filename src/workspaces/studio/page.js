@@ -1,0 +1,295 @@
+const number = (digits, options) => new Intl.NumberFormat(undefined, { maximumFractionDigits: digits, ...options });
+const signed = number(1, { minimumFractionDigits: 1, signDisplay: 'exceptZero' });
+const plain = number(8);
+const whole = number(0);
+const scoring = number(2, { minimumFractionDigits: 2 });
+const dates = new Intl.DateTimeFormat(undefined, { dateStyle: 'medium', timeZone: 'UTC' });
+
+/** `el('p.quiet', 'text', { id: 'a' })`. Texts become text and never markup: agents wrote them. */
+function el(name, ...content) {
+  const [tag, ...classes] = name.split('.');
+  const element = document.createElement(tag);
+  element.className = classes.join(' ');
+  for (const one of content.flat(Infinity)) {
+    if (typeof one === 'string' || one instanceof Node) element.append(one);
+    else if (one) Object.assign(element, one);
+  }
+  return element;
+}
+
+const count = (amount, one, many) => `${whole.format(amount)} ${amount === 1 ? one : many}`;
+const day = (text) => el('time', dates.format(new Date(`${text}T00:00:00Z`)), { dateTime: text });
+const percent = (value) => el(value > 0 ? 'span.gain' : value < 0 ? 'span.loss' : 'span', `${signed.format(value)} %`);
+const more = (id, title, ...content) => el('details', { id }, el('summary', title), content);
+const separated = (...parts) => parts.filter(Boolean).flatMap((part, index) => (index > 0 ? [' · ', part] : [part]));
+
+/** Texts in columns stand at the left, numbers at the right. */
+function table(columns, rows) {
+  const cells = (tag, row) =>
+    el(
+      'tr',
+      row.map((cell, index) => el(columns[index].startsWith(' ') ? `${tag}.text` : tag, cell)),
+    );
+  return el(
+    'div.scroll',
+    el(
+      'table',
+      el('thead', cells('th', columns)),
+      el(
+        'tbody',
+        rows.map((row) => cells('td', row)),
+      ),
+    ),
+  );
+}
+
+/** A file's text with its headings, otherwise as it was written. */
+const prose = (text) =>
+  el(
+    'div.prose',
+    text.split(/^(#+ .*)$/m).map((part) => (part.startsWith('#') ? el('h4', part.replace(/^#+ /, '')) : el('div', part.trim()))),
+  );
+
+/** The first few: one wrong column breaks every line of a table. */
+function problemList(problems) {
+  const rest = problems.length - 5;
+  const lines = [...problems.slice(0, 5), ...(rest > 0 ? [`and ${count(rest, 'more problem', 'more problems')}`] : [])];
+  return (
+    lines.length > 0 &&
+    el(
+      'ul.problems',
+      lines.map((line) => el('li', line)),
+    )
+  );
+}
+
+const empty = (sentence, ...requests) =>
+  el(
+    'article',
+    el('p', sentence),
+    el(
+      'ul',
+      requests.map((request) => el('li', `“${request}”`)),
+    ),
+  );
+
+// Strategies
+
+const stages = { testing: 'in the test', paper: 'in a simulated account', live: 'with real money' };
+const phases = { test: 'Test', paper: 'Simulated', live: 'Real money', no: 'Not traded' };
+
+const draw = (name, attributes, ...children) => {
+  const element = document.createElementNS('http://www.w3.org/2000/svg', name);
+  for (const [attribute, value] of Object.entries(attributes)) element.setAttribute(attribute, value);
+  element.append(...children);
+  return element;
+};
+
+/** The sum of results after each trade, from zero. */
+function course(curve) {
+  const [width, height] = [96, 24];
+  const values = [0, ...curve];
+  const lowest = Math.min(...values);
+  const span = Math.max(...values) - lowest || 1;
+  const at = (value, index) => `${(index / curve.length) * width},${height - ((value - lowest) / span) * height}`;
+  const zero = draw('polyline', { class: 'zero', points: `${at(0, 0)} ${at(0, curve.length)}` });
+  return draw('svg', { width, height, 'aria-hidden': true }, zero, draw('polyline', { points: values.map(at).join(' ') }));
+}
+
+function strategy({ id, name, status, version, universe, tested, costs, text, last, signalCount, signals, results, problems }) {
+  const resultRows = results.map(({ phase, trades, won, average, sum, fall, curve }) => [
+    phases[phase],
+    whole.format(trades),
+    `${whole.format((won / trades) * 100)} %`,
+    percent(sum),
+    percent(-fall),
+    percent(average),
+    course(curve),
+  ]);
+  const signalRows = signals.map(({ opened, symbol, side, price, traded, result, note }) => [
+    day(opened),
+    `${symbol} ${side}`,
+    result === undefined ? 'open' : percent(result),
+    plain.format(price),
+    phases[traded],
+    note,
+  ]);
+  const lastSignal = last && [
+    day(last.opened),
+    `, ${last.symbol} ${last.side} at ${plain.format(last.price)}, ${phases[last.traded].toLowerCase()}`,
+  ];
+  return el(
+    'article',
+    el('header', el('h3', name ?? id), status && el('span.quiet', separated(stages[status] ?? status, `version ${version}`, universe))),
+    el('p', 'Last signal: ', lastSignal ?? 'none yet'),
+    problemList(problems),
+    resultRows.length > 0 && [
+      table([' ', 'Trades', 'Won', 'Sum', 'Deepest fall', 'Average', 'Course'], resultRows),
+      el('p.quiet.small', `Equal stakes, after costs of ${plain.format(costs ?? 0)} % a trade.`, tested && ` Tested on ${tested}.`),
+    ],
+    text && more(`${id}/rules`, 'Rules', prose(text)),
+    signalRows.length > 0 &&
+      more(
+        `${id}/signals`,
+        count(signalCount, 'signal', 'signals'),
+        table([' Signal', ' Symbol', 'Result', 'Price', ' Followed', ' Note'], signalRows),
+        signalCount > signals.length && el('p.quiet.small', `The latest ${signals.length}.`),
+      ),
+  );
+}
+
+const strategiesPage = (strategies) => [
+  el('h1', 'Strategies'),
+  strategies.map(strategy),
+  strategies.length === 0 &&
+    empty(
+      'Strategies appear here with their signals and results. Ask for the first one in a conversation:',
+      'Buy GLD while it is above its 200-day average. Write the rules and test them.',
+      'Which simple rule would have kept me out of the worst months of the S&P 500?',
+    ),
+];
+
+// Forecasts
+
+/** Days from today, as the reader's calendar has it. */
+function daysUntil(deadline) {
+  const now = new Date();
+  return Math.round((Date.parse(deadline) - Date.UTC(now.getFullYear(), now.getMonth(), now.getDate())) / 86_400_000);
+}
+
+function distance(deadline) {
+  const days = daysUntil(deadline);
+  return days === 0 ? 'today' : days > 0 ? `in ${count(days, 'day', 'days')}` : `${count(-days, 'day', 'days')} ago`;
+}
+
+/** A share as a bar, with a mark at the figure to compare it with. */
+const bar = (share, mark, label) =>
+  el(
+    'div.bar',
+    { role: 'img', ariaLabel: label, title: label },
+    el('i', { style: `width: ${share}%` }),
+    el('b', { style: `left: ${mark}%` }),
+  );
+
+function decidedBy(source) {
+  if (!/^https?:\/\//.test(source) || !URL.canParse(source)) return source;
+  return el('a', new URL(source).host, { href: source, target: '_blank', rel: 'noreferrer' });
+}
+
+const facts = ({ deadline, source, baseRate, steps }) =>
+  el(
+    'p.quiet',
+    separated(
+      [day(deadline), `, ${distance(deadline)}`],
+      decidedBy(source),
+      `base rate ${plain.format(baseRate)} %`,
+      steps.length > 1 && `changed ${steps.length === 2 ? 'once' : `${steps.length - 1} times`}`,
+    ),
+  );
+
+function openForecast(forecast) {
+  const { id, question, baseRate, steps, text } = forecast;
+  const said = steps.at(-1).percent;
+  const label = `${said} % likely, base rate ${baseRate} %`;
+  return el(
+    'article',
+    el('header', el('h3', question), el('strong', `${plain.format(said)} %`)),
+    bar(said, baseRate, label),
+    facts(forecast),
+    more(id, 'Reasons', prose(text)),
+  );
+}
+
+const settledForecast = (forecast) =>
+  more(
+    forecast.id,
+    [forecast.question, ' ', el('strong', `${forecast.outcome}, said ${plain.format(forecast.steps.at(-1).percent)} %`)],
+    facts(forecast),
+    prose(forecast.text),
+  );
+
+const figure = (value, meaning) => el('div', el('strong', value), el('span.quiet', meaning));
+
+function record({ settled, first, last, baseRate, calibration }) {
+  const rows = calibration.map(({ said, count: all, cameTrue }) => {
+    const share = (cameTrue / all) * 100;
+    return [`about ${said} %`, `${cameTrue} of ${all}`, bar(share, said, `${whole.format(share)} % came true`)];
+  });
+  return el(
+    'article',
+    el(
+      'div.figures',
+      figure(whole.format(settled), settled === 1 ? 'forecast settled' : 'forecasts settled'),
+      figure(scoring.format(first), 'score of what was said first'),
+      figure(scoring.format(last), 'score after all changes'),
+      figure(scoring.format(baseRate), 'score of the base rates alone'),
+    ),
+    el('p.quiet.small', 'Lower is better: 0 is always right, 0.25 is always saying 50 %.'),
+    table([' Said', 'Came true', ' '], rows),
+    el(
+      'p.quiet.small',
+      'The bar is what came true, the mark what was said. 30 % for yes counts as 70 % for no. A few forecasts say little.',
+    ),
+  );
+}
+
+const section = (title, content) => content.length > 0 && [title, content];
+
+const isDue = ({ deadline }) => daysUntil(deadline) <= 0;
+
+function forecastsPage({ forecasts, record: results, problems }) {
+  const open = forecasts.filter(({ outcome }) => !outcome);
+  const settled = forecasts.filter(({ outcome }) => outcome).toReversed();
+  return [
+    el('h1', 'Forecasts'),
+    problemList(problems),
+    forecasts.length === 0 &&
+      empty(
+        'Forecasts appear here with their deadline, and later with how often they came true. Ask for the first one in a conversation:',
+        'How likely is it that the Fed lowers its rate at the next meeting?',
+        'Make five forecasts on my holdings for the next quarter.',
+      ),
+    section(el('h2.waits', 'Due: what happened?'), open.filter(isDue).map(openForecast)),
+    section(el('h2', 'Open'), open.filter((forecast) => !isDue(forecast)).map(openForecast)),
+    results && [el('h2', 'How good they were'), record(results)],
+    settled.length > 0 && [el('h2', 'Settled'), el('article.list', settled.map(settledForecast))],
+  ];
+}
+
+// The page
+
+const main = document.querySelector('main');
+const notice = document.querySelector('#notice');
+let shown = '';
+let readAt = new Date();
+
+function show(text) {
+  if (text === shown) return;
+  shown = text;
+  const { strategies, forecasts } = JSON.parse(text);
+  const unfolded = new Set([...main.querySelectorAll('details[open]')].map(({ id }) => id));
+  const pages = [strategies && strategiesPage(strategies), forecasts && forecastsPage(forecasts)];
+  const nothing = !strategies && !forecasts && el('p', 'This workspace has neither a folder “strategies” nor “forecasts”.');
+  main.replaceChildren(el('div', pages, nothing));
+  for (const details of main.querySelectorAll('details')) details.open = unfolded.has(details.id);
+}
+
+async function refresh() {
+  try {
+    const response = await fetch('data.json');
+    if (!response.ok) throw new Error(await response.text());
+    show(await response.text());
+    readAt = new Date();
+    notice.hidden = true;
+  } catch {
+    notice.textContent = `Not up to date since ${readAt.toLocaleTimeString(undefined, { timeStyle: 'short' })}. Restart the Studio if this stays.`;
+    notice.hidden = false;
+  }
+}
+
+const refreshIfSeen = () => {
+  if (!document.hidden) void refresh();
+};
+document.addEventListener('visibilitychange', refreshIfSeen);
+setInterval(refreshIfSeen, 10_000);
+await refresh();

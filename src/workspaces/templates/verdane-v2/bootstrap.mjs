@@ -1,0 +1,3 @@
+import { bootstrap, startFromSource } from '../bootstrap-steps.mjs';
+
+await bootstrap(startFromSource);
