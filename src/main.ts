@@ -6,7 +6,7 @@ export { startNerithRuntime };
 /** The whole life of the process: a bootstrap script, or the runtime. */
 export async function runNerithEntrypoint(): Promise<void> {
   try {
-    if (await runInternalBootstrapRole(process.argv)) return;
+    if (await runInternalBootstrapRole(process.argv, process.env)) return;
     await startNerithRuntime();
   } catch (error) {
     endFatally(error);

@@ -69,7 +69,7 @@ export interface WorkspaceWriteOptions extends Pick<WriteOptions, 'mode' | 'only
 export async function writeWorkspaceFile(
   workspace: string,
   path: string,
-  text: string,
+  content: string | Uint8Array,
   { directoryMode, throughLink, ...options }: WorkspaceWriteOptions = {},
 ): Promise<boolean> {
   const named = resolveInside(workspace, path);
@@ -79,7 +79,7 @@ export async function writeWorkspaceFile(
   await mkdir(dirname(target), { recursive: true, mode: directoryMode });
   const directory = await realpath(dirname(target));
   if (!isInside(directory, root)) throw new PathTraversal(path);
-  return writeFileAtomic(join(directory, basename(target)), text, { ...options, replaceLink: true });
+  return writeFileAtomic(join(directory, basename(target)), content, { ...options, replaceLink: true });
 }
 
 /** Removes a file, or the link in its place; a missing one is fine. */

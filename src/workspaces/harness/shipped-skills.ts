@@ -1,0 +1,90 @@
+// The skills that ship with the system, below `skills` of its defaults, and how they get into a workspace.
+import { createHash } from 'node:crypto';
+import { readdir, readFile, stat } from 'node:fs/promises';
+import { join } from 'node:path';
+import { readJson } from '@corvask/base/json-file.ts';
+import * as z from 'zod';
+import { writeWorkspaceFile } from '../workspace-files.ts';
+import {
+  DEFAULT_NERITH_HARNESS_CONFIG,
+  NERITH_HARNESS_SKILLS,
+  type NerithHarnessConfig,
+  type NerithHarnessSkill,
+} from './harness-policy.ts';
+
+export interface SkillSource {
+  name: NerithHarnessSkill;
+  /** By their path inside the skill. */
+  files: { path: string; content: string }[];
+}
+
+interface ShippedFile {
+  path: string;
+  bytes: Buffer;
+  executable: boolean;
+}
+
+/** The regular files of a skill, in an order that is the same on every machine. */
+async function readSkill(defaultsDir: string, name: string): Promise<ShippedFile[]> {
+  const root = join(defaultsDir, 'skills', name);
+  const walk = async (directory: string): Promise<ShippedFile[]> => {
+    const entries = await readdir(join(root, directory), { withFileTypes: true });
+    const files: ShippedFile[] = [];
+    for (const entry of entries.toSorted((a, b) => (a.name < b.name ? -1 : 1))) {
+      const path = directory === '' ? entry.name : `${directory}/${entry.name}`;
+      if (entry.isDirectory()) files.push(...(await walk(path)));
+      if (!entry.isFile()) continue;
+      const { mode } = await stat(join(root, path));
+      files.push({ path, bytes: await readFile(join(root, path)), executable: (mode & 0o100) !== 0 });
+    }
+    return files;
+  };
+  return walk('');
+}
+
+export const nerithHarnessSkillCatalog = (defaultsDir: string): Promise<SkillSource[]> =>
+  Promise.all(
+    NERITH_HARNESS_SKILLS.map(async (name) => ({
+      name,
+      files: (await readSkill(defaultsDir, name)).map(({ path, bytes }) => ({ path, content: bytes.toString() })),
+    })),
+  );
+
+/** Changes with every byte and name in the shipped harness skills, also when nobody has raised their release. */
+export async function nerithHarnessSourceVersion(defaultsDir: string): Promise<string> {
+  const { version } = await readJson(join(defaultsDir, 'nerith-harness.json'), z.object({ version: z.string() }), { version: '' });
+  if (version === '') throw new Error(`nerith-harness.json in ${defaultsDir} names no version`);
+  const digest = createHash('sha256');
+  for (const name of NERITH_HARNESS_SKILLS) {
+    for (const { path, bytes } of await readSkill(defaultsDir, name)) digest.update(`${name}/${path}\0`).update(bytes);
+  }
+  return `${version}+${digest.digest('hex').slice(0, 16)}`;
+}
+
+/** Puts shipped skills where the agents look for them. Files that are there already are replaced, others left alone. */
+export async function copySkills(defaultsDir: string, workspace: string, names: readonly string[]): Promise<void> {
+  for (const name of names) {
+    const files = await readSkill(defaultsDir, name);
+    for (const agent of ['.agents', '.claude']) {
+      for (const { path, bytes, executable } of files) {
+        await writeWorkspaceFile(workspace, `${agent}/skills/${name}/${path}`, bytes, executable ? { mode: 0o755 } : {});
+      }
+    }
+  }
+}
+
+/** Whether a workspace has a harness skill: as its policy says, else as its template does. One needs no tools, so everybody gets it. */
+export const hasHarnessSkill = (skill: NerithHarnessSkill, injectTools: boolean, { skills }: NerithHarnessConfig): boolean =>
+  skills?.[skill] ?? (injectTools || skill === 'self-scheduling');
+
+export const injectNerithHarnessSkills = (
+  defaultsDir: string,
+  workspace: string,
+  injectTools: boolean,
+  config: NerithHarnessConfig = DEFAULT_NERITH_HARNESS_CONFIG,
+): Promise<void> =>
+  copySkills(
+    defaultsDir,
+    workspace,
+    NERITH_HARNESS_SKILLS.filter((skill) => hasHarnessSkill(skill, injectTools, config)),
+  );
