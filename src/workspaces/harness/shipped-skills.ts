@@ -1,9 +1,10 @@
-// The skills that ship with the system, below `skills` of its defaults, and how they get into a workspace.
+// The skills that ship with the system, and how they get into a workspace.
 import { createHash } from 'node:crypto';
 import { readdir, readFile, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { readJson } from '@corvask/base/json-file.ts';
 import * as z from 'zod';
+import { defaultPath } from '#src/core/paths.ts';
 import { writeWorkspaceFile } from '../workspace-files.ts';
 import {
   DEFAULT_NERITH_HARNESS_CONFIG,
@@ -25,8 +26,8 @@ interface ShippedFile {
 }
 
 /** The regular files of a skill, in an order that is the same on every machine. */
-async function readSkill(defaultsDir: string, name: string): Promise<ShippedFile[]> {
-  const root = join(defaultsDir, 'skills', name);
+async function readSkill(appHome: string, name: string): Promise<ShippedFile[]> {
+  const root = defaultPath(appHome, 'skills', name);
   const walk = async (directory: string): Promise<ShippedFile[]> => {
     const entries = await readdir(join(root, directory), { withFileTypes: true });
     const files: ShippedFile[] = [];
@@ -42,29 +43,29 @@ async function readSkill(defaultsDir: string, name: string): Promise<ShippedFile
   return walk('');
 }
 
-export const nerithHarnessSkillCatalog = (defaultsDir: string): Promise<SkillSource[]> =>
+export const nerithHarnessSkillCatalog = (appHome: string): Promise<SkillSource[]> =>
   Promise.all(
     NERITH_HARNESS_SKILLS.map(async (name) => ({
       name,
-      files: (await readSkill(defaultsDir, name)).map(({ path, bytes }) => ({ path, content: bytes.toString() })),
+      files: (await readSkill(appHome, name)).map(({ path, bytes }) => ({ path, content: bytes.toString() })),
     })),
   );
 
 /** Changes with every byte and name in the shipped harness skills, also when nobody has raised their release. */
-export async function nerithHarnessSourceVersion(defaultsDir: string): Promise<string> {
-  const { version } = await readJson(join(defaultsDir, 'nerith-harness.json'), z.object({ version: z.string() }), { version: '' });
-  if (version === '') throw new Error(`nerith-harness.json in ${defaultsDir} names no version`);
+export async function nerithHarnessSourceVersion(appHome: string): Promise<string> {
+  const { version } = await readJson(defaultPath(appHome, 'nerith-harness.json'), z.object({ version: z.string() }), { version: '' });
+  if (version === '') throw new Error(`nerith-harness.json in ${appHome} names no version`);
   const digest = createHash('sha256');
   for (const name of NERITH_HARNESS_SKILLS) {
-    for (const { path, bytes } of await readSkill(defaultsDir, name)) digest.update(`${name}/${path}\0`).update(bytes);
+    for (const { path, bytes } of await readSkill(appHome, name)) digest.update(`${name}/${path}\0`).update(bytes);
   }
   return `${version}+${digest.digest('hex').slice(0, 16)}`;
 }
 
 /** Puts shipped skills where the agents look for them. Files that are there already are replaced, others left alone. */
-export async function copySkills(defaultsDir: string, workspace: string, names: readonly string[]): Promise<void> {
+export async function copySkills(appHome: string, workspace: string, names: readonly string[]): Promise<void> {
   for (const name of names) {
-    const files = await readSkill(defaultsDir, name);
+    const files = await readSkill(appHome, name);
     for (const agent of ['.agents', '.claude']) {
       for (const { path, bytes, executable } of files) {
         await writeWorkspaceFile(workspace, `${agent}/skills/${name}/${path}`, bytes, executable ? { mode: 0o755 } : {});
@@ -78,13 +79,13 @@ export const hasHarnessSkill = (skill: NerithHarnessSkill, injectTools: boolean,
   skills?.[skill] ?? (injectTools || skill === 'self-scheduling');
 
 export const injectNerithHarnessSkills = (
-  defaultsDir: string,
+  appHome: string,
   workspace: string,
   injectTools: boolean,
   config: NerithHarnessConfig = DEFAULT_NERITH_HARNESS_CONFIG,
 ): Promise<void> =>
   copySkills(
-    defaultsDir,
+    appHome,
     workspace,
     NERITH_HARNESS_SKILLS.filter((skill) => hasHarnessSkill(skill, injectTools, config)),
   );

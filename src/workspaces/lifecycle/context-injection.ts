@@ -9,19 +9,19 @@ import type { TemplateMeta } from './template-registry.ts';
 interface Injection {
   template: TemplateMeta;
   workspace: string;
-  /** What ships with the system. */
-  defaultsDir: string;
+  /** Holds what ships with the system. */
+  appHome: string;
 }
 
 /** What the template itself gives: its instructions, for every agent under the name that it looks for, and its own choice of skills. */
-export async function injectTemplateContext({ template, workspace, defaultsDir }: Injection): Promise<void> {
+export async function injectTemplateContext({ template, workspace, appHome }: Injection): Promise<void> {
   if (template.injectInstructions) {
     const instructions = await readFile(join(template.filesDir, 'instruction.md'), 'utf8');
     for (const name of ['CLAUDE.md', 'AGENTS.md']) await writeWorkspaceFile(workspace, name, instructions);
   }
   const harness: readonly string[] = NERITH_HARNESS_SKILLS;
   await copySkills(
-    defaultsDir,
+    appHome,
     workspace,
     [...new Set(template.bundledSkills)].filter((name) => !harness.includes(name)),
   );
@@ -31,9 +31,9 @@ export async function injectTemplateContext({ template, workspace, defaultsDir }
 export async function injectWorkspaceContext(
   given: Injection & { initializeStickers: (workspace: string) => Promise<void> },
 ): Promise<void> {
-  const { template, workspace, defaultsDir, initializeStickers } = given;
+  const { template, workspace, appHome, initializeStickers } = given;
   await injectTemplateContext(given);
-  await injectNerithHarnessSkills(defaultsDir, workspace, template.injectTools);
+  await injectNerithHarnessSkills(appHome, workspace, template.injectTools);
   if (template.name === 'chat') await initializeStickers(workspace);
   await writeWorkspaceFile(workspace, NERITH_HARNESS_CONFIG_PATH, jsonText(DEFAULT_NERITH_HARNESS_CONFIG));
 }

@@ -1,0 +1,247 @@
+import { existsSync } from 'node:fs';
+import { mkdir, rename, statfs } from 'node:fs/promises';
+import { join } from 'node:path';
+import { errorCode, errorMessage } from '@corvask/base/error-code.ts';
+import type { StructuredLogger } from '#src/core/logger.ts';
+import { prepareAgentRuntimeWorkspace, type AdapterRegistry } from '../adapter-registry.ts';
+import { commitAll } from '../git-commit.ts';
+import { gitEnvironment, type Git } from '../git.ts';
+import { generatePetnameId } from '../sessions/petname.ts';
+import { runBootstrapScript, type ScriptRunResult } from './bootstrap-script.ts';
+import { injectWorkspaceContext } from './context-injection.ts';
+import { seedRuntimeSettings } from './runtime-settings-seed.ts';
+import type { TemplateMeta, TemplateRegistry } from './template-registry.ts';
+import type { WorkspaceCatalog } from './workspace-catalog.ts';
+import { removeDirectory, workspacesRoot } from './workspace-directories.ts';
+import type { WorkspaceMeta, WorkspaceRegistry } from './workspace-registry.ts';
+
+export interface WorkspaceRequest {
+  tag: string;
+  template: string;
+  /** A release of the template's source; its default one when absent. */
+  sourceVersion?: string | undefined;
+}
+
+export type WorkspaceCreateFailure =
+  | 'invalid_tag'
+  | 'tag_in_use'
+  | 'unknown_template'
+  | 'unknown_source_version'
+  | 'insufficient_storage'
+  | 'bootstrap_failed'
+  | 'injection_failed';
+
+export type WorkspaceCreateResult =
+  | { ok: true; workspace: WorkspaceMeta }
+  | { ok: false; code: WorkspaceCreateFailure; message: string; stderr?: string; exitCode?: number };
+type Refusal = Extract<WorkspaceCreateResult, { ok: false }>;
+
+export interface WorkspaceCreatorOptions {
+  launcherRoot: string;
+  home: string;
+  appHome: string;
+  env: NodeJS.ProcessEnv;
+  /** Of the workspace service's configuration. */
+  bootstrap: { templateDir: string; launcherRepoRoot: string; bootstrapTimeoutMs: number };
+  templates: Pick<TemplateRegistry, 'get'>;
+  adapters: Pick<AdapterRegistry, 'get' | 'list'>;
+  registry: WorkspaceRegistry;
+  catalog: Pick<WorkspaceCatalog, 'hasId' | 'recordCreated'>;
+  git: Git;
+  initializeStickers: (workspace: string) => Promise<void>;
+  /** Records what the template has given, for later upgrades. */
+  initializeTemplateState: (workspace: WorkspaceMeta, template: TemplateMeta) => Promise<void>;
+  log: StructuredLogger;
+}
+
+const TAG = /^[a-z0-9][a-z0-9_-]{0,32}$/;
+const MIN_FREE_BYTES = 64 * 1024 * 1024;
+
+export type WorkspaceCreator = ReturnType<typeof createWorkspaceCreator>;
+
+/** Makes workspaces. One that cannot be finished leaves nothing behind but what the log says. */
+export function createWorkspaceCreator(options: WorkspaceCreatorOptions) {
+  const { templates, adapters, registry, catalog } = options;
+  const root = workspacesRoot(options.launcherRoot);
+  /** Also of workspaces that came to nothing: an agent may have noted their directory. */
+  const givenIds = new Set<string>();
+
+  async function create({ tag, template: name, sourceVersion }: WorkspaceRequest): Promise<WorkspaceCreateResult> {
+    if (!TAG.test(tag)) return refusal('invalid_tag', `tag must match ${TAG.source}`);
+    if (registry.hasTag(tag)) return refusal('tag_in_use', `tag in use: ${tag}`);
+    const template = templates.get(name);
+    if (template === undefined) return refusal('unknown_template', `unknown template: ${name}`);
+    const { source } = template;
+    const version = sourceVersion ?? source?.defaultVersion;
+    const release = source?.versions.find((entry) => entry.version === version);
+    if (version !== undefined && release === undefined) {
+      const message = source ? `unsupported ${name} source version: ${version}` : `template ${name} does not accept a source version`;
+      return refusal('unknown_source_version', message);
+    }
+    const { ok, availableBytes } = await inspectWorkspaceStorage(root);
+    if (!ok) return insufficientStorage(availableBytes);
+
+    const isTaken = (id: string) => givenIds.has(id) || registry.hasId(id) || catalog.hasId(id) || existsSync(join(root, id));
+    const id = generatePetnameId(name, { isTaken, fallbackPrefix: 'workspace' });
+    givenIds.add(id);
+    const dir = join(root, id);
+    const installed = adapters.list().map((adapter) => adapter.id);
+    const agents = orderCreateAdapters(template.defaultAgents, installed);
+    const log = options.log.child({ tag, id, dir, template: name, adapters: agents, ...(release && { sourceVersion: release.version }) });
+    try {
+      const sourceEnv = {
+        BRIVORA_TEMPLATE_SOURCE_REPOSITORY: source?.repository,
+        BRIVORA_TEMPLATE_SOURCE_VERSION: release?.version,
+        BRIVORA_TEMPLATE_SOURCE_COMMIT: release?.commit,
+      };
+      return { ok: true, workspace: await build({ ...options, id, tag, dir, template, agents, sourceEnv, log }) };
+    } catch (error) {
+      // It is still registered when the registry cannot be written any more; then the next start takes it for what it is, a whole workspace.
+      if (!registry.hasId(id)) await cleanupIncompleteWorkspace(dir, log);
+      if (error instanceof CreationError) return error.refusal;
+      throw error;
+    }
+  }
+  return { create };
+}
+
+interface Build extends WorkspaceCreatorOptions {
+  id: string;
+  tag: string;
+  dir: string;
+  template: TemplateMeta;
+  agents: readonly string[];
+  sourceEnv: NodeJS.ProcessEnv;
+}
+
+async function build({ id, tag, dir, template, agents, sourceEnv, log, ...options }: Build): Promise<WorkspaceMeta> {
+  const { registry, catalog, git, home, appHome, adapters, initializeStickers, initializeTemplateState } = options;
+  const { templateDir, launcherRepoRoot, bootstrapTimeoutMs } = options.bootstrap;
+  const step = async (level: 'warn' | 'error', event: string, failure: string, work: Promise<unknown>) => {
+    try {
+      await work;
+    } catch (err) {
+      log[level](event, { err });
+      throw new CreationError(
+        lacksSpace(errorCode(err), errorMessage(err))
+          ? insufficientStorage()
+          : refusal('injection_failed', `${failure}: ${errorMessage(err)}`),
+      );
+    }
+  };
+
+  log.info('bootstrap.start', { script: template.bootstrapScript });
+  const run = await runBootstrapScript({
+    script: template.bootstrapScript,
+    args: [tag, dir],
+    env: {
+      ...gitEnvironment(options.env, dir),
+      VD_TEMPLATE_DIR: templateDir,
+      VD_TEMPLATE_FILES_DIR: template.filesDir,
+      VD_TEMPLATE_ROOT: template.templateDir,
+      VD_LAUNCHER_REPO_ROOT: launcherRepoRoot,
+      ...sourceEnv,
+    },
+    timeoutMs: bootstrapTimeoutMs,
+  });
+  if (!run.ok) {
+    log.warn('bootstrap.failed', { exitCode: run.exitCode, stderr: run.stderr.slice(0, 4000) });
+    throw new CreationError(lacksSpace(run.errorCode, run.stderr) ? insufficientStorage() : bootstrapFailure(run));
+  }
+
+  const context = injectWorkspaceContext({ template, workspace: dir, appHome, initializeStickers });
+  await step('warn', 'inject.failed', 'context injection failed', context);
+  await seedRuntimeSettings({ workspace: dir, template, adapters, home, log }).catch((err: unknown) =>
+    log.warn('workspace.runtime_settings_seed_failed', { err }),
+  );
+  const commit = commitAll(git, dir, { message: `${template.name}: ${tag}`, name: 'launcher' });
+  await step('warn', 'initial_commit.failed', 'initial commit failed', commit);
+  for (const agent of agents) {
+    const adapter = adapters.get(agent);
+    if (adapter === undefined) continue;
+    await prepareAgentRuntimeWorkspace(adapter, { wsId: id, cwd: dir, launcherRepoRoot }).catch((err: unknown) =>
+      log.warn('adapter.prepare_workspace_failed', { agent, err }),
+    );
+  }
+
+  const workspace: WorkspaceMeta = {
+    id,
+    tag,
+    dir,
+    createdAt: new Date().toISOString(),
+    template: template.name,
+    spawnedFromVersion: template.version,
+  };
+  const state = initializeTemplateState(workspace, template);
+  await step('warn', 'template_state.initialize_failed', 'template baseline initialization failed', state);
+  await step('error', 'registry.register_failed', 'workspace registry update failed', registry.add(workspace));
+  const recorded = catalog.recordCreated(workspace).catch(async (error: unknown) => {
+    await registry.remove(id).catch(() => undefined);
+    throw error;
+  });
+  await step('error', 'catalog.register_failed', 'workspace catalog update failed', recorded);
+  log.info('bootstrap.ok', { stdout: run.stdout.slice(-400) });
+  return workspace;
+}
+
+/** The agents in the order in which they are prepared: the template's own first, the plain shell last. */
+export function orderCreateAdapters(defaultAgents: readonly string[], installed: readonly string[]): string[] {
+  const wanted = defaultAgents.filter((agent) => installed.includes(agent));
+  const agents = [...new Set([...wanted, ...installed])];
+  return [...agents.filter((agent) => agent !== 'shell'), ...agents.filter((agent) => agent === 'shell')];
+}
+
+/** Whether there is room for one more workspace. A file system that does not tell is no reason to refuse. */
+export async function inspectWorkspaceStorage(
+  root: string,
+  minimum = MIN_FREE_BYTES,
+): Promise<{ ok: boolean; availableBytes: number | null }> {
+  try {
+    await mkdir(root, { recursive: true });
+    const { bavail, bsize } = await statfs(root);
+    const availableBytes = bavail * bsize;
+    return Number.isFinite(availableBytes) ? { ok: availableBytes >= minimum, availableBytes } : { ok: true, availableBytes: null };
+  } catch (error) {
+    return errorCode(error) === 'ENOSPC' ? { ok: false, availableBytes: 0 } : { ok: true, availableBytes: null };
+  }
+}
+
+/** Removes what there is of a workspace, or at least puts it out of the way. Never throws. */
+async function cleanupIncompleteWorkspace(dir: string, log: StructuredLogger): Promise<void> {
+  try {
+    await removeDirectory(dir);
+  } catch (cleanupError) {
+    const quarantine = `${dir}.bootstrap-failed-${Date.now()}`;
+    await rename(dir, quarantine).then(
+      () => log.warn('bootstrap.quarantined', { dir, quarantine, cleanupError }),
+      (quarantineError: unknown) => log.error('bootstrap.cleanup_failed', { dir, cleanupError, quarantineError }),
+    );
+  }
+}
+
+class CreationError extends Error {
+  readonly refusal: Refusal;
+  constructor(refusal: Refusal) {
+    super(refusal.message);
+    this.refusal = refusal;
+  }
+}
+
+const refusal = (code: WorkspaceCreateFailure, message: string): Refusal => ({ ok: false, code, message });
+
+function insufficientStorage(availableBytes: number | null = null): Refusal {
+  const room = availableBytes === null ? '' : ` (${Math.floor(availableBytes / 1024 / 1024)} MiB available)`;
+  const message = `Not enough free space to create this Workspace${room}. Free disk space or choose another Brivora data location, then retry.`;
+  return refusal('insufficient_storage', message);
+}
+
+function bootstrapFailure({ exitCode, stderr }: ScriptRunResult): Refusal {
+  const headline = exitCode === null ? 'bootstrap could not start' : `bootstrap script exited with code ${exitCode}`;
+  const told = stderr.trim();
+  const message = told === '' ? headline : `${headline}:\n${told.slice(-500)}`;
+  return { ...refusal('bootstrap_failed', message), stderr, ...(exitCode !== null && { exitCode }) };
+}
+
+/** Git and scripts tell it in their words only. */
+const lacksSpace = (code: string | undefined, text: string): boolean =>
+  code === 'ENOSPC' || /\bENOSPC\b|no space left on device/i.test(text);
