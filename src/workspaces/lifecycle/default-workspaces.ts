@@ -1,0 +1,95 @@
+// The three workspaces that every owner gets, and which one is meant when a request names none.
+import { errorMessage } from '@corvask/base/error-code.ts';
+import { WriteQueue } from '@corvask/base/write-queue.ts';
+import {
+  rememberAutoPredictionDefaultWorkspace,
+  rememberRecentChatWorkspace,
+  rememberVerdaneDefaultWorkspace,
+  type Preferences,
+} from '#src/core/preferences.ts';
+import type { SessionRegistry } from '../session-registry.ts';
+import type { WorkspaceCreateResult, WorkspaceCreator } from './workspace-creator.ts';
+import type { WorkspaceMeta, WorkspaceRegistry } from './workspace-registry.ts';
+
+interface Kind {
+  template: string;
+  /** Numbered when it is taken. */
+  starterTag: string;
+  remembered(preferences: Preferences): string | null;
+  remember(id: string, preferencesFile: string): Promise<unknown>;
+}
+
+export const defaultWorkspaces = {
+  chat: {
+    template: 'chat',
+    starterTag: 'chat',
+    remembered: ({ quickChat }) => quickChat.recentChatWorkspaceId,
+    remember: rememberRecentChatWorkspace,
+  },
+  verdane: {
+    template: 'verdane-v2',
+    starterTag: 'verdane',
+    remembered: ({ verdane }) => verdane.defaultWorkspaceId,
+    remember: rememberVerdaneDefaultWorkspace,
+  },
+  'auto-prediction': {
+    template: 'auto-prediction',
+    starterTag: 'prediction',
+    remembered: ({ autoPrediction }) => autoPrediction.defaultWorkspaceId,
+    remember: rememberAutoPredictionDefaultWorkspace,
+  },
+} satisfies Record<string, Kind>;
+export type DefaultWorkspaceKind = keyof typeof defaultWorkspaces;
+
+export type WorkspaceResolution = WorkspaceCreateResult | { ok: false; code: 'create_failed'; message: string };
+
+interface ResolverOptions {
+  registry: Pick<WorkspaceRegistry, 'get' | 'list' | 'hasTag'>;
+  sessions: Pick<SessionRegistry, 'ensureLoaded' | 'listFor'>;
+  creator: WorkspaceCreator;
+}
+
+export type WorkspaceResolver = ReturnType<typeof createWorkspaceResolver>;
+
+/** Finds the workspace of one kind, and makes it when there is none. */
+export function createWorkspaceResolver(kind: DefaultWorkspaceKind, { registry, sessions, creator }: ResolverOptions) {
+  const { template, starterTag } = defaultWorkspaces[kind];
+  const calls = new WriteQueue(); // two requests at once must not make two workspaces
+
+  /** The one that somebody has worked in last. */
+  async function mostRecent(): Promise<WorkspaceMeta | undefined> {
+    const candidates = registry.list().filter((workspace) => workspace.template === template);
+    if (candidates.length < 2) return candidates[0];
+    const active = await Promise.all(
+      candidates.map(async (workspace) => {
+        await sessions.ensureLoaded(workspace.id);
+        const times = sessions.listFor(workspace.id).map(({ lastActiveAt }) => Date.parse(lastActiveAt));
+        const known = times.filter((time) => !Number.isNaN(time));
+        return { workspace, at: known.length > 0 ? Math.max(...known) : Date.parse(workspace.createdAt) || 0 };
+      }),
+    );
+    return active.toSorted((a, b) => b.at - a.at)[0]?.workspace;
+  }
+
+  function freeTag(): string {
+    for (let number = 1; ; number += 1) {
+      const tag = number === 1 ? starterTag : `${starterTag}-${number}`;
+      if (!registry.hasTag(tag)) return tag;
+    }
+  }
+
+  return {
+    resolveOrCreate: (preferredId?: string | null, sourceVersion?: string): Promise<WorkspaceResolution> =>
+      calls.run(async () => {
+        const preferred = registry.get(preferredId ?? '');
+        const found = preferred?.template === template ? preferred : await mostRecent();
+        if (found !== undefined) return { ok: true, workspace: found };
+        const created = await creator
+          .create({ tag: freeTag(), template, sourceVersion })
+          .catch((error: unknown) => ({ ok: false as const, code: 'create_failed' as const, message: errorMessage(error) }));
+        if (created.ok || (created.code !== 'tag_in_use' && created.code !== 'create_failed')) return created;
+        const appeared = await mostRecent();
+        return appeared === undefined ? created : { ok: true, workspace: appeared };
+      }),
+  };
+}

@@ -1,0 +1,95 @@
+// Sees to it that a new owner finds his workspaces, without being asked for them.
+import { join } from 'node:path';
+import { errorMessage } from '@corvask/base/error-code.ts';
+import { readJson, writeJson } from '@corvask/base/json-file.ts';
+import { WriteQueue } from '@corvask/base/write-queue.ts';
+import * as z from 'zod';
+import { preferencesPath, readPreferences } from '#src/core/preferences.ts';
+import { defaultWorkspaces, type DefaultWorkspaceKind, type WorkspaceResolver } from './default-workspaces.ts';
+import type { WorkspaceCatalog } from './workspace-catalog.ts';
+import type { WorkspaceRegistry } from './workspace-registry.ts';
+
+const kindNames = Object.keys(defaultWorkspaces) as DefaultWorkspaceKind[];
+
+const setupSchema = z.object({
+  schemaVersion: z.literal(1),
+  /** Still to be prepared. */
+  pending: z.array(z.enum(kindNames)),
+  /** Why the last attempt failed. */
+  errors: z.partialRecord(z.enum(kindNames), z.string()).optional(),
+});
+
+export interface ProjectWorkspaceSetup extends z.infer<typeof setupSchema> {
+  /** Since this start. */
+  phase: 'idle' | 'preparing' | 'complete';
+}
+
+export interface ProjectWorkspacesOptions {
+  home: string;
+  registry: Pick<WorkspaceRegistry, 'get'>;
+  catalog: Pick<WorkspaceCatalog, 'get'>;
+  resolvers: Record<DefaultWorkspaceKind, WorkspaceResolver>;
+}
+
+export type ProjectWorkspaces = ReturnType<typeof createProjectWorkspaces>;
+
+/** Sees to it that the owner has one workspace of each kind, and keeps what is still missing for the next attempt. */
+export function createProjectWorkspaces({ home, registry, catalog, resolvers }: ProjectWorkspacesOptions) {
+  const file = join(home, 'workspace-setup.json');
+  const preferencesFile = preferencesPath(home);
+  const runs = new WriteQueue();
+  let phase: ProjectWorkspaceSetup['phase'] = 'idle';
+  let latest = 0;
+
+  const readSetup = () => readJson(file, setupSchema, { schemaVersion: 1, pending: [], errors: {} });
+  const writeSetup = (setup: Pick<ProjectWorkspaceSetup, 'pending' | 'errors'>) =>
+    writeJson(file, { schemaVersion: 1, ...setup }, { mode: 0o600 });
+  const remembered = async (kind: DefaultWorkspaceKind) => defaultWorkspaces[kind].remembered(await readPreferences(preferencesFile));
+
+  /** One that the owner has sent away counts too: it must not come back by itself. */
+  async function isSettled(kind: DefaultWorkspaceKind): Promise<boolean> {
+    const id = (await remembered(kind)) ?? '';
+    const record = catalog.get(id);
+    const sentAway = record !== null && record.lifecycle !== 'active' ? record : undefined;
+    return (registry.get(id) ?? sentAway)?.template === defaultWorkspaces[kind].template;
+  }
+
+  async function run(onProgress: (kind: DefaultWorkspaceKind, error?: string) => void): Promise<void> {
+    const stored = await readSetup();
+    const missing: DefaultWorkspaceKind[] = [];
+    for (const kind of new Set([...stored.pending, ...kindNames])) if (!(await isSettled(kind))) missing.push(kind);
+    let pending = missing;
+    let errors = Object.fromEntries(Object.entries(stored.errors ?? {}).filter(([kind]) => missing.some((name) => name === kind)));
+    await writeSetup({ pending, errors });
+    for (const kind of missing) {
+      onProgress(kind);
+      try {
+        const resolved = await resolvers[kind].resolveOrCreate(await remembered(kind));
+        if (!resolved.ok) throw new Error(resolved.message);
+        await defaultWorkspaces[kind].remember(resolved.workspace.id, preferencesFile);
+        const { [kind]: _solved, ...others } = errors;
+        errors = others;
+        pending = pending.filter((name) => name !== kind);
+      } catch (error) {
+        errors = { ...errors, [kind]: errorMessage(error) };
+        onProgress(kind, errorMessage(error));
+      }
+      await writeSetup({ pending, errors });
+    }
+  }
+
+  return {
+    read: async (): Promise<ProjectWorkspaceSetup> => ({ ...(await readSetup()), phase }),
+    /** Runs after an earlier call has ended. What fails for one kind is told and kept; only a setup file that cannot be used throws. */
+    async prepare(onProgress: (kind: DefaultWorkspaceKind, error?: string) => void = () => undefined): Promise<void> {
+      phase = 'preparing';
+      latest += 1;
+      const own = latest;
+      try {
+        await runs.run(() => run(onProgress));
+      } finally {
+        if (own === latest) phase = 'complete';
+      }
+    },
+  };
+}
