@@ -59,15 +59,15 @@ export interface ConnectorAdapterContext {
   /** Asks for, or changes, the model of the Session behind the chat. Absent where that cannot be done. */
   sessionModel?: (request?: ConnectorModelRequest) => Promise<ConnectorModelPanel>;
   /** Stores plain settings that the adapter has learned; when that fails, nothing has changed. */
-  updateSettings(patch: Record<string, ConnectorSettingValue>): Promise<void>;
-  getServiceStatus(): ConnectorServiceHealth['status'];
+  updateSettings: (patch: Record<string, ConnectorSettingValue>) => Promise<void>;
+  getServiceStatus: () => ConnectorServiceHealth['status'];
   /** Sends a test notification through that adapter and gives the id it carries. */
-  sendTest(connectorId: string): Promise<string>;
+  sendTest: (connectorId: string) => Promise<string>;
   /** Keeps what the owner typed until the runtime takes it; fails when too much waits already. */
-  forwardOwnerText(message: Omit<InboundOwnerMessage, 'connectorId'>): Promise<void>;
+  forwardOwnerText: (message: Omit<InboundOwnerMessage, 'connectorId'>) => Promise<void>;
   /** Both keep a request until the runtime takes it, and give its id. */
-  enqueueArtifactRequest(request: Pick<ConnectorArtifactRequest, 'entryId' | 'docIndex'>): Promise<string>;
-  enqueueUtaRequest(request: Pick<ConnectorUtaRequest, 'action' | 'utaId' | 'pendingHash'>): Promise<string>;
+  enqueueArtifactRequest: (request: Pick<ConnectorArtifactRequest, 'entryId' | 'docIndex'>) => Promise<string>;
+  enqueueUtaRequest: (request: Pick<ConnectorUtaRequest, 'action' | 'utaId' | 'pendingHash'>) => Promise<string>;
 }
 
 /** A command as it came from the platform. */
@@ -79,7 +79,7 @@ export interface CommandContext {
   argument?: string | undefined;
   userId: string;
   chatId?: string | undefined;
-  reply(text: string): Promise<void>;
+  reply: (text: string) => Promise<void>;
 }
 
 export type CommandHandler = (context: CommandContext) => Promise<void>;

@@ -1,0 +1,61 @@
+// Errors of the platforms' clients quote what they sent, addresses with the bot's token in them too. Nothing shows, logs or
+// stores such an error but as the text made here.
+import type { ConnectorAdapterConfig } from '@corvask/connector-protocol/connector-config.ts';
+import type { ConnectorDefinition } from '@corvask/connector-protocol/connector-definition.ts';
+import { errorCode, errorMessage } from '@corvask/base/error-code.ts';
+import { redact } from '@corvask/base/redact.ts';
+
+/** The secrets that an adapter was given. */
+export const secretsOf = ({ fields }: ConnectorDefinition, { settings }: ConnectorAdapterConfig): string[] =>
+  fields
+    .filter(({ kind }) => kind === 'secret')
+    .map(({ key }) => settings[key])
+    .filter((value): value is string => typeof value === 'string' && value.trim() !== '')
+    .map((value) => value.trim());
+
+/** What went wrong and up to three causes of it, without the adapter's secrets or anything else that looks like one. */
+export function formatAdapterError(error: unknown, secrets: readonly string[] = []): string {
+  const texts = new Set<string>();
+  const visited = new Set<unknown>();
+  for (let next = error; next !== undefined && next !== null && !visited.has(next) && texts.size < 4; next = causeOf(next)) {
+    visited.add(next);
+    // An address with several connections fails with a code and no message.
+    texts.add((next instanceof Error && next.message === '' && errorCode(next)) || errorMessage(next));
+  }
+  let text = [...texts].join(' — ') || String(error);
+  for (const secret of secrets) {
+    for (const form of [secret, encodeURIComponent(secret)]) text = text.replaceAll(form, '[REDACTED]');
+  }
+  return redact(text);
+}
+
+/** Some clients keep the underlying error under a name of their own. */
+function causeOf(error: unknown): unknown {
+  if (!(error instanceof Error)) return undefined;
+  return error.cause ?? ('error' in error ? error.error : undefined);
+}
+
+const networkFaults = [
+  'did not become ready',
+  'did not answer getme',
+  'api is unreachable',
+  'network request',
+  'fetch failed',
+  'econn',
+  'etimedout',
+  'enotfound',
+  'enetunreach',
+  'ehostunreach',
+  'socket disconnected',
+  'aborted delay',
+  'certificate',
+  'eai_again',
+  'socket hang up',
+  'tls connection',
+];
+
+/** Whether a start that failed may work out later, when the network is back. */
+export function classifyNetworkStartFailure(error: unknown): 'retry' | 'fatal' {
+  const text = formatAdapterError(error).toLowerCase();
+  return networkFaults.some((fault) => text.includes(fault)) ? 'retry' : 'fatal';
+}

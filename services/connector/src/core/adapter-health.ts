@@ -1,0 +1,91 @@
+import { systemClock, type Clock } from '@corvask/base/clock.ts';
+import type { ConnectorAdapterHealth } from '@corvask/connector-protocol/connector-health.ts';
+import { formatAdapterError } from './adapter-error.ts';
+
+/** How an adapter fares, as the settings page shows it. */
+export class AdapterHealthTracker {
+  readonly #clock: Clock;
+  #record: ConnectorAdapterHealth;
+  #secrets: readonly string[] = [];
+
+  constructor(connectorId: string, clock: Clock = systemClock) {
+    this.#clock = clock;
+    this.#record = { id: connectorId, enabled: true, status: 'starting' };
+  }
+
+  get(): ConnectorAdapterHealth {
+    return { ...this.#record };
+  }
+
+  /** Names what `describe` and the record must never show. */
+  conceal(secrets: readonly string[]): void {
+    this.#secrets = secrets;
+  }
+
+  /** The text of an error, fit for logs and pages. */
+  describe(error: unknown): string {
+    return formatAdapterError(error, this.#secrets);
+  }
+
+  connecting(detail = 'Connecting to the external platform.'): void {
+    this.#set({ status: 'starting', detail });
+  }
+
+  healthy(owner: string): void {
+    this.#set({ ...wellAgain, status: 'healthy', owner });
+  }
+
+  /** With a code, whoever sends it becomes the owner; without one, the owner is known and only has to show himself. */
+  awaitingLink(code?: string): void {
+    const detail =
+      code === undefined
+        ? 'Bot is online and waiting for the owner to run /link.'
+        : `Bot is online. Send it /link ${code} in a private chat.`;
+    this.#set({ ...wellAgain, status: 'awaiting_link', detail, owner: undefined });
+  }
+
+  degraded(error: unknown): void {
+    this.#set({ status: 'degraded', detail: 'External connector is unavailable.', lastError: this.describe(error) });
+  }
+
+  attempt(): void {
+    this.#set({ lastAttemptAt: this.#time(), nextAttemptAt: undefined });
+  }
+
+  retryScheduled(delayMs: number, consecutiveFailures: number): void {
+    this.#set({ nextAttemptAt: this.#time(delayMs), consecutiveFailures });
+  }
+
+  success(owner: string | undefined = this.#record.owner): void {
+    const now = this.#time();
+    this.#set({ ...wellAgain, status: 'healthy', lastAttemptAt: this.#record.lastAttemptAt ?? now, lastSuccessAt: now, owner });
+  }
+
+  stopped(): void {
+    this.#set({ status: 'stopped' });
+  }
+
+  /** Runs what reaches the platform for the owner, and records how it went. */
+  async sending<T>(owner: string, operation: () => Promise<T>): Promise<T> {
+    this.attempt();
+    try {
+      const result = await operation();
+      this.success(owner);
+      return result;
+    } catch (error) {
+      this.degraded(error);
+      throw error;
+    }
+  }
+
+  #time(laterMs = 0): string {
+    return new Date(this.#clock.now() + laterMs).toISOString();
+  }
+
+  #set(change: { [K in keyof ConnectorAdapterHealth]?: ConnectorAdapterHealth[K] | undefined }): void {
+    const merged = Object.entries({ ...this.#record, ...change }).filter(([, value]) => value !== undefined);
+    this.#record = Object.fromEntries(merged) as ConnectorAdapterHealth;
+  }
+}
+
+const wellAgain = { detail: undefined, lastError: undefined, nextAttemptAt: undefined, consecutiveFailures: 0 };

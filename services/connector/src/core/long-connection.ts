@@ -1,0 +1,67 @@
+import { systemClock, type Clock } from '@corvask/base/clock.ts';
+import type { AdapterHealthTracker } from './adapter-health.ts';
+
+export const DEFAULT_CONNECTION_ATTEMPT_TIMEOUT_MS = 30_000;
+export const DEFAULT_CONNECTION_RETRY_DELAY_MS = 5000;
+export const MAX_CONNECTION_RETRY_DELAY_MS = 60_000;
+const DISCONNECT_LIMIT_MS = 10_000;
+const jitterRatio = 0.2;
+
+export interface LongConnection {
+  label: string;
+  health: AdapterHealthTracker;
+  /** Ends the supervision. A session has to end by itself then. */
+  signal: AbortSignal;
+  /** Settles when the session ends. Calls `up` once it has come up, so that the next attempt after it comes soon. */
+  runSession: (up: () => void) => Promise<void>;
+  disconnect: () => Promise<void> | void;
+  retryDelayMs?: number;
+  clock?: Clock;
+  /** From 0 up to 1. */
+  random?: () => number;
+  log?: (line: string) => void;
+}
+
+/** Keeps a platform's long connection up, one session after another, with longer pauses while none comes up. Never fails. */
+export async function superviseLongConnection(connection: LongConnection): Promise<void> {
+  const { label, health, signal, runSession, disconnect, clock = systemClock, random = Math.random, log = console.warn } = connection;
+  let failures = 0;
+  const up = () => {
+    failures = 0;
+  };
+  while (!signal.aborted) {
+    health.attempt();
+    const failure = await runSession(up).then(
+      () => new Error(`${label} session ended`),
+      (error: unknown) => error,
+    );
+    if (signal.aborted) return;
+    failures += 1;
+    health.degraded(failure);
+    log(`[connector] ${label} session failed: ${health.describe(failure)}`);
+    // Whatever state it is in, and however long its client waits for a platform that is gone: it is of no use any more.
+    const disconnected = (async () => disconnect())().catch(() => undefined);
+    await Promise.race([disconnected, pause(DISCONNECT_LIMIT_MS, signal, clock)]);
+    if (signal.aborted) return;
+    const delay = Math.min(
+      (connection.retryDelayMs ?? DEFAULT_CONNECTION_RETRY_DELAY_MS) * 2 ** (failures - 1),
+      MAX_CONNECTION_RETRY_DELAY_MS,
+    );
+    const spread = Math.round(delay * (1 + (2 * random() - 1) * jitterRatio));
+    health.retryScheduled(spread, failures);
+    log(`[connector] ${label} reconnect in ${spread}ms`);
+    await pause(spread, signal, clock);
+  }
+}
+
+/** Settles after `ms`, or as soon as the signal comes. */
+export async function pause(ms: number, signal: AbortSignal, clock: Clock = systemClock): Promise<void> {
+  if (signal.aborted) return;
+  const { promise, resolve } = Promise.withResolvers<void>();
+  const wake = () => resolve();
+  const disarm = clock.after(ms, wake);
+  signal.addEventListener('abort', wake, { once: true });
+  await promise;
+  disarm();
+  signal.removeEventListener('abort', wake);
+}

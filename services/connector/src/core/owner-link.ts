@@ -1,0 +1,91 @@
+// Who an adapter obeys. Anybody can find a bot and write to it, and the linked owner reads reports, talks to agents and sends
+// orders to brokers. So a bot without an owner takes only him who knows the code that the settings page shows.
+import { randomInt } from 'node:crypto';
+import { WriteQueue } from '@corvask/base/write-queue.ts';
+import type { ConnectorAdapterConfig } from '@corvask/connector-protocol/connector-config.ts';
+import type { ConnectorDefinition } from '@corvask/connector-protocol/connector-definition.ts';
+import { secretsOf } from './adapter-error.ts';
+import type { AdapterHealthTracker } from './adapter-health.ts';
+import type { CommandContext, CommandHandler, ConnectorAdapterContext } from './connector-adapter.ts';
+
+export interface OwnerLinkOptions {
+  definition: ConnectorDefinition;
+  config: ConnectorAdapterConfig;
+  context: ConnectorAdapterContext;
+  health: AdapterHealthTracker;
+  /** Nothing can be sent before the chat is known, even to an owner who is. */
+  chatRequired?: boolean;
+}
+
+export type OwnerLink = ReturnType<typeof linkOwner>;
+
+/** Reads from the settings who the owner is, and registers `link`, `status` and `test`. To be called once in each start. */
+export function linkOwner({ definition, config, context, health, chatRequired = false }: OwnerLinkOptions) {
+  const { id, label, fields } = definition;
+  const { commands, signal } = context;
+  const hasChat = fields.some(({ key }) => key === 'chatId');
+  const links = new WriteQueue();
+  const code = newCode();
+  let userId = textSetting(config, 'ownerUserId');
+  let chatId = hasChat ? textSetting(config, 'chatId') : undefined;
+  health.conceal(secretsOf(definition, config));
+
+  const isOwner = (candidate: string): boolean => userId !== undefined && userId === candidate;
+  const ownerOnly =
+    (handler: CommandHandler): CommandHandler =>
+    async (command) =>
+      isOwner(command.userId) ? handler(command) : command.reply('This command is only available to the linked owner.');
+
+  const link = async (command: CommandContext): Promise<string> => {
+    if (userId !== undefined && userId !== command.userId) return 'This connector is already linked to another account.';
+    if (hasChat && !command.chatId) throw new Error(`${label} private chat ID is missing`);
+    if (userId === undefined && command.argument?.trim().toUpperCase() !== code) {
+      return 'Send /link with the code shown in Brivora → Settings → Connectors.';
+    }
+    const learned = { ownerUserId: command.userId, ...(hasChat && command.chatId && { chatId: command.chatId }) };
+    await context.updateSettings(learned);
+    userId = learned.ownerUserId;
+    chatId = learned.chatId;
+    if (!signal.aborted) health.healthy(userId);
+    return `${label} is linked to this Brivora installation.`;
+  };
+
+  commands.register('link', async (command) => command.reply(await links.run(() => link(command))));
+  commands.register(
+    'status',
+    ownerOnly(({ reply }) => reply(`Brivora Connector Service: ${context.getServiceStatus()}. ${label}: ${health.get().status}.`)),
+  );
+  commands.register(
+    'test',
+    ownerOnly(async ({ reply }) => reply(`Test notification sent. Probe: ${await context.sendTest(id)}`)),
+  );
+
+  return {
+    /** The linked owner's account, and the private chat with him where the platform needs it. */
+    get userId() {
+      return userId;
+    },
+    get chatId() {
+      return chatId;
+    },
+    isOwner,
+    /** Wraps a command that answers nobody else. */
+    ownerOnly,
+    /** To be called whenever the connection has come up. */
+    connected(): void {
+      if (userId === undefined) health.awaitingLink(code);
+      else if (chatRequired && chatId === undefined) health.awaitingLink();
+      else health.healthy(userId);
+    },
+  };
+}
+
+/** A setting as text, without the blanks around it; undefined when there is nothing in it. */
+export function textSetting({ settings }: ConnectorAdapterConfig, key: string): string | undefined {
+  const value = settings[key];
+  return typeof value === 'string' ? value.trim() || undefined : undefined;
+}
+
+/** Letters and digits that nobody takes for one another, to be typed on a phone. */
+const codeLetters = 'ABCDEFGHJKLMNPQRSTUVWXYZ23456789';
+const newCode = (): string => Array.from({ length: 8 }, () => codeLetters[randomInt(codeLetters.length)]).join('');

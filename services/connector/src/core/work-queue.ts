@@ -1,0 +1,85 @@
+// What the owner typed or asked for in chat waits here until the runtime takes it. It outlives both processes: work is lent
+// for a time, and comes back by itself when its taker does not settle it.
+import { randomUUID } from 'node:crypto';
+import { systemClock, type Clock } from '@corvask/base/clock.ts';
+import { WriteQueue } from '@corvask/base/write-queue.ts';
+import * as z from 'zod';
+import { dataPath } from '#src/core/paths.ts';
+import { readSealedJson, writeSealedJson } from '#src/core/sealed-file.ts';
+
+const text = z.string().min(1);
+const instantMs = z.int().min(0);
+
+const workItemSchema = z.object({
+  /** Unique across kinds. */
+  id: text,
+  kind: z.enum(['inbound', 'artifact', 'uta']),
+  enqueuedAt: instantMs,
+  payload: z.json(),
+  claim: z.object({ id: text, expiresAt: instantMs }).optional(),
+});
+const stateSchema = z.object({ version: z.literal(1), entries: z.array(workItemSchema) });
+
+type ConnectorWorkItem = z.infer<typeof workItemSchema>;
+export type ConnectorWorkKind = ConnectorWorkItem['kind'];
+export type ConnectorWorkQueue = ReturnType<typeof createConnectorWorkQueue>;
+
+const capacities: Record<ConnectorWorkKind, number> = { inbound: 100, artifact: 20, uta: 20 };
+const leaseMs = 30_000;
+
+/** The file is read at the first use. One that cannot be used stays as it is, and fails every use until it is gone. */
+export function createConnectorWorkQueue({ home, clock = systemClock }: { home: string; clock?: Clock }) {
+  const path = dataPath(home, 'state/connector-work-queue.json');
+  const writes = new WriteQueue();
+  let entries: readonly ConnectorWorkItem[] | undefined;
+
+  /** `apply` gives the list as it is to be, or the very same one to leave the file alone. */
+  const change = (apply: (current: readonly ConnectorWorkItem[]) => readonly ConnectorWorkItem[]) =>
+    writes.run(async () => {
+      entries ??= (await readSealedJson(path, stateSchema, { version: 1, entries: [] }, { home })).entries;
+      const next = apply(entries);
+      if (next === entries) return;
+      await writeSealedJson(path, { version: 1, entries: next }, home);
+      entries = next;
+    });
+  /** What the claim does not hold is passed over. */
+  const settle = (claimId: string, itemIds: readonly string[], apply: (item: ConnectorWorkItem) => ConnectorWorkItem[]) =>
+    change((current) => {
+      const held = new Set(current.filter(({ id, claim }) => claim?.id === claimId && itemIds.includes(id)));
+      return held.size === 0 ? current : current.flatMap((item) => (held.has(item) ? apply(item) : item));
+    });
+
+  return {
+    /** An id that waits already, of whatever kind, is not added again. Fails when too much of the kind waits. */
+    enqueue: (kind: ConnectorWorkKind, id: string, payload: z.infer<typeof workItemSchema>['payload']): Promise<void> =>
+      change((current) => {
+        if (current.some((item) => item.id === id)) return current;
+        if (current.filter((item) => item.kind === kind).length >= capacities[kind]) {
+          throw new Error(`Connector ${kind} queue is full. Try again.`);
+        }
+        return [...current, { id, kind, payload, enqueuedAt: clock.now() }];
+      }),
+
+    /** Lends the oldest items that nobody holds. */
+    async claim(kind: ConnectorWorkKind, limit: number) {
+      const claimId = `claim-${randomUUID()}`;
+      let items: { id: string; payload: unknown }[] = [];
+      await change((current) => {
+        const now = clock.now();
+        const free = current.filter((item) => item.kind === kind && (item.claim === undefined || item.claim.expiresAt <= now));
+        const taken = new Set(free.slice(0, Math.max(0, limit)));
+        if (taken.size === 0) return current;
+        items = Array.from(taken, ({ id, payload }) => ({ id, payload }));
+        const claim = { id: claimId, expiresAt: now + leaseMs };
+        return current.map((item) => (taken.has(item) ? { ...item, claim } : item));
+      });
+      return { claimId, items };
+    },
+
+    /** Removes what was done. */
+    ack: (claimId: string, itemIds: readonly string[]): Promise<void> => settle(claimId, itemIds, () => []),
+    /** Gives back what was not done, to be claimed again at once. */
+    release: (claimId: string, itemIds: readonly string[]): Promise<void> =>
+      settle(claimId, itemIds, (item) => [{ ...item, claim: undefined }]),
+  };
+}
