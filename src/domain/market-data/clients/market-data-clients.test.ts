@@ -3,6 +3,7 @@ import { manualClock } from '@corvask/testing/manual-clock.ts';
 import { peerFetch } from '@corvask/testing/peer-fetch.ts';
 import { expect, test } from 'vitest';
 import { marketDataSchema } from '#src/core/config-sections.ts';
+import { FxService } from '#uta/domain/trading/fx-service.ts';
 import { buildSDKCredentials } from '../credentials.ts';
 import { createCurrencyRates } from './currency-rates.ts';
 import { runQuery } from './market-data-client.ts';
@@ -57,6 +58,16 @@ test.for<[keys: object, hub: Parameters<typeof buildSDKCredentials>[1], credenti
 ])('keys %o with hub %o are given to providers as %o', ([keys, settings, credentials]) =>
   expect(buildSDKCredentials(keys, settings)).toEqual(credentials),
 );
+
+test('an account gets a real rate for its currency', async () => {
+  const { fetch } = peerFetch(({ url }) =>
+    url.pathname.endsWith('/quote')
+      ? { quoteResponse: { result: [{ symbol: 'EURUSD=X', regularMarketPrice: 1.25 }] } }
+      : new Response('crumb', { headers: { 'set-cookie': 'A3=a; Max-Age=60; Domain=.yahoo.com; Path=/' } }),
+  );
+  const fx = new FxService({ currencyClient: createCurrencyRates({ config: marketDataSchema.parse({}), fetch }) });
+  expect(await fx.getRate('eur')).toMatchObject({ rate: 1.25, source: 'live' });
+});
 
 test('after a failure, accounts wait no more for rates until a minute has passed', async () => {
   const clock = manualClock();

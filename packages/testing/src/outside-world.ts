@@ -1,0 +1,81 @@
+import { mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
+import { createServer as createSecureServer } from 'node:https';
+import type { AddressInfo, Socket } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { text } from 'node:stream/consumers';
+import { createSecureContext } from 'node:tls';
+import { createAuthority } from './certificates.ts';
+
+export interface OutsideRequest {
+  method: string;
+  url: URL;
+  headers: IncomingMessage['headers'];
+  body: string;
+}
+
+/**
+ * Stands for all hosts of the internet towards a child process that is started with `env`: the child's own `fetch` and TLS
+ * are at work, and nothing leaves the machine. `answer` gives a `Response`, or any other value for its JSON.
+ */
+export async function outsideWorld(answer: (request: OutsideRequest) => unknown) {
+  const authority = createAuthority();
+  const directory = await mkdtemp(join(tmpdir(), 'brivora-outside-'));
+  const trusted = join(directory, 'authority.pem');
+  await writeFile(trusted, authority.cert);
+  const requests: OutsideRequest[] = [];
+
+  const respond = (scheme: string) => async (incoming: IncomingMessage, outgoing: ServerResponse) => {
+    const url = new URL(incoming.url ?? '', `${scheme}://${incoming.headers.host}`);
+    const request = { method: incoming.method ?? 'GET', url, headers: incoming.headers, body: await text(incoming) };
+    requests.push(request);
+    try {
+      const answered = await answer(request);
+      const response = answered instanceof Response ? answered : Response.json(answered);
+      outgoing.statusCode = response.status;
+      outgoing.setHeaders(response.headers);
+      outgoing.end(Buffer.from(await response.arrayBuffer()));
+    } catch {
+      outgoing.destroy(); // a host that breaks off
+    }
+  };
+
+  const contexts = new Map<string, ReturnType<typeof createSecureContext>>();
+  const contextFor = (host: string) => {
+    const context = contexts.get(host) ?? createSecureContext(authority.issue(host));
+    contexts.set(host, context);
+    return context;
+  };
+  const hosts = createSecureServer(
+    { SNICallback: (host, done) => done(null, contextFor(host)) },
+    (incoming, outgoing) => void respond('https')(incoming, outgoing),
+  );
+  const proxy = createServer((incoming, outgoing) => void respond('http')(incoming, outgoing));
+  const sockets = new Set<Socket>();
+  proxy.on('connection', (socket: Socket) => sockets.add(socket.on('error', () => socket.destroy())));
+  proxy.on('connect', (request: IncomingMessage, socket: Socket) => {
+    socket.write('HTTP/1.1 200 Connection established\r\n\r\n');
+    (request.url?.endsWith(':80') ? proxy : hosts).emit('connection', socket);
+  });
+  await new Promise<void>((resolve) => {
+    proxy.listen(0, '127.0.0.1', resolve);
+  });
+  const address = `http://127.0.0.1:${(proxy.address() as AddressInfo).port}`;
+
+  return {
+    env: {
+      NODE_USE_ENV_PROXY: '1',
+      HTTPS_PROXY: address,
+      HTTP_PROXY: address,
+      NO_PROXY: '127.0.0.1,localhost',
+      NODE_EXTRA_CA_CERTS: trusted,
+    },
+    requests,
+    async [Symbol.asyncDispose]() {
+      for (const socket of sockets) socket.destroy();
+      proxy.close();
+      await rm(directory, { recursive: true, force: true });
+    },
+  };
+}

@@ -1,0 +1,20 @@
+import { outsideMarket } from '#test/outside-market.ts';
+import { execFile } from 'node:child_process';
+import { fileURLToPath } from 'node:url';
+import { promisify } from 'node:util';
+import { expect, test } from 'vitest';
+
+test('every provider is asked through the proxy of the environment, and told apart by what it answers', async () => {
+  await using world = await outsideMarket();
+  const script = fileURLToPath(new URL('try-market.ts', import.meta.url));
+  const failed = await promisify(execFile)(process.execPath, [script], { env: { ...process.env, ...world.env } }).catch(
+    (error: { code: number; stdout: string }) => error,
+  );
+  const lines = failed.stdout.split('\n').filter((line) => /^\S/.test(line));
+  expect(lines.filter((line) => !line.startsWith('ok '))).toEqual([
+    'FAILED deribit DerivativesFuturesInstruments {}',
+    'FAILED deribit DerivativesOptionsChains {"symbol":"PAXG"}',
+  ]);
+  expect(lines.length).toBeGreaterThan(10);
+  expect(failed).toMatchObject({ code: 1 });
+});

@@ -1,0 +1,83 @@
+// For tests of whole processes: the market-data services of the outside world, answering in their documented forms.
+import { outsideWorld, type OutsideRequest } from '@corvask/testing/outside-world.ts';
+
+/** Prices move with the day, so that charts are not flat; EUR is worth this in USD. */
+export const euroInDollars = 1.25;
+const dayS = 86_400;
+
+export const outsideMarket = () => outsideWorld(answer);
+
+function answer({ url }: OutsideRequest): unknown {
+  const { host, pathname, searchParams: query } = url;
+  if (host === 'finance.yahoo.com')
+    return new Response('', { headers: { 'set-cookie': 'A3=visit; Max-Age=3600; Domain=.yahoo.com; Path=/' } });
+  if (pathname.endsWith('/getcrumb')) return new Response('crumb');
+  if (host.endsWith('.finance.yahoo.com')) return yahoo(pathname, query);
+  if (host === 'www.sec.gov') return { fields: ['cik', 'name', 'ticker', 'exchange'], data: [[320193, 'Apple Inc.', 'AAPL', 'Nasdaq']] };
+  if (host === 'www.deribit.com')
+    return {
+      result: [
+        { instrument_name: 'BTC-PERPETUAL', mark_price: 100 },
+        { instrument_name: 'BTC-27DEC49', mark_price: 110 },
+      ],
+    };
+  return new Response('', { status: 404 });
+}
+
+function yahoo(pathname: string, query: URLSearchParams): unknown {
+  const [, , , kind = ''] = pathname.split('/');
+  const symbol = decodeURIComponent(pathname.split('/').at(-1) ?? '');
+  if (kind === 'chart') return chart(Number(query.get('period1')), Number(query.get('period2')), query.get('interval') ?? '1d');
+  if (kind === 'search') {
+    const quotes = [
+      { symbol: 'AAPL', longname: 'Apple Inc.', quoteType: 'EQUITY', exchDisp: 'NASDAQ' },
+      { symbol: 'BTC-USD', shortname: 'Bitcoin USD', quoteType: 'CRYPTOCURRENCY' },
+      { symbol: 'EURUSD=X', shortname: 'EUR/USD', quoteType: 'CURRENCY' },
+    ];
+    const word = query.get('q')?.toLowerCase() ?? '';
+    return { quotes: quotes.filter((quote) => JSON.stringify(quote).toLowerCase().includes(word)) };
+  }
+  if (kind === 'quote') {
+    const prices: Record<string, number> = { 'EURUSD=X': euroInDollars, 'USDEUR=X': 1 / euroInDollars };
+    const symbols = query.get('symbols')?.split(',') ?? [];
+    return {
+      quoteResponse: { result: symbols.flatMap((pair) => (prices[pair] ? [{ symbol: pair, regularMarketPrice: prices[pair] }] : [])) },
+    };
+  }
+  if (kind === 'screener') {
+    const quote = {
+      symbol: 'AAPL',
+      longName: 'Apple Inc.',
+      regularMarketPrice: 100,
+      regularMarketVolume: 30,
+      averageDailyVolume3Month: 20,
+    };
+    return { finance: { result: [{ quotes: [quote] }] } };
+  }
+  if (kind === 'quoteSummary') {
+    const topHoldings = { holdings: [{ symbol: 'AAPL', holdingName: 'Apple Inc.', holdingPercent: 0.2 }] };
+    return { quoteSummary: { result: [{ price: { longName: `${symbol} Inc.` }, topHoldings }] } };
+  }
+  if (pathname.includes('/timeseries/')) {
+    const value = { asOfDate: '2025-09-30', currencyCode: 'USD', reportedValue: { raw: 7 } };
+    return { timeseries: { result: [{ meta: { type: ['annualNetIncome'] }, annualNetIncome: [value] }] } };
+  }
+  return new Response('', { status: 404 });
+}
+
+/** A bar at each full interval of the window. */
+function chart(from: number, to: number, interval: string) {
+  const step = { '1m': 60, '5m': 300, '15m': 900, '30m': 1800, '1h': 3600, '1d': dayS, '1wk': 7 * dayS }[interval] ?? dayS;
+  const monday = 4 * dayS; // since 1970 began on a Thursday
+  const first = Math.ceil((from - monday) / step) * step + monday;
+  const timestamp = Array.from({ length: Math.max(0, Math.ceil((to - first) / step)) }, (_, index) => first + index * step);
+  const close = timestamp.map((seconds) => 100 + Math.round(10 * Math.sin(seconds / dayS)));
+  const quote = {
+    open: close,
+    high: close.map((price) => price + 1),
+    low: close.map((price) => price - 1),
+    close,
+    volume: close.map(() => 1000),
+  };
+  return { chart: { result: [{ meta: { exchangeTimezoneName: 'UTC' }, timestamp, indicators: { quote: [quote] } }] } };
+}
