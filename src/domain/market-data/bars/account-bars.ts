@@ -1,0 +1,36 @@
+import type { HistoricalBar, HistoricalBarParams } from '@corvask/uta-protocol/broker.ts';
+import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
+import type { BarInterval, OhlcvBar } from './bar.ts';
+import { windowStart, type CheckedWindow } from './bar-window.ts';
+import { dayOf } from './day.ts';
+
+/** What a trading account is asked: the newest `limit` bars up to the end of the last day. */
+export function accountRequest(window: CheckedWindow, today: string): HistoricalBarParams {
+  const { interval, count, start, end } = window;
+  const from = start ?? (count === undefined ? undefined : windowStart(window, today));
+  // One more week than wanted: the newest may not have been over by the end.
+  const limit = count === undefined || interval !== '1w' ? count : count + 1;
+  return {
+    interval,
+    ...(from !== undefined && { start: new Date(`${from}T00:00:00.000Z`) }),
+    ...(end !== undefined && { end: new Date(`${end}T23:59:59.999Z`) }),
+    ...(limit !== undefined && { limit }),
+  };
+}
+
+export function barToOhlcv({ timestamp, open, high, low, close, volume }: JsonForm<HistoricalBar>, interval: BarInterval): OhlcvBar {
+  const time = Date.parse(timestamp);
+  const date = Number.isNaN(time) ? '' : new Date(time).toISOString();
+  return {
+    date: interval === '1d' || interval === '1w' ? dayOf(date) : date,
+    open: amount(open, NaN),
+    high: amount(high, NaN),
+    low: amount(low, NaN),
+    close: amount(close, NaN),
+    volume: amount(volume, null),
+  };
+}
+
+/** No price is not a price of 0: its bar is left out and counted. */
+const amount = <None>(wire: string | number | null | undefined, none: None): number | None =>
+  wire === '' || wire === null || wire === undefined ? none : Number(wire);

@@ -1,0 +1,11 @@
+// How fresh a source's bars are by its own account. Unknown words rank as no word at all.
+const ranks = new Map(Object.entries({ realtime: 0, iex: 1, subscription: 2, delayed: 3, free: 4, simulated: 6 }));
+
+/** Lower is fresher. Made-up prices come last. */
+export const capabilityRank = (capability: string | undefined): number => ranks.get(capability ?? '') ?? 5;
+
+/** What paper accounts have: made-up prices, which nobody may take for the market's. */
+export const simulated = 'simulated';
+
+const delayedVendors = new Set(['yfinance', 'fmp', 'eastmoney', 'twse']);
+export const vendorCapability = (provider: string): string | undefined => (delayedVendors.has(provider) ? 'delayed' : undefined);

@@ -1,0 +1,97 @@
+import type { BarAssetClass, BarCandidate } from './bar.ts';
+import { capabilityRank, vendorCapability } from './bar-capability.ts';
+import { formatBarId, isDerivativeBarId, parseBarId } from './bar-id.ts';
+
+/** An instrument that the symbol search has found at a vendor. */
+export interface SymbolHit {
+  assetClass: BarAssetClass;
+  symbol?: string | null;
+  /** Stands for the symbol where there is none. */
+  id?: string | null;
+  name?: string | null;
+  /** The vendor; without one, that of the settings. */
+  sourceId?: string;
+}
+
+/** An instrument that a trading account has found. */
+export interface ContractHit {
+  source: string;
+  contract: { nerithId?: string; symbol?: string; localSymbol?: string; secType?: string };
+  assetClass?: string;
+}
+
+export type VendorProviders = Readonly<Record<BarAssetClass, string>>;
+
+export const hitSymbol = ({ symbol, id }: SymbolHit): string => symbol || id || '';
+export const hitProvider = ({ sourceId, assetClass }: SymbolHit, providers: VendorProviders): string => sourceId ?? providers[assetClass];
+
+export function vendorCandidate(hit: SymbolHit, providers: VendorProviders): BarCandidate {
+  const [symbol, provider] = [hitSymbol(hit), hitProvider(hit, providers)];
+  const name = hit.name || undefined;
+  const capability = vendorCapability(provider);
+  const title = name === undefined ? symbol : `${symbol} · ${name}`;
+  return {
+    barId: formatBarId({ sourceId: provider, nativeSymbol: symbol }),
+    source: 'vendor',
+    sourceId: provider,
+    symbol,
+    ...(name !== undefined && { name }),
+    assetClass: hit.assetClass,
+    label: `${title} (${provider})${capability === undefined ? '' : ` · ${capability}`}`,
+    ...(capability !== undefined && { barCapability: capability }),
+  };
+}
+
+/** Nothing for an instrument that names nothing to trade, or whose account has no bars. */
+export function accountCandidate(
+  { source, contract, assetClass }: ContractHit,
+  capabilities: ReadonlyMap<string, string>,
+): BarCandidate | undefined {
+  const { nerithId = '', secType } = contract;
+  const native = parseBarId(nerithId)?.nativeSymbol;
+  const capability = capabilities.get(source);
+  if (native === undefined || native === '-1' || capability === undefined) return undefined;
+  const symbol = (contract.symbol || contract.localSymbol || '').trim();
+  return {
+    barId: nerithId,
+    source: 'uta',
+    sourceId: source,
+    symbol,
+    assetClass: (assetClass as BarAssetClass | undefined) ?? secTypeToAssetClass(secType),
+    label: `${symbol} (${source}) · ${capability}`,
+    barCapability: capability,
+  };
+}
+
+const assetClasses = new Map<string, BarAssetClass>([
+  ...['STK', 'ETF', 'WAR'].map((type) => [type, 'equity'] as const),
+  ...['CRYPTO', 'CRYPTO_PERP'].map((type) => [type, 'crypto'] as const),
+  ['CASH', 'currency'],
+  ...['FUT', 'FOP', 'CMDTY'].map((type) => [type, 'commodity'] as const),
+]);
+const secTypeToAssetClass = (secType = ''): BarAssetClass | 'unknown' => assetClasses.get(secType.toUpperCase()) ?? 'unknown';
+
+/** One of each bar id, the first given; the best match first, equally good ones by freshness. */
+export function rankCandidates(query: string, candidates: readonly BarCandidate[]): BarCandidate[] {
+  const seen = new Set<string>();
+  const usable = candidates.filter(({ barId, symbol }) => {
+    if (symbol.trim() === '' || barId.trim() === '' || seen.has(barId)) return false;
+    seen.add(barId);
+    return true;
+  });
+  const wanted = query.trim().toLowerCase();
+  return usable.toSorted((a, b) => relevanceOf(wanted, b) - relevanceOf(wanted, a) || byFreshness(a, b));
+}
+
+/** The instrument itself before its derivatives, then the freshest source. */
+export const byFreshness = (a: BarCandidate, b: BarCandidate): number =>
+  Number(isDerivativeBarId(a.barId)) - Number(isDerivativeBarId(b.barId)) ||
+  capabilityRank(a.barCapability) - capabilityRank(b.barCapability);
+
+function relevanceOf(query: string, candidate: BarCandidate): number {
+  const [symbol, name] = [candidate.symbol.toLowerCase(), (candidate.name ?? '').toLowerCase()];
+  if (symbol === query || name === query) return 4;
+  if (symbol.startsWith(query)) return 3;
+  if (name.startsWith(query)) return 2;
+  return symbol.includes(query) || name.includes(query) ? 1 : 0;
+}

@@ -1,0 +1,112 @@
+import type { Clock } from '@corvask/base/clock.ts';
+import type { UTAAccountSDK } from '../../../services/uta-client/uta-account-sdk.ts';
+import { accountRequest, barToOhlcv } from './account-bars.ts';
+import type { BarAssetClass, BarRef, BarSeries, BarService } from './bar.ts';
+import { vendorCapability } from './bar-capability.ts';
+import { formatBarId, parseBarId, type BarIdParts } from './bar-id.ts';
+import {
+  accountCandidate,
+  hitProvider,
+  hitSymbol,
+  rankCandidates,
+  vendorCandidate,
+  type ContractHit,
+  type SymbolHit,
+  type VendorProviders,
+} from './bar-search.ts';
+import { checkWindow, toAssetClass, toBarInterval, type CheckedWindow } from './bar-window.ts';
+import { dayOf } from './day.ts';
+import { toBarSeries } from './returned-bars.ts';
+import { fetchVendorBars, type PriceClients, type VendorInstrument } from './vendor-bars.ts';
+
+export interface BarServiceNeeds extends PriceClients {
+  searchSymbols: (query: string, limit: number) => Promise<SymbolHit[]>;
+  /** The trading accounts; the runtime's manager of them. */
+  utaManager: {
+    get(id: string): Promise<Pick<UTAAccountSDK, 'getHistorical'> | undefined>;
+    getBarCapabilities(nerithId?: string): Promise<ReadonlyMap<string, string>>;
+    searchContracts(pattern: string): Promise<ContractHit[]>;
+  };
+  /** The vendor that the settings name for each asset class. */
+  vendorProviders: VendorProviders;
+  clock: Clock;
+  log: Pick<Console, 'warn'>;
+}
+
+export function createBarService(needs: BarServiceNeeds): BarService {
+  const { searchSymbols, utaManager, vendorProviders, clock, log } = needs;
+
+  async function vendorBars(instrument: VendorInstrument, window: CheckedWindow): Promise<BarSeries> {
+    const { provider, assetClass, symbol } = instrument;
+    const now = clock.now();
+    const rows = await fetchVendorBars(needs, instrument, window, dayOf(now));
+    const barCapability = vendorCapability(provider);
+    const barId = formatBarId({ sourceId: provider, nativeSymbol: symbol });
+    const source = { symbol, source: 'vendor', sourceId: provider, barId, provider, ...(barCapability && { barCapability }) } as const;
+    return toBarSeries({ rows, window, assetClass, source, now: clock.now(), log });
+  }
+
+  async function accountBars(
+    account: Pick<UTAAccountSDK, 'getHistorical'>,
+    { sourceId, nativeSymbol }: BarIdParts,
+    assetClass: BarAssetClass | undefined,
+    window: CheckedWindow,
+  ): Promise<BarSeries> {
+    const barId = formatBarId({ sourceId, nativeSymbol });
+    const barCapability = (await utaManager.getBarCapabilities(barId)).get(sourceId);
+    if (barCapability === undefined) throw new Error(`UTA source "${sourceId}" does not advertise historical-bar support.`);
+    const bars = await account.getHistorical({ nerithId: barId }, accountRequest(window, dayOf(clock.now())));
+    const rows = bars.map((bar) => barToOhlcv(bar, window.interval));
+    const source = { symbol: nativeSymbol, source: 'uta', sourceId, barId, barCapability } as const;
+    return toBarSeries({ rows, window, assetClass, source, now: clock.now(), log });
+  }
+
+  /** What kind of instrument a vendor's symbol is, if the search knows it as one kind only. */
+  async function resolveAssetClass({ sourceId, nativeSymbol }: BarIdParts): Promise<BarAssetClass> {
+    const found = await Promise.all(symbolQueries(nativeSymbol).map((query) => searchSymbols(query, 100)));
+    const same = found.flat().filter((hit) => hitSymbol(hit) === nativeSymbol && hitProvider(hit, vendorProviders) === sourceId);
+    const [assetClass, ...others] = new Set(same.map((hit) => hit.assetClass));
+    if (assetClass !== undefined && others.length === 0) return assetClass;
+    const barId = formatBarId({ sourceId, nativeSymbol });
+    const advice = 'Use market search-bars and an exact barId, or pass assetClass explicitly.';
+    throw new Error(`Cannot uniquely resolve asset class for "${barId}". ${advice}`);
+  }
+
+  return {
+    async searchBarSources(query, { limit = 20 } = {}) {
+      const most = Number.isFinite(limit) ? Math.min(Math.max(Math.floor(limit), 1), 100) : 20;
+      const [symbols, contracts, capabilities] = await Promise.allSettled([
+        searchSymbols(query, most),
+        utaManager.searchContracts(query),
+        utaManager.getBarCapabilities(),
+      ]);
+      const known = capabilities.status === 'fulfilled' ? capabilities.value : new Map<string, string>();
+      const atVendors = symbols.status === 'fulfilled' ? symbols.value.map((hit) => vendorCandidate(hit, vendorProviders)) : [];
+      const atAccounts = contracts.status === 'fulfilled' ? contracts.value.flatMap((hit) => accountCandidate(hit, known) ?? []) : [];
+      return rankCandidates(query, [...atVendors, ...atAccounts]).slice(0, most);
+    },
+
+    async getBars(ref: BarRef, asked) {
+      const interval = toBarInterval(asked.interval);
+      const assetClass = ref.assetClass === undefined ? undefined : toAssetClass(ref.assetClass);
+      const window = checkWindow(asked, interval);
+      if (ref.barId === undefined) {
+        const known = toAssetClass(ref.assetClass);
+        return vendorBars({ provider: vendorProviders[known], assetClass: known, symbol: ref.symbol }, window);
+      }
+      const parts = parseBarId(ref.barId);
+      if (parts === undefined) throw new Error(`Invalid barId "${ref.barId}" (expected "sourceId|nativeSymbol")`);
+      const account = await utaManager.get(parts.sourceId);
+      if (account !== undefined) return accountBars(account, parts, assetClass, window);
+      const kind = assetClass ?? (await resolveAssetClass(parts));
+      return vendorBars({ provider: parts.sourceId, assetClass: kind, symbol: parts.nativeSymbol }, window);
+    },
+  };
+}
+
+/** What to search for to find a symbol: itself, its parts, and a pair's first half, as in BTCUSD. */
+function symbolQueries(symbol: string): string[] {
+  const parts = symbol.split(/[./-]/).filter((part) => part.length >= 3);
+  const half = /^[A-Z0-9]{6,}$/.test(symbol) ? [symbol.slice(0, -3)] : [];
+  return [...new Set([symbol, ...parts, ...half])].slice(0, 4);
+}

@@ -1,0 +1,65 @@
+import { mostBars, type BarAssetClass, type BarMeta, type BarSeries, type OhlcvBar } from './bar.ts';
+import { computeFreshness } from './bar-freshness.ts';
+import { inspectBarQuality, invalidOhlcFields } from './bar-quality.ts';
+import type { CheckedWindow } from './bar-window.ts';
+import { dayOf, weekEnd } from './day.ts';
+
+export interface Delivery {
+  /** As the source gave them. */
+  rows: readonly OhlcvBar[];
+  window: CheckedWindow;
+  assetClass: BarAssetClass | undefined;
+  source: Pick<BarMeta, 'symbol' | 'source' | 'sourceId' | 'barId' | 'provider' | 'barCapability'>;
+  now: number;
+  log: Pick<Console, 'warn'>;
+}
+
+/** Makes the answer of what a source delivered: the newest whole bars inside the window, and what there is to say about them. */
+export function toBarSeries({ rows, window, assetClass, source, now, log }: Delivery): BarSeries {
+  const { interval, count } = window;
+  const today = dayOf(now);
+  const inside = rows.filter((row) => liesInside(row, window, assetClass, today));
+  const whole = inside.filter((row) => invalidOhlcFields(row).length === 0);
+  if (whole.length > mostBars) {
+    log.warn(`[bar-service] result ${whole.length} bars exceeds MAX_BARS=${mostBars}; keeping most recent`);
+  }
+  const bars = whole.toSorted(byDate).slice(-Math.min(count ?? mostBars, mostBars));
+  const [first, last] = [bars[0]?.date ?? '', bars.at(-1)?.date ?? ''];
+  const { symbol, source: kind, sourceId, barId, provider, barCapability } = source;
+  return {
+    bars,
+    meta: {
+      symbol,
+      from: first,
+      to: last,
+      bars: bars.length,
+      quality: inspectBarQuality(inside),
+      interval,
+      limit: mostBars,
+      truncatedRows: Math.max(0, (kind === 'uta' ? rows : whole).length - mostBars),
+      source: kind,
+      sourceId,
+      barId,
+      ...(provider !== undefined && { provider }),
+      ...(barCapability !== undefined && { barCapability }),
+      ...computeFreshness({ first, last, capability: barCapability, now }, window),
+    },
+  };
+}
+
+const byDate = (a: OhlcvBar, b: OhlcvBar): number => (a.date < b.date ? -1 : a.date > b.date ? 1 : 0);
+
+/** A week is inside when it was over at the window's end: its bar knows what happened up to its last day. */
+function liesInside(
+  { date }: OhlcvBar,
+  { interval, start, end }: CheckedWindow,
+  assetClass: BarAssetClass | undefined,
+  today: string,
+): boolean {
+  if (typeof date !== 'string' || !/^\d{4}-\d\d-\d\d/.test(date)) return false;
+  const day = dayOf(date);
+  if (start !== undefined && day < start) return false;
+  if (end === undefined) return true;
+  const isWeekBefore = interval === '1w' && end < today;
+  return (isWeekBefore ? weekEnd(day, assetClass === 'equity' ? 'Friday' : 'Sunday') : day) <= end;
+}

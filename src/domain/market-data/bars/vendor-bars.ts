@@ -1,0 +1,74 @@
+import type { BarAssetClass, OhlcvBar } from './bar.ts';
+import { windowStart, type CheckedWindow } from './bar-window.ts';
+import { addDays } from './day.ts';
+
+/** What the market-data clients are asked with; a day is YYYY-MM-DD. */
+export interface PriceRequest {
+  symbol: string;
+  start_date: string;
+  end_date?: string;
+  interval?: string;
+  provider: string;
+}
+
+type ReadPrices = (request: PriceRequest) => Promise<object[]>;
+
+export interface PriceClients {
+  equityClient: { getHistorical: ReadPrices };
+  cryptoClient: { getHistorical: ReadPrices };
+  currencyClient: { getHistorical: ReadPrices };
+  commodityClient: { getSpotPrices: ReadPrices };
+}
+
+export interface VendorInstrument {
+  provider: string;
+  assetClass: BarAssetClass;
+  symbol: string;
+}
+
+const without4h = new Set(['yfinance', 'eastmoney', 'twse']);
+/** Vendors that keep bars below a day for a while only, and for how many days. */
+const forgetful = new Set(['yfinance', 'twse']);
+const keptDays = new Map(Object.entries({ '1m': 7, '5m': 59, '15m': 59, '30m': 59, '1h': 729 }));
+
+/** Asks a vendor; refuses what it is known not to have. */
+export async function fetchVendorBars(
+  clients: PriceClients,
+  { provider, assetClass, symbol }: VendorInstrument,
+  window: CheckedWindow,
+  today: string,
+): Promise<OhlcvBar[]> {
+  const { interval, end } = window;
+  if (interval === '4h' && without4h.has(provider)) {
+    throw new Error(`${provider} does not supply 4h bars; request 1h and aggregate locally, or choose a source supporting 4h`);
+  }
+  if (interval === '1w' && provider === 'fmp') {
+    throw new Error('fmp does not supply 1w bars; request 1d and aggregate locally');
+  }
+  const request: PriceRequest = {
+    symbol,
+    start_date: rememberedStart(provider, window, today),
+    provider,
+    ...(end !== undefined && { end_date: end }),
+  };
+  if (assetClass !== 'commodity') return (await clients[`${assetClass}Client`].getHistorical({ ...request, interval })) as OhlcvBar[];
+  if (interval !== '1d') {
+    throw new Error('Commodity vendor bars support only 1d; choose an explicit broker source for other intervals');
+  }
+  return (await clients.commodityClient.getSpotPrices(request)) as OhlcvBar[];
+}
+
+/** The window's start, moved up to what the vendor still has; a day that somebody named is never moved. */
+function rememberedStart(provider: string, window: CheckedWindow, today: string): string {
+  const { interval, start, end } = window;
+  const wanted = windowStart(window, today);
+  const kept = forgetful.has(provider) ? keptDays.get(interval) : undefined;
+  if (kept === undefined) return wanted;
+  const earliest = addDays(today, -kept);
+  if ((start !== undefined && start < earliest) || (end !== undefined && end < earliest)) {
+    throw new Error(
+      `${provider} ${interval} history is limited to recent ${kept} days; choose a later window, daily bars, or another source`,
+    );
+  }
+  return wanted < earliest ? earliest : wanted;
+}
