@@ -132,3 +132,25 @@ export function LOWEST(values: Values, period: number): number {
   requireOne('LOWEST', values);
   return extreme(values, windowStart(values, period), Math.min);
 }
+
+/**
+ * The mean of the last `period` values at each place, NaN where there are fewer. Each is the end of one block of values and the
+ * beginning of the next, summed apart: nothing is ever taken off a sum, which would leave traces of values long gone.
+ */
+export function movingMeans(values: Values, period: number): Float64Array {
+  const means = new Float64Array(values.length).fill(NaN);
+  for (let block = 0; block + period <= values.length; block += period) {
+    const next = block + period;
+    let end = 0;
+    for (let from = next - 1; from >= block; from -= 1) {
+      end += values[from]!;
+      means[from + period - 1] = end / period;
+    }
+    let beginning = 0;
+    for (let to = next; to < Math.min(next + period - 1, values.length); to += 1) {
+      beginning += values[to]!;
+      means[to]! += beginning / period;
+    }
+  }
+  return means;
+}

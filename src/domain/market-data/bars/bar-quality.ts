@@ -1,5 +1,3 @@
-import { isRecord } from '@corvask/base/is-record.ts';
-
 const prices = ['open', 'high', 'low', 'close'] as const;
 type PriceField = (typeof prices)[number];
 
@@ -21,7 +19,7 @@ export function inspectBarQuality(rows: readonly object[]): BarQuality {
   const excluded = rows.filter((row) => invalidOhlcFields(row).length > 0);
   let latest: { date: string; row: object } | undefined;
   for (const row of excluded) {
-    const date: unknown = isRecord(row) ? row['date'] : undefined;
+    const { date }: { date?: unknown } = row;
     if (typeof date === 'string' && (latest === undefined || date >= latest.date)) latest = { date, row };
   }
   return {

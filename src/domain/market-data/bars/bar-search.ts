@@ -1,17 +1,9 @@
+import { tickerText } from '../symbol-search/match-score.ts';
+import type { SymbolSearchResult } from '../symbol-search/symbol-search.ts';
 import type { BarAssetClass, BarCandidate } from './bar.ts';
 import { capabilityRank, vendorCapability } from './bar-capability.ts';
 import { formatBarId, isDerivativeBarId, parseBarId } from './bar-id.ts';
-
-/** An instrument that the symbol search has found at a vendor. */
-export interface SymbolHit {
-  assetClass: BarAssetClass;
-  symbol?: string | null;
-  /** Stands for the symbol where there is none. */
-  id?: string | null;
-  name?: string | null;
-  /** The vendor; without one, that of the settings. */
-  sourceId?: string;
-}
+import type { VendorInstrument } from './vendor-bars.ts';
 
 /** An instrument that a trading account has found. */
 export interface ContractHit {
@@ -22,12 +14,15 @@ export interface ContractHit {
 
 export type VendorProviders = Readonly<Record<BarAssetClass, string>>;
 
-export const hitSymbol = ({ symbol, id }: SymbolHit): string => symbol || id || '';
-export const hitProvider = ({ sourceId, assetClass }: SymbolHit, providers: VendorProviders): string => sourceId ?? providers[assetClass];
+/** Where the symbol search has found an instrument, and as what. Commodities have an id in place of a symbol. */
+export const vendorInstrument = (
+  { symbol, id, sourceId, assetClass }: SymbolSearchResult,
+  providers: VendorProviders,
+): VendorInstrument => ({ provider: sourceId ?? providers[assetClass], assetClass, symbol: tickerText(symbol) || tickerText(id) });
 
-export function vendorCandidate(hit: SymbolHit, providers: VendorProviders): BarCandidate {
-  const [symbol, provider] = [hitSymbol(hit), hitProvider(hit, providers)];
-  const name = hit.name || undefined;
+export function vendorCandidate(hit: SymbolSearchResult, providers: VendorProviders): BarCandidate {
+  const { symbol, provider, assetClass } = vendorInstrument(hit, providers);
+  const name = tickerText(hit['name']) || undefined;
   const capability = vendorCapability(provider);
   const title = name === undefined ? symbol : `${symbol} · ${name}`;
   return {
@@ -36,7 +31,7 @@ export function vendorCandidate(hit: SymbolHit, providers: VendorProviders): Bar
     sourceId: provider,
     symbol,
     ...(name !== undefined && { name }),
-    assetClass: hit.assetClass,
+    assetClass,
     label: `${title} (${provider})${capability === undefined ? '' : ` · ${capability}`}`,
     ...(capability !== undefined && { barCapability: capability }),
   };

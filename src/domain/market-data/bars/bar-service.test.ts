@@ -1,6 +1,8 @@
+import type { Row } from '@corvask/mercalto/provider.ts';
 import { manualClock } from '@corvask/testing/manual-clock.ts';
 import { describe, expect, test } from 'vitest';
 import { makeBars } from '#test/bar-series.ts';
+import type { SymbolSearchResult } from '../symbol-search/symbol-search.ts';
 import type { BarRef, BarWindow } from './bar.ts';
 import { createBarService, type BarServiceNeeds } from './bar-service.ts';
 
@@ -8,44 +10,48 @@ import { createBarService, type BarServiceNeeds } from './bar-service.ts';
 const clock = manualClock(Date.parse('2024-05-15T12:00:00Z'));
 const equity = { assetClass: 'equity', symbol: 'AAPL' } as const;
 
-/** A bar service over stand-ins; `rows` are what every vendor has, `accounts` the bars of each trading account. */
-function service({
-  rows = [] as object[],
-  accounts = {} as Record<string, object[]>,
-  ...others
-}: Record<string, unknown> & { rows?: object[]; accounts?: Record<string, object[]> } = {}) {
+interface Sources extends Partial<BarServiceNeeds> {
+  /** What every vendor answers. */
+  rows?: object[];
+  /** The bars of each trading account. */
+  accounts?: Record<string, object[]>;
+}
+
+function service({ rows = [], accounts = {}, ...others }: Sources = {}) {
   const requests: object[] = [];
   const warnings: string[] = [];
-  const read = (client: string) => async (request: object) => {
+  const read = (client: string) => async (request?: object) => {
     requests.push({ client, ...request });
-    return rows;
+    return rows as Row[];
   };
+  const account = (bars: object[]) => ({
+    getHistorical: async (query: object, params: object) => {
+      requests.push({ ...query, ...params });
+      return bars as never[];
+    },
+  });
   const bars = createBarService({
     searchSymbols: async () => [],
     utaManager: {
-      get: async (id) =>
-        Object.hasOwn(accounts, id)
-          ? {
-              getHistorical: async (query, params) => {
-                requests.push({ ...query, ...params });
-                return accounts[id] as never;
-              },
-            }
-          : undefined,
+      get: async (id) => (Object.hasOwn(accounts, id) ? account(accounts[id]!) : undefined),
       getBarCapabilities: async () => new Map(Object.keys(accounts).map((id) => [id, 'realtime'])),
       searchContracts: async () => [],
     },
-    equityClient: { getHistorical: read('equity') },
-    cryptoClient: { getHistorical: read('crypto') },
-    currencyClient: { getHistorical: read('currency') },
-    commodityClient: { getSpotPrices: read('commodity') },
+    clients: {
+      equity: { getHistorical: read('equity') },
+      crypto: { getHistorical: read('crypto') },
+      currency: { getHistorical: read('currency') },
+      commodity: { getSpotPrices: read('commodity') },
+    },
     vendorProviders: { equity: 'yfinance', crypto: 'other', currency: 'yfinance', commodity: 'yfinance' },
     clock,
     log: { warn: (line: string) => warnings.push(line) },
-    ...(others as Partial<BarServiceNeeds>),
+    ...others,
   });
   return { ...bars, requests, warnings };
 }
+
+const fails = () => Promise.reject(new Error('RATE_LIMITED: wait'));
 
 describe('a request', () => {
   const day = 'must be a valid YYYY-MM-DD date';
@@ -120,15 +126,18 @@ describe('a request', () => {
   });
 
   test('to an account without bars, or to a source that fails, says so', async () => {
-    const silent = { getBarCapabilities: async () => new Map<string, string>() };
-    const { utaManager } = {
-      utaManager: { get: async () => ({ getHistorical: async () => [] }), searchContracts: async () => [], ...silent },
-    };
+    const account = { getHistorical: async () => [] };
+    const utaManager = { get: async () => account, getBarCapabilities: async () => new Map(), searchContracts: async () => [] };
     await expect(service({ utaManager }).getBars({ barId: 'paper|AAPL' }, { interval: '1d' })).rejects.toThrow(
       'UTA source "paper" does not advertise historical-bar support.',
     );
-    const equityClient = { getHistorical: () => Promise.reject(new Error('RATE_LIMITED: wait')) };
-    await expect(service({ equityClient }).getBars(equity, { interval: '1d' })).rejects.toThrow('RATE_LIMITED: wait');
+    const clients = {
+      equity: { getHistorical: fails },
+      crypto: { getHistorical: fails },
+      currency: { getHistorical: fails },
+      commodity: { getSpotPrices: fails },
+    };
+    await expect(service({ clients }).getBars(equity, { interval: '1d' })).rejects.toThrow('RATE_LIMITED: wait');
   });
 });
 
@@ -166,8 +175,8 @@ describe('the bars', () => {
 
   test('of an account become numbers; a missing price is not 0', async () => {
     const bar = { timestamp: '2024-05-14T13:30:00+02:00', open: '1.5', high: '2', low: '1', close: '1.75', volume: '' };
-    const { getBars } = service({ accounts: { paper: [bar, { ...bar, close: '' }, { ...bar, timestamp: null }] } });
-    const hourly = await getBars({ barId: 'paper|X:Y' }, { interval: '1h' });
+    const bars = service({ accounts: { paper: [bar, { ...bar, close: '' }, { ...bar, timestamp: null }] } });
+    const hourly = await bars.getBars({ barId: 'paper|X:Y' }, { interval: '1h' });
     expect(hourly.bars).toEqual([{ date: '2024-05-14T11:30:00.000Z', open: 1.5, high: 2, low: 1, close: 1.75, volume: null }]);
     expect(hourly.meta).toMatchObject({
       symbol: 'X:Y',
@@ -176,7 +185,7 @@ describe('the bars', () => {
       barCapability: 'realtime',
       quality: { excludedRows: 1 },
     });
-    expect((await getBars({ barId: 'paper|X' }, { interval: '1d' })).bars).toMatchObject([{ date: '2024-05-14' }]);
+    expect((await bars.getBars({ barId: 'paper|X' }, { interval: '1d' })).bars).toMatchObject([{ date: '2024-05-14' }]);
   });
 
   test('are 5000 at most, and the answer says how many were left out', async () => {
@@ -222,13 +231,14 @@ describe('the asset class of a vendor symbol', () => {
     ['AAA-BBB/CCC.DDD', ['AAA-BBB/CCC.DDD', 'AAA', 'BBB', 'CCC']],
   ] as const)('%s is looked up', async ([symbol, queries]) => {
     const asked: string[] = [];
+    const hits: SymbolSearchResult[] = [
+      { assetClass: 'crypto', symbol, sourceId: 'v' },
+      { assetClass: 'equity', symbol: symbol.toLowerCase(), sourceId: 'v' },
+      { assetClass: 'equity', symbol },
+    ];
     const searchSymbols = async (query: string) => {
       asked.push(query);
-      return [
-        { assetClass: 'crypto', symbol, sourceId: 'v' },
-        { assetClass: 'equity', symbol: symbol.toLowerCase(), sourceId: 'v' },
-        { assetClass: 'equity', symbol },
-      ];
+      return hits;
     };
     const bars = service({ searchSymbols });
     await bars.getBars({ barId: `v|${symbol}` }, { interval: '1d' });
@@ -237,21 +247,27 @@ describe('the asset class of a vendor symbol', () => {
   });
 
   test('must be the only one', async () => {
-    const searchSymbols = async () => ['crypto', 'equity'].map((assetClass) => ({ assetClass, id: 'X', sourceId: 'v' }));
+    const hits = (['crypto', 'equity'] as const).map((assetClass) => ({ assetClass, id: 'X', sourceId: 'v' }));
+    const searchSymbols = async () => hits;
     await expect(service({ searchSymbols }).getBars({ barId: 'v|X' }, { interval: '1d' })).rejects.toThrow('Cannot uniquely resolve');
   });
 });
 
+const contract = (id: string, symbol: string, more = {}) => ({
+  source: id.split('|')[0]!,
+  contract: { nerithId: id, symbol, ...more },
+});
+
 describe('a search', () => {
-  const contract = (id: string, symbol: string, more = {}) => ({ source: id.split('|')[0]!, contract: { nerithId: id, symbol, ...more } });
   const needs = {
-    searchSymbols: async () => [
+    searchSymbols: async (): Promise<SymbolSearchResult[]> => [
       { assetClass: 'equity', symbol: 'AAPLX', name: 'Apple something' },
       { assetClass: 'equity', symbol: 'AAPL', name: 'Apple Inc.' },
       { assetClass: 'crypto', id: 'AAPL' },
       { assetClass: 'equity', symbol: ' ' },
     ],
     utaManager: {
+      get: async () => undefined,
       searchContracts: async () => [
         contract('live|AAPL:PERP', 'AAPL', { secType: 'CRYPTO_PERP' }),
         contract('live|AAPL', 'AAPL', { secType: 'stk' }),
@@ -288,7 +304,6 @@ describe('a search', () => {
   ])('for %s gives %i', async ([limit, count]) => expect(await service(needs).searchBarSources('aapl', { limit })).toHaveLength(count!));
 
   test('goes on without what fails', async () => {
-    const fails = () => Promise.reject(new Error('down'));
     expect(await service({ ...needs, searchSymbols: fails }).searchBarSources('aapl')).toHaveLength(4);
     const without = { ...needs.utaManager, getBarCapabilities: fails };
     expect(await service({ ...needs, utaManager: without }).searchBarSources('aapl')).toHaveLength(3);

@@ -1,17 +1,16 @@
 import type { Clock } from '@corvask/base/clock.ts';
 import type { UTAAccountSDK } from '../../../services/uta-client/uta-account-sdk.ts';
+import type { SymbolSearchResult } from '../symbol-search/symbol-search.ts';
 import { accountRequest, barToOhlcv } from './account-bars.ts';
 import type { BarAssetClass, BarRef, BarSeries, BarService } from './bar.ts';
 import { vendorCapability } from './bar-capability.ts';
 import { formatBarId, parseBarId, type BarIdParts } from './bar-id.ts';
 import {
   accountCandidate,
-  hitProvider,
-  hitSymbol,
   rankCandidates,
   vendorCandidate,
+  vendorInstrument,
   type ContractHit,
-  type SymbolHit,
   type VendorProviders,
 } from './bar-search.ts';
 import { checkWindow, toAssetClass, toBarInterval, type CheckedWindow } from './bar-window.ts';
@@ -19,8 +18,9 @@ import { dayOf } from './day.ts';
 import { toBarSeries } from './returned-bars.ts';
 import { fetchVendorBars, type PriceClients, type VendorInstrument } from './vendor-bars.ts';
 
-export interface BarServiceNeeds extends PriceClients {
-  searchSymbols: (query: string, limit: number) => Promise<SymbolHit[]>;
+export interface BarServiceNeeds {
+  clients: PriceClients;
+  searchSymbols: (query: string, limit: number) => Promise<SymbolSearchResult[]>;
   /** The trading accounts; the runtime's manager of them. */
   utaManager: {
     get(id: string): Promise<Pick<UTAAccountSDK, 'getHistorical'> | undefined>;
@@ -34,12 +34,12 @@ export interface BarServiceNeeds extends PriceClients {
 }
 
 export function createBarService(needs: BarServiceNeeds): BarService {
-  const { searchSymbols, utaManager, vendorProviders, clock, log } = needs;
+  const { clients, searchSymbols, utaManager, vendorProviders, clock, log } = needs;
 
   async function vendorBars(instrument: VendorInstrument, window: CheckedWindow): Promise<BarSeries> {
     const { provider, assetClass, symbol } = instrument;
     const now = clock.now();
-    const rows = await fetchVendorBars(needs, instrument, window, dayOf(now));
+    const rows = await fetchVendorBars(clients, instrument, window, dayOf(now));
     const barCapability = vendorCapability(provider);
     const barId = formatBarId({ sourceId: provider, nativeSymbol: symbol });
     const source = { symbol, source: 'vendor', sourceId: provider, barId, provider, ...(barCapability && { barCapability }) } as const;
@@ -64,8 +64,11 @@ export function createBarService(needs: BarServiceNeeds): BarService {
   /** What kind of instrument a vendor's symbol is, if the search knows it as one kind only. */
   async function resolveAssetClass({ sourceId, nativeSymbol }: BarIdParts): Promise<BarAssetClass> {
     const found = await Promise.all(symbolQueries(nativeSymbol).map((query) => searchSymbols(query, 100)));
-    const same = found.flat().filter((hit) => hitSymbol(hit) === nativeSymbol && hitProvider(hit, vendorProviders) === sourceId);
-    const [assetClass, ...others] = new Set(same.map((hit) => hit.assetClass));
+    const same = found
+      .flat()
+      .map((hit) => vendorInstrument(hit, vendorProviders))
+      .filter(({ symbol, provider }) => symbol === nativeSymbol && provider === sourceId);
+    const [assetClass, ...others] = new Set(same.map((instrument) => instrument.assetClass));
     if (assetClass !== undefined && others.length === 0) return assetClass;
     const barId = formatBarId({ sourceId, nativeSymbol });
     const advice = 'Use market search-bars and an exact barId, or pass assetClass explicitly.';

@@ -6,7 +6,7 @@ import { dayOf, weekEnd } from './day.ts';
 
 export interface Delivery {
   /** As the source gave them. */
-  rows: readonly OhlcvBar[];
+  rows: readonly object[];
   window: CheckedWindow;
   assetClass: BarAssetClass | undefined;
   source: Pick<BarMeta, 'symbol' | 'source' | 'sourceId' | 'barId' | 'provider' | 'barCapability'>;
@@ -19,7 +19,7 @@ export function toBarSeries({ rows, window, assetClass, source, now, log }: Deli
   const { interval, count } = window;
   const today = dayOf(now);
   const inside = rows.filter((row) => liesInside(row, window, assetClass, today));
-  const whole = inside.filter((row) => invalidOhlcFields(row).length === 0);
+  const whole = inside.filter((row): row is OhlcvBar => invalidOhlcFields(row).length === 0);
   if (whole.length > mostBars) {
     log.warn(`[bar-service] result ${whole.length} bars exceeds MAX_BARS=${mostBars}; keeping most recent`);
   }
@@ -50,16 +50,12 @@ export function toBarSeries({ rows, window, assetClass, source, now, log }: Deli
 const byDate = (a: OhlcvBar, b: OhlcvBar): number => (a.date < b.date ? -1 : a.date > b.date ? 1 : 0);
 
 /** A week is inside when it was over at the window's end: its bar knows what happened up to its last day. */
-function liesInside(
-  { date }: OhlcvBar,
-  { interval, start, end }: CheckedWindow,
-  assetClass: BarAssetClass | undefined,
-  today: string,
-): boolean {
+function liesInside(row: object, { interval, start, end }: CheckedWindow, assetClass: BarAssetClass | undefined, today: string): boolean {
+  const { date }: { date?: unknown } = row;
   if (typeof date !== 'string' || !/^\d{4}-\d\d-\d\d/.test(date)) return false;
   const day = dayOf(date);
   if (start !== undefined && day < start) return false;
   if (end === undefined) return true;
-  const isWeekBefore = interval === '1w' && end < today;
-  return (isWeekBefore ? weekEnd(day, assetClass === 'equity' ? 'Friday' : 'Sunday') : day) <= end;
+  const isPastWeek = interval === '1w' && end < today;
+  return (isPastWeek ? weekEnd(day, assetClass === 'equity' ? 'Friday' : 'Sunday') : day) <= end;
 }

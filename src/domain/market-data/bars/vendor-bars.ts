@@ -1,23 +1,14 @@
-import type { BarAssetClass, OhlcvBar } from './bar.ts';
+import type { Row } from '@corvask/mercalto/provider.ts';
+import type { MarketDataClients } from '../clients/market-data-clients.ts';
+import type { BarAssetClass } from './bar.ts';
 import { windowStart, type CheckedWindow } from './bar-window.ts';
 import { addDays } from './day.ts';
 
-/** What the market-data clients are asked with; a day is YYYY-MM-DD. */
-export interface PriceRequest {
-  symbol: string;
-  start_date: string;
-  end_date?: string;
-  interval?: string;
-  provider: string;
-}
-
-type ReadPrices = (request: PriceRequest) => Promise<object[]>;
-
 export interface PriceClients {
-  equityClient: { getHistorical: ReadPrices };
-  cryptoClient: { getHistorical: ReadPrices };
-  currencyClient: { getHistorical: ReadPrices };
-  commodityClient: { getSpotPrices: ReadPrices };
+  equity: Pick<MarketDataClients['equity'], 'getHistorical'>;
+  crypto: Pick<MarketDataClients['crypto'], 'getHistorical'>;
+  currency: Pick<MarketDataClients['currency'], 'getHistorical'>;
+  commodity: Pick<MarketDataClients['commodity'], 'getSpotPrices'>;
 }
 
 export interface VendorInstrument {
@@ -37,7 +28,7 @@ export async function fetchVendorBars(
   { provider, assetClass, symbol }: VendorInstrument,
   window: CheckedWindow,
   today: string,
-): Promise<OhlcvBar[]> {
+): Promise<Row[]> {
   const { interval, end } = window;
   if (interval === '4h' && without4h.has(provider)) {
     throw new Error(`${provider} does not supply 4h bars; request 1h and aggregate locally, or choose a source supporting 4h`);
@@ -45,17 +36,17 @@ export async function fetchVendorBars(
   if (interval === '1w' && provider === 'fmp') {
     throw new Error('fmp does not supply 1w bars; request 1d and aggregate locally');
   }
-  const request: PriceRequest = {
+  const request = {
     symbol,
     start_date: rememberedStart(provider, window, today),
     provider,
     ...(end !== undefined && { end_date: end }),
   };
-  if (assetClass !== 'commodity') return (await clients[`${assetClass}Client`].getHistorical({ ...request, interval })) as OhlcvBar[];
+  if (assetClass !== 'commodity') return clients[assetClass].getHistorical({ ...request, interval });
   if (interval !== '1d') {
     throw new Error('Commodity vendor bars support only 1d; choose an explicit broker source for other intervals');
   }
-  return (await clients.commodityClient.getSpotPrices(request)) as OhlcvBar[];
+  return clients.commodity.getSpotPrices(request);
 }
 
 /** The window's start, moved up to what the vendor still has; a day that somebody named is never moved. */

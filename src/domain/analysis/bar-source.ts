@@ -1,0 +1,31 @@
+import type { BarAssetClass, BarRef, BarService } from '../market-data/bars/bar.ts';
+import { simulated } from '../market-data/bars/bar-capability.ts';
+import { byFreshness } from '../market-data/bars/bar-search.ts';
+
+export interface SourceQuery {
+  /** A symbol or word to search for. */
+  query?: string | undefined;
+  /** Wins over the query. */
+  barId?: string | undefined;
+  /** Of the bar id. */
+  asset?: BarAssetClass | undefined;
+}
+
+/**
+ * The source that is meant, or the freshest of those that a search finds. A source with just this symbol comes before all
+ * others, however fresh, and one with made-up prices is only taken by its id.
+ */
+export async function resolveBarSource(
+  barService: Pick<BarService, 'searchBarSources'>,
+  { query, barId, asset }: SourceQuery,
+): Promise<{ ref: BarRef; pickedFrom?: string } | { error: string }> {
+  if (barId) return { ref: { barId, assetClass: asset } };
+  if (!query) return { error: 'Pass either query (a symbol) or barId.' };
+  const found = (await barService.searchBarSources(query, { limit: 12 })).filter(({ barCapability }) => barCapability !== simulated);
+  const wanted = query.trim().toLowerCase();
+  const named = found.filter(({ symbol }) => symbol.toLowerCase() === wanted);
+  const [picked] = (named.length > 0 ? named : found).toSorted(byFreshness);
+  if (picked === undefined) return { error: `No bar source found for "${query}". Try searchBars to see candidates, or pass a barId.` };
+  const assetClass = picked.assetClass === 'unknown' ? undefined : picked.assetClass;
+  return { ref: { barId: picked.barId, assetClass }, pickedFrom: `${picked.barId} (${picked.barCapability ?? 'unknown'})` };
+}
