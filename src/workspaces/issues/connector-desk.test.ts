@@ -1,0 +1,63 @@
+import { readFile } from 'node:fs/promises';
+import { tempHome } from '@corvask/testing/temp-home.ts';
+import { expect, test } from 'vitest';
+import {
+  connectorDeskDefaultWhat,
+  createConnectorDesk,
+  disableConnectorDesk,
+  extraConnectorDeskKeys,
+  findConnectorDesks,
+  updateConnectorDesk,
+} from './connector-desk.ts';
+import { updateIssueFields } from './issue-changes.ts';
+
+const desk = 'telegram-phone-desk';
+async function workspaces(files: Record<string, string> = {}) {
+  const home = await tempHome({ 'a/x': '', 'b/x': '', ...files });
+  const all = ['a', 'b'].map((id) => ({ id, dir: home.path(id) }));
+  const create = (index: number, connectorId = 'telegram') =>
+    createConnectorDesk({ connectorId, label: 'Telegram', workspace: all[index] ?? { id: '', dir: '' }, workspaces: all });
+  return Object.assign(home, { all, create });
+}
+
+test('a connector has one desk, which comes back as it was left', async () => {
+  await using home = await workspaces();
+  expect(await home.create(1)).toMatchObject({
+    ok: true,
+    issue: { id: desk, title: 'Chat on Telegram', assignee: '@new-then-resume', connectorDesk: 'telegram', commentPrompt: '{comment}' },
+  });
+  expect(await readFile(home.path(`b/.nerith/issues/${desk}.md`), 'utf8')).toContain(connectorDeskDefaultWhat('Telegram'));
+  const conflict = { ok: false, reason: 'conflict', id: desk, wsId: 'b' };
+  expect(await home.create(0)).toEqual(conflict);
+  await updateIssueFields(home.path('b'), desk, { status: 'canceled' }); // as the board can
+  expect(await home.create(0)).toEqual(conflict);
+
+  expect(await updateConnectorDesk(home.path('b'), desk, { when: { kind: 'every', every: '3h' } })).toEqual({
+    ok: false,
+    reason: 'invalid',
+    error: 'Unsupported heartbeat: 3h',
+  });
+  await updateConnectorDesk(home.path('b'), desk, { what: 'Mine.', when: { kind: 'every', every: '12h' } });
+  expect(await disableConnectorDesk(home.path('b'), desk)).toMatchObject({ ok: true, issue: { status: 'canceled' } });
+  expect(await findConnectorDesks(home.all)).toEqual([]);
+  expect(await home.create(1)).toMatchObject({ ok: true, issue: { status: 'todo', what: 'Mine.', when: { every: '12h' } } });
+  expect(await findConnectorDesks(home.all, 'feishu')).toEqual([]);
+});
+
+const deskOf = (id: string) => `---\ntitle: T\nassignee: "@human"\nconnectorDesk: ${id}\n---\n`;
+
+test('of copied desks the first counts', async () => {
+  await using home = await workspaces({
+    'a/.nerith/issues/z.md': deskOf('telegram'),
+    'b/.nerith/issues/a.md': deskOf('telegram'),
+    'b/.nerith/issues/f.md': deskOf('feishu'),
+  });
+  const desks = await findConnectorDesks(home.all.toReversed());
+  expect(desks.map(({ wsId, issue: { id } }) => `${wsId}:${id}`)).toEqual(['b:f', 'a:z', 'b:a']);
+  expect(extraConnectorDeskKeys(desks)).toEqual(new Set(['b:a']));
+});
+
+test('a file that cannot be read keeps the name of a desk', async () => {
+  await using home = await workspaces({ [`a/.nerith/issues/${desk}.md`]: 'mine' });
+  expect(await home.create(0)).toEqual({ ok: false, reason: 'invalid', error: `issue ${desk} already exists` });
+});

@@ -1,0 +1,119 @@
+// The owner's chat on a connector is an ordinary Issue, its desk: the schedule wakes its agent, its comments are the chat.
+import type { IssueWhen } from '../../core/schedule.ts';
+import { createIssue, updateIssueFields, type CreatedIssue, type UpdatedIssue } from './issue-changes.ts';
+import { isConnectorDeskIssue, type IssueRecord } from './issue-document.ts';
+import { deskOrder, readWorkspaceIssues, type WorkspaceIssues } from './workspace-issues.ts';
+
+export const CONNECTOR_DESK_DEFAULT_WHEN = { kind: 'every', every: '4h' } as const satisfies IssueWhen;
+/** How often the owner may have a desk woken. */
+export const CONNECTOR_DESK_CADENCES = ['1h', '2h', '4h', '8h', '12h', '24h'] as const;
+export const isConnectorDeskCadence = (value: unknown): boolean => (CONNECTOR_DESK_CADENCES as readonly unknown[]).includes(value);
+
+export const connectorDeskIssueId = (connectorId: string): string => `${connectorId}-phone-desk`;
+
+export const connectorDeskDefaultWhat = (label: string): string => `You are the chat connected to the owner through ${label}.
+
+On each scheduled wake, read this Issue's recent comments (the chat with the human).
+If the human needs a message, write that message as your reply.
+If there is nothing to say, reply with [[no-reply]] and a brief reason.
+To send a Workspace file, put [[relative/path.ext]] in your final reply. Images display inline; sticker/*.png or sticker/*.webp sends a sticker. Unresolved paths and code examples stay literal.`;
+
+const COMMENT_PROMPT = '{comment}';
+const permitted = { allowConnectorDesk: true };
+
+interface Workspace {
+  id: string;
+  dir: string;
+}
+
+export interface ConnectorDesk {
+  wsId: string;
+  connectorId: string;
+  issue: IssueRecord;
+}
+
+/** The desks of these workspaces; the first of each connector is the one that counts. */
+export async function findConnectorDesks(workspaces: readonly Workspace[], connectorId?: string): Promise<ConnectorDesk[]> {
+  const read = await Promise.all(workspaces.map(async ({ id, dir }) => ({ wsId: id, read: await readWorkspaceIssues(dir) })));
+  return connectorDesksOf(read).filter((desk) => connectorId === undefined || desk.connectorId === connectorId);
+}
+
+/** The same of workspaces that were just read. */
+export function connectorDesksOf(workspaces: readonly { wsId: string; read: WorkspaceIssues }[]): ConnectorDesk[] {
+  return workspaces
+    .flatMap(({ wsId, read }) =>
+      (read.ok ? read.issues.filter(isConnectorDeskIssue) : []).map((issue) => ({ wsId, connectorId: issue.connectorDesk ?? '', issue })),
+    )
+    .toSorted((a, b) => deskOrder(a.connectorId, b.connectorId) || deskOrder(a.wsId, b.wsId) || deskOrder(a.issue.id, b.issue.id));
+}
+
+/** The desks that do not count, each as "workspace:Issue". */
+export function extraConnectorDeskKeys(sorted: readonly ConnectorDesk[]): Set<string> {
+  const extra = sorted.filter(({ connectorId }, index) => sorted.findIndex((desk) => desk.connectorId === connectorId) < index);
+  return new Set(extra.map(({ wsId, issue }) => `${wsId}:${issue.id}`));
+}
+
+/** Makes a connector's desk, or turns the one back on that was turned off in this workspace. Its callers take turns. */
+export async function createConnectorDesk({
+  connectorId,
+  label,
+  workspace,
+  workspaces,
+}: {
+  connectorId: string;
+  label: string;
+  workspace: Workspace;
+  /** All there are: a connector has one desk. */
+  workspaces: readonly Workspace[];
+}): Promise<Exclude<CreatedIssue, { reason: 'conflict' }> | { ok: false; reason: 'conflict'; id: string; wsId: string }> {
+  const [existing] = await findConnectorDesks(workspaces, connectorId);
+  if (existing !== undefined) return { ok: false, reason: 'conflict', id: existing.issue.id, wsId: existing.wsId };
+  const id = connectorDeskIssueId(connectorId);
+  const read = await readWorkspaceIssues(workspace.dir);
+  const left = read.ok ? read.issues.find((issue) => issue.id === id) : undefined;
+  if (left !== undefined) {
+    const revived = await updateIssueFields(
+      workspace.dir,
+      id,
+      {
+        status: left.status === 'canceled' ? 'todo' : undefined,
+        when: left.when === undefined ? CONNECTOR_DESK_DEFAULT_WHEN : undefined,
+        connectorDesk: connectorId,
+        commentPrompt: left.commentPrompt === undefined ? COMMENT_PROMPT : undefined,
+      },
+      permitted,
+    );
+    if (revived.ok) return { ok: true, issue: revived.issue };
+    const error = revived.reason === 'not_found' ? `Chat on ${label} could not be turned back on` : revived.error;
+    return { ok: false, reason: 'invalid', error };
+  }
+  const created = await createIssue(
+    workspace.dir,
+    {
+      id,
+      title: `Chat on ${label}`,
+      assignee: '@new-then-resume',
+      when: CONNECTOR_DESK_DEFAULT_WHEN,
+      commentPrompt: COMMENT_PROMPT,
+      connectorDesk: connectorId,
+      what: connectorDeskDefaultWhat(label),
+    },
+    permitted,
+  );
+  return created.ok || created.reason === 'invalid' ? created : { ok: false, reason: 'invalid', error: `issue ${id} already exists` };
+}
+
+export async function updateConnectorDesk(
+  workspaceDir: string,
+  issueId: string,
+  { what, when }: { what?: string | undefined; when?: IssueWhen | undefined },
+): Promise<UpdatedIssue> {
+  const every = when?.kind === 'every' ? when.every : undefined;
+  if (when !== undefined && !isConnectorDeskCadence(every))
+    return { ok: false, reason: 'invalid', error: `Unsupported heartbeat: ${every}` };
+  return updateIssueFields(workspaceDir, issueId, { what, when });
+}
+
+/** Leaves the Issue with its history, for the day when the desk is turned on again. */
+export const disableConnectorDesk = (workspaceDir: string, issueId: string): Promise<UpdatedIssue> =>
+  updateIssueFields(workspaceDir, issueId, { status: 'canceled', connectorDesk: null }, permitted);
