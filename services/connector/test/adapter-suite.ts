@@ -120,6 +120,7 @@ export function describeAdapter(name: string, open: () => Promise<AdapterUnderTe
       bot.context.updateSettings = () => Promise.reject(new Error('disk full'));
       expect(await chat.say(owner, `/link ${bot.code}`)).toEqual(['Connector command failed. Check Brivora logs.']);
       expect(await chat.say(owner, '/status')).toEqual([ownersOnly]);
+      expect(bot.adapter.health()).toMatchObject({ status: 'degraded', detail: expect.stringContaining(bot.code) });
       bot.context.updateSettings = save;
       expect(await chat.say(owner, `/link ${bot.code}`)).toEqual([expect.stringContaining('is linked')]);
     });

@@ -24,7 +24,7 @@ export function formatAdapterError(error: unknown, secrets: readonly string[] = 
   }
   let text = [...texts].join(' — ') || String(error);
   for (const secret of secrets) {
-    for (const form of [secret, encodeURIComponent(secret)]) text = text.replaceAll(form, '[REDACTED]');
+    for (const form of [secret, encodeURIComponent(secret.toWellFormed())]) text = text.replaceAll(form, '[REDACTED]');
   }
   return redact(text);
 }

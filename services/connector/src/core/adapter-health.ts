@@ -7,6 +7,8 @@ export class AdapterHealthTracker {
   readonly #clock: Clock;
   #record: ConnectorAdapterHealth;
   #secrets: readonly string[] = [];
+  /** Shown until somebody is linked: a stranger who makes the bot fail must not hide it from the owner. */
+  #linkCode: string | undefined;
 
   constructor(connectorId: string, clock: Clock = systemClock) {
     this.#clock = clock;
@@ -32,11 +34,13 @@ export class AdapterHealthTracker {
   }
 
   healthy(owner: string): void {
+    this.#linkCode = undefined;
     this.#set({ ...wellAgain, status: 'healthy', owner });
   }
 
   /** With a code, whoever sends it becomes the owner; without one, the owner is known and only has to show himself. */
   awaitingLink(code?: string): void {
+    this.#linkCode = code;
     const detail =
       code === undefined
         ? 'Bot is online and waiting for the owner to run /link.'
@@ -45,7 +49,10 @@ export class AdapterHealthTracker {
   }
 
   degraded(error: unknown): void {
-    this.#set({ status: 'degraded', detail: 'External connector is unavailable.', lastError: this.describe(error) });
+    const unavailable = 'External connector is unavailable.';
+    const code = this.#linkCode;
+    const detail = code === undefined ? unavailable : `${unavailable} Once it is back, send it /link ${code} in a private chat.`;
+    this.#set({ status: 'degraded', detail, lastError: this.describe(error) });
   }
 
   attempt(): void {

@@ -31,7 +31,7 @@ export async function superviseLongConnection(connection: LongConnection): Promi
   };
   while (!signal.aborted) {
     health.attempt();
-    const failure = await runSession(up).then(
+    const failure = await (async () => runSession(up))().then(
       () => new Error(`${label} session ended`),
       (error: unknown) => error,
     );
