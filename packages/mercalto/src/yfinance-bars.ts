@@ -92,41 +92,37 @@ async function fetchBars(session: YfinanceSession, wanted: Query, call: Provider
   const [series] = answer.chart.result;
   if (series?.timestamp === undefined) return [];
   const quote = series.indicators.quote[0] ?? {};
-  const dateOf = exchangeDates(series.meta.exchangeTimezoneName, interval);
+  // Swedish writes "2030-01-31 09:30:00".
+  const local = new Intl.DateTimeFormat('sv-SE', { timeZone: series.meta.exchangeTimezoneName, dateStyle: 'short', timeStyle: 'medium' });
   const firstDay = isoDay(first);
   const bars: Bar[] = [];
+  let began = -Infinity;
   for (const [index, seconds] of series.timestamp.entries()) {
-    const at = (column: keyof typeof quote) => quote[column]?.[index] ?? null;
-    const bar = enclosed({
-      date: dateOf(seconds),
-      open: at('open'),
-      high: at('high'),
-      low: at('low'),
-      close: at('close'),
-      volume: at('volume'),
-    });
-    const day = bar.date.slice(0, 10);
+    const [day = '', time = ''] = local.format(seconds * 1000).split(' ');
     if (day < firstDay || (wanted.end_date !== undefined && day > wanted.end_date)) continue;
+    const at = (column: keyof typeof quote) => quote[column]?.[index] ?? null;
+    const prices = { open: at('open'), high: at('high'), low: at('low'), close: at('close'), volume: at('volume') };
+    const bar = enclosed({ date: barDate(interval, day, time, seconds), ...prices });
     const last = bars.at(-1);
-    // While a market is open, its latest day comes as a row of its own beside the rest of the week, or once more.
-    if (last?.date !== bar.date) bars.push(bar);
-    else if (interval === '1w') bars[bars.length - 1] = joined(last, bar);
-    else if (bar.close !== null) bars[bars.length - 1] = bar;
+    // The latest trades may come as a row of their own, beside the bar that they belong to.
+    const sameBar = last !== undefined && (last.date === bar.date || seconds - began < (intervalSeconds[interval] ?? 0));
+    if (!sameBar) {
+      bars.push(bar);
+      began = seconds;
+    } else if (interval !== '1d') bars[bars.length - 1] = joined(last, bar);
+    else if (bar.close !== null) bars[bars.length - 1] = bar; // a day is told whole each time
   }
   return bars;
 }
 
-/** The text that dates a bar: the exchange's day, the Monday of its week, or the moment with the exchange's offset. */
-function exchangeDates(timeZone: string, interval: Interval): (seconds: number) => string {
-  // Swedish writes "2030-01-31 09:30:00".
-  const local = new Intl.DateTimeFormat('sv-SE', { timeZone, dateStyle: 'short', timeStyle: 'medium' });
-  return (seconds) => {
-    const [day = '', time = ''] = local.format(seconds * 1000).split(' ');
-    if (interval === '1d') return day;
-    if (interval === '1w') return isoDay(mondayOf(Date.parse(day)));
-    const minutes = Math.round((Date.parse(`${day}T${time}Z`) / 1000 - seconds) / 60);
-    return `${day}T${time}${minutes < 0 ? '-' : '+'}${two(Math.abs(minutes) / 60)}:${two(Math.abs(minutes) % 60)}`;
-  };
+const intervalSeconds: Partial<Record<Interval, number>> = { '1m': 60, '5m': 300, '15m': 900, '30m': 1800, '1h': 3600 };
+
+/** What dates a bar: the exchange's day, the Monday of its week, or the moment with the exchange's offset. */
+function barDate(interval: Interval, day: string, time: string, seconds: number): string {
+  if (interval === '1d') return day;
+  if (interval === '1w') return isoDay(mondayOf(Date.parse(day)));
+  const minutes = Math.round((Date.parse(`${day}T${time}Z`) / 1000 - seconds) / 60);
+  return `${day}T${time}${minutes < 0 ? '-' : '+'}${two(Math.abs(minutes) / 60)}:${two(Math.abs(minutes) % 60)}`;
 }
 
 const two = (part: number): string => String(Math.trunc(part)).padStart(2, '0');
@@ -143,13 +139,14 @@ function enclosed(bar: Bar): Bar {
 const both = (choose: (a: number, b: number) => number, a: number | null, b: number | null) =>
   a === null || b === null ? (a ?? b) : choose(a, b);
 
-function joined(week: Bar, day: Bar): Bar {
+/** One bar of two rows that follow each other. */
+function joined(bar: Bar, later: Bar): Bar {
   return {
-    date: week.date,
-    open: week.open ?? day.open,
-    high: both(Math.max, week.high, day.high),
-    low: both(Math.min, week.low, day.low),
-    close: day.close ?? week.close,
-    volume: both((a, b) => a + b, week.volume, day.volume),
+    date: bar.date,
+    open: bar.open ?? later.open,
+    high: both(Math.max, bar.high, later.high),
+    low: both(Math.min, bar.low, later.low),
+    close: later.close ?? bar.close,
+    volume: both((a, b) => a + b, bar.volume, later.volume),
   };
 }

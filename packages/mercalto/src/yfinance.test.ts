@@ -71,9 +71,15 @@ test('the latest day of an open market belongs to its week, and is told once amo
 });
 
 test('intraday bars tell the moment, and no more is asked for than there is', async () => {
-  const { ask, asked } = yfinance(() => chart('Asia/Kolkata', [['2030-01-09T04:00:00Z', 1, 1, 1, 1, 0]]));
+  const { ask, asked } = yfinance(() =>
+    chart('Asia/Kolkata', [
+      ['2030-01-09T03:59:00Z', 1, 1, 1, 1, 5],
+      ['2030-01-09T04:00:00Z', 1, 1, 1, 1, 7],
+      ['2030-01-09T04:00:40Z', 2, 2, 2, 2, 0], // the latest trade, within the last minute
+    ]),
+  );
   const bars = await ask('IndexPriceHistorical', { symbol: '^NSEI', interval: '1m', start_date: '2030-01-02' });
-  expect(bars).toMatchObject([{ date: '2030-01-09T09:30:00+05:30' }]);
+  expect(bars).toMatchObject([{ date: '2030-01-09T09:29:00+05:30' }, { date: '2030-01-09T09:30:00+05:30', high: 2, close: 2, volume: 7 }]);
   expect(asked()[0]?.url.searchParams.get('period1')).toBe(String(now / 1000 - 7 * 86_400));
   await expect(ask('EquityPriceHistorical', { symbol: 'A', interval: '4h' })).rejects.toThrow(/^interval: /);
   await expect(ask('EquityPriceHistorical', { symbol: ' ', start_date: '2030-02-30' })).rejects.toThrow(/symbol: .*start_date: /);

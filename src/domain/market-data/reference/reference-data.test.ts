@@ -1,3 +1,4 @@
+import { MarketDataError } from '@corvask/mercalto/market-data-error.ts';
 import { manualClock } from '@corvask/testing/manual-clock.ts';
 import { expect, test } from 'vitest';
 import { marketDataSchema } from '#src/core/config-sections.ts';
@@ -49,6 +50,13 @@ test('what the hub has finished is not made again', async () => {
   const { reference, calls } = boards(down, async (name) => ({ name, meta: { provider: 'x', asOf, origin: 'hub' } }));
   expect(await reference.globalMacro()).toMatchObject({ name: 'global-macro', meta: { origin: 'hub' } });
   expect(calls).toEqual([]);
+});
+
+test('a board that nobody supplies says where it can be had', async () => {
+  const { reference } = boards(() => Promise.reject(new MarketDataError('not_supplied', 'fmp does not supply it')));
+  for (const board of [reference.valuation(), reference.calendar({ days: 3 })]) {
+    await expect(board).rejects.toThrow(/^fmp does not supply it\. Only a data hub has this board for now/);
+  }
 });
 
 test('movers: a list that fails is empty, and when all fail the last good board counts', async () => {
