@@ -1,7 +1,11 @@
+import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { access, readdir } from 'node:fs/promises';
-import { expect, test } from 'vitest';
+import { setTimeout as delay } from 'node:timers/promises';
+import { lockHolder } from '@corvask/base/directory-lock.ts';
+import { processStartedAt } from '@corvask/base/process-identity.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
+import { expect, test, vi } from 'vitest';
 import { startRuntime } from './servers.ts';
 
 test('the runtime starts on an empty home, keeps others out, and leaves nothing behind', async () => {
@@ -67,4 +71,46 @@ test.for([
   expect(await runtime.ended).toEqual([status, null]);
   expect(runtime.output()).toContain(message);
   expect(await readdir(home.root)).toEqual(['script.mjs']);
+});
+
+test('asked to stop at any moment of its start, the runtime leaves no socket, lock or endpoint behind', async () => {
+  await using socket = await tempHome();
+  const env = { BRIVORA_TOOL_SOCKET: socket.path('tools.sock') };
+  await Promise.all(
+    Array.from({ length: 12 }, async (_, index) => {
+      await using home = await tempHome();
+      const starting = startRuntime(home.root, { env: { ...env, BRIVORA_TOOL_SOCKET: socket.path(`${index}.sock`) } });
+      await vi.waitFor(async () => expect(await readdir(home.path('state'))).not.toEqual([]), { timeout: 30_000, interval: 1 });
+      await delay(index * 25);
+      const { pid } = (await lockHolder(home.path('state/runtime.lock'))) ?? {};
+      if (pid !== undefined) process.kill(pid, 'SIGTERM');
+      await using runtime = await starting;
+      if (pid === undefined) runtime.child.kill('SIGTERM');
+      expect(await runtime.ended, runtime.output()).toEqual([0, null]);
+      expect(await readdir(home.path('state'))).toEqual([]);
+    }),
+  );
+  expect(await readdir(socket.root)).toEqual([]);
+});
+
+test('a taken port leaves nothing behind', async () => {
+  await using home = await tempHome();
+  await using socket = await tempHome();
+  await using other = await startRuntime(home.path('other'));
+  const env = { BRIVORA_TOOL_SOCKET: socket.path('tools.sock'), BRIVORA_WEB_PORT: new URL(other.url).port };
+  await using runtime = await startRuntime(home.path('own'), { env });
+  expect(await runtime.ended).toEqual([1, null]);
+  expect(runtime.output()).toContain('is already in use by another program');
+  expect(await readdir(home.path('own/state'))).toEqual([]);
+  expect(await readdir(socket.root)).toEqual([]);
+});
+
+test('when its supervisor is gone, the runtime ends in order', async () => {
+  await using home = await tempHome();
+  const supervisor = spawn(process.execPath, ['-e', 'setInterval(() => {}, 1e6)']);
+  const env = { BRIVORA_GUARDIAN_PID: String(supervisor.pid), BRIVORA_GUARDIAN_STARTED_AT: String(processStartedAt(supervisor.pid ?? 0)) };
+  await using runtime = await startRuntime(home.root, { env });
+  supervisor.kill('SIGKILL');
+  expect(await runtime.ended).toEqual([0, null]);
+  expect(await readdir(home.path('state'))).toEqual([]);
 });

@@ -15,6 +15,41 @@ export class HttpError extends Error {
   }
 }
 
+/** No page or program of ours sends more in one request, except files, which have routes of their own. */
+const jsonLimit = 4 << 20;
+/** Far more than any record has. What is nested deeper could be stored, but not be walked through again. */
+const depthLimit = 100;
+
+/** The request's JSON body as it came. Throws a `SyntaxError` for anything else, and an `HttpError` when it is too much to take in. */
+export async function readJson(c: Context): Promise<unknown> {
+  const tooLarge = () => new HttpError(413, 'body_too_large', { message: `The request holds more than ${jsonLimit >> 20} MB` });
+  const length = c.req.header('content-length');
+  if (Number(length) > jsonLimit) throw tooLarge();
+  let text = '';
+  if (length !== undefined || c.req.raw.body === null) {
+    text = await c.req.text();
+  } else {
+    const decoder = new TextDecoder();
+    for await (const chunk of c.req.raw.body as unknown as AsyncIterable<Uint8Array>) {
+      text += decoder.decode(chunk, { stream: true });
+      if (text.length > jsonLimit) throw tooLarge();
+    }
+    text += decoder.decode();
+  }
+  const value: unknown = JSON.parse(text);
+  if (isNestedDeeper(value, depthLimit)) throw new HttpError(400, 'body_too_deep', { message: 'The request is nested too deeply' });
+  return value;
+}
+
+function isNestedDeeper(value: unknown, limit: number): boolean {
+  let level = [value];
+  for (let depth = 0; level.length > 0; depth += 1) {
+    if (depth > limit) return true;
+    level = level.flatMap((item) => (typeof item === 'object' && item !== null ? Object.values(item) : []));
+  }
+  return false;
+}
+
 /**
  * The request's JSON body, checked. Anything else is answered 400: with `invalid` when given, else a body that is no JSON
  * with "Invalid JSON" and one that does not fit with what is wrong with it.
@@ -22,7 +57,7 @@ export class HttpError extends Error {
 export async function readBody<S extends z.ZodType>(c: Context, schema: S, invalid?: string): Promise<z.output<S>> {
   let body: unknown;
   try {
-    body = await c.req.json();
+    body = await readJson(c);
   } catch (error) {
     if (error instanceof SyntaxError) throw new HttpError(400, invalid ?? 'Invalid JSON');
     throw error;

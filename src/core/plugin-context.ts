@@ -18,4 +18,5 @@ export interface PluginContext {
   utaManager: UTAManagerSDK;
   /** Has the supervisor start the trading service anew. */
   restartUTA: () => Promise<UTARestartResult>;
+  utaRuns: () => Promise<boolean>;
 }

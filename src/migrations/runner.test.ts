@@ -63,7 +63,7 @@ test('a migration sees the configuration, and a home without any gets no copy', 
   const ctx = migrationContext(home.root, home.path('workspaces'));
   using told = quiet();
   await runMigrations({ ctx, registry: [first] });
-  expect(told.log.mock.calls).toEqual([['[migration] applied 0001_a (snapshot: <no prior config>)']]);
+  expect(told.log.mock.calls).toEqual([]);
   expect(await readFile(home.path('data/config/x.json'), 'utf8')).toBe(`{\n  "launcherRoot": "${home.path('workspaces')}"\n}\n`);
 });
 

@@ -46,11 +46,14 @@ export async function runMigrations({
 }: RunOptions): Promise<void> {
   const meta = await readMeta(ctx);
   const applied = new Set(meta.appliedMigrations.map((entry: unknown) => (isRecord(entry) ? entry['id'] : undefined)));
+  /** A new home has nothing to keep a copy of, and nothing to tell. */
+  let isNew = false;
   for (const migration of registry) {
     if (applied.has(migration.id)) continue;
     let kept: string | undefined;
     try {
-      kept = await snapshot(`pre-${migration.id}`);
+      kept = isNew ? undefined : await snapshot(`pre-${migration.id}`);
+      isNew = kept === undefined;
       await migration.up(ctx);
       meta.appVersion = getCurrentVersion();
       meta.appliedMigrations.push({ id: migration.id, appliedAt: new Date().toISOString(), appVersion: meta.appVersion });
@@ -61,7 +64,7 @@ export async function runMigrations({
       );
       throw error;
     }
-    console.log(`[migration] applied ${migration.id} (snapshot: ${kept ?? '<no prior config>'})`);
+    if (kept !== undefined) console.log(`[migration] applied ${migration.id} (snapshot: ${kept})`);
   }
 }
 

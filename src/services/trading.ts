@@ -3,7 +3,7 @@ import { readUTAsConfig } from '../core/accounts.ts';
 import type { ConfigSections } from '../core/config-sections.ts';
 import { followTradingMode, liteUnavailableReason, readonlyMutationReason, resolveTradingModePolicy } from './trading-mode.ts';
 import { UTAManagerSDK } from './uta-client/uta-manager-sdk.ts';
-import { resolveUTAUrl, triggerUTARestart, waitForUTAReady, type UTARestartResult } from './uta-supervision.ts';
+import { probeUTA, resolveUTAUrl, triggerUTARestart, waitForUTAReady, type UTARestartResult } from './uta-supervision.ts';
 
 interface TradingOptions {
   home: string;
@@ -25,7 +25,8 @@ export async function startTrading({ home, env, config }: TradingOptions) {
     restartService: restartUTA,
   });
   void reportUTA(initialMode.mode === 'lite', utaUrl);
-  return { tradingModePolicy, tradingAccountAdded, utaUrl, utaManager, restartUTA };
+  const utaRuns = async (): Promise<boolean> => (await probeUTA(utaUrl)).phase === 'healthy';
+  return { tradingModePolicy, tradingAccountAdded, utaUrl, utaManager, restartUTA, utaRuns };
 }
 
 async function reportUTA(disabled: boolean, url: string): Promise<void> {

@@ -1,5 +1,5 @@
 /** What the owner sees of a new admin token, once. */
-export function firstTokenNotice(token: string): string {
+export function firstTokenNotice(token: string, home: string): string {
   const rule = '═'.repeat(63);
   const lines = [
     '',
@@ -10,6 +10,7 @@ export function firstTokenNotice(token: string): string {
     '',
     '  To rotate: delete data/config/auth.json and restart.',
     rule,
+    `  Data home: ${home}`,
     '',
   ];
   return `${lines.join('\n')}\n`;

@@ -61,7 +61,7 @@ export async function openWeb({ roots, env, stops, log }: WebOptions) {
       const routes = webRoutes({ context, roots, env, workspaces, channels, surfaceGatewayPort });
       const app = createWebApp({ settings, sessions, home, interfaceBundle: uiBundlePath(roots.appHome), workspaces, routes });
       // A first token takes a while to hash, and nobody can log in before the owner has read it.
-      const token = bootstrapToken({ onFirstGeneration: (text) => void process.stdout.write(firstTokenNotice(text)) }, home);
+      const token = bootstrapToken({ onFirstGeneration: (text) => void process.stdout.write(firstTokenNotice(text, home)) }, home);
 
       if (env['BRIVORA_LAUNCHER'] === DESKTOP_LAUNCHER && channel !== undefined) {
         const terminals = attachWorkspacesIpc({ workspaces, channel, log });

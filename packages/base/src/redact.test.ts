@@ -10,5 +10,44 @@ test.for([
   [`POST https://api.example/bot1234567:${'aB-_'.repeat(9)}/sendMessage`, 'POST https://api.example/bot[REDACTED]/sendMessage'],
   [`push with ghp_${'aB1'.repeat(12)} and eyJhbGciOiJI.eyJzdWIi.c2ln`, 'push with [REDACTED] and [REDACTED]'],
   ['http://localhost:47331/a@b at 12:30:45, sha 1234567:9', 'http://localhost:47331/a@b at 12:30:45, sha 1234567:9'],
+  ['APCA-API-SECRET-KEY: abc, OK-ACCESS-PASSPHRASE: def', 'APCA-API-SECRET-KEY: [REDACTED], OK-ACCESS-PASSPHRASE: [REDACTED]'],
+  ['AWS_SECRET_ACCESS_KEY=abc nerith_session=def', 'AWS_SECRET_ACCESS_KEY=[REDACTED] nerith_session=[REDACTED]'],
+  [
+    '{"secretKey":"a","apiSecretKey":"b","passphrase":"c"}',
+    '{"secretKey":"[REDACTED]","apiSecretKey":"[REDACTED]","passphrase":"[REDACTED]"}',
+  ],
+  ['Authorization: Basic dTpw\nCookie: a=b; c=d\nHost: x', 'Authorization: Basic [REDACTED]\nCookie: [REDACTED]\nHost: x'],
+  [
+    "curl -H 'Authorization: Bot abc.def' --token abc --verbose yes",
+    "curl -H 'Authorization: Bot [REDACTED]' --token [REDACTED] --verbose yes",
+  ],
+  [String.raw`{"text":"{\"apiKey\":\"a b\",\"n\":1}"}`, String.raw`{"text":"{\"apiKey\":\"[REDACTED]\",\"n\":1}"}`],
+  [String.raw`secret: "a\"b" and "secret": "cut sh`, 'secret: "[REDACTED]" and "secret": "[REDACTED]'],
+  ['{"max_tokens":4096,"password":""}', '{"max_tokens":4096,"password":""}'],
   ['a tokenizer read 5 tokens', 'a tokenizer read 5 tokens'],
 ] as const)('%s', ([text, shown]) => expect(redact(text)).toBe(shown));
+
+test('a hostile text takes no longer than another one', () => {
+  const pieces = [
+    'eyJ-',
+    'eyJabcdefgh.',
+    'key',
+    'key ',
+    'key:',
+    'key="',
+    'token=\\',
+    '\\"',
+    'Bearer ',
+    'Authorization: ',
+    '://a:',
+    '1234567:',
+    ' ',
+    '-',
+    'a',
+  ];
+  for (const piece of pieces) {
+    const began = process.cpuUsage();
+    redact(piece.repeat(200_000));
+    expect(process.cpuUsage(began).user / 1000, JSON.stringify(piece)).toBeLessThan(2000);
+  }
+});

@@ -3,12 +3,23 @@ import { createInterface } from 'node:readline';
 
 const remembered = 8;
 
+/** All but the tab: what a child prints may come from anywhere, and must not steer the owner's terminal. */
+// oxlint-disable-next-line no-control-regex
+const controls = /[\u0000-\u0008\u000a-\u001f\u007f-\u009f]/g;
+
 /** Passes a child's output on line by line, each headed by the child's name, and puts the last ones into `last`. */
-export function prefixLines(from: Readable, to: Writable, prefix: string, last: string[] = []): void {
-  createInterface({ input: from, crlfDelay: Number.POSITIVE_INFINITY }).on('line', (line) => {
+export function prefixLines(
+  from: Readable,
+  to: Writable,
+  prefix: string,
+  { last = [], onLine }: { last?: string[]; onLine?: (line: string) => void } = {},
+): void {
+  createInterface({ input: from, crlfDelay: Number.POSITIVE_INFINITY }).on('line', (raw) => {
+    const line = raw.replace(controls, '');
     to.write(`${prefix}${line}\n`);
     if (line.trim() === '') return;
     last.push(line.trim());
     if (last.length > remembered) last.shift();
+    onLine?.(line);
   });
 }

@@ -3,13 +3,14 @@ import { spawn } from 'node:child_process';
 import { rm } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { resolve } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { currentProcessStartedAt } from '@corvask/base/process-identity.ts';
 import { acquireGuardianRuntime, takeoverRequested, type OwnershipLock } from '@corvask/guardian-runtime/home-ownership.ts';
 import { proxyEnvFromRules } from '@corvask/guardian-runtime/proxy-env.ts';
 import { RuntimeAlreadyRunningError } from '@corvask/guardian-runtime/runtime-lock.ts';
-import { resolveGuardianTradingMode } from '@corvask/guardian-runtime/trading-mode.ts';
+import { parseTradingMode, resolveGuardianTradingMode } from '@corvask/guardian-runtime/trading-mode.ts';
 import { childEnvironment, toolSocketPath, type ServerName } from './child-environment.ts';
 import { prefixLines } from './line-prefix.ts';
 import { resolveManagedRuntimeEnv } from './managed-runtime-env.ts';
@@ -26,6 +27,7 @@ async function start(env: NodeJS.ProcessEnv): Promise<void> {
   const home = resolve(env['BRIVORA_HOME'] ?? resolve(homedir(), '.brivora'));
   const launcherRoot = resolve(env['VD_LAUNCHER_ROOT']?.trim() || resolve(home, 'workspaces'));
   const takeover = takeoverRequested(env);
+  assertTradingMode(env['BRIVORA_TRADING_MODE']);
 
   let servers: ServerProcesses | undefined;
   let ownership: OwnershipLock | undefined;
@@ -71,6 +73,8 @@ async function start(env: NodeJS.ProcessEnv): Promise<void> {
       managedRuntime: resolveManagedRuntimeEnv({ appHome, launcherMode: 'dev' }),
       proxy: proxyEnvFromRules('', env),
     };
+    /** By then the owner has been told the first token, which belongs above the address. */
+    const runtimeStarted = Promise.withResolvers<void>();
     const programOf = await serverPrograms(appHome);
     const lastLines: Record<ServerName, string[]> = { uta: [], connector: [], nerith: [] };
     const spawnServer = (name: ServerName) => () => {
@@ -83,8 +87,8 @@ async function start(env: NodeJS.ProcessEnv): Promise<void> {
         detached: process.platform !== 'win32',
       });
       const prefix = `${name.padEnd(9)} | `;
-      prefixLines(child.stdout, process.stdout, prefix);
-      prefixLines(child.stderr, process.stderr, prefix, lastLines[name]);
+      prefixLines(child.stdout, process.stdout, prefix, { onLine: (line) => line === 'engine: started' && runtimeStarted.resolve() });
+      prefixLines(child.stderr, process.stderr, prefix, { last: lastLines[name] });
       return child;
     };
     const webUrl = webUrlOf(ports, env);
@@ -127,11 +131,19 @@ async function start(env: NodeJS.ProcessEnv): Promise<void> {
       await stop(1);
       return;
     }
+    await Promise.race([runtimeStarted.promise, delay(READY_TIMEOUT_MS, undefined, { ref: false })]);
     console.log(`\nBrivora is running. Open ${webUrl} in a browser; Ctrl-C stops it.\n`);
   } catch (error) {
     console.error(errorMessage(error));
     await stop(1);
   }
+}
+
+/** A misspelt word would count as none, and the owner's money would be open to orders. */
+function assertTradingMode(word: string | undefined): void {
+  if (!word?.trim() || parseTradingMode(word) !== undefined) return;
+  const modes = 'lite (no trading), readonly (no orders) or pro';
+  throw new Error(`[guardian] BRIVORA_TRADING_MODE is ${JSON.stringify(word)} — expected ${modes}`);
 }
 
 async function reportUTA(servers: ServerProcesses, stopping: AbortSignal): Promise<void> {

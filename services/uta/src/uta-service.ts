@@ -45,7 +45,14 @@ async function start(env: NodeJS.ProcessEnv, stops: StopList): Promise<void> {
   const fxService = new FxService({ hub: config.marketData.hub });
   const loadBrokerEngine = brokerEngineLoader({ home, resourcesHome: roots.appHome, env });
   const utaManager = new UTAManager({ home, eventLog, fxService, loadBrokerEngine });
-  stops.add('accounts', () => utaManager.closeAll());
+  stops.add('accounts', () => {
+    for (const account of utaManager.resolve()) {
+      const { pendingHash, pendingMessage } = account.status();
+      if (pendingHash)
+        console.warn(`[uta] ${account.id}: commit ${pendingHash} still waited for approval and is dropped: ${pendingMessage}`);
+    }
+    return utaManager.closeAll();
+  });
   const snapshotService = createSnapshotService({ home, utaManager, eventLog });
   utaManager.setSnapshotHooks({
     onPostPush: (id) => void snapshotService.takeSnapshot(id, 'post-push'),

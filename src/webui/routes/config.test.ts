@@ -29,7 +29,11 @@ const versatile: CliAdapter = {
   },
 };
 
-async function openConfig({ files = {}, env = {} }: { files?: Record<string, unknown>; env?: NodeJS.ProcessEnv } = {}) {
+async function openConfig({
+  files = {},
+  env = {},
+  running = true,
+}: { files?: Record<string, unknown>; env?: NodeJS.ProcessEnv; running?: boolean } = {}) {
   const home = await tempHome({ 'data/config/_meta.json': { appliedMigrations: REGISTRY }, ...files });
   const adapters = new AdapterRegistry();
   for (const adapter of [...createBuiltinAdapters({ env, appHome: '/' }), versatile]) adapters.register(adapter);
@@ -41,6 +45,7 @@ async function openConfig({ files = {}, env = {} }: { files?: Record<string, unk
     roots: rootsIn(home.root),
     env,
     modelCatalog: new ProviderModelCatalogStore({ home: home.root }),
+    utaRuns: () => Promise.resolve(running),
     restartUTA: async () => restarts.push(config.trading.mode ?? 'none'),
   });
   return { home, config, restarts, call: routeClient(router), [Symbol.asyncDispose]: () => home[Symbol.asyncDispose]() };
@@ -78,6 +83,12 @@ test('no answer tells a key, and a masked one that comes back keeps it', async (
   ]);
 });
 
+test('saving the trading settings as they are brings back a service that is down', async () => {
+  await using settings = await openConfig({ running: false });
+  await settings.call('PUT', '/trading', settings.config.trading);
+  expect(settings.restarts).toHaveLength(1);
+});
+
 test('a section is written whole, applies at once, and restarts the account service where that reads it', async () => {
   await using settings = await openConfig({ files: { 'data/config/ports.json': { web: 5000, uta: 6000 } } });
   const trading = { mode: 'readonly', observeExternalOrdersEvery: '15m', keylessDataSources: [] };
@@ -86,8 +97,10 @@ test('a section is written whole, applies at once, and restarts the account serv
   expect(await settings.call('PUT', '/ports', { web: 5001, uta: 1 })).toEqual([200, { web: 5001 }]);
   expect(JSON.parse(await readFile(settings.home.path('data/config/ports.json'), 'utf8'))).toEqual({ web: 5001, uta: 6000 });
   expect(settings.restarts).toEqual(['readonly']);
-  expect(await settings.call('PUT', '/snapshot', {})).toMatchObject([200, { every: '15m' }]);
+  expect(await settings.call('PUT', '/snapshot', { every: '1h' })).toMatchObject([200, { every: '1h' }]);
   expect(settings.restarts).toHaveLength(2);
+  expect(await settings.call('PUT', '/snapshot', { every: '1h' })).toMatchObject([200, { every: '1h' }]);
+  expect(settings.restarts, 'a restart for nothing costs the owner his pending commits').toHaveLength(2);
   await Promise.all(['lite', 'pro', 'readonly', 'lite', 'pro'].map((mode) => settings.call('PUT', '/trading', { mode })));
   expect(settings.config).toEqual(await loadConfig(rootsIn(settings.home.root), {}));
 });

@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util';
 import { Hono } from 'hono';
 import { ZodError } from 'zod';
 import { errorText } from '@corvask/base/error-code.ts';
@@ -5,7 +6,7 @@ import type { ProviderModelCatalogStore } from '../../ai-providers/model-catalog
 import { BUILTIN_PRESETS } from '../../ai-providers/provider-presets.ts';
 import { loadConfig, readConfig, writeConfigSection } from '../../core/config.ts';
 import { validSections, type ConfigSections } from '../../core/config-sections.ts';
-import { errorHandler, HttpError } from '../../core/http-error.ts';
+import { errorHandler, HttpError, readJson } from '../../core/http-error.ts';
 import type { Roots } from '../../core/paths.ts';
 import { maskSecrets } from '../../core/secret-fields.ts';
 import type { AdapterRegistry } from '../../workspaces/adapter-registry.ts';
@@ -22,11 +23,16 @@ interface ConfigRouteOptions {
   env: NodeJS.ProcessEnv;
   modelCatalog: ProviderModelCatalogStore;
   restartUTA: () => Promise<unknown>;
+  utaRuns: () => Promise<boolean>;
 }
 
 /** The owner's settings. No key leaves here in the clear; a masked one that comes back means the stored one. */
-export function createConfigRoutes({ config, adapters, roots, env, modelCatalog, restartUTA }: ConfigRouteOptions) {
+export function createConfigRoutes({ config, adapters, roots, env, modelCatalog, restartUTA, utaRuns }: ConfigRouteOptions) {
   const { home } = roots;
+  /** The service reads its settings only when it starts, and then loses the commits that wait for the owner. */
+  const bringUTAInLine = async (changed: boolean): Promise<void> => {
+    if (changed || !(await utaRuns())) await restartUTA();
+  };
   return new Hono()
     .onError((error, c) => errorHandler('web')(error instanceof HttpError ? error : new HttpError(500, errorText(error)), c))
     .get('/', async (c) => c.json(maskSecrets(await readConfig(roots, env))))
@@ -39,13 +45,15 @@ export function createConfigRoutes({ config, adapters, roots, env, modelCatalog,
       if (name === undefined) {
         throw new HttpError(400, `Invalid section "${c.req.param('section')}". Valid: ${validSections.join(', ')}`);
       }
-      const written = await writeConfigSection(name, await c.req.json(), roots).catch((error: unknown) => {
+      const before = config[name];
+      const written = await writeConfigSection(name, await readJson(c), roots).catch((error: unknown) => {
         throw error instanceof ZodError ? new HttpError(400, 'Validation failed', { details: error.issues }) : error;
       });
       // Loads take turns, so an earlier one never brings back what a later write has replaced.
       Object.assign(config, await loadConfig(roots, env));
-      // The account service reads its settings only when it starts.
-      if (name === 'trading' || name === 'snapshot') void restartUTA().catch(() => undefined);
+      if (name === 'trading' || name === 'snapshot') {
+        void bringUTAInLine(!isDeepStrictEqual(before, config[name])).catch(() => undefined);
+      }
       return c.json(maskSecrets(written));
     });
 }

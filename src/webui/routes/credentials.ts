@@ -21,7 +21,7 @@ import {
   resolveCredential,
   writeCredential,
 } from '../../core/credential-vault.ts';
-import { HttpError, readBody } from '../../core/http-error.ts';
+import { HttpError, readBody, readJson } from '../../core/http-error.ts';
 import { isMasked, maskSecret } from '../../core/secret-fields.ts';
 import type { AdapterRegistry } from '../../workspaces/adapter-registry.ts';
 import { compatibleCredentials, pickAgentWire } from '../../workspaces/launch/credential-projection.ts';
@@ -114,7 +114,7 @@ export function createCredentialRoutes({ home, adapters, modelCatalog }: Credent
       });
     })
     .post('/', async (c) => {
-      const { vendor = 'custom', apiKey, ...form } = formSchema.parse(await c.req.json());
+      const { vendor = 'custom', apiKey, ...form } = formSchema.parse(await readJson(c));
       if (!apiKey || isMasked(apiKey)) throw new HttpError(400, 'apiKey is required');
       const credential: Credential = {
         vendor,
@@ -130,7 +130,7 @@ export function createCredentialRoutes({ home, adapters, modelCatalog }: Credent
     .put('/:slug', async (c) => {
       const slug = c.req.param('slug');
       const edit = async () => {
-        const form = formSchema.parse(await c.req.json());
+        const form = formSchema.parse(await readJson(c));
         const stored = await resolveCredential(slug, home);
         const credential: Credential = {
           vendor: form.vendor ?? stored.vendor,

@@ -7,6 +7,7 @@ import type { ConfigSections } from '../../core/config-sections.ts';
 import { isMasked } from '../../core/secret-fields.ts';
 import { credentialFields, type ProviderKeyName } from '../../domain/market-data/credentials.ts';
 import { probeHub } from '../../domain/market-data/hub.ts';
+import { readJson } from '../../core/http-error.ts';
 
 interface MarketDataRouteOptions {
   config: Pick<ConfigSections, 'marketData'>;
@@ -32,7 +33,7 @@ export const createMarketDataRoutes = ({ config, executor, fetch }: MarketDataRo
     .get('/hub-status', async (c) => c.json(await probeHub({ hub: config.marketData.hub, fetch }, c.req.query('baseUrl'))))
     .post('/test-provider', async (c) => {
       try {
-        const { provider, key: given } = trialBody.parse(await c.req.json());
+        const { provider, key: given } = trialBody.parse(await readJson(c));
         const trial = trials.get(provider);
         if (trial === undefined) return c.json({ ok: false, error: `Unknown provider: ${provider}` }, 400);
         const [name, source, model, params] = trial;

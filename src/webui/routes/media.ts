@@ -18,7 +18,7 @@ export const createMediaRoutes = (directory: string) =>
     const file = resolve(directory, date, name);
     // A segment may decode to ".." or to a separator.
     const bytes = file.startsWith(directory + sep) ? await readFile(file).catch(() => undefined) : undefined;
-    if (bytes === undefined) return c.notFound();
+    if (bytes === undefined) return c.json({ error: 'not_found' }, 404);
     return c.body(bytes, 200, {
       'content-type': imageTypes.get(extname(name).toLowerCase()) ?? 'application/octet-stream',
       'x-content-type-options': 'nosniff',

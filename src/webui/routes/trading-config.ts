@@ -6,7 +6,7 @@ import { BUILTIN_BROKER_PRESETS, deriveUtaId, getBrokerPreset, mintInstanceId, t
 import { Hono } from 'hono';
 import { ZodError } from 'zod';
 import { readUTAsConfig, utaConfigSchema, wipeUTATradingData, writeUTAsConfig, type UTAConfig } from '../../core/accounts.ts';
-import { errorHandler, HttpError } from '../../core/http-error.ts';
+import { errorHandler, HttpError, readJson } from '../../core/http-error.ts';
 import type { PluginContext } from '../../core/plugin-context.ts';
 import { isMasked, maskSecrets, unmaskSecrets } from '../../core/secret-fields.ts';
 import type { BrokerPackOptions } from '../../services/broker-packs/pack-options.ts';
@@ -51,7 +51,7 @@ export function createTradingConfigRoutes(context: TradingConfigContext, packs: 
     .route('/broker-packs', createBrokerPackRoutes({ config: context.config, restartUTA: context.restartUTA, packs }))
     .get('/', async (c) => c.json({ utas: (await readUTAsConfig(home)).map(maskSecrets) }))
     .post('/uta', async (c) => {
-      const account = newAccount(await c.req.json());
+      const account = newAccount(await readJson(c));
       const identity = identityOf(account);
       await writeUTAsConfig((accounts) => {
         const existing = accounts.find((other) => other.id === account.id || identityOf(other) === identity);
@@ -66,7 +66,7 @@ export function createTradingConfigRoutes(context: TradingConfigContext, packs: 
     })
     .put('/uta/:id', async (c) => {
       const id = c.req.param('id');
-      const body: unknown = await c.req.json();
+      const body: unknown = await readJson(c);
       if (!isRecord(body) || body['id'] !== id) throw new HttpError(400, 'Body id must match URL id');
       const { before, after } = await editAccount(id, body, home);
       if (before.enabled && !after.enabled) await utaManager.removeUTA(id);
@@ -92,7 +92,7 @@ export function createTradingConfigRoutes(context: TradingConfigContext, packs: 
       const { mode } = tradingModePolicy();
       if (mode === 'lite') return refuse(describeTradingMode(mode));
       try {
-        const options = { method: 'POST', json: await c.req.json<unknown>(), signal: AbortSignal.timeout(TEST_TIMEOUT_MS) };
+        const options = { method: 'POST', json: await readJson(c), signal: AbortSignal.timeout(TEST_TIMEOUT_MS) };
         const { status, body } = await callLoopback(`${utaUrl.replace(/\/$/, '')}/api/trading/test-connection`, options);
         if (!isRecord(body)) throw new Error('The trading service gave an answer that is not JSON');
         return Response.json(body, { status });

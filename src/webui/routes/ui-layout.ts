@@ -1,13 +1,14 @@
 import { Hono } from 'hono';
 import { errorText } from '@corvask/base/error-code.ts';
-import { HttpError } from '../../core/http-error.ts';
+import { HttpError, readJson } from '../../core/http-error.ts';
 import { readUiLayout, UiLayoutError, writeUiLayout } from '../../core/ui-layout.ts';
 
 export const createUiLayoutRoutes = (file: string) =>
   new Hono()
     .get('/', async (c) => c.json(await readUiLayout(file)))
     .put('/', async (c) => {
-      const proposed: unknown = await c.req.json().catch(() => {
+      const proposed: unknown = await readJson(c).catch((error: unknown) => {
+        if (error instanceof HttpError) throw error;
         throw new HttpError(400, 'invalid_ui_layout', { message: 'Expected a JSON object' });
       });
       try {

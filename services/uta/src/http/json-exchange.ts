@@ -3,7 +3,7 @@ import { errorMessage } from '@corvask/base/error-code.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
 import { UNSET_DECIMAL } from '@corvask/ibkr/unset.ts';
 import type { Context } from 'hono';
-import { HttpError } from '#src/core/http-error.ts';
+import { HttpError, readJson } from '#src/core/http-error.ts';
 
 /** Without the first digit, which a point may follow. */
 const unsetDigits = UNSET_DECIMAL.toFixed().slice(1, 15);
@@ -23,7 +23,7 @@ export type Fields = Record<string, unknown>;
 
 /** The fields of the request's JSON body. A body that holds none, or is no JSON, has no fields. */
 export async function readFields(c: Context): Promise<Fields> {
-  const body: unknown = await c.req.json().catch((error: unknown) => {
+  const body: unknown = await readJson(c).catch((error: unknown) => {
     if (error instanceof SyntaxError) return {};
     throw error;
   });

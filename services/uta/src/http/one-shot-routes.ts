@@ -1,6 +1,6 @@
 import { Hono, type Context } from 'hono';
 import * as z from 'zod';
-import { HttpError } from '#src/core/http-error.ts';
+import { HttpError, readJson } from '#src/core/http-error.ts';
 import { executeOneShotOrder } from '../domain/trading/one-shot-order.ts';
 import type { UnifiedTradingAccount } from '../domain/trading/unified-trading-account.ts';
 import { answer } from './json-exchange.ts';
@@ -76,7 +76,7 @@ export function oneShotRoutes(context: UTARouteContext) {
 
 async function readOrder<T>(c: Context, schema: z.ZodType<T>): Promise<T> {
   const phase = 'validate';
-  const body: unknown = await c.req.json().catch((error: unknown) => {
+  const body: unknown = await readJson(c).catch((error: unknown) => {
     throw new HttpError(400, String(error), { phase });
   });
   const order = schema.safeParse(body);
