@@ -71,3 +71,11 @@ export function processAlive(identity: { pid: number; startedAt?: number | undef
   if (startedAt === undefined) return process.platform !== 'linux';
   return identity.startedAt === undefined || identity.startedAt === startedAt;
 }
+
+/** When a running process started, by the clock of today: if the clock was set since, it is off by as much. Undefined when it is gone. */
+export function processStartTime(pid: number): number | undefined {
+  const startedAt = processStartedAt(pid);
+  if (startedAt === undefined || process.platform !== 'linux') return startedAt;
+  // Linux counts hundredths of a second from the boot; this process knows both its count and its time.
+  return performance.timeOrigin + (startedAt - currentProcessStartedAt()) * 10;
+}

@@ -23,9 +23,9 @@ export interface ExecutionLaunch {
   /** Raised when the execution is stopped while it starts; its reason is the text given to the stop. */
   signal: AbortSignal;
   /** To be called the moment the process exists, when the start takes longer: whatever happens next, it will be found and ended. */
-  launched(pid: number | undefined): void;
+  launched: (pid: number | undefined) => void;
   /** Tells what the agent does now, such as "idle" or "working". */
-  report(activity: string): Promise<void>;
+  report: (activity: string) => Promise<void>;
 }
 
 export interface ExecutionDriver<Value = unknown> {

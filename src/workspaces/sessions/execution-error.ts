@@ -1,3 +1,5 @@
+import { errorMessage } from '@corvask/base/error-code.ts';
+
 const sentences = {
   shutting_down: 'Session execution manager is shutting down',
   journal_unavailable: 'Session execution journal is unavailable',
@@ -19,7 +21,7 @@ export class ExecutionError extends Error {
   override name = 'ExecutionError';
   readonly code: ExecutionErrorCode;
   constructor(code: ExecutionErrorCode, options?: ErrorOptions) {
-    super(sentences[code], options);
+    super(options?.cause === undefined ? sentences[code] : `${sentences[code]}: ${errorMessage(options.cause)}`, options);
     this.code = code;
   }
 }

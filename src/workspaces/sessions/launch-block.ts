@@ -34,3 +34,18 @@ export class SessionAdmissionError extends Error {
     this.retryAt = ends.includes(undefined) ? undefined : Math.max(...ends.map(Number));
   }
 }
+
+const sentences = {
+  user_required: 'Only an explicit user action may release or configure Session launch blocks',
+  block_not_found: 'Session block not found',
+};
+
+/** Why launch blocks were not changed. */
+export class LaunchBlockError extends Error {
+  override name = 'LaunchBlockError';
+  readonly code: keyof typeof sentences;
+  constructor(code: keyof typeof sentences) {
+    super(sentences[code]);
+    this.code = code;
+  }
+}

@@ -1,0 +1,106 @@
+import { randomUUID } from 'node:crypto';
+import type { Clock } from '@corvask/base/clock.ts';
+import { readJson } from '@corvask/base/json-file.ts';
+import { SnapshotFile } from '@corvask/base/snapshot-file.ts';
+import * as z from 'zod';
+import { executionOriginSchema, type ExecutionOrigin } from './execution.ts';
+import { launchBlockSchema, LaunchBlockError, SessionAdmissionError, type SessionLaunchBlock } from './launch-block.ts';
+
+/** How long an interrupt by the owner keeps a Session from being started. */
+export const cooldownSecondsSchema = z.int().min(10).max(86400);
+
+const fileSchema = z.strictObject({
+  version: z.literal(1),
+  cooldownSeconds: cooldownSecondsSchema.default(600),
+  blocks: z.array(launchBlockSchema),
+  /** Executions that failed in a row, by Session. */
+  failures: z.record(z.string(), z.int().nonnegative()),
+});
+
+const FAILURES_TO_BLOCK = 3;
+
+const isActive = ({ releasedAt, expiresAt = Infinity }: SessionLaunchBlock, at: number) => releasedAt === undefined && expiresAt > at;
+
+export type SessionAdmission = Awaited<ReturnType<typeof openSessionAdmission>>;
+
+/** Whether a Session may be started at all. Changes hold at once; the answer of whoever makes one tells whether the file has it. */
+export async function openSessionAdmission({ path, clock }: { path: string; clock: Pick<Clock, 'now'> }) {
+  const state = await readJson(path, fileSchema, { version: 1, cooldownSeconds: 600, blocks: [], failures: {} });
+  const failures = new Map(Object.entries(state.failures));
+  const file = new SnapshotFile(path, () => JSON.stringify({ ...state, failures: Object.fromEntries(failures) }, null, 2), { mode: 0o600 });
+
+  const activeBlocks = (resumeId: string, at = clock.now()): SessionLaunchBlock[] =>
+    structuredClone(state.blocks.filter((block) => block.resumeId === resumeId && isActive(block, at)));
+
+  return {
+    cooldownSeconds: (): number => state.cooldownSeconds,
+
+    /** Those that hold at the moment, oldest first. */
+    blocks: activeBlocks,
+
+    assertAllowed(resumeId: string): void {
+      const blocks = activeBlocks(resumeId);
+      if (blocks.length > 0) throw new SessionAdmissionError(blocks);
+    },
+
+    /** For cooldowns to come. */
+    async configure(seconds: number, actor: ExecutionOrigin): Promise<void> {
+      asUser(actor);
+      state.cooldownSeconds = cooldownSecondsSchema.parse(seconds);
+      await file.save();
+    },
+
+    /** Raised once for an execution, however often it is interrupted. */
+    async cooldown(resumeId: string, executionId: string, actor: ExecutionOrigin): Promise<void> {
+      const user = asUser(actor);
+      if (state.blocks.some((block) => block.kind === 'user-cooldown' && block.executionId === executionId)) return;
+      const createdAt = clock.now();
+      state.blocks.push({
+        id: randomUUID(),
+        resumeId,
+        kind: 'user-cooldown',
+        createdAt,
+        expiresAt: createdAt + state.cooldownSeconds * 1000,
+        executionId,
+        actor: user,
+        reason: 'User interrupted this Session; new starts are cooling down.',
+      });
+      await file.save();
+    },
+
+    /** Counts the failures of a Session in a row; the third blocks it. */
+    async outcome(resumeId: string, executionId: string, failed: boolean, reason: string): Promise<void> {
+      const count = failed ? (failures.get(resumeId) ?? 0) + 1 : 0;
+      failures.set(resumeId, count);
+      if (count >= FAILURES_TO_BLOCK && !activeBlocks(resumeId).some(({ kind }) => kind === 'execution-fault')) {
+        state.blocks.push({
+          id: randomUUID(),
+          resumeId,
+          kind: 'execution-fault',
+          createdAt: clock.now(),
+          executionId,
+          actor: { kind: 'system', entry: 'session-failure-policy' },
+          reason: `Three consecutive executions failed. Review the failure before allowing another start (${reason}).`,
+        });
+      }
+      await file.save();
+    },
+
+    async release(resumeId: string, blockId: string, actor: ExecutionOrigin): Promise<void> {
+      const user = asUser(actor);
+      const block = state.blocks.find(({ id, resumeId: owner }) => id === blockId && owner === resumeId);
+      if (block === undefined) throw new LaunchBlockError('block_not_found');
+      if (block.releasedAt !== undefined) return;
+      block.releasedAt = clock.now();
+      block.releasedBy = user;
+      if (block.kind === 'execution-fault') failures.set(resumeId, 0);
+      await file.save();
+    },
+  };
+}
+
+function asUser(actor: ExecutionOrigin): ExecutionOrigin {
+  const checked = executionOriginSchema.parse(actor);
+  if (checked.kind !== 'user') throw new LaunchBlockError('user_required');
+  return checked;
+}
