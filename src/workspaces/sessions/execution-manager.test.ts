@@ -293,13 +293,13 @@ test('never do two agents run in one Session, whatever comes together', async ()
   const agents = new Map<string, { by: number; end: (outcome: ExecutionOutcome) => void }>();
   const faults: string[] = [];
   let drivers = 0;
-  let launches = 0;
+  const launches: string[] = [];
   const driver = (resumeId: string): ExecutionDriver => {
     drivers += 1;
     const by = drivers;
     return {
       async start() {
-        launches += 1;
+        launches.push(resumeId);
         await pause();
         if (random(6) === 0) throw new Error('no such program');
         if (agents.has(resumeId)) faults.push(`${by} started beside ${agents.get(resumeId)!.by}`);
@@ -332,7 +332,7 @@ test('never do two agents run in one Session, whatever comes together', async ()
   await Promise.all(
     ['amber-fox', 'blue-owl'].flatMap((resumeId) =>
       Array.from({ length: 6 }, async () => {
-        while (launches < 30) {
+        while (launches.length < 30) {
           await act(resumeId).catch((error: unknown) => {
             if (!/busy|interrupted|no such program|Three/.test(String(error))) faults.push(String(error));
           });

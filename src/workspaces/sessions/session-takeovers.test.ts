@@ -1,0 +1,207 @@
+import { readFile, rename, writeFile } from 'node:fs/promises';
+import { manualClock } from '@corvask/testing/manual-clock.ts';
+import { tempHome } from '@corvask/testing/temp-home.ts';
+import { expect, test, vi } from 'vitest';
+import type { ExecutionOrigin, SessionExecutionRecord } from './execution.ts';
+import { SessionTakeovers, type TakeoverRequest } from './session-takeovers.ts';
+
+const issue: ExecutionOrigin = { kind: 'issue', entry: 'issue-schedule', issueId: 'i1' };
+const target = { workspaceId: 'w1', recordId: 'r1', resumeId: 'amber-fox' };
+
+type Holder = Pick<SessionExecutionRecord, 'surface'> & Partial<SessionExecutionRecord>;
+
+async function opened(first?: Holder) {
+  const home = await tempHome();
+  const clock = manualClock();
+  const stops: string[] = [];
+  const at = {
+    holder: first,
+    blocked: false,
+    async stop(): Promise<void> {
+      at.holder = undefined;
+    },
+  };
+  const open = () =>
+    SessionTakeovers.open({
+      path: home.path('state/takeovers.json'),
+      clock,
+      holder: () => at.holder && ({ executionId: 'e1', phase: 'running', ...at.holder } as SessionExecutionRecord),
+      stop: async (_resumeId, reason) => {
+        stops.push(reason);
+        await at.stop();
+      },
+      assertAllowed: () => {
+        if (at.blocked) throw new Error('blocked');
+      },
+    });
+  const takeovers = await open();
+  const request = (index = 0) => takeovers.list()[index]!;
+  /** Asks for the Session, and settles once the request is looked at. */
+  const ask = async (resumeId = target.resumeId) => {
+    const asked = takeovers.acquire({ ...target, resumeId }, issue, 60);
+    asked.catch(() => undefined);
+    const index = takeovers.list().length - 1;
+    await vi.waitFor(() => expect(clock.waiting().length > 0 || request(index).state === 'running').toBe(true));
+    return { asked };
+  };
+  const reaches = (changes: Partial<TakeoverRequest>, index = 0) => vi.waitFor(() => expect(request(index)).toMatchObject(changes));
+  return { home, clock, stops, at, open, takeovers, request, ask, reaches, [Symbol.asyncDispose]: () => home[Symbol.asyncDispose]() };
+}
+
+const idle: Holder = { surface: 'webpi', activity: 'idle' };
+const busy: Holder = { surface: 'webpi', activity: 'working' };
+const terminal: Holder = { surface: 'terminal' };
+const headless: Holder = { surface: 'headless' };
+
+test.for<[string, Holder | undefined, approved: boolean, waited: boolean, Partial<TakeoverRequest>]>([
+  ['nobody', undefined, false, false, { state: 'running', decision: 'unoccupied' }],
+  ['a headless run', headless, true, true, { state: 'waiting-idle', blocker: 'queued' }],
+  ['a terminal that starts', { ...terminal, phase: 'starting' }, false, true, { state: 'pending', blocker: 'queued' }],
+  ['a terminal', terminal, false, false, { state: 'pending', blocker: 'terminal' }],
+  ['a terminal', terminal, false, true, { state: 'waiting-idle', blocker: 'terminal' }],
+  ['a terminal', terminal, true, false, { state: 'running', decision: 'approved' }],
+  ['an idle conversation', idle, false, false, { state: 'pending' }],
+  ['an idle conversation', idle, false, true, { state: 'running', decision: 'idle-timeout' }],
+  ['an idle conversation', idle, true, false, { state: 'running', decision: 'approved' }],
+  ['a busy conversation', busy, false, false, { state: 'pending', blocker: 'working' }],
+  ['a busy conversation', busy, false, true, { state: 'waiting-idle', blocker: 'working' }],
+  ['a busy conversation', busy, true, true, { state: 'waiting-idle', blocker: 'working' }],
+])('held by %s (%o), approved %s, waited %s', async ([, holder, approved, waited, expected]) => {
+  await using session = await opened(holder);
+  const { takeovers, clock, stops, request } = session;
+  const { asked } = await session.ask();
+  if (approved) await takeovers.decide(request().id, 'approve');
+  if (waited) await clock.advance(60_250);
+  await session.reaches(expected);
+  const isHanded = expected.state === 'running';
+  expect(stops).toEqual(isHanded && holder !== undefined ? [`takeover:${request().id}:${expected.decision}`] : []);
+  expect(takeovers.isHandingOff('amber-fox')).toBe(isHanded);
+  if (!isHanded) return;
+  const release = await asked;
+  await release();
+  expect(request()).toMatchObject({ state: 'completed' });
+  expect(takeovers.isHandingOff('amber-fox')).toBe(false);
+});
+
+test('what the owner does in the Session puts the takeover off', async () => {
+  await using session = await opened(idle);
+  await session.ask();
+  await session.clock.advance(50_000);
+  session.takeovers.activity('amber-fox');
+  await session.clock.advance(59_000);
+  expect(session.request()).toMatchObject({ state: 'pending' });
+  await session.clock.advance(1250);
+  await session.reaches({ state: 'running' });
+});
+
+test('requests for one Session are served one after another, whatever becomes of the first', async () => {
+  await using session = await opened();
+  const { takeovers } = session;
+  const first = await session.ask();
+  const release = await first.asked;
+  const second = await session.ask();
+  await session.reaches({ state: 'pending', blocker: 'queued' }, 1);
+  const other = await session.ask('blue-owl');
+  await (
+    await other.asked
+  )();
+  await Promise.all([release(), release()]);
+  await (
+    await second.asked
+  )();
+  expect(takeovers.list().map(({ state }) => state)).toEqual(['completed', 'completed', 'completed']);
+  expect(session.clock.waiting()).toEqual([]);
+});
+
+test('the holder is looked at again once the decision is written', async () => {
+  await using session = await opened(idle);
+  const { at, clock, takeovers } = session;
+  await session.ask();
+  await clock.advance(59_750);
+  const isHandingOff = vi.waitFor(() => expect(takeovers.isHandingOff('amber-fox')).toBe(true), { interval: 0 });
+  void clock.advance(500);
+  await isHandingOff;
+  at.holder = { ...idle, executionId: 'e2' };
+  await session.reaches({ state: 'pending' });
+  expect(session.stops).toEqual([]);
+  expect(session.request()).not.toHaveProperty('decision');
+  expect(session.request().deadline).toBeGreaterThanOrEqual(clock.now() + 59_000);
+});
+
+test('a request ends with a word to whoever made it', async () => {
+  await using session = await opened(terminal);
+  const { takeovers, request, at } = session;
+  const rejected = await session.ask();
+  await takeovers.decide(request().id, 'reject');
+  await expect(rejected.asked).rejects.toThrow('Session takeover declined by the user');
+  await expect(takeovers.decide(request().id, 'reject')).rejects.toMatchObject({ code: 'takeover_decided' });
+
+  const interrupted = await session.ask();
+  await takeovers.cancel('amber-fox');
+  await expect(interrupted.asked).rejects.toMatchObject({ code: 'takeover_interrupted' });
+
+  const unstoppable = await session.ask();
+  at.stop = () => Promise.reject(new Error('still runs'));
+  await takeovers.decide(request(2).id, 'approve');
+  await expect(unstoppable.asked).rejects.toThrow('still runs');
+
+  const blocked = await session.ask();
+  at.blocked = true;
+  await session.clock.advance(250);
+  await expect(blocked.asked).rejects.toThrow('blocked');
+  at.blocked = false;
+
+  const last = await session.ask();
+  await takeovers.close();
+  await expect(last.asked).rejects.toMatchObject({ code: 'shutting_down' });
+  await expect(takeovers.acquire(target, issue, 60)).rejects.toMatchObject({ code: 'takeover_unavailable' });
+  expect(takeovers.list().map(({ state }) => state)).toEqual(['rejected', 'canceled', 'failed', 'canceled', 'canceled']);
+  expect(JSON.parse(await readFile(session.home.path('state/takeovers.json'), 'utf8'))).toEqual({
+    version: 1,
+    idleSeconds: 60,
+    requests: takeovers.list(),
+  });
+  expect(session.clock.waiting()).toEqual([]);
+});
+
+test('an interrupt while the holder is being stopped leaves the Session to nobody', async () => {
+  await using session = await opened(idle);
+  const { takeovers, at } = session;
+  const stopped = Promise.withResolvers<void>();
+  at.stop = () => stopped.promise;
+  const { asked } = await session.ask();
+  await session.clock.advance(60_250);
+  await vi.waitFor(() => expect(session.stops.length).toBe(1));
+  await takeovers.cancel('amber-fox');
+  stopped.resolve();
+  await expect(asked).rejects.toMatchObject({ code: 'takeover_interrupted' });
+  await takeovers.configure(90);
+  expect(session.request()).toMatchObject({ state: 'canceled' });
+  expect(takeovers.isHandingOff('amber-fox')).toBe(false);
+});
+
+test('with a file that cannot be written nobody is stopped and no Session stays locked', async () => {
+  await using session = await opened(idle);
+  const { takeovers, home, clock } = session;
+  const { asked } = await session.ask();
+  await rename(home.path('state'), home.path('away'));
+  await writeFile(home.path('state'), '');
+  await expect(takeovers.acquire(target, issue, 60)).rejects.toThrow('Could not write');
+  await clock.advance(60_250);
+  await expect(asked).rejects.toThrow('Could not write');
+  expect(session.stops).toEqual([]);
+  expect(takeovers.isHandingOff('amber-fox')).toBe(false);
+});
+
+test('refuses a Session that wants itself and more than a hundred at once; a restart ends them all', async () => {
+  await using session = await opened(terminal);
+  const { takeovers } = session;
+  await expect(takeovers.acquire(target, { ...issue, resumeId: 'amber-fox' }, 60)).rejects.toMatchObject({ code: 'own_takeover' });
+  const all = Array.from({ length: 100 }, (_, index) => takeovers.acquire({ ...target, resumeId: `s${index}` }, issue, 60));
+  for (const asked of all) asked.catch(() => undefined);
+  await expect(takeovers.acquire(target, issue, 60)).rejects.toMatchObject({ code: 'takeover_queue_full' });
+  await takeovers.configure(90);
+  const next = await session.open();
+  expect(next.idleSeconds).toBe(90);
+  expect(new Set(next.list().map(({ state, decision }) => `${state} ${decision}`))).toEqual(new Set(['canceled owner-restarted']));
+});
