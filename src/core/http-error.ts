@@ -51,19 +51,20 @@ function isNestedDeeper(value: unknown, limit: number): boolean {
 }
 
 /**
- * The request's JSON body, checked. Anything else is answered 400: with `invalid` when given, else a body that is no JSON
- * with "Invalid JSON" and one that does not fit with what is wrong with it.
+ * The request's JSON body, checked. Anything else is answered 400: with `invalid` when given, and `message` beside it; else a
+ * body that is no JSON with "Invalid JSON" and one that does not fit with what is wrong with it.
  */
-export async function readBody<S extends z.ZodType>(c: Context, schema: S, invalid?: string): Promise<z.output<S>> {
+export async function readBody<S extends z.ZodType>(c: Context, schema: S, invalid?: string, message?: string): Promise<z.output<S>> {
+  const details = message === undefined ? {} : { message };
   let body: unknown;
   try {
     body = await readJson(c);
   } catch (error) {
-    if (error instanceof SyntaxError) throw new HttpError(400, invalid ?? 'Invalid JSON');
+    if (error instanceof SyntaxError) throw new HttpError(400, invalid ?? 'Invalid JSON', details);
     throw error;
   }
   const parsed = schema.safeParse(body);
-  if (!parsed.success) throw new HttpError(400, invalid ?? z.prettifyError(parsed.error));
+  if (!parsed.success) throw new HttpError(400, invalid ?? z.prettifyError(parsed.error), details);
   return parsed.data;
 }
 

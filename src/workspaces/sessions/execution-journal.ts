@@ -2,7 +2,7 @@ import { JsonLinesWriter, readLines } from '@corvask/base/json-lines.ts';
 import { readJson } from '@corvask/base/json-file.ts';
 import { SnapshotFile } from '@corvask/base/snapshot-file.ts';
 import * as z from 'zod';
-import type { StructuredLogger } from '../logger.ts';
+import type { StructuredLogger } from '#src/core/logger.ts';
 import { executionRecordSchema, isFinished, type SessionExecutionRecord } from './execution.ts';
 
 const fileSchema = z.strictObject({ version: z.literal(1), records: z.array(executionRecordSchema) });

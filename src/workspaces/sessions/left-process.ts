@@ -1,14 +1,37 @@
+// A runtime that is killed leaves its agents running. They are ended before anything else starts in their Sessions.
+import { readdirSync, readFileSync } from 'node:fs';
 import { processStartTime } from '@corvask/base/process-identity.ts';
 import { terminateProcessTree } from '@corvask/base/process-tree.ts';
 import type { SessionExecutionRecord } from './execution.ts';
 
 const TOLERANCE_MS = 2000;
 
-/** Ends the agent that a runtime left running when it was killed; throws when it cannot be ended. */
-export async function endLeftProcess({ pid, requestedAt, startedAt = requestedAt }: SessionExecutionRecord): Promise<void> {
-  if (pid === undefined) return;
+/** Throws when one cannot be ended. */
+export async function endLeftProcess({ pid, resumeId, requestedAt, startedAt = requestedAt }: SessionExecutionRecord): Promise<void> {
+  const left =
+    pid === undefined
+      ? launchedFor(resumeId).filter((candidate) => beganBetween(candidate, requestedAt, Infinity))
+      : [pid].filter((candidate) => beganBetween(candidate, requestedAt, startedAt));
+  await Promise.all(left.map((candidate) => terminateProcessTree(candidate, { graceMs: 2000 })));
+}
+
+/** Process ids are given out again: one that began at another time is somebody else's. */
+function beganBetween(pid: number, from: number, to: number): boolean {
   const began = processStartTime(pid);
-  // Process ids are given out again: one that began at another time is somebody else's.
-  if (began === undefined || began < requestedAt - TOLERANCE_MS || began > startedAt + TOLERANCE_MS) return;
-  await terminateProcessTree(pid, { graceMs: 2000 });
+  return began !== undefined && began >= from - TOLERANCE_MS && began <= to + TOLERANCE_MS;
+}
+
+/** Agents know their Session. This finds one whose runtime was killed before it could note the process. */
+function launchedFor(resumeId: string): number[] {
+  if (process.platform !== 'linux') return [];
+  return readdirSync('/proc')
+    .map(Number)
+    .filter((pid) => {
+      if (!(pid > 0) || pid === process.pid) return false;
+      try {
+        return readFileSync(`/proc/${pid}/environ`, 'utf8').split('\0').includes(`BRIVORA_RESUME_ID=${resumeId}`);
+      } catch {
+        return false; // gone meanwhile, or another user's
+      }
+    });
 }

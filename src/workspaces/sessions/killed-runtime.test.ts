@@ -1,0 +1,31 @@
+import { once } from 'node:events';
+import { readFile } from 'node:fs/promises';
+import { fileURLToPath } from 'node:url';
+import { processStartedAt } from '@corvask/base/process-identity.ts';
+import { spawnChild } from '@corvask/base/spawn-child.ts';
+import { tempHome } from '@corvask/testing/temp-home.ts';
+import { expect, test, vi } from 'vitest';
+import { recordedLogger } from '#test/recorded-logger.ts';
+import { SessionExecutionManager } from './execution-manager.ts';
+
+const owner = fileURLToPath(import.meta.resolve('#test/execution-owner.ts'));
+
+test.skipIf(process.platform !== 'linux').for(['before the process is noted', 'while it runs'])(
+  'an agent whose runtime was killed %s is ended before the next one can start',
+  async (moment) => {
+    await using home = await tempHome();
+    const [path, notes] = [home.path('state/session-executions.json'), home.path('notes')];
+    const runtime = spawnChild(process.execPath, [owner, path, notes, moment], { stdio: 'inherit' });
+    expect(await once(runtime, 'exit')).toEqual([null, 'SIGKILL']);
+    const pids = await vi.waitFor(async () => {
+      const noted = (await readFile(notes, 'utf8')).trim().split(' ').map(Number);
+      expect(noted.length).toBe(2);
+      return noted;
+    });
+    const running = () => pids.filter((pid) => processStartedAt(pid) !== undefined);
+    expect(running()).toEqual(pids);
+    const manager = await SessionExecutionManager.open({ path, project: async () => undefined, log: recordedLogger().logger });
+    expect(running()).toEqual([]);
+    expect(await manager.list('amber-fox')).toMatchObject([{ phase: 'interrupted', reason: 'owner-restarted' }]);
+  },
+);
