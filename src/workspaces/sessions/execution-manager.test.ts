@@ -1,5 +1,7 @@
+import { once } from 'node:events';
 import { readFile, rename, rm, stat, writeFile } from 'node:fs/promises';
 import { setTimeout as delay } from 'node:timers/promises';
+import { spawnChild } from '@corvask/base/spawn-child.ts';
 import { manualClock } from '@corvask/testing/manual-clock.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test, vi } from 'vitest';
@@ -7,7 +9,7 @@ import { recordedLogger } from '#test/recorded-logger.ts';
 import type { ExecutionDriver, ExecutionLaunch, ExecutionOutcome } from './execution-driver.ts';
 import { SessionExecutionManager } from './execution-manager.ts';
 import type { ExecutionOrigin, SessionExecutionRecord, SessionExecutionRequest } from './execution.ts';
-import { SessionTerminationError } from './process-stop.ts';
+import { sessionProcessStop, SessionTerminationError } from './process-stop.ts';
 
 const owner: ExecutionOrigin = { kind: 'user', entry: 'session-interrupt' };
 
@@ -243,6 +245,28 @@ test('a runtime that ends stops everything and starts nothing more', async () =>
   expect(first.stops).toEqual(['plugin-shutdown']);
   expect((await manager.list()).map(({ phase }) => phase)).toEqual(['ended', 'ended']);
   await expect(running(manager)).rejects.toMatchObject({ code: 'shutting_down' });
+});
+
+test.skipIf(process.platform === 'win32')('an agent that takes its time is killed before the runtime itself would be', async () => {
+  await using at = await opened();
+  const { manager, clock } = at;
+  const run = manager.run(
+    request({ surface: 'headless' }),
+    async ({ ready, signal }) => {
+      const child = spawnChild('sh', ['-c', 'trap "" TERM; echo up; while :; do sleep 0.05; done'], { detached: true });
+      await once(child.stdout, 'data');
+      ready(child.pid);
+      await once(signal, 'abort');
+      await sessionProcessStop(child.pid!, 600_000)();
+      return String(signal.reason);
+    },
+    (reason) => ({ reason, failed: false, interrupted: true }),
+  );
+  await vi.waitFor(() => expect(manager.current('amber-fox')).toMatchObject({ phase: 'running' }));
+  const stopped = manager.stopAll('plugin-shutdown');
+  await clock.advance(2000);
+  await stopped;
+  expect(await run).toBe('plugin-shutdown');
 });
 
 test('what an earlier runtime left is closed at the next start', async () => {
