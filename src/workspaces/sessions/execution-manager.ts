@@ -109,10 +109,17 @@ export class SessionExecutionManager {
     } catch (error) {
       this.#live.set(record.resumeId, liveExecution(record, { stop: () => endLeftProcess(record) }));
       record.stopError = errorText(error);
-      await this.#step(record, 'stopping', 'termination-unconfirmed');
+      await this.#setRight(record, 'stopping', 'termination-unconfirmed');
       return;
     }
-    await this.#step(record, 'interrupted', 'owner-restarted');
+    await this.#setRight(record, 'interrupted', 'owner-restarted');
+  }
+
+  /** A full disk does not keep the runtime from starting: memory is right, and nothing runs before a write has worked. */
+  async #setRight(record: SessionExecutionRecord, phase: ExecutionPhase, reason: string): Promise<void> {
+    await this.#step(record, phase, reason).catch((err: unknown) => {
+      this.#log.error('session_execution.recovery_not_recorded', { executionId: record.executionId, err });
+    });
   }
 
   /** To be called once after opening, with the roster: a row that counts as running without an execution is set right. */
@@ -129,7 +136,7 @@ export class SessionExecutionManager {
         origin: { kind: 'system', entry: 'startup-reconciliation' },
         configuration: { credentialSource: 'unknown' },
       });
-      await this.#step(record, 'interrupted', 'orphaned-owner');
+      await this.#setRight(record, 'interrupted', 'orphaned-owner');
     }
   }
 
@@ -218,15 +225,19 @@ export class SessionExecutionManager {
   /** Ends everything; nothing starts any more. */
   async stopAll(reason: string): Promise<void> {
     this.#closing = true;
-    const live = [...this.#live];
+    const live = [...this.#live.values()];
     const cancel = this.#clock.after(SHUTDOWN_GRACE_MS, () => {
-      for (const [resumeId, each] of live) if (this.#live.get(resumeId) === each) each.kill?.().catch(nothing);
+      for (const { kill } of live.filter((each) => this.#isLive(each))) kill?.().catch(nothing);
     });
-    const results = await Promise.allSettled([this.takeovers.close(), ...live.map(([resumeId]) => this.stop(resumeId, reason))]);
+    const results = await Promise.allSettled([this.takeovers.close(), ...live.map(({ record }) => this.stop(record.resumeId, reason))]);
     cancel();
     const errors = results.flatMap((result) => (result.status === 'rejected' ? [result.reason as unknown] : []));
     if (errors.length > 0) throw new AggregateError(errors, 'Session shutdown failed');
     await Promise.all(this.#ends);
+  }
+
+  #isLive(live: LiveExecution): boolean {
+    return this.#live.get(live.record.resumeId) === live;
   }
 
   #record(request: SessionExecutionRequest): SessionExecutionRecord {
@@ -319,7 +330,7 @@ export class SessionExecutionManager {
   async #report(live: LiveExecution, activity: string): Promise<void> {
     const { record } = live;
     const told = recordText(activity);
-    if (this.#live.get(record.resumeId) !== live || told === undefined || told === record.activity) return;
+    if (!this.#isLive(live) || told === undefined || told === record.activity) return;
     record.activity = told;
     record.events.push({ phase: record.phase, at: this.#clock.now(), activity: told });
     await this.#journal.save();
@@ -342,7 +353,7 @@ export class SessionExecutionManager {
     if (!(outcome instanceof SessionTerminationError)) {
       const { reason, failed, interrupted } = outcome;
       await this.#finish(live, interrupted ? 'interrupted' : failed ? 'failed' : 'ended', reason);
-    } else if (this.#live.get(live.record.resumeId) === live && !isStopping(live)) {
+    } else if (this.#isLive(live) && !isStopping(live)) {
       live.record.stopError = outcome.message;
       await this.#step(live.record, 'stopping', 'termination-unconfirmed');
     }
@@ -370,15 +381,20 @@ export class SessionExecutionManager {
 
   /** Ends the process, and once more if it came up after all while it was being stopped. */
   async #end(live: LiveExecution, reason: string): Promise<void> {
-    const attempt = () =>
-      live.driver.stop(reason).then(
-        () => undefined,
-        (error: unknown) => ({ error }),
-      );
+    const attempt = async () => {
+      try {
+        await live.driver.stop(reason);
+        return undefined;
+      } catch (error) {
+        return { error };
+      }
+    };
     const before = live.launch;
     let failure = before === 'unasked' ? undefined : await attempt();
     await live.startOver;
-    if (before !== live.launch && live.launch === 'launched') failure = await attempt();
+    const cameUp = before !== 'launched' && live.launch === 'launched';
+    // A stop that was given up may get here when the Session has long been somebody else's.
+    if (cameUp && this.#isLive(live)) failure = await attempt();
     if (failure !== undefined) throw failure.error;
   }
 
@@ -395,7 +411,7 @@ export class SessionExecutionManager {
   /** Frees the Session at once and records the end. While a stop is under way, only that stop ends the execution: it is `asked` for. */
   async #finish(live: LiveExecution, phase: ExecutionPhase, reason: string, asked = false): Promise<void> {
     const { record } = live;
-    if (this.#live.get(record.resumeId) !== live || (isStopping(live) && !asked)) return;
+    if (!this.#isLive(live) || (isStopping(live) && !asked)) return;
     this.#live.delete(record.resumeId);
     const told = recordText(reason) ?? phase;
     // An end that was asked for says nothing about the agent, and neither does a start that never came to it.

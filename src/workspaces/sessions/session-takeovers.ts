@@ -108,7 +108,7 @@ export class SessionTakeovers {
     const left = stored.requests.filter((request) => !isFinished(request));
     for (const request of left) Object.assign(request, { state: 'canceled', decision: 'owner-restarted', decidedAt: options.clock.now() });
     const takeovers = new SessionTakeovers(options, stored);
-    if (left.length > 0) await takeovers.#file.save();
+    if (left.length > 0) await takeovers.#file.save().catch(() => undefined); // the next write carries it
     return takeovers;
   }
 
