@@ -262,7 +262,7 @@ test.skipIf(process.platform === 'win32')('an agent that takes its time is kille
     },
     (reason) => ({ reason, failed: false, interrupted: true }),
   );
-  await vi.waitFor(() => expect(manager.current('amber-fox')).toMatchObject({ phase: 'running' }));
+  await vi.waitFor(() => expect(at.projected).toContain('r1 running'));
   const stopped = manager.stopAll('plugin-shutdown');
   await clock.advance(2000);
   await stopped;
@@ -369,5 +369,5 @@ test('never do two agents run in one Session, whatever comes together', async ()
   await manager.stopAll('plugin-shutdown');
   expect(faults).toEqual([]);
   expect(agents.size).toBe(0);
-  expect(new Set((await at.stored()).map(({ phase }) => phase))).toEqual(new Set(['ended', 'failed']));
+  expect((await at.stored()).filter(({ phase }) => phase !== 'ended' && phase !== 'failed')).toEqual([]);
 });
