@@ -1,6 +1,6 @@
 import type { HistoricalBar, HistoricalBarParams } from '@corvask/uta-protocol/broker.ts';
 import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
-import type { BarInterval, OhlcvBar } from './bar.ts';
+import { mostBars, type BarInterval, type OhlcvBar } from './bar.ts';
 import { windowStart, type CheckedWindow } from './bar-window.ts';
 import { dayOf } from './day.ts';
 
@@ -8,13 +8,13 @@ import { dayOf } from './day.ts';
 export function accountRequest(window: CheckedWindow, today: string): HistoricalBarParams {
   const { interval, count, start, end } = window;
   const from = start ?? (count === undefined ? undefined : windowStart(window, today));
-  // One more week than wanted: the newest may not have been over by the end.
-  const limit = count === undefined || interval !== '1w' ? count : count + 1;
+  // One more than is kept tells that there are more, and the newest week may not have been over by the end.
+  const limit = count === undefined ? mostBars + 1 : interval === '1w' ? count + 1 : count;
   return {
     interval,
     ...(from !== undefined && { start: new Date(`${from}T00:00:00.000Z`) }),
     ...(end !== undefined && { end: new Date(`${end}T23:59:59.999Z`) }),
-    ...(limit !== undefined && { limit }),
+    limit,
   };
 }
 

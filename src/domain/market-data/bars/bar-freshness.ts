@@ -1,5 +1,5 @@
 import type { BarWindow } from './bar.ts';
-import { dayOf, isDay, tradingDaysBetween, weekEnd } from './day.ts';
+import { dayOf, fridayFrom, isDay, tradingDaysBetween } from './day.ts';
 
 type TimestampKind = 'instant' | 'date' | 'unknown';
 
@@ -40,7 +40,7 @@ export function computeFreshness(
   const anchor = dayOf(until || now);
   const day = dayOf(last);
   // A weekly bar carries the first day of its week, and knows the last.
-  const staleTradingDays = tradingDaysBetween(interval === '1w' && isDay(day) ? weekEnd(day, 'Friday') : day, anchor);
+  const staleTradingDays = tradingDaysBetween(interval === '1w' && isDay(day) ? fridayFrom(day) : day, anchor);
   return { asOf: anchor, isLatestActual: staleTradingDays === 0, staleTradingDays, freshness };
 }
 

@@ -110,7 +110,7 @@ describe('a request', () => {
   });
 
   test.for<[window: BarWindow, request: object]>([
-    [{ interval: '1h' }, { interval: '1h' }],
+    [{ interval: '1h' }, { interval: '1h', limit: 5001 }],
     [
       { interval: '1d', count: 10 },
       { interval: '1d', start: new Date('2024-04-24'), limit: 10 },

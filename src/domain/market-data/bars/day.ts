@@ -25,8 +25,5 @@ export function tradingDaysBetween(from: string, to: string): number {
 const daysSinceMonday = (day: number): number => (((day + 3) % 7) + 7) % 7;
 const weekdaysUpTo = (day: number): number => Math.floor((day + 3) / 7) * 5 + Math.min(daysSinceMonday(day) + 1, 5);
 
-/** The last trading day of the week that a weekly bar of this day stands for: bars carry their week's first day. */
-export const weekEnd = (day: string, last: 'Friday' | 'Sunday'): string => {
-  const ahead = (last === 'Friday' ? 4 : 6) - daysSinceMonday(dayNumber(day));
-  return addDays(day, ahead < 0 ? ahead + 7 : ahead);
-};
+/** The first Friday from this day on. */
+export const fridayFrom = (day: string): string => addDays(day, (11 - daysSinceMonday(dayNumber(day))) % 7);

@@ -2,7 +2,7 @@ import { mostBars, type BarAssetClass, type BarMeta, type BarSeries, type OhlcvB
 import { computeFreshness } from './bar-freshness.ts';
 import { inspectBarQuality, invalidOhlcFields } from './bar-quality.ts';
 import type { CheckedWindow } from './bar-window.ts';
-import { dayOf, weekEnd } from './day.ts';
+import { addDays, dayOf, fridayFrom } from './day.ts';
 
 export interface Delivery {
   /** As the source gave them. */
@@ -49,13 +49,16 @@ export function toBarSeries({ rows, window, assetClass, source, now, log }: Deli
 
 const byDate = (a: OhlcvBar, b: OhlcvBar): number => (a.date < b.date ? -1 : a.date > b.date ? 1 : 0);
 
-/** A week is inside when it was over at the window's end: its bar knows what happened up to its last day. */
+/**
+ * A week is inside when it was over at the window's end: its bar carries its first day, but knows what happened on its last.
+ * Shares have their last on Friday. Other markets never close, and not all sources begin their weeks on Monday.
+ */
 function liesInside(row: object, { interval, start, end }: CheckedWindow, assetClass: BarAssetClass | undefined, today: string): boolean {
   const { date }: { date?: unknown } = row;
   if (typeof date !== 'string' || !/^\d{4}-\d\d-\d\d/.test(date)) return false;
   const day = dayOf(date);
   if (start !== undefined && day < start) return false;
   if (end === undefined) return true;
-  const isPastWeek = interval === '1w' && end < today;
-  return (isPastWeek ? weekEnd(day, assetClass === 'equity' ? 'Friday' : 'Sunday') : day) <= end;
+  if (interval !== '1w' || end >= today) return day <= end;
+  return (assetClass === 'equity' ? fridayFrom(day) : addDays(day, 6)) <= end;
 }
