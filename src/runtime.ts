@@ -1,4 +1,5 @@
 // The runtime's table of contents: every subsystem has its step here, in order, and nowhere else.
+import { resolveNerithProjectIdentity } from '@corvask/guardian-runtime/project-identity.ts';
 import { loadConfig, readToolsConfig } from './core/config.ts';
 import { printLegacyDataNotice } from './core/legacy-data-notice.ts';
 import { openLogger } from './core/logger.ts';
@@ -30,24 +31,25 @@ export async function composeRuntime({ roots, env, stops }: RuntimeOptions): Pro
   const { home } = roots;
   const log = openLogger(home, env);
   printLegacyDataNotice('[nerith]', { env, home });
+  const project = resolveNerithProjectIdentity({ home, appRoot: roots.appHome, env });
   const config = await loadConfig(roots, env);
 
   const toolCenter = new ToolCenter(async () => (await readToolsConfig(home)).disabled);
-  const trading = await startTrading({ home, env, config });
+  const trading = await startTrading({ home, projectId: project.id, env, config });
   toolCenter.register(
     createTradingTools(trading.utaManager, () => config.agent.allowAiTrading),
     'trading',
   );
   console.log(`tool-center: ${toolCenter.list().length} tools registered`);
 
-  const web = await openWeb({ roots, env, stops, log });
+  const web = await openWeb({ roots, project, env, stops, log });
   const context: PluginContext = { config, toolCenter, ...trading };
   const workspaces: WorkspaceService | undefined = undefined;
 
   // From here on others reach the system.
   const tools = chooseToolAddresses(config, env);
   await web.serve({ context, workspaces });
-  stops.add('tool endpoint file', await publishCliEndpoint(roots, tools.toolBaseUrl, env['BRIVORA_TOOL_SOCKET'] || undefined));
+  stops.add('tool endpoint file', await publishCliEndpoint(roots, project.id, tools.toolBaseUrl, env['BRIVORA_TOOL_SOCKET'] || undefined));
   const { restartUTA } = trading;
   stops.add('broker packs', scheduleInstalledBrokerPackReconciliation({ ...roots, env, restartUTA }));
   return { idleMs: () => Math.min(config.engine.interval, 2 ** 31 - 1) }; // the longest timer there is

@@ -3,6 +3,7 @@ import { resolve } from 'node:path';
 import { lockHolder } from '@corvask/base/directory-lock.ts';
 import { callLoopback } from '@corvask/base/loopback-client.ts';
 import { accountServiceLock } from '@corvask/guardian-runtime/home-ownership.ts';
+import { deriveNerithProjectId } from '@corvask/guardian-runtime/project-identity.ts';
 import { serverPrograms } from '@corvask/supervisor/made-programs.ts';
 import { freePorts } from '@corvask/testing/free-ports.ts';
 import { startProgram } from '@corvask/testing/program.ts';
@@ -30,7 +31,7 @@ export async function startUTA(home: string, env: Record<string, string> = {}) {
     readyLine: '[uta] listening',
   });
   const url = `http://127.0.0.1:${port}`;
-  return { ...service, url, ...clientOf(url) };
+  return { ...service, url, uta: { baseUrl: url, project: deriveNerithProjectId(home) }, ...clientOf(url) };
 }
 
 /** All processes of a home, as `npm start` starts them. Throws unless the owner can open the interface. */
@@ -51,7 +52,7 @@ export async function startSystem(home: string, env: Record<string, string> = {}
   return {
     ...system,
     ...clientOf(`http://127.0.0.1:${web}`),
-    utaUrl: `http://127.0.0.1:${uta}`,
+    uta: { baseUrl: `http://127.0.0.1:${uta}`, project: deriveNerithProjectId(home) },
     /** As if the terminal were gone. */
     closeOutput() {
       system.child.stdout?.destroy();

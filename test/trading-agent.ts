@@ -54,7 +54,7 @@ export async function tradingAgent({ accounts = { paper: {} }, tradingMode = 'pr
     await endsWithin(account.waitForConnect(), CONNECT_GRACE_MS, clock);
   }
   const snapshotService = createSnapshotService({ utaManager, home: home.root });
-  const service = createUTAApp({ startedAt: '', utaManager, fxService, snapshotService, loadBrokerEngine });
+  const service = createUTAApp({ startedAt: '', project: 'own', utaManager, fxService, snapshotService, loadBrokerEngine });
 
   const requests: string[] = [];
   const recorded = new Hono().all('*', async (c) => {
@@ -67,7 +67,7 @@ export async function tradingAgent({ accounts = { paper: {} }, tradingMode = 'pr
 
   const policy: TradingModePolicy = { mode: tradingMode, source: 'config', envLocked: false, hasUTAConfig: true };
   const manager = new UTAManagerSDK({
-    client: createUTAClient({ baseUrl: `http://127.0.0.1:${(server.address() as AddressInfo).port}` }),
+    client: createUTAClient({ baseUrl: `http://127.0.0.1:${(server.address() as AddressInfo).port}`, project: 'own' }),
     unavailableReason: () => liteUnavailableReason(policy),
     readonlyMutationReason: () => readonlyMutationReason(policy),
     restartService: async () => ({ triggered: false, ready: false }),

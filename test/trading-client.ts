@@ -1,10 +1,11 @@
 import { createUTAClient } from '@corvask/uta-protocol/uta-client.ts';
 import { UTAManagerSDK } from '#src/services/uta-client/uta-manager-sdk.ts';
+import type { UTAAddress } from '#src/services/uta-supervision.ts';
 
 /** The runtime's client of a trading service that must not be restarted. */
-export const tradingClient = (baseUrl: string): UTAManagerSDK =>
+export const tradingClient = (uta: UTAAddress): UTAManagerSDK =>
   new UTAManagerSDK({
-    client: createUTAClient({ baseUrl }),
+    client: createUTAClient(uta),
     unavailableReason: () => undefined,
     readonlyMutationReason: () => undefined,
     restartService: () => Promise.reject(new Error('The trading service was to be restarted')),

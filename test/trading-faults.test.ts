@@ -4,7 +4,7 @@ import { httpPeer } from '@corvask/testing/http-peer.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { Hono } from 'hono';
 import { expect, test, vi } from 'vitest';
-import { readUTAsConfig, writeUTAsConfig } from '#src/core/accounts.ts';
+import { readUTAsConfig, utaConfigSchema, writeUTAsConfig } from '#src/core/accounts.ts';
 import { tradingSchema } from '#src/core/config-sections.ts';
 import { errorHandler } from '#src/core/http-error.ts';
 import type { TradingModePolicy } from '#src/services/trading-mode.ts';
@@ -28,8 +28,8 @@ async function openTrading(ids: string[]) {
   const config = { trading: tradingSchema.parse({}) };
   const context = {
     config,
-    utaUrl: service.url,
-    utaManager: tradingClient(service.url),
+    uta: service.uta,
+    utaManager: tradingClient(service.uta),
     tradingModePolicy,
     tradingAccountAdded: () => {},
     restartUTA,
@@ -37,7 +37,7 @@ async function openTrading(ids: string[]) {
   const api = new Hono()
     .onError(errorHandler('web'))
     .route('/api/trading/config', createTradingConfigRoutes(context, { ...rootsIn(home.root), env: {} }))
-    .route('/api/trading', createTradingProxyRoutes({ utaBaseUrl: service.url, getPolicy: tradingModePolicy, timeoutMs: 500 }));
+    .route('/api/trading', createTradingProxyRoutes({ uta: service.uta, getPolicy: tradingModePolicy, timeoutMs: 500 }));
   const call = async (method: string, path: string, json?: object) => {
     const response = await api.request(`/api/trading/${path}`, { method, ...(json && { body: JSON.stringify(json) }) });
     return { status: response.status, body: (await response.json()) as Record<string, unknown> };
@@ -134,4 +134,27 @@ test('a proxy in the environment sees nothing of what the processes tell each ot
   await post('config/uta', { presetId: 'mock-simulator' });
   await vi.waitFor(async () => expect(await (await fetch(`${api}/uta`)).json()).toMatchObject({ utas: [{}] }), 10_000);
   expect(seen.filter((url) => url.includes('127.0.0.1'))).toEqual([]);
+});
+
+test('a home never trades the accounts of another one, whose service has taken its address', async () => {
+  await using homes = await tempHome();
+  const [own, foreign] = [homes.path('own'), homes.path('foreign')];
+  await writeUTAsConfig(() => [utaConfigSchema.parse({ id: 'theirs', presetId: 'mock-simulator' })], foreign);
+  await using service = await startUTA(foreign);
+  await using runtime = await startRuntime(own, { env: { BRIVORA_UTA_URL: service.url, BRIVORA_TRADING_MODE: 'pro' } });
+  expect(runtime.output()).toContain('uta: unavailable');
+  const order = { nerithId: 'theirs|AAPL', action: 'BUY', orderType: 'MKT', totalQuantity: '1' };
+  for (const [method, path] of [
+    ['GET', 'uta'],
+    ['GET', 'equity'],
+    ['POST', 'uta/theirs/wallet/stage-place-order'],
+  ] as const) {
+    const answer = await fetch(`${runtime.url}/api/trading/${path}`, { method, ...(method === 'POST' && { body: JSON.stringify(order) }) });
+    expect([answer.status, await answer.json()]).toEqual([409, { error: expect.stringContaining('identity mismatch') as string }]);
+  }
+  expect(await (await fetch(`${runtime.url}/api/trading/status`)).json()).toMatchObject({ available: false });
+  expect((await service.get('/api/trading/uta/theirs/wallet/status')).body).toMatchObject({ staged: [] });
+  // The web API of another home's runtime refuses too: it would pass the call on to its own accounts.
+  const headers = { 'x-brivora-project': service.uta.project };
+  expect((await fetch(`${runtime.url}/api/trading/uta`, { headers })).status).toBe(409);
 });

@@ -9,11 +9,12 @@ import { wrapToolExecute } from '#src/core/tool-execution.ts';
 import { createTradingTools } from '#src/tool/trading.ts';
 import { startSystem } from './servers.ts';
 import { tradingClient } from './trading-client.ts';
+import type { UTAAddress } from '#src/services/uta-supervision.ts';
 
 /** Calls a trading tool as the runtime offers it to agents. */
-async function callTool(utaUrl: string, name: string, args: Record<string, unknown>): Promise<unknown> {
+async function callTool(uta: UTAAddress, name: string, args: Record<string, unknown>): Promise<unknown> {
   const tools = new ToolCenter(async () => []);
-  tools.register(createTradingTools(tradingClient(utaUrl)), 'trading');
+  tools.register(createTradingTools(tradingClient(uta)), 'trading');
   const { content } = await wrapToolExecute(tools.get(name)!)(args);
   return JSON.parse(content[0]?.type === 'text' ? content[0].text : 'null');
 }
@@ -35,7 +36,7 @@ test('an owner makes an account, an agent prepares an order, the owner pushes it
   expect((await system.get('/api/trading/status')).body).toMatchObject({ available: true, mode: 'pro', modeSource: 'auto', utas: 1 });
 
   const order = { nerithId: `${account.id}|AAPL`, action: 'BUY', orderType: 'LMT', totalQuantity: '2', lmtPrice: '95' };
-  const staged = await callTool(system.utaUrl, 'placeOrder', { ...order, commitMessage: 'Buy the dip' });
+  const staged = await callTool(system.uta, 'placeOrder', { ...order, commitMessage: 'Buy the dip' });
   expect(staged).toMatchObject({ source: account.id, committed: { message: 'Buy the dip' } });
   const pending = (await system.get(`${uta}/wallet/status`)).body;
   const pushed = await system.post(`${uta}/wallet/push`, { expectedPendingHash: pending.pendingHash });

@@ -2,7 +2,7 @@ import type { ConfigSections } from './config-sections.ts';
 import type { ToolCenter } from './tool-center.ts';
 import type { TradingModePolicy } from '../services/trading-mode.ts';
 import type { UTAManagerSDK } from '../services/uta-client/uta-manager-sdk.ts';
-import type { UTARestartResult } from '../services/uta-supervision.ts';
+import type { UTAAddress, UTARestartResult } from '../services/uta-supervision.ts';
 
 /** The services that several routers share. A subsystem that lands adds its field here and its step in `runtime.ts`. */
 export interface PluginContext {
@@ -14,7 +14,7 @@ export interface PluginContext {
   /** To be told when the owner has added a trading account. */
   tradingAccountAdded: () => void;
   /** Where the trading service answers. */
-  utaUrl: string;
+  uta: UTAAddress;
   utaManager: UTAManagerSDK;
   /** Has the supervisor start the trading service anew. */
   restartUTA: () => Promise<UTARestartResult>;

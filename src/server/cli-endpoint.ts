@@ -4,7 +4,6 @@ import { rm } from 'node:fs/promises';
 import { resolve } from 'node:path';
 import { writeFileAtomic } from '@corvask/base/atomic-file.ts';
 import { loadJsonFile } from '@corvask/base/json-file.ts';
-import { resolveNerithProjectIdentity } from '@corvask/guardian-runtime/project-identity.ts';
 import type { Roots } from '../core/paths.ts';
 
 export interface CliEndpointFile {
@@ -24,15 +23,15 @@ export const cliEndpointPath = (home: string): string => resolve(home, 'state/cl
 /** Writes the file and gives the way to remove it, which leaves a later runtime's file alone and never fails. */
 export async function publishCliEndpoint(
   { home, appHome }: Pick<Roots, 'home' | 'appHome'>,
+  projectId: string,
   url: string,
   socket?: string,
 ): Promise<() => Promise<void>> {
   const path = cliEndpointPath(home);
-  const project = resolveNerithProjectIdentity({ home, appRoot: appHome });
   const endpoint: CliEndpointFile = {
     schemaVersion: 1,
-    projectId: project.id,
-    home: project.home,
+    projectId,
+    home: resolve(home),
     appRoot: appHome,
     pid: process.pid,
     nonce: randomUUID(),

@@ -25,8 +25,8 @@ test.for<[enabled: boolean, env: Record<string, string>, expected: object]>([
 test('a runtime removes only its own endpoint file', async () => {
   await using home = await tempHome();
   const path = home.path('state/cli-endpoint.json');
-  const removeFirst = await publishCliEndpoint(rootsIn(home.root), 'http://127.0.0.1:3001/cli');
-  const removeSecond = await publishCliEndpoint(rootsIn(home.root), '/cli', '/tmp/tools.sock');
+  const removeFirst = await publishCliEndpoint(rootsIn(home.root), 'own', 'http://127.0.0.1:3001/cli');
+  const removeSecond = await publishCliEndpoint(rootsIn(home.root), 'own', '/cli', '/tmp/tools.sock');
   await removeFirst();
   const text = await readFile(path, 'utf8');
   const endpoint = JSON.parse(text) as object;

@@ -1,7 +1,9 @@
 // The sibling services that the runtime can do without: how one of them is, and waiting for it to come up.
 import { setTimeout as delay } from 'node:timers/promises';
 import { errorMessage } from '@corvask/base/error-code.ts';
+import { isRecord } from '@corvask/base/is-record.ts';
 import { callLoopback, type LoopbackAnswer } from '@corvask/base/loopback-client.ts';
+import { forProject } from '@corvask/base/own-home.ts';
 
 export interface OptionalCarrierProbe<Health> {
   id: string;
@@ -17,6 +19,8 @@ export interface CarrierProbeOptions<Health> {
   id: string;
   enabled: boolean;
   baseUrl: string;
+  /** The home that the service must be of. */
+  project: string;
   healthPath: string;
   timeoutMs?: number;
   /** Gives the health answer as a value, or throws. */
@@ -25,7 +29,7 @@ export interface CarrierProbeOptions<Health> {
 
 /** Asks a service once how it is; whatever goes wrong stands in the result. */
 export async function probeOptionalCarrier<Health>(options: CarrierProbeOptions<Health>): Promise<OptionalCarrierProbe<Health>> {
-  const { id, enabled, healthPath, timeoutMs = 1000, decode } = options;
+  const { id, enabled, project, healthPath, timeoutMs = 1000, decode } = options;
   const checkedAt = new Date().toISOString();
   const began = performance.now();
   const result = (outcome: Omit<OptionalCarrierProbe<Health>, 'id' | 'checkedAt' | 'latencyMs'>) => ({
@@ -43,12 +47,13 @@ export async function probeOptionalCarrier<Health>(options: CarrierProbeOptions<
   const signal = AbortSignal.timeout(timeoutMs);
   let answer: LoopbackAnswer;
   try {
-    answer = await callLoopback(baseUrl + healthPath, { signal });
+    answer = await callLoopback(baseUrl + healthPath, { headers: forProject(project), signal });
   } catch (error) {
     if (signal.aborted) return degraded('timeout', `Health probe timed out after ${timeoutMs}ms.`);
     return degraded('unreachable', errorMessage(error));
   }
   if (answer.status < 200 || answer.status > 299) return degraded('http_error', `Health endpoint returned HTTP ${answer.status}.`);
+  if (!isRecord(answer.body) || answer.body['project'] !== project) return degraded('invalid_response', 'Another program answers there.');
   try {
     return result({ phase: 'healthy', body: decode(answer.body) });
   } catch (error) {

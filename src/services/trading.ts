@@ -3,38 +3,39 @@ import { readUTAsConfig } from '../core/accounts.ts';
 import type { ConfigSections } from '../core/config-sections.ts';
 import { followTradingMode, liteUnavailableReason, readonlyMutationReason, resolveTradingModePolicy } from './trading-mode.ts';
 import { UTAManagerSDK } from './uta-client/uta-manager-sdk.ts';
-import { probeUTA, resolveUTAUrl, triggerUTARestart, waitForUTAReady, type UTARestartResult } from './uta-supervision.ts';
+import { probeUTA, resolveUTAUrl, triggerUTARestart, waitForUTAReady, type UTAAddress, type UTARestartResult } from './uta-supervision.ts';
 
 interface TradingOptions {
   home: string;
+  projectId: string;
   env: NodeJS.ProcessEnv;
   /** The live configuration, whose trading mode applies as soon as it is written. */
   config: ConfigSections;
 }
 
 /** The runtime's way to the trading accounts. Nothing waits for the service behind it: it is asked at each use. */
-export async function startTrading({ home, env, config }: TradingOptions) {
+export async function startTrading({ home, projectId, env, config }: TradingOptions) {
   const initialMode = await resolveTradingModePolicy(config, { env, readAccounts: () => readUTAsConfig(home) });
   const { current: tradingModePolicy, accountAdded: tradingAccountAdded } = followTradingMode(initialMode, config);
-  const utaUrl = resolveUTAUrl(env);
-  const restartUTA = (): Promise<UTARestartResult> => triggerUTARestart({ home, env, baseUrl: utaUrl });
+  const uta = { baseUrl: resolveUTAUrl(env), project: projectId };
+  const restartUTA = (): Promise<UTARestartResult> => triggerUTARestart({ home, env, address: uta });
   const utaManager = new UTAManagerSDK({
-    client: createUTAClient({ baseUrl: utaUrl }),
+    client: createUTAClient(uta),
     unavailableReason: () => liteUnavailableReason(tradingModePolicy()),
     readonlyMutationReason: () => readonlyMutationReason(tradingModePolicy()),
     restartService: restartUTA,
   });
-  void reportUTA(initialMode.mode === 'lite', utaUrl);
-  const utaRuns = async (): Promise<boolean> => (await probeUTA(utaUrl)).phase === 'healthy';
-  return { tradingModePolicy, tradingAccountAdded, utaUrl, utaManager, restartUTA, utaRuns };
+  void reportUTA(initialMode.mode === 'lite', uta);
+  const utaRuns = async (): Promise<boolean> => (await probeUTA(uta)).phase === 'healthy';
+  return { tradingModePolicy, tradingAccountAdded, uta, utaManager, restartUTA, utaRuns };
 }
 
-async function reportUTA(disabled: boolean, url: string): Promise<void> {
+async function reportUTA(disabled: boolean, address: UTAAddress): Promise<void> {
   if (disabled) {
     console.warn('uta: disabled by trading mode lite — continuing without trading carrier');
     return;
   }
-  const health = await waitForUTAReady(url, 750);
-  if (health === undefined) console.warn(`uta: unavailable at ${url} — continuing in lite mode`);
+  const health = await waitForUTAReady(address, 750);
+  if (health === undefined) console.warn(`uta: unavailable at ${address.baseUrl} — continuing in lite mode`);
   else console.log(`uta: ready (${health.utas} accounts, startedAt=${health.startedAt})`);
 }

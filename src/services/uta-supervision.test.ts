@@ -16,7 +16,7 @@ async function supervisedService(control: string, { ok = true, answersFirst = tr
   });
   const server = createServer((request, response) => {
     response.statusCode = request.url === '/__uta/health' && startedAt !== undefined ? 200 : 503;
-    response.end(JSON.stringify({ ok, startedAt, utas: 0 }));
+    response.end(JSON.stringify({ ok, project: 'own', startedAt, utas: 0 }));
   }).listen(0, '127.0.0.1');
   await once(server, 'listening');
   return {
@@ -36,7 +36,7 @@ test.for<[env: Record<string, string>, behaviour: Parameters<typeof supervisedSe
 ])('two restarts at once under %o of a service %o', async ([env, behaviour, expected]) => {
   await using home = await tempHome();
   using service = await supervisedService(home.path('data/control'), behaviour);
-  const options = { home: home.root, env, baseUrl: service.url, timeoutMs: 300, intervalMs: 5 };
+  const options = { home: home.root, env, address: { baseUrl: service.url, project: 'own' }, timeoutMs: 300, intervalMs: 5 };
   expect(await Promise.all([triggerUTARestart(options), triggerUTARestart(options)])).toEqual([expected, expected]);
 });
 
@@ -44,8 +44,8 @@ test('only a well-formed health answer means ready', async () => {
   await using home = await tempHome();
   using healthy = await supervisedService(home.path('one'));
   using ill = await supervisedService(home.path('two'), { ok: false });
-  expect(await waitForUTAReady(healthy.url, 0)).toEqual({ ok: true, startedAt: 'first', utas: 0 });
-  expect(await waitForUTAReady(ill.url, 20, 5)).toBeUndefined();
+  expect(await waitForUTAReady({ baseUrl: healthy.url, project: 'own' }, 0)).toEqual({ ok: true, startedAt: 'first', utas: 0 });
+  expect(await waitForUTAReady({ baseUrl: ill.url, project: 'own' }, 20, 5)).toBeUndefined();
 });
 
 test.for([

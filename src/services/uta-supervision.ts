@@ -40,13 +40,19 @@ export function decodeUTAHealth(value: unknown): UTAHealth {
 /** All that a restart looks at. */
 const decodeStart = (value: unknown) => healthSchema.pick({ startedAt: true }).parse(value);
 
-const carrier = (baseUrl: string) => ({ id: 'uta', enabled: true, baseUrl, healthPath: UTA_HEALTH_PATH, decode: decodeUTAHealth });
+/** Where the service listens, and which home it must be of. */
+export interface UTAAddress {
+  baseUrl: string;
+  project: string;
+}
 
-export const probeUTA = (baseUrl: string): Promise<OptionalCarrierProbe<UTAHealth>> => probeOptionalCarrier(carrier(baseUrl));
+const carrier = (address: UTAAddress) => ({ id: 'uta', enabled: true, ...address, healthPath: UTA_HEALTH_PATH, decode: decodeUTAHealth });
+
+export const probeUTA = (address: UTAAddress): Promise<OptionalCarrierProbe<UTAHealth>> => probeOptionalCarrier(carrier(address));
 
 /** The health answer of a service that is up in time. */
-export async function waitForUTAReady(baseUrl: string, timeoutMs = 15_000, intervalMs = 200): Promise<UTAHealth | undefined> {
-  return (await waitForOptionalCarrier({ ...carrier(baseUrl), waitTimeoutMs: timeoutMs, intervalMs })).body;
+export async function waitForUTAReady(address: UTAAddress, timeoutMs = 15_000, intervalMs = 200): Promise<UTAHealth | undefined> {
+  return (await waitForOptionalCarrier({ ...carrier(address), waitTimeoutMs: timeoutMs, intervalMs })).body;
 }
 
 /**
@@ -56,23 +62,21 @@ export async function waitForUTAReady(baseUrl: string, timeoutMs = 15_000, inter
 export async function triggerUTARestart({
   home,
   env,
-  baseUrl = resolveUTAUrl(env),
-  flagPath = resolve(home, UTA_RESTART_FLAG),
+  address,
   timeoutMs = 20_000,
   intervalMs = 200,
 }: {
   home: string;
   env: Env;
-  baseUrl?: string;
-  flagPath?: string;
+  address: UTAAddress;
   timeoutMs?: number;
   intervalMs?: number;
 }): Promise<UTARestartResult> {
   if (isUTADisabled(env)) return { triggered: false, ready: false, error: 'UTA disabled by BRIVORA_LITE_MODE' };
-  const startedAt = async () => (await probeOptionalCarrier({ ...carrier(baseUrl), decode: decodeStart })).body?.startedAt;
+  const startedAt = async () => (await probeOptionalCarrier({ ...carrier(address), decode: decodeStart })).body?.startedAt;
   const oldStartedAt = await startedAt();
   const old = oldStartedAt === undefined ? {} : { oldStartedAt };
-  await writeFileAtomic(flagPath, new Date().toISOString());
+  await writeFileAtomic(resolve(home, UTA_RESTART_FLAG), new Date().toISOString());
   const deadline = performance.now() + timeoutMs;
   while (performance.now() < deadline) {
     await delay(intervalMs);

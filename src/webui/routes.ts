@@ -1,3 +1,4 @@
+import type { NerithProjectIdentity } from '@corvask/guardian-runtime/project-identity.ts';
 import type { Hono } from 'hono';
 import { ProviderModelCatalogStore } from '../ai-providers/model-catalog.ts';
 import type { PluginContext } from '../core/plugin-context.ts';
@@ -21,6 +22,7 @@ import { versionRoutes } from './routes/version.ts';
 export interface RouteInputs {
   context: PluginContext;
   roots: Roots;
+  project: NerithProjectIdentity;
   env: NodeJS.ProcessEnv;
   workspaces: WorkspaceService | undefined;
   channels: WebChannels;
@@ -30,11 +32,11 @@ export interface RouteInputs {
 export type RouteRow = readonly [path: string, router: Hono];
 
 /** Mounted in this order behind the login. */
-export function webRoutes({ context, roots, env, workspaces, channels, surfaceGatewayPort }: RouteInputs): RouteRow[] {
+export function webRoutes({ context, roots, project, env, workspaces, channels, surfaceGatewayPort }: RouteInputs): RouteRow[] {
   const { home } = roots;
   const adapters = createBuiltinAdapterRegistry({ ...roots, env });
   const modelCatalog = new ProviderModelCatalogStore({ home });
-  const tradingProxy = createTradingProxyRoutes({ utaBaseUrl: context.utaUrl, getPolicy: context.tradingModePolicy });
+  const tradingProxy = createTradingProxyRoutes({ uta: context.uta, getPolicy: context.tradingModePolicy });
   return [
     ['/api/channels', createChannelsRoutes(channels)],
     ['/api/media', createMediaRoutes(dataPath(home, 'media'))],
@@ -46,7 +48,7 @@ export function webRoutes({ context, roots, env, workspaces, channels, surfaceGa
     ['/api/ui-layout', createUiLayoutRoutes(uiLayoutPath(home))],
     // Asking the process for each variable takes longer than the rest of the answer.
     ['/api/version', versionRoutes({ ...env })],
-    ['/api/nerith-project', nerithProjectRoutes(roots)],
+    ['/api/nerith-project', nerithProjectRoutes(project)],
     ...workspaceRoutes(workspaces, surfaceGatewayPort),
   ];
 }

@@ -1,3 +1,4 @@
+import { isForOtherProject, otherProjectMessage, PROJECT_HEADER } from '@corvask/base/own-home.ts';
 import { Hono } from 'hono';
 import { cors } from 'hono/cors';
 import { errorHandler } from '../core/http-error.ts';
@@ -13,6 +14,8 @@ import type { PeerBindings } from './web-caller.ts';
 import type { WebSettings } from './web-settings.ts';
 
 export interface WebAppOptions {
+  /** The home whose system this is. */
+  project: string;
   settings: WebSettings;
   sessions: LoginSessions;
   home: string;
@@ -25,7 +28,7 @@ export interface WebAppOptions {
 export type WebApp = Pick<Hono, 'fetch'>;
 
 /** The web API and the interface behind the login: one application for every listener. */
-export function createWebApp({ settings, sessions, home, interfaceBundle, workspaces, routes }: WebAppOptions): WebApp {
+export function createWebApp({ project, settings, sessions, home, interfaceBundle, workspaces, routes }: WebAppOptions): WebApp {
   const { trustedProxies, trustedOrigins } = settings;
   const crossOrigin = cors({ origin: (origin) => (isTrustedLocalOrigin(origin) || trustedOrigins.includes(origin) ? origin : null) });
   const rows: RouteRow[] = [['/api/auth', createAuthRoutes({ trustedProxies, sessions, home })], ...routes];
@@ -45,7 +48,11 @@ export function createWebApp({ settings, sessions, home, interfaceBundle, worksp
   }
   // No guard stops or changes what this machine's own programs ask, and just passing them takes longer than many an answer.
   return {
-    fetch: (request, peer) => (isOwnProgram(peer as PeerBindings | undefined, trustedProxies) ? open : guarded).fetch(request, peer),
+    fetch(request, peer) {
+      const { headers } = (peer as PeerBindings | undefined)?.incoming ?? {};
+      if (isForOtherProject(headers?.[PROJECT_HEADER], project)) return Response.json({ error: otherProjectMessage }, { status: 409 });
+      return (isOwnProgram(peer as PeerBindings | undefined, trustedProxies) ? open : guarded).fetch(request, peer);
+    },
   };
 }
 

@@ -2,6 +2,7 @@ import type { Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { httpOrigin } from '@corvask/base/http-origin.ts';
 import { DESKTOP_LAUNCHER } from '@corvask/base/launch-profile.ts';
+import type { NerithProjectIdentity } from '@corvask/guardian-runtime/project-identity.ts';
 import { Hono } from 'hono';
 import { listen } from '../core/listen.ts';
 import type { StructuredLogger } from '../core/logger.ts';
@@ -27,6 +28,7 @@ import { readWebSettings } from './web-settings.ts';
 
 interface WebOptions {
   roots: Roots;
+  project: NerithProjectIdentity;
   env: NodeJS.ProcessEnv;
   stops: StopList;
   log: StructuredLogger;
@@ -38,7 +40,7 @@ interface Served {
 }
 
 /** Opens what the web API keeps, and refuses a public address that has no login yet. Nobody is let in before `serve`. */
-export async function openWeb({ roots, env, stops, log }: WebOptions) {
+export async function openWeb({ roots, project, env, stops, log }: WebOptions) {
   const { home } = roots;
   const settings = readWebSettings(env);
   if (settings.publicBind && !settings.authDisabled && !(await getTokenInfo(home)).exists) {
@@ -58,8 +60,16 @@ export async function openWeb({ roots, env, stops, log }: WebOptions) {
       const surfaces = [attachHarnessSurfaceWS(workspaces)];
       let surfaceGateway: Server | undefined;
       const surfaceGatewayPort = () => (surfaceGateway?.address() as AddressInfo | null | undefined)?.port;
-      const routes = webRoutes({ context, roots, env, workspaces, channels, surfaceGatewayPort });
-      const app = createWebApp({ settings, sessions, home, interfaceBundle: uiBundlePath(roots.appHome), workspaces, routes });
+      const routes = webRoutes({ context, roots, project, env, workspaces, channels, surfaceGatewayPort });
+      const app = createWebApp({
+        project: project.id,
+        settings,
+        sessions,
+        home,
+        interfaceBundle: uiBundlePath(roots.appHome),
+        workspaces,
+        routes,
+      });
       // A first token takes a while to hash, and nobody can log in before the owner has read it.
       const token = bootstrapToken({ onFirstGeneration: (text) => void process.stdout.write(firstTokenNotice(text, home)) }, home);
 

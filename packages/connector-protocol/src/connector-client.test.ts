@@ -23,7 +23,7 @@ test('a claim gives its items, and settling them names both, whatever the ids ar
     calls.push(path + body);
     return [200, path.endsWith('/claim') ? { claimId: 'a/b', messages: [message], requests: [] } : { ok: true }];
   });
-  const client = createConnectorClient({ baseUrl: `${connector.url}/` });
+  const client = createConnectorClient({ baseUrl: `${connector.url}/`, project: 'own' });
   expect(await client.claimInbound()).toEqual({ claimId: 'a/b', items: [message] });
   expect(await client.claimActions()).toEqual({ claimId: 'a/b', items: [] });
   await client.ackInbound('a/b', ['in-1']);
@@ -42,7 +42,7 @@ test.for([
   [200, '<html>', { name: 'Error', message: 'The connector service gave an answer that is not its own' }],
 ] as const)('an answer of %i %o is no success', async ([status, body, error]) => {
   await using connector = await service(() => [status, body]);
-  const failure = createConnectorClient({ baseUrl: connector.url }).failUta({
+  const failure = createConnectorClient({ baseUrl: connector.url, project: 'own' }).failUta({
     requestId: 'r',
     connectorId: 'x',
     reason: 'expired',
@@ -52,8 +52,8 @@ test.for([
 });
 
 test('a service that is gone or silent is told apart, and a signal ends the wait', async () => {
-  await expect(createConnectorClient({ baseUrl: 'http://127.0.0.1:1' }).claimInbound()).rejects.toThrow('is not running');
+  await expect(createConnectorClient({ baseUrl: 'http://127.0.0.1:1', project: 'own' }).claimInbound()).rejects.toThrow('is not running');
   await using silent = await httpPeer(() => undefined);
-  const waiting = createConnectorClient({ baseUrl: silent.url }).claimInbound(AbortSignal.timeout(20));
+  const waiting = createConnectorClient({ baseUrl: silent.url, project: 'own' }).claimInbound(AbortSignal.timeout(20));
   await expect(waiting).rejects.toThrow('stopped answering');
 });

@@ -2,6 +2,7 @@
 import { errorCode, errorMessage } from '@corvask/base/error-code.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
 import { callLoopback } from '@corvask/base/loopback-client.ts';
+import { forProject } from '@corvask/base/own-home.ts';
 import * as z from 'zod';
 import {
   connectorArtifactRequestListSchema,
@@ -60,16 +61,18 @@ export type ConnectorClient = ReturnType<typeof createConnectorClient>;
  * Each call settles once the service has accepted, and within its own time limit; a signal only ends it sooner. A refusal
  * throws `ConnectorRefusedError`, anything else leaves open what the service has done.
  */
-export function createConnectorClient({ baseUrl }: { baseUrl: string }) {
+export function createConnectorClient({ baseUrl, project }: { baseUrl: string; project: string }) {
   const root = baseUrl.replace(/\/+$/, '');
 
   const post = async (path: string, json: unknown, limitMs: number, signal?: AbortSignal): Promise<unknown> => {
     const limit = AbortSignal.timeout(limitMs);
     const ending = signal === undefined ? limit : AbortSignal.any([signal, limit]);
-    const { status, body } = await callLoopback(root + path, { method: 'POST', json, signal: ending }).catch((cause: unknown) => {
-      const stopped = limit.aborted ? `did not answer within ${limitMs / 1000} s` : `stopped answering: ${errorMessage(cause)}`;
-      throw new Error(`The connector service ${errorCode(cause) === 'ECONNREFUSED' ? 'is not running' : stopped}`, { cause });
-    });
+    const { status, body } = await callLoopback(root + path, { method: 'POST', json, headers: forProject(project), signal: ending }).catch(
+      (cause: unknown) => {
+        const stopped = limit.aborted ? `did not answer within ${limitMs / 1000} s` : `stopped answering: ${errorMessage(cause)}`;
+        throw new Error(`The connector service ${errorCode(cause) === 'ECONNREFUSED' ? 'is not running' : stopped}`, { cause });
+      },
+    );
     if (status < 200 || status > 299) throw new ConnectorRefusedError(status, body);
     if (!isRecord(body)) throw new Error('The connector service gave an answer that is not its own');
     return body;

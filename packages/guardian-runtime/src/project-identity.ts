@@ -24,7 +24,7 @@ export interface ProjectIdentityOptions {
   appRoot?: string | null;
   key?: string;
   displayName?: string;
-  env?: Record<string, string | undefined>;
+  env: Record<string, string | undefined>;
 }
 
 const idPrefix = 'nerith-project-';
@@ -44,7 +44,7 @@ function defaultDisplayName(key: string): string {
 }
 
 export function resolveNerithProjectIdentity(options: ProjectIdentityOptions): NerithProjectIdentity {
-  const { env = process.env } = options;
+  const { env } = options;
   const home = resolve(options.home);
   const appRoot = env['BRIVORA_PROJECT_APP_ROOT'] ?? options.appRoot ?? '';
   const key = (env['BRIVORA_PROJECT_KEY'] ?? options.key ?? 'default').trim();

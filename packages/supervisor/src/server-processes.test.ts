@@ -7,7 +7,7 @@ import { isPortFree, probeFreePort } from './probe-port.ts';
 import { startFlagWatcher } from './restart-flags.ts';
 import { ServerProcesses } from './server-processes.ts';
 
-const healthy = `require('node:http').createServer((q, r) => r.end('{}')).listen(+process.argv[1], '127.0.0.1')`;
+const healthy = `require('node:http').createServer((q, r) => r.end('{"project":"own"}')).listen(+process.argv[1], '127.0.0.1')`;
 
 async function servers(program = healthy) {
   const port = await probeFreePort(20_000 + Math.floor(Math.random() * 10_000));
@@ -22,6 +22,7 @@ async function servers(program = healthy) {
   const url = `http://127.0.0.1:${port}`;
   const processes = new ServerProcesses({
     spawn: { uta: start, connector: start, nerith: start },
+    project: 'own',
     utaUrl: url,
     connectorUrl: url,
     log: (line) => lines.push(line),

@@ -4,7 +4,8 @@ import { readFileSync } from 'node:fs';
 import { resolve } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { isRecord } from '@corvask/base/is-record.ts';
-import { callLoopback } from '@corvask/base/loopback-client.ts';
+import { callLoopback, type LoopbackAnswer } from '@corvask/base/loopback-client.ts';
+import { forProject } from '@corvask/base/own-home.ts';
 import type { TradingMode } from '@corvask/guardian-runtime/trading-mode.ts';
 import { UTA_HEALTH_PATH } from '@corvask/uta-protocol/uta-service.ts';
 import type { ServerName } from './child-environment.ts';
@@ -18,6 +19,8 @@ const howToBringTradingBack = '[guardian] Save the trading settings, or start Br
 
 export interface ServerProcessesOptions {
   spawn: Record<ServerName, () => ChildProcess>;
+  /** The home whose processes these are. */
+  project: string;
   utaUrl: string;
   connectorUrl: string;
   log?: (line: string) => void;
@@ -33,7 +36,8 @@ export class ServerProcesses {
   readonly #children: Partial<Record<ServerName, ChildProcess>> = {};
   readonly #restarting = { uta: false, connector: false };
   #pendingMode: TradingMode | undefined;
-  #heldPort: { release: () => void } | undefined;
+  /** Of services that are down: another home's must not be found there. */
+  readonly #heldPorts: Partial<Record<ServerName, { release: () => void }>> = {};
   /** Set when the end begins; nothing is started from then on. */
   #stopping = false;
 
@@ -48,7 +52,7 @@ export class ServerProcesses {
   }
 
   start(name: ServerName): ChildProcess {
-    if (name === 'uta') this.#releaseUTAPort();
+    this.#releasePort(name);
     const child = this.#options.spawn[name]();
     this.#children[name] = child;
     child.once('exit', (code, signal) => this.#exited(name, code, signal));
@@ -57,6 +61,7 @@ export class ServerProcesses {
   }
 
   #exited(name: ServerName, code: number | null, signal: string | null): void {
+    if (!this.isRunning(name)) this.#holdPort(name);
     if (this.#stopping || (name !== 'nerith' && this.#restarting[name])) return;
     const title = { uta: 'UTA', connector: 'Connector', nerith: 'Nerith' }[name];
     const effect = {
@@ -97,8 +102,7 @@ export class ServerProcesses {
     }
     await this.#stop('uta');
     if (mode === 'lite') {
-      // The runtime keeps this address: once trading is on again, it must not find the accounts of another home there.
-      this.#heldPort ??= holdPort(Number(new URL(this.#options.utaUrl).port));
+      this.#holdPort('uta');
       return;
     }
     if (this.#stopping) return;
@@ -109,9 +113,16 @@ export class ServerProcesses {
     if (!this.isRunning('uta')) this.#log(howToBringTradingBack);
   }
 
-  #releaseUTAPort(): void {
-    this.#heldPort?.release();
-    this.#heldPort = undefined;
+  /** The runtime keeps the address of a service that is down. */
+  #holdPort(name: ServerName): void {
+    if (this.#stopping || name === 'nerith') return;
+    const url = name === 'uta' ? this.#options.utaUrl : this.#options.connectorUrl;
+    this.#heldPorts[name] ??= holdPort(Number(new URL(url).port));
+  }
+
+  #releasePort(name: ServerName): void {
+    this.#heldPorts[name]?.release();
+    delete this.#heldPorts[name];
   }
 
   /** Restarts, starts or stops the connector service; a request during another one is dropped. */
@@ -138,24 +149,29 @@ export class ServerProcesses {
   }
 
   waitForUTA(timeoutMs: number = UTA_READY_TIMEOUT_MS): Promise<boolean> {
-    return this.#waitFor('uta', this.#options.utaUrl + UTA_HEALTH_PATH, timeoutMs, (status) => status >= 200 && status < 300);
+    return this.#waitFor('uta', this.#options.utaUrl + UTA_HEALTH_PATH, timeoutMs, this.#isOwnHealth);
   }
+
+  readonly #isOwnHealth = ({ status, body }: LoopbackAnswer): boolean =>
+    status >= 200 && status < 300 && isRecord(body) && body['project'] === this.#options.project;
 
   waitForConnector(): Promise<boolean> {
     const url = `${this.#options.connectorUrl}/__connector/health`;
-    return this.#waitFor('connector', url, UTA_READY_TIMEOUT_MS, (status) => status >= 200 && status < 300);
+    return this.#waitFor('connector', url, UTA_READY_TIMEOUT_MS, this.#isOwnHealth);
   }
 
-  /** Any answer below 500 shows that the runtime serves its web API. */
+  /** Any answer below 500 shows that the runtime serves its web API, but for that of another home's. */
   waitForNerith(webUrl: string, timeoutMs: number): Promise<boolean> {
-    return this.#waitFor('nerith', `${webUrl}/api/version`, timeoutMs, (status) => status < 500);
+    return this.#waitFor('nerith', `${webUrl}/api/version`, timeoutMs, ({ status }) => status < 500 && status !== 409);
   }
 
-  async #waitFor(name: ServerName, url: string, timeoutMs: number, ready: (status: number) => boolean): Promise<boolean> {
+  async #waitFor(name: ServerName, url: string, timeoutMs: number, ready: (answer: LoopbackAnswer) => boolean): Promise<boolean> {
     const deadline = performance.now() + timeoutMs;
     while (performance.now() < deadline && !this.#stopping && this.isRunning(name)) {
-      const answer = await callLoopback(url, { signal: AbortSignal.timeout(1000) }).catch(() => undefined);
-      if (answer !== undefined && ready(answer.status)) return true;
+      const answer = await callLoopback(url, { headers: forProject(this.#options.project), signal: AbortSignal.timeout(1000) }).catch(
+        () => undefined,
+      );
+      if (answer !== undefined && ready(answer)) return true;
       await delay(100);
     }
     return false;
@@ -164,7 +180,7 @@ export class ServerProcesses {
   /** Ends every child at the same time and comes back when all are gone. */
   async stopAll(): Promise<void> {
     this.#stopping = true;
-    this.#releaseUTAPort();
+    for (const name of ['uta', 'connector'] as const) this.#releasePort(name);
     const running = Object.values(this.#children).filter(childIsRunning);
     if (running.length === 0) return;
     this.#log(`[guardian] shutting down — SIGTERM → ${running.length} child(ren)`);

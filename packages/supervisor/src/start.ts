@@ -8,6 +8,7 @@ import { fileURLToPath } from 'node:url';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { currentProcessStartedAt } from '@corvask/base/process-identity.ts';
 import { acquireGuardianRuntime, takeoverRequested, type OwnershipLock } from '@corvask/guardian-runtime/home-ownership.ts';
+import { resolveNerithProjectIdentity } from '@corvask/guardian-runtime/project-identity.ts';
 import { proxyEnvFromRules } from '@corvask/guardian-runtime/proxy-env.ts';
 import { RuntimeAlreadyRunningError } from '@corvask/guardian-runtime/runtime-lock.ts';
 import { parseTradingMode, resolveGuardianTradingMode } from '@corvask/guardian-runtime/trading-mode.ts';
@@ -94,6 +95,7 @@ async function start(env: NodeJS.ProcessEnv): Promise<void> {
     const webUrl = webUrlOf(ports, env);
     servers = new ServerProcesses({
       spawn: { uta: spawnServer('uta'), connector: spawnServer('connector'), nerith: spawnServer('nerith') },
+      project: resolveNerithProjectIdentity({ home, env }).id,
       utaUrl: ports.utaUrl,
       connectorUrl: ports.connectorUrl,
       lastLines: (name) => lastLines[name],

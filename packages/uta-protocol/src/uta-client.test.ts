@@ -11,11 +11,11 @@ const service = (answer: (path: string, body: string) => [status: number, body: 
 
 test('absent query values are not sent, and bodies travel as JSON', async () => {
   await using uta = await service((path, body) => [200, JSON.stringify({ path, body })]);
-  expect(await createUTAClient({ baseUrl: uta.url }).get('/a/b%7C', { limit: 5, source: undefined, q: 'a&b' })).toEqual({
+  expect(await createUTAClient({ baseUrl: uta.url, project: 'own' }).get('/a/b%7C', { limit: 5, source: undefined, q: 'a&b' })).toEqual({
     path: '/a/b%7C?limit=5&q=a%26b',
     body: '',
   });
-  expect(await createUTAClient({ baseUrl: uta.url }).post('/p', { x: '1' })).toEqual({ path: '/p', body: '{"x":"1"}' });
+  expect(await createUTAClient({ baseUrl: uta.url, project: 'own' }).post('/p', { x: '1' })).toEqual({ path: '/p', body: '{"x":"1"}' });
 });
 
 test.for([
@@ -25,7 +25,7 @@ test.for([
   [500, 'Internal Server Error', 'Internal Server Error', 'UNKNOWN', false],
 ] as const)('an answer of %i %s keeps its text, code and chance of recovery', async ([status, body, message, code, permanent]) => {
   await using uta = await service(() => [status, body]);
-  const error: unknown = await createUTAClient({ baseUrl: uta.url })
+  const error: unknown = await createUTAClient({ baseUrl: uta.url, project: 'own' })
     .post('/')
     .catch((thrown: unknown) => thrown);
   expect(error).toMatchObject({ name: 'UTAHttpError', status, message });
@@ -33,10 +33,10 @@ test.for([
 });
 
 test('a service that is not there, or is not this service, is a failure', async () => {
-  const gone = createUTAClient({ baseUrl: 'http://127.0.0.1:1' });
+  const gone = createUTAClient({ baseUrl: 'http://127.0.0.1:1', project: 'own' });
   const error: unknown = await gone.get('/').catch((thrown: unknown) => thrown);
   expect(error).toMatchObject({ message: 'The trading service is not running', code: 'ECONNREFUSED' });
   expect(BrokerError.from(error)).toMatchObject({ code: 'NETWORK', permanent: false });
   await using other = await service(() => [200, '<html>']);
-  await expect(createUTAClient({ baseUrl: other.url }).get('/')).rejects.toThrow('not JSON');
+  await expect(createUTAClient({ baseUrl: other.url, project: 'own' }).get('/')).rejects.toThrow('not JSON');
 });

@@ -1,5 +1,6 @@
 import { errorCode, errorMessage } from '@corvask/base/error-code.ts';
 import { callLoopback, type LoopbackAnswer } from '@corvask/base/loopback-client.ts';
+import { forProject } from '@corvask/base/own-home.ts';
 import { UTAHttpError } from './uta-http-error.ts';
 
 export type UTAQuery = Record<string, string | number | boolean | undefined>;
@@ -14,18 +15,19 @@ const readLimitMs = 60_000;
 // A push answers after its last broker call, and giving up on it would leave the caller not knowing what was sent.
 const writeLimitMs = 15 * 60_000;
 
-export function createUTAClient({ baseUrl }: { baseUrl: string }): UTAClient {
+export function createUTAClient({ baseUrl, project }: { baseUrl: string; project: string }): UTAClient {
   const root = baseUrl.replace(/\/+$/, '');
+  const headers = forProject(project);
   return {
     async get(path, query = {}) {
       const url = new URL(root + path);
       for (const [name, value] of Object.entries(query)) {
         if (value !== undefined) url.searchParams.set(name, String(value));
       }
-      return decoded(await call(url, { signal: AbortSignal.timeout(readLimitMs) }));
+      return decoded(await call(url, { headers, signal: AbortSignal.timeout(readLimitMs) }));
     },
     async post(path, body = {}) {
-      return decoded(await call(root + path, { method: 'POST', json: body, signal: AbortSignal.timeout(writeLimitMs) }));
+      return decoded(await call(root + path, { method: 'POST', json: body, headers, signal: AbortSignal.timeout(writeLimitMs) }));
     },
   };
 }

@@ -3,6 +3,7 @@ import { once } from 'node:events';
 import { parseDuration } from '@corvask/base/duration.ts';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { accountServiceLock } from '@corvask/guardian-runtime/home-ownership.ts';
+import { resolveNerithProjectIdentity } from '@corvask/guardian-runtime/project-identity.ts';
 import { acquireRuntimeLock, lockOptionsFromEnv } from '@corvask/guardian-runtime/runtime-lock.ts';
 import { DEFAULT_UTA_PORT } from '@corvask/uta-protocol/uta-service.ts';
 import { purgeEphemeralUTAs, readUTAsConfig } from '#src/core/accounts.ts';
@@ -85,7 +86,14 @@ async function start(env: NodeJS.ProcessEnv, stops: StopList): Promise<void> {
   const catalogRefresh = setInterval(() => refreshCatalogs(utaManager), CATALOG_REFRESH_MS).unref();
   stops.add('catalogue refresh', () => clearInterval(catalogRefresh));
 
-  const app = createUTAApp({ startedAt, utaManager, fxService, snapshotService, loadBrokerEngine });
+  const app = createUTAApp({
+    startedAt,
+    project: resolveNerithProjectIdentity({ home, env }).id,
+    utaManager,
+    fxService,
+    snapshotService,
+    loadBrokerEngine,
+  });
   const server = await listen(app, { host: '127.0.0.1', port });
   stops.add('listener', () => {
     answered = once(server, 'close');

@@ -32,7 +32,7 @@ async function tradingService({
     if (answer === 'cut') return request.socket.destroy();
     return response.writeHead(answer.status ?? 200).end(JSON.stringify(answer.body));
   });
-  const client: UTAClient = createUTAClient({ baseUrl: peer.url });
+  const client: UTAClient = createUTAClient({ baseUrl: peer.url, project: 'own' });
   const manager = new UTAManagerSDK({
     client,
     unavailableReason: () => undefined,

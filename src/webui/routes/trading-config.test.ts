@@ -27,7 +27,7 @@ async function openAccounts({
     createTradingConfigRoutes(
       {
         config: { trading: tradingSchema.parse({ keylessDataSources: ['okx'] }) },
-        utaUrl,
+        uta: { baseUrl: utaUrl, project: 'own' },
         tradingModePolicy: () => ({ mode, source: 'config', envLocked: false, hasUTAConfig: true }),
         tradingAccountAdded: () => void calls.push('added'),
         restartUTA: () => Promise.reject(new Error('nobody supervises it')),

@@ -2,6 +2,7 @@ import { isDeepStrictEqual } from 'node:util';
 import { errorMessage, errorText } from '@corvask/base/error-code.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
 import { callLoopback } from '@corvask/base/loopback-client.ts';
+import { forProject } from '@corvask/base/own-home.ts';
 import { BUILTIN_BROKER_PRESETS, deriveUtaId, getBrokerPreset, mintInstanceId, type BrokerPreset } from '@corvask/uta-protocol/presets.ts';
 import { Hono } from 'hono';
 import { ZodError } from 'zod';
@@ -13,7 +14,7 @@ import type { BrokerPackOptions } from '../../services/broker-packs/pack-options
 import { describeTradingMode } from '../../services/trading-mode.ts';
 import { createBrokerPackRoutes } from './broker-packs.ts';
 
-type TradingConfigContext = Pick<PluginContext, 'utaUrl' | 'tradingModePolicy' | 'tradingAccountAdded' | 'restartUTA'> & {
+type TradingConfigContext = Pick<PluginContext, 'uta' | 'tradingModePolicy' | 'tradingAccountAdded' | 'restartUTA'> & {
   config: Pick<PluginContext['config'], 'trading'>;
   utaManager: Pick<PluginContext['utaManager'], 'reconnectUTA' | 'removeUTA'>;
 };
@@ -24,7 +25,7 @@ const TEST_TIMEOUT_MS = 60_000;
 /** The owner's trading accounts. No key leaves here in the clear; a masked one that comes back means the stored one. */
 export function createTradingConfigRoutes(context: TradingConfigContext, packs: Pick<BrokerPackOptions, 'home' | 'env' | 'appHome'>): Hono {
   const { home } = packs;
-  const { utaUrl, utaManager, tradingModePolicy, tradingAccountAdded } = context;
+  const { uta, utaManager, tradingModePolicy, tradingAccountAdded } = context;
   const reload = async (id: string): Promise<void> => {
     const { success, error } = await utaManager.reconnectUTA(id);
     if (!success) console.warn(`[trading-config] ${id} is not in service:`, error);
@@ -92,8 +93,13 @@ export function createTradingConfigRoutes(context: TradingConfigContext, packs: 
       const { mode } = tradingModePolicy();
       if (mode === 'lite') return refuse(describeTradingMode(mode));
       try {
-        const options = { method: 'POST', json: await readJson(c), signal: AbortSignal.timeout(TEST_TIMEOUT_MS) };
-        const { status, body } = await callLoopback(`${utaUrl.replace(/\/$/, '')}/api/trading/test-connection`, options);
+        const options = {
+          method: 'POST',
+          headers: forProject(uta.project),
+          json: await readJson(c),
+          signal: AbortSignal.timeout(TEST_TIMEOUT_MS),
+        };
+        const { status, body } = await callLoopback(`${uta.baseUrl.replace(/\/$/, '')}/api/trading/test-connection`, options);
         if (!isRecord(body)) throw new Error('The trading service gave an answer that is not JSON');
         return Response.json(body, { status });
       } catch (error) {

@@ -14,7 +14,7 @@ const policy = (mode: TradingModePolicy['mode']): TradingModePolicy => ({ mode, 
 
 /** The proxy as the web API serves it, reached by paths that no URL parser has touched. */
 async function openProxy(mode: TradingModePolicy['mode'], utaBaseUrl: string, timeoutMs = 5000) {
-  const proxy = createTradingProxyRoutes({ utaBaseUrl, getPolicy: () => policy(mode), timeoutMs });
+  const proxy = createTradingProxyRoutes({ uta: { baseUrl: utaBaseUrl, project: 'own' }, getPolicy: () => policy(mode), timeoutMs });
   const app = new Hono().onError(errorHandler('web')).route('/api/trading', proxy).route('/api/simulator', proxy);
   const server = await listen(app, { host: '127.0.0.1', port: 0 });
   return {
@@ -144,7 +144,7 @@ test.for<[mode: TradingModePolicy['mode'], answer: object | undefined, status: o
   ['lite', {}, { available: false, reason: 'lite_mode', mode: 'lite', hint: expect.stringMatching(/^Lite mode/) }],
   [
     'pro',
-    { ok: true, startedAt: 'now', utas: 2 },
+    { ok: true, project: 'own', startedAt: 'now', utas: 2 },
     { available: true, state: 'available', startedAt: 'now', utas: 2, hint: expect.stringMatching(/^Pro mode/) },
   ],
   ['pro', { ok: true }, { available: false, reason: 'invalid_response', hint: 'Trading service is not healthy.' }],

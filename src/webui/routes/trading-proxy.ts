@@ -1,17 +1,18 @@
 import { Readable } from 'node:stream';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { requestLoopback } from '@corvask/base/loopback-client.ts';
+import { forProject } from '@corvask/base/own-home.ts';
 import { isVenueWrite } from '@corvask/uta-protocol/venue-writes.ts';
 import { Hono, type Context } from 'hono';
 import { getPath } from 'hono/utils/url';
 import { HttpError } from '../../core/http-error.ts';
 import { describeTradingMode, type TradingModePolicy } from '../../services/trading-mode.ts';
 import { mayHaveArrived, outcomeUnknown } from '../../services/uta-client/lost-answer.ts';
-import { probeUTA } from '../../services/uta-supervision.ts';
+import { probeUTA, type UTAAddress } from '../../services/uta-supervision.ts';
 import { connectionHeaders } from '../surface-proxy.ts';
 
 interface TradingProxyOptions {
-  utaBaseUrl: string;
+  uta: UTAAddress;
   getPolicy: () => TradingModePolicy;
   /** How long the service may take to begin its answer. Requests to a venue take as long as they take. */
   timeoutMs?: number;
@@ -32,17 +33,17 @@ const PASSTHROUGH_HEADERS = [
 const notReachable = 'Trading service is not reachable. Nerith is running in lite mode.';
 
 /** Hands the requests of the web interface to the trading service, as far as the trading mode allows them. */
-export function createTradingProxyRoutes({ utaBaseUrl, getPolicy, timeoutMs = PROXY_TIMEOUT_MS }: TradingProxyOptions) {
-  const baseUrl = utaBaseUrl.replace(/\/$/, '');
+export function createTradingProxyRoutes({ uta, getPolicy, timeoutMs = PROXY_TIMEOUT_MS }: TradingProxyOptions) {
+  const baseUrl = uta.baseUrl.replace(/\/$/, '');
   return new Hono()
-    .get('/status', async (c) => c.json(await readStatus(baseUrl, getPolicy())))
+    .get('/status', async (c) => c.json(await readStatus(uta, getPolicy())))
     .all('*', async (c) => {
       const url = new URL(c.req.url);
       // What the service will make of the path counts, however it is written.
       const atVenue = isVenueWrite(c.req.method, getPath(new Request(url)));
       assertAllowed(getPolicy().mode, atVenue);
       if (baseUrl === '') throw new HttpError(503, 'UTA unavailable', { detail: 'UTA URL is not configured', hint: notReachable });
-      return forward(c, baseUrl + url.pathname + url.search, atVenue ? undefined : timeoutMs);
+      return forward(c, uta.project, baseUrl + url.pathname + url.search, atVenue ? undefined : timeoutMs);
     });
 }
 
@@ -54,10 +55,10 @@ function assertAllowed(mode: TradingModePolicy['mode'], atVenue: boolean): void 
   throw new HttpError(403, 'Trading mode is readonly', { detail, hint });
 }
 
-async function forward(c: Context, target: string, timeoutMs: number | undefined): Promise<Response> {
+async function forward(c: Context, project: string, target: string, timeoutMs: number | undefined): Promise<Response> {
   const { method } = c.req;
   const hasBody = method !== 'GET' && method !== 'HEAD';
-  const headers: Record<string, string> = {};
+  const headers = forProject(project);
   for (const name of PASSTHROUGH_HEADERS) {
     const value = c.req.header(name);
     if (value !== undefined && (hasBody || name !== 'content-length')) headers[name] = value;
@@ -86,12 +87,12 @@ async function forward(c: Context, target: string, timeoutMs: number | undefined
   }
 }
 
-async function readStatus(baseUrl: string, { mode, source: modeSource, envLocked, hasUTAConfig }: TradingModePolicy) {
+async function readStatus(uta: UTAAddress, { mode, source: modeSource, envLocked, hasUTAConfig }: TradingModePolicy) {
   const policy = { mode, modeSource, envLocked, hasUTAConfig };
   const unavailable = { available: false, state: 'unavailable', ...policy };
   if (mode === 'lite') return { ...unavailable, reason: 'lite_mode', hint: describeTradingMode(mode) };
-  if (baseUrl === '') return { ...unavailable, reason: 'not_configured', hint: 'Trading service is not configured.' };
-  const { body, reason, detail } = await probeUTA(baseUrl);
+  if (uta.baseUrl === '') return { ...unavailable, reason: 'not_configured', hint: 'Trading service is not configured.' };
+  const { body, reason, detail } = await probeUTA(uta);
   if (body !== undefined) {
     const { startedAt, utas } = body;
     return { available: true, state: 'available', ...policy, hint: describeTradingMode(mode), startedAt, utas };

@@ -26,7 +26,7 @@ async function openApp(...accounts: [IBroker, UnifiedTradingAccountOptions?][]) 
     await account.waitForConnect().catch(() => undefined);
   }
   const snapshotService = createSnapshotService({ utaManager, home: home.root });
-  const app = createUTAApp({ startedAt: 'now', utaManager, fxService, snapshotService, loadBrokerEngine });
+  const app = createUTAApp({ startedAt: 'now', project: 'own', utaManager, fxService, snapshotService, loadBrokerEngine });
   return {
     home,
     utaManager,
