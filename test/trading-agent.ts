@@ -77,6 +77,8 @@ export async function tradingAgent({ accounts = { paper: {} }, tradingMode = 'pr
 
   return {
     utaManager,
+    /** The runtime's side of it. */
+    client: manager,
     tools,
     /** What reached the service, in order. */
     requests,

@@ -63,6 +63,20 @@ export function describeBroker(name: string, open: () => Promise<BrokerUnderTest
       expect((await broker.getOpenOrders?.()) ?? []).toEqual([]);
     });
 
+    test('a limit leaves the newest bars, and without one they are all there', async () => {
+      await using opened = await open();
+      const { broker, contract } = opened;
+      const [start, end] = [new Date('2024-05-01T00:00:00Z'), new Date('2024-05-15T23:59:59.999Z')];
+      const times = async (limit?: number) => {
+        const bars = await broker.getHistorical?.(contract, { interval: '1d', start, end, ...(limit !== undefined && { limit }) });
+        return (bars ?? []).map(({ timestamp }) => timestamp.getTime());
+      };
+      const all = await times();
+      expect(all).toEqual(all.filter((time) => time >= start.getTime() && time <= end.getTime()).toSorted((a, b) => a - b));
+      expect(all.length > 2 || broker.getHistorical === undefined).toBe(true);
+      expect([await times(2), await times(500)]).toEqual([all.slice(-2), all]);
+    });
+
     test('what cannot be done is answered, not thrown', async () => {
       await using opened = await open();
       const { broker, contract } = opened;

@@ -23,6 +23,8 @@ export interface UTASummary {
   id: string;
   label: string;
   asVendor: boolean;
+  /** A paper account: its venue and all its prices are made up. */
+  simulated?: true;
   capabilities: BrokerCapabilities;
   health: BrokerHealthInfo;
 }

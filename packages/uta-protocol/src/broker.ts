@@ -92,6 +92,7 @@ export interface HistoricalBarParams {
   interval?: string;
   start?: Date;
   end?: Date;
+  /** How many of the newest bars up to the end. Without it all of them, from the start on. */
   limit?: number;
 }
 

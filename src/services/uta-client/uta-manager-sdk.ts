@@ -75,10 +75,10 @@ export class UTAManagerSDK {
   /** How good the historical bars of each account are that has them. A `nerithId` asks its own account for just that instrument. */
   async getBarCapabilities(nerithId?: string): Promise<Map<string, string>> {
     const qualities = new Map<string, string>();
-    for (const { id, asVendor, capabilities } of await this.listUTAs()) {
+    for (const { id, asVendor, simulated, capabilities } of await this.listUTAs()) {
       const bars = capabilities.historicalBars;
       if (!asVendor || bars?.supported !== true) continue;
-      let quality = bars.quality ?? 'realtime';
+      let quality = simulated ? 'simulated' : (bars.quality ?? 'realtime');
       if (nerithId?.startsWith(`${id}|`) && bars.qualityBySecType) {
         const details = await (await this.get(id))?.getContractDetails({ nerithId });
         quality = bars.qualityBySecType[details?.contract.secType ?? ''] ?? quality;

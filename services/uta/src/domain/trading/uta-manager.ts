@@ -165,6 +165,7 @@ export class UTAManager {
       id: account.id,
       label: account.label,
       asVendor: account.asVendor,
+      ...(account.broker.brokerEngine === 'mock' && { simulated: true }),
       capabilities: account.getCapabilities(),
       health: account.getHealthInfo(),
     }));

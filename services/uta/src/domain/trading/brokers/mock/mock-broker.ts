@@ -219,12 +219,13 @@ export class MockBroker extends MockVenue implements IBroker {
     };
   }
 
-  /** Made-up daily bars that rise by 0.1 a day. */
+  /** Made-up daily bars that rise by 0.1 a day: as many as asked for, or since the start, or 30. */
   async getHistorical(contract: Contract, params: HistoricalBarParams): Promise<HistoricalBar[]> {
     this.#journal.record('getHistorical', contract, params);
     const base = (this.markOf(contract) ?? unpricedMark).toNumber();
     const end = (params.end ?? new Date()).getTime();
-    const count = Math.max(0, Math.min(params.limit ?? 30, mostBars));
+    const sinceStart = params.start ? Math.floor((end - params.start.getTime()) / dayMs) + 1 : (params.limit ?? 30);
+    const count = Math.max(0, Math.min(sinceStart, params.limit ?? mostBars, mostBars));
     return Array.from({ length: count }, (_, day) => {
       const close = base + day * 0.1;
       return {
