@@ -1,0 +1,150 @@
+// What starts a run of an Issue: the request to the workspace service, made of the Issue and of what set it off.
+import type { CliAdapter } from '../cli-adapter.ts';
+import type { ConversationDispatch } from '../conversation.ts';
+import type { ConversationSource, InquiryRecord, IssueRunTrigger } from '../dispatch-communication.ts';
+import { issueAssigneeClaimsFirstSession, issueAssigneeResumeId } from '../issues/issue-assignee.ts';
+import { issueTimeoutMs, type IssueRecord } from '../issues/issue-document.ts';
+import { ISSUES_DIR_REL } from '../issues/workspace-issues.ts';
+import type { SessionRuntimeSelection } from '../launch/session-runtime-binding.ts';
+import type { WorkspaceMeta } from '../lifecycle/workspace-registry.ts';
+import type { ExecutionOrigin } from '../sessions/execution.ts';
+
+/** What set a run off. */
+export type IssueFire =
+  /** `scannedAt` is the scan that found the Issue due. */
+  | { kind: 'schedule'; scannedAt: number }
+  | { kind: 'manual' }
+  | { kind: 'retry'; taskId: string }
+  /** A comment that is to be answered. */
+  | { kind: 'comment'; commentId: string; prompt: string; source?: ConversationSource | undefined };
+
+/** How a Session that such a run makes came to be. */
+export interface IssueSessionBirth {
+  kind: 'issue';
+  workspaceId: string;
+  issueId: string;
+  policy: 'new-each-run' | 'new-then-resume';
+  fire: IssueFire['kind'];
+}
+
+/** One headless run. Without `resumeId` it makes a new Session. */
+export interface IssueRunRequest {
+  workspace: WorkspaceMeta;
+  adapter: CliAdapter;
+  prompt: string;
+  origin: ExecutionOrigin;
+  timeoutMs?: number | undefined;
+  trigger?: IssueRunTrigger | undefined;
+  resumeId?: string | undefined;
+  inquiry?: InquiryRecord | undefined;
+  selection?: SessionRuntimeSelection | undefined;
+  conversation?: ConversationDispatch | undefined;
+  createdBy?: IssueSessionBirth | undefined;
+}
+
+const entries = { schedule: 'issue-schedule', manual: 'issue-manual', retry: 'issue-retry', comment: 'issue-comment' } as const;
+
+/** `workspace` and `adapter` are those that the run takes place in, which an exact Session has of its own. */
+export function issueRunRequest({
+  issue,
+  issueWorkspaceId: workspaceId,
+  fire,
+  workspace,
+  adapter,
+}: {
+  issue: IssueRecord;
+  issueWorkspaceId: string;
+  fire: IssueFire;
+  workspace: WorkspaceMeta;
+  adapter: CliAdapter;
+}): IssueRunRequest {
+  const { id: issueId, connectorDesk: connectorId } = issue;
+  const resumeId = issueAssigneeResumeId(issue.assignee);
+  const common = {
+    workspace,
+    adapter,
+    prompt: promptOf(issue, fire),
+    timeoutMs: issueTimeoutMs(issue.timeout),
+    resumeId,
+    selection: selectionOf(issue),
+    createdBy: resumeId === undefined ? birthOf(issue, workspaceId, fire) : undefined,
+  };
+  const origin = { kind: fire.kind === 'schedule' ? 'schedule' : 'issue', entry: entries[fire.kind], workspaceId, issueId } as const;
+  if (fire.kind === 'comment') {
+    const { source } = fire;
+    return {
+      ...common,
+      origin: { ...origin, ...(source?.kind === 'session' && { resumeId: source.resumeId }) },
+      ...commentRecords(common, { workspaceId, issueId, fire }),
+    };
+  }
+  return {
+    ...common,
+    origin: { ...origin, ...(connectorId && { connectorId }) },
+    trigger: {
+      kind: 'issue',
+      ...(fire.kind === 'retry' && { retryOfTaskId: fire.taskId }),
+      workspaceId,
+      issueId,
+      ...(connectorId && { metadata: { kind: 'connector-cron-issue', connectorId } }),
+    },
+  };
+}
+
+/** A Session that has the Issue for good knows it; any other is told what it is about. */
+function promptOf({ id, title, what, assignee }: IssueRecord, fire: IssueFire): string {
+  if (fire.kind !== 'comment') return what;
+  if (issueAssigneeResumeId(assignee) !== undefined) return fire.prompt;
+  return `Issue ${id}: ${title}\n${what}\n\nHistory: ${ISSUES_DIR_REL}/${id}.comments.json\n\n${fire.prompt}`;
+}
+
+function selectionOf({ credential, credentialSource, model, effort }: IssueRecord): SessionRuntimeSelection | undefined {
+  if (!credential && !credentialSource && !model && !effort) return undefined;
+  return {
+    ...(credentialSource && { credentialSource }),
+    ...(credential && { credentialSlug: credential }),
+    ...(model && { model }),
+    ...(effort && { reasoningEffort: effort }),
+  };
+}
+
+const birthOf = ({ id: issueId, assignee }: IssueRecord, workspaceId: string, { kind: fire }: IssueFire): IssueSessionBirth => ({
+  kind: 'issue',
+  workspaceId,
+  issueId,
+  policy: issueAssigneeClaimsFirstSession(assignee) ? 'new-then-resume' : 'new-each-run',
+  fire,
+});
+
+/** What brings the run's answer back to the comment. */
+function commentRecords(
+  { workspace, adapter, prompt, resumeId }: Pick<IssueRunRequest, 'workspace' | 'adapter' | 'prompt' | 'resumeId'>,
+  { workspaceId, issueId, fire }: { workspaceId: string; issueId: string; fire: Extract<IssueFire, { kind: 'comment' }> },
+): { inquiry: InquiryRecord; conversation: ConversationDispatch } {
+  const subject = { kind: 'issue', workspaceId, issueId, relation: 'owner', commentId: fire.commentId } as const;
+  const conversation = {
+    source: fire.source ?? { kind: 'human' },
+    originalPrompt: prompt,
+    deliveredPrompt: prompt,
+    promptMode: 'plain',
+    subject,
+  } as const;
+  if (resumeId === undefined) {
+    return {
+      inquiry: { subject, question: prompt, resolution: { mode: 'reconstructed' } },
+      conversation: {
+        ...conversation,
+        requestedTarget: { kind: 'workspace', workspaceId: workspace.id },
+        resolution: { mode: 'reconstructed', workspaceId: workspace.id, reason: 'explicit-workspace' },
+      },
+    };
+  }
+  return {
+    inquiry: { subject, question: prompt, resolution: { mode: 'exact' } },
+    conversation: {
+      ...conversation,
+      requestedTarget: { kind: 'resume', resumeId },
+      resolution: { mode: 'exact', origin: { kind: 'session', workspaceId: workspace.id, resumeId, agent: adapter.id } },
+    },
+  };
+}

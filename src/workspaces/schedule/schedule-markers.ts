@@ -1,0 +1,106 @@
+import { isRecord } from '@corvask/base/is-record.ts';
+import { readJsonOrSetAside } from '@corvask/base/json-file.ts';
+import { SnapshotFile } from '@corvask/base/snapshot-file.ts';
+import * as z from 'zod';
+import type { StructuredLogger } from '../../core/logger.ts';
+import type { ScheduleMarks } from '../../core/schedule.ts';
+import type { HeadlessTaskRecord } from '../headless-task-registry.ts';
+
+const fileSchema = z.object({ markers: z.record(z.string(), z.unknown()) });
+
+type ScheduleMarker = { fired?: number; held?: number };
+
+export interface ScheduleMarkerOptions {
+  path: string;
+  /** Every headless run, newest first. */
+  runs: readonly Pick<HeadlessTaskRecord, 'trigger' | 'status' | 'startedAt' | 'interruptionReason'>[];
+  log: Pick<StructuredLogger, 'warn'>;
+}
+
+/** When each scheduled Issue last ran, so that no restart makes it run again. A failed write is logged; memory goes on. */
+export class ScheduleMarkerStore {
+  readonly #markers: Map<string, ScheduleMarker>;
+  readonly #file: SnapshotFile;
+  readonly #log: ScheduleMarkerOptions['log'];
+
+  private constructor({ path, log }: ScheduleMarkerOptions, markers: Map<string, ScheduleMarker>) {
+    this.#markers = markers;
+    this.#log = log;
+    this.#file = new SnapshotFile(path, () => JSON.stringify({ version: 2, markers: Object.fromEntries(markers) }, null, 2));
+  }
+
+  /**
+   * The runtime may have stopped after a run began and before that was marked, so a run that it cut off counts as one. When
+   * the file is of no use, so does the newest run of every Issue.
+   */
+  static async load(options: ScheduleMarkerOptions): Promise<ScheduleMarkerStore> {
+    const { path, runs, log } = options;
+    let lost = false;
+    const unreadable = (err: unknown) => {
+      lost = true;
+      log.warn('schedule_marker.read_failed', { err });
+      return { markers: {} };
+    };
+    const { markers: stored } = await readJsonOrSetAside(path, fileSchema, { markers: {} }, (_, err) => unreadable(err)).catch(unreadable);
+    const markers = new Map(
+      Object.entries(stored).flatMap(([key, value]) => {
+        const marker = parseMarker(value);
+        return marker === undefined ? [] : [[key, marker] as const];
+      }),
+    );
+    const store = new ScheduleMarkerStore(options, markers);
+    const newest = new Set<string>();
+    let changed = false;
+    for (const { trigger, status, startedAt, interruptionReason } of runs) {
+      if (trigger === undefined) continue;
+      const key = store.key(trigger.workspaceId, trigger.issueId);
+      if (newest.has(key)) continue;
+      newest.add(key);
+      const cutOff = status === 'interrupted' && interruptionReason === undefined;
+      if ((!cutOff && !lost) || startedAt <= (markers.get(key)?.fired ?? 0)) continue;
+      markers.set(key, { fired: startedAt });
+      changed = true;
+    }
+    if (changed) await store.flush();
+    return store;
+  }
+
+  key(workspaceId: string, issueId: string): string {
+    return `${workspaceId} ${issueId}`;
+  }
+
+  marks(workspaceId: string, issueId: string): ScheduleMarks {
+    return this.#markers.get(this.key(workspaceId, issueId)) ?? {};
+  }
+
+  /** The Issue has run. */
+  async set(workspaceId: string, issueId: string, fired: number): Promise<void> {
+    this.#markers.set(this.key(workspaceId, issueId), { fired });
+    await this.flush();
+  }
+
+  /** The Issue could not run; its next run is sought from there. */
+  async hold(workspaceId: string, issueId: string, held: number): Promise<void> {
+    const key = this.key(workspaceId, issueId);
+    this.#markers.set(key, { ...this.#markers.get(key), held });
+    await this.flush();
+  }
+
+  /** Forgets every Issue that is not to be kept. */
+  async prune(isKept: (key: string) => boolean): Promise<void> {
+    const gone = [...this.#markers.keys()].filter((key) => !isKept(key));
+    for (const key of gone) this.#markers.delete(key);
+    if (gone.length > 0) await this.flush();
+  }
+
+  async flush(): Promise<void> {
+    await this.#file.save().catch((err: unknown) => this.#log.warn('schedule_marker.flush_failed', { err }));
+  }
+}
+
+/** Older files have the time of the last run alone. */
+function parseMarker(value: unknown): ScheduleMarker | undefined {
+  const { fired, held } = isRecord(value) ? value : { fired: value };
+  const marker = { ...(Number.isFinite(fired) && { fired: fired as number }), ...(Number.isFinite(held) && { held: held as number }) };
+  return Object.keys(marker).length > 0 ? marker : undefined;
+}

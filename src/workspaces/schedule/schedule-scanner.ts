@@ -1,0 +1,362 @@
+// Every run of an Issue starts here, whatever sets it off, so that no Issue runs twice at once.
+import { setTimeout as delay } from 'node:timers/promises';
+import { type Clock, systemClock } from '@corvask/base/clock.ts';
+import { errorMessage } from '@corvask/base/error-code.ts';
+import type { StructuredLogger } from '../../core/logger.ts';
+import { createPump, type Pump } from '../../core/pump.ts';
+import { scheduleCatchesUp } from '../../core/schedule.ts';
+import type { CliAdapter } from '../cli-adapter.ts';
+import type { ConversationSource } from '../dispatch-communication.ts';
+import { connectorDesksOf, extraConnectorDeskKeys, findConnectorDesks } from '../issues/connector-desk.ts';
+import { issueAssigneeClaimsFirstSession, issueAssigneeResumeId, NEW_EACH_RUN_ASSIGNEE } from '../issues/issue-assignee.ts';
+import { isFireable, type IssueRecord } from '../issues/issue-document.ts';
+import { readOneIssue, readWorkspaceIssues, type WorkspaceIssues } from '../issues/workspace-issues.ts';
+import type { WorkspaceMeta, WorkspaceRegistry } from '../lifecycle/workspace-registry.ts';
+import { issueRunRequest, type IssueFire, type IssueRunRequest } from './issue-run.ts';
+import type { ScheduleMarkerStore } from './schedule-markers.ts';
+import {
+  isScheduledIssue,
+  nextIssueRun,
+  snapshotScheduledIssue,
+  type ScheduledIssue,
+  type ScheduledIssueSnapshot,
+} from './scheduled-issue.ts';
+
+export const DEFAULT_INTERVAL_MS = 60_000;
+
+export interface StartedRun {
+  taskId: string;
+  resumeId: string;
+}
+
+export interface ScheduleScannerOptions {
+  registry: Pick<WorkspaceRegistry, 'list' | 'get'>;
+  markers: ScheduleMarkerStore;
+  log: StructuredLogger;
+  /** Starts a run and settles once it is recorded. Throws when it cannot start. */
+  dispatch: (request: IssueRunRequest) => Promise<StartedRun>;
+  /** The agent of a Session, of an Issue's choice, or of the workspace. Throws why there is none. */
+  resolveAdapter: (workspace: WorkspaceMeta, agentId: string | undefined, resumeId: string | undefined) => Promise<CliAdapter> | CliAdapter;
+  /** Where a Session that can go on has its home. */
+  resolveResumeWorkspace: (resumeId: string) => WorkspaceMeta | undefined;
+  /**
+   * Makes a run's new Session the assignee of its Issue once it is known that the Session can go on. Settles when that is
+   * decided, at the latest with the end of the run; until then the Issue gets no other new Session.
+   */
+  claimFreshSession: (claim: StartedRun & { issueWorkspace: WorkspaceMeta; issueId: string; agent: string }) => Promise<void>;
+  isIssueRunning: (workspaceId: string, issueId: string) => boolean;
+  canRetryIssueRun: (workspaceId: string, issueId: string, taskId: string) => boolean;
+  /** Takes in the Issues as they were just read. */
+  observeIssues: (workspace: WorkspaceMeta, issues: IssueRecord[]) => Promise<void>;
+  reconcileSessionRuntimeBindings: () => Promise<void>;
+  intervalMs?: number | undefined;
+  clock?: Clock | undefined;
+}
+
+export interface ScheduleSnapshot {
+  workspaces: {
+    wsId: string;
+    tag: string;
+    /** "absent" is a workspace without Issues, "invalid" one whose Issues cannot be listed. */
+    status: 'ok' | 'invalid' | 'absent';
+    error?: string;
+    tasks: ScheduledIssueSnapshot[];
+  }[];
+}
+
+export type RunNowErrorCode = 'not_found' | 'not_scheduled' | 'not_fireable' | 'already_running' | 'not_retryable';
+
+export class ScheduledIssueRunNowError extends Error {
+  override name = 'ScheduledIssueRunNowError';
+  readonly code: RunNowErrorCode;
+  constructor(code: RunNowErrorCode, message: string) {
+    super(message);
+    this.code = code;
+  }
+}
+
+const keyOf = (workspaceId: string, issueId: string): string => `${workspaceId}:${issueId}`;
+
+/** One pass over all workspaces. */
+interface Scan {
+  at: number;
+  lookbackMs: number;
+  extraDesks: ReadonlySet<string>;
+  waitForDispatch: boolean;
+}
+
+/** Starts each scheduled Issue when it is due, and runs and answers of Issues that somebody asks for. */
+export class ScheduleScanner {
+  readonly #options: Omit<ScheduleScannerOptions, 'clock' | 'intervalMs'>;
+  readonly #clock: Clock;
+  readonly #intervalMs: number;
+  readonly #pump: Pump;
+  /** The Issues of which a run is just being started, until it is recorded and has found its assignee. */
+  readonly #dispatching = new Set<string>();
+  /** The runs that scans are starting, by Issue; one that waits for its Session can take days. */
+  readonly #pendingFires = new Map<string, Promise<void>>();
+  #snapshot: ScheduleSnapshot | null = null;
+  #scanning = false;
+  #lastScanAt: number | undefined;
+  #stopped = false;
+
+  constructor({ clock = systemClock, intervalMs = DEFAULT_INTERVAL_MS, ...options }: ScheduleScannerOptions) {
+    this.#options = options;
+    this.#clock = clock;
+    this.#intervalMs = intervalMs;
+    const onTick = () => this.scan({ waitForDispatch: false }).catch((err: unknown) => options.log.warn('schedule.scan_failed', { err }));
+    this.#pump = createPump({ name: 'schedule', every: intervalMs, onTick, clock });
+  }
+
+  /** The first scan comes one interval later. */
+  start(): void {
+    if (this.#stopped) return;
+    this.#pump.start();
+    this.#options.log.info('schedule.scanner_started', { intervalMs: this.#intervalMs });
+  }
+
+  /** Starts nothing more; completes with the scan that is under way. */
+  async stop(): Promise<void> {
+    this.#stopped = true;
+    await this.#pump.stop();
+  }
+
+  /** As of the last scan, null before the first. */
+  snapshot(): ScheduleSnapshot | null {
+    return this.#snapshot;
+  }
+
+  /** Settles once every run that a scan was starting has started or was refused. */
+  async waitForDispatches(): Promise<void> {
+    await Promise.all(this.#pendingFires.values());
+  }
+
+  /** Looks at every Issue once and starts what is due. */
+  async scan({ waitForDispatch = true }: { waitForDispatch?: boolean } = {}): Promise<void> {
+    const { registry, markers, log } = this.#options;
+    if (this.#scanning) {
+      log.info('schedule.scan_overlap_skipped');
+      return;
+    }
+    this.#scanning = true;
+    try {
+      const at = this.#clock.now();
+      await this.#options.reconcileSessionRuntimeBindings();
+      const workspaces = await Promise.all(
+        registry.list().map(async (workspace) => ({ workspace, wsId: workspace.id, read: await readWorkspaceIssues(workspace.dir) })),
+      );
+      const scan: Scan = {
+        at,
+        // The last scan may be long ago, as after a sleep of the machine; a new Issue's first time must not fall in between.
+        lookbackMs: Math.max(this.#intervalMs, at - (this.#lastScanAt ?? at)),
+        extraDesks: extraConnectorDeskKeys(connectorDesksOf(workspaces)),
+        waitForDispatch,
+      };
+      const rows = await Promise.all(workspaces.map(({ workspace, read }) => this.#scanWorkspace(workspace, read, scan)));
+      await markers.prune(this.#keptMarkers(workspaces, scan));
+      this.#snapshot = { workspaces: rows };
+      this.#lastScanAt = at;
+    } finally {
+      this.#scanning = false;
+    }
+  }
+
+  /** Files are often cut while somebody saves them: what could not be read is still there. */
+  #keptMarkers(workspaces: { wsId: string; read: WorkspaceIssues }[], { extraDesks }: Scan): (key: string) => boolean {
+    const { markers } = this.#options;
+    const kept = new Set<string>();
+    const unread: string[] = [];
+    for (const { wsId, read } of workspaces) {
+      if (!read.ok) {
+        if (read.reason === 'invalid') unread.push(markers.key(wsId, ''));
+        continue;
+      }
+      const scheduled = read.issues.filter((issue) => isScheduledIssue(issue) && !extraDesks.has(keyOf(wsId, issue.id)));
+      for (const { id } of [...scheduled, ...read.invalid]) kept.add(markers.key(wsId, id));
+    }
+    return (key) => kept.has(key) || unread.some((prefix) => key.startsWith(prefix));
+  }
+
+  async #scanWorkspace(workspace: WorkspaceMeta, read: WorkspaceIssues, scan: Scan): Promise<ScheduleSnapshot['workspaces'][number]> {
+    const { log, markers } = this.#options;
+    const { id: wsId, tag } = workspace;
+    if (!read.ok) {
+      if (read.reason === 'absent') return { wsId, tag, status: 'absent', tasks: [] };
+      log.warn('schedule.declaration_invalid', { wsId, error: read.error });
+      return { wsId, tag, status: 'invalid', error: read.error, tasks: [] };
+    }
+    if (read.invalid.length > 0) log.warn('schedule.issue_files_invalid', { wsId, invalid: read.invalid.map(({ id }) => id) });
+    await this.#options
+      .observeIssues(workspace, read.issues)
+      .catch((err: unknown) => log.warn('schedule.observation_failed', { wsId, err }));
+    const tasks: ScheduledIssueSnapshot[] = [];
+    for (const issue of read.issues) {
+      if (!isScheduledIssue(issue) || scan.extraDesks.has(keyOf(wsId, issue.id))) continue;
+      if (this.#isDue(wsId, issue, scan)) {
+        const fire = this.#startFire(workspace, issue, scan);
+        if (scan.waitForDispatch) await fire;
+      }
+      tasks.push(snapshotScheduledIssue(issue, { marks: markers.marks(wsId, issue.id), now: scan.at, lookbackMs: scan.lookbackMs }));
+    }
+    return { wsId, tag, status: 'ok', tasks };
+  }
+
+  #isDue(wsId: string, issue: ScheduledIssue, { at, lookbackMs }: Scan): boolean {
+    if (this.#stopped || this.#pendingFires.has(keyOf(wsId, issue.id)) || !isFireable(issue)) return false;
+    const next = nextIssueRun(issue.when, { marks: this.#options.markers.marks(wsId, issue.id), now: at, lookbackMs });
+    return next !== null && next <= at;
+  }
+
+  #startFire(workspace: WorkspaceMeta, issue: ScheduledIssue, scan: Scan): Promise<void> {
+    const key = keyOf(workspace.id, issue.id);
+    const fire = this.#fire(workspace, issue, scan)
+      .catch((err: unknown) => this.#options.log.warn('schedule.fire_failed', { wsId: workspace.id, issueId: issue.id, err }))
+      .finally(() => this.#pendingFires.delete(key));
+    this.#pendingFires.set(key, fire);
+    return fire;
+  }
+
+  async #fire(workspace: WorkspaceMeta, issue: ScheduledIssue, scan: Scan): Promise<void> {
+    const { log } = this.#options;
+    const fields = { wsId: workspace.id, taskId: issue.id };
+    try {
+      const { taskId: runId, resumeId } = await this.#dispatch(workspace, issue, { kind: 'schedule', scannedAt: scan.at });
+      const owner = issueAssigneeResumeId(issue.assignee) === undefined ? { owner: 'workspace' } : { owner: 'session', resumeId };
+      log.info('schedule.fired', { ...fields, runId, ...owner });
+    } catch (error) {
+      await this.#noteCronMiss(workspace.id, issue, scan);
+      log.info('schedule.fire_skipped', { ...fields, reason: errorMessage(error) });
+    }
+  }
+
+  /** A run that waited for its Session for long counts from when it got it: else it would be due again at once. */
+  #settledAt(scannedAt: number): number {
+    const now = this.#clock.now();
+    return now - scannedAt > this.#intervalMs ? now : scannedAt;
+  }
+
+  /** Keeps the time that a cron schedule has missed due, or gives it up. The others stay due by themselves. */
+  async #noteCronMiss(wsId: string, { id, when }: ScheduledIssue, { at, lookbackMs }: Scan): Promise<void> {
+    if (when.kind !== 'cron') return;
+    const { markers } = this.#options;
+    const marks = markers.marks(wsId, id);
+    const missed = nextIssueRun(when, { marks, now: at, lookbackMs });
+    if (missed === null || missed > at) return;
+    if (!scheduleCatchesUp(when)) await markers.hold(wsId, id, this.#settledAt(at));
+    else if (marks.fired === undefined && marks.held !== missed - 1) await markers.hold(wsId, id, missed - 1);
+  }
+
+  /** Runs a scheduled Issue at once, or again after the given run has failed. Its schedule stays as it is. */
+  async runIssueNow(workspaceId: string, issueId: string, retryOfTaskId?: string): Promise<Pick<StartedRun, 'taskId'>> {
+    const { registry } = this.#options;
+    const workspace = registry.get(workspaceId);
+    if (workspace === undefined) throw new ScheduledIssueRunNowError('not_found', 'Workspace not found.');
+    const issue = await readIssueNow(workspace, issueId);
+    if (issue === undefined) throw new ScheduledIssueRunNowError('not_found', 'Issue not found.');
+    if (issue.when === undefined) throw new ScheduledIssueRunNowError('not_scheduled', 'Only scheduled Issues can be run now.');
+    if (!isFireable(issue)) {
+      throw new ScheduledIssueRunNowError('not_fireable', `This Issue is ${issue.status}; reopen it before running.`);
+    }
+    const { connectorDesk } = issue;
+    if (
+      connectorDesk &&
+      extraConnectorDeskKeys(await findConnectorDesks(registry.list(), connectorDesk)).has(keyOf(workspaceId, issueId))
+    ) {
+      throw new ScheduledIssueRunNowError('not_fireable', `Only one ${connectorDesk} phone-desk Issue may fire in this Nerith Project.`);
+    }
+    const fire: IssueFire = retryOfTaskId === undefined ? { kind: 'manual' } : { kind: 'retry', taskId: retryOfTaskId };
+    const { taskId } = await this.#dispatch(workspace, issue, fire);
+    return { taskId };
+  }
+
+  /** Has a comment answered by whoever does the Issue. */
+  async runIssueComment({
+    workspaceId,
+    issueId,
+    ...comment
+  }: {
+    workspaceId: string;
+    issueId: string;
+    prompt: string;
+    commentId: string;
+    source?: ConversationSource | undefined;
+  }): Promise<StartedRun> {
+    const workspace = this.#options.registry.get(workspaceId);
+    if (workspace === undefined) throw new Error('Workspace not found.');
+    return this.#dispatch(workspace, { id: issueId }, { kind: 'comment', ...comment });
+  }
+
+  async #dispatch(issueWorkspace: WorkspaceMeta, found: IssueRecord | { id: string }, fire: IssueFire): Promise<StartedRun> {
+    const [wsId, issueId] = [issueWorkspace.id, found.id];
+    const key = keyOf(wsId, issueId);
+    if (this.#dispatching.has(key)) {
+      if (fire.kind === 'schedule') throw new Error(`Issue dispatch already in progress: ${key}`);
+      throw new ScheduledIssueRunNowError('already_running', 'This Issue is already being dispatched.');
+    }
+    this.#dispatching.add(key);
+    const done = () => this.#dispatching.delete(key);
+    try {
+      const { claim, ...run } = await this.#startRun(issueWorkspace, found, fire);
+      void claim.finally(done); // no other Session is made meanwhile
+      return run;
+    } catch (error) {
+      done();
+      throw error;
+    }
+  }
+
+  async #startRun(
+    issueWorkspace: WorkspaceMeta,
+    found: IssueRecord | { id: string },
+    fire: IssueFire,
+  ): Promise<StartedRun & { claim: Promise<void> }> {
+    const { log, markers, ...hooks } = this.#options;
+    const [wsId, issueId] = [issueWorkspace.id, found.id];
+    if (hooks.isIssueRunning(wsId, issueId)) {
+      throw new ScheduledIssueRunNowError('already_running', 'This Issue already has a run in progress.');
+    }
+    if (fire.kind === 'retry' && !hooks.canRetryIssueRun(wsId, issueId, fire.taskId)) {
+      throw new ScheduledIssueRunNowError('not_retryable', 'The failed run is no longer this Issue’s latest occurrence.');
+    }
+    // Another run may have found the Issue its Session since it was read.
+    const isCurrent = 'assignee' in found && !issueAssigneeClaimsFirstSession(found.assignee);
+    const issue = isCurrent ? found : await readIssueNow(issueWorkspace, issueId);
+    if (issue === undefined) throw new Error('Issue not found.');
+    const claims = issueAssigneeClaimsFirstSession(issue.assignee);
+    const resumeId = issueAssigneeResumeId(issue.assignee);
+    if (resumeId === undefined && !claims && issue.assignee !== NEW_EACH_RUN_ASSIGNEE) {
+      throw new Error('Issue ownership changed; no Agent owner is selected.');
+    }
+    const workspace = resumeId === undefined ? issueWorkspace : hooks.resolveResumeWorkspace(resumeId);
+    if (workspace === undefined) throw new Error(`assigned Session Workspace is unavailable: ${resumeId}`);
+    const adapter = await hooks.resolveAdapter(workspace, issue.agent, resumeId);
+    if (!adapter.capabilities.headless || adapter.composeHeadlessCommand === undefined) {
+      throw new Error(`agent runtime does not support headless work: ${adapter.id}`);
+    }
+    const run = await hooks.dispatch(issueRunRequest({ issue, issueWorkspaceId: wsId, fire, workspace, adapter }));
+    if (fire.kind === 'schedule') await markers.set(wsId, issueId, this.#settledAt(fire.scannedAt));
+    log.info('schedule.issue_dispatched', {
+      wsId,
+      executionWsId: workspace.id,
+      issueId,
+      agent: adapter.id,
+      runId: run.taskId,
+      manual: fire.kind !== 'schedule',
+    });
+    const claim = claims ? hooks.claimFreshSession({ issueWorkspace, issueId, agent: adapter.id, ...run }) : Promise.resolve();
+    return {
+      ...run,
+      claim: claim.catch((err: unknown) => log.warn('schedule.first_session_claim_failed', { wsId, issueId, ...run, err })),
+    };
+  }
+}
+
+/** The Issue as it is at this moment, or a moment later when somebody is just saving it. */
+async function readIssueNow({ dir }: WorkspaceMeta, issueId: string): Promise<IssueRecord | undefined> {
+  for (let attempt = 1; ; attempt += 1) {
+    const found = (await readOneIssue(dir, `${issueId}.md`)) ?? (await readOneIssue(dir, `${issueId}.MD`));
+    if (found === undefined || found.ok) return found?.issue;
+    if (attempt === 4) return undefined;
+    await delay(attempt * 20);
+  }
+}

@@ -1,0 +1,53 @@
+import { computeNextRun, fireBase, type IssueWhen, type ScheduleMarks } from '../../core/schedule.ts';
+import { issueFirePrompt, isTerminalStatus, type IssueRecord } from '../issues/issue-document.ts';
+
+export interface ScheduledIssue extends IssueRecord {
+  when: IssueWhen;
+}
+
+export const isScheduledIssue = (issue: IssueRecord): issue is ScheduledIssue => issue.when !== undefined;
+
+/** One row of the schedule. */
+export interface ScheduledIssueSnapshot extends Pick<
+  ScheduledIssue,
+  'id' | 'when' | 'what' | 'assignee' | 'agent' | 'credential' | 'credentialSource' | 'model' | 'effort' | 'timeout'
+> {
+  /** The title. */
+  issue: string;
+  enabled: boolean;
+  lastFiredAtMs: number | null;
+  /** Never in the past: what is overdue is due now. */
+  nextDueAtMs: number | null;
+}
+
+/** How things stand with a schedule. */
+export interface ScheduleMoment {
+  marks: ScheduleMarks;
+  now: number;
+  /** How far back a cron schedule that never ran looks for a time to run. */
+  lookbackMs: number;
+}
+
+export const nextIssueRun = (when: IssueWhen, { marks, now, lookbackMs }: ScheduleMoment): number | null =>
+  computeNextRun(when, fireBase(when, marks, now, lookbackMs));
+
+export function snapshotScheduledIssue(issue: ScheduledIssue, moment: ScheduleMoment): ScheduledIssueSnapshot {
+  const { id, title, when, assignee, agent, credential, credentialSource, model, effort, timeout, status } = issue;
+  const next = nextIssueRun(when, moment);
+  return {
+    id,
+    issue: title,
+    when,
+    what: issueFirePrompt(issue),
+    assignee,
+    ...(agent && { agent }),
+    ...(credential && { credential }),
+    ...(credentialSource && { credentialSource }),
+    ...(model && { model }),
+    ...(effort && { effort }),
+    ...(timeout && { timeout }),
+    enabled: !isTerminalStatus(status),
+    lastFiredAtMs: moment.marks.fired ?? null,
+    nextDueAtMs: next === null ? null : Math.max(next, moment.now),
+  };
+}
