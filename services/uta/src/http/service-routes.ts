@@ -1,3 +1,4 @@
+import { systemClock } from '@corvask/base/clock.ts';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import type { IBroker } from '@corvask/uta-protocol/broker.ts';
 import type { AssetClass } from '@corvask/uta-protocol/search-pattern.ts';
@@ -5,6 +6,7 @@ import { Hono } from 'hono';
 import * as z from 'zod';
 import { utaConfigSchema } from '#src/core/accounts.ts';
 import { readBody } from '#src/core/http-error.ts';
+import { answeredBroker } from '../domain/trading/answered-broker.ts';
 import { createBroker } from '../domain/trading/brokers/create-broker.ts';
 import { searchTradeableContracts } from '../domain/trading/contract-search.ts';
 import type { UnifiedTradingAccount } from '../domain/trading/unified-trading-account.ts';
@@ -43,10 +45,11 @@ export const serviceRoutes = ({ utaManager, fxService, loadBrokerEngine }: UTARo
     .post('/test-connection', async (c) => {
       let broker: IBroker | undefined;
       try {
-        broker = await createBroker(await readBody(c, unsavedAccountSchema), { loadBrokerEngine });
+        const account = await readBody(c, unsavedAccountSchema);
+        broker = answeredBroker(await createBroker(account, { loadBrokerEngine }), systemClock);
         await broker.init();
-        const [account, positions] = await Promise.all([broker.getAccount(), broker.getPositions()]);
-        return answer({ success: true, account, positions });
+        const [info, positions] = await Promise.all([broker.getAccount(), broker.getPositions()]);
+        return answer({ success: true, account: info, positions });
       } catch (error) {
         return answer({ success: false, error: errorMessage(error) }, 400);
       } finally {

@@ -10,6 +10,10 @@ import { UnifiedTradingAccount, type UnifiedTradingAccountOptions } from './unif
 const quiet = { info: () => {}, warn: () => {} };
 const option = { secType: 'OPT', lastTradeDateOrContractMonth: '20300118', strike: 100, right: 'C', multiplier: '100' };
 
+/** Never settles, as a call whose connection hangs. */
+const never = () => new Promise<never>(() => {});
+const timeout = () => Promise.reject(Object.assign(new Error('request timed out'), { code: 'ETIMEDOUT' }));
+
 /** A connected account on a simulated broker; `members` replaces parts of the broker. */
 async function open(members: Partial<IBroker> = {}, options: UnifiedTradingAccountOptions = {}) {
   const clock = manualClock();
@@ -26,9 +30,6 @@ async function open(members: Partial<IBroker> = {}, options: UnifiedTradingAccou
     account.stagePlaceOrder({ nerithId: `acct|${symbol}`, action: 'BUY', orderType: 'LMT', totalQuantity: quantity, lmtPrice: price });
   return { account, broker, clock, warnings, push, buy, buyAt };
 }
-
-const never = () => new Promise<never>(() => {});
-const timeout = () => Promise.reject(Object.assign(new Error('request timed out'), { code: 'ETIMEDOUT' }));
 
 describe('staging', () => {
   test('the symbol that people and guards see is the one of what is bought', async () => {
@@ -277,6 +278,67 @@ describe('push', () => {
       'close',
     ]);
   });
+});
+
+test('a reading that gets no answer ends the push all the same, and the owner can act again', async () => {
+  const { account, buyAt, push, broker, clock } = await open();
+  const read = broker.getPositions.bind(broker);
+  broker.getPositions = () => {
+    broker.getPositions = read;
+    return never();
+  };
+  buyAt(1);
+  const pushed = push().catch((error: Error) => error.message);
+  await clock.advance(20_000);
+  expect(await pushed).toMatch(/^No answer to getPositions within 20s \(orders were sent, see commit [\da-f]{8}\)$/);
+  expect([account.log().length, account.getHealthInfo().consecutiveFailures]).toEqual([1, 1]);
+  account.stageCancelOrder({ orderId: 'mock-ord-1' });
+  expect((await push()).submitted).toMatchObject([{ status: 'cancelled' }]);
+});
+
+test('an order that gets no answer is given up as unknown, and goes out once', async () => {
+  const { account, buyAt, push, broker, clock } = await open();
+  const place = broker.placeOrder.bind(broker);
+  broker.placeOrder = (...order) => place(...order).then(never);
+  buyAt(1);
+  const pushed = push();
+  await clock.advance(180_000);
+  expect((await pushed).rejected).toMatchObject([{ error: expect.stringContaining('within 180s (outcome unknown: check open orders') }]);
+  await clock.advance(600_000);
+  expect([broker.callCount('placeOrder'), account.getPendingOrderIds().length]).toEqual([1, 1]);
+});
+
+test('an account whose broker did not answer once connects with the next try', async () => {
+  const clock = manualClock();
+  const broker = new MockBroker({ id: 'acct' });
+  const init = broker.init.bind(broker);
+  const hangOnce = () => {
+    broker.init = init;
+    return never();
+  };
+  broker.init = hangOnce;
+  const account = new UnifiedTradingAccount(broker, { clock, log: quiet });
+  await clock.advance(60_000);
+  expect(account.getHealthInfo()).toMatchObject({ status: 'offline', lastError: 'No answer to init within 60s', connecting: false });
+  broker.init = hangOnce;
+  await clock.advance(5_000 + 60_000 + 10_000);
+  expect([account.health, (await account.getAccount()).baseCurrency]).toEqual(['healthy', 'USD']);
+});
+
+test('guards and wallets that wait for a silent broker do not wait for ever', async () => {
+  const { account, buy, push, broker, clock } = await open({ listSubAccounts: timeout }, { guards: [{ type: 'cooldown' }] });
+  broker.listSubAccounts = never;
+  const wallets = account.listSubAccounts().catch((error: Error) => error.message);
+  await clock.advance(20_000);
+  expect(await wallets).toBe('No answer to listSubAccounts within 20s');
+  broker.listSubAccounts = async () => [];
+  await account.listSubAccounts();
+  broker.getAccount = never;
+  buy(1);
+  const pushed = push().catch(() => undefined);
+  await clock.advance(40_000);
+  await pushed;
+  expect(account.show(account.log()[0]?.hash ?? '')?.results).toMatchObject([{ error: 'No answer to getAccount within 20s' }]);
 });
 
 test('a broker that never answers holds up the end of its account for four seconds', async () => {

@@ -15,6 +15,7 @@ import type { UnifiedTradingAccount } from './unified-trading-account.ts';
 import { UTAManager } from './uta-manager.ts';
 
 const record = (id: string, more: object = {}) => utaConfigSchema.parse({ id, presetId: 'mock-simulator', ...more });
+const never = () => new Promise<never>(() => {});
 const quiet = { info: () => {}, warn: () => {}, error: () => {} };
 
 /** A manager over a home of its own. `members` replaces parts of the broker of each account. */
@@ -148,7 +149,7 @@ test('a reconnect takes in, drops and reports', async () => {
   const slow = manager.reconnectUTA('slow');
   await asked.promise;
   await clock.advance(60_000);
-  expect(await slow).toEqual({ success: false, error: 'slow is still connecting' });
+  expect(await slow).toEqual({ success: false, error: 'No answer to init within 60s' });
 });
 
 test('an account that the system refused its files is taken in once it can have them', async () => {
@@ -182,6 +183,19 @@ test('the equity counts every funded account that can be read, in USD', async ()
     ['odd', '0', 'USD'],
   ]);
   expect([Number(equity.totalEquity), equity.fxWarnings?.length]).toEqual([100_000 + 200 * rate, 1]);
+});
+
+test('a broker that does not answer hides no other account', async () => {
+  await using opened = await open();
+  const { manager, start, brokers, clock } = opened;
+  await start('silent', 'well');
+  Object.assign(brokers[0] ?? {}, { getAccount: never, getPositions: never, searchContracts: never });
+  const asked = Promise.all([manager.getAggregatedEquity(), searchTradeableContracts({ manager, pattern: 'AAPL' })]);
+  await clock.advance(20_000);
+  const [equity, hits] = await asked;
+  expect([equity.totalEquity, hits.map(({ source }) => source)]).toEqual(['100000', ['well']]);
+  await Promise.all([manager.getAggregatedEquity(), clock.advance(20_000)]);
+  expect(manager.get('silent')?.health).toBe('degraded');
 });
 
 test('a search asks every source of market data, or the one that is named', async () => {

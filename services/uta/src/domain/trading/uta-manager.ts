@@ -26,8 +26,8 @@ export interface UTAManagerOptions {
   log?: Pick<Console, 'info' | 'warn' | 'error'>;
 }
 
-/** How long a reconnect waits for the broker. Afterwards the account goes on connecting by itself. */
-const connectLimitMs = 60_000;
+/** How long the broker of an account that could not be made may take to close. */
+const closeLimitMs = 5000;
 /** A full disk has room again at some time; the owner need not restart anything then. */
 const retryMs = 30_000;
 
@@ -93,7 +93,8 @@ export class UTAManager {
       this.add(account);
       return account;
     } catch (error) {
-      await Promise.allSettled([broker?.close(), ledger?.journal.close()]);
+      const closing = Promise.resolve(broker?.close());
+      await Promise.allSettled([endsWithin(closing, closeLimitMs, this.#clock), ledger?.journal.close()]);
       if (isSystemError(error)) this.#retryLater(id);
       throw error;
     } finally {
@@ -111,9 +112,7 @@ export class UTAManager {
       await this.removeUTA(id).catch(() => undefined);
       if (!config) return { success: true, message: `UTA "${id}" not found in config (removed or disabled)` };
       const account = await this.initUTA(config);
-      const connected = account.waitForConnect();
-      if (!(await endsWithin(connected, connectLimitMs, this.#clock))) throw new Error(`${account.label} is still connecting`);
-      await connected;
+      await account.waitForConnect();
       const label = account.label || id;
       this.#log.info(`reconnect: ${label} online`);
       return { success: true, message: `${label} reconnected` };

@@ -1,0 +1,43 @@
+import type { Clock } from '@corvask/base/clock.ts';
+import { isRecord } from '@corvask/base/is-record.ts';
+import { BrokerError } from '@corvask/uta-protocol/broker-error.ts';
+import type { IBroker } from '@corvask/uta-protocol/broker.ts';
+import { endsWithin } from './time-limit.ts';
+
+const seconds = 1000;
+const usualLimit = 20 * seconds;
+const limits: Partial<Record<PropertyKey, number>> = {
+  init: 60 * seconds,
+  getHistorical: 60 * seconds,
+  refreshCatalog: 300 * seconds,
+  // Who gives up on one of these cannot say what became of it.
+  placeOrder: 180 * seconds,
+  modifyOrder: 180 * seconds,
+  closePosition: 180 * seconds,
+  cancelOrder: 180 * seconds,
+} satisfies Partial<Record<keyof IBroker, number>>;
+
+/** The same broker, but every call ends: one without an answer in time fails as lost, and what it still brings is ignored. */
+export function answeredBroker(broker: IBroker, clock: Clock): IBroker {
+  // The broker is the prototype only, since the methods of a frozen one could not be replaced.
+  return new Proxy(Object.create(broker) as IBroker, {
+    get(_, name) {
+      const member: unknown = Reflect.get(broker, name);
+      if (typeof member !== 'function') return member;
+      return (...args: unknown[]): unknown => {
+        const answer: unknown = Reflect.apply(member, broker, args);
+        return isPromise(answer) ? inTime(Promise.resolve(answer), String(name), clock) : answer;
+      };
+    },
+    set: (_, name, value) => Reflect.set(broker, name, value),
+  });
+}
+
+/** Packs may bring a promise class of their own. */
+const isPromise = (value: unknown): value is PromiseLike<unknown> => isRecord(value) && typeof value['then'] === 'function';
+
+async function inTime(answer: Promise<unknown>, name: string, clock: Clock): Promise<unknown> {
+  const limit = limits[name] ?? usualLimit;
+  if (await endsWithin(answer, limit, clock)) return answer;
+  throw new BrokerError('NETWORK', `No answer to ${name} within ${limit / seconds}s`);
+}
