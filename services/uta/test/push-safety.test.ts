@@ -1,10 +1,14 @@
 // Whatever fails around a push: an order is sent at most once, and what was sent is never forgotten.
 import { readFile, readdir, rename, rm, writeFile } from 'node:fs/promises';
+import { manualClock } from '@corvask/testing/manual-clock.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test, vi } from 'vitest';
 import { writeUTAsConfig } from '#src/core/accounts.ts';
+import { createBroker } from '#test/file-venue/broker-pack.ts';
 import { installFileVenue } from '#test/file-venue/file-venue.ts';
 import { startUTA, type UTAProcess } from '#test/servers.ts';
+import type { PlaceOrderParams } from '../src/domain/trading/order-entry.ts';
+import { UnifiedTradingAccount } from '../src/domain/trading/unified-trading-account.ts';
 
 const uta = '/api/trading/uta/paper';
 const wallet = `${uta}/wallet`;
@@ -59,6 +63,21 @@ test.concurrent('killed with the first of two orders at the exchange', async () 
   ]);
   expect(await next.post(`${wallet}/push`, approval)).toEqual({ status: 400, body: { error: 'Nothing to push' } });
   expect(venue.book().orders).toHaveLength(1);
+});
+
+test.concurrent('nobody can work out the hash that the owner reads, and look for other orders with the same one', async () => {
+  await using account = await openAccount();
+  const before = Date.now();
+  const { expectedPendingHash } = await prepare(account.service, order);
+  const after = Date.now();
+  const worked = new Set<string>();
+  for (let time = before; time <= after; time += 1) {
+    const broker = createBroker({ id: 'paper', label: 'paper', brokerConfig: { exchange: account.home.root } });
+    const copy = new UnifiedTradingAccount(broker, { clock: manualClock(time), log: { info: () => {}, warn: () => {} } });
+    copy.stagePlaceOrder(order as PlaceOrderParams);
+    worked.add(copy.commit('Test').hash);
+  }
+  expect(worked).not.toContain(expectedPendingHash);
 });
 
 test.concurrent('the connection is lost in the middle of a push', async () => {

@@ -54,8 +54,7 @@ test('only the hash of the newest commit can be pushed or rejected, and only onc
   await expect(git.reject('no', 'x')).rejects.toThrow('Nothing to reject: please commit first');
 
   const first = git.commit('buy');
-  await clock.advance(1);
-  const second = git.commit('buy');
+  const second = git.commit('buy'); // in the same millisecond
   expect(second.hash).toMatch(/^[0-9a-f]{8}$/);
   expect(() => git.add(placing('BUY', 2))).toThrow('A commit is awaiting approval');
   for (const hash of [first.hash, '', undefined]) {
