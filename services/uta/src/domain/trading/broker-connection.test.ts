@@ -99,6 +99,16 @@ test('failures in a row make an account degraded, then offline, and only a probe
   expect(notices.at(-1)?.status).toBe('healthy');
 });
 
+test('only a lost question about the market counts as a failure', async () => {
+  const { link } = connection();
+  await link.connect();
+  const ask = (refusal: string) => expect(link.ask(() => Promise.reject(new Error(refusal)))).rejects.toThrow(refusal);
+  for (let count = 0; count < 7; count += 1) await ask('no such symbol');
+  expect(link.getHealthInfo()).toMatchObject({ status: 'healthy', consecutiveFailures: 0 });
+  for (let count = 0; count < 6; count += 1) await ask('fetch failed');
+  expect(link.health).toBe('offline');
+});
+
 test('an account that cannot reach its broker says so and tries again', async () => {
   const { link, broker, clock, lines } = connection();
   broker.setFailMethod('init');

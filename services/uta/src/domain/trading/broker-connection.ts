@@ -3,7 +3,7 @@
 import type { Clock } from '@corvask/base/clock.ts';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import type { AccountTier, BrokerHealth, BrokerHealthInfo, BrokerReach } from '@corvask/uta-protocol/account-summary.ts';
-import { BrokerError } from '@corvask/uta-protocol/broker-error.ts';
+import { BrokerError, isTransportFailure } from '@corvask/uta-protocol/broker-error.ts';
 import type { BrokerConnectionEvent, IBroker } from '@corvask/uta-protocol/broker.ts';
 import { endsWithin } from './time-limit.ts';
 
@@ -100,25 +100,13 @@ export class BrokerConnection {
   }
 
   /** Passes a call on to the broker and counts its outcome. Refuses at once when the broker cannot be reached anyway. */
-  async call<T>(run: () => Promise<T>): Promise<T> {
-    const name = `Account "${this.#broker.label}"`;
-    if (this.#connecting) await endsWithin(this.connect(), CONNECT_GRACE_MS, this.#clock);
-    if (this.#disabled) throw new BrokerError('CONFIG', `${name} is disabled due to configuration error: ${this.#lastError}`);
-    if (this.#closed) throw new BrokerError('CONNECTING', `${name} was closed. Try again shortly.`);
-    if (this.#connecting) {
-      throw new BrokerError('CONNECTING', `${name} is still connecting to the broker. Data will be available shortly.`);
-    }
-    if (this.health === 'offline' && this.#recovering) {
-      throw new BrokerError('CONNECTING', `${name} is offline and reconnecting. Try again shortly.`);
-    }
-    try {
-      const result = await run();
-      this.#onSuccess();
-      return result;
-    } catch (error) {
-      this.#onFailure(error);
-      throw BrokerError.from(error);
-    }
+  call<T>(run: () => Promise<T>): Promise<T> {
+    return this.#pass(run, () => true);
+  }
+
+  /** The same for a question about the market, such as the quote of a symbol that does not exist: a refusal says nothing against the connection. */
+  ask<T>(run: () => Promise<T>): Promise<T> {
+    return this.#pass(run, isTransportFailure);
   }
 
   /** Runs the probe that is waited for at once; the pauses start again at the shortest. */
@@ -135,6 +123,27 @@ export class BrokerConnection {
     this.#disarm();
     this.#recovering = false;
     await this.#broker.close();
+  }
+
+  async #pass<T>(run: () => Promise<T>, counts: (error: unknown) => boolean): Promise<T> {
+    const name = `Account "${this.#broker.label}"`;
+    if (this.#connecting) await endsWithin(this.connect(), CONNECT_GRACE_MS, this.#clock);
+    if (this.#disabled) throw new BrokerError('CONFIG', `${name} is disabled due to configuration error: ${this.#lastError}`);
+    if (this.#closed) throw new BrokerError('CONNECTING', `${name} was closed. Try again shortly.`);
+    if (this.#connecting) {
+      throw new BrokerError('CONNECTING', `${name} is still connecting to the broker. Data will be available shortly.`);
+    }
+    if (this.health === 'offline' && this.#recovering) {
+      throw new BrokerError('CONNECTING', `${name} is offline and reconnecting. Try again shortly.`);
+    }
+    try {
+      const result = await run();
+      this.#onSuccess();
+      return result;
+    } catch (error) {
+      if (counts(error)) this.#onFailure(error);
+      throw BrokerError.from(error);
+    }
   }
 
   get #atTarget(): boolean {

@@ -12,6 +12,7 @@ const option = { secType: 'OPT', lastTradeDateOrContractMonth: '20300118', strik
 
 /** Never settles, as a call whose connection hangs. */
 const never = () => new Promise<never>(() => {});
+const refuse = () => Promise.reject(new Error('no such symbol'));
 const timeout = () => Promise.reject(Object.assign(new Error('request timed out'), { code: 'ETIMEDOUT' }));
 
 /** A connected account on a simulated broker; `members` replaces parts of the broker. */
@@ -117,6 +118,24 @@ describe('push', () => {
       { side: 'BUY', quantity: '3', price: '100' },
     ]);
     expect([account.getHealthInfo().consecutiveFailures, broker.callCount('closePosition')]).toEqual([0, 1]);
+  });
+
+  test('an agent that asks for what does not exist keeps nobody from trading', async () => {
+    const questions = {
+      getQuote: refuse,
+      getHistorical: refuse,
+      getContractDetails: refuse,
+      searchContracts: refuse,
+      expandContract: refuse,
+    };
+    const { account, buy, push } = await open(questions);
+    const contract = new Contract();
+    for (let count = 0; count < 2; count += 1) {
+      const asked = [account.getQuote(contract), account.getHistorical(contract, {}), account.getContractDetails(contract)];
+      await Promise.allSettled([...asked, account.searchContracts('X'), account.expandContract('acct|X', {})]);
+    }
+    buy(1);
+    expect((await push()).submitted).toHaveLength(1);
   });
 
   test('an account that is offline sends nothing', async () => {

@@ -322,24 +322,24 @@ export class UnifiedTradingAccount {
 
   async getQuote(contract: Contract): Promise<Quote> {
     const full = this.#identity.expand(contract);
-    return this.#stamped(await this.#call(() => this.broker.getQuote(full)));
+    return this.#stamped(await this.#connection.ask(() => this.broker.getQuote(full)));
   }
 
   async getContractDetails(query: Contract): Promise<ContractDetails | null> {
     const full = this.#identity.expand(query);
-    const details = await this.#call(() => this.broker.getContractDetails(full));
+    const details = await this.#connection.ask(() => this.broker.getContractDetails(full));
     return details ? this.#stamped(details) : null;
   }
 
   async searchContracts(pattern: string): Promise<ContractDescription[]> {
-    return this.#stampAll(await this.#call(() => this.broker.searchContracts(pattern)));
+    return this.#stampAll(await this.#connection.ask(() => this.broker.searchContracts(pattern)));
   }
 
   async getHistorical(contract: Contract, params: HistoricalBarParams): Promise<HistoricalBar[]> {
     const read = this.broker.getHistorical?.bind(this.broker);
     if (!read) throw this.#unsupported('historical bars');
     const full = this.#identity.expand(contract);
-    return this.#call(() => read(full, params));
+    return this.#connection.ask(() => read(full, params));
   }
 
   getMarketClock(): Promise<MarketClock> {
@@ -354,7 +354,7 @@ export class UnifiedTradingAccount {
     if (!parsed) throw new Error(`Invalid nerithId "${nerithId}" — expected format: accountId|nativeKey`);
     const { utaId, nativeKey } = parsed;
     if (utaId !== this.id) throw new Error(`nerithId "${nerithId}" belongs to UTA "${utaId}", not "${this.id}".`);
-    const expansion = await this.#call(() => expand(nativeKey, filters));
+    const expansion = await this.#connection.ask(() => expand(nativeKey, filters));
     if (!('contracts' in expansion)) return expansion;
     return { ...expansion, contracts: expansion.contracts.map((contract) => this.#stamp(contract)) };
   }
