@@ -44,19 +44,30 @@ export class OrderSync {
     return this.#passes.run(() => this.#observe());
   }
 
+  /** An order that cannot be read is left out, and fails the pass once the news of the others is recorded. */
   async #sync(): Promise<SyncResult> {
-    const { broker, git, call, getState } = this.#options;
+    const { git } = this.#options;
     const updates: OrderStatusUpdate[] = [];
-    for (const ref of await this.#candidates()) {
-      const found = await call(() => broker.getOrder(ref.orderId, ref.localSymbol));
-      if (found && !isWorking(found)) updates.push(this.#updateOf(ref, found));
-    }
+    const failures: unknown[] = [];
+    const look = async (ref: PendingOrderRef, isNews: (found: OpenOrder) => boolean) => {
+      try {
+        const found = await this.#options.call(() => this.#options.broker.getOrder(ref.orderId, ref.localSymbol));
+        if (found && isNews(found)) updates.push(this.#updateOf(ref, found));
+      } catch (error) {
+        failures.push(error);
+      }
+    };
+    for (const ref of await this.#candidates()) await look(ref, (found) => !isWorking(found));
     for (const ref of git.getUnpricedOrders()) {
-      if (!this.#isPollDue(ref.orderId)) continue;
-      const found = await call(() => broker.getOrder(ref.orderId, ref.localSymbol));
-      if (found && endedFill(found)) updates.push(this.#updateOf(ref, found));
+      if (this.#isPollDue(ref.orderId)) await look(ref, (found) => endedFill(found) !== undefined);
     }
-    if (updates.length === 0) return nothingNew();
+    const result = updates.length === 0 ? nothingNew() : await this.#record(updates);
+    if (failures.length > 0) throw failures[0];
+    return result;
+  }
+
+  async #record(updates: OrderStatusUpdate[]): Promise<SyncResult> {
+    const { git, getState } = this.#options;
     const stateAfter = await getState();
     // A push may have told of some in the meantime.
     const open = new Set([...git.getPendingOrderIds(), ...git.getUnpricedOrders()].map(({ orderId }) => orderId));

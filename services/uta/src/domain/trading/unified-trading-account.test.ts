@@ -388,6 +388,21 @@ describe('orders that were placed', () => {
     expect(account.getPendingOrderIds()).toHaveLength(1);
   });
 
+  test('are recorded also when the broker cannot tell of another one', async () => {
+    const { account, buyAt, push, broker } = await open();
+    buyAt(90);
+    buyAt(90);
+    await push();
+    broker.setMarkPrice('AAPL', 85);
+    broker.getOrder = async (id) => {
+      if (id === 'mock-ord-1') throw new Error('OrderNotFound');
+      return MockBroker.prototype.getOrder.call(broker, id);
+    };
+    await expect(account.sync()).rejects.toThrow('OrderNotFound');
+    expect(account.tradeHistory()).toMatchObject([{ orderId: 'mock-ord-2', quantity: '1', price: '85' }]);
+    expect(account.getPendingOrderIds()).toMatchObject([{ orderId: 'mock-ord-1' }]);
+  });
+
   test('and have filled get their price once the venue tells it', async () => {
     const { account, buyAt, push, broker, clock } = await open();
     buyAt(90, 2);

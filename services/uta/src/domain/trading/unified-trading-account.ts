@@ -2,7 +2,7 @@
 import { type Clock, systemClock } from '@corvask/base/clock.ts';
 import type { Contract, ContractDescription, ContractDetails } from '@corvask/ibkr/contract.ts';
 import type { AccountTier, BrokerHealth, BrokerHealthInfo, BrokerReach } from '@corvask/uta-protocol/account-summary.ts';
-import { BrokerError } from '@corvask/uta-protocol/broker-error.ts';
+import { BrokerError, isTransportFailure } from '@corvask/uta-protocol/broker-error.ts';
 import type {
   AccountInfo,
   BrokerCapabilities,
@@ -379,9 +379,8 @@ export class UnifiedTradingAccount {
 
   /** The account as a commit records it. */
   async getState(): Promise<GitState> {
-    const pending = this.git.getPendingOrderIds().map(({ orderId }) => orderId);
     const [account, positions, orders] = await this.#call(() =>
-      Promise.all([this.broker.getAccount(), this.broker.getPositions(), this.broker.getOrders(pending)]),
+      Promise.all([this.broker.getAccount(), this.broker.getPositions(), this.#readPendingOrders()]),
     );
     const { netLiquidation, totalCashValue, unrealizedPnL, realizedPnL = '0' } = account;
     return {
@@ -392,6 +391,18 @@ export class UnifiedTradingAccount {
       positions: this.#stampAll(positions),
       pendingOrders: this.#stampAll(orders.filter(({ orderState }) => ['Submitted', 'PreSubmitted'].includes(orderState.status))),
     };
+  }
+
+  /** One that the broker cannot tell of must not keep the others, or a whole commit, out of the ledger. */
+  async #readPendingOrders(): Promise<OpenOrder[]> {
+    const pending = this.git.getPendingOrderIds();
+    try {
+      return await this.broker.getOrders(pending.map(({ orderId }) => orderId));
+    } catch (error) {
+      if (isTransportFailure(error)) throw error;
+      const found = await Promise.allSettled(pending.map(({ orderId, localSymbol }) => this.broker.getOrder(orderId, localSymbol)));
+      return found.flatMap((order) => (order.status === 'fulfilled' && order.value ? [order.value] : []));
+    }
   }
 
   #call<T>(run: () => Promise<T>): Promise<T> {
