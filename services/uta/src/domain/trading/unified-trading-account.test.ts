@@ -403,6 +403,23 @@ describe('orders that were placed', () => {
     expect(account.getPendingOrderIds()).toMatchObject([{ orderId: 'mock-ord-1' }]);
   });
 
+  test('and were replaced by the venue are asked about for some minutes only', async () => {
+    const { account, buyAt, push, clock } = await open({
+      modifyOrder: async () => ({ success: true, orderId: 'new' }),
+      getOpenOrders: async () => [],
+      getOrder: async () => undefined,
+    });
+    buyAt(90);
+    await push();
+    account.stageModifyOrder({ orderId: 'mock-ord-1', lmtPrice: 80 });
+    await push();
+    const pending = () => account.getPendingOrderIds().map(({ orderId }) => orderId);
+    await clock.advance(5 * 60_000);
+    expect(pending()).toEqual(['mock-ord-1', 'new']);
+    await clock.advance(10 * 60_000);
+    expect(pending()).toEqual(['new']);
+  });
+
   test('and have filled get their price once the venue tells it', async () => {
     const { account, buyAt, push, broker, clock } = await open();
     buyAt(90, 2);

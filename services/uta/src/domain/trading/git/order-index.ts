@@ -22,13 +22,20 @@ export class OrderIndex {
   readonly #pending = new Set<IndexedOrder>();
   /** With the time at which the ledger heard of their end. */
   readonly #unpriced = new Map<IndexedOrder, string>();
+  /** Waiting orders whose place at the venue another one has taken, and since when. */
+  readonly #replaced = new Map<IndexedOrder, string>();
 
   get known(): ReadonlySet<string> {
     return this.#known;
   }
 
-  /** Working as far as the ledger knows. Oldest first. */
-  pending(): PendingOrderRef[] {
+  /** Working as far as the ledger knows, or replaced since then, which may have filled a part before. Oldest first. */
+  pending(since: string): PendingOrderRef[] {
+    for (const [order, replacedAt] of this.#replaced) {
+      if (replacedAt >= since) continue;
+      this.#replaced.delete(order);
+      this.#pending.delete(order);
+    }
     return [...this.#pending].toSorted((a, b) => a.position - b.position).map(({ ref }) => ({ ...ref }));
   }
 
@@ -46,6 +53,9 @@ export class OrderIndex {
       const instrument = this.#instrumentOf(operation);
       if (result.orderId) {
         const order = this.#find(result.orderId, instrument);
+        const changed = operation.action === 'modifyOrder' && result.status !== 'rejected' && this.#orders.get(operation.orderId);
+        if (changed) this.#replaced.set(changed, timestamp);
+        this.#replaced.delete(order);
         if (result.status === 'submitted') this.#pending.add(order);
         else this.#pending.delete(order);
         if (isUnpriced(result)) this.#unpriced.set(order, timestamp);

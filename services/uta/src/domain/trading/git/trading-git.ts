@@ -54,8 +54,8 @@ interface PendingCommit {
 
 type NewCommit = Pick<GitCommit<WireOrder>, 'hash' | 'message' | 'operations' | 'results' | 'stateAfter'> & { timestamp?: string };
 
-/** How long a broker is asked what an order has filled; some never tell. */
-const unpricedMs = 10 * 60_000;
+/** How long a broker is asked what an order has filled that ended or was replaced; some never tell. */
+const lateFillMs = 10 * 60_000;
 
 /**
  * Names a commit; nothing ever recomputes it. The owner approves a commit by its hash, so nobody may be able to make another
@@ -206,12 +206,12 @@ export class TradingGit {
   }
 
   getPendingOrderIds(): PendingOrderRef[] {
-    return this.#orders.pending();
+    return this.#orders.pending(this.#lateFillStart);
   }
 
   /** Orders that ended a short while ago, and whose fill the broker has not told yet. */
   getUnpricedOrders(): PendingOrderRef[] {
-    return this.#orders.unpriced(new Date(this.#clock.now() - unpricedMs).toISOString());
+    return this.#orders.unpriced(this.#lateFillStart);
   }
 
   /** What `recomputeCostBasisFromCommits` gives for the whole ledger, without reading it again. */
@@ -415,6 +415,10 @@ export class TradingGit {
   #assertIdle(): void {
     this.#assertOpen();
     if (this.inflightWrite) throw new PendingHashConflictError('A wallet write is already in progress');
+  }
+
+  get #lateFillStart(): string {
+    return new Date(this.#clock.now() - lateFillMs).toISOString();
   }
 
   #now(): string {
