@@ -16,13 +16,15 @@ export function parseOperationResult(action: OperationAction, answer: unknown): 
   const orderState = raw['orderState'] as OpenOrder['orderState'] | undefined;
   const orderId = text(raw['orderId']);
   const legs = legsOf(raw['legs']);
-  const filledQty = amount(raw['filledQty']);
-  const filledPrice = amount(raw['filledPrice']);
+  const status = statusOf[orderState?.status ?? ''] ?? 'submitted';
+  // An order's fill counts once, so what a working one has filled so far would hide the rest.
+  const filledQty = status === 'submitted' ? undefined : amount(raw['filledQty']);
+  const filledPrice = status === 'submitted' ? undefined : amount(raw['filledPrice']);
   return {
     action,
     success: true,
     ...(orderId !== undefined && { orderId }),
-    status: statusOf[orderState?.status ?? ''] ?? 'submitted',
+    status,
     ...(orderState && { orderState }),
     ...(legs.length > 0 && { legs }),
     ...(filledQty !== undefined && { filledQty }),

@@ -130,6 +130,15 @@ test.for([
   expect(pushed.rejected).toHaveLength(expected.status === 'rejected' ? 1 : 0);
 });
 
+test('what a working order has filled so far hides none of the rest', async () => {
+  const answer = { success: true, orderId: '1', orderState: { status: 'Submitted' }, filledQty: '3', filledPrice: '100' };
+  const git = ledger({ executeOperation: async () => answer });
+  await pushAll(git, placing('BUY', 10));
+  const told = { orderId: '1', symbol: 'AAPL', previousStatus: 'submitted', currentStatus: 'filled' } as const;
+  await git.sync([{ ...told, filledQty: '10', filledPrice: '101' }], state);
+  expect(git.costBasis('sim|AAPL')).toMatchObject({ qty: new Decimal(10), avgCost: new Decimal(101) });
+});
+
 test('an answer that cannot be stored costs neither the order nor the ledger', async () => {
   const answer: Record<string, unknown> = { success: true, orderId: '7', orderState: { status: 'Submitted' } };
   answer['socket'] = answer;
