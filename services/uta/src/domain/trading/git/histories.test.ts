@@ -213,6 +213,19 @@ test('the order history shows every order in its newest state, the newest first'
 });
 
 test.for([
+  [submitted('a'), { quantity: '20', limitPrice: '95', stopPrice: '94' }],
+  [
+    { status: 'rejected', error: 'too late' },
+    { quantity: '10', limitPrice: '90' },
+  ],
+] as const)('after a change that the broker answered with %o an order has the terms %o', ([changed, terms]) => {
+  const limit = placing('BUY', 10, 'AAPL', { orderType: 'LMT', lmtPrice: new Decimal(90) });
+  const changes = { totalQuantity: new Decimal(20), lmtPrice: new Decimal(95), auxPrice: new Decimal(94) };
+  const commits = commitsOf([[[limit, submitted('a')]], [[{ action: 'modifyOrder', orderId: 'a', changes }, changed]]]);
+  expect(projectOrderHistory(commits)).toMatchObject([{ orderId: 'a', orderType: 'LMT', ...terms }]);
+});
+
+test.for([
   [
     'that the venue ended before it replaced it',
     [sync({ status: 'cancelled', orderId: 'a' })],

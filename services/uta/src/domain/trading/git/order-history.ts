@@ -25,7 +25,13 @@ export function projectOrderHistory(commits: GitCommit<WireOrder>[], { limit }: 
           delete row.resolvedAt;
           byId.set(
             orderId,
-            Object.assign(row, fillFields(result), { orderId, status }, status !== 'submitted' && { resolvedAt: timestamp }),
+            Object.assign(
+              row,
+              status !== 'rejected' && orderTerms(operation.changes),
+              fillFields(result),
+              { orderId, status },
+              status !== 'submitted' && { resolvedAt: timestamp },
+            ),
           );
         }
       } else if ('contract' in operation) {
@@ -62,7 +68,7 @@ function orderRow(
           orderType: 'MKT',
           ...(operation.quantity && { quantity: operation.quantity.toFixed() }),
         }
-      : orderFields(operation.order)),
+      : { side: orderSide(operation.order), ...orderTerms(operation.order) }),
     status: result?.status ?? 'rejected',
     ...(result && fillFields(result)),
     source: operation.action === 'observeExternalOrder' ? 'external' : 'nerith',
@@ -72,10 +78,9 @@ function orderRow(
   };
 }
 
-function orderFields(order: WireOrder) {
+function orderTerms(order: Partial<WireOrder>) {
   const { orderType, totalQuantity, lmtPrice, auxPrice } = OrderHelper.read(order);
   return {
-    side: orderSide(order),
     ...(orderType && { orderType }),
     ...(totalQuantity && { quantity: totalQuantity.toFixed() }),
     ...(lmtPrice && { limitPrice: lmtPrice.toFixed() }),
