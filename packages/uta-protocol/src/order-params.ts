@@ -2,7 +2,7 @@
 import * as z from 'zod';
 
 const text = z.string().nullish();
-/** Decimal text or a number; an empty text counts as absent. */
+/** Decimal text or a number; an empty text mostly counts as absent. */
 const amount = z.union([z.string(), z.number()]).nullish();
 const price = z.union([z.string().min(1), z.number()]);
 

@@ -66,9 +66,12 @@ test('exits go along with the order', () => {
 test('a change holds only what was given', () => {
   const { changes } = readModifyOrder({ orderId: '7', lmtPrice: 5, tif: '' });
   expect(JSON.stringify(changes)).toBe('{"lmtPrice":"5"}');
-  expect(() => readModifyOrder({ orderId: '7', totalQuantity: 0 })).toThrow('modifyOrder: totalQuantity must be greater than 0.');
 });
 
-test.for(['0', -1, 'NaN', 'all'])('a close of %s is refused', (qty) => {
+test.for(['', null, 0])('a change to a quantity of %o is refused', (totalQuantity) => {
+  expect(() => readModifyOrder({ orderId: '7', totalQuantity })).toThrow('modifyOrder: totalQuantity must be greater than 0.');
+});
+
+test.for(['', null, '0', -1, 'NaN', 'all'])('a close of %o is refused', (qty) => {
   expect(() => readClosePosition({ nerithId: 'a|AAPL', qty })).toThrow('closePosition: qty must be a positive finite number.');
 });

@@ -44,19 +44,22 @@ export function readPlaceOrder(input: PlaceOrderParams) {
 
 export function readModifyOrder(input: ModifyOrderParams): { orderId: string; changes: OrderChanges } {
   const params = checked('modifyOrder', modifyOrderSchema, input);
-  const { orderId, orderType, tif, goodTillDate } = params;
-  const amounts = readAmounts(params, (problem) => {
-    throw new Error(`modifyOrder: ${problem}`);
-  });
+  const { orderId, orderType, tif, goodTillDate, totalQuantity } = params;
+  if (isEmpty(totalQuantity)) refuseChange('totalQuantity must be greater than 0.');
+  const amounts = readAmounts(params, refuseChange);
   return { orderId, changes: { ...amounts, ...(orderType && { orderType }), ...(tif && { tif }), ...(goodTillDate && { goodTillDate }) } };
+}
+
+function refuseChange(problem: string): never {
+  throw new Error(`modifyOrder: ${problem}`);
 }
 
 export function readClosePosition(input: ClosePositionParams) {
   const { qty, ...params } = checked('closePosition', closePositionSchema, input);
-  if (!isGiven(qty)) return params;
+  if (qty === undefined) return params;
   let quantity: Decimal | undefined;
   try {
-    quantity = parsePlainDecimal(qty);
+    if (!isEmpty(qty)) quantity = parsePlainDecimal(qty);
   } catch {
     // Refused below.
   }
@@ -72,8 +75,10 @@ function checked<T>(name: string, schema: z.ZodType<T>, input: unknown): T {
   return params.data;
 }
 
-const isGiven = (value: string | number | null | undefined): value is string | number =>
-  value !== undefined && value !== null && value !== '';
+/** Where no quantity means all, an empty one must not: it is what is left of a number that went wrong on its way. */
+const isEmpty = (value: string | number | null | undefined): value is '' | null => value === null || value === '';
+
+const isGiven = (value: string | number | null | undefined): value is string | number => value !== undefined && !isEmpty(value);
 
 /** Prices may be 0 or below, quantities may not. */
 function readAmounts(params: Amounts, refuse: (problem: string) => void) {
