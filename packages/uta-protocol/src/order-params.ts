@@ -8,7 +8,7 @@ const price = z.union([z.string().min(1), z.number()]);
 
 export const placeOrderSchema = z.object({
   nerithId: z.string(),
-  /** Shown for a contract whose broker names no symbol. */
+  /** Means nothing to the service: an order is shown, and checked, under the symbol that its broker gives. */
   symbol: text,
   action: z.enum(['BUY', 'SELL']),
   orderType: z.string().min(1),

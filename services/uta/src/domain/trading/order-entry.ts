@@ -21,7 +21,7 @@ type Amounts = Partial<
 
 export function readPlaceOrder(input: PlaceOrderParams) {
   const params = checked('placeOrder', placeOrderSchema, input);
-  const { nerithId, symbol, subAccountId, action, orderType, tif, goodTillDate, outsideRth, parentId, ocaGroup } = params;
+  const { nerithId, subAccountId, action, orderType, tif, goodTillDate, outsideRth, parentId, ocaGroup } = params;
   const refuse = (problem: string): never => {
     throw new Error(`placeOrder (${orderType}): ${problem}`);
   };
@@ -39,7 +39,7 @@ export function readPlaceOrder(input: PlaceOrderParams) {
     ocaGroup: ocaGroup ?? '',
   });
   const tpsl = readExits(params);
-  return { nerithId, symbol, subAccountId, order, ...(tpsl && { tpsl }) };
+  return { nerithId, subAccountId, order, ...(tpsl && { tpsl }) };
 }
 
 export function readModifyOrder(input: ModifyOrderParams): { orderId: string; changes: OrderChanges } {
@@ -55,8 +55,8 @@ function refuseChange(problem: string): never {
 }
 
 export function readClosePosition(input: ClosePositionParams) {
-  const { qty, ...params } = checked('closePosition', closePositionSchema, input);
-  if (qty === undefined) return params;
+  const { nerithId, subAccountId, qty } = checked('closePosition', closePositionSchema, input);
+  if (qty === undefined) return { nerithId, subAccountId };
   let quantity: Decimal | undefined;
   try {
     if (!isEmpty(qty)) quantity = parsePlainDecimal(qty);
@@ -64,7 +64,7 @@ export function readClosePosition(input: ClosePositionParams) {
     // Refused below.
   }
   if (!quantity?.gt(0)) throw new Error('closePosition: qty must be a positive finite number.');
-  return { ...params, quantity };
+  return { nerithId, subAccountId, quantity };
 }
 
 export const readCancelOrder = (input: CancelOrderParams): { orderId: string } => checked('cancelOrder', cancelOrderSchema, input);

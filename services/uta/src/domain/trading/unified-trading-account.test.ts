@@ -33,17 +33,49 @@ async function open(members: Partial<IBroker> = {}, options: UnifiedTradingAccou
 }
 
 describe('staging', () => {
+  const params = { action: 'BUY', orderType: 'MKT', totalQuantity: 1, symbol: 'AAPL' } as const;
+  /** An engine that knows its contracts by number. */
+  const byNumber: Partial<IBroker> = {
+    resolveNativeKey: (key) => Object.assign(new Contract(), { conId: Number(key) }),
+    getNativeKey: ({ conId }) => String(conId),
+    getContractDetails: async ({ conId }) => ({ contract: Object.assign(new Contract(), { conId, symbol: conId === 2 ? 'GME' : '' }) }),
+  };
+
   test('the symbol that people and guards see is the one of what is bought', async () => {
-    const { account, broker } = await open();
-    const params = { action: 'BUY', orderType: 'MKT', totalQuantity: 1, symbol: 'AAPL' } as const;
-    expect(account.stagePlaceOrder({ ...params, nerithId: 'acct|GME' }).operation).toMatchObject({ contract: { symbol: 'GME' } });
-    // An engine that knows a contract by number only.
-    broker.resolveNativeKey = (key) => Object.assign(new Contract(), { localSymbol: key });
-    broker.getNativeKey = ({ localSymbol }) => localSymbol;
-    expect(account.stagePlaceOrder({ ...params, nerithId: 'acct|77' }).operation).toMatchObject({ contract: { symbol: 'AAPL' } });
-    broker.searchContracts = async () => [{ contract: Object.assign(new Contract(), { localSymbol: '77', symbol: 'GME' }) }];
-    await account.searchContracts('game');
-    expect(account.stagePlaceOrder({ ...params, nerithId: 'acct|77' }).operation).toMatchObject({ contract: { symbol: 'GME' } });
+    const plain = await open();
+    expect(plain.account.stagePlaceOrder({ ...params, nerithId: 'acct|GME' }).operation).toMatchObject({ contract: { symbol: 'GME' } });
+    const { account, clock } = await open(byNumber);
+    const stage = () => account.stagePlaceOrder({ ...params, nerithId: 'acct|2' });
+    expect(stage).toThrow('does not know the symbol of acct|2 yet. Try again shortly.');
+    expect(account.status().staged).toEqual([]);
+    await clock.advance(0);
+    expect(stage().operation).toMatchObject({ contract: { symbol: 'GME' } });
+  });
+
+  test.for([
+    ['2', 'Symbol GME is not in the allowed list'],
+    ['3', 'Symbol unknown is not in the allowed list'],
+  ])('a whitelist refuses contract %s, whatever the agent calls it', async ([key, refusal]) => {
+    const { account, clock, push, broker } = await open(byNumber, {
+      guards: [{ type: 'symbol-whitelist', options: { symbols: ['AAPL'] } }],
+    });
+    const nerithId = `acct|${key}`;
+    expect(() => account.stageClosePosition({ nerithId, symbol: 'AAPL' })).toThrow('Try again shortly');
+    await clock.advance(0);
+    account.stageClosePosition({ nerithId, symbol: 'AAPL' });
+    account.stagePlaceOrder({ ...params, nerithId });
+    account.stageCancelOrder({ orderId: '7' });
+    const error = `[guard:symbol-whitelist] ${refusal}`;
+    expect((await push()).rejected).toMatchObject([{ error }, { error }, { error: 'Order 7 not found or not pending' }]);
+    expect(broker.callCount('placeOrder')).toBe(0);
+  });
+
+  test('a symbol that cannot be looked up is asked for again, and the reason is told', async () => {
+    const { account, clock } = await open({ ...byNumber, getContractDetails: refuse });
+    const stage = () => account.stagePlaceOrder({ ...params, nerithId: 'acct|2' });
+    expect(stage).toThrow('Try again shortly.');
+    await clock.advance(0);
+    expect(stage).toThrow('does not know the symbol of acct|2 yet (no such symbol). Try again shortly.');
   });
 
   test('a keyless account stages nothing, a read-only one sends nothing', async () => {

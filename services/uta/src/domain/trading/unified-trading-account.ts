@@ -45,6 +45,7 @@ import { projectOrderHistory } from './git/order-history.ts';
 import { projectTradeHistory } from './git/trade-history.ts';
 import { TradingGit } from './git/trading-git.ts';
 import { createGuardPipeline, resolveGuards, type GuardConfig } from './guards/guard-pipeline.ts';
+import { InstrumentSymbols } from './instrument-symbols.ts';
 import { readCancelOrder, readClosePosition, readModifyOrder, readPlaceOrder } from './order-entry.ts';
 import { OrderSync } from './order-sync.ts';
 import { toDecimal } from './position.ts';
@@ -94,8 +95,7 @@ export class UnifiedTradingAccount {
   readonly #orderSync: OrderSync;
   readonly #onPostPush: AccountHook | undefined;
   readonly #onPostReject: AccountHook | undefined;
-  /** The symbol that the broker gave for each instrument, since not every engine finds it again by its key. */
-  readonly #symbols = new Map<string, string>();
+  readonly #symbols: InstrumentSymbols;
   /** Wallets named by what was staged; they go into the message of the next commit. */
   #stagedSubAccountIds: string[] = [];
   /** The broker may hold an order that the ledger has no id for. */
@@ -117,6 +117,7 @@ export class UnifiedTradingAccount {
     this.#onPostReject = options.onPostReject;
     this.#identity = contractIdentity(this.id, broker);
     this.#subAccounts = new SubAccounts(broker);
+    this.#symbols = new InstrumentSymbols(this.label, (contract) => this.getContractDetails(contract));
     const warn = (line: string) => log.warn(`UTA[${this.id}]: ${line}`);
 
     const dispatch = brokerDispatcher({
@@ -206,8 +207,8 @@ export class UnifiedTradingAccount {
 
   stagePlaceOrder(params: PlaceOrderParams): AddResult {
     this.#assertFunded();
-    const { nerithId, symbol, subAccountId, ...placement } = readPlaceOrder(params);
-    const contract = this.#contractToTrade(nerithId, symbol);
+    const { nerithId, subAccountId, ...placement } = readPlaceOrder(params);
+    const contract = this.#contractToTrade(nerithId);
     return this.#stage({ action: 'placeOrder', contract, ...placement }, this.#subAccounts.resolveForWrite(contract, subAccountId));
   }
 
@@ -218,8 +219,8 @@ export class UnifiedTradingAccount {
 
   stageClosePosition(params: ClosePositionParams): AddResult {
     this.#assertFunded();
-    const { nerithId, symbol, subAccountId, ...close } = readClosePosition(params);
-    const contract = this.#contractToTrade(nerithId, symbol);
+    const { nerithId, subAccountId, ...close } = readClosePosition(params);
+    const contract = this.#contractToTrade(nerithId);
     return this.#stage({ action: 'closePosition', contract, ...close }, this.#subAccounts.resolveForWrite(contract, subAccountId));
   }
 
@@ -415,16 +416,15 @@ export class UnifiedTradingAccount {
     return added;
   }
 
-  /** The guards and the owner go by the symbol, the order by the key: so the symbol is the broker's, if it has one. */
-  #contractToTrade(nerithId: string, symbol: string | null | undefined): Contract {
+  #contractToTrade(nerithId: string): Contract {
     const contract = this.#identity.resolve(nerithId);
-    contract.symbol ||= this.#symbols.get(nerithId) ?? symbol ?? '';
+    contract.symbol = this.#symbols.require(contract);
     return contract;
   }
 
   #stamp(contract: Contract): Contract {
     const stamped = this.#identity.stamp(contract);
-    if (stamped.nerithId && stamped.symbol) this.#symbols.set(stamped.nerithId, stamped.symbol);
+    this.#symbols.learn(stamped);
     return stamped;
   }
   #stamped<T extends { contract: Contract }>(record: T): T {

@@ -4,7 +4,7 @@ import type { GuardContext, TradingGuard } from './trading-guard.ts';
 
 const symbolsSchema = z.array(z.string()).min(1);
 
-/** Refuses every operation on a symbol that is not listed; one that names no symbol passes. */
+/** Refuses to order or close what is not listed, or has no symbol. Changes and cancellations name no instrument and pass. */
 export class SymbolWhitelistGuard implements TradingGuard {
   readonly name = 'symbol-whitelist';
   readonly #symbols: ReadonlySet<string>;
@@ -16,7 +16,7 @@ export class SymbolWhitelistGuard implements TradingGuard {
   }
 
   check({ operation }: GuardContext): string | undefined {
-    const symbol = getOperationSymbol(operation);
-    return symbol === 'unknown' || this.#symbols.has(symbol) ? undefined : `Symbol ${symbol} is not in the allowed list`;
+    if (!('contract' in operation) || this.#symbols.has(operation.contract.symbol)) return undefined;
+    return `Symbol ${getOperationSymbol(operation)} is not in the allowed list`;
   }
 }
