@@ -2,12 +2,12 @@
 import { readFile, readdir, rename, rm, writeFile } from 'node:fs/promises';
 import { manualClock } from '@corvask/testing/manual-clock.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
+import type { PlaceOrderParams } from '@corvask/uta-protocol/order-params.ts';
 import { expect, test, vi } from 'vitest';
 import { writeUTAsConfig } from '#src/core/accounts.ts';
 import { createBroker } from '#test/file-venue/broker-pack.ts';
 import { installFileVenue } from '#test/file-venue/file-venue.ts';
 import { startUTA, type UTAProcess } from '#test/servers.ts';
-import type { PlaceOrderParams } from '../src/domain/trading/order-entry.ts';
 import { UnifiedTradingAccount } from '../src/domain/trading/unified-trading-account.ts';
 
 const uta = '/api/trading/uta/paper';
