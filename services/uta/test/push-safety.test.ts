@@ -67,16 +67,15 @@ test.concurrent('killed with the first of two orders at the exchange', async () 
 
 test.concurrent('nobody can work out the hash that the owner reads, and look for other orders with the same one', async () => {
   await using account = await openAccount();
-  const before = Date.now();
+  const earliest = Date.now();
   const { expectedPendingHash } = await prepare(account.service, order);
-  const after = Date.now();
+  const latest = Date.now();
+  const clock = manualClock(earliest);
+  const broker = createBroker({ id: 'paper', label: 'paper', brokerConfig: { exchange: account.home.root } });
+  const copy = new UnifiedTradingAccount(broker, { clock, log: { info: () => {}, warn: () => {} } });
+  copy.stagePlaceOrder(order as PlaceOrderParams);
   const worked = new Set<string>();
-  for (let time = before; time <= after; time += 1) {
-    const broker = createBroker({ id: 'paper', label: 'paper', brokerConfig: { exchange: account.home.root } });
-    const copy = new UnifiedTradingAccount(broker, { clock: manualClock(time), log: { info: () => {}, warn: () => {} } });
-    copy.stagePlaceOrder(order as PlaceOrderParams);
-    worked.add(copy.commit('Test').hash);
-  }
+  for (; clock.now() <= latest; clock.set(1)) worked.add(copy.commit('Test').hash);
   expect(worked).not.toContain(expectedPendingHash);
 });
 
