@@ -142,7 +142,7 @@ test('a home never trades the accounts of another one, whose service has taken i
   await writeUTAsConfig(() => [utaConfigSchema.parse({ id: 'theirs', presetId: 'mock-simulator' })], foreign);
   await using service = await startUTA(foreign);
   await using runtime = await startRuntime(own, { env: { BRIVORA_UTA_URL: service.url, BRIVORA_TRADING_MODE: 'pro' } });
-  expect(runtime.output()).toContain('uta: unavailable');
+  await vi.waitFor(() => expect(runtime.output()).toContain('uta: unavailable'), 10_000);
   const order = { nerithId: 'theirs|AAPL', action: 'BUY', orderType: 'MKT', totalQuantity: '1' };
   for (const [method, path] of [
     ['GET', 'uta'],
