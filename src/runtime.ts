@@ -1,4 +1,5 @@
 // The runtime's table of contents: every subsystem has its step here, in order, and nowhere else.
+import { systemClock } from '@corvask/base/clock.ts';
 import { resolveNerithProjectIdentity } from '@corvask/guardian-runtime/project-identity.ts';
 import { loadConfig, readToolsConfig } from './core/config.ts';
 import { printLegacyDataNotice } from './core/legacy-data-notice.ts';
@@ -8,10 +9,13 @@ import type { PluginContext } from './core/plugin-context.ts';
 import type { StopList } from './core/stop-list.ts';
 import { ToolCenter } from './core/tool-center.ts';
 import type { WorkspaceService } from './core/workspace-service.ts';
+import { startMarketData } from './domain/market-data/market-data.ts';
 import { publishCliEndpoint } from './server/cli-endpoint.ts';
 import { chooseToolAddresses } from './server/tool-addresses.ts';
 import { scheduleInstalledBrokerPackReconciliation } from './services/broker-packs/auto-updater.ts';
 import { startTrading } from './services/trading.ts';
+import { marketTools } from './tool/market.ts';
+import { createThinkingTools } from './tool/thinking.ts';
 import { createTradingTools } from './tool/trading.ts';
 import { openWeb } from './webui/web-server.ts';
 
@@ -36,14 +40,24 @@ export async function composeRuntime({ roots, env, stops }: RuntimeOptions): Pro
 
   const toolCenter = new ToolCenter(async () => (await readToolsConfig(home)).disabled);
   const trading = await startTrading({ home, projectId: project.id, env, config });
-  toolCenter.register(
-    createTradingTools(trading.utaManager, () => config.agent.allowAiTrading),
-    'trading',
-  );
+  const market = startMarketData({
+    homes: roots,
+    config: config.marketData,
+    utaManager: trading.utaManager,
+    fetch,
+    clock: systemClock,
+    log: console,
+  });
+  const toolGroups = {
+    thinking: createThinkingTools(),
+    trading: createTradingTools(trading.utaManager, () => config.agent.allowAiTrading),
+    ...marketTools(market, roots, systemClock),
+  };
+  for (const [group, tools] of Object.entries(toolGroups)) toolCenter.register(tools, group);
   console.log(`tool-center: ${toolCenter.list().length} tools registered`);
 
   const web = await openWeb({ roots, project, env, stops, log });
-  const context: PluginContext = { config, toolCenter, ...trading };
+  const context: PluginContext = { config, toolCenter, market, ...trading };
   const workspaces: WorkspaceService | undefined = undefined;
 
   // From here on others reach the system.

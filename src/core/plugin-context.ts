@@ -1,5 +1,6 @@
 import type { ConfigSections } from './config-sections.ts';
 import type { ToolCenter } from './tool-center.ts';
+import type { MarketData } from '../domain/market-data/market-data.ts';
 import type { TradingModePolicy } from '../services/trading-mode.ts';
 import type { UTAManagerSDK } from '../services/uta-client/uta-manager-sdk.ts';
 import type { UTAAddress, UTARestartResult } from '../services/uta-supervision.ts';
@@ -13,6 +14,7 @@ export interface PluginContext {
   tradingModePolicy: () => TradingModePolicy;
   /** To be told when the owner has added a trading account. */
   tradingAccountAdded: () => void;
+  market: MarketData;
   /** Where the trading service answers. */
   uta: UTAAddress;
   utaManager: UTAManagerSDK;

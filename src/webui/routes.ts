@@ -7,12 +7,17 @@ import { uiLayoutPath } from '../core/ui-layout.ts';
 import type { WebChannels } from '../core/web-channels.ts';
 import type { WorkspaceService } from '../core/workspace-service.ts';
 import { createBuiltinAdapterRegistry } from '../workspaces/adapters/builtin.ts';
+import { createBarsRoutes } from './routes/bars.ts';
 import { createChannelsRoutes } from './routes/channels.ts';
 import { createConfigRoutes } from './routes/config.ts';
 import { createHarnessSurfaceRoutes } from './routes/harness-surfaces.ts';
+import { createMarketDataQueryRoutes } from './routes/market-data-queries.ts';
+import { createMarketDataRoutes } from './routes/market-data.ts';
+import { createMarketRoutes } from './routes/market.ts';
 import { createMediaRoutes } from './routes/media.ts';
 import { nerithProjectRoutes } from './routes/nerith-project.ts';
 import { createPreferencesRoutes } from './routes/preferences.ts';
+import { createReferenceRoutes } from './routes/reference.ts';
 import { createTradingConfigRoutes } from './routes/trading-config.ts';
 import { createTradingProxyRoutes } from './routes/trading-proxy.ts';
 import { createUiLayoutRoutes } from './routes/ui-layout.ts';
@@ -34,6 +39,7 @@ export type RouteRow = readonly [path: string, router: Hono];
 /** Mounted in this order behind the login. */
 export function webRoutes({ context, roots, project, env, workspaces, channels, surfaceGatewayPort }: RouteInputs): RouteRow[] {
   const { home } = roots;
+  const { config, market } = context;
   const adapters = createBuiltinAdapterRegistry({ ...roots, env });
   const modelCatalog = new ProviderModelCatalogStore({ home });
   const tradingProxy = createTradingProxyRoutes({ uta: context.uta, getPolicy: context.tradingModePolicy });
@@ -45,6 +51,11 @@ export function webRoutes({ context, roots, project, env, workspaces, channels, 
     ['/api/trading/config', createTradingConfigRoutes(context, { ...roots, env })],
     ['/api/trading', tradingProxy],
     ['/api/simulator', tradingProxy],
+    ['/api/market-data', createMarketDataRoutes({ config, executor: market.executor, fetch })],
+    ['/api/market', createMarketRoutes({ config, ...market })],
+    ['/api/bars', createBarsRoutes(market)],
+    ['/api/reference', createReferenceRoutes(market.reference)],
+    ['/api/market-data-v1', createMarketDataQueryRoutes({ config, executor: market.executor })],
     ['/api/ui-layout', createUiLayoutRoutes(uiLayoutPath(home))],
     // Asking the process for each variable takes longer than the rest of the answer.
     ['/api/version', versionRoutes({ ...env })],

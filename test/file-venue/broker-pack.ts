@@ -109,7 +109,7 @@ export function createBroker({ id, label, brokerConfig }: { id: string; label: s
       call('getAccount', (book) => {
         const positions = positionsOf(book);
         return {
-          baseCurrency: 'USD',
+          baseCurrency: book.currency,
           netLiquidation: aggregateAccountFromPositions(book.cash, positions).netLiquidation.toString(),
           totalCashValue: book.cash,
           unrealizedPnL: positions.reduce((sum, { unrealizedPnL }) => sum.add(unrealizedPnL), new Decimal(0)).toString(),

@@ -24,6 +24,7 @@ export async function installFileVenue(home: string) {
     account: (id: string) => utaConfigSchema.parse({ id, label: id, presetId: 'ccxt-custom', presetConfig: { exchange: directory } }),
     book: (): VenueBook => readBook(directory),
     setPrice: (symbol: string, price: string) => changeBook(directory, (book) => void (book.prices[symbol] = price)),
+    setCurrency: (currency: string) => changeBook(directory, (book) => void (book.currency = currency)),
     /** Fills a waiting order, or a part of it, at the current price. */
     fill: (orderId: string, quantity?: string) =>
       changeBook(directory, (book) => {

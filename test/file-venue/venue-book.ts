@@ -18,6 +18,8 @@ export interface VenueOrder {
 }
 
 export interface VenueBook {
+  /** What the account counts in. */
+  currency: string;
   cash: string;
   /** What things cost; 100 where nothing is said. */
   prices: Record<string, string>;
@@ -37,7 +39,7 @@ export interface VenueFault {
   lasting?: true;
 }
 
-const newBook: VenueBook = { cash: '100000', prices: {}, positions: {}, orders: [] };
+const newBook: VenueBook = { currency: 'USD', cash: '100000', prices: {}, positions: {}, orders: [] };
 
 function read<T>(directory: string, name: string, missing: T): T {
   try {

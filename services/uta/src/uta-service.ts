@@ -12,6 +12,7 @@ import { createEventLog } from '#src/core/event-log.ts';
 import { dataPath, rootsFromEnv } from '#src/core/paths.ts';
 import { runServerProcess } from '#src/core/server-process.ts';
 import type { StopList } from '#src/core/stop-list.ts';
+import { createCurrencyRates } from '#src/domain/market-data/clients/currency-rates.ts';
 import { listen } from '#src/core/listen.ts';
 import { brokerEngineLoader } from './domain/trading/brokers/engine-loader.ts';
 import { FxService } from './domain/trading/fx-service.ts';
@@ -43,7 +44,10 @@ async function start(env: NodeJS.ProcessEnv, stops: StopList): Promise<void> {
   stops.add('event log', () => eventLog.close());
   let answered: Promise<unknown> = Promise.resolve();
   stops.add('requests', () => answered.then(() => undefined));
-  const fxService = new FxService({ hub: config.marketData.hub });
+  const fxService = new FxService({
+    hub: config.marketData.hub,
+    currencyClient: createCurrencyRates({ config: config.marketData, fetch }),
+  });
   const loadBrokerEngine = brokerEngineLoader({ home, resourcesHome: roots.appHome, env });
   const utaManager = new UTAManager({ home, eventLog, fxService, loadBrokerEngine });
   stops.add('accounts', () => {

@@ -1,26 +1,32 @@
 // Market data of the runtime: one executor, the clients over it, and what is built on them.
+import type { Clock } from '@corvask/base/clock.ts';
 import { createExecutor } from '@corvask/mercalto/executor.ts';
 import type { MarketDataConfig } from '../../core/config-sections.ts';
 import type { Roots } from '../../core/paths.ts';
+import { fetchSectorRotation } from '../analysis/sector-rotation.ts';
+import { createBarService, type BarServiceNeeds } from './bars/bar-service.ts';
 import { createMarketDataClients } from './clients/market-data-clients.ts';
 import { createHubFetcher, withHubCalendars } from './hub.ts';
 import { createReferenceData } from './reference/reference-data.ts';
 import { createSymbolIndex } from './symbol-search/symbol-index.ts';
-import type { MarketSearch } from './symbol-search/symbol-search.ts';
+import { aggregateSymbolSearch, type MarketSearch } from './symbol-search/symbol-search.ts';
 import { readEquityVendors } from './vendors.ts';
 
 interface MarketDataOptions {
   homes: Pick<Roots, 'home' | 'sharedHome'>;
   /** As it is at the start: other providers, keys and hubs count from the next one on. */
   config: MarketDataConfig;
+  /** The trading accounts, which have prices too. */
+  utaManager: BarServiceNeeds['utaManager'];
   fetch: typeof fetch;
+  clock: Clock;
   log: { info: (line: string) => void; warn: (line: string) => void };
 }
 
 export type MarketData = ReturnType<typeof startMarketData>;
 
 /** Nothing waits for a network: the list of symbols comes in the background. */
-export function startMarketData({ homes, config, fetch, log }: MarketDataOptions) {
+export function startMarketData({ homes, config, utaManager, fetch, clock, log }: MarketDataOptions) {
   const executor = createExecutor({ fetch });
   const clients = createMarketDataClients(executor, config);
   const symbolIndex = createSymbolIndex({ home: homes.home, equityClient: clients.equity, log });
@@ -40,5 +46,14 @@ export function startMarketData({ homes, config, fetch, log }: MarketDataOptions
     equityProvider: config.providers.equity,
     hubBoard,
   });
-  return { executor, clients, equityClient, marketSearch, hubBoard, reference };
+  const barService = createBarService({
+    clients,
+    searchSymbols: (query, limit) => aggregateSymbolSearch(marketSearch, query, limit),
+    utaManager,
+    vendorProviders: config.providers,
+    clock,
+    log,
+  });
+  const rotation = { hubBoard, fetchRotation: () => fetchSectorRotation(equityClient, clock.now()) };
+  return { executor, clients, equityClient, marketSearch, reference, barService, rotation };
 }

@@ -1,0 +1,39 @@
+import type { Clock } from '@corvask/base/clock.ts';
+import type { Tool } from '../core/tool-center.ts';
+import type { MarketData } from '../domain/market-data/market-data.ts';
+import type { VendorOptions } from '../domain/market-data/vendors.ts';
+import { createDerivativesTools, createIndexTools } from './derivatives.ts';
+import { createEconomyTools } from './economy.ts';
+import { createEquityTools } from './equity.ts';
+import { createEtfTools } from './etf.ts';
+import { createMarketBarsTools } from './market-bars.ts';
+import { createReferenceBoardTools, createSectorRotationTools } from './market-board.ts';
+import { createMarketSearchTools } from './market-search.ts';
+import { createVendorTools } from './market-vendors.ts';
+import { createQuantTools } from './quant.ts';
+import { createSimulateTools } from './simulate.ts';
+import { createSnapshotTools } from './snapshot.ts';
+
+/** The groups of market research tools, in the order in which agents are shown them. */
+export function marketTools(
+  market: MarketData,
+  vendors: Omit<VendorOptions, 'executor'>,
+  clock: Clock,
+): Record<string, Record<string, Tool>> {
+  const { barService, clients } = market;
+  return {
+    'market-search': createMarketSearchTools(market.marketSearch),
+    'market-vendors': createVendorTools({ ...vendors, executor: market.executor }),
+    'market-board': createReferenceBoardTools(market.reference),
+    equity: createEquityTools(market.equityClient),
+    etf: createEtfTools(clients.etf),
+    'market-bars': createMarketBarsTools({ barService }),
+    quant: createQuantTools({ barService }),
+    snapshot: createSnapshotTools({ barService, clock }),
+    simulate: createSimulateTools({ barService, clock }),
+    'sector-rotation': createSectorRotationTools(market.rotation),
+    derivatives: createDerivativesTools(clients.derivatives),
+    indices: createIndexTools(clients.index),
+    economy: createEconomyTools(clients),
+  };
+}
