@@ -18,7 +18,7 @@ test('symbols, bars, a snapshot, a backtest and a board come through the web API
   const { candidates } = (await system.get('/api/bars/search?query=AAPL')).body;
   expect(candidates).toContainEqual(expect.objectContaining({ barId: 'yfinance|AAPL' }));
   const bars = (await system.get('/api/bars?barId=yfinance%7CAAPL&interval=1d&count=5')).body;
-  expect(bars).toMatchObject({ results: Array(5).fill({ volume: 1000 }), meta: { provider: 'yfinance' } });
+  expect(bars).toMatchObject({ results: Array.from({ length: 5 }, () => ({ volume: 1000 })), meta: { provider: 'yfinance' } });
   expect((await system.get('/api/reference/movers')).body).toMatchObject({ meta: { provider: 'yfinance' } });
 
   await vi.waitFor(async () => {
