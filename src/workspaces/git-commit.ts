@@ -1,3 +1,6 @@
+import { lstat, rm } from 'node:fs/promises';
+import { join } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
 import { committer, type Git, type GitOptions } from './git.ts';
 
 interface Commit extends Pick<GitOptions, 'timeoutMs'> {
@@ -63,3 +66,24 @@ async function record(
   if (hash === undefined) throw new Error(`git commit gave no hash: ${answer.slice(0, 200)}`);
   return hash;
 }
+
+/** How long any git command of ours lives at most; a lock that is older belongs to nobody. */
+const LOCK_MS = 15_000;
+
+/**
+ * Removes the locks that a git leaves when it is killed, and that make every later commit fail. Waits for a young one to go by
+ * itself. Only for a workspace whose journal shows that a commit of ours was cut off.
+ */
+export async function clearStaleLocks(git: Git, workspace: string): Promise<void> {
+  const head = (await git.exec(['symbolic-ref', '-q', 'HEAD'], workspace)).stdout.trim();
+  for (const name of ['index', 'HEAD', ...(head === '' ? [] : [head])]) {
+    const lock = join(workspace, '.git', `${name}.lock`);
+    const patience = performance.now() + LOCK_MS; // its time may lie in the future
+    for (let found = await lstatOrNone(lock); found !== undefined; found = await lstatOrNone(lock)) {
+      if (Date.now() - found.mtimeMs >= LOCK_MS || performance.now() >= patience) await rm(lock, { force: true });
+      else await delay(100);
+    }
+  }
+}
+
+const lstatOrNone = (path: string) => lstat(path).catch(() => undefined);

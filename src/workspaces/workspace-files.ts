@@ -3,7 +3,7 @@ import { mkdir, readdir, realpath, lstat, rm, stat } from 'node:fs/promises';
 import { basename, dirname, isAbsolute, join, normalize, relative, resolve, sep } from 'node:path';
 import { isTemporaryName, removeLeftovers, writeFileAtomic, type WriteOptions } from '@corvask/base/atomic-file.ts';
 import { errorCode } from '@corvask/base/error-code.ts';
-import { readForeignText } from '@corvask/base/read-text.ts';
+import { readForeignFile } from '@corvask/base/read-text.ts';
 
 export class PathTraversal extends Error {
   override name = 'PathTraversal';
@@ -45,13 +45,17 @@ const ifMissing =
 export const MAX_WORKSPACE_FILE_BYTES = 16 * 1024 * 1024;
 
 /** The text of a file, undefined when there is none. Throws for pipes and the like, and for what is larger than `maxBytes`. */
-export async function readWorkspaceFile(
+export const readWorkspaceFile = async (workspace: string, path: string, limits?: { maxBytes?: number }): Promise<string | undefined> =>
+  (await readWorkspaceBytes(workspace, path, limits))?.toString();
+
+/** The same for files that may be no text. */
+export async function readWorkspaceBytes(
   workspace: string,
   path: string,
   { maxBytes = MAX_WORKSPACE_FILE_BYTES }: { maxBytes?: number } = {},
-): Promise<string | undefined> {
+): Promise<Buffer | undefined> {
   return followInside(workspace, path)
-    .then((file) => readForeignText(file, maxBytes))
+    .then((file) => readForeignFile(file, maxBytes))
     .catch(ifMissing(undefined));
 }
 

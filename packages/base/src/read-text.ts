@@ -32,17 +32,19 @@ export class UnfitFileError extends Error {
   }
 }
 
-/** The text of a file that others may have put there. Nothing makes it wait, and it throws when there is no such file. */
-export function readForeignText(path: string, maxBytes: number): string {
+/** A file that others may have put there. Nothing makes it wait, and it throws when there is no such file. */
+export function readForeignFile(path: string, maxBytes: number): Buffer {
   const file = openSync(path, constants.O_RDONLY | (constants.O_NONBLOCK ?? 0)); // a pipe would else wait for its writer
   try {
     const found = fstatSync(file);
     if (!found.isFile()) throw new UnfitFileError(path, 'not_a_file', 0);
     if (found.size > maxBytes) throw new UnfitFileError(path, 'file_too_large', found.size);
-    return readFileSync(file, 'utf8');
+    return readFileSync(file);
   } catch (error) {
     throw namingFile(error, path);
   } finally {
     closeSync(file);
   }
 }
+
+export const readForeignText = (path: string, maxBytes: number): string => readForeignFile(path, maxBytes).toString();

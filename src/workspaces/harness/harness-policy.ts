@@ -1,5 +1,6 @@
 // Which skills and commands the agents of a workspace get from the system. An agent can edit the file: it is a preference, no barrier.
 import * as z from 'zod';
+import { readWorkspaceFile } from '../workspace-files.ts';
 
 /** The skills that teach agents the system's own commands, in the order in which they are shown. */
 export const NERITH_HARNESS_SKILLS = [
@@ -36,3 +37,28 @@ export const nerithHarnessConfigSchema = z.strictObject({
 export type NerithHarnessConfig = z.infer<typeof nerithHarnessConfigSchema>;
 
 export const DEFAULT_NERITH_HARNESS_CONFIG: NerithHarnessConfig = { schemaVersion: 1, cli: {} };
+
+/** The programs that agents have, each with its groups of commands and their verbs. */
+export type CliCommands = Readonly<Record<string, Readonly<Record<string, readonly string[]>>>>;
+
+/** Throws for a policy that does not fit, or names commands that there are not. */
+export function parseNerithHarnessConfig(value: unknown, commands: CliCommands): NerithHarnessConfig {
+  const config = nerithHarnessConfigSchema.parse(value);
+  for (const [program, { groups = {} }] of Object.entries(config.cli)) {
+    const known = Object.hasOwn(commands, program) ? commands[program] : undefined;
+    if (known === undefined || Object.keys(groups).some((group) => !Object.hasOwn(known, group))) {
+      throw new Error(`Unknown CLI or command group in ${program}`);
+    }
+  }
+  return config;
+}
+
+/** The policy of a workspace; one that cannot be used throws, since it may forbid something. */
+export async function readNerithHarnessConfig(workspace: string, commands: CliCommands): Promise<NerithHarnessConfig> {
+  try {
+    const text = await readWorkspaceFile(workspace, NERITH_HARNESS_CONFIG_PATH);
+    return text === undefined ? DEFAULT_NERITH_HARNESS_CONFIG : parseNerithHarnessConfig(JSON.parse(text), commands);
+  } catch (error) {
+    throw new Error(`Invalid ${NERITH_HARNESS_CONFIG_PATH}; fix the configuration before using Workspace CLI commands`, { cause: error });
+  }
+}

@@ -1,17 +1,11 @@
-// The skills that ship with the system, and how they get into a workspace.
+// The skills that ship with the system.
 import { createHash } from 'node:crypto';
 import { readdir, readFile, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { readJson } from '@corvask/base/json-file.ts';
 import * as z from 'zod';
 import { defaultPath } from '#src/core/paths.ts';
-import { writeWorkspaceFile } from '../workspace-files.ts';
-import {
-  DEFAULT_NERITH_HARNESS_CONFIG,
-  NERITH_HARNESS_SKILLS,
-  type NerithHarnessConfig,
-  type NerithHarnessSkill,
-} from './harness-policy.ts';
+import { NERITH_HARNESS_SKILLS, type NerithHarnessConfig, type NerithHarnessSkill } from './harness-policy.ts';
 
 export interface SkillSource {
   name: NerithHarnessSkill;
@@ -19,18 +13,19 @@ export interface SkillSource {
   files: { path: string; content: string }[];
 }
 
-interface ShippedFile {
+/** A file that the system puts into a workspace. */
+export interface GivenFile {
   path: string;
   bytes: Buffer;
-  executable: boolean;
+  executable?: boolean;
 }
 
-/** The regular files of a skill, in an order that is the same on every machine. */
-async function readSkill(appHome: string, name: string): Promise<ShippedFile[]> {
+/** The regular files of a skill by their path in it, in an order that is the same on every machine. */
+async function readSkill(appHome: string, name: string): Promise<GivenFile[]> {
   const root = defaultPath(appHome, 'skills', name);
-  const walk = async (directory: string): Promise<ShippedFile[]> => {
+  const walk = async (directory: string): Promise<GivenFile[]> => {
     const entries = await readdir(join(root, directory), { withFileTypes: true });
-    const files: ShippedFile[] = [];
+    const files: GivenFile[] = [];
     for (const entry of entries.toSorted((a, b) => (a.name < b.name ? -1 : 1))) {
       const path = directory === '' ? entry.name : `${directory}/${entry.name}`;
       if (entry.isDirectory()) files.push(...(await walk(path)));
@@ -62,30 +57,20 @@ export async function nerithHarnessSourceVersion(appHome: string): Promise<strin
   return `${version}+${digest.digest('hex').slice(0, 16)}`;
 }
 
-/** Puts shipped skills where the agents look for them. Files that are there already are replaced, others left alone. */
-export async function copySkills(appHome: string, workspace: string, names: readonly string[]): Promise<void> {
-  for (const name of names) {
-    const files = await readSkill(appHome, name);
-    for (const agent of ['.agents', '.claude']) {
-      for (const { path, bytes, executable } of files) {
-        await writeWorkspaceFile(workspace, `${agent}/skills/${name}/${path}`, bytes, executable ? { mode: 0o755 } : {});
-      }
-    }
-  }
+/** Shipped skills where the agents of a workspace look for them. */
+export async function skillFiles(appHome: string, names: readonly string[]): Promise<GivenFile[]> {
+  const skills = await Promise.all(names.map(async (name) => ({ name, files: await readSkill(appHome, name) })));
+  return ['.agents', '.claude'].flatMap((agent) =>
+    skills.flatMap(({ name, files }) => files.map((file) => ({ ...file, path: `${agent}/skills/${name}/${file.path}` }))),
+  );
 }
 
 /** Whether a workspace has a harness skill: as its policy says, else as its template does. One needs no tools, so everybody gets it. */
 export const hasHarnessSkill = (skill: NerithHarnessSkill, injectTools: boolean, { skills }: NerithHarnessConfig): boolean =>
   skills?.[skill] ?? (injectTools || skill === 'self-scheduling');
 
-export const injectNerithHarnessSkills = (
-  appHome: string,
-  workspace: string,
-  injectTools: boolean,
-  config: NerithHarnessConfig = DEFAULT_NERITH_HARNESS_CONFIG,
-): Promise<void> =>
-  copySkills(
+export const harnessSkillFiles = (appHome: string, injectTools: boolean, config: NerithHarnessConfig): Promise<GivenFile[]> =>
+  skillFiles(
     appHome,
-    workspace,
     NERITH_HARNESS_SKILLS.filter((skill) => hasHarnessSkill(skill, injectTools, config)),
   );

@@ -3,8 +3,8 @@ import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test } from 'vitest';
 import { NERITH_HARNESS_SKILLS } from '../harness/harness-policy.ts';
 import { nerithHarnessSkillCatalog, nerithHarnessSourceVersion } from '../harness/shipped-skills.ts';
-import { injectTemplateContext, injectWorkspaceContext } from './context-injection.ts';
-import { legacyTemplate } from './template-registry.ts';
+import { injectWorkspaceContext, templateContextFiles } from './context-injection.ts';
+import { legacyTemplate, type TemplateMeta } from './template-registry.ts';
 
 const skills = Object.fromEntries(
   [...NERITH_HARNESS_SKILLS, 'trade-plan', 'other'].map((name) => [`default/skills/${name}/SKILL.md`, name]),
@@ -53,12 +53,13 @@ test('agents find instructions and skills where they look for them', async () =>
 
 test('a template alone gives its own files alone', async () => {
   await using its = await shipped();
-  await injectTemplateContext({ ...its.given, template: { ...its.given.template, injectInstructions: false, injectTools: true } });
-  expect(await its.names('')).toEqual(['.agents', '.claude']);
-  expect(await its.names('.agents/skills')).toEqual(['trade-plan']);
-  await expect(injectTemplateContext({ ...its.given, template: { ...its.given.template, bundledSkills: ['none'] } })).rejects.toThrow(
-    'ENOENT',
-  );
+  const template = { ...its.given.template, injectTools: true };
+  const paths = async (change: Partial<TemplateMeta>) =>
+    (await templateContextFiles({ ...template, ...change }, its.home.root)).map(({ path }) => path);
+  const skills = ['.agents/skills/trade-plan/SKILL.md', '.claude/skills/trade-plan/SKILL.md'];
+  expect(await paths({})).toEqual(['CLAUDE.md', 'AGENTS.md', ...skills]);
+  expect(await paths({ injectInstructions: false })).toEqual(skills);
+  await expect(paths({ bundledSkills: ['none'] })).rejects.toThrow('ENOENT');
 });
 
 test("a link that a template's repository has made does not lead skills out of the workspace", async () => {

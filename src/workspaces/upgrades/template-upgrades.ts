@@ -1,0 +1,59 @@
+// Newer versions of a workspace's own template.
+import { readFile } from 'node:fs/promises';
+import { isNerithHarnessSkillPath, NERITH_HARNESS_CONFIG_PATH } from '../harness/harness-policy.ts';
+import type { GivenFile } from '../harness/shipped-skills.ts';
+import { templateContextFiles } from '../lifecycle/context-injection.ts';
+import type { TemplateMeta, TemplateRegistry } from '../lifecycle/template-registry.ts';
+import type { WorkspaceMeta } from '../lifecycle/workspace-registry.ts';
+import { isManagedPath, managedFile, type ManagedSnapshot } from './managed-files.ts';
+import { createUpgradeEngine, TemplateUpgradeError, type UpgradeOptions } from './upgrade-engine.ts';
+import { TEMPLATE_PATHS } from './upgrade-files.ts';
+
+export const snapshotOf = (files: readonly GivenFile[]): ManagedSnapshot =>
+  new Map(
+    files
+      .filter(({ path }) => isManagedPath(path))
+      .map(({ path, bytes, executable }) => [path, managedFile(bytes, executable ? 0o755 : undefined)]),
+  );
+
+/** The managed files as the template gives them now. */
+export async function templateSnapshot(template: TemplateMeta, appHome: string): Promise<ManagedSnapshot> {
+  const readme = template.readmePath === undefined ? [] : [{ path: 'README.md', bytes: await readFile(template.readmePath) }];
+  return snapshotOf([...readme, ...(await templateContextFiles(template, appHome))]);
+}
+
+export interface TemplateUpgradeOptions extends UpgradeOptions {
+  templates: Pick<TemplateRegistry, 'get'>;
+  appHome: string;
+}
+
+export function createTemplateUpgrades({ templates, appHome, ...options }: TemplateUpgradeOptions) {
+  function upgradeableTemplate({ template: name }: WorkspaceMeta): TemplateMeta {
+    const unsupported = (message: string) => new TemplateUpgradeError('unsupported', message);
+    if (name === undefined) throw unsupported('This legacy Workspace has no template lineage');
+    const template = templates.get(name);
+    if (template === undefined) throw unsupported(`Template ${name} is unavailable`);
+    if (template.upgradeStrategy === undefined) throw unsupported(`${template.displayName ?? name} does not support in-place upgrade`);
+    return template;
+  }
+
+  const { plan, apply, recover, currentVersion } = createUpgradeEngine(
+    {
+      paths: TEMPLATE_PATHS,
+      owns: (path) => !isNerithHarnessSkillPath(path) && path !== NERITH_HARNESS_CONFIG_PATH,
+      templateName: ({ template }) => template,
+      unrecordedVersion: ({ spawnedFromVersion }) => spawnedFromVersion,
+      unknownVersion: 'unknown',
+      async target(workspace, projection) {
+        if (projection !== undefined) throw new TemplateUpgradeError('unsupported', 'Unknown Project Skill operation');
+        const { name, version } = upgradeableTemplate(workspace);
+        return { template: name, version };
+      },
+      incoming: async (workspace) => ({ files: await templateSnapshot(upgradeableTemplate(workspace), appHome) }),
+      needsQuiet: true,
+      upgradesWithinVersion: false,
+    },
+    options,
+  );
+  return { plan, apply, recover, currentVersion };
+}

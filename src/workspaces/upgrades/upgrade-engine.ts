@@ -1,0 +1,419 @@
+// Carries what ships with the system into a workspace that has changed since: three-way, reviewed, as one commit, and under a
+// journal that lets an upgrade that was cut off be finished or undone.
+import type { StructuredLogger } from '#src/core/logger.ts';
+import { clearStaleLocks, commitPaths, stagePaths } from '../git-commit.ts';
+import type { Git } from '../git.ts';
+import type { NerithHarnessSkill } from '../harness/harness-policy.ts';
+import type { WorkspaceRuntimeActivity } from '../lifecycle/offboarding-assessment.ts';
+import type { WorkspaceOperationGuard } from '../lifecycle/operation-guard.ts';
+import type { WorkspaceMeta, WorkspaceRegistry } from '../lifecycle/workspace-registry.ts';
+import { removeWorkspaceFile, writeWorkspaceFile } from '../workspace-files.ts';
+import { compareFile, type ComparedFile, type TemplateUpgradeFile } from './compare-files.ts';
+import {
+  contentOf,
+  GIT_LIMITS,
+  isManagedPath,
+  MISSING,
+  readFirstSnapshot,
+  readManagedFile,
+  readManagedSnapshot,
+  sameFile,
+  writeManagedFile,
+  type ManagedFile,
+  type ManagedSnapshot,
+} from './managed-files.ts';
+import { digestPlan } from './plan-digest.ts';
+import {
+  baselinePath,
+  beforePath,
+  excludeUpgradeFiles,
+  incomingPath,
+  journalPath,
+  readSnapshotFile,
+  readUpgradeJournal,
+  readUpgradeState,
+  writeAppliedState,
+  writeSnapshotFile,
+  writeUpgradeJournal,
+  type TemplateUpgradeJournal,
+  type UpgradePaths,
+} from './upgrade-files.ts';
+
+export interface SkillProjectionRequest {
+  skill: NerithHarnessSkill;
+  action: 'install' | 'update' | 'remove' | 'restore';
+}
+
+export interface TemplateUpgradePlan {
+  workspaceId: string;
+  template: string;
+  fromVersion: string;
+  toVersion: string;
+  strategy: 'managed-context';
+  planDigest: string;
+  /** Where it is known from what the workspace was given last. */
+  source: 'recorded-baseline' | 'legacy-root-commit';
+  blocked: boolean;
+  blockers: ('active_sessions' | 'staged_changes')[];
+  activity: WorkspaceRuntimeActivity;
+  files: TemplateUpgradeFile[];
+  summary: Record<'ready' | 'preserved' | 'conflicts' | 'unchanged', number>;
+}
+
+export interface TemplateUpgradeRequest {
+  planDigest: string;
+  /** For each conflict whether the workspace keeps its file or takes the template's. */
+  resolutions?: Readonly<Record<string, 'workspace' | 'template'>>;
+  projection?: SkillProjectionRequest;
+}
+
+export interface TemplateUpgradeResult {
+  workspaceId: string;
+  fromVersion: string;
+  toVersion: string;
+  commit: string;
+  changedPaths: string[];
+  keptPaths: string[];
+}
+
+export type TemplateUpgradeErrorCode =
+  | 'not_found'
+  | 'unsupported'
+  | 'busy'
+  | 'staged_changes'
+  | 'stale_plan'
+  | 'already_current'
+  | 'unresolved_conflict'
+  | 'invalid_resolution';
+
+export class TemplateUpgradeError extends Error {
+  override name = 'TemplateUpgradeError';
+  readonly code: TemplateUpgradeErrorCode;
+  /** As it is now, when the refusal is about a plan. */
+  readonly plan: TemplateUpgradePlan | undefined;
+  constructor(code: TemplateUpgradeErrorCode, message: string, plan?: TemplateUpgradePlan) {
+    super(message);
+    this.code = code;
+    this.plan = plan;
+  }
+}
+
+/** What an upgrade would give the workspace now. */
+export interface Incoming {
+  files: ManagedSnapshot;
+  /** More that the plan depends on. */
+  inputs?: unknown;
+  /** Judges a file anew where more counts than the three versions. */
+  review?: (compared: ComparedFile) => ComparedFile;
+}
+
+/** One of the two things that can be upgraded: a workspace's template, or the skills that all workspaces get. */
+export interface UpgradeLine {
+  paths: UpgradePaths;
+  /** Whether a managed path belongs to it. */
+  owns(path: string, projection: SkillProjectionRequest | undefined): boolean;
+  /** The name that its state carries for this workspace. */
+  templateName(workspace: WorkspaceMeta): string | undefined;
+  /** The version of a workspace that has no state yet, and what to say when that is not known either. */
+  unrecordedVersion(workspace: WorkspaceMeta): string | undefined;
+  unknownVersion: string;
+  /** What there is to upgrade to; throws "unsupported" when there is nothing. */
+  target(workspace: WorkspaceMeta, projection: SkillProjectionRequest | undefined): Promise<{ template: string; version: string }>;
+  /** `baseline` is what the workspace was given last. */
+  incoming(workspace: WorkspaceMeta, baseline: ManagedSnapshot, projection: SkillProjectionRequest | undefined): Promise<Incoming>;
+  /** Whether Sessions must rest meanwhile. */
+  needsQuiet: boolean;
+  /** Whether there can be something to do without a new version. */
+  upgradesWithinVersion: boolean;
+}
+
+export interface UpgradeOptions {
+  registry: Pick<WorkspaceRegistry, 'get' | 'list'>;
+  git: Git;
+  guard: WorkspaceOperationGuard;
+  activity: (workspaceId: string) => WorkspaceRuntimeActivity;
+  log: StructuredLogger;
+}
+
+const TRAILER = 'Brivora-Template-Upgrade: ';
+const BUSY = 'Pause the Workspace sessions and headless work before upgrading its shared instructions.';
+const STAGED = 'Commit or unstage the current staged files before upgrading so the template gets its own clean Git commit.';
+
+interface BuiltPlan {
+  workspace: WorkspaceMeta;
+  plan: TemplateUpgradePlan;
+  compared: ComparedFile[];
+  incoming: ManagedSnapshot;
+}
+
+export type UpgradeEngine = ReturnType<typeof createUpgradeEngine>;
+
+export function createUpgradeEngine(line: UpgradeLine, { registry, git, guard, activity, log }: UpgradeOptions) {
+  const { paths } = line;
+
+  function requireWorkspace(id: string): WorkspaceMeta {
+    const workspace = registry.get(id);
+    if (workspace === undefined) throw new TemplateUpgradeError('not_found', 'Workspace not found');
+    return workspace;
+  }
+
+  async function readState(workspace: WorkspaceMeta) {
+    const state = await readUpgradeState(workspace.dir, paths);
+    return state?.template === line.templateName(workspace) ? state : undefined;
+  }
+
+  /** What the workspace was given last: as recorded, else as its first commit has it. */
+  async function readBaseline(workspace: WorkspaceMeta): Promise<{ recorded: boolean; files: ManagedSnapshot }> {
+    const state = await readState(workspace);
+    const recorded = state && (await readSnapshotFile(workspace.dir, baselinePath(paths)));
+    return { recorded: recorded !== undefined, files: recorded ?? (await readFirstSnapshot(git, workspace.dir)) };
+  }
+
+  async function build(id: string, projection: SkillProjectionRequest | undefined): Promise<BuiltPlan> {
+    const workspace = requireWorkspace(id);
+    const { dir } = workspace;
+    await recoverWorkspace(workspace);
+    const target = await line.target(workspace, projection);
+    const baseline = await readBaseline(workspace);
+    const incoming = await line.incoming(workspace, baseline.files, projection);
+    const known = [baseline.files, await readManagedSnapshot(dir), incoming.files].flatMap((snapshot) => [...snapshot.keys()]);
+    const candidates = [...new Set(known)].filter((path) => isManagedPath(path) && line.owns(path, projection)).toSorted();
+    const compared = await Promise.all(
+      candidates.map(async (path) => {
+        const local = await readManagedFile(dir, path);
+        const result = await compareFile(git, path, baseline.files.get(path) ?? MISSING, local, incoming.files.get(path) ?? MISSING);
+        return incoming.review?.(result) ?? result;
+      }),
+    );
+
+    const now = activity(id);
+    const blockers: TemplateUpgradePlan['blockers'] = [];
+    if (line.needsQuiet && now.busy) blockers.push('active_sessions');
+    if ((await git.run(['diff', '--cached', '--name-only'], dir, GIT_LIMITS)).trim() !== '') blockers.push('staged_changes');
+    const files = compared.map(({ file }) => file);
+    const count = (status: TemplateUpgradeFile['status']) => files.filter((file) => file.status === status).length;
+    const fromVersion = (await readState(workspace))?.appliedVersion ?? line.unrecordedVersion(workspace) ?? line.unknownVersion;
+    const named = { workspaceId: id, template: target.template, fromVersion, toVersion: target.version };
+    const local = Object.fromEntries(compared.map((each) => [each.file.path, each.local]));
+    const planDigest = digestPlan({
+      ...named,
+      baseline: baseline.files,
+      projection,
+      inputs: incoming.inputs,
+      incoming: incoming.files,
+      local,
+    });
+    const plan: TemplateUpgradePlan = {
+      ...named,
+      strategy: 'managed-context',
+      planDigest,
+      source: baseline.recorded ? 'recorded-baseline' : 'legacy-root-commit',
+      blocked: blockers.length > 0,
+      blockers,
+      activity: now,
+      files,
+      summary: { ready: count('ready'), preserved: count('preserved'), conflicts: count('conflict'), unchanged: count('unchanged') },
+    };
+    return { workspace, plan, compared, incoming: incoming.files };
+  }
+
+  function refuseUnlessApplicable(plan: TemplateUpgradePlan, { planDigest, projection }: TemplateUpgradeRequest): void {
+    if (plan.blockers.includes('active_sessions')) throw new TemplateUpgradeError('busy', BUSY, plan);
+    if (plan.blocked) throw new TemplateUpgradeError('staged_changes', STAGED, plan);
+    if (plan.planDigest !== planDigest) {
+      const message = 'The Workspace changed after this preview. Review the refreshed plan before applying.';
+      throw new TemplateUpgradeError('stale_plan', message, plan);
+    }
+    const changes = plan.summary.ready + plan.summary.conflicts > 0;
+    const newVersion = plan.fromVersion !== plan.toVersion;
+    const worthIt = projection ? changes : newVersion || (line.upgradesWithinVersion && changes);
+    if (!worthIt) throw new TemplateUpgradeError('already_current', 'Workspace is already on this template version', plan);
+  }
+
+  /** Whether a file is to be written; throws for a conflict that nobody has decided. */
+  function isTaken(
+    { file: { path, status, canUseTemplate } }: ComparedFile,
+    plan: TemplateUpgradePlan,
+    given: TemplateUpgradeRequest,
+  ): boolean {
+    if (status !== 'conflict') return status === 'ready';
+    const resolutions = new Map(Object.entries(given.resolutions ?? {}));
+    const resolution = resolutions.get(path);
+    if (resolution === undefined) {
+      throw new TemplateUpgradeError('unresolved_conflict', `Choose how to resolve ${path} before applying.`, plan);
+    }
+    if (resolution === 'template' && !canUseTemplate) {
+      const message = `${path} is not a regular file and cannot be replaced safely. Keep the Workspace copy or repair it manually.`;
+      throw new TemplateUpgradeError('invalid_resolution', message, plan);
+    }
+    return resolution === 'template';
+  }
+
+  async function applyLocked(id: string, request: TemplateUpgradeRequest): Promise<TemplateUpgradeResult> {
+    const { projection } = request;
+    const { workspace, plan, compared, incoming } = await build(id, projection);
+    refuseUnlessApplicable(plan, request);
+    const { dir } = workspace;
+    const { template, fromVersion, toVersion, planDigest } = plan;
+    const changes = compared
+      .filter((each) => isTaken(each, plan, request))
+      .map(({ file, local, incoming: given, merged }) => ({ path: file.path, local, next: merged ?? given }));
+    const changedPaths = changes.map(({ path }) => path);
+    const keptPaths = compared
+      .filter(({ file }) => file.status !== 'unchanged' && !changedPaths.includes(file.path))
+      .map(({ file }) => file.path);
+
+    await keepUnsaved(
+      dir,
+      changes.filter(({ local }) => local.kind === 'file').map(({ path }) => path),
+    );
+    await excludeUpgradeFiles(dir, paths);
+    await writeSnapshotFile(dir, beforePath(paths), new Map(changes.map(({ path, local }) => [path, local])));
+    await writeSnapshotFile(dir, incomingPath(paths), incoming);
+    const journal: TemplateUpgradeJournal = {
+      schemaVersion: 1,
+      workspaceId: id,
+      template,
+      fromVersion,
+      toVersion: projection ? fromVersion : toVersion,
+      planDigest,
+      ...(projection && { projection: { ...projection, version: toVersion } }),
+      touchedPaths: changedPaths,
+      written: Object.fromEntries(changes.map(({ path, next }) => [path, next.fingerprint])),
+      preparedAt: new Date().toISOString(),
+    };
+    await writeUpgradeJournal(dir, paths, journal);
+    try {
+      for (const { path, local, next } of changes) {
+        if (!sameFile(await readManagedFile(dir, path), local)) {
+          throw new TemplateUpgradeError(
+            'stale_plan',
+            `${path} was changed during the upgrade. Review the refreshed plan before applying.`,
+          );
+        }
+        await writeManagedFile(dir, path, next);
+      }
+      const subject = projection
+        ? `skill(${projection.skill}): ${projection.action} Project files`
+        : `template(${template}): upgrade ${fromVersion} -> ${toVersion}`;
+      const message = `${subject}\n\n${TRAILER}${planDigest}`;
+      const commit = await commitPaths(git, dir, changedPaths, { message, timeoutMs: GIT_LIMITS.timeoutMs });
+      await finish(dir, journal, incoming, commit);
+      log.info('template_upgrade.applied', { workspaceId: id, fromVersion, toVersion, commit, changedPaths, keptPaths });
+      return { workspaceId: id, fromVersion, toVersion, commit, changedPaths, keptPaths };
+    } catch (error) {
+      await recoverWorkspace(workspace).catch((err: unknown) =>
+        log.error('template_upgrade.apply_recovery_failed', { workspaceId: id, err }),
+      );
+      throw error;
+    }
+  }
+
+  /** Commits what the workspace has in files that are about to change, so that its history holds every version. */
+  async function keepUnsaved(dir: string, changing: readonly string[]): Promise<void> {
+    await stagePaths(git, dir, changing, GIT_LIMITS);
+    const unsaved = (await git.run(['diff', '--cached', '--name-only', '-z'], dir, GIT_LIMITS)).split('\0').filter((path) => path !== '');
+    if (unsaved.length === 0) return;
+    await commitPaths(git, dir, unsaved, { message: 'workspace: keep edits before an upgrade', timeoutMs: GIT_LIMITS.timeoutMs });
+  }
+
+  async function finish(dir: string, journal: TemplateUpgradeJournal, baseline: ManagedSnapshot, commit: string): Promise<void> {
+    const { template, toVersion: appliedVersion, projection } = journal;
+    await writeAppliedState(dir, paths, { template, appliedVersion, source: 'upgrade', commit, baseline, projection });
+    await closeTransaction(dir);
+  }
+
+  /** The journal goes first: without it the rest means nothing. */
+  async function closeTransaction(dir: string): Promise<void> {
+    await removeWorkspaceFile(dir, journalPath(paths));
+    for (const path of [beforePath(paths), incomingPath(paths)]) await removeWorkspaceFile(dir, path);
+  }
+
+  /** Finishes an upgrade that was cut off after its commit, and undoes one that was cut off before. */
+  async function recoverWorkspace({ id, dir }: WorkspaceMeta): Promise<void> {
+    const journal = await readUpgradeJournal(dir, paths);
+    if (journal === undefined) return;
+    await clearStaleLocks(git, dir);
+    const commit = await findCommit(dir, journal.planDigest);
+    const incoming = await readSnapshotFile(dir, incomingPath(paths));
+    if (commit !== undefined && incoming !== undefined) {
+      await finish(dir, journal, incoming, commit);
+      log.info('template_upgrade.recovered_committed', { workspaceId: id, commit });
+      return;
+    }
+    const before = await readSnapshotFile(dir, beforePath(paths));
+    if (before === undefined) throw new Error('template upgrade recovery snapshot is missing');
+    const edited: string[] = [];
+    for (const path of journal.touchedPaths) {
+      if (!(await restore(dir, path, before.get(path) ?? MISSING, journal.written[path]))) edited.push(path);
+    }
+    const input = journal.touchedPaths.join('\0');
+    if (input !== '') {
+      await git.exec(['reset', '-q', '--pathspec-from-file=-', '--pathspec-file-nul'], dir, { ...GIT_LIMITS, input });
+    }
+    await closeTransaction(dir);
+    log.warn('template_upgrade.recovered_rollback', { workspaceId: id, preparedAt: journal.preparedAt, edited });
+  }
+
+  /** The upgrade's commit, undefined when it did not get that far. Others may have been made since. */
+  async function findCommit(dir: string, planDigest: string): Promise<string | undefined> {
+    const { stdout } = await git.exec(['log', '--no-show-signature', '-50', '--pretty=tformat:%H %B%x00'], dir, GIT_LIMITS);
+    const commit = stdout.split('\0').find((entry) => entry.includes(TRAILER + planDigest));
+    return commit?.trim().split(' ', 1)[0];
+  }
+
+  return {
+    requireWorkspace,
+    readState,
+    readBaseline,
+
+    /** The version that the workspace is on, as far as that is known. */
+    currentVersion: async (workspace: WorkspaceMeta): Promise<string | undefined> =>
+      (await readState(workspace))?.appliedVersion ?? line.unrecordedVersion(workspace),
+
+    /** What an upgrade would do. Waits for whoever is at work on the workspace's directory. */
+    async plan(workspaceId: string, projection?: SkillProjectionRequest): Promise<TemplateUpgradePlan> {
+      const lease = await guard.acquireWhenAvailable(workspaceId, 'template-upgrade-preview');
+      try {
+        return (await build(workspaceId, projection)).plan;
+      } finally {
+        lease.release();
+      }
+    },
+
+    /** Does what was reviewed, and nothing else. */
+    async apply(workspaceId: string, request: TemplateUpgradeRequest): Promise<TemplateUpgradeResult> {
+      const lease = guard.acquire(workspaceId, 'template-upgrade');
+      if (lease === null) throw new TemplateUpgradeError('busy', `Workspace is busy with ${guard.current(workspaceId)}.`);
+      try {
+        return await applyLocked(workspaceId, request);
+      } finally {
+        lease.release();
+      }
+    },
+
+    /** Finishes or undoes what an earlier run of the system has left; done before anybody works in a workspace. */
+    async recover(): Promise<void> {
+      for (const workspace of registry.list()) {
+        await recoverWorkspace(workspace).catch((err: unknown) =>
+          log.error('template_upgrade.recovery_failed', { workspaceId: workspace.id, err }),
+        );
+      }
+    },
+  };
+}
+
+/**
+ * Puts a file back as it was before the upgrade. One that somebody has edited since stays, with the former one beside it;
+ * then it gives false.
+ */
+async function restore(workspace: string, path: string, former: ManagedFile, written: string | undefined): Promise<boolean> {
+  const current = await readManagedFile(workspace, path);
+  if (sameFile(current, former)) return true;
+  if (current.fingerprint === written) {
+    await writeManagedFile(workspace, path, former);
+    return true;
+  }
+  if (former.kind === 'file') await writeWorkspaceFile(workspace, `${path}.before-upgrade-${Date.now()}`, contentOf(former));
+  return false;
+}

@@ -1,0 +1,139 @@
+// What an upgrade keeps in the workspace, out of its git history: the version that was applied last, what came with it, and,
+// while an upgrade is under way, how to finish or undo it.
+import { promisify } from 'node:util';
+import { gunzip, gzip, type ZlibOptions } from 'node:zlib';
+import { errorMessage } from '@corvask/base/error-code.ts';
+import { jsonText } from '@corvask/base/json-file.ts';
+import * as z from 'zod';
+import { excludeFromGit } from '../git-exclude.ts';
+import { NERITH_HARNESS_SKILLS, type NerithHarnessSkill } from '../harness/harness-policy.ts';
+import { readWorkspaceBytes, readWorkspaceFile, writeWorkspaceFile } from '../workspace-files.ts';
+import { SKILL_TREES, type ManagedFile, type ManagedSnapshot } from './managed-files.ts';
+
+export interface UpgradePaths {
+  directory: string;
+  state: string;
+}
+
+export const TEMPLATE_PATHS: UpgradePaths = { directory: '.nerith/template-upgrade', state: '.nerith/template-upgrade/state.json' };
+export const HARNESS_PATHS: UpgradePaths = { directory: '.nerith/nerith-harness-upgrade', state: '.nerith/nerith-harness-version.json' };
+/** Stands in the place of a template's name for the skills that every workspace gets. */
+export const HARNESS_NAME = 'nerith-harness';
+
+export const baselinePath = ({ directory }: UpgradePaths): string => `${directory}/baseline.json.gz`;
+export const transactionPath = ({ directory }: UpgradePaths): string => `${directory}/transaction`;
+export const journalPath = (paths: UpgradePaths): string => `${transactionPath(paths)}/journal.json`;
+export const beforePath = (paths: UpgradePaths): string => `${transactionPath(paths)}/before.json.gz`;
+export const incomingPath = (paths: UpgradePaths): string => `${transactionPath(paths)}/incoming.json.gz`;
+
+const skillVersionsSchema = z.partialRecord(z.enum(NERITH_HARNESS_SKILLS), z.object({ version: z.string(), appliedAt: z.string() }));
+
+const stateSchema = z.object({
+  schemaVersion: z.literal(1),
+  template: z.string(),
+  appliedVersion: z.string(),
+  appliedAt: z.string().catch(''),
+  skillVersions: skillVersionsSchema.optional().catch(undefined),
+  source: z.enum(['creation', 'upgrade']).catch('upgrade'),
+  /** Of an upgrade. */
+  commit: z.string().optional().catch(undefined),
+});
+export type TemplateUpgradeState = z.infer<typeof stateSchema>;
+
+const journalSchema = z.object({
+  schemaVersion: z.literal(1),
+  workspaceId: z.string(),
+  template: z.string(),
+  fromVersion: z.string(),
+  /** What counts as applied afterwards. */
+  toVersion: z.string(),
+  planDigest: z.string(),
+  projection: z
+    .object({ skill: z.enum(NERITH_HARNESS_SKILLS), action: z.enum(['install', 'update', 'remove', 'restore']), version: z.string() })
+    .optional(),
+  touchedPaths: z.array(z.string()),
+  /** The fingerprint of what is written to each of them. */
+  written: z.record(z.string(), z.string()).prefault({}),
+  preparedAt: z.string(),
+});
+export type TemplateUpgradeJournal = z.infer<typeof journalSchema>;
+
+async function readStored(workspace: string, path: string): Promise<unknown> {
+  const text = await readWorkspaceFile(workspace, path);
+  if (text === undefined) return undefined;
+  try {
+    return JSON.parse(text);
+  } catch (error) {
+    throw new Error(`${path} cannot be used: ${errorMessage(error)}`, { cause: error });
+  }
+}
+
+/** Undefined also for a state of an unknown form. */
+export const readUpgradeState = async (workspace: string, { state }: UpgradePaths): Promise<TemplateUpgradeState | undefined> =>
+  stateSchema.safeParse(await readStored(workspace, state)).data;
+
+export async function readUpgradeJournal(workspace: string, paths: UpgradePaths): Promise<TemplateUpgradeJournal | undefined> {
+  const stored = await readStored(workspace, journalPath(paths));
+  return stored === undefined ? undefined : journalSchema.parse(stored);
+}
+
+export async function writeUpgradeJournal(workspace: string, paths: UpgradePaths, journal: TemplateUpgradeJournal): Promise<void> {
+  await writeWorkspaceFile(workspace, journalPath(paths), jsonText(journal));
+}
+
+const MAX_UNPACKED = 512 * 1024 * 1024;
+const snapshotSchema = z.object({ schemaVersion: z.literal(1), files: z.record(z.string(), z.custom<ManagedFile>()) });
+
+/** Undefined when there is none, or one of another form. */
+export async function readSnapshotFile(workspace: string, path: string): Promise<ManagedSnapshot | undefined> {
+  const packed = await readWorkspaceBytes(workspace, path);
+  if (packed === undefined) return undefined;
+  const { data } = snapshotSchema.safeParse(
+    JSON.parse((await promisify<Buffer, ZlibOptions, Buffer>(gunzip)(packed, { maxOutputLength: MAX_UNPACKED })).toString()),
+  );
+  return data && new Map(Object.entries(data.files));
+}
+
+export async function writeSnapshotFile(workspace: string, path: string, snapshot: ManagedSnapshot): Promise<void> {
+  const packed = await promisify(gzip)(JSON.stringify({ schemaVersion: 1, files: Object.fromEntries(snapshot) }));
+  await writeWorkspaceFile(workspace, path, packed);
+}
+
+/** Keeps all of it out of the workspace's history and out of `git status`. */
+export const excludeUpgradeFiles = (workspace: string, { directory, state }: UpgradePaths): Promise<void> =>
+  excludeFromGit(workspace, [`/${directory}/`, ...(state.startsWith(`${directory}/`) ? [] : [`/${state}`])]);
+
+export const isSkillPath = (skill: string, path: string): boolean => SKILL_TREES.some((tree) => path.startsWith(`${tree}/${skill}/`));
+
+/** Records what was given to a workspace; the next upgrade is measured against it. */
+export async function writeAppliedState(
+  workspace: string,
+  paths: UpgradePaths,
+  applied: Pick<TemplateUpgradeState, 'template' | 'appliedVersion' | 'source' | 'commit'> & {
+    baseline: ManagedSnapshot;
+    projection?: { skill: NerithHarnessSkill; version: string } | undefined;
+  },
+): Promise<void> {
+  const { baseline, projection, template, appliedVersion, source, commit } = applied;
+  const appliedAt = new Date().toISOString();
+  const former = projection && (await readUpgradeState(workspace, paths))?.skillVersions;
+  const changed = projection ? [projection.skill] : NERITH_HARNESS_SKILLS;
+  const skillVersions = { ...former };
+  for (const skill of changed) {
+    const present = [...baseline.keys()].some((path) => isSkillPath(skill, path));
+    if (present) skillVersions[skill] = { version: projection?.version ?? appliedVersion, appliedAt };
+    else delete skillVersions[skill];
+  }
+  const state: TemplateUpgradeState = {
+    schemaVersion: 1,
+    template,
+    appliedVersion,
+    appliedAt,
+    ...(template === HARNESS_NAME && { skillVersions }),
+    source,
+    commit,
+  };
+  await excludeUpgradeFiles(workspace, paths);
+  await writeSnapshotFile(workspace, baselinePath(paths), baseline);
+  await writeWorkspaceFile(workspace, paths.state, jsonText(state));
+}
