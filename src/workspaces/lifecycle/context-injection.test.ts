@@ -6,13 +6,13 @@ import { nerithHarnessSkillCatalog, nerithHarnessSourceVersion } from '../harnes
 import { injectWorkspaceContext, templateContextFiles } from './context-injection.ts';
 import { legacyTemplate, type TemplateMeta } from './template-registry.ts';
 
-const skills = Object.fromEntries(
+const shippedSkills = Object.fromEntries(
   [...NERITH_HARNESS_SKILLS, 'trade-plan', 'other'].map((name) => [`default/skills/${name}/SKILL.md`, name]),
 );
 
 async function shipped() {
   const home = await tempHome({
-    ...skills,
+    ...shippedSkills,
     'default/skills/nerith/deep/more.md': 'more',
     'default/nerith-harness.json': { version: '1.2.0' },
     'files/instruction.md': 'do',
@@ -86,7 +86,7 @@ test('the version of the skills changes with any of their bytes', async () => {
     ],
   });
   await using changed = await tempHome({
-    ...skills,
+    ...shippedSkills,
     'default/skills/nerith/deep/more.md': 'More',
     'default/nerith-harness.json': { version: '1.2.0' },
   });

@@ -6,6 +6,7 @@ import { recordedLogger } from '#test/recorded-logger.ts';
 import { addCredential, writeWorkspaceCreationDefaults } from '#src/core/credential-vault.ts';
 import type { CliAdapter } from '../cli-adapter.ts';
 import { createGit } from '../git.ts';
+import { NERITH_HARNESS_SKILLS } from '../harness/harness-policy.ts';
 import { readWorkspaceRuntimeSettings } from '../sessions/runtime-settings.ts';
 import { TemplateRegistry } from './template-registry.ts';
 import { WorkspaceCatalog } from './workspace-catalog.ts';
@@ -34,7 +35,8 @@ async function desk(script = bootstrap(), change: Partial<WorkspaceCreatorOption
       `writeFileSync(dir + '/env', Object.entries(process.env).filter(([name]) => /^BRIVORA_T|^VD_/.test(name)).sort().join('\\n'));`,
     ),
     'templates/source/template.json': { source: { repository: 'repo', defaultVersion: '1', versions: [{ version: '1', commit: COMMIT }] } },
-    'default/skills/self-scheduling/SKILL.md': 'skill',
+    ...Object.fromEntries(NERITH_HARNESS_SKILLS.map((name) => [`default/skills/${name}/SKILL.md`, name])),
+    'default/nerith-harness.json': { version: '1' },
   });
   const env = { PATH: process.env['PATH'], HOME: home.root, GIT_DIR: home.path('.git'), VD_OWN: 'kept' };
   const git = createGit({ env });
@@ -75,7 +77,6 @@ async function desk(script = bootstrap(), change: Partial<WorkspaceCreatorOption
     catalog,
     git,
     initializeStickers: async () => undefined,
-    initializeTemplateState: async () => undefined,
     log,
     ...change,
   });
@@ -189,9 +190,12 @@ test.for([
   ],
   [
     'the template state fails',
-    bootstrap(),
-    { initializeTemplateState: fails('no state') },
-    { code: 'injection_failed', message: 'template baseline initialization failed: no state' },
+    bootstrap(`import { rmSync } from 'node:fs'; rmSync(process.env.HOME + '/default/nerith-harness.json')`),
+    {},
+    {
+      code: 'injection_failed',
+      message: expect.stringContaining('template baseline initialization failed: nerith-harness.json') as string,
+    },
   ],
   [
     'the catalogue refuses',

@@ -7,6 +7,7 @@ import { prepareAgentRuntimeWorkspace, type AdapterRegistry } from '../adapter-r
 import { commitAll } from '../git-commit.ts';
 import { gitEnvironment, type Git } from '../git.ts';
 import { generatePetnameId } from '../sessions/petname.ts';
+import { initializeWorkspaceTemplateState } from '../upgrades/initial-state.ts';
 import { runBootstrapScript, type ScriptRunResult } from './bootstrap-script.ts';
 import { injectWorkspaceContext } from './context-injection.ts';
 import { seedRuntimeSettings } from './runtime-settings-seed.ts';
@@ -49,8 +50,6 @@ export interface WorkspaceCreatorOptions {
   catalog: Pick<WorkspaceCatalog, 'hasId' | 'recordCreated'>;
   git: Git;
   initializeStickers: (workspace: string) => Promise<void>;
-  /** Records what the template has given, for later upgrades. */
-  initializeTemplateState: (workspace: WorkspaceMeta, template: TemplateMeta) => Promise<void>;
   log: StructuredLogger;
 }
 
@@ -115,7 +114,7 @@ interface Build extends WorkspaceCreatorOptions {
 }
 
 async function build({ id, tag, dir, template, agents, sourceEnv, log, ...options }: Build): Promise<WorkspaceMeta> {
-  const { registry, catalog, git, home, appHome, adapters, initializeStickers, initializeTemplateState } = options;
+  const { registry, catalog, git, home, appHome, adapters, initializeStickers } = options;
   const { templateDir, launcherRepoRoot, bootstrapTimeoutMs } = options.bootstrap;
   const step = async (level: 'warn' | 'error', event: string, failure: string, work: Promise<unknown>) => {
     try {
@@ -172,7 +171,7 @@ async function build({ id, tag, dir, template, agents, sourceEnv, log, ...option
     template: template.name,
     spawnedFromVersion: template.version,
   };
-  const state = initializeTemplateState(workspace, template);
+  const state = initializeWorkspaceTemplateState(workspace, template, appHome);
   await step('warn', 'template_state.initialize_failed', 'template baseline initialization failed', state);
   await step('error', 'registry.register_failed', 'workspace registry update failed', registry.add(workspace));
   const recorded = catalog.recordCreated(workspace).catch(async (error: unknown) => {

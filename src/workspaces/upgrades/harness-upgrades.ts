@@ -1,7 +1,6 @@
 // Newer versions of the skills that the system gives to every workspace, all at once or one by one.
 import { jsonText } from '@corvask/base/json-file.ts';
 import {
-  DEFAULT_NERITH_HARNESS_CONFIG,
   isNerithHarnessSkillPath,
   NERITH_HARNESS_CONFIG_PATH,
   NERITH_HARNESS_SKILLS,
@@ -15,7 +14,8 @@ import type { WorkspaceMeta } from '../lifecycle/workspace-registry.ts';
 import { operationFor, replaceable, type ComparedFile } from './compare-files.ts';
 import { managedFile, readManagedFile } from './managed-files.ts';
 import { snapshotOf } from './template-upgrades.ts';
-import { createUpgradeEngine, TemplateUpgradeError, type SkillProjectionRequest, type UpgradeOptions } from './upgrade-engine.ts';
+import { createUpgradeEngine, type UpgradeOptions } from './upgrade-engine.ts';
+import { TemplateUpgradeError, type SkillProjectionRequest } from './upgrade-plan.ts';
 import { HARNESS_NAME, HARNESS_PATHS, isSkillPath } from './upgrade-files.ts';
 
 export interface HarnessUpgradeOptions extends UpgradeOptions {
@@ -38,7 +38,7 @@ export function createHarnessUpgrades(options: HarnessUpgradeOptions) {
     return template;
   }
 
-  const engine = createUpgradeEngine(
+  return createUpgradeEngine(
     {
       paths: HARNESS_PATHS,
       owns: (path, projection) =>
@@ -69,7 +69,6 @@ export function createHarnessUpgrades(options: HarnessUpgradeOptions) {
     },
     options,
   );
-  return { ...engine, templateOf };
 }
 
 const withSkill = (config: NerithHarnessConfig, { skill, action }: SkillProjectionRequest): NerithHarnessConfig => ({

@@ -144,14 +144,13 @@ export async function writeManagedFile(workspace: string, path: string, file: Ma
     return;
   }
   await removeWorkspaceFile(workspace, path);
-  const tree = SKILL_TREES.find((root) => path.startsWith(`${root}/`));
-  for (let parent = dirname(path); tree !== undefined && parent !== tree; parent = dirname(parent)) {
-    if (
-      !(await rmdir(join(workspace, parent)).then(
-        () => true,
-        () => false,
-      ))
-    )
-      return;
-  }
+  let parent = dirname(path);
+  while (SKILL_TREES.some((tree) => parent.startsWith(`${tree}/`)) && (await removeIfEmpty(join(workspace, parent))))
+    parent = dirname(parent);
 }
+
+const removeIfEmpty = (directory: string): Promise<boolean> =>
+  rmdir(directory).then(
+    () => true,
+    () => false,
+  );

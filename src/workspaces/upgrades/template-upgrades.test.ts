@@ -3,7 +3,7 @@ import { expect, test } from 'vitest';
 import { WorkspaceOperationGuard } from '../lifecycle/operation-guard.ts';
 import type { TemplateUpgradeFile } from './compare-files.ts';
 import { createTemplateUpgrades } from './template-upgrades.ts';
-import type { TemplateUpgradePlan } from './upgrade-engine.ts';
+import type { TemplateUpgradePlan } from './upgrade-plan.ts';
 import { madeWorkspace, text } from './upgrade-fixture.ts';
 
 const told = (plan: TemplateUpgradePlan, ...statuses: TemplateUpgradeFile['status'][]) =>

@@ -6,7 +6,8 @@ import { templateContextFiles } from '../lifecycle/context-injection.ts';
 import type { TemplateMeta, TemplateRegistry } from '../lifecycle/template-registry.ts';
 import type { WorkspaceMeta } from '../lifecycle/workspace-registry.ts';
 import { isManagedPath, managedFile, type ManagedSnapshot } from './managed-files.ts';
-import { createUpgradeEngine, TemplateUpgradeError, type UpgradeOptions } from './upgrade-engine.ts';
+import { createUpgradeEngine, type UpgradeOptions } from './upgrade-engine.ts';
+import { TemplateUpgradeError } from './upgrade-plan.ts';
 import { TEMPLATE_PATHS } from './upgrade-files.ts';
 
 export const snapshotOf = (files: readonly GivenFile[]): ManagedSnapshot =>
@@ -27,9 +28,10 @@ export interface TemplateUpgradeOptions extends UpgradeOptions {
   appHome: string;
 }
 
+const unsupported = (message: string) => new TemplateUpgradeError('unsupported', message);
+
 export function createTemplateUpgrades({ templates, appHome, ...options }: TemplateUpgradeOptions) {
   function upgradeableTemplate({ template: name }: WorkspaceMeta): TemplateMeta {
-    const unsupported = (message: string) => new TemplateUpgradeError('unsupported', message);
     if (name === undefined) throw unsupported('This legacy Workspace has no template lineage');
     const template = templates.get(name);
     if (template === undefined) throw unsupported(`Template ${name} is unavailable`);
@@ -37,7 +39,7 @@ export function createTemplateUpgrades({ templates, appHome, ...options }: Templ
     return template;
   }
 
-  const { plan, apply, recover, currentVersion } = createUpgradeEngine(
+  return createUpgradeEngine(
     {
       paths: TEMPLATE_PATHS,
       owns: (path) => !isNerithHarnessSkillPath(path) && path !== NERITH_HARNESS_CONFIG_PATH,
@@ -55,5 +57,4 @@ export function createTemplateUpgrades({ templates, appHome, ...options }: Templ
     },
     options,
   );
-  return { plan, apply, recover, currentVersion };
 }

@@ -3,7 +3,6 @@
 import type { StructuredLogger } from '#src/core/logger.ts';
 import { clearStaleLocks, commitPaths, stagePaths } from '../git-commit.ts';
 import type { Git } from '../git.ts';
-import type { NerithHarnessSkill } from '../harness/harness-policy.ts';
 import type { WorkspaceRuntimeActivity } from '../lifecycle/offboarding-assessment.ts';
 import type { WorkspaceOperationGuard } from '../lifecycle/operation-guard.ts';
 import type { WorkspaceMeta, WorkspaceRegistry } from '../lifecycle/workspace-registry.ts';
@@ -24,6 +23,15 @@ import {
 } from './managed-files.ts';
 import { digestPlan } from './plan-digest.ts';
 import {
+  isTaken,
+  refuseUnlessApplicable,
+  TemplateUpgradeError,
+  type SkillProjectionRequest,
+  type TemplateUpgradePlan,
+  type TemplateUpgradeRequest,
+  type TemplateUpgradeResult,
+} from './upgrade-plan.ts';
+import {
   baselinePath,
   beforePath,
   excludeUpgradeFiles,
@@ -38,65 +46,6 @@ import {
   type TemplateUpgradeJournal,
   type UpgradePaths,
 } from './upgrade-files.ts';
-
-export interface SkillProjectionRequest {
-  skill: NerithHarnessSkill;
-  action: 'install' | 'update' | 'remove' | 'restore';
-}
-
-export interface TemplateUpgradePlan {
-  workspaceId: string;
-  template: string;
-  fromVersion: string;
-  toVersion: string;
-  strategy: 'managed-context';
-  planDigest: string;
-  /** Where it is known from what the workspace was given last. */
-  source: 'recorded-baseline' | 'legacy-root-commit';
-  blocked: boolean;
-  blockers: ('active_sessions' | 'staged_changes')[];
-  activity: WorkspaceRuntimeActivity;
-  files: TemplateUpgradeFile[];
-  summary: Record<'ready' | 'preserved' | 'conflicts' | 'unchanged', number>;
-}
-
-export interface TemplateUpgradeRequest {
-  planDigest: string;
-  /** For each conflict whether the workspace keeps its file or takes the template's. */
-  resolutions?: Readonly<Record<string, 'workspace' | 'template'>>;
-  projection?: SkillProjectionRequest;
-}
-
-export interface TemplateUpgradeResult {
-  workspaceId: string;
-  fromVersion: string;
-  toVersion: string;
-  commit: string;
-  changedPaths: string[];
-  keptPaths: string[];
-}
-
-export type TemplateUpgradeErrorCode =
-  | 'not_found'
-  | 'unsupported'
-  | 'busy'
-  | 'staged_changes'
-  | 'stale_plan'
-  | 'already_current'
-  | 'unresolved_conflict'
-  | 'invalid_resolution';
-
-export class TemplateUpgradeError extends Error {
-  override name = 'TemplateUpgradeError';
-  readonly code: TemplateUpgradeErrorCode;
-  /** As it is now, when the refusal is about a plan. */
-  readonly plan: TemplateUpgradePlan | undefined;
-  constructor(code: TemplateUpgradeErrorCode, message: string, plan?: TemplateUpgradePlan) {
-    super(message);
-    this.code = code;
-    this.plan = plan;
-  }
-}
 
 /** What an upgrade would give the workspace now. */
 export interface Incoming {
@@ -136,8 +85,6 @@ export interface UpgradeOptions {
 }
 
 const TRAILER = 'Brivora-Template-Upgrade: ';
-const BUSY = 'Pause the Workspace sessions and headless work before upgrading its shared instructions.';
-const STAGED = 'Commit or unstage the current staged files before upgrading so the template gets its own clean Git commit.';
 
 interface BuiltPlan {
   workspace: WorkspaceMeta;
@@ -145,8 +92,6 @@ interface BuiltPlan {
   compared: ComparedFile[];
   incoming: ManagedSnapshot;
 }
-
-export type UpgradeEngine = ReturnType<typeof createUpgradeEngine>;
 
 export function createUpgradeEngine(line: UpgradeLine, { registry, git, guard, activity, log }: UpgradeOptions) {
   const { paths } = line;
@@ -217,42 +162,10 @@ export function createUpgradeEngine(line: UpgradeLine, { registry, git, guard, a
     return { workspace, plan, compared, incoming: incoming.files };
   }
 
-  function refuseUnlessApplicable(plan: TemplateUpgradePlan, { planDigest, projection }: TemplateUpgradeRequest): void {
-    if (plan.blockers.includes('active_sessions')) throw new TemplateUpgradeError('busy', BUSY, plan);
-    if (plan.blocked) throw new TemplateUpgradeError('staged_changes', STAGED, plan);
-    if (plan.planDigest !== planDigest) {
-      const message = 'The Workspace changed after this preview. Review the refreshed plan before applying.';
-      throw new TemplateUpgradeError('stale_plan', message, plan);
-    }
-    const changes = plan.summary.ready + plan.summary.conflicts > 0;
-    const newVersion = plan.fromVersion !== plan.toVersion;
-    const worthIt = projection ? changes : newVersion || (line.upgradesWithinVersion && changes);
-    if (!worthIt) throw new TemplateUpgradeError('already_current', 'Workspace is already on this template version', plan);
-  }
-
-  /** Whether a file is to be written; throws for a conflict that nobody has decided. */
-  function isTaken(
-    { file: { path, status, canUseTemplate } }: ComparedFile,
-    plan: TemplateUpgradePlan,
-    given: TemplateUpgradeRequest,
-  ): boolean {
-    if (status !== 'conflict') return status === 'ready';
-    const resolutions = new Map(Object.entries(given.resolutions ?? {}));
-    const resolution = resolutions.get(path);
-    if (resolution === undefined) {
-      throw new TemplateUpgradeError('unresolved_conflict', `Choose how to resolve ${path} before applying.`, plan);
-    }
-    if (resolution === 'template' && !canUseTemplate) {
-      const message = `${path} is not a regular file and cannot be replaced safely. Keep the Workspace copy or repair it manually.`;
-      throw new TemplateUpgradeError('invalid_resolution', message, plan);
-    }
-    return resolution === 'template';
-  }
-
   async function applyLocked(id: string, request: TemplateUpgradeRequest): Promise<TemplateUpgradeResult> {
     const { projection } = request;
     const { workspace, plan, compared, incoming } = await build(id, projection);
-    refuseUnlessApplicable(plan, request);
+    refuseUnlessApplicable(plan, request, line.upgradesWithinVersion);
     const { dir } = workspace;
     const { template, fromVersion, toVersion, planDigest } = plan;
     const changes = compared

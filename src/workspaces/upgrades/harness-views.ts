@@ -1,0 +1,219 @@
+// What the owner and the agents are told of the skills that the system gives to every workspace.
+import { jsonText } from '@corvask/base/json-file.ts';
+import { errorMessage } from '@corvask/base/error-code.ts';
+import { systemClock, type Clock } from '@corvask/base/clock.ts';
+import {
+  LEGACY_NERITH_HARNESS_SKILLS,
+  NERITH_HARNESS_CONFIG_PATH,
+  NERITH_HARNESS_SKILLS,
+  parseNerithHarnessConfig,
+  readNerithHarnessConfig,
+  type CliCommands,
+  type NerithHarnessConfig,
+  type NerithHarnessSkill,
+} from '../harness/harness-policy.ts';
+import {
+  hasHarnessSkill,
+  nerithHarnessSkillCatalog,
+  nerithHarnessSourceVersion,
+  skillFiles,
+  type SkillSource,
+} from '../harness/shipped-skills.ts';
+import type { WorkspaceMeta } from '../lifecycle/workspace-registry.ts';
+import { writeWorkspaceFile } from '../workspace-files.ts';
+import { previewOf } from './compare-files.ts';
+import type { HarnessUpgradeOptions, HarnessUpgrades } from './harness-upgrades.ts';
+import { MISSING, readManagedFile, readManagedSnapshot, sameFile, type ManagedFile, type ManagedSnapshot } from './managed-files.ts';
+import { digestPlan } from './plan-digest.ts';
+import { snapshotOf } from './template-upgrades.ts';
+import { TemplateUpgradeError, type TemplateUpgradePlan } from './upgrade-plan.ts';
+import { isSkillPath } from './upgrade-files.ts';
+
+/** One skill as it is in a workspace, beside the one that ships now. */
+export interface HarnessSkillProjection {
+  name: NerithHarnessSkill;
+  injectedVersion: string | null;
+  injectedAt: string | null;
+  enabled: boolean;
+  installed: boolean;
+  /** Whether it lies where all agents but one look for it. */
+  canonicalPresent: boolean;
+  /** Whether not all agents read the same. */
+  mirrorDiverged: boolean;
+  /** Changed in the workspace since it was given. */
+  customized: boolean;
+  /** Changed in the system since it was given. */
+  sourceChanged: boolean;
+  files: {
+    path: string;
+    /** The previews are given for a single skill only. */
+    currentPreview?: string | null;
+    sourcePreview?: string | null;
+    truncated?: boolean;
+    differs: boolean;
+    unverified: boolean;
+  }[];
+}
+
+export interface HarnessStatus {
+  appliedVersion: string | null;
+  availableVersion: string;
+  runtimeAuthority: 'nerith-project';
+  skillDefaults: Record<string, boolean>;
+  managedSkillNames: readonly string[];
+  config: NerithHarnessConfig;
+  commands: Record<string, string[]>;
+}
+
+export interface HarnessCatalogView {
+  version: string;
+  skills: SkillSource[];
+  workspaces: {
+    id: string;
+    name: string;
+    template: string | undefined;
+    plan?: TemplateUpgradePlan;
+    projections?: HarnessSkillProjection[];
+    error?: string;
+  }[];
+  commands: CliCommands;
+}
+
+const VERSION_KEPT_MS = 30_000;
+
+export function createHarnessViews(upgrades: HarnessUpgrades, options: HarnessUpgradeOptions & { clock?: Clock }) {
+  const { registry, guard, activity, templates, appHome, commands, clock = systemClock } = options;
+  let latest: { version: Promise<string>; until: number } | undefined;
+
+  function availableVersion(): Promise<string> {
+    if (latest === undefined || clock.elapsed() >= latest.until) {
+      const version = nerithHarnessSourceVersion(appHome);
+      latest = { version, until: clock.elapsed() + VERSION_KEPT_MS };
+      version.catch(() => (latest = undefined));
+    }
+    return latest.version;
+  }
+
+  const injectsTools = ({ template }: WorkspaceMeta): boolean => templates.get(template ?? '')?.injectTools ?? false;
+
+  async function skillProjections(
+    workspace: WorkspaceMeta,
+    skills: readonly NerithHarnessSkill[],
+    withPreviews: boolean,
+  ): Promise<HarnessSkillProjection[]> {
+    const { dir } = workspace;
+    const state = await upgrades.readState(workspace);
+    const { files: baseline } = await upgrades.readBaseline(workspace);
+    const local = await readManagedSnapshot(dir);
+    const config = await readNerithHarnessConfig(dir, commands);
+    return Promise.all(
+      skills.map(async (name) => {
+        const shipped = snapshotOf(await skillFiles(appHome, [name]));
+        const paths = new Set([...[...local.keys()].filter((path) => isSkillPath(name, path)), ...shipped.keys()]);
+        const inspected = await Promise.all(
+          [...paths]
+            .toSorted()
+            .map(async (path) => ({ path, current: await readManagedFile(dir, path), source: shipped.get(path) ?? MISSING })),
+        );
+        const canonical = within(local, `.agents/skills/${name}/`);
+        const recorded = state?.skillVersions?.[name];
+        return {
+          name,
+          injectedVersion: recorded?.version ?? null,
+          injectedAt: recorded?.appliedAt ?? null,
+          enabled: hasHarnessSkill(name, injectsTools(workspace), config),
+          installed: inspected.some(({ current }) => current.kind !== 'missing'),
+          canonicalPresent: canonical.size > 0,
+          mirrorDiverged: fingerprints(canonical) !== fingerprints(within(local, `.claude/skills/${name}/`)),
+          customized: inspected.some(({ path, current }) => !sameFile(current, baseline.get(path) ?? MISSING)),
+          sourceChanged:
+            fingerprints(within(baseline, `.agents/skills/${name}/`)) !== fingerprints(within(shipped, `.agents/skills/${name}/`)),
+          files: inspected.map(({ path, current, source }) => {
+            const [shown, shownSource] = [previewOf(current), previewOf(source)];
+            const previews = {
+              currentPreview: shown.text,
+              sourcePreview: shownSource.text,
+              truncated: shown.truncated || shownSource.truncated,
+            };
+            return { path, ...(withPreviews && previews), differs: !sameFile(current, source), unverified: current.kind === 'other' };
+          }),
+        };
+      }),
+    );
+  }
+
+  return {
+    /** One skill with its texts. */
+    async skillProjection(workspaceId: string, skill: string): Promise<HarnessSkillProjection> {
+      const workspace = upgrades.requireWorkspace(workspaceId);
+      const known = NERITH_HARNESS_SKILLS.filter((name) => name === skill);
+      const [projection] = await skillProjections(workspace, known, true);
+      if (projection === undefined) throw new TemplateUpgradeError('not_found', 'Project Skill not found');
+      return projection;
+    },
+
+    async harnessStatus(workspaceId: string): Promise<HarnessStatus> {
+      const workspace = upgrades.requireWorkspace(workspaceId);
+      const config = await readNerithHarnessConfig(workspace.dir, commands);
+      const byDefault = (skill: NerithHarnessSkill) => hasHarnessSkill(skill, injectsTools(workspace), { ...config, skills: undefined });
+      return {
+        appliedVersion: (await upgrades.currentVersion(workspace)) ?? null,
+        availableVersion: await nerithHarnessSourceVersion(appHome),
+        runtimeAuthority: 'nerith-project',
+        skillDefaults: Object.fromEntries(NERITH_HARNESS_SKILLS.map((skill) => [skill, byDefault(skill)])),
+        managedSkillNames: LEGACY_NERITH_HARNESS_SKILLS,
+        config,
+        commands: Object.fromEntries(Object.entries(commands).map(([program, groups]) => [program, Object.keys(groups)])),
+      };
+    },
+
+    /** Sets which skills and commands the agents of a workspace have. Needs it at rest. */
+    async configureHarness(workspaceId: string, value: unknown): Promise<void> {
+      const config = parseNerithHarnessConfig(value, commands);
+      const lease = guard.acquire(workspaceId, 'nerith-harness-config');
+      if (lease === null) throw new TemplateUpgradeError('busy', 'Workspace has another checkout operation');
+      try {
+        const { dir } = upgrades.requireWorkspace(workspaceId);
+        if (activity(workspaceId).busy) {
+          throw new TemplateUpgradeError('busy', 'Pause Workspace Sessions before changing CLI configuration');
+        }
+        await writeWorkspaceFile(dir, NERITH_HARNESS_CONFIG_PATH, jsonText(config));
+      } finally {
+        lease.release();
+      }
+    },
+
+    /** What to tell agents that work with older skills; undefined when there is nothing to tell. */
+    async upgradeNotice(workspaceId: string): Promise<string | undefined> {
+      const workspace = registry.get(workspaceId);
+      if (workspace === undefined) return undefined;
+      const [available, installed] = [await availableVersion(), await upgrades.currentVersion(workspace)];
+      if (available === installed) return undefined;
+      return `Nerith Harness Skills ${installed ?? 'unversioned'} -> ${available}. Run nerith harness upgrade --apply to update the injected files. Non-overlapping edits merge automatically; if conflicts remain, inspect nerith harness upgrade --mode detailed and resolve them before retrying. Workspace Skill preferences are preserved.`;
+    },
+
+    /** All workspaces side by side; one that cannot be looked into is listed with the reason. */
+    async projectHarnessCatalog(): Promise<HarnessCatalogView> {
+      const version = await nerithHarnessSourceVersion(appHome);
+      const skills = await nerithHarnessSkillCatalog(appHome);
+      const workspaces: HarnessCatalogView['workspaces'] = [];
+      for (const workspace of registry.list()) {
+        const { id, tag: name, template } = workspace;
+        try {
+          const plan = { ...(await upgrades.plan(id)), files: [] };
+          workspaces.push({ id, name, template, plan, projections: await skillProjections(workspace, NERITH_HARNESS_SKILLS, false) });
+        } catch (error) {
+          workspaces.push({ id, name, template, error: errorMessage(error) });
+        }
+      }
+      return { version, skills, workspaces, commands };
+    },
+  };
+}
+
+/** The files below a directory, by their path in it. */
+const within = (snapshot: ManagedSnapshot, directory: string): ManagedSnapshot =>
+  new Map([...snapshot].filter(([path]) => path.startsWith(directory)).map(([path, file]) => [path.slice(directory.length), file]));
+
+const fingerprints = (files: ReadonlyMap<string, ManagedFile>): string =>
+  digestPlan(new Map([...files].map(([path, { fingerprint }]) => [path, fingerprint])));
