@@ -12,7 +12,12 @@ const account = (id: string, more: object = {}) =>
 test('a paper account over the whole API, and again after a restart', async () => {
   await using home = await tempHome();
   await using service = await startUTA(home.root);
-  expect((await service.get('/__uta/health')).body).toEqual({ ok: true, startedAt: expect.any(String), utas: 0 });
+  expect((await service.get('/__uta/health')).body).toEqual({
+    ok: true,
+    project: expect.any(String),
+    startedAt: expect.any(String),
+    utas: 0,
+  });
 
   // Accounts
   const guards = [{ type: 'symbol-whitelist', options: { symbols: ['AAPL', 'MSFT'] } }];
