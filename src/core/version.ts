@@ -5,7 +5,10 @@ import * as z from 'zod';
 const packageSchema = z.object({ version: z.string() });
 let current: string | undefined;
 
-/** The version of the running release; "0.0.0" when no package file tells it. */
+/**
+ * The version of the running release; "0.0.0" when no package file tells it. It finds its place by itself, unlike everything
+ * else here: everybody asks, and the answer never changes.
+ */
 export function getCurrentVersion(): string {
   current ??= readVersion([process.env['BRIVORA_APP_HOME'] || undefined, process.cwd(), resolve(import.meta.dirname, '../..')]) ?? '0.0.0';
   return current;

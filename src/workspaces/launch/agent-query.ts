@@ -1,8 +1,9 @@
 // Asks an installed agent CLI something that it answers by itself, without a turn of its model.
-import { spawn, type ChildProcessWithoutNullStreams } from 'node:child_process';
+import type { ChildProcessWithoutNullStreams } from 'node:child_process';
 import { isRecord } from '@corvask/base/is-record.ts';
 import { pidExists } from '@corvask/base/process-identity.ts';
 import { terminateProcessTree } from '@corvask/base/process-tree.ts';
+import { spawnChild } from '@corvask/base/spawn-child.ts';
 import { resolveLaunchCommand } from './launch-command.ts';
 
 type Frame = Record<string, unknown>;
@@ -31,7 +32,7 @@ export async function queryAgent<T>(query: AgentQuery<T>): Promise<T> {
   const { cwd, env, timeoutMs = 30_000 } = query;
   const [command = '', ...args] = resolveLaunchCommand(query.argv, { env, cwd }).argv;
   // In a process group of its own, so that its children are found after it ended.
-  const child = spawn(command, args, { cwd, env, stdio: 'pipe', windowsHide: true, detached: process.platform !== 'win32' });
+  const child = spawnChild(command, args, { cwd, env, stdio: 'pipe', windowsHide: true, detached: process.platform !== 'win32' });
   const failure = Promise.withResolvers<never>();
   const timer = setTimeout(failure.reject, timeoutMs);
   child.on('error', failure.reject);
