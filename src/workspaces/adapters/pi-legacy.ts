@@ -45,8 +45,7 @@ export async function migrateLegacyPiAgentDir(cwd: string, env: NodeJS.ProcessEn
 async function isTracked(cwd: string, env: NodeJS.ProcessEnv): Promise<boolean> {
   try {
     const git = createGit({ env: buildSpawnEnv(env, {}, cwd) });
-    const { stdout } = await git.run(['ls-files', '--', LEGACY_PI_AGENT_DIR], cwd);
-    return stdout !== '';
+    return (await git.run(['ls-files', '--', LEGACY_PI_AGENT_DIR], cwd)) !== '';
   } catch {
     return fileExists(join(cwd, '.git'));
   }
