@@ -16,6 +16,18 @@ const STRIP_EXACT = [
   'BRIVORA_TOOL_SOCKET',
   'BRIVORA_TERMINAL_THEME',
   'BRIVORA_WORKSPACE_CLI_BIN_PATH',
+  // Of the agent in whose terminal the runtime was started.
+  'VD_WS_ID',
+  'VD_RUN_ID',
+  'VD_SESSION_ID',
+  'BRIVORA_RESUME_ID',
+  'BRIVORA_SIGNATURE',
+  'BRIVORA_CALLER',
+  // Agents reach the trading accounts and the owner's chat through the runtime.
+  'BRIVORA_UTA_URL',
+  'BRIVORA_UTA_PORT',
+  'BRIVORA_CONNECTOR_URL',
+  'BRIVORA_CONNECTOR_PORT',
   'OPENCODE_CONFIG_CONTENT',
   'COLORFGBG',
   'NO_COLOR',
