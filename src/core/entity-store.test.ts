@@ -1,0 +1,43 @@
+import { readFile } from 'node:fs/promises';
+import { tempHome } from '@corvask/testing/temp-home.ts';
+import { expect, test } from 'vitest';
+import { recordedLogger } from '#test/recorded-logger.ts';
+import { createEntityStore, type TrackedEntity } from './entity-store.ts';
+
+const file = 'data/entities/entities.jsonl';
+const vst = { name: 'stock-vst', description: 'Vistra, Texas power producer', type: 'asset' as const };
+const names = (entities: TrackedEntity[]) => entities.map(({ name }) => name);
+
+test('an entity keeps its place and its age through every change, and damaged lines stay', async () => {
+  const damaged = ['{"name":"cut', '{"name":"no-type","description":"x","createdAt":1}'];
+  await using home = await tempHome({ [file]: [damaged[0], JSON.stringify({ ...vst, createdAt: 5 }), damaged[1]].join('\n') });
+  const { logger, taken } = recordedLogger();
+  const store = createEntityStore({ home: home.root, log: logger, now: () => 9 });
+  const changed = await store.upsert({ name: ' Stock-VST ', description: ' Vistra ', type: 'topic' });
+  expect(changed).toEqual({ name: 'Stock-VST', description: 'Vistra', type: 'topic', createdAt: 5 });
+  await Promise.all(['a', 'b'].map((name) => store.upsert({ ...vst, name })));
+  const stored = [changed, ...['a', 'b'].map((name) => ({ ...vst, name, createdAt: 9 }))].map((entity) => JSON.stringify(entity));
+  expect((await readFile(home.path(file), 'utf8')).split('\n')).toEqual([damaged[0], stored[0], damaged[1], stored[1], stored[2], '']);
+  expect(names(await store.list())).toEqual(['a', 'b', 'Stock-VST']);
+  expect(JSON.stringify(taken())).toContain('entity_store.lines_skipped');
+});
+
+test('entities are found by name whatever its case, and by any part of their texts', async () => {
+  await using home = await tempHome();
+  const store = createEntityStore({ home: home.root, log: recordedLogger().logger });
+  expect([await store.list(), await store.get('x')]).toEqual([[], undefined]);
+  await store.upsert(vst);
+  await store.upsert({ name: 'ai-power', description: 'Who feeds the data centres: VST, CCJ', type: 'topic' });
+  expect((await store.get(' STOCK-vst '))?.name).toBe('stock-vst');
+  expect([await store.search(' VST'), await store.search('texas'), await store.search('')].map((found) => found.length)).toEqual([2, 1, 2]);
+});
+
+test.for([
+  [{ name: ' ' }, 'name is required'],
+  [{ name: 'stock\tvst' }, 'name must contain no spaces'],
+  [{ description: ' ' }, 'description is required'],
+] as const)('%o is refused', async ([fields, message]) => {
+  await using home = await tempHome();
+  const store = createEntityStore({ home: home.root, log: recordedLogger().logger });
+  await expect(store.upsert({ ...vst, ...fields })).rejects.toThrow(`EntityStore.upsert: ${message}`);
+});

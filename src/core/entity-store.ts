@@ -1,0 +1,95 @@
+// What the owner follows: instruments, and the topics that group them. Agents add to it and link to an entry by writing `[[name]]`.
+import { join } from 'node:path';
+import { writeFileAtomic } from '@corvask/base/atomic-file.ts';
+import { readText } from '@corvask/base/read-text.ts';
+import { WriteQueue } from '@corvask/base/write-queue.ts';
+import * as z from 'zod';
+
+export const entityTypes = ['asset', 'topic'] as const;
+
+const entitySchema = z.object({
+  /** Without blanks. Names that differ only in the case of their letters are the same. */
+  name: z.string(),
+  /** One line that says what the short name stands for. */
+  description: z.string(),
+  type: z.enum(entityTypes),
+  /** Epoch milliseconds; later changes leave it as it is. */
+  createdAt: z.number(),
+});
+export type TrackedEntity = z.infer<typeof entitySchema>;
+
+export type EntityStore = ReturnType<typeof createEntityStore>;
+
+const entitiesPath = (home: string) => join(home, 'data', 'entities', 'entities.jsonl');
+const keyOf = (name: string): string => name.trim().toLowerCase();
+
+/** The file is read at each use, so that the owner can edit it. Lines that are no entity are passed over, and stay. */
+export function createEntityStore({
+  home,
+  log,
+  now = Date.now,
+}: {
+  home: string;
+  log: { warn: (event: string, fields: Record<string, unknown>) => void };
+  now?: () => number;
+}) {
+  const path = entitiesPath(home);
+  const writes = new WriteQueue();
+
+  async function readLines(): Promise<{ line: string; entity: TrackedEntity | undefined }[]> {
+    const lines = ((await readText(path)) ?? '').split('\n').filter((line) => line.trim() !== '');
+    const read = lines.map((line) => ({ line, entity: parseEntity(line) }));
+    const skipped = read.filter(({ entity }) => entity === undefined).length;
+    if (skipped > 0) log.warn('entity_store.lines_skipped', { path, skipped });
+    return read;
+  }
+  const readAll = async () => (await readLines()).flatMap(({ entity }) => entity ?? []);
+
+  const list = async (): Promise<TrackedEntity[]> => (await readAll()).toSorted((a, b) => b.createdAt - a.createdAt);
+
+  return {
+    /** The newest first. */
+    list,
+
+    async get(name: string): Promise<TrackedEntity | undefined> {
+      return (await readAll()).find((entity) => keyOf(entity.name) === keyOf(name));
+    },
+
+    /** Those whose name or description has the text in it, the newest first; all of them for an empty one. */
+    async search(query: string): Promise<TrackedEntity[]> {
+      const text = keyOf(query);
+      return (await list()).filter(({ name, description }) => [name, description].some((field) => field.toLowerCase().includes(text)));
+    },
+
+    /** Adds an entity, or gives the one of that name its new form. Throws a sentence for what cannot be stored. */
+    async upsert(input: Omit<TrackedEntity, 'createdAt'>): Promise<TrackedEntity> {
+      const { type } = input;
+      const [name, description] = [input.name.trim(), input.description.trim()];
+      refuseUnlessStorable({ name, description });
+      return writes.run(async () => {
+        const lines = await readLines();
+        const index = lines.findIndex(({ entity }) => entity !== undefined && keyOf(entity.name) === keyOf(name));
+        const entity = { name, description, type, createdAt: lines[index]?.entity?.createdAt ?? now() };
+        lines.splice(index === -1 ? lines.length : index, 1, { line: JSON.stringify(entity), entity });
+        await writeFileAtomic(path, lines.map(({ line }) => `${line}\n`).join(''));
+        return entity;
+      });
+    },
+  };
+}
+
+function parseEntity(line: string): TrackedEntity | undefined {
+  try {
+    return entitySchema.safeParse(JSON.parse(line)).data;
+  } catch {
+    return undefined;
+  }
+}
+
+function refuseUnlessStorable({ name, description }: Pick<TrackedEntity, 'name' | 'description'>): void {
+  const problem =
+    (name === '' && 'name is required') ||
+    (/\s/.test(name) && 'name must contain no spaces (kebab-case or ticker, e.g. "vst" or "ai-data-center-power")') ||
+    (description === '' && 'description is required (it disambiguates the short name)');
+  if (problem) throw new Error(`EntityStore.upsert: ${problem}`);
+}
