@@ -1,0 +1,37 @@
+export class HeadlessCapacityError extends Error {
+  override name = 'HeadlessCapacityError';
+  readonly code = 'capacity';
+  readonly limit: number;
+  constructor(limit: number) {
+    super(`headless capacity reached (${limit} tasks running)`);
+    this.limit = limit;
+  }
+}
+
+export const MAX_CONCURRENT_HEADLESS = 8;
+
+/** How many headless runs there may be at once, in all workspaces together. */
+export class HeadlessPlaces {
+  readonly limit: number;
+  #taken = 0;
+
+  constructor(limit: number = MAX_CONCURRENT_HEADLESS) {
+    this.limit = limit;
+  }
+
+  /** Throws `HeadlessCapacityError` while no place is free. */
+  assertFree(): void {
+    if (this.#taken >= this.limit) throw new HeadlessCapacityError(this.limit);
+  }
+
+  /** Takes a place, or throws like `assertFree`. Gives the way to free it again, of which only the first call counts. */
+  reserve(): () => void {
+    this.assertFree();
+    this.#taken += 1;
+    let taken = true;
+    return () => {
+      if (taken) this.#taken -= 1;
+      taken = false;
+    };
+  }
+}
