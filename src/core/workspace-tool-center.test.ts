@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import * as z from 'zod';
 import { toSafeInboxOrigin } from './inbox-origin.ts';
 import { tool } from './tool-center.ts';
-import { WorkspaceToolCenter } from './workspace-tool-center.ts';
+import { WorkspaceToolCenter, type WorkspaceToolContext } from './workspace-tool-center.ts';
 
 test('each request gets tools of its own, and a factory registered again goes to the end', async () => {
   const center = new WorkspaceToolCenter();
@@ -12,7 +12,7 @@ test('each request gets tools of its own, and a factory registered again goes to
   register('two', 'two');
   register('one', 'new');
   expect(center.list()).toEqual(['two', 'one']);
-  const [a, b] = ['a', 'b'].map((workspaceId) => center.build({ workspaceId, workspaceLabel: '' }).get('one'));
+  const [a, b] = ['a', 'b'].map((workspaceId) => center.build({ workspaceId } as WorkspaceToolContext).get('one'));
   expect([a, b].map((built) => built?.execute({}, { toolCallId: '', messages: [] }))).toEqual(['new a', 'new b']);
 });
 

@@ -1,12 +1,65 @@
+import type { HeadlessTaskRecord } from '../workspaces/headless-task-registry.ts';
+import type { WorkspaceMeta } from '../workspaces/lifecycle/workspace-registry.ts';
+import type { HarnessUpgrades } from '../workspaces/upgrades/harness-upgrades.ts';
+import type { EntityStore } from './entity-store.ts';
 import type { InboxOrigin } from './inbox-origin.ts';
+import type { InboxEntry, InboxStore } from './inbox-store.ts';
+import type { ArtifactProvenanceStore } from './provenance-store.ts';
 import type { Tool } from './tool-center.ts';
 
-/** Whom the tools of one request serve. A subsystem adds the members that its tools need. */
+/** Whom the tools of one request serve, and what they may use. A subsystem adds the members that its tools need. */
 export interface WorkspaceToolContext {
   workspaceId: string;
   workspaceLabel: string;
-  /** The caller as the server knows it, never as the arguments say. Absent while tools are only listed. */
-  origin?: InboxOrigin;
+  /** The caller as the server knows it, never as the arguments say. Absent where it cannot tell, and while tools are only listed. */
+  origin?: InboxOrigin | undefined;
+  /** The caller's run, when it is one. */
+  callerRun?: HeadlessTaskRecord | undefined;
+
+  inboxStore: Pick<InboxStore, 'append' | 'read' | 'get'>;
+  entityStore: Pick<EntityStore, 'upsert' | 'search'>;
+  provenanceStore: Pick<ArtifactProvenanceStore, 'append' | 'list'>;
+
+  /** Of active workspaces alone. */
+  resolveWorkspace(id: string): Pick<WorkspaceMeta, 'id' | 'tag' | 'dir'> | undefined;
+  workspaceInventory(): Promise<WorkspaceInventoryRow[]>;
+  templateUpgrades: WorkspaceUpgrades;
+  nerithHarnessUpgrades: WorkspaceUpgrades;
+
+  /** With the Session of the run or record that it names. */
+  resolveInboxOrigin(entry: InboxEntry): InboxOrigin | undefined;
+  resolveSessionIdentity(resumeId: string): { workspaceId: string; agent: string; resumable: boolean } | undefined;
+  /** The newest Sessions of a workspace, undefined when it is not active. */
+  sessionDirectory(workspaceId: string, limit?: number): Promise<SessionDirectory | undefined>;
+  /** Of a Session of this workspace. An empty name takes it away; gives what it is then. */
+  setSessionDisplayName(change: { resumeId: string; displayName: string }): Promise<{ resumeId: string; displayName?: string | undefined }>;
+
+  issueRuns: {
+    /** Runs a scheduled Issue now, or its failed run `retryRunId` once more. */
+    start(workspaceId: string, issueId: string, retryRunId?: string): Promise<{ taskId: string }>;
+  };
+}
+
+export type WorkspaceUpgrades = Pick<HarnessUpgrades, 'plan' | 'apply'>;
+
+export interface SessionDirectory {
+  workspace: { id: string; tag: string };
+  sessions: readonly object[];
+}
+
+/** One active workspace and what goes on in it. */
+export interface WorkspaceInventoryRow {
+  id: string;
+  tag: string;
+  template?: string | undefined;
+  createdAt: string;
+  sessions: {
+    total: number;
+    running: number;
+    /** Those last at work. */
+    recent: { resumeId: string; agent: string; title: string; state: 'running' | 'paused'; lastActiveAt: string }[];
+  };
+  headlessRunning: number;
 }
 
 export interface WorkspaceToolFactory {

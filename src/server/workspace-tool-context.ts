@@ -1,0 +1,95 @@
+import type { InboxOrigin } from '../core/inbox-origin.ts';
+import type { ArtifactProvenanceStore } from '../core/provenance-store.ts';
+import type { SessionDirectory, WorkspaceInventoryRow, WorkspaceToolContext, WorkspaceUpgrades } from '../core/workspace-tool-center.ts';
+import type { WorkspaceRuntimeActivity } from '../workspaces/lifecycle/offboarding-assessment.ts';
+import type { WorkspaceMeta, WorkspaceRegistry } from '../workspaces/lifecycle/workspace-registry.ts';
+import { sessionDisplayTitle, type SessionRegistry } from '../workspaces/session-registry.ts';
+import { originOfInboxEntry, type CallerRecords } from '../workspaces/tool-caller.ts';
+
+/** What the agents' tools reach of the workspace service. */
+export interface ToolWorkspaceService extends CallerRecords {
+  registry: Pick<WorkspaceRegistry, 'get' | 'list'>;
+  sessionRegistry: Pick<SessionRegistry, 'get' | 'ensureLoaded' | 'listFor'>;
+  resumeRegistry: { get(resumeId: string): SessionIdentity | undefined };
+  provenanceStore: Pick<ArtifactProvenanceStore, 'append' | 'list'>;
+  templateUpgrades: WorkspaceUpgrades;
+  nerithHarnessUpgrades: WorkspaceUpgrades;
+  workspaceRuntimeActivity(workspaceId: string): WorkspaceRuntimeActivity;
+  refreshSessionTitles(workspace: WorkspaceMeta): Promise<unknown>;
+  sessionDirectory(workspaceId: string, limit?: number): Promise<SessionDirectory | undefined>;
+  setSessionDisplayName(change: { wsId: string; resumeId: string; displayName: string }): Promise<SessionIdentity>;
+  startIssueRun(workspaceId: string, issueId: string, retryRunId?: string): Promise<{ taskId: string }>;
+}
+
+interface SessionIdentity {
+  resumeId: string;
+  wsId: string;
+  agent: string;
+  lifecycle: 'active' | 'retired';
+  presence?: 'archived' | 'deleted' | undefined;
+  agentSessionId?: string | undefined;
+  displayName?: string | undefined;
+}
+
+export interface ToolContextInputs extends Pick<WorkspaceToolContext, 'inboxStore' | 'entityStore'> {
+  service: ToolWorkspaceService;
+  workspace: Pick<WorkspaceMeta, 'id' | 'tag'>;
+  origin?: InboxOrigin | undefined;
+}
+
+/** The one way in which tools of a workspace get what they work with, whoever serves them. */
+export function workspaceToolContext({ service, workspace, origin, ...stores }: ToolContextInputs): WorkspaceToolContext {
+  const { registry, headlessTasks, resumeRegistry, provenanceStore, templateUpgrades, nerithHarnessUpgrades } = service;
+  return {
+    ...stores,
+    workspaceId: workspace.id,
+    workspaceLabel: workspace.tag,
+    origin,
+    callerRun: (origin?.kind === 'headless' && origin.runId && headlessTasks.get(origin.runId)) || undefined,
+    provenanceStore,
+    resolveWorkspace: (id) => registry.get(id),
+    workspaceInventory: () => Promise.all(registry.list().map((listed) => inventoryRow(service, listed))),
+    templateUpgrades,
+    nerithHarnessUpgrades,
+    resolveInboxOrigin: (entry) => originOfInboxEntry(entry, service),
+    resolveSessionIdentity(resumeId) {
+      const identity = resumeRegistry.get(resumeId);
+      if (identity === undefined) return undefined;
+      const { wsId: workspaceId, agent, lifecycle, presence, agentSessionId } = identity;
+      return { workspaceId, agent, resumable: lifecycle !== 'retired' && presence !== 'deleted' && agentSessionId !== undefined };
+    },
+    sessionDirectory: (id, limit) => service.sessionDirectory(id, limit),
+    async setSessionDisplayName(change) {
+      const { resumeId, displayName } = await service.setSessionDisplayName({ ...change, wsId: workspace.id });
+      return { resumeId, displayName };
+    },
+    issueRuns: { start: (workspaceId, issueId, retryRunId) => service.startIssueRun(workspaceId, issueId, retryRunId) },
+  };
+}
+
+const RECENT_SESSIONS = 4;
+
+async function inventoryRow(service: ToolWorkspaceService, workspace: WorkspaceMeta): Promise<WorkspaceInventoryRow> {
+  const { sessionRegistry, resumeRegistry } = service;
+  const { id, tag, template, createdAt } = workspace;
+  await sessionRegistry.ensureLoaded(id);
+  void service.refreshSessionTitles(workspace).catch(() => undefined); // for the next time
+  const records = sessionRegistry.listFor(id);
+  const { sessions, headless } = service.workspaceRuntimeActivity(id);
+  const recent = records
+    .toSorted((a, b) => Number(a.lastActiveAt < b.lastActiveAt) - Number(a.lastActiveAt > b.lastActiveAt))
+    .slice(0, RECENT_SESSIONS)
+    .map((record) => {
+      const { resumeId, agent, state, lastActiveAt } = record;
+      const title = resumeRegistry.get(resumeId)?.displayName?.trim() || sessionDisplayTitle(record);
+      return { resumeId, agent, title, state, lastActiveAt };
+    });
+  return {
+    id,
+    tag,
+    ...(template !== undefined && { template }),
+    createdAt,
+    sessions: { total: records.length, running: sessions.length, recent },
+    headlessRunning: headless.length,
+  };
+}

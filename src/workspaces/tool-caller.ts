@@ -1,0 +1,55 @@
+// Who stands behind a call of a tool, and behind the Inbox entry that it left.
+import type { CallerProofs } from '../core/caller-proof.ts';
+import { toSafeInboxOrigin, type InboxOrigin } from '../core/inbox-origin.ts';
+import type { InboxEntry } from '../core/inbox-store.ts';
+import type { HeadlessTaskRegistry } from './headless-task-registry.ts';
+import type { SessionRegistry } from './session-registry.ts';
+
+export interface CallerRecords {
+  headlessTasks: Pick<HeadlessTaskRegistry, 'get'>;
+  sessionRegistry: Pick<SessionRegistry, 'get'>;
+}
+
+/** What a caller says of itself. */
+export interface CallerClaim {
+  run: string | undefined;
+  /** The id of a Session record. */
+  session: string | undefined;
+  proof: string | undefined;
+}
+
+/** Undefined for a caller that cannot be told: its call runs all the same, but unsigned. A run counts before a Session. */
+export function originOfCall(
+  { run = '', session = '', proof = '' }: CallerClaim,
+  workspaceId: string,
+  { headlessTasks, sessionRegistry }: CallerRecords,
+  proofs: Pick<CallerProofs, 'holds'>,
+): InboxOrigin | undefined {
+  const task = proofs.holds('run', run, proof) ? headlessTasks.get(run) : null;
+  if (task !== null) {
+    const { taskId: runId, resumeId, agent, trigger } = task;
+    return {
+      kind: 'headless',
+      runId,
+      resumeId,
+      agent,
+      ...(trigger && { issueId: trigger.issueId, issueWorkspaceId: trigger.workspaceId }),
+    };
+  }
+  const record = proofs.holds('session', session, proof) ? sessionRegistry.get(workspaceId, session) : undefined;
+  return record && { kind: 'interactive', sessionId: record.id, resumeId: record.resumeId, agent: record.agent };
+}
+
+/** What may be shown of an entry's origin, with its Session where the entry itself does not name it. */
+export function originOfInboxEntry(
+  { workspaceId, origin: stored }: Pick<InboxEntry, 'workspaceId' | 'origin'>,
+  { headlessTasks, sessionRegistry }: CallerRecords,
+): InboxOrigin | undefined {
+  const origin = toSafeInboxOrigin(stored);
+  if (origin === undefined || origin.resumeId) return origin;
+  const { kind, runId, sessionId } = origin;
+  const known =
+    (kind === 'headless' && runId && headlessTasks.get(runId)) ||
+    (kind === 'interactive' && sessionId && sessionRegistry.get(workspaceId, sessionId));
+  return known ? { ...origin, resumeId: known.resumeId } : origin;
+}
