@@ -1,0 +1,65 @@
+// How the Session routes read what they are asked.
+import type { Context, MiddlewareHandler } from 'hono';
+import { isRecord } from '@corvask/base/is-record.ts';
+import * as z from 'zod';
+import { MODEL_REASONING_EFFORTS } from '../../ai-providers/model-semantics.ts';
+import { HttpError, readJson } from '../../core/http-error.ts';
+import type { SessionRuntimeSelection } from '../../workspaces/launch/session-runtime-binding.ts';
+
+export const MAX_SEED_PROMPT = 16_000;
+
+export const validId = (id: unknown): id is string => typeof id === 'string' && /^[A-Za-z0-9_-]+$/.test(id);
+
+/** Answers 404 to a path with an id that nothing can have. */
+export const requireValidIds: MiddlewareHandler = async (c, next) => {
+  if (!Object.values(c.req.param()).every(validId)) throw new HttpError(404, 'not_found');
+  await next();
+};
+
+/** The members of the body; none when it is missing, no JSON or no object. */
+export async function safeJson(c: Context): Promise<Record<string, unknown>> {
+  try {
+    const body = await readJson(c);
+    return isRecord(body) ? body : {};
+  } catch (error) {
+    if (error instanceof SyntaxError) return {};
+    throw error;
+  }
+}
+
+/** The first prompt of a Session, undefined for none. Throws the answer to one that cannot be taken. */
+export function parseSeedPrompt(value: unknown): string | undefined {
+  if (value === undefined || value === null) return undefined;
+  if (typeof value !== 'string') throw new HttpError(400, 'bad_request', { message: 'initialPrompt must be a string' });
+  const prompt = value.trim();
+  if (prompt.length > MAX_SEED_PROMPT) throw new HttpError(400, 'prompt_too_long', { message: `max ${MAX_SEED_PROMPT} chars` });
+  return prompt || undefined;
+}
+
+/** The owner's AI choice for a Session that is there already. What it leaves out is chosen anew, not kept. */
+export const aiChoiceSchema = z
+  .strictObject({
+    credentialSource: z.enum(['native', 'vault']),
+    credentialSlug: z.string().trim().min(1).max(128).nullish(),
+    model: z.string().trim().min(1).max(256).nullish(),
+    reasoningEffort: z.enum(MODEL_REASONING_EFFORTS).nullish(),
+  })
+  .check(({ value: { credentialSource, credentialSlug }, issues }) => {
+    const isVault = credentialSource === 'vault';
+    if (isVault === Boolean(credentialSlug)) return;
+    const message = isVault
+      ? 'credentialSlug is required for a vault credential'
+      : 'credentialSlug cannot be combined with native runtime authentication';
+    issues.push({ code: 'custom', message, input: credentialSlug, path: ['credentialSlug'] });
+  })
+  .transform(({ credentialSlug, model, reasoningEffort }): SessionRuntimeSelection => {
+    const choice = { ...(model && { model }), ...(reasoningEffort && { reasoningEffort }) };
+    return credentialSlug ? { credentialSlug, ...choice } : { credentialSource: 'native', ...choice };
+  });
+
+/** Throws the answer to one that does not fit. */
+export function parseAiChoice(body: unknown): SessionRuntimeSelection {
+  const { data, error } = aiChoiceSchema.safeParse(body);
+  if (data !== undefined) return data;
+  throw new HttpError(400, 'bad_request', { message: error.issues[0]?.message ?? 'invalid Session AI configuration' });
+}

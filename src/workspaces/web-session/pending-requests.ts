@@ -1,0 +1,88 @@
+import { systemClock, type Clock } from '@corvask/base/clock.ts';
+
+export const REQUEST_TIMEOUT_MS = 15_000;
+
+export interface WaitOptions {
+  /** Null waits for as long as it takes, such as for a turn. */
+  limitMs?: number | null;
+  /**
+   * Gets the answer while its line is being handled. What stands in the next line is handled before a caller that awaits the
+   * answer goes on, so whatever that line refers to is to be stored here.
+   */
+  answered?: (value: unknown) => void;
+}
+
+interface Waiter {
+  label: string;
+  settle: (value: unknown) => void;
+  reject: (error: unknown) => void;
+  cancelTimer: () => void;
+}
+
+/** The requests that an agent has not answered yet, by the ids that are made here. */
+export class PendingRequests {
+  readonly #prefix: string;
+  readonly #clock: Clock;
+  readonly #waiting = new Map<string, Waiter>();
+  #count = 0;
+
+  constructor(prefix: string, clock: Clock = systemClock) {
+    this.#prefix = prefix;
+    this.#clock = clock;
+  }
+
+  nextId(): string {
+    this.#count += 1;
+    return `${this.#prefix}-${this.#count}`;
+  }
+
+  /** Fails with "<label> timed out" when no answer comes in time. It may fail unheard. */
+  wait(id: string, label: string, { limitMs = REQUEST_TIMEOUT_MS, answered }: WaitOptions = {}): Promise<unknown> {
+    const { promise, resolve, reject } = Promise.withResolvers<unknown>();
+    promise.catch(() => undefined);
+    const cancelTimer =
+      limitMs === null ? () => undefined : this.#clock.after(limitMs, () => this.reject(id, new Error(`${label} timed out`)));
+    const settle = (value: unknown) => {
+      answered?.(value);
+      resolve(value);
+    };
+    this.#waiting.set(id, { label, settle, reject, cancelTimer });
+    return promise;
+  }
+
+  has(id: string): boolean {
+    return this.#waiting.has(id);
+  }
+
+  label(id: string): string | null {
+    return this.#waiting.get(id)?.label ?? null;
+  }
+
+  /** False when nobody waits for the id, such as after its time has run out. */
+  resolve(id: string, value: unknown): boolean {
+    const waiter = this.#take(id);
+    try {
+      waiter?.settle(value);
+    } catch (error) {
+      waiter?.reject(error);
+    }
+    return waiter !== undefined;
+  }
+
+  reject(id: string, error: unknown): boolean {
+    const waiter = this.#take(id);
+    waiter?.reject(error);
+    return waiter !== undefined;
+  }
+
+  rejectAll(error: unknown): void {
+    for (const id of this.#waiting.keys()) this.reject(id, error);
+  }
+
+  #take(id: string): Waiter | undefined {
+    const waiter = this.#waiting.get(id);
+    this.#waiting.delete(id);
+    waiter?.cancelTimer();
+    return waiter;
+  }
+}
