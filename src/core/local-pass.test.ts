@@ -5,7 +5,7 @@ const own = { host: '127.0.0.1:47331' };
 const local = '127.0.0.1';
 
 // Whether the caller may use the API without a login, and whether the doors that know no login (the agents' tools) open.
-test.for<[what: string, address: string | undefined, headers: Record<string, string>, api: boolean, tools: boolean]>([
+test.for<[what: string, address: string | undefined, headers: Record<string, string>, api: boolean, tools: boolean, httpVersion?: string]>([
   ['a program of this machine', local, own, true, true],
   ['IPv6 with a zone', '::ffff:127.0.0.9%lo', { host: '[::1]:80' }, true, true],
   ['the desktop channel', local, { origin: 'app://brivora' }, true, true],
@@ -17,11 +17,13 @@ test.for<[what: string, address: string | undefined, headers: Record<string, str
   ['the same with a name that looks local', local, { host: '127.0.0.1.evil.example' }, false, false],
   ['the same, as one origin', local, { host: 'evil.example', origin: 'http://evil.example' }, false, false],
   ['an undeclared reverse proxy', local, { ...own, 'x-forwarded-for': '1.2.3.4' }, false, false],
-  ['another kind of it', local, { ...own, forwarded: 'for=1.2.3.4' }, false, false],
+  ['one that names only the scheme', local, { ...own, 'x-forwarded-proto': 'https' }, false, false],
+  ['one that names only itself', local, { ...own, via: '1.1 proxy' }, false, false],
+  ['one that adds nothing and speaks an older HTTP', local, own, false, false, '1.0'],
   ['another machine', '192.168.0.7', own, false, true],
   ['the tool socket', undefined, { host: 'localhost' }, false, true],
-])('%s', ([, address, headers, api, tools]) => {
-  const caller = callerOf(address, (name) => headers[name]);
+])('%s', ([, remoteAddress, headers, api, tools, httpVersion = '1.1']) => {
+  const caller = callerOf({ socket: { remoteAddress }, httpVersion }, (name) => headers[name]);
   expect(hasLocalPass(caller, [])).toBe(api);
   expect(hasLocalPass(caller, ['10.0.0.1'])).toBe(false);
   expect(isLocalRequest(caller)).toBe(tools);

@@ -6,15 +6,25 @@ export interface Caller {
   address: string | undefined;
   host: string | undefined;
   origin: string | undefined;
-  /** Whether a proxy says that it passed the request on. */
+  /** Whether a proxy has passed the request on. */
   forwarded: boolean;
 }
 
-export const callerOf = (address: string | undefined, header: (name: string) => string | undefined): Caller => ({
-  address,
+/** What a request's connection tells. The desktop channel gives a record of the same form. */
+export interface Peer {
+  socket: { remoteAddress?: string | undefined };
+  httpVersion?: string;
+}
+
+/** What proxies add to the requests that they pass on. */
+const forwardingHeaders = ['forwarded', 'x-forwarded-for', 'x-forwarded-host', 'x-forwarded-proto', 'x-real-ip', 'via'];
+
+export const callerOf = (peer: Peer | undefined, header: (name: string) => string | undefined): Caller => ({
+  address: peer?.socket.remoteAddress,
   host: header('host'),
   origin: header('origin'),
-  forwarded: header('forwarded') !== undefined || header('x-forwarded-for') !== undefined,
+  // Some proxies add nothing unless they are told to. They can be known by their HTTP/1.0, which no browser and no program of ours speaks.
+  forwarded: peer?.httpVersion === '1.0' || forwardingHeaders.some((name) => header(name) !== undefined),
 });
 
 /** An address as it is compared: without zone index and IPv4-mapped prefix. */

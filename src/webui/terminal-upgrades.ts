@@ -90,8 +90,9 @@ export function isWsOriginAllowed(origin: string | null, host: string | null, te
 }
 
 /** Whether the caller needs no login or has one. The Origin has been judged before. */
-export async function isUpgradeAuthorized({ headers, socket }: IncomingMessage, { settings, sessions }: Doorkeeper): Promise<boolean> {
-  const caller = callerOf(socket.remoteAddress, (name) => headers[name]?.toString());
+export async function isUpgradeAuthorized(request: IncomingMessage, { settings, sessions }: Doorkeeper): Promise<boolean> {
+  const { headers } = request;
+  const caller = callerOf(request, (name) => headers[name]?.toString());
   if (settings.authDisabled || hasLocalPass({ ...caller, origin: undefined }, settings.trustedProxies)) return true;
   const sid = readSessionCookie(headers.cookie ?? '');
   return sid !== null && (await sessions.validateAndTouch(sid)) !== null;

@@ -60,7 +60,7 @@ function isOwnProgram({ incoming }: PeerBindings = {}, trustedProxies: readonly 
   const headers = incoming?.headers;
   if (headers === undefined || headers.origin !== undefined) return false;
   return hasLocalPass(
-    callerOf(incoming?.socket.remoteAddress, (name) => headers[name]?.toString()),
+    callerOf(incoming, (name) => headers[name]?.toString()),
     trustedProxies,
   );
 }
