@@ -74,6 +74,7 @@ test('a copy of the configuration shows no key that an older release stored in t
     'data/config/connectors.json': { telegram: { token: 'clear-key' } },
     'data/config/market-data.json': { providerKeys: { fred: 'clear-key' } },
     'data/config/crypto.json': '{"provider":{"apiKey":"clear-key"',
+    'data/config/sessions.json': { version: 1, sessions: [{ sid: 'clear-key' }] },
     'data/config/more/notes.json': { kept: true },
   });
   using told = quiet();

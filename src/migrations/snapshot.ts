@@ -10,7 +10,8 @@ import { backupDirectory } from './backup-directory.ts';
 
 /**
  * Copies the configuration directory to a directory of its own under data/_backup; gives the path of the copy, or
- * undefined when there is nothing to copy. Keys that an older release left in the clear are sealed in the copy.
+ * undefined when there is nothing to copy. Keys that an older release left in the clear are sealed in the copy, and logins stay
+ * out of it: those of an older release would still let in whoever reads them.
  */
 export async function snapshotConfig(home: string, label: string): Promise<string | undefined> {
   const source = resolve(home, 'data/config');
@@ -23,7 +24,8 @@ export async function snapshotConfig(home: string, label: string): Promise<strin
     ),
     ...[...secretSections].map((name) => [sectionFiles[name], (content: unknown) => resealFields(content, home)] as const),
   ]);
-  for (const name of readdirSync(source).filter(isKept)) {
+  for (const name of readdirSync(source)) {
+    if (name === 'sessions.json' || !isKept(name)) continue;
     const sealed = sealers.get(name);
     if (sealed === undefined) {
       cpSync(join(source, name), join(target, name), { recursive: true, filter: isKept });
