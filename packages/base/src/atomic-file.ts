@@ -51,7 +51,7 @@ export const isTemporaryName = (name: string): boolean => temporaryName.test(nam
 export async function temporarySibling(target: string): Promise<string> {
   const directory = dirname(target);
   mkdirSync(directory, { recursive: true });
-  await removeLeftovers(directory);
+  await removeLeftovers(realpathSync.native(directory));
   written += 1;
   // Cut, since a name may be as long as the file system allows.
   return join(directory, `.${basename(target).slice(0, 60)}.${process.pid}-${written}.tmp`);
@@ -165,7 +165,10 @@ export async function syncTree(directory: string): Promise<void> {
 
 const cleaned = new Map<string, Promise<void>>();
 
-/** Removes what writers that were killed left in a directory. Looks only once; writers do so before their first write. */
+/**
+ * Removes what writers that were killed left in a directory, which is to be named by its real path: it is looked at only once,
+ * before the first write, since later the unfinished files are those of this very process.
+ */
 export function removeLeftovers(directory: string): Promise<void> {
   let done = cleaned.get(directory);
   if (done === undefined) {

@@ -5,7 +5,7 @@ import { promisify } from 'node:util';
 import { expect, test } from 'vitest';
 import * as z from 'zod';
 import { tempHome } from '@corvask/testing/temp-home.ts';
-import { setAside, writeFileAtomic } from './atomic-file.ts';
+import { setAside, temporarySibling, writeFileAtomic } from './atomic-file.ts';
 import { acquireDirectoryLock, DirectoryLockedError, withDirectoryLock } from './directory-lock.ts';
 import { readJsonOrSetAside, updateJson } from './json-file.ts';
 import { JsonLinesWriter, readJsonLines, readJsonLinesBackwards } from './json-lines.ts';
@@ -25,6 +25,15 @@ test('a write keeps the mode, goes through links and clears what a killed writer
   expect(await writeFileAtomic(home.path('a.json'), 'other', { onlyIf: () => false })).toBe(false);
   expect(await readFile(home.path('a.json'), 'utf8')).toBe('new');
   expect((await readdir(home.root)).toSorted()).toEqual(['a.json', 'link.json']);
+});
+
+test('no write is taken for a leftover by one that reaches the directory through a link', async () => {
+  await using home = await tempHome({ 'disk/x': '' });
+  await symlink('disk', home.path('home'));
+  const unfinished = await temporarySibling(home.path('disk/a.json'));
+  await writeFile(unfinished, 'half');
+  await writeFileAtomic(home.path('home/b.json'), 'new');
+  expect(await readFile(unfinished, 'utf8')).toBe('half');
 });
 
 test('a name may be as long as the file system allows', async () => {
