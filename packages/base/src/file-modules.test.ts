@@ -151,6 +151,15 @@ test('a log goes on below a line that a crash cut short', async () => {
   expect(backwards).toEqual([{ n: 4, text: 'ü'.repeat(300_000) }, { n: 3 }, { n: 2 }, { n: 1 }]);
 });
 
+test('reading a long line takes no longer than reading many short ones', async () => {
+  await using home = await tempHome({ 'a.jsonl': `"${'x'.repeat(20 << 20)}"\n1\n` });
+  const began = process.cpuUsage();
+  const lengths = [];
+  for await (const value of readJsonLines(home.path('a.jsonl'))) lengths.push(String(value).length);
+  expect(lengths).toEqual([20 << 20, 1]);
+  expect(process.cpuUsage(began).user / 1000).toBeLessThan(5000);
+});
+
 test('clearing a log takes what came before it and nothing that comes after', async () => {
   await using home = await tempHome({ 'a.jsonl': '{"n":1}\n{"n":' });
   const log = new JsonLinesWriter(home.path('a.jsonl'), { sync: true });

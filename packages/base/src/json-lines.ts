@@ -138,18 +138,23 @@ const pieceBytes = 1 << 16;
 
 /** The lines as they come off the disk, many at once: waiting for each line would cost more than parsing it. */
 async function* linePieces(path: string, start: number): AsyncGenerator<string[]> {
-  let rest = '';
+  /** What was read of the line that goes on in a later piece; joined once, since a line may be as long as the file. */
+  let rest: string[] = [];
   try {
     for await (const chunk of createReadStream(path, { encoding: 'utf8', start, highWaterMark: pieceBytes })) {
-      const lines = (rest + String(chunk)).split('\n');
-      rest = lines.pop() ?? '';
-      yield lines;
+      const [first = '', ...lines] = String(chunk).split('\n');
+      rest.push(first);
+      const last = lines.pop();
+      if (last === undefined) continue;
+      yield [rest.join(''), ...lines];
+      rest = [last];
     }
   } catch (error) {
     if (errorCode(error) === 'ENOENT') return;
     throw namingFile(error, path);
   }
-  if (rest !== '') yield [rest];
+  const last = rest.join('');
+  if (last !== '') yield [last];
 }
 
 async function* linePiecesBackwards(path: string): AsyncGenerator<string[]> {

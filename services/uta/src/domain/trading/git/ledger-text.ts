@@ -56,7 +56,7 @@ export async function readLedger(path: string): Promise<StoredLedger> {
     return await readPieces(path);
   } catch (error) {
     if (!(error instanceof SyntaxError)) throw error;
-    return wholeLedger(await readFile(path, 'utf8')); // somebody may have written it in another form
+    return wholeLedger(await readFile(path, 'utf8')); // it only begins like one of ours
   }
 }
 
@@ -68,7 +68,8 @@ async function readPieces(path: string): Promise<StoredLedger> {
   for await (const piece of createReadStream(path, { encoding: 'utf8' })) {
     rest += String(piece);
     if (!inCommits) {
-      if (!rest.startsWith(`${opening}\n`)) continue;
+      if (rest.length <= opening.length) continue;
+      if (!rest.startsWith(`${opening}\n`)) return wholeLedger(await readFile(path, 'utf8')); // somebody wrote it in another form
       inCommits = true;
       rest = rest.slice(opening.length);
     }
