@@ -38,7 +38,7 @@ export async function composeRuntime({ roots, env, stops }: RuntimeOptions): Pro
   const project = resolveNerithProjectIdentity({ home, appRoot: roots.appHome, env });
   const config = await loadConfig(roots, env);
 
-  const toolCenter = new ToolCenter(async () => (await readToolsConfig(home)).disabled);
+  const toolCenter = new ToolCenter(async () => (await readToolsConfig(home, config)).disabled);
   const trading = await startTrading({ home, projectId: project.id, env, config });
   const market = startMarketData({
     homes: roots,

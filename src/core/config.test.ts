@@ -1,4 +1,4 @@
-import { readdir, readFile, rm, stat } from 'node:fs/promises';
+import { readdir, readFile, rm, stat, writeFile } from 'node:fs/promises';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test, vi } from 'vitest';
 import { REGISTRY } from '#src/migrations/registry.ts';
@@ -114,14 +114,25 @@ test('a refused section leaves its file; a file that could not be used is kept b
   await using home = await tempHome({ [section('tools')]: '{"disabled":' });
   await expect(writeConfigSection('tools', { disabled: 'all' }, rootsIn(home.root))).rejects.toThrow('disabled');
   expect(await readdir(home.path('data/config'))).toEqual(['tools.json']);
-  expect(await readToolsConfig(home.root)).toEqual({ disabled: [] });
 
   using warned = vi.spyOn(console, 'warn').mockReturnValue();
   await writeConfigSection('tools', { disabled: ['x'] }, rootsIn(home.root));
   expect(warned).toHaveBeenCalledOnce();
-  expect(await readToolsConfig(home.root)).toEqual({ disabled: ['x'] });
+  const config = { tools: { disabled: [] } };
+  expect(await readToolsConfig(home.root, config)).toEqual({ disabled: ['x'] });
   const kept = (await readdir(home.path('data/config'))).find((name) => name !== 'tools.json');
   expect(await readFile(home.path('data/config', kept ?? ''), 'utf8')).toBe('{"disabled":');
+});
+
+test('tools that the owner has switched off stay so while their file is broken', async () => {
+  await using home = await tempHome({ [section('tools')]: { disabled: ['placeOrder'] } });
+  const config = { tools: { disabled: [] } };
+  const disabled = async () => (await readToolsConfig(home.root, config)).disabled;
+  expect(await disabled()).toEqual(['placeOrder']);
+  await writeFile(home.path(section('tools')), '{"disabled": ["placeOrder",]}');
+  expect(await disabled()).toEqual(['placeOrder']);
+  await rm(home.path(section('tools')));
+  expect(await disabled()).toEqual([]);
 });
 
 test('changes of one section at the same moment all land', async () => {

@@ -77,8 +77,15 @@ export async function readMarketDataConfig({ home, sharedHome }: Homes): Promise
   return applyGlobalProviderKeys(await readSectionOrDefaults('marketData', home), sharedHome);
 }
 
-/** The stored section, read anew; the defaults when the file cannot be used. */
-export const readToolsConfig = (home: string): Promise<ToolsConfig> => readSectionOrDefaults('tools', home);
+/**
+ * The stored section, read anew into the live configuration. While the file cannot be used, what it held last stays in force:
+ * a slip of the owner's pen must not give agents the tools that he has switched off.
+ */
+export async function readToolsConfig(home: string, config: Pick<ConfigSections, 'tools'>): Promise<ToolsConfig> {
+  const inForce = () => config.tools;
+  config.tools = await readSection('tools', home).then((section) => section ?? defaultSection('tools'), inForce);
+  return config.tools;
+}
 
 /** Changes the list of additional equity vendors; repeated names are dropped. Gives the new list. */
 export async function updateExtraVendors(change: (current: string[]) => string[], home: string): Promise<string[]> {
