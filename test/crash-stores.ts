@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { utaConfigSchema, readUTAsConfig, writeUTAsConfig } from '#src/core/accounts.ts';
 import { readMarketDataConfig, writeConfigSection } from '#src/core/config.ts';
-import { readCredentials, writeCredential } from '#src/core/credential-vault.ts';
+import { addCredential, editCredential, readCredentials } from '#src/core/credential-vault.ts';
 import { createEventLog } from '#src/core/event-log.ts';
 import { ArtifactProvenanceStore } from '#src/core/provenance-store.ts';
 import { HeadlessTaskRegistry } from '#src/workspaces/headless-task-registry.ts';
@@ -28,10 +28,11 @@ export const crashStores: Record<string, (home: string) => CrashStore | Promise<
     last: async () => Number((await readMarketDataConfig(rootsIn(home))).providerKeys.fred ?? 0),
     write: (number) => writeConfigSection('marketData', { providerKeys: { fred: String(number) } }, rootsIn(home)),
   }),
-  credentials: (home) => ({
-    last: async () => Number((await readCredentials(home))['glm-1']?.apiKey ?? 0),
-    write: (number) => writeCredential('glm-1', { vendor: 'glm', authType: 'api-key', apiKey: String(number) }, home),
-  }),
+  credentials: async (home) => {
+    const number = async () => Number((await readCredentials(home))['glm-1']?.apiKey ?? 0);
+    if ((await number()) === 0) await addCredential({ vendor: 'glm', authType: 'api-key', apiKey: '0' }, home);
+    return { last: number, write: (next) => editCredential('glm-1', (stored) => ({ ...stored, apiKey: String(next) }), home) };
+  },
   accounts: (home) => ({
     last: async () => (await readUTAsConfig(home)).length,
     write: (number) =>

@@ -1,4 +1,5 @@
 import { inQueue } from '@corvask/base/write-queue.ts';
+import * as z from 'zod';
 import { migrationContext, runMigrations } from '#src/migrations/runner.ts';
 import { bootstrapLockDir, withConfigBootstrapLock } from './config-bootstrap-lock.ts';
 import {
@@ -51,6 +52,10 @@ function portOf(text: string | undefined): number | undefined {
   return port >= 1 && port <= 65_535 ? port : undefined;
 }
 
+const port = z.number().max(65_535);
+/** What is refused when the owner enters it, although a file may have it: with such a port the system would not start again. */
+const entrySchemas: Partial<Record<SectionName, z.ZodType>> = { ports: z.object({ web: port }), mcp: z.object({ port }) };
+
 /**
  * Replaces a section: fields that `data` leaves out take their defaults, and a masked key means the stored one.
  * Gives the section with its keys in the clear; a section that fails its schema throws the `ZodError` and writes nothing.
@@ -64,7 +69,9 @@ export async function writeConfigSection<N extends SectionName>(
     name,
     async (stored) => {
       if (name === 'marketData') await applyGlobalProviderKeys(stored as MarketDataConfig, sharedHome);
-      return sectionSchemas[name].parse(unmaskSecrets(data, stored)) as ConfigSections[N];
+      const section = sectionSchemas[name].parse(unmaskSecrets(data, stored)) as ConfigSections[N];
+      entrySchemas[name]?.parse(section);
+      return section;
     },
     home,
   );

@@ -14,8 +14,10 @@ export const readAIProviderConfig = (home: string): Promise<AIProviderConfig> =>
 
 export const readCredentials = async (home: string): Promise<Record<string, Credential>> => (await readAIProviderConfig(home)).credentials;
 
-export async function resolveCredential(slug: string, home: string): Promise<Credential> {
-  const credentials = await readCredentials(home);
+export const resolveCredential = async (slug: string, home: string): Promise<Credential> =>
+  credentialOf(await readAIProviderConfig(home), slug);
+
+function credentialOf({ credentials }: AIProviderConfig, slug: string): Credential {
   const credential = Object.hasOwn(credentials, slug) ? credentials[slug] : undefined;
   if (credential === undefined) throw new Error(`Unknown credential: "${slug}"`);
   return credential;
@@ -60,10 +62,13 @@ function merged(stored: Credential, credential: Credential): Credential {
   };
 }
 
-/** Stores a credential under a slug, in place of any that has it. */
-export async function writeCredential(slug: string, input: Credential, home: string): Promise<void> {
-  const credential = credentialSchema.parse(input);
-  await change(home, (vault) => withCredential(vault, slug, credential));
+/** Changes a credential; `edit` gives what takes its place, or throws to leave it. */
+export async function editCredential(
+  slug: string,
+  edit: (stored: Credential, vault: AIProviderConfig) => Credential,
+  home: string,
+): Promise<void> {
+  await change(home, (vault) => withCredential(vault, slug, credentialSchema.parse(edit(credentialOf(vault, slug), vault))));
 }
 
 /** Remembers the model last used with a credential; writes only when that changes something. */

@@ -1,5 +1,6 @@
 // Which members of a record are secrets, and how answers show them.
 import { isRecord } from '@corvask/base/is-record.ts';
+import { ZodRealError } from 'zod';
 
 const secretName = /key|secret|password|token/i;
 /** Members that hold nothing but keys, each under its provider's name. */
@@ -23,12 +24,19 @@ export const isMasked = (value: unknown): value is string => typeof value === 's
 
 export const maskSecrets = <T extends object>(record: T): T => mapSecrets(record as Record<string, unknown>, maskSecret) as T;
 
-/** A copy of an edited record in which every masked text that came back is the stored one again. */
-export function unmaskSecrets(edited: unknown, stored: unknown): unknown {
-  if (!isRecord(edited) || !isRecord(stored)) return edited;
+/**
+ * A copy of an edited record in which every masked secret that came back is the stored one again. One that stands where it was
+ * not handed out throws a `ZodError`: the secret behind it would be lost, or go where it does not belong.
+ */
+export function unmaskSecrets(edited: unknown, stored: unknown, path: readonly string[] = []): unknown {
+  if (!isRecord(edited)) return edited;
+  const allSecret = keyRings.has(path.at(-1) ?? '');
   const copy = Object.entries(edited).map(([name, value]) => {
-    const kept = Object.hasOwn(stored, name) ? stored[name] : undefined;
-    return [name, isMasked(value) && typeof kept === 'string' ? kept : unmaskSecrets(value, kept)];
+    const kept = isRecord(stored) && Object.hasOwn(stored, name) ? stored[name] : undefined;
+    const at = [...path, name];
+    if (!isMasked(value) || !(allSecret || secretName.test(name))) return [name, unmaskSecrets(value, kept, at)];
+    if (typeof kept === 'string' && maskSecret(kept) === value) return [name, kept];
+    throw new ZodRealError([{ code: 'custom', path: at, input: value, message: 'No stored key has this place. Enter the key again' }]);
   });
   return Object.fromEntries(copy);
 }

@@ -105,7 +105,18 @@ test('a section is written whole, applies at once, and restarts the account serv
   expect(settings.config).toEqual(await loadConfig(rootsIn(settings.home.root), {}));
 });
 
+const nested = (depth: number): object => JSON.parse(`${'{"a":'.repeat(depth)}1${'}'.repeat(depth)}`) as object;
+const keyLost = (...path: string[]) => ({
+  error: 'Validation failed',
+  details: [{ path, message: expect.stringContaining('Enter the key') }],
+});
+
 test.for<[path: string, body: unknown, status: number, answer: object]>([
+  ['/marketData', { providerKeys: { fred: '****', eia: '' } }, 400, keyLost('providerKeys', 'fred')],
+  ['/crypto', { provider: { type: 'ccxt', exchange: 'okx', apiKey: '****-key' } }, 400, keyLost('provider', 'apiKey')],
+  ['/crypto', { provider: { type: 'ccxt', exchange: 'okx', options: nested(2000) } }, 400, { error: 'body_too_deep' }],
+  ['/ports', { web: 65_536 }, 400, { error: 'Validation failed', details: [{ path: ['web'] }] }],
+  ['/mcp', { port: 99_999_999 }, 400, { error: 'Validation failed', details: [{ path: ['port'] }] }],
   ['/snapshot', { every: 'abc' }, 400, { error: 'Validation failed', details: [{ path: ['every'] }] }],
   ['/snapshot', '{', 500, { error: expect.stringMatching(/^SyntaxError: /) }],
   [
@@ -162,6 +173,30 @@ test('a credential is added, edited and deleted', async () => {
   expect(await settings.call('DELETE', '/credentials/deepseek-1')).toEqual([200, { success: true }]);
   expect(await settings.call('DELETE', '/credentials/deepseek-1')).toEqual([200, { success: true }]);
   expect(Object.keys(await readCredentials(settings.home.root))).toEqual(['custom-1']);
+});
+
+test('a credential that is renamed or trades places with another does not lose its key without a word', async () => {
+  const credentials = {
+    'custom-1': stored({ anthropic: '' }),
+    'custom-2': stored({ anthropic: 'https://b.example' }, { apiKey: 'sk-another-one' }),
+  };
+  await using settings = await openConfig({ files: vault(credentials) });
+  const [, config] = await settings.call('GET', '/');
+  const { aiProvider } = config as { aiProvider: { credentials: Record<string, object> } };
+  const { 'custom-1': first, 'custom-2': second } = aiProvider.credentials;
+  const save = (edited: object) => settings.call('PUT', '/aiProvider', { ...aiProvider, credentials: edited });
+  expect(await save({ work: first, 'custom-2': second })).toMatchObject([400, keyLost('credentials', 'work', 'apiKey')]);
+  expect(await save({ 'custom-1': second, 'custom-2': first })).toMatchObject([400, keyLost('credentials', 'custom-1', 'apiKey')]);
+  expect(await readCredentials(settings.home.root)).toEqual(credentials);
+});
+
+test('edits of one credential at the same moment all count, and none brings a deleted one back', async () => {
+  await using settings = await openConfig({ files: vault({ 'custom-1': stored({ anthropic: '' }) }) });
+  const edit = (body: object) => settings.call('PUT', '/credentials/custom-1', body);
+  await Promise.all([edit({ apiKey: 'new-key' }), edit({ label: 'Work' }), edit({ lastModel: 'm' })]);
+  expect(await readCredentials(settings.home.root)).toMatchObject({ 'custom-1': { apiKey: 'new-key', label: 'Work', lastModel: 'm' } });
+  await Promise.all([edit({ label: 'Home' }), settings.call('DELETE', '/credentials/custom-1'), edit({ label: 'Away' })]);
+  expect(await readCredentials(settings.home.root)).toEqual({});
 });
 
 test('a credential is tested and asked for models, and its stored key stays with its endpoint', async () => {

@@ -9,18 +9,12 @@ import {
   credentialVendorEnum,
   credentialWires,
   credentialWireShapeEnum,
+  type AIProviderConfig,
   type Credential,
   type CredentialWireShape,
   type WireMap,
 } from '../../core/credential.ts';
-import {
-  addCredential,
-  deleteCredential,
-  readCredentials,
-  readWorkspaceCredentialDefaults,
-  resolveCredential,
-  writeCredential,
-} from '../../core/credential-vault.ts';
+import { addCredential, deleteCredential, editCredential, readCredentials } from '../../core/credential-vault.ts';
 import { HttpError, readBody, readJson } from '../../core/http-error.ts';
 import { isMasked, maskSecret } from '../../core/secret-fields.ts';
 import type { AdapterRegistry } from '../../workspaces/adapter-registry.ts';
@@ -86,8 +80,8 @@ export function createCredentialRoutes({ home, adapters, modelCatalog }: Credent
   };
 
   /** The first agent whose workspace default the credential would no longer serve. */
-  const unservedAgent = async (slug: string, credential: Credential): Promise<string | undefined> => {
-    const defaults = Object.entries(await readWorkspaceCredentialDefaults(home)).filter(([, entry]) => entry.credentialSlug === slug);
+  const unservedAgent = (vault: AIProviderConfig, slug: string, credential: Credential): string | undefined => {
+    const defaults = Object.entries(vault.workspaceCredentialDefaults).filter(([, entry]) => entry.credentialSlug === slug);
     return defaults.find(([agent, { wireShape }]) => {
       const adapter = adapters.get(agent);
       if (adapter?.capabilities.aiProvider === undefined) return true;
@@ -129,9 +123,10 @@ export function createCredentialRoutes({ home, adapters, modelCatalog }: Credent
     })
     .put('/:slug', async (c) => {
       const slug = c.req.param('slug');
-      const edit = async () => {
-        const form = formSchema.parse(await readJson(c));
-        const stored = await resolveCredential(slug, home);
+      const form = await readJson(c)
+        .then((body) => formSchema.parse(body))
+        .catch(refused);
+      const edit = (stored: Credential, vault: AIProviderConfig) => {
         const credential: Credential = {
           vendor: form.vendor ?? stored.vendor,
           label: form.label === undefined ? stored.label : form.label || undefined,
@@ -141,14 +136,14 @@ export function createCredentialRoutes({ home, adapters, modelCatalog }: Credent
           baseUrl: form.baseUrl === undefined ? stored.baseUrl : form.baseUrl || undefined,
           lastModel: form.lastModel || stored.lastModel,
         };
-        const agent = await unservedAgent(slug, credential);
+        const agent = unservedAgent(vault, slug, credential);
         if (agent !== undefined) {
           const remedy = 'Choose a compatible default protocol before removing its current wire.';
           throw new HttpError(400, `This credential is the ${agent} Workspace default. ${remedy}`);
         }
-        await writeCredential(slug, credential, home);
+        return credential;
       };
-      await edit().catch(refused);
+      await editCredential(slug, edit, home).catch(refused);
       return c.json({ slug });
     })
     .delete('/:slug', async (c) => {

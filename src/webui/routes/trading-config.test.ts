@@ -104,6 +104,7 @@ test('new accounts: one for each brokerage account, any number of simulators', a
   for (const [body, status, error] of [
     [{}, 400, 'presetId is required'],
     [{ presetId: 'x' }, 400, 'Unknown broker preset: x'],
+    [{ presetId: 'bybit', presetConfig: { apiKey: '****cret', secret: '****cret' } }, 400, 'Validation failed'],
     [{ presetId: 'alpaca', ephemeral: true }, 400, 'Validation failed'],
     ['{', 500, 'SyntaxError'],
   ] as const) {

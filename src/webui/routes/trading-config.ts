@@ -109,7 +109,8 @@ export function createTradingConfigRoutes(context: TradingConfigContext, packs: 
 }
 
 function newAccount(body: unknown): UTAConfig {
-  const { presetId, label, enabled, guards, readOnly, asVendor, ephemeral, ...fields } = isRecord(body) ? body : {};
+  const form = unmaskSecrets(body, undefined); // a new account has no stored keys
+  const { presetId, label, enabled, guards, readOnly, asVendor, ephemeral, ...fields } = isRecord(form) ? form : {};
   if (typeof presetId !== 'string' || presetId === '') throw new HttpError(400, 'presetId is required');
   const preset = findPreset(presetId);
   if (preset === undefined) throw new HttpError(400, `Unknown broker preset: ${presetId}`);
