@@ -3,12 +3,11 @@ import { Agent, createServer as createHttpServer, request, type IncomingMessage,
 import { createServer, type AddressInfo, type Server, type Socket } from 'node:net';
 import { buffer } from 'node:stream/consumers';
 import { gzipSync } from 'node:zlib';
-import { Hono } from 'hono';
 import { expect, test } from 'vitest';
 import { WebSocket, WebSocketServer } from 'ws';
 import { listen } from '../core/listen.ts';
 import type { WorkspaceService } from '../core/workspace-service.ts';
-import { surfaceHosts } from './surface-proxy.ts';
+import { surfacesBefore } from './surface-proxy.ts';
 import { attachHarnessSurfaceWS } from './surface-upgrades.ts';
 import { answerUpgrades } from './upgrades.ts';
 
@@ -21,10 +20,8 @@ async function openSurface(upstream: Server) {
   const { port } = upstream.address() as AddressInfo;
   const harnessSurfaces = { resolveHost: (name?: string) => (name?.startsWith(host) ? { host: '127.0.0.1', port } : null) };
   const workspaces = { harnessSurfaces } as WorkspaceService;
-  const server = await listen(
-    new Hono().use(surfaceHosts(workspaces)).all('*', (c) => c.text('runtime')),
-    { host: '127.0.0.1', port: 0 },
-  );
+  const fetch = surfacesBefore(() => new Response('runtime'), workspaces);
+  const server = await listen({ fetch }, { host: '127.0.0.1', port: 0 });
   answerUpgrades(server, { surfaces: [attachHarnessSurfaceWS(workspaces)], runtime: [] });
   const own = (server.address() as AddressInfo).port;
   const agent = new Agent({ keepAlive: true, maxSockets: 1 });
@@ -77,6 +74,12 @@ test.for([
   await using surface = await httpSurface((asked, answer) => void asked.pipe(answer));
   expect(await textOf(await surface.ask('/', { method, headers, body: 'body' }))).toBe(arrives);
   expect((await surface.ask('/', { headers: { host: 'localhost' } })).statusCode).toBe(200); // the connection goes on
+});
+
+test('a HEAD gets what the surface answers, without a body', async () => {
+  await using surface = await httpSurface((_, answer) => answer.writeHead(302, { location: '/login', 'content-length': 9 }).end());
+  const answer = await surface.ask('/', { method: 'HEAD' });
+  expect(answer).toMatchObject({ statusCode: 302, headers: { location: `http://${host}:${surface.own}/login`, 'content-length': '9' } });
 });
 
 test.for([

@@ -3,25 +3,30 @@ import { request, type IncomingMessage, type OutgoingHttpHeaders, type ServerRes
 import { pipeline } from 'node:stream/promises';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import type { HttpBindings } from '@hono/node-server';
-import type { Context, MiddlewareHandler } from 'hono';
+import type { Hono } from 'hono';
 import { RESPONSE_ALREADY_SENT } from '../core/listen.ts';
 import type { SurfaceTarget, WorkspaceService } from '../core/workspace-service.ts';
 import { isSurfaceHost } from './surface-host.ts';
 
-/** Answers every request to the host of a surface. The name, which nobody can guess, is what lets the caller in. */
-export const surfaceHosts =
-  (workspaces: WorkspaceService | undefined): MiddlewareHandler =>
-  (c, next) => {
-    const host = c.req.header('host');
-    if (!isSurfaceHost(host)) return next();
+type Fetch = Hono['fetch'];
+
+/**
+ * Answers every request to the host of a surface, and leaves the others to `others`. The name, which nobody can guess, is what
+ * lets the caller in. It stands before any router, since a router makes answers of its own to some methods.
+ */
+export const surfacesBefore =
+  (others: Fetch, workspaces: WorkspaceService | undefined): Fetch =>
+  (asked, peer) => {
+    const host = asked.headers.get('host') ?? undefined;
+    if (!isSurfaceHost(host)) return others(asked, peer);
     const target = workspaces?.harnessSurfaces.resolveHost(host);
-    const { incoming, outgoing } = c.env as Partial<HttpBindings>;
-    if (!target || incoming === undefined || outgoing === undefined) return Promise.resolve(surfaceNotFound(c));
+    const { incoming, outgoing } = peer as Partial<HttpBindings>;
+    if (!target || incoming === undefined || outgoing === undefined) return surfaceNotFound();
     void proxyHarnessSurface(incoming, outgoing, target);
-    return Promise.resolve(RESPONSE_ALREADY_SENT);
+    return RESPONSE_ALREADY_SENT;
   };
 
-export const surfaceNotFound = (c: Context): Response => c.text('Harness surface not found', 404);
+export const surfaceNotFound = (): Response => new Response('Harness surface not found', { status: 404 });
 
 /** They concern one connection, so a proxy never passes them on. */
 export const connectionHeaders = [

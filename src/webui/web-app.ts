@@ -9,7 +9,7 @@ import { createAuthMiddleware } from './auth-middleware.ts';
 import { interfaceFiles } from './interface-files.ts';
 import type { RouteRow } from './routes.ts';
 import { createAuthRoutes } from './routes/auth.ts';
-import { surfaceHosts } from './surface-proxy.ts';
+import { surfacesBefore } from './surface-proxy.ts';
 import type { PeerBindings } from './web-caller.ts';
 import type { WebSettings } from './web-settings.ts';
 
@@ -37,7 +37,6 @@ export function createWebApp({ project, settings, sessions, home, interfaceBundl
     rows.map(([path]) => path),
   );
   const guarded = new Hono()
-    .use(surfaceHosts(workspaces))
     .use('/api/*', (c, next) => (c.req.header('origin') === undefined ? next() : crossOrigin(c, next)))
     .use(createAuthMiddleware({ settings, sessions }));
   const open = new Hono();
@@ -46,12 +45,13 @@ export function createWebApp({ project, settings, sessions, home, interfaceBundl
     for (const [path, router] of rows) app.route(path, router);
     app.notFound((c) => pages.fetch(c.req.raw, c.env));
   }
+  const others = surfacesBefore(guarded.fetch, workspaces);
   // No guard stops or changes what this machine's own programs ask, and just passing them takes longer than many an answer.
   return {
     fetch(request, peer) {
       const { headers } = (peer as PeerBindings | undefined)?.incoming ?? {};
       if (isForOtherProject(headers?.[PROJECT_HEADER], project)) return Response.json({ error: otherProjectMessage }, { status: 409 });
-      return (isOwnProgram(peer as PeerBindings | undefined, trustedProxies) ? open : guarded).fetch(request, peer);
+      return (isOwnProgram(peer as PeerBindings | undefined, trustedProxies) ? open.fetch : others)(request, peer);
     },
   };
 }

@@ -3,7 +3,6 @@ import type { AddressInfo } from 'node:net';
 import { httpOrigin } from '@corvask/base/http-origin.ts';
 import { DESKTOP_LAUNCHER } from '@corvask/base/launch-profile.ts';
 import type { NerithProjectIdentity } from '@corvask/guardian-runtime/project-identity.ts';
-import { Hono } from 'hono';
 import { listen } from '../core/listen.ts';
 import type { StructuredLogger } from '../core/logger.ts';
 import { uiBundlePath, type Roots } from '../core/paths.ts';
@@ -17,7 +16,7 @@ import { loginSessionsPath, openLoginSessions } from '../services/auth/login-ses
 import { firstTokenNotice } from './first-token.ts';
 import { parentChannel } from './parent-channel.ts';
 import { webRoutes } from './routes.ts';
-import { surfaceHosts, surfaceNotFound } from './surface-proxy.ts';
+import { surfaceNotFound, surfacesBefore } from './surface-proxy.ts';
 import { attachHarnessSurfaceWS } from './surface-upgrades.ts';
 import { attachWorkspacesIpc } from './terminal-ipc.ts';
 import { attachWorkspacesWS } from './terminal-upgrades.ts';
@@ -78,8 +77,7 @@ export async function openWeb({ roots, project, env, stops, log }: WebOptions) {
         stops.add('desktop terminals', () => terminals.dispose());
       }
       if (env['BRIVORA_WEB_TRANSPORT'] === 'ipc') {
-        const gateway = new Hono().use(surfaceHosts(workspaces)).all('*', surfaceNotFound);
-        surfaceGateway = await listen(gateway, { host: '127.0.0.1', port: 0 });
+        surfaceGateway = await listen({ fetch: surfacesBefore(surfaceNotFound, workspaces) }, { host: '127.0.0.1', port: 0 });
         stops.add('surface gateway', () => void surfaceGateway?.close());
         answerUpgrades(surfaceGateway, { surfaces, runtime: [] });
         console.log(`Harness Surface Gateway listening on 127.0.0.1:${surfaceGatewayPort()}`);
