@@ -1,8 +1,8 @@
 // The runtime's table of contents: every subsystem has its step here, in order, and nowhere else.
 import { systemClock } from '@corvask/base/clock.ts';
+import { printLegacyDataNotice } from '@corvask/guardian-runtime/legacy-data-notice.ts';
 import { resolveNerithProjectIdentity } from '@corvask/guardian-runtime/project-identity.ts';
 import { loadConfig, readToolsConfig } from './core/config.ts';
-import { printLegacyDataNotice } from './core/legacy-data-notice.ts';
 import { openLogger } from './core/logger.ts';
 import type { Roots } from './core/paths.ts';
 import type { PluginContext } from './core/plugin-context.ts';

@@ -1,5 +1,5 @@
 // The whole system on a fresh home, from the first account to a fill that survives kill -9.
-import { readdir } from 'node:fs/promises';
+import { readdir, readFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { lockHolder } from '@corvask/base/directory-lock.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
@@ -22,6 +22,8 @@ async function callTool(uta: UTAAddress, name: string, args: Record<string, unkn
 test('an owner makes an account, an agent prepares an order, the owner pushes it, and the fill stays', { timeout: 60_000 }, async () => {
   await using home = await tempHome();
   await using system = await startSystem(home.root);
+  const endpoint = JSON.parse(await readFile(home.path('state/cli-endpoint.json'), 'utf8')) as object;
+  expect(endpoint).toMatchObject({ url: expect.stringMatching(/^http:\/\/127\.0\.0\.1:\d+\/cli$/) as string });
   expect((await system.get('/api/trading/status')).body).toMatchObject({ available: false, reason: 'lite_mode' });
 
   const { status, body: account } = await system.post('/api/trading/config/uta', { presetId: 'mock-simulator', label: 'Paper' });

@@ -37,7 +37,8 @@ export function childEnvironment(name: ServerName, shared: SharedEnvironment): R
       ...(ports.mcpPort !== undefined && { BRIVORA_MCP_PORT: String(ports.mcpPort) }),
       BRIVORA_MCP_ENABLED: ports.mcpPort === undefined ? '0' : '1',
       BRIVORA_LOCAL_CLI_ON_WEB: '1',
-      BRIVORA_TOOL_BASE_URL: '/cli',
+      // Without a port only the tool socket is left to name; else the runtime gives its whole address.
+      ...(webTransport === 'ipc' && { BRIVORA_TOOL_BASE_URL: '/cli' }),
       BRIVORA_UTA_URL: ports.utaUrl,
       BRIVORA_CONNECTOR_URL: ports.connectorUrl,
     },

@@ -8,6 +8,7 @@ import { fileURLToPath } from 'node:url';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { currentProcessStartedAt } from '@corvask/base/process-identity.ts';
 import { acquireGuardianRuntime, takeoverRequested, type OwnershipLock } from '@corvask/guardian-runtime/home-ownership.ts';
+import { printLegacyDataNotice } from '@corvask/guardian-runtime/legacy-data-notice.ts';
 import { resolveNerithProjectIdentity } from '@corvask/guardian-runtime/project-identity.ts';
 import { proxyEnvFromRules } from '@corvask/guardian-runtime/proxy-env.ts';
 import { RuntimeAlreadyRunningError } from '@corvask/guardian-runtime/runtime-lock.ts';
@@ -58,6 +59,7 @@ async function start(env: NodeJS.ProcessEnv): Promise<void> {
     },
   });
 
+  printLegacyDataNotice('[guardian]', { env, home });
   try {
     const trading = await resolveGuardianTradingMode(env, home);
     const ports = await selectPorts({ home, env, tradingMode: trading.mode, web: true });

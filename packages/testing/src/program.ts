@@ -5,6 +5,7 @@ export interface ProgramOptions {
   args?: readonly string[];
   /** Besides the PATH. */
   env?: Record<string, string | undefined>;
+  cwd?: string;
   /** What the program prints once it is up. */
   readyLine: string;
 }
@@ -12,8 +13,9 @@ export interface ProgramOptions {
 export type Program = Awaited<ReturnType<typeof startProgram>>;
 
 /** Runs a script as a process, with a message channel. Settles when it is up or has ended; it is killed at the end of its scope. */
-export async function startProgram(script: string, { args = [], env = {}, readyLine }: ProgramOptions) {
+export async function startProgram(script: string, { args = [], env = {}, cwd, readyLine }: ProgramOptions) {
   const child = spawn(process.execPath, [script, ...args], {
+    cwd,
     env: { PATH: process.env['PATH'], ...env },
     stdio: ['ignore', 'pipe', 'pipe', 'ipc'],
     serialization: 'advanced',
