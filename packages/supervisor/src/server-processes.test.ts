@@ -1,10 +1,10 @@
 import { spawn } from 'node:child_process';
-import { writeFile } from 'node:fs/promises';
+import { mkdir, rename, rm, writeFile } from 'node:fs/promises';
 import { setTimeout as delay } from 'node:timers/promises';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test, vi } from 'vitest';
 import { isPortFree, probeFreePort } from './probe-port.ts';
-import { startFlagWatcher } from './restart-flags.ts';
+import { watchRestartFlags } from './restart-flags.ts';
 import { ServerProcesses } from './server-processes.ts';
 
 const healthy = `require('node:http').createServer((q, r) => r.end('{"project":"own"}')).listen(+process.argv[1], '127.0.0.1')`;
@@ -78,15 +78,30 @@ test('restart flags settle before they count, each on its own, and other names d
   const end = new AbortController();
   const uta = vi.fn<() => void>();
   const connector = vi.fn<() => void>();
-  const watching = startFlagWatcher(home.root, { uta, connector }, end.signal);
-  await delay(50);
+  watchRestartFlags(home.root, { uta, connector }, end.signal);
   for (let n = 0; n < 3; n += 1) await writeFile(home.path('data/control/restart-uta.flag'), String(n));
   await writeFile(home.path('data/control/restart-connector.flag.tmp'), '');
   await vi.waitFor(() => expect(uta).toHaveBeenCalledTimes(1));
   await writeFile(home.path('data/control/restart-uta.flag'), 'late');
   end.abort();
-  await watching;
   await delay(150);
   expect(uta).toHaveBeenCalledTimes(1);
   expect(connector).not.toHaveBeenCalled();
+});
+
+test.for<[what: string, take: (data: string) => Promise<void>]>([
+  ['removed', (data) => rm(data, { recursive: true })],
+  ['moved away', (data) => rename(data, `${data}-before`)],
+])('restart flags count again after their folder was %s', async ([, take]) => {
+  await using home = await tempHome();
+  const end = new AbortController();
+  const uta = vi.fn<() => void>();
+  watchRestartFlags(home.root, { uta, connector: () => undefined }, end.signal);
+  await take(home.path('data'));
+  await mkdir(home.path('data/control'), { recursive: true });
+  for (let call = 1; call <= 2; call += 1) {
+    await writeFile(home.path('data/control/restart-uta.flag'), String(call));
+    await vi.waitFor(() => expect(uta).toHaveBeenCalledTimes(call), 10_000);
+  }
+  end.abort();
 });

@@ -17,7 +17,7 @@ import { childEnvironment, toolSocketPath, type ServerName } from './child-envir
 import { prefixLines } from './line-prefix.ts';
 import { resolveManagedRuntimeEnv } from './managed-runtime-env.ts';
 import { selectPorts, webUrlOf } from './ports.ts';
-import { startFlagWatcher } from './restart-flags.ts';
+import { watchRestartFlags } from './restart-flags.ts';
 import { serverPrograms } from './made-programs.ts';
 import { readConnectorServiceEnabled, ServerProcesses, UTA_READY_TIMEOUT_MS } from './server-processes.ts';
 
@@ -113,7 +113,7 @@ async function start(env: NodeJS.ProcessEnv): Promise<void> {
     }
     if (readConnectorServiceEnabled(home)) running.start('connector');
     // Before the runtime: what it asks for right after its start counts as well.
-    void startFlagWatcher(
+    watchRestartFlags(
       home,
       {
         uta: () => {
