@@ -46,7 +46,7 @@ export type WorkspaceResolution = WorkspaceCreateResult | { ok: false; code: 'cr
 interface ResolverOptions {
   registry: Pick<WorkspaceRegistry, 'get' | 'list' | 'hasTag'>;
   sessions: Pick<SessionRegistry, 'ensureLoaded' | 'listFor'>;
-  creator: WorkspaceCreator;
+  creator: Pick<WorkspaceCreator, 'create'>;
 }
 
 export type WorkspaceResolver = ReturnType<typeof createWorkspaceResolver>;

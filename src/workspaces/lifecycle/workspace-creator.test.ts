@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs';
-import { mkdir, readdir, readFile, rm } from 'node:fs/promises';
+import { mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test } from 'vitest';
 import { recordedLogger } from '#test/recorded-logger.ts';
@@ -236,6 +236,17 @@ test('a workspace that cannot be taken off the registry again stays whole', asyn
     message: 'workspace catalog update failed: broken disk',
   });
   expect(await its.left()).toEqual(its.registry.list().map(({ id }) => id));
+});
+
+test('what a killed process had not finished is cleared away, and nothing else', async () => {
+  await using its = await desk();
+  const made = await its.creator.create({ tag: 'a', template: 'chat' });
+  const whole = made.ok ? made.workspace.id : '';
+  for (const id of ['half', "owner's"]) await mkdir(its.home.path('workspaces/workspaces', id));
+  for (const id of ['half', 'gone', whole]) await writeFile(its.home.path('workspaces/state/unfinished-workspaces', id), '');
+  await its.creator.removeUnfinished();
+  expect((await its.left()).toSorted()).toEqual([whole, "owner's"].toSorted());
+  expect(await readdir(its.home.path('workspaces/state/unfinished-workspaces'))).toEqual([]);
 });
 
 test('agents are prepared in the order of the template, the shell last', () => {

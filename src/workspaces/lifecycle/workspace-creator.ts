@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs';
-import { mkdir, rename, statfs } from 'node:fs/promises';
+import { mkdir, readdir, rename, rm, statfs, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { errorCode, errorMessage } from '@corvask/base/error-code.ts';
 import type { StructuredLogger } from '#src/core/logger.ts';
@@ -64,6 +64,8 @@ export function createWorkspaceCreator(options: WorkspaceCreatorOptions) {
   const root = workspacesRoot(options.launcherRoot);
   /** Also of workspaces that came to nothing: an agent may have noted their directory. */
   const givenIds = new Set<string>();
+  /** One empty file for each workspace that is being made, in case this process is killed meanwhile. */
+  const marks = join(options.launcherRoot, 'state', 'unfinished-workspaces');
 
   async function create({ tag, template: name, sourceVersion }: WorkspaceRequest): Promise<WorkspaceCreateResult> {
     if (!TAG.test(tag)) return refusal('invalid_tag', `tag must match ${TAG.source}`);
@@ -88,6 +90,8 @@ export function createWorkspaceCreator(options: WorkspaceCreatorOptions) {
     const agents = orderCreateAdapters(template.defaultAgents, installed);
     const log = options.log.child({ tag, id, dir, template: name, adapters: agents, ...(release && { sourceVersion: release.version }) });
     try {
+      await mkdir(marks, { recursive: true });
+      await writeFile(join(marks, id), '');
       const sourceEnv = {
         BRIVORA_TEMPLATE_SOURCE_REPOSITORY: source?.repository,
         BRIVORA_TEMPLATE_SOURCE_VERSION: release?.version,
@@ -98,10 +102,23 @@ export function createWorkspaceCreator(options: WorkspaceCreatorOptions) {
       // It is still registered when the registry cannot be written any more; then the next start takes it for what it is, a whole workspace.
       if (!registry.hasId(id)) await cleanupIncompleteWorkspace(dir, log);
       if (error instanceof CreationError) return error.refusal;
+      if (lacksSpace(errorCode(error), errorMessage(error))) return insufficientStorage();
       throw error;
+    } finally {
+      await rm(join(marks, id), { force: true });
     }
   }
-  return { create };
+
+  /** Clears away what a killed process had not finished; for the start. */
+  async function removeUnfinished(): Promise<void> {
+    for (const id of await readdir(marks).catch(() => [])) {
+      const dir = join(root, id);
+      if (!registry.hasId(id) && !catalog.hasId(id)) await cleanupIncompleteWorkspace(dir, options.log.child({ id, dir }));
+      await rm(join(marks, id), { force: true });
+    }
+  }
+
+  return { create, removeUnfinished };
 }
 
 interface Build extends WorkspaceCreatorOptions {

@@ -1,0 +1,175 @@
+// Puts a sticker pack into a workspace, or takes its skill out again: as previewed, and under a journal.
+import { rmdir } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import { jsonText } from '@corvask/base/json-file.ts';
+import * as z from 'zod';
+import { excludeFromGit } from '../git-exclude.ts';
+import { readWorkspaceFile, removeWorkspaceFile, writeWorkspaceFile } from '../workspace-files.ts';
+import { contentOf, readManagedFile } from './managed-files.ts';
+import { sha256, STICKER_FILE, stickerPackIdSchema, stickerSkillText, type StickerPack, type StickerPacks } from './sticker-packs.ts';
+
+const STATE_PATH = '.nerith/stickers.json';
+const JOURNAL_PATH = '.nerith/sticker-transaction.json';
+const SKILL_PATHS = ['.agents', '.claude'].map((agent) => `${agent}/skills/nerith-stickers/SKILL.md`);
+
+const isOwned = (path: string): boolean =>
+  SKILL_PATHS.includes(path) || (path.startsWith('sticker/') && STICKER_FILE.test(path.slice('sticker/'.length)));
+
+const stateSchema = z.object({
+  schemaVersion: z.literal(1),
+  enabled: z.boolean(),
+  packId: stickerPackIdSchema,
+  revision: z.string(),
+  /** The digest of each file that the pack has put into the workspace. */
+  files: z.record(z.string().refine(isOwned, 'Invalid sticker state'), z.string()),
+});
+export type StickerProjectionState = z.infer<typeof stateSchema>;
+
+export interface StickerSelection {
+  enabled: boolean;
+  packId: string;
+}
+
+/** Null stands for no file. */
+type Contents = ReadonlyMap<string, Buffer | null>;
+
+export interface StickerProjectionPlan {
+  digest: string;
+  /** Files that are not as the workspace got them; those that it never got from a pack can't be replaced at all. */
+  conflicts: { path: string; owned: boolean }[];
+  pack: StickerPack;
+  next: StickerProjectionState;
+  before: Contents;
+  desired: Contents;
+}
+
+async function read(workspace: string, path: string): Promise<Buffer | null> {
+  const file = await readManagedFile(workspace, path);
+  if (file.kind === 'other') throw new Error('Sticker paths must be regular files without symlinks');
+  return file.kind === 'missing' ? null : contentOf(file);
+}
+
+/** Makes the files what they are to be, in order. */
+async function write(workspace: string, contents: Contents): Promise<void> {
+  for (const [path, bytes] of contents) {
+    await read(workspace, path); // refuses links
+    if (bytes !== null) await writeWorkspaceFile(workspace, path, bytes);
+    else await removeWorkspaceFile(workspace, path);
+    if (bytes === null && SKILL_PATHS.includes(path)) await rmdir(join(workspace, dirname(path))).catch(() => undefined); // not empty
+  }
+}
+
+const same = (a: Buffer | null, b: Buffer | null): boolean => (a === null || b === null ? a === b : a.equals(b));
+const encoded = (contents: Contents) => Object.fromEntries([...contents].map(([path, bytes]) => [path, bytes?.toString('base64') ?? null]));
+
+const contentsSchema = z.record(z.string(), z.base64().nullable());
+const journalSchema = z.object({ before: contentsSchema, after: contentsSchema });
+
+const decoded = (content: string | null | undefined) => (typeof content === 'string' ? Buffer.from(content, 'base64') : null);
+
+async function status(workspace: string): Promise<StickerProjectionState | null> {
+  const stored = await read(workspace, STATE_PATH);
+  return stored === null ? null : stateSchema.parse(JSON.parse(stored.toString()));
+}
+
+/** Undoes a change that was cut off, unless somebody has changed one of its files since. */
+async function recover(workspace: string): Promise<void> {
+  const text = await readWorkspaceFile(workspace, JOURNAL_PATH, { maxBytes: 256 * 1024 * 1024 });
+  if (text === undefined) return;
+  const journal = journalSchema.parse(JSON.parse(text));
+  const before = new Map(Object.entries(journal.before).map(([path, content]) => [path, decoded(content)]));
+  const after = new Map(Object.entries(journal.after));
+  for (const [path, former] of before) {
+    if (path !== STATE_PATH && !isOwned(path)) throw new Error('Invalid sticker recovery path');
+    const found = await read(workspace, path);
+    if (!same(found, former) && !same(found, decoded(after.get(path)))) {
+      throw new Error('Sticker recovery needs review: files changed during interruption');
+    }
+  }
+  await write(workspace, before);
+  await removeWorkspaceFile(workspace, JOURNAL_PATH);
+}
+
+export type StickerProjections = ReturnType<typeof createStickerProjections>;
+
+/** Callers see to it that nobody else works on the workspace's directory meanwhile. */
+export function createStickerProjections(packs: Pick<StickerPacks, 'get' | 'defaultPack'>) {
+  async function preview(workspace: string, { enabled, packId }: StickerSelection): Promise<StickerProjectionPlan> {
+    const current = await status(workspace);
+    const { pack, images } = await packs.get(packId);
+    const owned = new Map(Object.entries(current?.files ?? {}));
+    const desired = new Map<string, Buffer | null>();
+    if (enabled) {
+      for (const path of owned.keys()) desired.set(path, null);
+      for (const [file, bytes] of images) desired.set(`sticker/${file}`, bytes);
+      for (const path of SKILL_PATHS) desired.set(path, Buffer.from(stickerSkillText(pack)));
+    } else {
+      for (const path of SKILL_PATHS) desired.set(path, null);
+    }
+    const files = new Map(enabled ? [] : owned);
+    for (const [path, bytes] of desired) {
+      if (bytes === null) files.delete(path);
+      else files.set(path, sha256(bytes));
+    }
+    const shown = enabled || current === null ? { packId: pack.id, revision: pack.revision } : current;
+    const next = { schemaVersion: 1 as const, enabled, packId: shown.packId, revision: shown.revision, files: Object.fromEntries(files) };
+
+    const before = new Map<string, Buffer | null>();
+    for (const path of [...desired.keys(), STATE_PATH]) before.set(path, await read(workspace, path));
+    const conflicts = [...desired].flatMap(([path, bytes]) => {
+      const found = before.get(path) ?? null;
+      const untouched = found === null || same(found, bytes) || owned.get(path) === sha256(found);
+      return untouched ? [] : [{ path, owned: owned.has(path) }];
+    });
+    desired.set(STATE_PATH, Buffer.from(jsonText(next)));
+    const digest = sha256(
+      JSON.stringify({ selection: { enabled, packId }, revision: pack.revision, before: encoded(before), after: encoded(desired) }),
+    );
+    return { digest, conflicts, pack, next, before, desired };
+  }
+
+  async function apply(workspace: string, selection: StickerSelection, digest: string, restore = false): Promise<StickerProjectionState> {
+    await recover(workspace);
+    const plan = await preview(workspace, selection);
+    if (plan.digest !== digest) throw new Error('Files changed; review the sticker update again');
+    if (plan.conflicts.some(({ owned }) => !owned || !restore)) {
+      throw new Error('Local files conflict; preserve them or explicitly restore managed files');
+    }
+    await excludeFromGit(workspace, [`/${JOURNAL_PATH}`]);
+    await writeWorkspaceFile(workspace, JOURNAL_PATH, JSON.stringify({ before: encoded(plan.before), after: encoded(plan.desired) }));
+    try {
+      await write(workspace, plan.desired);
+      await removeWorkspaceFile(workspace, JOURNAL_PATH);
+    } catch (error) {
+      await recover(workspace);
+      throw error;
+    }
+    return plan.next;
+  }
+
+  return {
+    status,
+    preview,
+    apply,
+    recover,
+
+    /** How the workspace stands to what it got. */
+    async inspect(workspace: string): Promise<{ state: StickerProjectionState | null; changed: string[]; skillPresent: boolean }> {
+      const state = await status(workspace);
+      const changed: string[] = [];
+      for (const [path, digest] of Object.entries(state?.files ?? {})) {
+        const found = await read(workspace, path);
+        if (found === null || sha256(found) !== digest) changed.push(path);
+      }
+      const skills = await Promise.all(SKILL_PATHS.map((path) => read(workspace, path)));
+      return { state, changed, skillPresent: skills.every((skill) => skill !== null) };
+    },
+
+    /** Gives a new workspace the default pack. */
+    async initialize(workspace: string): Promise<void> {
+      if ((await status(workspace)) !== null) return;
+      const selection = { enabled: true, packId: await packs.defaultPack() };
+      await apply(workspace, selection, (await preview(workspace, selection)).digest);
+    },
+  };
+}
