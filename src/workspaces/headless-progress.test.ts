@@ -1,20 +1,16 @@
 import { setImmediate as later } from 'node:timers/promises';
 import { manualClock } from '@corvask/testing/manual-clock.ts';
 import { expect, test } from 'vitest';
-import {
-  clipUtf8,
-  createProgressPublisher,
-  progressChanged,
-  projectTurnProgress,
-  type HeadlessStructuredOutput,
-  type HeadlessTurnProgress,
-} from './headless-progress.ts';
+import { clipUtf8, createProgressPublisher, progressChanged, projectTurnProgress, type HeadlessTurnProgress } from './headless-progress.ts';
+import type { HeadlessStructuredOutput } from './headless/structured-output.ts';
 
 type Blocks = HeadlessStructuredOutput['blocks'];
 const output = (blocks: Blocks, assistantText: string | null = null): HeadlessStructuredOutput => ({
+  schemaVersion: 1,
   assistantText,
   blocks,
   metrics: { textBlocks: 0, toolCalls: 0, toolFailures: 0 },
+  truncated: false,
 });
 const tool = (n: number) => ({ type: 'tool', id: `t${n}`, name: 'x'.repeat(300), status: 'running', input: 'secret' }) as const;
 const said = (text: string) => projectTurnProgress(output([], text), 1);

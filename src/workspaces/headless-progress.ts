@@ -1,6 +1,7 @@
 import { systemClock, type Clock } from '@corvask/base/clock.ts';
 import { redact } from '@corvask/base/redact.ts';
 import { WriteQueue } from '@corvask/base/write-queue.ts';
+import type { ErrorBlock, HeadlessStructuredOutput, OutputBlock, TextBlock, ToolBlock } from './headless/structured-output.ts';
 
 export const HEADLESS_PROGRESS_DEBOUNCE_MS = 1000;
 export const MAX_PROGRESS_BLOCKS = 40;
@@ -11,22 +12,11 @@ export const MAX_PROGRESS_ERROR_BYTES = 1024;
 export const MAX_PROGRESS_LABEL_BYTES = 256;
 export const CLIPPED_SUFFIX = '…';
 
-type TextBlock = { type: 'text'; text: string };
-type ErrorBlock = { type: 'error'; message: string };
-type ToolBlock = { type: 'tool'; id: string; name: string; status: 'running' | 'completed' | 'failed' };
-
-/** What a headless run has said and done so far, in order. */
-export interface HeadlessStructuredOutput {
-  assistantText: string | null;
-  blocks: readonly (TextBlock | ErrorBlock | (ToolBlock & { input?: unknown; output?: unknown }))[];
-  metrics: { textBlocks: number; toolCalls: number; toolFailures: number };
-}
-
-/** The bounded part of it that is stored and shown while the run goes on; without what tools were given and gave. */
+/** The bounded part of a run's output that is stored and shown while the run goes on; without what tools were given and gave. */
 export interface HeadlessTurnProgress {
   updatedAt: number;
   assistantText: string | null;
-  blocks: (TextBlock | ErrorBlock | ToolBlock)[];
+  blocks: (TextBlock | ErrorBlock | Omit<ToolBlock, 'input' | 'output'>)[];
   metrics: HeadlessStructuredOutput['metrics'];
 }
 
@@ -50,7 +40,7 @@ export function projectTurnProgress(output: HeadlessStructuredOutput, updatedAt:
   return progress;
 }
 
-function clipBlock(block: HeadlessStructuredOutput['blocks'][number]): HeadlessTurnProgress['blocks'][number] {
+function clipBlock(block: OutputBlock): HeadlessTurnProgress['blocks'][number] {
   if (block.type === 'text') return { type: 'text', text: clipUtf8(block.text, MAX_PROGRESS_TEXT_BYTES) };
   // Refused requests like to quote the key that they were made with.
   if (block.type === 'error') return { type: 'error', message: clipUtf8(redact(block.message), MAX_PROGRESS_ERROR_BYTES) };
