@@ -4,6 +4,7 @@ import { tempHome } from '@corvask/testing/temp-home.ts';
 import { recordedLogger } from '../../test/recorded-logger.ts';
 import { buildDispatchCommunication, type InquirySubject } from './dispatch-communication.ts';
 import { projectTurnProgress } from './headless-progress.ts';
+import { parseHeadlessOutputText } from './headless/structured-output.ts';
 import { HeadlessTaskRegistry, type HeadlessTaskInput } from './headless-task-registry.ts';
 
 const { logger, taken } = recordedLogger();
@@ -13,8 +14,7 @@ const trigger = { kind: 'issue', workspaceId: 'w', issueId: 'i' } as const;
 const stored = (taskId: string, more: object) => ({ taskId, ...input, status: 'done', ...more });
 const subject = (more: object): InquirySubject => ({ kind: 'issue', workspaceId: 'w', issueId: 'i', relation: 'owner', ...more });
 const inquiry = (about: InquirySubject) => ({ subject: about, question: '?', resolution: { mode: 'exact' } as const });
-const said = (assistantText: string, at = 1) =>
-  projectTurnProgress({ assistantText, blocks: [], metrics: { textBlocks: 0, toolCalls: 0, toolFailures: 0 } }, at);
+const said = (text: string, at = 1) => projectTurnProgress({ ...parseHeadlessOutputText({ text: '' }), assistantText: text }, at);
 
 test('a run is recorded from its creation to its end', async () => {
   await using home = await tempHome();

@@ -1,0 +1,79 @@
+import { systemClock, type Clock } from '@corvask/base/clock.ts';
+import {
+  AgentLaunchError,
+  commandName,
+  resolveUnattendedLaunch,
+  type LaunchErrorCode,
+  type UnattendedLaunchOptions,
+} from './agent-launch.ts';
+import { runAgentProcess, type AgentEnd, type AgentProcessOptions } from './agent-process.ts';
+import { RunOutput, type RunOutputOptions } from './run-output.ts';
+import type { HeadlessStructuredOutput } from './structured-output.ts';
+
+export interface HeadlessRunOptions extends AgentProcessOptions, UnattendedLaunchOptions, Omit<RunOutputOptions, 'clock'> {
+  /** As the adapter composed it, with the prompt. */
+  command: readonly string[];
+  clock?: Clock;
+}
+
+/** What became of one run. An agent that did not start has the exit code -1, and only it has `launchErrorCode` and `error`. */
+export interface HeadlessTaskResult extends AgentEnd {
+  command: string[];
+  cwd: string;
+  processStarted: boolean;
+  launchErrorCode?: LaunchErrorCode;
+  error?: string;
+  durationMs: number;
+  /** The last 16 KB of each stream. */
+  stdoutTail: string;
+  stderrTail: string;
+  /** The agent's own id of the conversation. */
+  agentSessionId: string | null;
+  assistantText: string | null;
+  structured: HeadlessStructuredOutput;
+}
+
+/**
+ * Runs an agent once, without a terminal and without input. Throws the reason of a `signal` that was raised before, and a
+ * `SessionTerminationError` when the agent cannot be ended; one that cannot be started is a result.
+ */
+export async function runHeadlessTask(options: HeadlessRunOptions): Promise<HeadlessTaskResult> {
+  const { command, cwd, signal, log, clock = systemClock } = options;
+  const [program] = command;
+  if (!program) throw new Error('headless: empty command');
+  signal?.throwIfAborted();
+  const begun = clock.elapsed();
+  const output = new RunOutput({ ...options, clock });
+  let end: AgentEnd & Pick<HeadlessTaskResult, 'processStarted' | 'launchErrorCode' | 'error'>;
+  try {
+    const { argv, mode } = resolveUnattendedLaunch(command, options);
+    log.info('headless.launch_resolved', { command: commandName(program), resolvedCommand: commandName(argv[0] ?? ''), launchMode: mode });
+    end = { processStarted: true, ...(await runAgentProcess(argv, { ...options, output, clock })) };
+  } catch (error) {
+    if (!(error instanceof AgentLaunchError)) {
+      await output.close();
+      throw error;
+    }
+    const { code, message } = error;
+    output.note(message);
+    log.error('headless.launch_failed', { command: commandName(program), launchErrorCode: code, err: error.cause });
+    end = { processStarted: false, launchErrorCode: code, error: message, exitCode: -1, signal: null, killed: false };
+  }
+  const { structured, ...found } = await output.finish();
+  const { assistantText } = structured;
+  const durationMs = Math.round(clock.elapsed() - begun);
+  log.info('headless.complete', { command: commandName(program), ...end, durationMs, assistantReply: assistantText !== null });
+  return { command: [...command], cwd, ...end, durationMs, ...found, assistantText, structured };
+}
+
+/** An agent that ended with an error and did not go on talking has failed, whatever its exit code. */
+export function headlessTaskStatus({
+  interruptionReason,
+  killed,
+  exitCode,
+  structured,
+}: Pick<HeadlessTaskResult, 'interruptionReason' | 'killed' | 'exitCode' | 'structured'>): 'done' | 'failed' | 'interrupted' {
+  if (interruptionReason !== undefined) return 'interrupted';
+  const last = structured.blocks.findLast(({ type }) => type !== 'tool');
+  return killed || exitCode !== 0 || last?.type === 'error' ? 'failed' : 'done';
+}

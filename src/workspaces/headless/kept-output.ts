@@ -1,0 +1,56 @@
+import { createWriteStream, mkdirSync, type WriteStream } from 'node:fs';
+import { dirname } from 'node:path';
+import type { StructuredLogger } from '#src/core/logger.ts';
+
+const TAIL_BYTES = 16_384;
+const LOG_BYTES = 16 * 1024 * 1024;
+const FULL = '\n… diagnostic log capped at 16MB; use structured output …\n';
+
+/** One output stream of an agent: its end stays in memory, and what comes first goes into a log for its owner's eyes only. */
+export class KeptOutput {
+  readonly #log: WriteStream | undefined;
+  #room = LOG_BYTES;
+  #tail: Uint8Array[] = [];
+  #tailBytes = 0;
+
+  /** Without a path there is no log, and neither when it cannot be written. */
+  constructor(path: string | undefined, logger: Pick<StructuredLogger, 'warn'>) {
+    if (path === undefined) return;
+    const failed = (err: unknown) => logger.warn('headless.log_write_failed', { path, err });
+    try {
+      mkdirSync(dirname(path), { recursive: true, mode: 0o700 });
+      this.#log = createWriteStream(path, { mode: 0o600 }).on('error', failed);
+    } catch (error) {
+      failed(error);
+    }
+  }
+
+  write(bytes: Uint8Array): void {
+    this.#tail.push(bytes);
+    this.#tailBytes += bytes.length;
+    if (this.#tailBytes > 2 * TAIL_BYTES) this.#tail = [this.#end()];
+    if (this.#room < 0 || !this.#log?.writable) return;
+    if (this.#room > 0) this.#log.write(bytes.subarray(0, this.#room));
+    this.#room -= bytes.length;
+    if (this.#room < 0) this.#log.write(FULL);
+  }
+
+  tail(): string {
+    return Buffer.from(this.#end()).toString();
+  }
+
+  /** Settles once the log is written. */
+  async close(): Promise<void> {
+    const log = this.#log;
+    if (log === undefined || log.closed) return;
+    const closed = Promise.withResolvers<void>();
+    log.once('close', closed.resolve).end();
+    await closed.promise;
+  }
+
+  #end(): Uint8Array {
+    const end = Buffer.concat(this.#tail).subarray(-TAIL_BYTES);
+    this.#tailBytes = end.length;
+    return end;
+  }
+}
