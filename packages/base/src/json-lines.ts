@@ -110,6 +110,11 @@ export async function* readLines(path: string, start = 0): AsyncGenerator<string
   for await (const lines of linePieces(path, start)) yield* lines;
 }
 
+/** The same from the last line to the first. Who stops early leaves the rest of the file unread. */
+export async function* readLinesBackwards(path: string): AsyncGenerator<string> {
+  for await (const lines of linePiecesBackwards(path)) yield* lines;
+}
+
 /** The values of a log in order. Blank lines are skipped; so are lines that are no JSON, after telling `onBadLine`. */
 export async function* readJsonLines(path: string, onBadLine?: (line: string) => void): AsyncGenerator<unknown> {
   for await (const lines of linePieces(path, 0)) yield* parsed(lines, onBadLine);
