@@ -6,9 +6,10 @@ import {
   type LaunchErrorCode,
   type UnattendedLaunchOptions,
 } from './agent-launch.ts';
-import { runAgentProcess, type AgentEnd, type AgentProcessOptions } from './agent-process.ts';
+import { runAgentProcess, type AgentExit, type AgentProcessOptions } from './agent-process.ts';
 import { RunOutput, type RunOutputOptions } from './run-output.ts';
 import type { HeadlessStructuredOutput } from './structured-output.ts';
+import type { RunInterruption } from './supervision.ts';
 
 export interface HeadlessRunOptions extends AgentProcessOptions, UnattendedLaunchOptions, Omit<RunOutputOptions, 'clock'> {
   /** As the adapter composed it, with the prompt. */
@@ -17,7 +18,7 @@ export interface HeadlessRunOptions extends AgentProcessOptions, UnattendedLaunc
 }
 
 /** What became of one run. An agent that did not start has the exit code -1, and only it has `launchErrorCode` and `error`. */
-export interface HeadlessTaskResult extends AgentEnd {
+export interface HeadlessTaskResult extends AgentExit, RunInterruption {
   command: string[];
   cwd: string;
   processStarted: boolean;
@@ -44,7 +45,7 @@ export async function runHeadlessTask(options: HeadlessRunOptions): Promise<Head
   signal?.throwIfAborted();
   const begun = clock.elapsed();
   const output = new RunOutput({ ...options, clock });
-  let end: AgentEnd & Pick<HeadlessTaskResult, 'processStarted' | 'launchErrorCode' | 'error'>;
+  let end: AgentExit & RunInterruption & Pick<HeadlessTaskResult, 'processStarted' | 'launchErrorCode' | 'error'>;
   try {
     const { argv, mode } = resolveUnattendedLaunch(command, options);
     log.info('headless.launch_resolved', { command: commandName(program), resolvedCommand: commandName(argv[0] ?? ''), launchMode: mode });

@@ -1,0 +1,99 @@
+// Whether an agent is there and answers, as the owner is told it, and what the failure of a trial run means.
+import { redact } from '@corvask/base/redact.ts';
+import type { CliAdapter } from '../cli-adapter.ts';
+import type { AgentAvailability } from '../launch/agent-detection.ts';
+import type { HeadlessTaskResult } from './headless-run.ts';
+
+export type ReadinessFailure = 'timeout' | 'auth_required' | 'provider_required' | 'failed' | 'output_unrecognized';
+
+export interface RuntimeReadinessRow {
+  agent: string;
+  displayName: string;
+  installed: boolean;
+  binPath: string | null;
+  /** Of the executable; changes when it is replaced. */
+  fingerprint: string | null;
+  status: 'unknown' | 'checking' | 'not_installed' | 'ready' | ReadinessFailure;
+  ready: boolean;
+  /** Where the agent had its AI access from when it was tried. */
+  source: 'unknown' | 'managed-runtime' | 'global-login' | 'global-config' | 'launcher-vault';
+  checkedAt: string | null;
+  /** Of the trial run. */
+  durationMs: number | null;
+  /** Where the owner can do something about it. */
+  repairTarget?: 'runtime-install' | 'cli-login' | 'ai-provider' | 'retry';
+  message?: string;
+}
+
+/** What is known before the agent is tried. */
+export function untriedRow({ id, displayName }: CliAdapter, availability: AgentAvailability): RuntimeReadinessRow {
+  const { installed, path, fingerprint = null } = availability;
+  return {
+    agent: id,
+    displayName,
+    installed,
+    binPath: path,
+    fingerprint,
+    status: installed ? 'unknown' : 'not_installed',
+    ready: false,
+    source: 'unknown',
+    checkedAt: null,
+    durationMs: null,
+    ...(!installed && { repairTarget: 'runtime-install' as const, message: `${displayName} is not installed or not on PATH.` }),
+  };
+}
+
+/** What a trial run has shown. */
+export type TrialRun = Pick<
+  HeadlessTaskResult,
+  'killed' | 'exitCode' | 'durationMs' | 'assistantText' | 'stdoutTail' | 'stderrTail' | 'structured'
+>;
+
+/** The changes to a row that come with the end of a trial. */
+export function verdict({ capabilities, displayName }: CliAdapter, run: TrialRun): Partial<RuntimeReadinessRow> {
+  const { killed, exitCode, durationMs, assistantText } = run;
+  if (!killed && exitCode === 0 && assistantText?.trim()) {
+    return { status: 'ready', ready: true, durationMs, message: `${displayName} replied to the readiness probe.` };
+  }
+  const status = failureOf(run);
+  const needsAccess = status === 'auth_required' || status === 'provider_required';
+  const ownLogin = capabilities.aiProvider?.credentialSource === 'runtime-or-workspace';
+  return {
+    status,
+    durationMs,
+    repairTarget: !needsAccess ? 'retry' : ownLogin ? 'cli-login' : 'ai-provider',
+    message: explain(status, run),
+  };
+}
+
+const noLogin = /\b(?:unauthori[sz]ed|forbidden|401|403|oauth|log in|login|sign in|signin|auth|authentication|not authenticated)\b/;
+const noProvider =
+  /api[_ -]?key|base[_ -]?url|(?:missing|no) (?:key|provider)|(?:provider|model) (?:is )?required|missing model|no model configured/;
+
+function failureOf(run: TrialRun): ReadinessFailure {
+  if (run.killed) return 'timeout';
+  const error = lastError(run);
+  const said = [error, run.stderrTail, run.stdoutTail].join('\n').toLowerCase();
+  if (noLogin.test(said)) return 'auth_required';
+  if (noProvider.test(said)) return 'provider_required';
+  return run.exitCode === 0 && error === undefined ? 'output_unrecognized' : 'failed';
+}
+
+function explain(status: ReadinessFailure, run: TrialRun): string {
+  if (status === 'timeout') return 'The runtime did not finish the readiness probe before the timeout.';
+  if (status === 'output_unrecognized') {
+    return 'The runtime exited successfully, but Brivora could not read an assistant reply from its structured output.';
+  }
+  const error = lastError(run);
+  const detail = redact(error ?? (run.stderrTail.trim() || run.stdoutTail))
+    .trim()
+    .replace(/\s+/g, ' ')
+    .slice(0, 280);
+  let sentence = error === undefined ? 'The runtime readiness probe failed.' : 'The runtime reported an error:';
+  if (status === 'auth_required') sentence = 'The runtime appears to need CLI login or authentication.';
+  if (status === 'provider_required') sentence = 'The runtime appears to need native CLI login or provider configuration.';
+  return `${sentence} ${detail}`.trim();
+}
+
+const lastError = ({ structured }: TrialRun): string | undefined =>
+  structured.blocks.flatMap((block) => (block.type === 'error' ? block.message.trim() || [] : [])).at(-1);

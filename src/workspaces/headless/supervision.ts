@@ -1,0 +1,67 @@
+import type { Clock } from '@corvask/base/clock.ts';
+import { errorMessage } from '@corvask/base/error-code.ts';
+import { SessionTerminationError } from '../sessions/process-stop.ts';
+
+/** What ends an agent before it ends by itself. */
+export interface RunLimits {
+  /** Without it, the agent takes as long as it takes. */
+  timeoutMs?: number | undefined;
+  /** Raised to stop it; a text as its reason is told in the result. */
+  signal?: AbortSignal | undefined;
+}
+
+export interface SupervisedProcess<End> {
+  exited: Promise<unknown>;
+  /** Settles when nothing more comes from the process. */
+  ended: Promise<End>;
+  /** Ends it with all that it started; may be called again after it has failed. */
+  stop: () => Promise<void>;
+  /** Tells others of the process. */
+  announce: () => void;
+}
+
+export interface RunInterruption {
+  /** It took too long. */
+  killed: boolean;
+  interruptionReason?: string;
+}
+
+/** Waits for the end of a process. Throws a `SessionTerminationError` when it cannot be ended; after any other error it is gone. */
+export async function supervise<End extends object>(
+  { exited, ended, stop, announce }: SupervisedProcess<End>,
+  { timeoutMs, signal, clock }: RunLimits & { clock: Clock },
+): Promise<End & RunInterruption> {
+  const unstoppable = Promise.withResolvers<never>();
+  let stopping: Promise<void> | undefined;
+  const terminate = () => {
+    stopping ??= stop().catch((cause: unknown) => {
+      throw new SessionTerminationError(errorMessage(cause), stop, { cause });
+    });
+    stopping.catch(unstoppable.reject);
+  };
+  const found: RunInterruption = { killed: false };
+  const interrupt = () => {
+    found.interruptionReason = typeof signal?.reason === 'string' ? signal.reason : 'interrupted';
+    terminate();
+  };
+  const limit = () => {
+    found.killed = true;
+    terminate();
+  };
+  const cancelLimit = timeoutMs === undefined ? () => undefined : clock.after(timeoutMs, limit);
+  exited.then(cancelLimit, cancelLimit);
+  signal?.addEventListener('abort', interrupt, { once: true });
+  try {
+    announce();
+    const end = await Promise.race([ended, unstoppable.promise]);
+    await stopping;
+    return { ...end, ...found };
+  } catch (error) {
+    terminate();
+    await stopping; // that it cannot be ended counts before anything else
+    throw error;
+  } finally {
+    signal?.removeEventListener('abort', interrupt);
+    cancelLimit();
+  }
+}
