@@ -1,26 +1,25 @@
 // Starts an agent the way the system does, with a stand-in for its model that remembers what reached it.
-import { spawn } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
-import { once } from 'node:events';
 import { readFileSync } from 'node:fs';
-import { createInterface } from 'node:readline';
-import { text } from 'node:stream/consumers';
-import { terminateProcessTree } from '@corvask/base/process-tree.ts';
 import { modelEndpoint } from '@corvask/testing/model-endpoint.ts';
+import { createLogger, LEVELS } from '#src/core/logger.ts';
 import { prepareAgentRuntimeWorkspace } from '#src/workspaces/adapter-registry.ts';
-import type { AdapterLaunchContext, CliAdapter, HeadlessOutputEvent, ResumeIntent } from '#src/workspaces/cli-adapter.ts';
+import type { AdapterLaunchContext, CliAdapter, ResumeIntent } from '#src/workspaces/cli-adapter.ts';
 import { headlessFailureSummary } from '#src/workspaces/headless-failure.ts';
+import { headlessTaskStatus, runHeadlessTask } from '#src/workspaces/headless/headless-run.ts';
+import type { OutputBlock } from '#src/workspaces/headless/structured-output.ts';
 import { buildSpawnEnv } from '#src/workspaces/launch/child-environment.ts';
 import { withoutInheritedCredentials } from '#src/workspaces/launch/inherited-credentials.ts';
 import { assertModelChosen, createSessionRuntimeBinding } from '#src/workspaces/launch/session-runtime-binding.ts';
 
 export const MODEL = 'stand-in';
 const TIMEOUT_MS = 120_000;
+const log = createLogger({ threshold: LEVELS.error, console: () => undefined, file: () => undefined });
 
 export interface AgentTurn {
   sessionId: string;
-  answer: string;
-  events: HeadlessOutputEvent[];
+  answer: string | null;
+  blocks: readonly OutputBlock[];
   /** What the model got from the user's side. */
   received: string[];
 }
@@ -55,28 +54,22 @@ export async function openAgentStage(adapter: CliAdapter, cwd: string) {
     const context = await composeLaunch(resume ?? assigned);
     const [command = '', ...args] = adapter.composeHeadlessCommand?.(['claude'], context, prompt) ?? [];
     const before = endpoint.requests.length;
-    const child = spawn(command, [...options, ...args], { cwd, env: context.env, stdio: ['ignore', 'pipe', 'pipe'], detached: true });
-    let killed = false;
-    const timer = setTimeout(() => {
-      killed = true;
-      if (child.pid !== undefined) void terminateProcessTree(child.pid);
-    }, TIMEOUT_MS);
-    let sessionId: string | undefined;
-    const events: HeadlessOutputEvent[] = [];
-    createInterface({ input: child.stdout }).on('line', (line) => {
-      sessionId ??= adapter.extractHeadlessSessionId?.(line);
-      events.push(...(adapter.extractHeadlessOutputEvents?.(line) ?? []));
+    const { cwd: directory, env } = context;
+    const timeoutMs = TIMEOUT_MS;
+    const result = await runHeadlessTask({
+      command: [command, ...options, ...args],
+      cwd: directory,
+      env,
+      timeoutMs,
+      decoders: adapter,
+      log,
     });
-    const closed = once(child, 'close') as Promise<[number | null]>;
-    const [stderrTail, [exitCode]] = await Promise.all([text(child.stderr), closed]).finally(() => clearTimeout(timer));
-    if (exitCode !== 0 || killed) {
-      const structured = { blocks: events.filter((event) => event.type === 'error') };
-      throw new Error(headlessFailureSummary({ status: 'failed', exitCode, killed, structured, stderrTail }));
-    }
-    const answer = events.flatMap((event) => (event.type === 'text' ? event.text : [])).join('');
+    const status = headlessTaskStatus(result);
+    if (status !== 'done') throw new Error(headlessFailureSummary({ ...result, status }));
+    const { agentSessionId: sessionId, assistantText: answer, structured } = result;
+    if (sessionId === null) throw new Error('the run named no session');
     const received = endpoint.requests.slice(before).flatMap(({ body }) => userTexts(body['messages'] ?? body['input']));
-    if (sessionId === undefined) throw new Error('the run named no session');
-    return { sessionId, answer, events, received };
+    return { sessionId, answer, blocks: structured.blocks, received };
   }
 
   return { endpoint, composeLaunch, turn, [Symbol.asyncDispose]: () => endpoint[Symbol.asyncDispose]() };

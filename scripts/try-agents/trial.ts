@@ -40,12 +40,13 @@ function expectThat(condition: boolean, failure: string): asserts condition {
   if (!condition) throw new Error(failure);
 }
 
-function expectWholeTurn({ answer, events }: AgentTurn): void {
+const shows = (value: unknown, text: string): boolean => JSON.stringify(value ?? null).includes(text);
+
+function expectWholeTurn({ answer, blocks }: AgentTurn): void {
   expectThat(answer === endpoint.text, `the answer was decoded as ${JSON.stringify(answer)}`);
-  const start = events.find((event) => event.type === 'tool-start');
-  const finish = events.find((event) => event.type === 'tool-finish');
-  const whole = JSON.stringify(start).includes(endpoint.command) && JSON.stringify(finish).includes('stand-in') && start?.id === finish?.id;
-  expectThat(whole, `the tool call was decoded as ${JSON.stringify([start, finish])}`);
+  const tool = blocks.find((block) => block.type === 'tool');
+  const whole = tool?.status === 'completed' && shows(tool.input, endpoint.command) && shows(tool.output, 'stand-in');
+  expectThat(whole, `the tool call was decoded as ${JSON.stringify(tool)}`);
 }
 
 /** What agents are known to do to a prompt on its way; every other change is a failure. */
