@@ -54,16 +54,8 @@ export async function openAgentStage(adapter: CliAdapter, cwd: string) {
     const context = await composeLaunch(resume ?? assigned);
     const [command = '', ...args] = adapter.composeHeadlessCommand?.(['claude'], context, prompt) ?? [];
     const before = endpoint.requests.length;
-    const { cwd: directory, env } = context;
-    const timeoutMs = TIMEOUT_MS;
-    const result = await runHeadlessTask({
-      command: [command, ...options, ...args],
-      cwd: directory,
-      env,
-      timeoutMs,
-      decoders: adapter,
-      log,
-    });
+    const argv = [command, ...options, ...args];
+    const result = await runHeadlessTask({ command: argv, cwd, env: context.env, timeoutMs: TIMEOUT_MS, decoders: adapter, log });
     const status = headlessTaskStatus(result);
     if (status !== 'done') throw new Error(headlessFailureSummary({ ...result, status }));
     const { agentSessionId: sessionId, assistantText: answer, structured } = result;

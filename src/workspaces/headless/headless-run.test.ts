@@ -3,6 +3,8 @@ import { manualClock } from '@corvask/testing/manual-clock.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test, vi } from 'vitest';
 import { recordedLogger } from '#test/recorded-logger.ts';
+import { SessionExecutionManager } from '../sessions/execution-manager.ts';
+import type { SessionExecutionRequest } from '../sessions/execution.ts';
 import { headlessTaskStatus, runHeadlessTask, type HeadlessRunOptions } from './headless-run.ts';
 import { parseHeadlessOutputText, type OutputBlock } from './structured-output.ts';
 
@@ -70,6 +72,35 @@ test('a stop ends the agent with its children, and so does the time limit', asyn
     { exitCode: null, signal: 'SIGTERM', killed: true },
   ]);
   expect(ends.map(headlessTaskStatus)).toEqual(['interrupted', 'failed']);
+});
+
+test('a stop of its Session ends it for good, and the Session is free', async () => {
+  await using home = await tempHome();
+  const { logger: log } = recordedLogger();
+  const project = vi.fn(async () => undefined);
+  const sessions = await SessionExecutionManager.open({ path: home.path('executions.json'), project, log });
+  const request: SessionExecutionRequest = {
+    workspaceId: 'w1',
+    resumeId: 'amber-fox',
+    recordId: 'r1',
+    agent: 'pi',
+    surface: 'headless',
+    intent: 'fresh',
+    origin: { kind: 'user', entry: 'headless-api' },
+    configuration: { credentialSource: 'native' },
+  };
+  let agent: ReturnType<typeof run> | undefined;
+  const ended = sessions.run(
+    request,
+    (launch) => (agent = run('sleep 60 & echo $!; echo $$; wait', launch)).result,
+    (result) => ({ reason: result.interruptionReason ?? 'ended', failed: headlessTaskStatus(result) !== 'done' }),
+  );
+  await vi.waitFor(() => expect(project).toHaveBeenCalledWith(expect.objectContaining({ phase: 'running' })));
+  const pids = (await agent?.pids(2)) ?? [];
+  expect(await sessions.stop('amber-fox', 'user-stop')).toBe(true);
+  expect(running(pids)).toEqual([]);
+  expect(await ended).toMatchObject({ interruptionReason: 'user-stop' });
+  expect(sessions.current('amber-fox')).toBeNull();
 });
 
 test('a server that an agent leaves behind does not hold up its end, and a stop reaches it until then', async () => {
