@@ -1,24 +1,28 @@
 // The approval flow of the accounts: commit what is staged, push it where agents may, or reject it.
 import * as z from 'zod';
 import { tool } from '../core/tool-center.ts';
+import type { UTAAccountSDK } from '../services/uta-client/uta-account-sdk.ts';
 import type { UTAManagerSDK } from '../services/uta-client/uta-manager-sdk.ts';
 import { handleBrokerError, oneOrAll, optionalSource, requiredSource } from './trading-accounts.ts';
 import { compactPushResult, compactStatus } from './trading-compact.ts';
 
+/** The accounts with their staging areas as they are now. */
+const readStatuses = (accounts: UTAAccountSDK[]) =>
+  Promise.all(accounts.map(async (account) => ({ account, status: await account.status() })));
+
 /** `allowAiTrading` is asked at each push that finds something to push. */
 export function createApprovalTools(manager: UTAManagerSDK, allowAiTrading: () => boolean) {
-  /** Every account that the source selects, with its staging area as it is now. */
-  const readStatuses = async (source: string | undefined) => {
-    const accounts = await manager.resolve(source);
-    return Promise.all(accounts.map(async (account) => ({ account, status: await account.status() })));
-  };
-
   return {
     tradingStatus: tool({
       description: 'View current trading staging area status (like "git status").',
       inputSchema: z.object({ source: optionalSource() }).meta({ examples: [{ source: 'alpaca-paper' }] }),
       execute: async ({ source }) =>
-        oneOrAll((await readStatuses(source)).map(({ account, status }) => ({ source: account.id, ...compactStatus(status) }))),
+        oneOrAll(
+          (await readStatuses(await manager.resolve(source))).map(({ account, status }) => ({
+            source: account.id,
+            ...compactStatus(status),
+          })),
+        ),
     }),
 
     tradingCommit: tool({
@@ -31,7 +35,7 @@ export function createApprovalTools(manager: UTAManagerSDK, allowAiTrading: () =
         .meta({ examples: [{ message: 'Entry: long AAPL on momentum' }] }),
       execute: async ({ source, message }) => {
         const committed = [];
-        for (const account of await manager.resolve(source)) {
+        for (const account of await manager.resolveForChange(source)) {
           if ((await account.status()).staged.length > 0) committed.push({ source: account.id, ...(await account.commit(message)) });
         }
         return committed.length > 0 ? oneOrAll(committed) : { message: 'No staged operations to commit.' };
@@ -48,7 +52,7 @@ export function createApprovalTools(manager: UTAManagerSDK, allowAiTrading: () =
         .object({ source: optionalSource('If omitted, checks all accounts.') })
         .meta({ examples: [{ source: 'alpaca-paper' }] }),
       execute: async ({ source }) => {
-        const statuses = await readStatuses(source);
+        const statuses = await readStatuses(await manager.resolveForChange(source));
         const pending = statuses.filter(({ status }) => status.pendingMessage);
         if (pending.length === 0) {
           const uncommitted = statuses.filter(({ status }) => status.staged.length > 0);

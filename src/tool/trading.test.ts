@@ -115,6 +115,16 @@ test('while agents may not push, no order of calls sends anything', async () => 
   }
 });
 
+test('a commit or a push for one account leaves those alone whose ids begin with its own', async () => {
+  await using agent = await tradingAgent({ accounts: { good: {}, 'good-two': {} }, allowAiTrading: () => true });
+  for (const id of ['good', 'good-two']) await agent.call('placeOrder', { ...buy, nerithId: `${id}|AAPL` });
+  expect(await agent.call('tradingCommit', { source: 'good', message: 'm' })).toMatchObject({ source: 'good' });
+  expect(agent.utaManager.get('good-two')?.status().pendingHash).toBeNull();
+  await agent.call('tradingCommit', { source: 'good-two', message: 'm' });
+  expect(await agent.call('tradingPush', { source: 'good' })).toMatchObject({ results: [{ source: 'good' }] });
+  expect(agent.broker('good-two').callCount('placeOrder')).toBe(0);
+});
+
 test('an allowed push sends what was read, and nothing that took its place', async () => {
   let allowed = false;
   await using agent = await tradingAgent({
@@ -188,7 +198,7 @@ test('an order is staged once, however its commit ends', async () => {
   broken = false;
   expect(await agent.call('tradingReject', { source: 'paper' })).toMatchObject({ message: '[rejected] discarding staged operations' });
   expect(await agent.call('tradingReject', { source: 'paper' })).toEqual({ message: 'Nothing staged to reject.' });
-  expect(await agent.call('tradingReject', { source: 'other' })).toMatchObject({ error: 'No UTA matched source "other"', transient: true });
+  expect(await agent.call('tradingReject', { source: 'other' })).toMatchObject({ error: 'No UTA matched source "other"', transient: false });
   expect(await agent.call('tradingCommit', { message: 'm' })).toEqual({ message: 'No staged operations to commit.' });
 });
 
@@ -274,6 +284,9 @@ test('without rates, foreign holdings count as USD', async () => {
   expect(await agent.call('getPortfolio')).toMatchObject([{ percentageOfEquity: '1.0%', percentageOfPortfolio: '100.0%' }]);
 });
 
+/** What trying again cannot mend. */
+const mistake = (error: string) => ({ error, code: 'CONFIG', transient: false, hint: expect.stringContaining('Do not retry') as string });
+
 test.for<[ids: string[], tool: string, args: object, answer: unknown]>([
   [[], 'getAccount', {}, { error: 'No trading accounts configured.' }],
   [['public'], 'getAccount', {}, { error: 'No accounts available.' }],
@@ -284,6 +297,7 @@ test.for<[ids: string[], tool: string, args: object, answer: unknown]>([
   [['a', 'b'], 'tradeHistory', {}, { trades: [], message: 'No trades yet.' }],
   [['a'], 'getQuote', { nerithId: '|AAPL' }, { error: 'Invalid nerithId "|AAPL". Expected format: "accountId|nativeKey".' }],
   [['a'], 'getOrderBook', { nerithId: 'AAPL' }, { error: 'Invalid nerithId. Use contract search first.' }],
+  [['a'], 'getQuote', { nerithId: 'c|AAPL' }, mistake('No UTA matched source "c"')],
   [['a'], 'searchContracts', { pattern: ' ' }, { results: [], message: 'Empty pattern.' }],
   [['private'], 'searchContracts', { pattern: 'AAPL', source: 'private' }, [expect.objectContaining({ source: 'private' })]],
   [['private'], 'searchContracts', { pattern: 'X' }, { results: [], message: expect.stringMatching(/^No UTA data sources are enabled/) }],

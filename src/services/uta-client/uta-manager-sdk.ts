@@ -3,6 +3,7 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import type { UTASummary, ReconnectResult } from '@corvask/uta-protocol/account-summary.ts';
 import type { AggregatedEquity } from '@corvask/uta-protocol/aggregated-equity.ts';
+import { BrokerError } from '@corvask/uta-protocol/broker-error.ts';
 import type { ContractSearchHit } from '@corvask/uta-protocol/contract-search.ts';
 import type { UTAClient } from '@corvask/uta-protocol/uta-client.ts';
 import { UTAHttpError } from '@corvask/uta-protocol/uta-http-error.ts';
@@ -52,13 +53,20 @@ export class UTAManagerSDK {
     return chosen.map((account) => new UTAAccountSDK(account, this.#options));
   }
 
-  /** The one account that the source means. An exact id wins over the ids that begin with it. */
-  async resolveOne(source?: string): Promise<UTAAccountSDK> {
+  /** The accounts that a change is meant for. One with exactly this id is the only one, whatever ids begin with its own. */
+  async resolveForChange(source?: string): Promise<UTAAccountSDK[]> {
     const accounts = await this.resolve(source);
-    const account = accounts.find(({ id }) => id === source) ?? accounts[0];
-    if (account === undefined) throw new Error(`No UTA matched source "${source ?? ''}"`);
-    if (accounts.length === 1 || account.id === source) return account;
-    throw new Error(`Source "${source ?? ''}" is ambiguous — ${accounts.length} UTAs match. Use an explicit accountId.`);
+    const exact = accounts.find(({ id }) => id === source);
+    return exact ? [exact] : accounts;
+  }
+
+  /** The one account that the source means. */
+  async resolveOne(source = ''): Promise<UTAAccountSDK> {
+    const [account, ...others] = await this.resolveForChange(source);
+    if (account === undefined) throw new BrokerError('CONFIG', `No UTA matched source "${source}"`);
+    if (others.length === 0) return account;
+    const count = others.length + 1;
+    throw new BrokerError('CONFIG', `Source "${source}" is ambiguous — ${count} UTAs match. Use an explicit accountId.`);
   }
 
   async get(id: string): Promise<UTAAccountSDK | undefined> {
