@@ -198,7 +198,10 @@ test('an order is staged once, however its commit ends', async () => {
   broken = false;
   expect(await agent.call('tradingReject', { source: 'paper' })).toMatchObject({ message: '[rejected] discarding staged operations' });
   expect(await agent.call('tradingReject', { source: 'paper' })).toEqual({ message: 'Nothing staged to reject.' });
-  expect(await agent.call('tradingReject', { source: 'other' })).toMatchObject({ error: 'No UTA matched source "other"', transient: false });
+  expect(await agent.call('tradingReject', { source: 'other' })).toMatchObject({
+    error: 'No UTA matched source "other"',
+    transient: false,
+  });
   expect(await agent.call('tradingCommit', { message: 'm' })).toEqual({ message: 'No staged operations to commit.' });
 });
 
@@ -298,6 +301,10 @@ test.for<[ids: string[], tool: string, args: object, answer: unknown]>([
   [['a'], 'getQuote', { nerithId: '|AAPL' }, { error: 'Invalid nerithId "|AAPL". Expected format: "accountId|nativeKey".' }],
   [['a'], 'getOrderBook', { nerithId: 'AAPL' }, { error: 'Invalid nerithId. Use contract search first.' }],
   [['a'], 'getQuote', { nerithId: 'c|AAPL' }, mistake('No UTA matched source "c"')],
+  [['a', 'b'], 'getQuote', { nerithId: 'a|AAPL', source: 'b' }, mistake('nerithId "a|AAPL" belongs to UTA "a", not "b".')],
+  [['a', 'b'], 'expandContract', { nerithId: 'a|AAPL' }, mistake('Account "a" does not support contract expansion.')],
+  [['a'], 'getOrderBook', { nerithId: 'a|AAPL' }, mistake('Order books are not supported by this broker pack.')],
+  [['a'], 'getOptionChain', { nerithId: 'a|AAPL' }, mistake('getOptionChain is not supported by this broker pack.')],
   [['a'], 'searchContracts', { pattern: ' ' }, { results: [], message: 'Empty pattern.' }],
   [['private'], 'searchContracts', { pattern: 'AAPL', source: 'private' }, [expect.objectContaining({ source: 'private' })]],
   [['private'], 'searchContracts', { pattern: 'X' }, { results: [], message: expect.stringMatching(/^No UTA data sources are enabled/) }],

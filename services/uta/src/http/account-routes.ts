@@ -51,7 +51,7 @@ export function accountRoutes(context: UTARouteContext) {
       const { nerithId, limit = defaultLevels } = await readBody(c, orderBookSchema);
       return query(uta, async () => {
         const contract = uta.contractFromNerithId(nerithId);
-        if (uta.broker.getOrderBook === undefined) throw new Error('Order books are not supported by this broker pack.');
+        if (uta.broker.getOrderBook === undefined) throw new BrokerError('CONFIG', 'Order books are not supported by this broker pack.');
         return uta.broker.getOrderBook(contract, limit);
       });
     })
@@ -102,9 +102,9 @@ async function researchOptions(c: Context, account: UnifiedTradingAccount, metho
   const { nerithId, ...filters }: OptionResearch = await readBody(c, optionResearchSchema);
   return query(account, async () => {
     const { secType, symbol } = account.contractFromNerithId(nerithId);
-    if (secType !== 'STK') throw new Error('Option research requires an underlying stock nerithId.');
+    if (secType !== 'STK') throw new BrokerError('CONFIG', 'Option research requires an underlying stock nerithId.');
     const ask = account.broker[method];
-    if (ask === undefined) throw new Error(`${method} is not supported by this broker pack.`);
+    if (ask === undefined) throw new BrokerError('CONFIG', `${method} is not supported by this broker pack.`);
     return ask.call(account.broker, symbol, filters);
   });
 }

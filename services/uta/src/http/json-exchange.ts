@@ -1,7 +1,7 @@
 // How the trading API reads requests and writes answers.
-import { errorMessage } from '@corvask/base/error-code.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
 import { UNSET_DECIMAL } from '@corvask/ibkr/unset.ts';
+import { BrokerError } from '@corvask/uta-protocol/broker-error.ts';
 import type { Context } from 'hono';
 import { HttpError, readJson } from '#src/core/http-error.ts';
 
@@ -38,11 +38,12 @@ export function limitOf(c: Context, missing: number): number {
   return limit >= 1 ? limit : missing;
 }
 
-/** Answers with what `act` gives; its failure is answered with this status. */
+/** Answers with what `act` gives; its failure is answered with this status, and says so when trying again cannot help. */
 export async function answerOrFail(status: number, act: () => unknown): Promise<Response> {
   try {
     return answer(await act());
   } catch (error) {
-    throw new HttpError(status, errorMessage(error));
+    const { message, code, permanent } = BrokerError.from(error);
+    throw new HttpError(status, message, permanent ? { code, transient: false } : {});
   }
 }

@@ -102,7 +102,7 @@ test('research reaches the broker with a stock and its filters only', async () =
   const ask = async (path: string, body: object) => (await opened.call('POST', `trading/uta/sim/contract/${path}`, body))[0];
   expect(await ask('option-chain', { nerithId: 'sim|AAPL', expiry: '203001' })).toBe(200);
   expect(await ask('order-book', { nerithId: 'sim|AAPL' })).toBe(200);
-  expect(await ask('option-contracts', { nerithId: 'sim|AAPL' })).toBe(503);
+  expect(await ask('option-contracts', { nerithId: 'sim|AAPL' })).toBe(500);
   expect(await ask('option-chain', {})).toBe(400);
   expect(asked).toEqual([
     ['AAPL', { expiry: '203001' }],

@@ -1,6 +1,7 @@
 // Outside an account every instrument is named "account id|native key". The native key is the broker's own and may hold a "|".
 import { copyContract, type Contract } from '@corvask/ibkr/contract.ts';
 import { UNSET_DOUBLE, UNSET_INTEGER } from '@corvask/ibkr/unset.ts';
+import { BrokerError } from '@corvask/uta-protocol/broker-error.ts';
 import type { IBroker } from '@corvask/uta-protocol/broker.ts';
 import { parseNerithId } from '@corvask/uta-protocol/nerith-id.ts';
 
@@ -17,12 +18,13 @@ export function contractIdentity(accountId: string, broker: Pick<IBroker, 'getNa
   const resolve = (nerithId: string): Contract => {
     const parsed = parseNerithId(nerithId);
     if (parsed === undefined) {
-      throw new Error(
+      throw new BrokerError(
+        'CONFIG',
         `Invalid nerithId "${nerithId}". Use searchContracts to get a valid contract identifier (expected format: "accountId|nativeKey").`,
       );
     }
     if (parsed.utaId !== accountId) {
-      throw new Error(`nerithId "${nerithId}" belongs to UTA "${parsed.utaId}", not "${accountId}".`);
+      throw new BrokerError('CONFIG', `nerithId "${nerithId}" belongs to UTA "${parsed.utaId}", not "${accountId}".`);
     }
     return Object.assign(copyContract(broker.resolveNativeKey(parsed.nativeKey)), { nerithId });
   };

@@ -352,9 +352,9 @@ export class UnifiedTradingAccount {
     const expand = this.broker.expandContract?.bind(this.broker);
     if (!expand) throw this.#unsupported('contract expansion');
     const parsed = parseNerithId(nerithId);
-    if (!parsed) throw new Error(`Invalid nerithId "${nerithId}" — expected format: accountId|nativeKey`);
+    if (!parsed) throw new BrokerError('CONFIG', `Invalid nerithId "${nerithId}" — expected format: accountId|nativeKey`);
     const { utaId, nativeKey } = parsed;
-    if (utaId !== this.id) throw new Error(`nerithId "${nerithId}" belongs to UTA "${utaId}", not "${this.id}".`);
+    if (utaId !== this.id) throw new BrokerError('CONFIG', `nerithId "${nerithId}" belongs to UTA "${utaId}", not "${this.id}".`);
     const expansion = await this.#connection.ask(() => expand(nativeKey, filters));
     if (!('contracts' in expansion)) return expansion;
     return { ...expansion, contracts: expansion.contracts.map((contract) => this.#stamp(contract)) };
