@@ -136,12 +136,7 @@ test('the trades in the ledger always make up the holding, and nothing is booked
       await scheduler.waitFor(settle());
       // What still waits would keep the holding from being compared.
       for (const { orderId } of broker.getSimulatorState().pendingOrders) broker.cancelPendingOrder(orderId);
-      let [held] = await scheduler.waitFor(settle());
-      if (!held && account.git.costBasis(nerithId)?.qty.gt(0)) {
-        // Sold whole by an order whose answer was lost: no broker lists what is gone, so the ledger learns of it with the next holding.
-        broker.externalDeposit({ nativeKey: key, quantity: 1 });
-        [held] = await scheduler.waitFor(settle());
-      }
+      const [held] = await scheduler.waitFor(settle());
       const booked = account.log({ limit: 1000 });
       await scheduler.waitFor(settle());
       expect(account.git.commitCount).toBe(booked.length);

@@ -51,7 +51,7 @@ import { OrderSync } from './order-sync.ts';
 import { toDecimal } from './position.ts';
 import { SubAccounts } from './sub-accounts.ts';
 import { endsWithin } from './time-limit.ts';
-import { reconcileWalletPositions } from './wallet-positions.ts';
+import { WalletPositions } from './wallet-positions.ts';
 
 /** Called with the account's id; nobody waits for it, nor hears of its failure. */
 type AccountHook = (accountId: string) => unknown;
@@ -96,6 +96,7 @@ export class UnifiedTradingAccount {
   readonly #onPostPush: AccountHook | undefined;
   readonly #onPostReject: AccountHook | undefined;
   readonly #symbols: InstrumentSymbols;
+  readonly #wallet: WalletPositions;
   /** Wallets named by what was staged; they go into the message of the next commit. */
   #stagedSubAccountIds: string[] = [];
   /** The broker may hold an order that the ledger has no id for. */
@@ -138,6 +139,7 @@ export class UnifiedTradingAccount {
       getGitState: () => this.getState(),
     };
     this.git = savedState ? TradingGit.restore(savedState, ledger) : new TradingGit(ledger);
+    this.#wallet = new WalletPositions(this.git);
     broker.adoptOrderIds?.(this.git.getKnownOrderIds());
     this.#outcomeUnknown = savedState?.commits.at(-1)?.results.some(({ error = '' }) => /outcome unknown/i.test(error)) ?? false;
 
@@ -313,7 +315,7 @@ export class UnifiedTradingAccount {
     const commitsBefore = this.git.commitCount;
     const positions = this.#stampAll(await this.#call(() => this.broker.getPositions(subAccountId)));
     const book = subAccountId === undefined && !this.git.inflightWrite && this.git.commitCount === commitsBefore;
-    await reconcileWalletPositions(this.git, positions, { book });
+    await this.#wallet.reconcile(positions, { book });
     return positions;
   }
 
@@ -384,12 +386,14 @@ export class UnifiedTradingAccount {
       Promise.all([this.broker.getAccount(), this.broker.getPositions(), this.#readPendingOrders()]),
     );
     const { netLiquidation, totalCashValue, unrealizedPnL, realizedPnL = '0' } = account;
+    const held = this.#stampAll(positions);
+    this.#wallet.see(held);
     return {
       netLiquidation,
       totalCashValue,
       unrealizedPnL,
       realizedPnL,
-      positions: this.#stampAll(positions),
+      positions: held,
       pendingOrders: this.#stampAll(orders.filter(({ orderState }) => ['Submitted', 'PreSubmitted'].includes(orderState.status))),
     };
   }
