@@ -44,6 +44,8 @@ export interface OperationResult {
   symbol?: string;
   filledQty?: string;
   filledPrice?: string;
+  /** For an order that was found at the broker: what it had filled by then, and the ledger had booked as a difference. */
+  bookedQty?: string;
   execution?: { price: string };
 }
 

@@ -5,11 +5,13 @@ import type { Contract } from '@corvask/ibkr/contract.ts';
 import type { IBroker, OpenOrder } from '@corvask/uta-protocol/broker.ts';
 import type { GitState, OrderStatusUpdate, PendingOrderRef, SyncResult } from '@corvask/uta-protocol/ledger.ts';
 import type { TradingGit } from './git/trading-git.ts';
+import type { WalletPositions } from './wallet-positions.ts';
 import { endedFill, fillOf, isWorking } from './open-order.ts';
 
 export interface OrderSyncOptions {
   broker: IBroker;
   git: TradingGit;
+  wallet: WalletPositions;
   clock: Clock;
   call: <T>(run: () => Promise<T>) => Promise<T>;
   stamp: (contract: Contract) => Contract;
@@ -107,14 +109,17 @@ export class OrderSync {
 
   /** What a running push sends is at the broker before the ledger tells of it, so nothing is taken for foreign meanwhile. */
   async #observe(): Promise<{ observed: number }> {
-    const { broker, git, call, stamp, getState, warn } = this.#options;
+    const { broker, git, wallet, call, stamp, getState, warn } = this.#options;
     const list = broker.getOpenOrders?.bind(broker);
     if (!list || git.inflightWrite) return { observed: 0 };
     const listed = await call(list);
     const isUnknown = ({ orderId }: OpenOrder) => !git.getKnownOrderIds().has(orderId);
     if (!listed.some(isUnknown)) return { observed: 0 };
     const stateAfter = await getState();
-    const observed = listed.filter(isUnknown).map(({ contract, order, orderId }) => ({ contract: stamp(contract), order, orderId }));
+    const observed = listed.filter(isUnknown).map(({ contract: listedContract, order, orderId }) => {
+      const contract = stamp(listedContract);
+      return { contract, order, orderId, bookedQty: wallet.bookedFill(contract, order, stateAfter.positions) };
+    });
     if (git.inflightWrite || observed.length === 0) return { observed: 0 };
     await git.recordObservedOrders({ observed, stateAfter });
     warn(`recorded ${observed.length} external order(s) not placed through Nerith`);

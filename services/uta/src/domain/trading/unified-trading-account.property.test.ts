@@ -88,7 +88,7 @@ function perform(account: UnifiedTradingAccount, broker: MockBroker, lost: { ans
       account.stageCancelOrder({ orderId: 'none' });
       return account.reject('no', account.commit('agent').hash);
     case 'external': {
-      const order = { action: 'BUY', orderType: 'LMT', totalQuantity: new Decimal(1), lmtPrice: new Decimal(step.price) };
+      const order = { action: 'BUY', orderType: 'LMT', totalQuantity: new Decimal(5), lmtPrice: new Decimal(step.price) };
       return MockBroker.prototype.placeOrder.call(broker, Object.assign(new Contract(), { symbol: key }), copyOrder(order));
     }
     case 'fill':
@@ -136,7 +136,12 @@ test('the trades in the ledger always make up the holding, and nothing is booked
       await scheduler.waitFor(settle());
       // What still waits would keep the holding from being compared.
       for (const { orderId } of broker.getSimulatorState().pendingOrders) broker.cancelPendingOrder(orderId);
-      const [held] = await scheduler.waitFor(settle());
+      let [held] = await scheduler.waitFor(settle());
+      if (!held && account.git.costBasis(nerithId)?.qty.gt(0)) {
+        // Sold unheard before the broker had ever listed it: nobody can tell that it is gone until it is held again.
+        broker.externalDeposit({ nativeKey: key, quantity: 1 });
+        [held] = await scheduler.waitFor(settle());
+      }
       const booked = account.log({ limit: 1000 });
       await scheduler.waitFor(settle());
       expect(account.git.commitCount).toBe(booked.length);

@@ -574,6 +574,25 @@ describe('holdings without a known cost', () => {
     expect(next.log()).toHaveLength(4);
   });
 
+  test.for([
+    ['before', true, ['BUY 7 external', 'BUY 3 reconcile']],
+    ['not before', false, ['BUY 10 external']],
+  ] as const)('count what an order elsewhere had filled when it was found once, %s it was booked', async ([, booked, trades]) => {
+    const { account, broker } = await open();
+    const read = broker.getPositions.bind(broker);
+    broker.getPositions = async () => (await read()).map((position) => ({ ...position, avgCostSource: 'wallet' as const }));
+    const limit = copyOrder({ action: 'BUY', orderType: 'LMT', totalQuantity: new Decimal(10), lmtPrice: new Decimal(90) });
+    const { orderId = '' } = await broker.placeOrder(broker.resolveNativeKey('BTC'), limit);
+    broker.fillOrder(orderId, { qty: 3 });
+    if (booked) await account.getPositions();
+    await account.observeExternalOrders();
+    broker.fillOrder(orderId);
+    await account.sync();
+    await account.getPositions();
+    expect(account.tradeHistory().map(({ side, quantity, source }) => `${side} ${quantity} ${source}`)).toEqual(trades);
+    expect(account.orderHistory()).toMatchObject([{ status: 'filled', filledQty: '10' }]);
+  });
+
   test('are compared with the ledger over all wallets only', async () => {
     const { account, broker } = await open();
     broker.externalDeposit(deposit);

@@ -157,6 +157,7 @@ export class UnifiedTradingAccount {
     this.#orderSync = new OrderSync({
       broker,
       git: this.git,
+      wallet: this.#wallet,
       clock,
       call: (run) => this.#call(run),
       stamp: (contract) => this.#stamp(contract),

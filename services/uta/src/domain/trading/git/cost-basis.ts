@@ -7,11 +7,12 @@ export interface CostBasis {
   /** Never below 0: selling more than is held leaves nothing. */
   qty: Decimal;
   fillCount: number;
+  /** What was sold beyond the holding. The ledger may hear of the purchase later. */
+  oversold: Decimal;
 }
 
 interface Holding extends CostBasis {
-  /** What was sold beyond the holding, and when the ledger heard of it. */
-  oversold: Decimal;
+  /** When the ledger heard of that. */
   oversoldAt: number;
 }
 
@@ -36,7 +37,7 @@ export class CostBook {
   }
 }
 
-function applyFill(held: Holding, { direction, quantity, price, placedAt, toldAt }: Fill): Holding {
+function applyFill(held: Holding, { direction, quantity, price, placedAt, toldAt, early = zero }: Fill): Holding {
   const fillCount = held.fillCount + 1;
   if (direction === 'sell') {
     const qty = held.qty.minus(quantity);
@@ -44,7 +45,7 @@ function applyFill(held: Holding, { direction, quantity, price, placedAt, toldAt
     return { ...nothing, fillCount, oversold: held.oversold.minus(qty), oversoldAt: toldAt };
   }
   // The ledger may hear of a sale before the purchase that it came from: what is sold already does not come back.
-  const sold = placedAt < held.oversoldAt ? Decimal.min(held.oversold, quantity) : zero;
+  const sold = Decimal.min(held.oversold, placedAt < held.oversoldAt ? quantity : early);
   const kept = quantity.minus(sold);
   const qty = held.qty.plus(kept);
   const avgCost = qty.isZero() ? zero : held.avgCost.times(held.qty).plus(kept.times(price)).div(qty);

@@ -19,7 +19,7 @@ function trade({ commit, orderId, contract, nerithId, side, quantity, price, res
     ...(orderId !== undefined && { orderId }),
     contract: toHistoryContract(contract ?? { ...(nerithId && { nerithId }) }),
     side,
-    quantity: result.filledQty ?? quantity.toFixed(),
+    quantity: quantity.toFixed(),
     price: result.filledPrice ?? price.toFixed(),
     value: quantity.times(price).times(multiplierToDecimal(contract?.multiplier)).toFixed(),
     source,

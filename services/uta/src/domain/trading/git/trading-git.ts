@@ -189,13 +189,19 @@ export class TradingGit {
 
   /** Records open orders that were placed at the broker by other means; from then on they are followed like any other. */
   async recordObservedOrders(seen: {
-    observed: { contract: Contract; order: Order; orderId: string }[];
+    observed: { contract: Contract; order: Order; orderId: string; bookedQty?: Decimal }[];
     stateAfter: GitState;
   }): Promise<string> {
     return this.#record(
       `[observed] ${seen.observed.length} external order(s) not placed through Nerith`,
       seen.observed.map(({ contract, order }) => projectOperation({ action: 'observeExternalOrder', contract, order })),
-      seen.observed.map(({ orderId }) => ({ action: 'observeExternalOrder', success: true, orderId, status: 'submitted' })),
+      seen.observed.map(({ orderId, bookedQty }) => ({
+        action: 'observeExternalOrder',
+        success: true,
+        orderId,
+        status: 'submitted',
+        ...(bookedQty?.gt(0) && { bookedQty: bookedQty.toFixed() }),
+      })),
       seen.stateAfter,
     );
   }
