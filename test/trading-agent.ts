@@ -5,12 +5,11 @@ import { tempHome } from '@corvask/testing/temp-home.ts';
 import type { IBroker } from '@corvask/uta-protocol/broker.ts';
 import { createUTAClient } from '@corvask/uta-protocol/uta-client.ts';
 import { Hono } from 'hono';
-import * as z from 'zod';
 import { utaConfigSchema } from '#src/core/accounts.ts';
 import type { TradingMode } from '@corvask/guardian-runtime/trading-mode.ts';
 import { listen } from '#src/core/listen.ts';
 import { ToolCenter } from '#src/core/tool-center.ts';
-import { extractMcpShape, wrapToolExecute } from '#src/core/tool-execution.ts';
+import { toolArguments, wrapToolExecute } from '#src/core/tool-execution.ts';
 import { liteUnavailableReason, readonlyMutationReason, type TradingModePolicy } from '#src/services/trading-mode.ts';
 import { UTAManagerSDK } from '#src/services/uta-client/uta-manager-sdk.ts';
 import { createTradingTools } from '#src/tool/trading.ts';
@@ -91,7 +90,7 @@ export async function tradingAgent({ accounts = { paper: {} }, tradingMode = 'pr
     call: async (name: string, args: object = {}): Promise<Answer> => {
       const tool = tools.get(name);
       if (tool === undefined) throw new Error(`There is no tool ${name}`);
-      const checked = z.strictObject(extractMcpShape(tool)).safeParse(args);
+      const checked = toolArguments(tool).safeParse(args);
       if (!checked.success) return `Validation failed: ${checked.error.issues.map(({ message }) => message).join(', ')}`;
       const { content, isError } = await wrapToolExecute(tool)(checked.data);
       const [block] = content;

@@ -3,6 +3,8 @@ import type { z } from 'zod';
 export interface ToolCallOptions {
   toolCallId: string;
   messages: readonly unknown[];
+  /** Aborts when the caller has gone, so that nobody waits for it any longer. */
+  signal?: AbortSignal | undefined;
 }
 
 /** What agents can call: named arguments, checked by the schema, in; any value that has a JSON form out. */

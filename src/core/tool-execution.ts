@@ -15,9 +15,9 @@ export interface WrappedToolResult {
 /** Runs a tool with checked arguments. Never fails: an error of the tool is a result as well. */
 export const wrapToolExecute =
   (tool: Tool) =>
-  async (args: Record<string, unknown>): Promise<WrappedToolResult> => {
+  async (args: Record<string, unknown>, signal?: AbortSignal): Promise<WrappedToolResult> => {
     try {
-      return { content: toMcpContent(await tool.execute(args, { toolCallId: randomUUID(), messages: [] })) };
+      return { content: toMcpContent(await tool.execute(args, { toolCallId: randomUUID(), messages: [], signal })) };
     } catch (error) {
       return { content: [text(`Error: ${errorMessage(error)}`)], isError: true };
     }
@@ -44,12 +44,23 @@ function toBlock(item: unknown): McpContentBlock {
 const text = (content: string): McpContentBlock => ({ type: 'text', text: content });
 const json = (value: unknown): McpContentBlock => text(JSON.stringify(value) ?? 'null');
 
-/** The fields that a tool takes; where it asks for a number, the number's text is taken too. */
-export const extractMcpShape = (tool: Tool): z.ZodRawShape =>
-  Object.fromEntries(Object.entries(tool.inputSchema.shape).map(([name, field]) => [name, coerceIfNumber(field as z.ZodType)]));
+/** Made once for each schema: building these takes longer than running many a tool. */
+function onceForSchema<T>(make: (tool: Tool) => T): (tool: Tool) => T {
+  const made = new WeakMap<z.ZodType, T>();
+  return (tool) => {
+    const value = made.get(tool.inputSchema) ?? make(tool);
+    made.set(tool.inputSchema, value);
+    return value;
+  };
+}
+
+/** Checks what a caller gives a tool: nothing else than its fields, where it asks for a number also the number's text. */
+export const toolArguments = onceForSchema(({ inputSchema }) =>
+  z.strictObject(Object.fromEntries(Object.entries(inputSchema.shape).map(([name, field]) => [name, coerceIfNumber(field as z.ZodType)]))),
+);
 
 /** What agents are shown of the arguments. What has no JSON Schema form accepts anything there. */
-export const toolInputSchema = ({ inputSchema }: Tool): Record<string, unknown> =>
+export const toolInputSchema = onceForSchema(({ inputSchema }): Record<string, unknown> =>
   z.toJSONSchema(inputSchema, {
     io: 'input',
     unrepresentable: 'any',
@@ -58,9 +69,10 @@ export const toolInputSchema = ({ inputSchema }: Tool): Record<string, unknown> 
       const examples = z.globalRegistry.get(zodSchema)?.examples;
       if (Array.isArray(examples)) jsonSchema.examples = examples;
     },
-  });
+  }),
+);
 
-export function coerceIfNumber(field: z.ZodType): z.ZodType {
+function coerceIfNumber(field: z.ZodType): z.ZodType {
   if (isPlainNumber(field)) return z.preprocess(numberFromText, field).meta(field.meta() ?? {});
   if (!(field instanceof z.ZodOptional)) return field;
   const inner = field.unwrap() as z.ZodType;
