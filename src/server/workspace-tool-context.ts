@@ -13,7 +13,12 @@ export interface ToolWorkspaceService extends CallerRecords {
   resumeRegistry: { get(resumeId: string): SessionIdentity | undefined };
   provenanceStore: Pick<ArtifactProvenanceStore, 'append' | 'list'>;
   templateUpgrades: WorkspaceUpgrades;
-  nerithHarnessUpgrades: WorkspaceUpgrades;
+  nerithHarnessUpgrades: WorkspaceUpgrades & {
+    /** What to tell agents that work with older skills. */
+    upgradeNotice(workspaceId: string): Promise<string | undefined>;
+  };
+  /** Of active workspaces and of that in which the Workspace Manager runs. */
+  resolveRuntimeWorkspace(id: string): Pick<WorkspaceMeta, 'id' | 'tag' | 'dir'> | undefined;
   workspaceRuntimeActivity(workspaceId: string): WorkspaceRuntimeActivity;
   refreshSessionTitles(workspace: WorkspaceMeta): Promise<unknown>;
   sessionDirectory(workspaceId: string, limit?: number): Promise<SessionDirectory | undefined>;

@@ -41,6 +41,10 @@ export const DEFAULT_NERITH_HARNESS_CONFIG: NerithHarnessConfig = { schemaVersio
 /** The programs that agents have, each with its groups of commands and their verbs. */
 export type CliCommands = Readonly<Record<string, Readonly<Record<string, readonly string[]>>>>;
 
+/** Whether the agents may use a group of a program's commands. */
+export const isCliGroupEnabled = ({ cli }: NerithHarnessConfig, program: string, group: string): boolean =>
+  cli[program]?.enabled !== false && cli[program]?.groups?.[group] !== false;
+
 /** Throws for a policy that does not fit, or names commands that there are not. */
 export function parseNerithHarnessConfig(value: unknown, commands: CliCommands): NerithHarnessConfig {
   const config = nerithHarnessConfigSchema.parse(value);

@@ -1,0 +1,38 @@
+import type { Tool } from '../core/tool-center.ts';
+import { toolInputSchema } from '../core/tool-execution.ts';
+import type { CliExport } from './cli-commands.ts';
+
+export interface CliManifest {
+  export: string;
+  description: string;
+  /** Of all groups, also those that have nothing to offer now. */
+  groupDescriptions: Record<string, string>;
+  /** The commands by group and verb. */
+  groups: Record<string, Record<string, { tool: string; description: string; schema: Record<string, unknown> }>>;
+  /** Tools that are there, but that no command leads to. */
+  unmapped: string[];
+  /** For whoever runs a command. */
+  warnings?: string[];
+}
+
+/** What a program can do: the commands whose tool is there, in the groups that `allows` lets through. */
+export function cliManifest(
+  key: string,
+  { description, groups }: CliExport,
+  findTool: (name: string) => Tool | undefined,
+  allows: (group: string) => boolean = () => true,
+): CliManifest {
+  const shown: CliManifest['groups'] = {};
+  for (const [group, { commands }] of Object.entries(groups)) {
+    if (!allows(group)) continue;
+    const verbs = Object.entries(commands).flatMap(([verb, name]) => {
+      const tool = findTool(name);
+      return tool === undefined
+        ? []
+        : [[verb, { tool: name, description: tool.description ?? '', schema: toolInputSchema(tool) }] as const];
+    });
+    if (verbs.length > 0) shown[group] = Object.fromEntries(verbs);
+  }
+  const groupDescriptions = Object.fromEntries(Object.entries(groups).map(([group, { description: text }]) => [group, text]));
+  return { export: key, description, groupDescriptions, groups: shown, unmapped: [] };
+}

@@ -1,0 +1,47 @@
+// The agents' tools for programs that speak the Model Context Protocol. Nothing is kept between their requests.
+import { Hono, type Context } from 'hono';
+import type { Tool, ToolCenter } from '../core/tool-center.ts';
+import { toolArguments, toolInputSchema, wrapToolExecute } from '../core/tool-execution.ts';
+import { argumentProblems } from './tool-call.ts';
+import type { WorkspaceTools } from './workspace-tools.ts';
+
+export interface McpOptions {
+  toolCenter: Pick<ToolCenter, 'getMcpTools'>;
+  workspaceTools: WorkspaceTools | undefined;
+}
+
+/** Loads what it takes, which few owners need. */
+export async function createMcpRoutes({ toolCenter, workspaceTools }: McpOptions): Promise<Hono> {
+  const { createMcpHandler, ProtocolError, ProtocolErrorCode, Server } = await import('@modelcontextprotocol/server');
+
+  function answer(c: Context, name: string, tools: ReadonlyMap<string, Tool>): Promise<Response> {
+    const handler = createMcpHandler(() => {
+      const server = new Server({ name, version: '1.0.0' }, { capabilities: { tools: {} } });
+      server.setRequestHandler('tools/list', () => ({
+        tools: Array.from(tools, ([toolName, tool]) => ({
+          name: toolName,
+          ...(tool.description !== undefined && { description: tool.description }),
+          inputSchema: { ...toolInputSchema(tool), type: 'object' as const },
+        })),
+      }));
+      server.setRequestHandler('tools/call', async ({ params }, { mcpReq: { signal } }) => {
+        const tool = tools.get(params.name);
+        if (tool === undefined) throw new ProtocolError(ProtocolErrorCode.InvalidParams, `Unknown tool: ${params.name}`);
+        const checked = toolArguments(tool).safeParse(params.arguments ?? {});
+        if (checked.success) return { ...(await wrapToolExecute(tool)(checked.data, signal)) };
+        return { content: [{ type: 'text', text: `Validation failed\n${argumentProblems(checked.error)}` }], isError: true };
+      });
+      return server;
+    });
+    return handler.fetch(c.req.raw);
+  }
+
+  return new Hono()
+    .all('/', async (c) => answer(c, 'brivora', await toolCenter.getMcpTools()))
+    .all('/:wsId', (c) => {
+      if (workspaceTools === undefined) return c.text('workspace service unavailable', 503);
+      const workspace = workspaceTools.service.registry.get(c.req.param('wsId'));
+      if (workspace === undefined) return c.text('unknown workspace', 404);
+      return answer(c, 'brivora-workspace', workspaceTools.build(workspace, workspaceTools.originOf(c, workspace.id)));
+    });
+}

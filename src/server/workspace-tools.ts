@@ -1,0 +1,30 @@
+import type { Context } from 'hono';
+import { PROOF_HEADER, RUN_HEADER, SESSION_HEADER, type CallerProofs } from '../core/caller-proof.ts';
+import type { InboxOrigin } from '../core/inbox-origin.ts';
+import type { Tool } from '../core/tool-center.ts';
+import type { WorkspaceToolCenter } from '../core/workspace-tool-center.ts';
+import { originOfCall } from '../workspaces/tool-caller.ts';
+import { workspaceToolContext, type ToolContextInputs } from './workspace-tool-context.ts';
+
+interface WorkspaceToolsOptions extends Omit<ToolContextInputs, 'workspace' | 'origin'> {
+  center: Pick<WorkspaceToolCenter, 'build'>;
+  proofs: Pick<CallerProofs, 'holds'>;
+}
+
+export type WorkspaceTools = ReturnType<typeof createWorkspaceTools>;
+
+/** The tools of workspaces, and who calls them. */
+export function createWorkspaceTools({ center, proofs, ...context }: WorkspaceToolsOptions) {
+  const { service } = context;
+  return {
+    service,
+
+    build: (workspace: ToolContextInputs['workspace'], origin?: InboxOrigin): Map<string, Tool> =>
+      center.build(workspaceToolContext({ ...context, workspace, origin })),
+
+    originOf(c: Context, workspaceId: string): InboxOrigin | undefined {
+      const claim = { run: c.req.header(RUN_HEADER), session: c.req.header(SESSION_HEADER), proof: c.req.header(PROOF_HEADER) };
+      return originOfCall(claim, workspaceId, service, proofs);
+    },
+  };
+}

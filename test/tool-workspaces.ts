@@ -1,0 +1,84 @@
+// For tests of the agents' tools: two workspaces with real files and stores, and the gateway that serves them.
+import { createCallerProofs } from '#src/core/caller-proof.ts';
+import { createEntityStore } from '#src/core/entity-store.ts';
+import { openInboxStore } from '#src/core/inbox-store.ts';
+import { ArtifactProvenanceStore } from '#src/core/provenance-store.ts';
+import { ToolCenter } from '#src/core/tool-center.ts';
+import { WorkspaceToolCenter, type WorkspaceToolFactory } from '#src/core/workspace-tool-center.ts';
+import { createToolGateway } from '#src/server/tool-gateway.ts';
+import type { ToolWorkspaceService } from '#src/server/workspace-tool-context.ts';
+import { createWorkspaceTools } from '#src/server/workspace-tools.ts';
+import { HeadlessTaskRegistry } from '#src/workspaces/headless-task-registry.ts';
+import type { WorkspaceMeta } from '#src/workspaces/lifecycle/workspace-registry.ts';
+import { SessionRegistry } from '#src/workspaces/session-registry.ts';
+import { createManagerWorkspaceMeta, MANAGER_WORKSPACE_ID } from '#src/workspaces/workspace-manager.ts';
+import { tempHome } from '@corvask/testing/temp-home.ts';
+import { recordedLogger } from './recorded-logger.ts';
+
+export const project = 'own';
+
+export interface ToolWorkspacesOptions {
+  /** By path, in the workspace "desk". */
+  files?: Record<string, string>;
+  factories?: readonly WorkspaceToolFactory[];
+  service?: Partial<ToolWorkspaceService>;
+}
+
+const refused = async () => Promise.reject(new Error('not part of this test'));
+
+/** The workspaces "desk", in which the Session "resume-ada" works in a terminal, and "lab". */
+export async function toolWorkspaces({ files = {}, factories = [], service: replaced = {} }: ToolWorkspacesOptions = {}) {
+  const home = await tempHome(
+    Object.fromEntries(Object.entries({ ...files, 'README.md': '' }).map(([path, text]) => [`desk/${path}`, text])),
+  );
+  const { logger: log, taken: logged } = recordedLogger();
+  const workspaces: WorkspaceMeta[] = ['desk', 'lab'].map((id) => ({ id, tag: `${id}-tag`, dir: home.path(id), createdAt: `of ${id}` }));
+  const sessionRegistry = await SessionRegistry.load(home.path('state'), log);
+  const at = '2026-01-02T03:04:05.000Z';
+  await sessionRegistry.create({
+    id: 'sess-1',
+    resumeId: 'resume-ada',
+    wsId: 'desk',
+    agent: 'claude',
+    name: 'c1',
+    createdAt: at,
+    lastActiveAt: at,
+    state: 'running',
+  });
+
+  const service: ToolWorkspaceService = {
+    registry: { get: (id) => workspaces.find((workspace) => workspace.id === id), list: () => workspaces },
+    resolveRuntimeWorkspace: (id) =>
+      id === MANAGER_WORKSPACE_ID ? createManagerWorkspaceMeta(home.root) : workspaces.find((workspace) => workspace.id === id),
+    sessionRegistry,
+    headlessTasks: await HeadlessTaskRegistry.load(home.path('state/headless-tasks.json'), log),
+    provenanceStore: await ArtifactProvenanceStore.load(home.path('state/provenance.json'), log),
+    resumeRegistry: { get: () => undefined },
+    templateUpgrades: { plan: refused, apply: refused },
+    nerithHarnessUpgrades: { plan: refused, apply: refused, upgradeNotice: refused },
+    workspaceRuntimeActivity: () => ({ busy: false, sessions: [], headless: [] }),
+    refreshSessionTitles: refused,
+    sessionDirectory: refused,
+    setSessionDisplayName: refused,
+    startIssueRun: refused,
+    ...replaced,
+  };
+  const proofs = createCallerProofs();
+  const center = new WorkspaceToolCenter();
+  for (const factory of factories) center.register(factory);
+  const inboxStore = await openInboxStore({ home: home.root, log });
+  const entityStore = createEntityStore({ home: home.root, log });
+  const workspaceTools = createWorkspaceTools({ service, center, proofs, inboxStore, entityStore });
+  const toolCenter = new ToolCenter(async () => ['searchContracts']);
+  return {
+    home,
+    service,
+    inboxStore,
+    logged,
+    toolCenter,
+    gateway: createToolGateway({ project, toolCenter, workspaceTools, log }),
+    /** What the launch of the Session "resume-ada" gives its programs. */
+    launch: { VD_WS_ID: 'desk', BRIVORA_PROJECT_ID: project, ...proofs.environment('session', 'sess-1') } as Record<string, string>,
+    [Symbol.asyncDispose]: () => home[Symbol.asyncDispose](),
+  };
+}
