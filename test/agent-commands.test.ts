@@ -1,0 +1,161 @@
+// The commands on the agents' PATH, as an agent runs them.
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { join } from 'node:path';
+import { text } from 'node:stream/consumers';
+import { Hono } from 'hono';
+import { expect, test } from 'vitest';
+import * as z from 'zod';
+import { listen } from '#src/core/listen.ts';
+import { cliBinPath } from '#src/core/paths.ts';
+import { tool } from '#src/core/tool-center.ts';
+import { publishCliEndpoint } from '#src/server/cli-endpoint.ts';
+import { project, toolWorkspaces } from './tool-workspaces.ts';
+import { rootsIn } from './roots.ts';
+
+const programs = cliBinPath(join(import.meta.dirname, '..'));
+
+/** Gives back what it was given. */
+const echo = tool({
+  description: 'Says it again.\nAll of it.',
+  inputSchema: z
+    .object({
+      body: z.string().optional().describe('What to say'),
+      lmtPrice: z.string().nullable().optional(),
+      start_date: z.string().optional(),
+      count: z.int().default(1),
+      taskId: z.array(z.string()).optional(),
+      when: z.discriminatedUnion('kind', [z.object({ kind: z.literal('at'), at: z.string() })]).optional(),
+      apply: z.boolean().default(false),
+      self: z.union([z.boolean(), z.stringbool()]).optional(),
+    })
+    .meta({ examples: [{ body: "it's", count: 2 }] }),
+  execute: (args) => args,
+});
+
+const answer = (result: unknown) => tool({ inputSchema: z.object({}), execute: () => result });
+
+async function openCommands() {
+  const opened = await toolWorkspaces({
+    factories: [
+      { name: 'session_signature', build: ({ origin }) => tool({ inputSchema: z.object({}), execute: () => ({ ok: true, origin }) }) },
+    ],
+    service: { nerithHarnessUpgrades: { upgradeNotice: async () => 'There are newer skills.' } as never },
+  });
+  const broken = tool({ inputSchema: z.object({}), execute: () => Promise.reject(new Error('no feed \u001B[2J')) });
+  const much = answer({ content: [{ type: 'text', text: 'x'.repeat(1 << 20) }] });
+  const tools = { echo, refuse: answer({ ok: false, error: 'no' }), fail: answer({ error: 'offline' }), broken, much };
+  const commands = {
+    getQuote: tools.echo,
+    getAccount: tools.refuse,
+    listUTAs: tools.fail,
+    getPortfolio: tools.broken,
+    getOrders: tools.much,
+  };
+  opened.toolCenter.register(commands, 'group');
+  const socket = opened.home.path('tools.sock');
+  const server = await listen(new Hono().route('/cli', opened.gateway.cli), { path: socket });
+  const launch: Record<string, string> = { ...opened.launch, BRIVORA_TOOL_SOCKET: socket, BRIVORA_TOOL_URL: 'C:/Program Files/Git/cli' };
+
+  async function run(line: readonly string[], { env = launch, input = '' }: { env?: Record<string, string>; input?: string } = {}) {
+    const [program = '', ...args] = line;
+    const child = spawn(join(programs, program), args, {
+      env: {
+        PATH: '/usr/bin:/bin',
+        BRIVORA_NODE: process.execPath,
+        NODE_OPTIONS: '--no-such-option',
+        HTTP_PROXY: 'http://127.0.0.1:1',
+        ...env,
+      },
+    });
+    child.stdin.end(input);
+    const output = Promise.all([text(child.stdout), text(child.stderr)]);
+    const [status] = (await once(child, 'close')) as [number];
+    const [out, err] = await output;
+    return { status, out, err };
+  }
+  return {
+    home: opened.home,
+    socket,
+    launch,
+    run,
+    async [Symbol.asyncDispose]() {
+      server.close();
+      await opened[Symbol.asyncDispose]();
+    },
+  };
+}
+
+test('flags become arguments, whatever characters they hold', async () => {
+  await using commands = await openCommands();
+  const body = '- & | < > ^ % ! "quoted" \'it\' $HOME `x` 中文\n';
+  const when = { kind: 'at', at: '2026-01-01T00:00:00.000Z' };
+  const quote = ['nerith-uta', 'contract', 'quote'];
+  const cases: [flags: string[], args: object, input?: string][] = [
+    [['--body', body, '--lmt-price', '0.10', '--start-date', '--', '--count', '3'], { body, lmtPrice: '0.10', start_date: '--', count: 3 }],
+    [
+      ['--lmt-price', 'null', '--task-id', 'a', '--task-id', '7', '--apply', '--self'],
+      { lmtPrice: null, taskId: ['a', '7'], apply: true, self: true },
+    ],
+    [
+      ['--when', JSON.stringify(when), '--apply', 'false', '--body=a=b', '--startDate', '1'],
+      { when, apply: false, body: 'a=b', start_date: '1' },
+    ],
+    [['--body-file', '-', '--taskId', '["a","b"]'], { body, taskId: ['a', 'b'] }, body],
+  ];
+  for (const [flags, args, input = ''] of cases) {
+    const { status, out } = await commands.run([...quote, ...flags], { input });
+    expect([status, JSON.parse(out)]).toEqual([0, { apply: false, count: 1, ...args }]);
+  }
+});
+
+test('help comes step by step from what the system offers, and warnings beside it', async () => {
+  await using commands = await openCommands();
+  const debugged = await commands.run(['nerith-uta', '--help'], { env: { ...commands.launch, BRIVORA_CLI_DEBUG: '1' } });
+  expect(debugged).toMatchObject({ status: 0, out: expect.stringMatching(/^ {2}contract {2}Resolve broker/m) });
+  expect(debugged.err).toMatch(/^There are newer skills\.$/m);
+  expect(debugged.err).toMatch(/^GET \/cli\/desk\/uta\/manifest: 200 /m);
+  expect(debugged.err).not.toContain(commands.launch['BRIVORA_CALLER']);
+  expect((await commands.run(['nerith-uta', 'contract'])).out).toMatch(/^ {2}quote {2}Says it again\.$/m);
+  const { out } = await commands.run(['nerith-uta', 'contract', 'quote', '--body', 'x', '--help']);
+  expect(out).toContain('All of it.');
+  expect(out).toMatch(/^ {2}--start-date +\(string\)$/m);
+  expect(out).toContain(`nerith-uta contract quote --body 'it'"'"'s' --count 2`);
+});
+
+test('the status tells how a command ended, and much output arrives whole', async () => {
+  await using commands = await openCommands();
+  const gone = { ...commands.launch, BRIVORA_TOOL_SOCKET: '/nowhere' };
+  const cases: [line: string, status: number, out: RegExp, err: RegExp, env?: Record<string, string>][] = [
+    ['nerith signature show', 0, /resume-ada/, /^There are newer/],
+    ['nerith-uta order list', 0, /^x{1048576}\n$/, /newer/],
+    ['nerith-uta account info', 1, /"ok":false/, /newer/],
+    ['nerith-uta account list', 1, /offline/, /newer/],
+    ['nerith-uta account portfolio', 1, /^$/, /Error: no feed \[2J$/m],
+    ['nerith peer list', 2, /^$/, /peer works in a workspace only, or is switched off .* There are: signature/],
+    ['nerith-uta account nothing', 2, /^$/, /There are: list, info, portfolio/],
+    ['nerith-uta contract quote --no', 2, /^$/, /no flag --no\. The flags are: --body, --lmt-price/],
+    ['nerith-uta contract quote --body', 2, /^$/, /--body needs a value/],
+    ['nerith-uta contract quote --count x', 2, /^$/, /Validation failed\ncount: /],
+    ['nerith-uta account list', 3, /^$/, /Brivora does not answer/, gone],
+    ['nerith-uta account list', 3, /^$/, /Brivora is not running/, { BRIVORA_HOME: '/nowhere' }],
+  ];
+  const ended = await Promise.all(cases.map(([line, , , , env]) => commands.run(line.split(' '), env && { env })));
+  for (const [index, { status, out, err }] of ended.entries()) {
+    const [line, expected, shown, said] = cases[index]!;
+    expect([line, status]).toEqual([line, expected]);
+    expect(out).toMatch(shown);
+    expect(err).toMatch(said);
+  }
+});
+
+test('outside of a workspace the data home tells where to ask, and a reader that has seen enough disturbs nothing', async () => {
+  await using commands = await openCommands();
+  await publishCliEndpoint(rootsIn(commands.home.root), project, '/cli', commands.socket);
+  const env = { BRIVORA_HOME: commands.home.root };
+  expect(await commands.run(['nerith-uta', 'contract', 'quote', '--count', '2'], { env })).toMatchObject({ status: 0, err: '' });
+  const child = spawn('/bin/sh', ['-c', `"${programs}/nerith-uta" order list | head -c 3`], {
+    env: { ...env, PATH: '/usr/bin:/bin', BRIVORA_NODE: process.execPath },
+  });
+  expect([await text(child.stdout), await text(child.stderr)]).toEqual(['xxx', '']);
+});
