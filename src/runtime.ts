@@ -12,6 +12,7 @@ import type { WorkspaceService } from './core/workspace-service.ts';
 import { startMarketData } from './domain/market-data/market-data.ts';
 import { publishCliEndpoint } from './server/cli-endpoint.ts';
 import { chooseToolAddresses } from './server/tool-addresses.ts';
+import { createToolGateway } from './server/tool-gateway.ts';
 import { scheduleInstalledBrokerPackReconciliation } from './services/broker-packs/auto-updater.ts';
 import { startTrading } from './services/trading.ts';
 import { marketTools } from './tool/market.ts';
@@ -61,9 +62,14 @@ export async function composeRuntime({ roots, env, stops }: RuntimeOptions): Pro
   const workspaces: WorkspaceService | undefined = undefined;
 
   // From here on others reach the system.
-  const tools = chooseToolAddresses(config, env);
-  await web.serve({ context, workspaces });
-  stops.add('tool endpoint file', await publishCliEndpoint(roots, project.id, tools.toolBaseUrl, env['BRIVORA_TOOL_SOCKET'] || undefined));
+  const tools = createToolGateway({ project: project.id, toolCenter, workspaceTools: undefined, log });
+  const { localCliOnWeb, toolBaseUrl, mcpBaseUrl } = chooseToolAddresses(config, env);
+  if (!localCliOnWeb || mcpBaseUrl !== undefined) {
+    const listener = await tools.listen({ port: config.mcp.port, mcp: mcpBaseUrl !== undefined });
+    stops.add('tool listener', () => void listener.close());
+  }
+  await web.serve({ context, workspaces, tools, localCliOnWeb });
+  stops.add('tool endpoint file', await publishCliEndpoint(roots, project.id, toolBaseUrl, env['BRIVORA_TOOL_SOCKET'] || undefined));
   const { restartUTA } = trading;
   stops.add('broker packs', scheduleInstalledBrokerPackReconciliation({ ...roots, env, restartUTA }));
   return { idleMs: () => Math.min(config.engine.interval, 2 ** 31 - 1) }; // the longest timer there is

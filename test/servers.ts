@@ -15,7 +15,14 @@ export async function startRuntime(home: string, { args = [], env = {} }: { args
   const [port] = await freePorts(1);
   const runtime = await startProgram((await serverPrograms(root))('nerith'), {
     args,
-    env: { HOME: home, BRIVORA_HOME: home, BRIVORA_APP_HOME: root, BRIVORA_WEB_PORT: String(port), ...env },
+    env: {
+      HOME: home,
+      BRIVORA_HOME: home,
+      BRIVORA_APP_HOME: root,
+      BRIVORA_WEB_PORT: String(port),
+      BRIVORA_LOCAL_CLI_ON_WEB: '1',
+      ...env,
+    },
     readyLine: 'engine: started',
   });
   return { ...runtime, url: `http://127.0.0.1:${port}` };

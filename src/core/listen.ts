@@ -1,5 +1,5 @@
 import { once } from 'node:events';
-import { lstat, rm } from 'node:fs/promises';
+import { chmod, lstat, rm } from 'node:fs/promises';
 import type { Server, ServerOptions } from 'node:http';
 import type { ListenOptions } from 'node:net';
 import { errorCode } from '@corvask/base/error-code.ts';
@@ -23,6 +23,8 @@ export async function listen(app: Pick<Hono, 'fetch'>, where: ListenOptions): Pr
   server.listen(where);
   try {
     await once(server, 'listening');
+    // Whoever may write to a socket may speak to it.
+    if (where.path !== undefined && process.platform !== 'win32') await chmod(where.path, 0o600);
   } catch (cause) {
     if (errorCode(cause) !== 'EADDRINUSE') throw cause;
     throw new Error(`${where.path ?? `Port ${where.port} on ${where.host}`} is already in use by another program`, { cause });

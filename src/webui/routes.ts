@@ -6,6 +6,7 @@ import { dataPath, type Roots } from '../core/paths.ts';
 import { uiLayoutPath } from '../core/ui-layout.ts';
 import type { WebChannels } from '../core/web-channels.ts';
 import type { WorkspaceService } from '../core/workspace-service.ts';
+import type { ToolGateway } from '../server/tool-gateway.ts';
 import { createBuiltinAdapterRegistry } from '../workspaces/adapters/builtin.ts';
 import { createBarsRoutes } from './routes/bars.ts';
 import { createChannelsRoutes } from './routes/channels.ts';
@@ -30,6 +31,7 @@ export interface RouteInputs {
   project: NerithProjectIdentity;
   env: NodeJS.ProcessEnv;
   workspaces: WorkspaceService | undefined;
+  tools: Pick<ToolGateway, 'manifestRoutes'>;
   channels: WebChannels;
   surfaceGatewayPort: () => number | undefined;
 }
@@ -37,7 +39,7 @@ export interface RouteInputs {
 export type RouteRow = readonly [path: string, router: Hono];
 
 /** Mounted in this order behind the login. */
-export function webRoutes({ context, roots, project, env, workspaces, channels, surfaceGatewayPort }: RouteInputs): RouteRow[] {
+export function webRoutes({ context, roots, project, env, workspaces, tools, channels, surfaceGatewayPort }: RouteInputs): RouteRow[] {
   const { home } = roots;
   const { config, market } = context;
   const adapters = createBuiltinAdapterRegistry({ ...roots, env });
@@ -60,6 +62,7 @@ export function webRoutes({ context, roots, project, env, workspaces, channels, 
     // Asking the process for each variable takes longer than the rest of the answer.
     ['/api/version', versionRoutes({ ...env })],
     ['/api/nerith-project', nerithProjectRoutes(project)],
+    ['/api/workspaces', tools.manifestRoutes],
     ...workspaceRoutes(workspaces, surfaceGatewayPort),
   ];
 }

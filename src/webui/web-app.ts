@@ -22,13 +22,15 @@ export interface WebAppOptions {
   interfaceBundle: string;
   workspaces: WorkspaceService | undefined;
   routes: readonly RouteRow[];
+  /** The agents' commands, where this listener serves them. They ask for no login, so only programs of this machine find them. */
+  cli?: Hono | undefined;
 }
 
 /** What listeners serve. */
 export type WebApp = Pick<Hono, 'fetch'>;
 
 /** The web API and the interface behind the login: one application for every listener. */
-export function createWebApp({ project, settings, sessions, home, interfaceBundle, workspaces, routes }: WebAppOptions): WebApp {
+export function createWebApp({ project, settings, sessions, home, interfaceBundle, workspaces, routes, cli }: WebAppOptions): WebApp {
   const { trustedProxies, trustedOrigins } = settings;
   const crossOrigin = cors({ origin: (origin) => (isTrustedLocalOrigin(origin) || trustedOrigins.includes(origin) ? origin : null) });
   const rows: RouteRow[] = [['/api/auth', createAuthRoutes({ trustedProxies, sessions, home })], ...routes];
@@ -40,6 +42,7 @@ export function createWebApp({ project, settings, sessions, home, interfaceBundl
     .use('/api/*', (c, next) => (c.req.header('origin') === undefined ? next() : crossOrigin(c, next)))
     .use(createAuthMiddleware({ settings, sessions }));
   const open = new Hono();
+  if (cli !== undefined) open.route('/cli', cli);
   for (const app of [guarded, open]) {
     app.onError(errorHandler('web'));
     for (const [path, router] of rows) app.route(path, router);

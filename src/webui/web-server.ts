@@ -3,6 +3,7 @@ import type { AddressInfo } from 'node:net';
 import { httpOrigin } from '@corvask/base/http-origin.ts';
 import { DESKTOP_LAUNCHER } from '@corvask/base/launch-profile.ts';
 import type { NerithProjectIdentity } from '@corvask/guardian-runtime/project-identity.ts';
+import { Hono } from 'hono';
 import { listen } from '../core/listen.ts';
 import type { StructuredLogger } from '../core/logger.ts';
 import { uiBundlePath, type Roots } from '../core/paths.ts';
@@ -11,6 +12,7 @@ import type { StopList } from '../core/stop-list.ts';
 import { openWebChannels } from '../core/web-channels.ts';
 import { initializeWindowsWorkspaceShellPreference } from '../core/windows-workspace-shell.ts';
 import type { WorkspaceService } from '../core/workspace-service.ts';
+import type { ToolGateway } from '../server/tool-gateway.ts';
 import { bootstrapToken, getTokenInfo } from '../services/auth/admin-token.ts';
 import { loginSessionsPath, openLoginSessions } from '../services/auth/login-sessions.ts';
 import { firstTokenNotice } from './first-token.ts';
@@ -36,6 +38,9 @@ interface WebOptions {
 interface Served {
   context: PluginContext;
   workspaces: WorkspaceService | undefined;
+  tools: ToolGateway;
+  /** Whether the web listener serves the agents' commands too. */
+  localCliOnWeb: boolean;
 }
 
 /** Opens what the web API keeps, and refuses a public address that has no login yet. Nobody is let in before `serve`. */
@@ -54,12 +59,12 @@ export async function openWeb({ roots, project, env, stops, log }: WebOptions) {
   stops.add('web listener', () => void server?.close()); // after the workspaces, whose last news the page still gets
 
   return {
-    async serve({ context, workspaces }: Served): Promise<void> {
+    async serve({ context, workspaces, tools, localCliOnWeb }: Served): Promise<void> {
       const channel = parentChannel();
       const surfaces = [attachHarnessSurfaceWS(workspaces)];
       let surfaceGateway: Server | undefined;
       const surfaceGatewayPort = () => (surfaceGateway?.address() as AddressInfo | null | undefined)?.port;
-      const routes = webRoutes({ context, roots, project, env, workspaces, channels, surfaceGatewayPort });
+      const routes = webRoutes({ context, roots, project, env, workspaces, tools, channels, surfaceGatewayPort });
       const app = createWebApp({
         project: project.id,
         settings,
@@ -68,6 +73,7 @@ export async function openWeb({ roots, project, env, stops, log }: WebOptions) {
         interfaceBundle: uiBundlePath(roots.appHome),
         workspaces,
         routes,
+        cli: localCliOnWeb ? tools.cli : undefined,
       });
       // A first token takes a while to hash, and nobody can log in before the owner has read it.
       const token = bootstrapToken({ onFirstGeneration: (text) => void process.stdout.write(firstTokenNotice(text, home)) }, home);
@@ -84,7 +90,9 @@ export async function openWeb({ roots, project, env, stops, log }: WebOptions) {
       }
       const socketPath = env['BRIVORA_TOOL_SOCKET'];
       if (socketPath) {
-        const toolSocket = await listen(app, { path: socketPath });
+        // Nobody has an address here, so the web API asks for a login.
+        const toolsFirst = new Hono().route('/cli', tools.cli).all('*', (c) => app.fetch(c.req.raw, c.env));
+        const toolSocket = await listen(toolsFirst, { path: socketPath });
         stops.add('tool socket', () => void toolSocket.close());
         console.log(`local tool gateway listening on ${socketPath}`);
       }

@@ -98,7 +98,10 @@ async function make<Name extends string>(
     format: 'esm',
     // Under a name of its own: libraries in the same file may import the function too.
     banner: { js: "import { createRequire as requireFrom } from 'node:module'; const require = requireFrom(import.meta.url);" },
-    external: ['@lydell/node-pty'], // has parts that are no JavaScript
+    external: [
+      '@lydell/node-pty', // has parts that are no JavaScript
+      '@modelcontextprotocol/server', // is loaded by few, and late, which the libraries that it shares do not stand in one file
+    ],
     write: false,
     metafile: true,
     logLevel: 'silent',
