@@ -1,4 +1,5 @@
 // Files named by a path relative to a workspace. No such path, and no link inside the workspace, leads out of it.
+import { realpathSync } from 'node:fs';
 import { mkdir, readdir, realpath, lstat, rm, stat } from 'node:fs/promises';
 import { basename, dirname, isAbsolute, join, normalize, relative, resolve, sep } from 'node:path';
 import { isTemporaryName, removeLeftovers, writeFileAtomic, type WriteOptions } from '@corvask/base/atomic-file.ts';
@@ -29,8 +30,9 @@ export function resolveInside(workspace: string, path: string): string {
 
 /** Where a path of the workspace leads, links followed. Throws as the file system does when it leads to nothing. */
 export async function followInside(workspace: string, path: string): Promise<string> {
-  const target = await realpath(resolveInside(workspace, path));
-  if (!isInside(target, await realpath(workspace))) throw new PathTraversal(path);
+  // At once: handing something that small to another thread takes longer than the thing itself.
+  const target = realpathSync.native(resolveInside(workspace, path));
+  if (!isInside(target, realpathSync.native(workspace))) throw new PathTraversal(path);
   return target;
 }
 
