@@ -1,5 +1,6 @@
 import { JsonLinesWriter, readLines } from '@corvask/base/json-lines.ts';
 import { readJson } from '@corvask/base/json-file.ts';
+import { jsonListText } from '@corvask/base/json-list.ts';
 import { SnapshotFile } from '@corvask/base/snapshot-file.ts';
 import * as z from 'zod';
 import type { StructuredLogger } from '#src/core/logger.ts';
@@ -21,21 +22,10 @@ export async function openExecutionJournal({ path, log }: { path: string; log: P
   const records = new Map(stored.records.map((record) => [record.executionId, record]));
   const historyPath = `${path}.history.jsonl`;
   const history = new JsonLinesWriter(historyPath, { mode: 0o600, sync: true });
-  const finishedBytes = new WeakMap<SessionExecutionRecord, Buffer>();
   let moving: Promise<void> | undefined;
 
-  /** As it stands in the file. Kept for what cannot change any more, or each step would take as long as all of them. */
-  const bytesOf = (record: SessionExecutionRecord) => {
-    const bytes = finishedBytes.get(record) ?? Buffer.from(JSON.stringify(record, null, 2).replaceAll('\n', '\n    '));
-    if (isFinished(record)) finishedBytes.set(record, bytes);
-    return bytes;
-  };
-  const [begin, between, end] = ['{\n  "version": 1,\n  "records": [\n    ', ',\n    ', '\n  ]\n}'].map((part) => Buffer.from(part));
-  const content = () => {
-    const parts = [...records.values()].flatMap((record) => [between!, bytesOf(record)]);
-    return Buffer.concat([begin!, ...parts.slice(1), end!]);
-  };
-  const file = new SnapshotFile(path, content, { mode: 0o600 });
+  const textOf = jsonListText({ isFinal: isFinished });
+  const file = new SnapshotFile(path, () => textOf(records.values()), { mode: 0o600 });
 
   /** A record is in the log before it leaves the file. A crash in between leaves it in both, which readers see to. */
   const moveOld = async () => {

@@ -1,0 +1,21 @@
+const [open, between, close] = ['\n    ', ',\n    ', '\n  ]\n}'].map((part) => Buffer.from(part)) as [Buffer, Buffer, Buffer];
+
+/**
+ * Makes the text of a JSON file that is written whole after each change to its one list, `records`. The text of a row is kept,
+ * or each write would take as long as all of them: a row that `isFinal` must not change any more, only give way to another one.
+ */
+export function jsonListText<Row extends object>({
+  isFinal = () => true,
+  stored = (row) => row,
+}: { isFinal?: (row: Row) => boolean; stored?: (row: Row) => unknown } = {}): (rows: Iterable<Row>) => Buffer {
+  const kept = new WeakMap<Row, Buffer>();
+  const textOf = (row: Row): Buffer => {
+    const text = kept.get(row) ?? Buffer.from(JSON.stringify(stored(row), null, 2).replaceAll('\n', '\n    '));
+    if (isFinal(row)) kept.set(row, text);
+    return text;
+  };
+  return (rows) => {
+    const parts = Array.from(rows, (row, index) => [index === 0 ? open : between, textOf(row)]).flat();
+    return Buffer.concat([Buffer.from('{\n  "version": 1,\n  "records": ['), ...parts, parts.length === 0 ? Buffer.from(']\n}') : close]);
+  };
+}
