@@ -1,0 +1,185 @@
+import { mkdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { manualClock } from '@corvask/testing/manual-clock.ts';
+import { tempHome } from '@corvask/testing/temp-home.ts';
+import { expect, test } from 'vitest';
+import { recordedLogger } from '#test/recorded-logger.ts';
+import type { SessionRuntimeBinding } from '../launch/session-runtime-binding.ts';
+import { ResumeRegistry, sessionPresence, type SessionPresence } from './resume-registry.ts';
+import { SessionDossiers } from './session-dossiers.ts';
+
+const native: SessionRuntimeBinding = { version: 1, credential: { source: 'native' } };
+const vault: SessionRuntimeBinding = { version: 1, credential: { source: 'vault', credentialSlug: 'work' } };
+const stored = (resumeId: string, more = {}) => ({
+  resumeId,
+  wsId: 'w1',
+  agent: 'claude',
+  createdAt: 1,
+  updatedAt: 1,
+  lifecycle: 'active',
+  ...more,
+});
+const dossier = (resumeId: string, more: object) => ({ version: 1, resumeId, agent: 'claude', ...more });
+const session = { wsId: 'w1', agent: 'claude' };
+
+async function opened({ records, ...files }: Record<string, unknown> = {}) {
+  const registryFile = records === undefined ? {} : { 'state/resume-identities.json': { version: 1, records } };
+  const home = await tempHome({ 'w1/x': '', 'w2/x': '', ...registryFile, ...files });
+  const path = home.path('state/resume-identities.json');
+  const clock = manualClock(0);
+  const { logger: log, taken } = recordedLogger();
+  const dossiers = new SessionDossiers((wsId) => [{ root: home.path(wsId), directory: 'sessions' }]);
+  const load = () => ResumeRegistry.load({ path, dossiers, log, clock });
+  const file = () => readFile(path, 'utf8');
+  return { home, path, clock, taken, dossiers, load, file, [Symbol.asyncDispose]: () => home[Symbol.asyncDispose]() };
+}
+
+test('an identity is made once, grows with its Session and outlives the runtime', async () => {
+  await using at = await opened();
+  const { load, clock, file } = at;
+  const registry = await load();
+  const metadata = { createdBy: { kind: 'interactive', surface: 'spawn' } } as const;
+  const { resumeId } = await registry.ensure({ ...session, runtimeBinding: vault, metadata });
+  expect(resumeId).toMatch(/^resume-/);
+  await clock.advance(5);
+  await registry.ensure({ ...session, resumeId, latestTaskId: 'run-1', metadata: { createdBy: { kind: 'headless', surface: 'api' } } });
+  await registry.bindAgentSessionId(resumeId, 'native-1');
+  await registry.bindAgentSessionId('resume-unknown', 'native-1');
+  await registry.setDisplayName({ resumeId, wsId: 'w1' }, 'Bob');
+  const record = { ...stored(resumeId, { createdAt: 0, updatedAt: 5 }), agentSessionId: 'native-1', latestTaskId: 'run-1', metadata };
+  expect(await file()).toBe(JSON.stringify({ version: 1, records: [record] }, null, 2));
+  const known = { ...record, runtimeBinding: vault, displayName: 'Bob' };
+  expect(registry.get(resumeId)).toEqual(known);
+  expect((await load()).list()).toEqual([known]);
+});
+
+test('a Session belongs to one agent in one workspace, with one access', async () => {
+  await using at = await opened({ records: ['a', 'b'].map((id) => stored(id)), 'w1/sessions/a.json': dossier('a', { ai: vault }) });
+  const registry = await at.load();
+  const before = await at.file();
+  const refused = (changes: object, code: string) =>
+    expect(registry.ensure({ ...session, resumeId: 'a', ...changes })).rejects.toMatchObject({ code });
+  await refused({ wsId: 'w2' }, 'wrong_owner');
+  await refused({ agent: 'pi' }, 'wrong_owner');
+  await refused({ runtimeBinding: native }, 'binding_conflict');
+  expect(await at.file()).toBe(before);
+  expect(await registry.ensure({ ...session, resumeId: 'b', runtimeBinding: native })).toMatchObject({ runtimeBinding: native });
+  expect(await at.dossiers.read({ ...session, resumeId: 'b' })).toMatchObject({ ai: native });
+
+  const owner = { ...session, resumeId: 'a' };
+  expect(await registry.replaceRuntimeBinding(owner, native)).toMatchObject({ runtimeBinding: native });
+  expect(await at.dossiers.read(owner)).toMatchObject({ ai: native });
+  await expect(registry.replaceRuntimeBinding({ ...owner, agent: 'pi' }, native)).rejects.toMatchObject({ code: 'wrong_owner' });
+  await expect(registry.replaceRuntimeBinding({ ...owner, resumeId: 'c' }, native)).rejects.toMatchObject({ code: 'not_found' });
+});
+
+test('a broken dossier stops its own Session alone, which never goes on with another login', async () => {
+  await using at = await opened({
+    records: ['a', 'b'].map((id) => stored(id)),
+    'w1/sessions/a.json': '{ "version": 1,',
+    'w1/sessions/b.json': dossier('b', { ai: vault }),
+  });
+  const registry = await at.load();
+  expect(at.taken()).toMatchObject([{ msg: 'resume_registry.dossier_unusable', resumeId: 'a' }]);
+  expect(registry.get('b')).toMatchObject({ runtimeBinding: vault });
+  const launch = () => registry.ensure({ ...session, resumeId: 'a', runtimeBinding: registry.get('a')?.runtimeBinding ?? native });
+  await expect(launch()).rejects.toMatchObject({ code: 'unusable' });
+  await writeFile(at.home.path('w1/sessions/a.json'), JSON.stringify(dossier('a', { ai: vault })));
+  await expect(launch()).rejects.toMatchObject({ code: 'binding_conflict' });
+  expect(await registry.reconcileRuntimeBindings()).toBe(1);
+  expect(await launch()).toMatchObject({ runtimeBinding: vault });
+});
+
+test('what agents change in dossiers is taken over, except that they cannot take an access away', async () => {
+  await using at = await opened({
+    records: ['a', 'b', 'c'].map((id) => stored(id)),
+    ...Object.fromEntries(['a', 'b', 'c'].map((id) => [`w1/sessions/${id}.json`, dossier(id, { ai: vault })])),
+  });
+  const registry = await at.load();
+  await at.clock.advance(9);
+  for (const [id, content] of Object.entries({ a: dossier('a', { ai: native }), b: dossier('b', { displayName: 'B' }), c: {} })) {
+    await writeFile(at.home.path(`w1/sessions/${id}.json`), JSON.stringify(content));
+  }
+  expect(await registry.reconcileRuntimeBindings()).toBe(1);
+  expect(registry.list()).toMatchObject([
+    { resumeId: 'a', runtimeBinding: native, updatedAt: 9 },
+    { resumeId: 'b', runtimeBinding: vault, updatedAt: 1 },
+    { resumeId: 'c', runtimeBinding: vault, updatedAt: 1 },
+  ]);
+  expect(at.taken()).toMatchObject([{ msg: 'resume_registry.dossier_unusable', resumeId: 'c' }]);
+});
+
+test.for<[SessionPresence, SessionPresence, boolean]>([
+  ['active', 'archived', true],
+  ['active', 'deleted', false],
+  ['archived', 'active', true],
+  ['archived', 'archived', true],
+  ['archived', 'deleted', true],
+  ['deleted', 'archived', true],
+  ['deleted', 'active', false],
+])('from %s to %s: %s', async ([presence, next, allowed]) => {
+  await using at = await opened({ records: [stored('a', { presence })] });
+  const registry = await at.load();
+  const change = registry.setPresence({ resumeId: 'a', wsId: 'w1', presence: next });
+  if (allowed) expect(sessionPresence(await change)).toBe(next);
+  else await expect(change).rejects.toMatchObject({ code: 'invalid_transition' });
+  const launch = registry.ensure({ ...session, resumeId: 'a' });
+  if (sessionPresence(registry.get('a')!) === 'deleted') await expect(launch).rejects.toMatchObject({ code: 'deleted' });
+  else await launch;
+  await expect(registry.setPresence({ resumeId: 'a', wsId: 'w2', presence: next })).rejects.toMatchObject({ code: 'wrong_workspace' });
+});
+
+test('the Sessions of a workspace rest while it is away, and come back as they were', async () => {
+  await using at = await opened({
+    records: [stored('a', { presence: 'archived' }), stored('b'), stored('c', { wsId: 'w2', updatedAt: 2 })],
+  });
+  const registry = await at.load();
+  const before = registry.list();
+  expect(before.map(({ resumeId }) => resumeId)).toEqual(['c', 'a', 'b']);
+  expect(registry.list(undefined, 1)).toEqual(before.slice(0, 1));
+  expect(await registry.retireWorkspace('w1', { reason: 'Done', successors: { b: 'c' } })).toMatchObject([
+    { resumeId: 'a', lifecycle: 'retired', retirementReason: 'Done', retiredAt: 0 },
+    { resumeId: 'b', successorResumeId: 'c' },
+  ]);
+  await registry.retireWorkspace('w1', { reason: 'Again' });
+  expect(JSON.parse(await at.file())).toMatchObject({ records: [{ retirementReason: 'Again' }, { successorResumeId: 'c' }, {}] });
+  for (const refused of [
+    registry.ensure({ ...session, resumeId: 'b' }),
+    registry.setPresence({ resumeId: 'b', wsId: 'w1', presence: 'archived' }),
+    registry.setDisplayName({ resumeId: 'b', wsId: 'w1' }, 'B'),
+    registry.replaceRuntimeBinding({ ...session, resumeId: 'b' }, native),
+  ]) {
+    await expect(refused).rejects.toMatchObject({ code: 'retired' });
+  }
+  expect((await registry.recallWorkspace('w1')).length).toBe(2);
+  expect(JSON.parse(await at.file())).toMatchObject({
+    records: [{ ...stored('a', { updatedAt: 0 }), presence: 'archived' }, stored('b', { updatedAt: 0 }), {}],
+  });
+  expect(await at.file()).not.toMatch(/retire|successor/);
+});
+
+test.for<[string, unknown]>([
+  ['an unsupported shape', { version: 2, records: [] }],
+  ['an unsupported shape', { version: 1, records: {} }],
+  ['an invalid record', { version: 1, records: [{ resumeId: 'a' }] }],
+  ['cannot be used', ''],
+])('a registry with %s stops the start and stays as it is', async ([message, content]) => {
+  await using at = await opened({ 'state/resume-identities.json': content });
+  const before = await at.file();
+  await expect(at.load()).rejects.toThrow(message);
+  expect(at.taken()).toMatchObject([{ msg: 'resume_registry.read_failed' }]);
+  expect(await at.file()).toBe(before);
+});
+
+test('a change that could not be written is told, and goes out with the next one', async () => {
+  await using at = await opened({ records: [stored('a'), stored('b', { lifecycle: 'gone', presence: 'hidden', latestTaskId: 5 })] });
+  const registry = await at.load();
+  await rm(at.path);
+  await mkdir(`${at.path}/full`, { recursive: true });
+  await expect(registry.bindAgentSessionId('a', 'native-1')).rejects.toThrow('Could not write');
+  await rm(at.path, { recursive: true });
+  await registry.bindAgentSessionId('b', 'native-2');
+  expect(JSON.parse(await at.file())).toEqual({
+    version: 1,
+    records: [stored('a', { updatedAt: 0, agentSessionId: 'native-1' }), stored('b', { updatedAt: 0, agentSessionId: 'native-2' })],
+  });
+});

@@ -1,0 +1,153 @@
+// What a Session starts with travels with its workspace: each has a small file there with its AI access and its name. Agents may
+// read and change it, so anything may stand in it.
+import { join } from 'node:path';
+import { jsonText } from '@corvask/base/json-file.ts';
+import { WriteQueue } from '@corvask/base/write-queue.ts';
+import * as z from 'zod';
+import { sessionRuntimeBindingSchema, type SessionRuntimeBinding } from '../launch/session-runtime-binding.ts';
+import type { WorkspaceCatalogRecord } from '../lifecycle/workspace-catalog.ts';
+import type { WorkspaceMeta } from '../lifecycle/workspace-registry.ts';
+import { readWorkspaceFile, writeWorkspaceFile } from '../workspace-files.ts';
+import { MANAGER_WORKSPACE_ID } from '../workspace-manager.ts';
+
+const MAX_SESSION_DISPLAY_NAME = 120;
+const MAX_BYTES = 65_536;
+
+export interface SessionDossier {
+  version: 1;
+  resumeId: string;
+  agent: string;
+  /** Absent for a Session whose access nobody has chosen. */
+  ai?: SessionRuntimeBinding | undefined;
+  displayName?: string | undefined;
+}
+
+export type SessionDossierErrorCode = 'invalid_id' | 'unusable' | 'binding_conflict' | 'workspace_unavailable' | 'too_long';
+
+export class SessionDossierError extends Error {
+  override name = 'SessionDossierError';
+  readonly code: SessionDossierErrorCode;
+  constructor(code: SessionDossierErrorCode, message: string) {
+    super(message);
+    this.code = code;
+  }
+}
+
+/** Whose dossier is meant. */
+export interface DossierOwner {
+  wsId: string;
+  resumeId: string;
+  agent: string;
+}
+
+/** A directory of dossiers: one inside a workspace, or inside the system's own files. */
+export interface DossierPlace {
+  root: string;
+  directory: string;
+}
+
+/** Where the dossiers of a workspace may lie, active or not; new ones go to the first place. */
+export const dossierPlaces =
+  (where: {
+    launcherRoot: string;
+    registry: { get: (id: string) => Pick<WorkspaceMeta, 'dir'> | undefined };
+    catalog: { get: (id: string) => Pick<WorkspaceCatalogRecord, 'activeDir' | 'departedDir'> | null };
+  }) =>
+  (wsId: string): DossierPlace[] => {
+    if (wsId === MANAGER_WORKSPACE_ID) return [{ root: where.launcherRoot, directory: 'state/workspace-manager-sessions' }];
+    const { activeDir, departedDir } = where.catalog.get(wsId) ?? {};
+    const roots = new Set([where.registry.get(wsId)?.dir, departedDir, activeDir]);
+    return [...roots].flatMap((root) => (root === undefined ? [] : { root, directory: '.nerith/sessions' }));
+  };
+
+export const sameBinding = (a: SessionRuntimeBinding | undefined, b: SessionRuntimeBinding | undefined): boolean =>
+  JSON.stringify(a) === JSON.stringify(b);
+
+export class SessionDossiers {
+  readonly #placesOf: (wsId: string) => readonly DossierPlace[];
+  readonly #writes = new WriteQueue();
+
+  constructor(placesOf: (wsId: string) => readonly DossierPlace[]) {
+    this.#placesOf = placesOf;
+  }
+
+  /** Undefined when there is none. One that cannot be used throws, and stays as it is until somebody repairs it. */
+  async read(owner: DossierOwner): Promise<SessionDossier | undefined> {
+    const name = fileName(owner.resumeId);
+    for (const { root, directory } of this.#placesOf(owner.wsId)) {
+      const text = await readWorkspaceFile(root, join(directory, name), { maxBytes: MAX_BYTES });
+      if (text !== undefined) return parseDossier(text, owner);
+    }
+    return undefined;
+  }
+
+  /** For every launch: whatever it brings, a Session keeps the access that it has. */
+  ensure(owner: DossierOwner, ai: SessionRuntimeBinding): Promise<void> {
+    return this.#writes.run(async () => {
+      const dossier = await this.read(owner);
+      if (dossier?.ai === undefined) await this.#write(owner, { ...dossier, ai });
+      else if (!sameBinding(dossier.ai, ai)) {
+        throw new SessionDossierError('binding_conflict', `Session ${owner.resumeId} already owns a different runtime binding`);
+      }
+    });
+  }
+
+  /** For a Session that does not run. */
+  replace(owner: DossierOwner, ai: SessionRuntimeBinding): Promise<void> {
+    return this.#writes.run(async () => this.#write(owner, { ...(await this.read(owner)), ai }));
+  }
+
+  /** Gives the name as it is stored; no name or a blank one takes it away. */
+  async setDisplayName(owner: DossierOwner, name: string | undefined): Promise<string | undefined> {
+    const displayName = name?.trim() || undefined;
+    if (displayName !== undefined && displayName.length > MAX_SESSION_DISPLAY_NAME) {
+      throw new SessionDossierError('too_long', `displayName must be at most ${MAX_SESSION_DISPLAY_NAME} characters`);
+    }
+    return this.#writes.run(async () => {
+      const dossier = await this.read(owner);
+      if (dossier !== undefined || displayName !== undefined) await this.#write(owner, { ...dossier, displayName });
+      return displayName;
+    });
+  }
+
+  async #write({ wsId, resumeId, agent }: DossierOwner, { ai, displayName }: Partial<SessionDossier>): Promise<void> {
+    const [place] = this.#placesOf(wsId);
+    if (place === undefined) {
+      throw new SessionDossierError('workspace_unavailable', `Workspace ${wsId} is unavailable for Session dossier storage`);
+    }
+    const dossier: SessionDossier = { version: 1, resumeId, agent, ai, displayName };
+    await writeWorkspaceFile(place.root, join(place.directory, fileName(resumeId)), jsonText(dossier), { mode: 0o600 });
+  }
+}
+
+function fileName(resumeId: string): string {
+  if (resumeId === '' || resumeId === '.' || resumeId === '..' || /[/\\\0]/.test(resumeId)) {
+    throw new SessionDossierError('invalid_id', `invalid Session resumeId for Workspace storage: ${resumeId}`);
+  }
+  return `${resumeId}.json`;
+}
+
+const dossierSchema = z.object({
+  version: z.literal(1),
+  resumeId: z.string(),
+  agent: z.string(),
+  ai: sessionRuntimeBindingSchema.optional(),
+  displayName: z
+    .string()
+    .transform((name) => name.trim().slice(0, MAX_SESSION_DISPLAY_NAME) || undefined)
+    .optional()
+    .catch(undefined),
+});
+
+function parseDossier(text: string, { resumeId, agent }: DossierOwner): SessionDossier {
+  let content: unknown;
+  try {
+    content = JSON.parse(text);
+  } catch {
+    // told below
+  }
+  const { data, error } = dossierSchema.safeParse(content);
+  if (data?.resumeId === resumeId && data.agent === agent) return data;
+  const part = error?.issues.every(({ path }) => path[0] === 'ai') ? 'AI config' : 'dossier';
+  throw new SessionDossierError('unusable', `Session ${part} ${resumeId} has an unsupported shape; repair its file in the workspace`);
+}
