@@ -17,6 +17,8 @@ export interface BrokerPreset {
 }
 
 const secret = z.string().min(1);
+/** Who names no port trades no real money. */
+const paperGatewayPort = 7497;
 
 function preset<S extends z.ZodObject>({
   form,
@@ -119,7 +121,7 @@ const presets: readonly BrokerPreset[] = [
       accountId: z.string().optional(),
     }),
     identity: ['host', 'port', 'accountId'],
-    toEngineConfig: (form) => form,
+    toEngineConfig: ({ host = '127.0.0.1', port = paperGatewayPort, ...form }) => ({ host, port, ...form }),
   }),
 ];
 
@@ -146,6 +148,16 @@ export function deriveUtaId({ id, identity, configSchema }: BrokerPreset, preset
   const form = configSchema.safeParse(presetConfig).data ?? presetConfig; // defaults filled in where the form is whole
   const digest = createHash('sha256').update(JSON.stringify(identity.map((field) => form[field] ?? null)));
   return `${id}-${digest.digest('hex').slice(0, 8)}`;
+}
+
+/** Names the account at the broker, whatever preset and spelling lead there. One that cannot be reached yet has its id's identity. */
+export function brokerageAccountKey(broker: BrokerPreset, presetConfig: Record<string, unknown>): string {
+  const form = broker.configSchema.safeParse(presetConfig);
+  if (!form.success || broker.engine === 'mock') return deriveUtaId(broker, presetConfig);
+  const { exchange, sandbox, demoTrading, paper, apiKey, walletAddress, host, port, accountId } = broker.toEngineConfig(form.data);
+  const real = !sandbox && !demoTrading && !paper; // no key is good for two venues without real money
+  const machine = /^(localhost|\[?::1\]?)$/i.test(String(host)) ? '127.0.0.1' : host;
+  return JSON.stringify([broker.engine, exchange, real, apiKey, walletAddress, machine, port, accountId].map((part) => part ?? ''));
 }
 
 /** Tells one simulated account from the next: goes into the form as `_instanceId`. */

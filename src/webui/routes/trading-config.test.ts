@@ -113,6 +113,46 @@ test('new accounts: one for each brokerage account, any number of simulators', a
   expect(await accounts.stored()).toHaveLength(3);
 });
 
+const demo = { apiKey: key, secret: key, password: 'abc' };
+const gateway = (presetConfig: object) => ({ id: 'gateway', presetId: 'ibkr-tws', presetConfig });
+
+test.for<[stored: object, given: { presetId: string; presetConfig: object }, status: number]>([
+  [okx, { presetId: 'ccxt-custom', presetConfig: { exchange: 'okx', apiKey: key } }, 409],
+  [okx, { presetId: 'ccxt-custom', presetConfig: { exchange: 'okx', apiKey: key, sandbox: true } }, 201],
+  [okx, { presetId: 'ccxt-custom', presetConfig: { exchange: 'bybit', apiKey: key } }, 201],
+  [
+    { id: 'demo', presetId: 'ccxt-custom', presetConfig: { exchange: 'okx', sandbox: true, ...demo } },
+    { presetId: 'okx', presetConfig: { mode: 'demo', ...demo } },
+    409,
+  ],
+  [gateway({}), { presetId: 'ibkr-tws', presetConfig: { host: 'localhost' } }, 409],
+  [gateway({ host: '127.0.0.1' }), { presetId: 'ibkr-tws', presetConfig: { port: '7497', clientId: 3 } }, 409],
+  [gateway({}), { presetId: 'ibkr-tws', presetConfig: { port: 7496 } }, 201],
+])('beside %o, %o is answered with %i', async ([stored, given, status]) => {
+  await using accounts = await openAccounts({ accounts: [stored] });
+  expect((await accounts.call('POST', '/uta', given))[0]).toBe(status);
+  expect(await accounts.stored()).toHaveLength(status === 201 ? 2 : 1);
+});
+
+test('an edit cannot make two accounts of one brokerage account, and leaves those alone that are', async () => {
+  const bitget = { id: 'bitget', presetId: 'bitget', presetConfig: { ...okx.presetConfig } };
+  await using accounts = await openAccounts({ accounts: [okx, { ...okx, id: 'twin' }, bitget] });
+  expect(await accounts.call('PUT', '/uta/bitget', { ...okx, id: 'bitget' })).toEqual([
+    409,
+    { error: 'A UTA already exists for this broker identity', existing: { id: 'okx-1', label: 'My OKX', presetId: 'okx' } },
+  ]);
+  expect((await accounts.call('PUT', '/uta/twin', { ...okx, id: 'twin', label: 'Twin' }))[0]).toBe(200);
+  expect(await accounts.stored()).toMatchObject([okx, { label: 'Twin' }, bitget]);
+});
+
+test('what is nested too deeply to be read again is not stored', async () => {
+  await using accounts = await openAccounts();
+  let deep: object = {};
+  for (let level = 0; level < 3000; level += 1) deep = { deep };
+  expect((await accounts.call('POST', '/uta', { presetId: 'mock-simulator', presetConfig: deep }))[0]).toBe(400);
+  expect(await accounts.call('GET', '/')).toEqual([200, { utas: [] }]);
+});
+
 test('a throwaway account outlives the start of the service that it causes, and takes its data along when it goes', async () => {
   await using accounts = await openAccounts({ serviceStarts: true });
   const [, made] = await accounts.call('POST', '/uta', { presetId: 'mock-simulator', ephemeral: true });

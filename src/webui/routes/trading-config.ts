@@ -3,7 +3,14 @@ import { errorMessage, errorText } from '@corvask/base/error-code.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
 import { callLoopback } from '@corvask/base/loopback-client.ts';
 import { forProject } from '@corvask/base/own-home.ts';
-import { BUILTIN_BROKER_PRESETS, deriveUtaId, getBrokerPreset, mintInstanceId, type BrokerPreset } from '@corvask/uta-protocol/presets.ts';
+import {
+  BUILTIN_BROKER_PRESETS,
+  brokerageAccountKey,
+  deriveUtaId,
+  getBrokerPreset,
+  mintInstanceId,
+  type BrokerPreset,
+} from '@corvask/uta-protocol/presets.ts';
 import { Hono } from 'hono';
 import { ZodError } from 'zod';
 import { readUTAsConfig, utaConfigSchema, wipeUTATradingData, writeUTAsConfig, type UTAConfig } from '../../core/accounts.ts';
@@ -53,12 +60,9 @@ export function createTradingConfigRoutes(context: TradingConfigContext, packs: 
     .get('/', async (c) => c.json({ utas: (await readUTAsConfig(home)).map(maskSecrets) }))
     .post('/uta', async (c) => {
       const account = newAccount(await readJson(c));
-      const identity = identityOf(account);
       await writeUTAsConfig((accounts) => {
-        const existing = accounts.find((other) => other.id === account.id || identityOf(other) === identity);
-        if (existing === undefined) return [...accounts, account];
-        const { id, label = id, presetId } = existing;
-        throw new HttpError(409, 'A UTA already exists for this broker identity', { existing: { id, label, presetId } });
+        refuseSecond(account, accounts);
+        return [...accounts, account];
       }, home);
       tradingAccountAdded();
       if (account.ephemeral) unused.add(account.id);
@@ -138,10 +142,18 @@ function findPreset(id: string): BrokerPreset | undefined {
   }
 }
 
-/** The id that an account would be given today. Those of earlier releases have others, but are the same account at the broker. */
-function identityOf({ id, presetId, presetConfig }: UTAConfig): string {
+function brokerageAccountOf({ id, presetId, presetConfig }: UTAConfig): string {
   const preset = findPreset(presetId);
-  return preset === undefined ? id : deriveUtaId(preset, presetConfig);
+  return preset === undefined ? id : brokerageAccountKey(preset, presetConfig);
+}
+
+/** Two accounts of one brokerage account would trade against each other, and count its money twice. */
+function refuseSecond(account: UTAConfig, others: UTAConfig[]): void {
+  const key = brokerageAccountOf(account);
+  const existing = others.find((other) => other.id === account.id || brokerageAccountOf(other) === key);
+  if (existing === undefined) return;
+  const { id, label = id, presetId } = existing;
+  throw new HttpError(409, 'A UTA already exists for this broker identity', { existing: { id, label, presetId } });
 }
 
 async function editAccount(id: string, body: Record<string, unknown>, home: string) {
@@ -153,6 +165,8 @@ async function editAccount(id: string, body: Record<string, unknown>, home: stri
     if (after.ephemeral && !before.ephemeral) {
       throw new HttpError(400, 'An account cannot become a throwaway one: its trading history would be deleted.');
     }
+    const others = accounts.filter((account) => account !== before);
+    if (brokerageAccountOf(after) !== brokerageAccountOf(before)) refuseSecond(after, others);
     edit = { before, after };
     return accounts.map((account) => (account === before ? after : account));
   }, home);
