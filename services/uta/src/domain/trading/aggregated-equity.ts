@@ -15,14 +15,18 @@ interface Worth {
 
 const nothing: Worth = { baseCurrency: 'USD', equity: '0', cash: '0', unrealizedPnL: '0', realizedPnL: '0' };
 
-/** An account that cannot be read counts 0 and is asked to recover. Keyless ones hold nothing and have no row. */
+/**
+ * An account that cannot be read counts 0, which is never told as healthy, and is asked to recover. Keyless ones hold nothing
+ * and have no row.
+ */
 export async function aggregateEquity(accounts: UnifiedTradingAccount[], fx: FxConverter | undefined): Promise<AggregatedEquity> {
   const funded = accounts.filter(({ keyless }) => !keyless);
   const rows = await Promise.all(
     funded.map(async (account) => {
-      if (account.health === 'healthy') return { account, worth: await worthOf(account, fx).catch(() => nothing) };
+      const worth = account.health === 'healthy' ? await worthOf(account, fx).catch(() => undefined) : undefined;
+      if (worth) return { account, worth, health: account.health };
       account.nudgeRecovery();
-      return { account, worth: nothing };
+      return { account, worth: nothing, health: account.health === 'offline' ? account.health : ('degraded' as const) };
     }),
   );
   const total = (field: 'equity' | 'cash' | 'unrealizedPnL' | 'realizedPnL') =>
@@ -34,7 +38,7 @@ export async function aggregateEquity(accounts: UnifiedTradingAccount[], fx: FxC
     totalUnrealizedPnL: total('unrealizedPnL'),
     totalRealizedPnL: total('realizedPnL'),
     ...(fxWarnings.length > 0 && { fxWarnings }),
-    accounts: rows.map(({ account: { id, label, health }, worth: { baseCurrency, equity, cash, unrealizedPnL } }) => ({
+    accounts: rows.map(({ account: { id, label }, health, worth: { baseCurrency, equity, cash, unrealizedPnL } }) => ({
       id,
       label,
       baseCurrency,

@@ -164,6 +164,20 @@ test('an account that the system refused its files is taken in once it can have 
   await vi.waitFor(() => expect([manager.has('a'), manager.isReconnecting('a')]).toEqual([true, false]));
 });
 
+test('the equity of an account that has not told it yet is not said to be healthy', async () => {
+  await using opened = await open({ slow: { init: never }, ill: { getPositions: () => Promise.reject(new Error('no')) } });
+  const { manager, clock } = opened;
+  const ill = await manager.initUTA(record('ill'));
+  await ill.waitForConnect();
+  await manager.initUTA(record('slow'));
+  const asked = manager.getAggregatedEquity();
+  await clock.advance(1500);
+  expect((await asked).accounts.map(({ id, equity, health }) => [id, equity, health])).toEqual([
+    ['ill', '0', 'degraded'],
+    ['slow', '0', 'degraded'],
+  ]);
+});
+
 test('the equity counts every funded account that can be read, in USD', async () => {
   await using opened = await open({
     ill: { getPositions: () => Promise.reject(new Error('no')) },
