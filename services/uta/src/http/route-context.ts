@@ -24,5 +24,6 @@ export function accountOf(
   const account = utaManager.get(id);
   if (account !== undefined) return account;
   if (utaManager.isReconnecting(id)) throw new HttpError(503, 'This account is being connected anew. Try again shortly.');
-  throw new HttpError(404, missing);
+  const reason = utaManager.startFailure(id);
+  throw new HttpError(404, reason === undefined ? missing : `${missing}. It could not be started: ${reason}`);
 }

@@ -3,6 +3,7 @@ import { BrokerError } from '@corvask/uta-protocol/broker-error.ts';
 import type { IBroker } from '@corvask/uta-protocol/broker.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test, vi } from 'vitest';
+import { utaConfigSchema, writeUTAsConfig } from '#src/core/accounts.ts';
 import { createBroker } from '#test/file-venue/broker-pack.ts';
 import { brokerEngineLoader } from '../domain/trading/brokers/engine-loader.ts';
 import { MockBroker } from '../domain/trading/brokers/mock/mock-broker.ts';
@@ -91,6 +92,18 @@ test('an account that is being connected anew is not told to be missing', async 
   expect((await opened.call('POST', 'trading/uta/sim/wallet/place-order', buy))[0]).toBe(404);
   await opened.utaManager.closeAll(); // a restart
   expect((await opened.call('POST', 'trading/uta/sim/wallet/place-order', buy))[0]).toBe(503);
+});
+
+test('an account that could not start says why', async () => {
+  await using opened = await openApp();
+  const account = { id: 'a', presetId: 'mock-simulator', guards: [{ type: 'cooldown', options: { minIntervalMs: 'abc' } }] };
+  await writeUTAsConfig(() => [utaConfigSchema.parse(account)], opened.home.root);
+  expect((await opened.call('POST', 'trading/uta/a/reconnect'))[0]).toBe(500);
+  const reason = 'Account not found. It could not be started: cooldown guard requires "minIntervalMs" in options to be a number';
+  expect(await opened.call('GET', 'trading/uta/a/account')).toEqual([404, { error: reason }]);
+  await writeUTAsConfig(() => [], opened.home.root);
+  await opened.call('POST', 'trading/uta/a/reconnect');
+  expect(await opened.call('GET', 'trading/uta/a/account')).toEqual([404, { error: 'Account not found' }]);
 });
 
 test('research reaches the broker with a stock and its filters only', async () => {

@@ -164,6 +164,19 @@ test('an account that the system refused its files is taken in once it can have 
   await vi.waitFor(() => expect([manager.has('a'), manager.isReconnecting('a')]).toEqual([true, false]));
 });
 
+test('a source of public data, which no list holds, is taken in as well', async () => {
+  await using opened = await open();
+  const { manager, store, clock, home } = opened;
+  const [source] = buildKeylessDataUTAs({ sources: ['okx'], existingIds: new Set() });
+  if (!source) throw new Error('no source');
+  await store(record('other'));
+  await writeFile(home.path('data/trading'), '');
+  await expect(manager.initUTA({ ...source, presetId: 'mock-simulator' })).rejects.toThrow('ENOTDIR');
+  await rm(home.path('data/trading'));
+  await clock.advance(30_000);
+  await vi.waitFor(() => expect([manager.get(source.id)?.keyless, manager.isReconnecting(source.id)]).toEqual([true, false]));
+});
+
 test('the equity of an account that has not told it yet is not said to be healthy', async () => {
   await using opened = await open({ slow: { init: never }, ill: { getPositions: () => Promise.reject(new Error('no')) } });
   const { manager, clock } = opened;

@@ -43,6 +43,8 @@ export class UTAManager {
   readonly #reconnecting = new Set<string>();
   /** Accounts that the system had no room or no handles for. Another try is due; each gives the way to call it off. */
   readonly #retries = new Map<string, () => void>();
+  /** Why accounts are not here. */
+  readonly #startFailures = new Map<string, string>();
   #fxService: FxConverter | undefined;
   #snapshotHooks: Partial<SnapshotHooks> = {};
   #closed = false;
@@ -70,6 +72,7 @@ export class UTAManager {
     if (this.#starting.has(id)) throw alreadyRegistered(id);
     this.#assertFree(id);
     this.#starting.add(id);
+    this.#startFailures.delete(id);
     let broker: IBroker | undefined;
     let ledger: LedgerFile | undefined;
     try {
@@ -95,7 +98,8 @@ export class UTAManager {
     } catch (error) {
       const closing = Promise.resolve(broker?.close());
       await Promise.allSettled([endsWithin(closing, closeLimitMs, this.#clock), ledger?.journal.close()]);
-      if (isSystemError(error)) this.#retryLater(id);
+      this.#startFailures.set(id, errorMessage(error));
+      if (isSystemError(error)) this.#retryLater(config);
       throw error;
     } finally {
       this.#starting.delete(id);
@@ -103,25 +107,8 @@ export class UTAManager {
   }
 
   /** Builds an account anew from the stored list. Also takes in an account that is new there, and drops one that is gone. */
-  async reconnectUTA(id: string): Promise<ReconnectResult> {
-    if (this.#reconnecting.has(id)) return { success: false, error: 'Reconnect already in progress' };
-    this.#reconnecting.add(id);
-    this.#cancelRetry(id);
-    try {
-      const config = (await readUTAsConfig(this.#home)).find((account) => account.id === id && account.enabled);
-      await this.removeUTA(id).catch(() => undefined);
-      if (!config) return { success: true, message: `UTA "${id}" not found in config (removed or disabled)` };
-      const account = await this.initUTA(config);
-      await account.waitForConnect();
-      const label = account.label || id;
-      this.#log.info(`reconnect: ${label} online`);
-      return { success: true, message: `${label} reconnected` };
-    } catch (error) {
-      this.#log.error(`reconnect: ${id} failed:`, errorMessage(error));
-      return { success: false, error: errorMessage(error) };
-    } finally {
-      this.#reconnecting.delete(id);
-    }
+  reconnectUTA(id: string): Promise<ReconnectResult> {
+    return this.#reconnect(id);
   }
 
   /** Completes once the account has let go of its ledger and its broker. */
@@ -153,6 +140,11 @@ export class UTAManager {
   /** An account that is being built anew is not here meanwhile, and yet exists. So do those of a service that stops. */
   isReconnecting(id: string): boolean {
     return this.#closed || this.#reconnecting.has(id) || this.#retries.has(id);
+  }
+
+  /** Why an account is missing that could not be started. */
+  startFailure(id: string): string | undefined {
+    return this.#startFailures.get(id);
   }
 
   get size(): number {
@@ -218,16 +210,40 @@ export class UTAManager {
     await Promise.allSettled(accounts.map((account) => account.close()));
   }
 
+  /** `unlisted` is an account that no list holds. */
+  async #reconnect(id: string, unlisted?: UTAConfig): Promise<ReconnectResult> {
+    if (this.#reconnecting.has(id)) return { success: false, error: 'Reconnect already in progress' };
+    this.#reconnecting.add(id);
+    this.#cancelRetry(id);
+    this.#startFailures.delete(id);
+    try {
+      const config = (await readUTAsConfig(this.#home)).find((account) => account.id === id) ?? unlisted;
+      await this.removeUTA(id).catch(() => undefined);
+      if (!config?.enabled) return { success: true, message: `UTA "${id}" not found in config (removed or disabled)` };
+      const account = await this.initUTA(config);
+      await account.waitForConnect();
+      const label = account.label || id;
+      this.#log.info(`reconnect: ${label} online`);
+      return { success: true, message: `${label} reconnected` };
+    } catch (error) {
+      this.#log.error(`reconnect: ${id} failed:`, errorMessage(error));
+      return { success: false, error: errorMessage(error) };
+    } finally {
+      this.#reconnecting.delete(id);
+    }
+  }
+
   #assertOpen(): void {
     if (this.#closed) throw new Error('The trading service is stopping');
   }
 
-  #retryLater(id: string): void {
+  #retryLater(config: UTAConfig): void {
     if (this.#closed) return;
+    const { id, keyless } = config;
     this.#cancelRetry(id);
     this.#retries.set(
       id,
-      this.#clock.after(retryMs, () => void this.reconnectUTA(id)),
+      this.#clock.after(retryMs, () => void this.#reconnect(id, keyless ? config : undefined)),
     );
   }
 
