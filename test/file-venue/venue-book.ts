@@ -33,8 +33,11 @@ export interface VenueFault {
   method: string;
   /** "after": the exchange has done what was asked. Default "before". */
   when?: 'before' | 'after';
-  /** hang: no answer until healed; timeout and drop: the call fails, and drop ends the connection too; die: kill -9. */
-  act: 'hang' | 'timeout' | 'drop' | 'die';
+  /**
+   * hang: no answer until healed; timeout and drop: the call fails, and drop ends the connection too; die: kill -9; stray: the
+   * call goes well, but what it has started on the side fails, and nobody waits for it.
+   */
+  act: 'hang' | 'timeout' | 'drop' | 'die' | 'stray';
   /** Stays until healed instead of striking once. */
   lasting?: true;
 }
@@ -92,6 +95,13 @@ export async function meetFault(directory: string, method: string, when: 'before
   if (fault.act === 'die') {
     process.kill(process.pid, 'SIGKILL');
     await new Promise(() => undefined);
+  }
+  if (fault.act === 'stray') {
+    void Promise.reject(new Error('lost promise'));
+    setTimeout(() => {
+      throw new Error('lost socket');
+    }, 0);
+    return;
   }
   if (fault.act === 'timeout') throw Object.assign(new Error(`${method} timed out`), { code: 'ETIMEDOUT' });
   onDrop('connection reset by the exchange');

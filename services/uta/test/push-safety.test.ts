@@ -96,6 +96,17 @@ test.concurrent('the connection is lost in the middle of a push', async () => {
   expect(venue.book().orders).toHaveLength(2);
 });
 
+test.concurrent('a broker pack leaves errors behind that nobody catches', async () => {
+  await using account = await openAccount();
+  const { service, venue } = account;
+  const approval = await prepare(service, order);
+  venue.fail({ method: 'getMarketClock', act: 'stray' });
+  await service.get(`${uta}/market-clock`);
+  await vi.waitFor(() => expect(service.output()).toMatch(/account paper: lost promise[^]*account paper: lost socket/), slow);
+  expect((await service.post(`${wallet}/push`, approval)).status).toBe(200);
+  expect(venue.book().orders).toHaveLength(1);
+});
+
 test.concurrent('the disk takes nothing more in the middle of a push', async () => {
   await using account = await openAccount();
   const { service, venue, home } = account;

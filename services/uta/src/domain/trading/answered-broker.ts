@@ -3,6 +3,7 @@ import { isRecord } from '@corvask/base/is-record.ts';
 import { BrokerError } from '@corvask/uta-protocol/broker-error.ts';
 import type { IBroker } from '@corvask/uta-protocol/broker.ts';
 import { endsWithin } from './time-limit.ts';
+import { workingAccount } from './working-account.ts';
 
 const seconds = 1000;
 const usualLimit = 20 * seconds;
@@ -25,7 +26,7 @@ export function answeredBroker(broker: IBroker, clock: Clock): IBroker {
       const member: unknown = Reflect.get(broker, name);
       if (typeof member !== 'function') return member;
       return (...args: unknown[]): unknown => {
-        const answer: unknown = Reflect.apply(member, broker, args);
+        const answer: unknown = workingAccount.run(broker.id, () => Reflect.apply(member, broker, args) as unknown);
         return isPromise(answer) ? inTime(Promise.resolve(answer), String(name), clock) : answer;
       };
     },
