@@ -86,8 +86,9 @@ export class SessionRegistry {
     return this.#records(wsId).find((record) => record.resumeId === resumeId);
   }
 
+  /** Once the workspace is loaded, the record is there before the call returns: nobody else can take its id or name meanwhile. */
   async create(record: SessionRecord): Promise<void> {
-    const roster = await this.#roster(record.wsId);
+    const roster = this.#rosters.get(record.wsId) ?? (await this.#roster(record.wsId));
     if (roster.has(record.id)) throw new Error(`session record already exists: ${record.id}`);
     if (this.findByResumeId(record.wsId, record.resumeId) !== undefined) {
       throw new Error(`session record already exists for resume identity: ${record.resumeId}`);

@@ -1,0 +1,55 @@
+// A Session as others may see it. The agent's own id of the conversation stays inside.
+import type { SessionRuntimeBinding } from '../launch/session-runtime-binding.ts';
+import type { SessionRecord } from '../session-record.ts';
+import type { SessionIdentity } from './session-identity.ts';
+import { projectSessionPresentationTitle, type PresentedSession } from './session-title.ts';
+
+export type SessionPresence = 'active' | NonNullable<SessionIdentity['presence']>;
+
+interface LiveProcess {
+  pid: number | null;
+  startedAt: number;
+}
+
+export interface PublicSessionContext extends Omit<PresentedSession, 'record'> {
+  /** What runs of the Session now. */
+  terminal?: LiveProcess | undefined;
+  web?: LiveProcess | null | undefined;
+  headless?: boolean | undefined;
+  runtimeBinding?: SessionRuntimeBinding | undefined;
+  displayName?: string | undefined;
+  presence?: SessionPresence | undefined;
+}
+
+export type PublicSession = ReturnType<typeof projectPublicSession>;
+
+export function projectPublicSession(record: SessionRecord, context: PublicSessionContext = {}) {
+  const { terminal, web, headless, runtimeBinding, displayName, presence } = context;
+  const live = terminal ?? web;
+  const { id, wsId, agent, name, createdAt, lastActiveAt, resumeId } = record;
+  return {
+    id,
+    wsId,
+    agent,
+    name,
+    createdAt,
+    lastActiveAt,
+    state: record.state === 'running' && (live || headless) ? ('running' as const) : ('paused' as const),
+    surface: web ? ('webpi' as const) : terminal ? ('terminal' as const) : (record.surface ?? 'terminal'),
+    resumeId,
+    pid: live?.pid ?? null,
+    startedAt: live?.startedAt ?? null,
+    title: projectSessionPresentationTitle({ record, ...context }) ?? null,
+    ...(displayName && { displayName }),
+    sourceRunId: record.sourceRunId ?? null,
+    ...(presence && { presence }),
+    ...(runtimeBinding && { runtime: projectPublicSessionRuntime(runtimeBinding) }),
+  };
+}
+
+export const projectPublicSessionRuntime = ({ credential, model, reasoningEffort }: SessionRuntimeBinding) => ({
+  credentialSource: credential.source,
+  ...(credential.source === 'vault' && { credentialSlug: credential.credentialSlug }),
+  ...(model && { model }),
+  ...(reasoningEffort && { reasoningEffort }),
+});

@@ -1,0 +1,123 @@
+import { manualClock } from '@corvask/testing/manual-clock.ts';
+import { tempHome } from '@corvask/testing/temp-home.ts';
+import { expect, test } from 'vitest';
+import { recordedLogger } from '#test/recorded-logger.ts';
+import { SessionRegistry } from '../session-registry.ts';
+import { ProductSessionCoordinator, type SessionCoordinatorOptions } from './session-coordinator.ts';
+import type { SessionIdentity } from './session-identity.ts';
+
+const born = Date.UTC(2030, 0, 1);
+const at = (ms: number) => new Date(born + ms).toISOString();
+
+async function coordinated(known: Partial<SessionIdentity>[] = []) {
+  const home = await tempHome();
+  const { logger: log, taken } = recordedLogger();
+  const clock = manualClock(born);
+  const identities = new Map<string, SessionIdentity>();
+  const add = (identity: Partial<SessionIdentity>) => {
+    const { resumeId = `resume-${identities.size + 1}`, ...rest } = identity;
+    const made = {
+      wsId: 'w1',
+      agent: 'claude',
+      createdAt: clock.now(),
+      updatedAt: clock.now(),
+      lifecycle: 'active',
+      ...rest,
+      resumeId,
+    } as const;
+    identities.set(resumeId, made);
+    return made;
+  };
+  known.forEach(add);
+  const registry: SessionCoordinatorOptions<SessionIdentity>['identities'] = {
+    get: (resumeId) => identities.get(resumeId),
+    list: () => [...identities.values()],
+    ensure: async (identity) => identities.get(identity.resumeId ?? '') ?? add(identity),
+  };
+  const sessions = await SessionRegistry.load(home.path('state'), log);
+  const coordinator = new ProductSessionCoordinator({ identities: registry, sessions, log, clock });
+  const launch = { wsId: 'w1', agent: 'claude', namePrefix: 'c' };
+  return { coordinator, sessions, identities, clock, launch, logged: taken, [Symbol.asyncDispose]: () => home[Symbol.asyncDispose]() };
+}
+
+test('launches at once make one row for each Session, each with a name of its own', async () => {
+  await using world = await coordinated([{ resumeId: 'resume-old' }]);
+  const { coordinator, sessions, launch } = world;
+  const ensured = await Promise.all([
+    coordinator.ensure({ ...launch, resumeId: 'resume-old', surface: 'terminal' }),
+    coordinator.ensure({ ...launch, resumeId: 'resume-old', surface: 'terminal' }),
+    coordinator.ensure({ ...launch, surface: 'webpi', fallbackTitle: ` ${'t'.repeat(300)}` }),
+    coordinator.ensure(launch),
+  ]);
+  expect(ensured.map(({ created, session }) => [created, session.name])).toEqual([
+    [true, 'c1'],
+    [false, 'c1'],
+    [true, 'c2'],
+    [true, 'c3'],
+  ]);
+  expect(sessions.listFor('w1')).toHaveLength(3);
+  expect(ensured[2]?.session).toMatchObject({ state: 'paused', surface: 'webpi', createdAt: at(0), fallbackTitle: 't'.repeat(200) });
+  expect(ensured[2]?.session.id).toMatch(/^claude-\w+-\w+-\w+$/);
+});
+
+test('a later launch adds what is not known yet', async () => {
+  await using world = await coordinated();
+  const { coordinator, clock, launch } = world;
+  const { identity } = await coordinator.ensure({ ...launch, surface: 'headless', fallbackTitle: 'first' });
+  const again = { ...launch, resumeId: identity.resumeId };
+  await clock.advance(1000);
+  expect((await coordinator.ensure({ ...again, surface: 'headless', fallbackTitle: 'second' })).session).toMatchObject({
+    lastActiveAt: at(0),
+  });
+  await coordinator.ensure({ ...again, surface: 'terminal', agentSessionId: 'n1', sourceRunId: 'run-1' });
+  await clock.advance(1000);
+  expect((await coordinator.ensure({ ...again, agentSessionId: 'n2', sourceRunId: 'run-2' })).session).toMatchObject({
+    lastActiveAt: at(1000),
+    surface: 'terminal',
+    fallbackTitle: 'first',
+    sourceRunId: 'run-1',
+    resumeHint: { value: 'n1' },
+  });
+});
+
+test('a start completes what a crash has left, and rebuilds a lost identity', async () => {
+  await using world = await coordinated([
+    { resumeId: 'resume-run', latestTaskId: 'run-1', agentSessionId: 'n1', createdAt: born - 5000 },
+    { resumeId: 'resume-terminal', lifecycle: 'retired' },
+    { resumeId: 'resume-purged', wsId: 'gone' },
+  ]);
+  const { coordinator, sessions, identities, logged } = world;
+  const row = { wsId: 'w1', agent: 'claude', createdAt: at(0), lastActiveAt: at(0), state: 'paused' } as const;
+  await sessions.create({ ...row, id: 'r1', resumeId: 'resume-lost', name: 'c7', resumeHint: { kind: 'agent-session-id', value: 'n7' } });
+  const options = {
+    namePrefixForAgent: () => 'c',
+    fallbackForResume: (resumeId: string) => (resumeId === 'resume-run' ? { fallbackTitle: 'Scan', sourceRunId: 'run-1' } : {}),
+    shouldRetain: ({ wsId }: SessionIdentity) => wsId !== 'gone',
+  };
+  expect(await coordinator.reconcile(options)).toBe(2);
+  expect(await coordinator.reconcile(options)).toBe(0);
+  expect(sessions.findByResumeId('w1', 'resume-run')).toMatchObject({
+    name: 'c8',
+    surface: 'headless',
+    createdAt: at(-5000),
+    fallbackTitle: 'Scan',
+    sourceRunId: 'run-1',
+    resumeHint: { value: 'n1' },
+  });
+  expect(sessions.findByResumeId('w1', 'resume-terminal')).toMatchObject({ surface: 'terminal' });
+  expect(identities.get('resume-lost')).toMatchObject({ wsId: 'w1', agentSessionId: 'n7' });
+  expect(logged().filter(({ level }) => level === 'warn')).toMatchObject([{ msg: 'product_session.identity_rebuilt', recordId: 'r1' }]);
+});
+
+test('a row that belongs to somebody else is never taken over', async () => {
+  await using world = await coordinated([{ resumeId: 'resume-a', agent: 'codex' }]);
+  const { coordinator, sessions, launch } = world;
+  const row = { wsId: 'w1', agent: 'claude', createdAt: at(0), lastActiveAt: at(0), state: 'paused' } as const;
+  await sessions.create({ ...row, id: 'r1', resumeId: 'resume-a', name: 'c1' });
+  await expect(coordinator.ensure({ ...launch, resumeId: 'resume-a' })).rejects.toThrow(
+    'session record r1 belongs to w1/claude, but resume identity resume-a belongs to w1/codex',
+  );
+  await expect(coordinator.reconcile({ namePrefixForAgent: () => 'c' })).rejects.toThrow(
+    'SessionRecord r1 ownership conflicts with resume identity resume-a',
+  );
+});

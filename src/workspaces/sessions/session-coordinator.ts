@@ -1,0 +1,177 @@
+import { systemClock, type Clock } from '@corvask/base/clock.ts';
+import type { StructuredLogger } from '#src/core/logger.ts';
+import type { SessionRuntimeBinding } from '../launch/session-runtime-binding.ts';
+import type { SessionRecord } from '../session-record.ts';
+import { normalizeSessionTitle, type SessionPatch, type SessionRegistry } from '../session-registry.ts';
+import { generatePetnameId } from './petname.ts';
+import type { SessionMetadata } from './session-birth.ts';
+import type { SessionIdentity } from './session-identity.ts';
+
+interface LaunchedIdentity {
+  /** Absent for a new Session. */
+  resumeId?: string | undefined;
+  wsId: string;
+  agent: string;
+  /** The agent's own id of the conversation, where the launch knows it. */
+  agentSessionId?: string | undefined;
+  latestTaskId?: string | undefined;
+  runtimeBinding?: SessionRuntimeBinding | undefined;
+  metadata?: SessionMetadata | undefined;
+  now?: number | undefined;
+}
+
+export interface LaunchedSession extends LaunchedIdentity {
+  surface?: SessionRecord['surface'];
+  /** Shown until the agent has named the conversation. */
+  fallbackTitle?: string | undefined;
+  /** The headless run that the Session goes on from. */
+  sourceRunId?: string | undefined;
+  /** Begins the Session's short name. */
+  namePrefix: string;
+  recordId?: string | undefined;
+  recordCreatedAt?: number | undefined;
+}
+
+export interface EnsuredSession<Identity> {
+  identity: Identity;
+  session: SessionRecord;
+  /** The Session was born by this call. */
+  created: boolean;
+}
+
+export interface SessionCoordinatorOptions<Identity extends SessionIdentity> {
+  identities: {
+    get(resumeId: string): Identity | undefined;
+    list(): Identity[];
+    ensure(identity: LaunchedIdentity): Promise<Identity>;
+  };
+  sessions: SessionRegistry;
+  log: Pick<StructuredLogger, 'info' | 'warn'>;
+  clock?: Clock;
+}
+
+export interface ReconcileOptions {
+  namePrefixForAgent: (agent: string) => string;
+  fallbackForResume?: (resumeId: string) => Pick<LaunchedSession, 'fallbackTitle' | 'sourceRunId'>;
+  /** False for what is left of a workspace that is being purged. */
+  shouldRetain?: (identity: SessionIdentity) => boolean;
+}
+
+/**
+ * Keeps the two halves of every Session together: its identity and its row in the roster. The identity is written first, so
+ * that whatever a crash leaves can be completed.
+ */
+export class ProductSessionCoordinator<Identity extends SessionIdentity = SessionIdentity> {
+  readonly #identities: SessionCoordinatorOptions<Identity>['identities'];
+  readonly #sessions: SessionRegistry;
+  readonly #log: SessionCoordinatorOptions<Identity>['log'];
+  readonly #clock: Clock;
+
+  constructor({ identities, sessions, log, clock = systemClock }: SessionCoordinatorOptions<Identity>) {
+    this.#identities = identities;
+    this.#sessions = sessions;
+    this.#log = log;
+    this.#clock = clock;
+  }
+
+  /** To be called for every launch, on whichever surface. */
+  async ensure(launch: LaunchedSession): Promise<EnsuredSession<Identity>> {
+    const { resumeId, wsId, agent, agentSessionId, latestTaskId, runtimeBinding, metadata, now = this.#clock.now() } = launch;
+    const identity = await this.#identities.ensure({
+      resumeId,
+      wsId,
+      agent,
+      agentSessionId,
+      latestTaskId,
+      runtimeBinding,
+      metadata,
+      now,
+    });
+    return { identity, ...(await this.#ensureRow(identity, launch, now)) };
+  }
+
+  /** Completes at start what crashes have left half done; gives the number of rows that were missing. */
+  async reconcile({ namePrefixForAgent, fallbackForResume, shouldRetain = () => true }: ReconcileOptions): Promise<number> {
+    for (const session of this.#sessions.listAll()) await this.#checkIdentity(session);
+    let repaired = 0;
+    for (const identity of this.#identities.list()) {
+      if (!shouldRetain(identity)) continue;
+      const { resumeId, wsId, agent, agentSessionId, latestTaskId, createdAt } = identity;
+      await this.#sessions.ensureLoaded(wsId);
+      if (this.#sessions.findByResumeId(wsId, resumeId) !== undefined) continue;
+      const row = {
+        agentSessionId,
+        surface: latestTaskId === undefined ? 'terminal' : 'headless',
+        namePrefix: namePrefixForAgent(agent),
+        recordCreatedAt: createdAt,
+        ...fallbackForResume?.(resumeId),
+      } as const;
+      await this.#ensureRow(identity, row, this.#clock.now());
+      repaired += 1;
+    }
+    if (repaired > 0) this.#log.info('product_session.reconciled', { repaired });
+    return repaired;
+  }
+
+  async #checkIdentity({ id: recordId, resumeId, wsId, agent, resumeHint }: SessionRecord): Promise<void> {
+    const identity = this.#identities.get(resumeId);
+    if (identity === undefined) {
+      // The file of identities may be older than the rosters, such as after a restore.
+      this.#log.warn('product_session.identity_rebuilt', { wsId, recordId, resumeId, agent });
+      await this.#identities.ensure({ resumeId, wsId, agent, agentSessionId: resumeHint?.value }).catch((err: unknown) => {
+        this.#log.warn('product_session.identity_missing', { wsId, recordId, resumeId, err });
+      });
+    } else if (identity.wsId !== wsId || identity.agent !== agent) {
+      throw new Error(`SessionRecord ${recordId} ownership conflicts with resume identity ${resumeId}`);
+    }
+  }
+
+  async #ensureRow(
+    { resumeId, wsId, agent }: SessionIdentity,
+    row: Omit<LaunchedSession, keyof LaunchedIdentity> & Pick<LaunchedIdentity, 'agentSessionId'>,
+    now: number,
+  ): Promise<{ session: SessionRecord; created: boolean }> {
+    const { surface, sourceRunId, agentSessionId, namePrefix } = row;
+    const fallbackTitle = normalizeSessionTitle(row.fallbackTitle);
+    const resumeHint = agentSessionId ? ({ kind: 'agent-session-id', value: agentSessionId } as const) : undefined;
+    await this.#sessions.ensureLoaded(wsId);
+    // From here to the change of the roster nothing else gets a turn: two launches at once find or make one row.
+    const found = this.#sessions.findByResumeId(wsId, resumeId);
+    if (found !== undefined) {
+      if (found.agent !== agent) {
+        throw new Error(
+          `session record ${found.id} belongs to ${found.wsId}/${found.agent}, but resume identity ${resumeId} belongs to ${wsId}/${agent}`,
+        );
+      }
+      const patch: SessionPatch = {
+        ...(surface && surface !== found.surface && { surface }),
+        ...(fallbackTitle && !found.fallbackTitle && { fallbackTitle }),
+        ...(sourceRunId && !found.sourceRunId && { sourceRunId }),
+        ...(resumeHint && !found.resumeHint && { resumeHint }),
+      };
+      if (Object.keys(patch).length === 0) return { session: found, created: false };
+      const updated = await this.#sessions.update(wsId, found.id, { ...patch, lastActiveAt: new Date(now).toISOString() });
+      if (updated === undefined) throw new Error(`SessionRecord disappeared during ensure: ${found.id}`);
+      return { session: updated, created: false };
+    }
+    const isTaken = (id: string) => this.#sessions.findById(id) !== undefined;
+    const createdAt = new Date(row.recordCreatedAt ?? now).toISOString();
+    const session: SessionRecord = {
+      id: row.recordId ?? generatePetnameId(agent, { fallbackPrefix: 'session', isTaken }),
+      resumeId,
+      wsId,
+      agent,
+      name: this.#sessions.nextName(wsId, agent, namePrefix),
+      createdAt,
+      lastActiveAt: createdAt,
+      state: 'paused',
+      surface: surface ?? 'headless',
+      ...(fallbackTitle && { fallbackTitle }),
+      ...(sourceRunId && { sourceRunId }),
+      ...(resumeHint && { resumeHint }),
+    };
+    await this.#sessions.create(session);
+    this.#log.info('product_session.created', { wsId, recordId: session.id, resumeId, agent, surface: session.surface });
+    return { session, created: true };
+  }
+}

@@ -1,0 +1,110 @@
+// Who works in a workspace: its Sessions, whether each can go on, and what it did last.
+import type { HeadlessTaskRecord } from '../headless-task-registry.ts';
+import { issueAssigneeResumeId } from '../issues/issue-assignee.ts';
+import { isConnectorDeskIssue, type IssueRecord } from '../issues/issue-document.ts';
+import type { SessionRecord } from '../session-record.ts';
+import { sessionPreferredTitle } from '../session-registry.ts';
+import { projectPublicSessionRuntime } from './public-session.ts';
+import type { SessionIdentity } from './session-identity.ts';
+import { projectSessionPresentationTitle, type IssueTitles } from './session-title.ts';
+
+export interface SessionDirectoryInputs {
+  workspace: { id: string; tag: string };
+  identities: readonly SessionIdentity[];
+  latestExecutionFor: (resumeId: string) => HeadlessTaskRecord | null | undefined;
+  interactiveFor: (resumeId: string) => SessionRecord | undefined;
+  /** Whether a turn of the Session goes on. */
+  isActive: (resumeId: string) => boolean;
+  rosterVisibilityFor?: (resumeId: string) => 'hidden' | undefined;
+  issueAttachedFor?: (resumeId: string) => boolean;
+  issueTitleFor?: IssueTitles;
+}
+
+export type SessionDirectory = ReturnType<typeof buildWorkspaceSessionDirectory>;
+export type SessionDirectoryEntry = SessionDirectory['sessions'][number];
+
+export const buildWorkspaceSessionDirectory = ({ workspace: { id, tag }, identities, ...lookups }: SessionDirectoryInputs) => ({
+  workspace: { id, tag },
+  sessions: identities.map((identity) => entryOf(identity, lookups)),
+});
+
+function entryOf(identity: SessionIdentity, lookups: Omit<SessionDirectoryInputs, 'workspace' | 'identities'>) {
+  const { resumeId, agent, createdAt, updatedAt, successorResumeId, presence, displayName, agentSessionId, runtimeBinding } = identity;
+  const createdBy = identity.metadata?.createdBy;
+  const isRetired = identity.lifecycle === 'retired';
+  const latestExecution = lookups.latestExecutionFor(resumeId);
+  const record = lookups.interactiveFor(resumeId);
+  const title = record && projectSessionPresentationTitle({ record, createdBy, latestExecution, issueTitleFor: lookups.issueTitleFor });
+  return {
+    resumeId,
+    agent,
+    createdAt,
+    updatedAt,
+    lifecycle: isRetired ? ('retired' as const) : ('active' as const),
+    ...(successorResumeId && { successorResumeId }),
+    ...(presence && { presence }),
+    ...(displayName && { displayName }),
+    resumable: !isRetired && presence !== 'deleted' && Boolean(agentSessionId),
+    active: !isRetired && (lookups.isActive(resumeId) || isInteractiveSessionActive(record)),
+    ...(createdBy && { createdBy }),
+    ...(lookups.rosterVisibilityFor?.(resumeId) === 'hidden' && { rosterVisibility: 'hidden' as const }),
+    ...(lookups.issueAttachedFor?.(resumeId) && { issueAttached: true as const }),
+    ...(runtimeBinding && { runtime: projectPublicSessionRuntime(runtimeBinding) }),
+    ...(title && { presentationTitle: title }),
+    ...(latestExecution && { latestExecution: executionOf(latestExecution) }),
+    ...(record && record.surface !== 'headless' && { interactive: interactiveOf(record) }),
+  };
+}
+
+function executionOf({ taskId, status, startedAt, finishedAt, durationMs, trigger, output }: HeadlessTaskRecord) {
+  return {
+    taskId,
+    status,
+    startedAt,
+    ...(finishedAt !== undefined && { finishedAt }),
+    ...(durationMs !== undefined && { durationMs }),
+    ...(trigger && { issueId: trigger.issueId }),
+    ...(output?.assistantPreview && { assistantPreview: output.assistantPreview }),
+  };
+}
+
+function interactiveOf(record: SessionRecord) {
+  const title = sessionPreferredTitle(record);
+  return { name: record.name, ...(title && { title }), state: record.state, lastActiveAt: record.lastActiveAt };
+}
+
+export const isInteractiveSessionActive = (record: Pick<SessionRecord, 'state' | 'surface'> | undefined): boolean =>
+  record?.state === 'running' && record.surface !== 'headless';
+
+const assigneesOf = (issues: readonly Pick<IssueRecord, 'assignee'>[]): string[] =>
+  issues.flatMap(({ assignee }) => issueAssigneeResumeId(assignee) ?? []);
+
+type Run = Pick<HeadlessTaskRecord, 'resumeId' | 'trigger'>;
+
+/** The Sessions that do the chat work of connector desks, which the roster does not show. */
+export function connectorDeskRosterExclusions({
+  issues,
+  executionsForIssue,
+  inquiriesForIssue,
+}: {
+  issues: readonly IssueRecord[];
+  executionsForIssue: (issueId: string) => readonly Run[];
+  inquiriesForIssue: (issueId: string) => readonly Run[];
+}): Set<string> {
+  const desks = issues.filter(isConnectorDeskIssue);
+  const runs = desks.flatMap(({ id }) => [...executionsForIssue(id), ...inquiriesForIssue(id)]);
+  return new Set([...assigneesOf(desks), ...runs.map(({ resumeId }) => resumeId)]);
+}
+
+/** The Sessions that an Issue belongs to or that work on one now. */
+export function issueRosterAttachments({
+  issues,
+  runningExecutions,
+}: {
+  issues: readonly IssueRecord[];
+  runningExecutions: readonly Run[];
+}): Set<string> {
+  const known = new Set(issues.map(({ id }) => id));
+  const working = runningExecutions.filter(({ trigger }) => trigger !== undefined && known.has(trigger.issueId));
+  return new Set([...assigneesOf(issues), ...working.map(({ resumeId }) => resumeId)]);
+}

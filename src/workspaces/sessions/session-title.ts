@@ -1,0 +1,48 @@
+import { truncate } from '@corvask/base/truncate.ts';
+import type { HeadlessTaskRecord } from '../headless-task-registry.ts';
+import type { SessionRecord } from '../session-record.ts';
+import { sessionPreferredTitle } from '../session-registry.ts';
+import type { SessionCreatedBy } from './session-birth.ts';
+
+const PREVIEW_TITLE_LIMIT = 120;
+
+/** The title that an Issue has now. */
+export type IssueTitles = (workspaceId: string, issueId: string) => string | undefined;
+
+export interface PresentedSession {
+  record: Pick<SessionRecord, 'surface' | 'sourceRunId' | 'title' | 'fallbackTitle'>;
+  createdBy?: SessionCreatedBy | undefined;
+  latestExecution?: Pick<HeadlessTaskRecord, 'inquiry' | 'trigger' | 'output'> | null | undefined;
+  issueTitleFor?: IssueTitles | undefined;
+}
+
+/** What a Session is about: the Issue or the question that it works on, else how its conversation is called. */
+export function projectSessionPresentationTitle({
+  record,
+  createdBy,
+  latestExecution,
+  issueTitleFor,
+}: PresentedSession): string | undefined {
+  const { inquiry, trigger, output } = latestExecution ?? {};
+  const issueTitle = (issue: { workspaceId: string; issueId: string }) =>
+    issueTitleFor?.(issue.workspaceId, issue.issueId)?.trim() || titleFromId(issue.issueId);
+  /** A Session that the owner did not begin by hand is called after what it was last asked to do. */
+  const fromRuns = () => {
+    if (createdBy?.kind === 'issue') return issueTitle(createdBy);
+    if (createdBy?.kind === 'conversation') {
+      return createdBy.subject?.kind === 'issue' ? issueTitle(createdBy.subject) : preview(inquiry?.question);
+    }
+    if (createdBy === undefined ? record.surface !== 'headless' && !record.sourceRunId : createdBy.kind !== 'headless') return undefined;
+    if (inquiry?.subject.kind === 'issue') return issueTitle(inquiry.subject);
+    return trigger === undefined ? preview(inquiry?.question) : issueTitle(trigger);
+  };
+  return fromRuns() || sessionPreferredTitle(record) || preview(output?.assistantPreview);
+}
+
+/** "q3-ETF_scan" reads "Q3 ETF Scan". */
+function titleFromId(id: string): string {
+  const words = id.trim().split(/[-_]+/).filter(Boolean);
+  return words.map((word) => (/[a-z]/i.test(word) ? word.slice(0, 1).toUpperCase() + word.slice(1) : word)).join(' ') || id.trim();
+}
+
+const preview = (text = ''): string | undefined => truncate(text.replace(/\s+/g, ' ').trim(), PREVIEW_TITLE_LIMIT) || undefined;
