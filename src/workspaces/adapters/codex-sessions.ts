@@ -22,7 +22,8 @@ export async function listRollouts(codexHome: string, cwd: string): Promise<Nati
 
 async function readRollout(file: string, targets: readonly string[]): Promise<NativeSessionFile | undefined> {
   const { type, payload } = parseObject(await firstLine(file)) ?? {};
-  const { id, cwd } = asObject(payload) ?? {};
+  const { id, cwd, source, parent_thread_id: parent } = asObject(payload) ?? {};
+  if (parent || asObject(source)?.['subagent']) return undefined; // begun by another conversation, not by its user
   if (type !== 'session_meta' || typeof id !== 'string' || typeof cwd !== 'string' || !targets.includes(resolve(cwd))) return undefined;
   return nativeSessionFile(id, file);
 }

@@ -157,6 +157,11 @@ test('finds the workspace’s conversations of the two newest days', async () =>
     await writeFile(home.path('.codex/sessions', day, `rollout-${id}.jsonl`), `${meta}\n{"cut`);
   }
   await writeFile(home.path('.codex/sessions/2026/02/09/rollout-empty.jsonl'), '');
+  const helpers = [{ parent_thread_id: 'today' }, { source: { subagent: { thread_spawn: { parent_thread_id: 'today' } } } }];
+  for (const [index, helper] of helpers.entries()) {
+    const meta = line({ type: 'session_meta', payload: { id: `helper-${index}`, cwd: home.path('ws'), ...helper } });
+    await writeFile(home.path(`.codex/sessions/2026/02/09/rollout-helper-${index}.jsonl`), meta);
+  }
   const found = (await create(home.root).listOnDisk?.(home.path('link'))) ?? [];
   expect(found.map(({ sessionId }) => sessionId).toSorted()).toEqual(['today', 'yesterday']);
   expect(found[0]).toMatchObject({ mtime: expect.stringMatching(/Z$/), file: expect.stringContaining('.codex/sessions') });
