@@ -143,5 +143,7 @@ export interface CliAdapter {
   transcriptFileRe?: RegExp;
   extractSessionId?(fileName: string): string | undefined;
   listOnDisk?(cwd: string): Promise<NativeSessionFile[]>;
+  /** The conversation that the program with this process id, started then, is in now. It may change while the program runs. */
+  readLiveSession?(pid: number, startedAt: number): Promise<string | undefined>;
   readSessionTitle?(cwd: string, sessionId: string): Promise<string | undefined>;
 }

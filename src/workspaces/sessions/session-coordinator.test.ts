@@ -32,7 +32,7 @@ async function coordinated(known: Partial<SessionIdentity>[] = []) {
   const registry: SessionCoordinatorOptions<SessionIdentity>['identities'] = {
     get: (resumeId) => identities.get(resumeId),
     list: () => [...identities.values()],
-    ensure: async (identity) => identities.get(identity.resumeId ?? '') ?? add(identity),
+    ensure: async (identity) => identities.get(identity.resumeId ?? '') ?? add(identity as Partial<SessionIdentity>),
   };
   const sessions = await SessionRegistry.load(home.path('state'), log);
   const coordinator = new ProductSessionCoordinator({ identities: registry, sessions, log, clock });

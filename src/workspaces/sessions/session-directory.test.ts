@@ -30,8 +30,13 @@ test.for([
   expect(
     projectPublicSession({ ...record, surface: 'headless', resumeHint: { kind: 'agent-session-id', value: 'secret' } }, context),
   ).toEqual({
-    ...{ id: 'r', wsId: 'w', agent: 'pi', name: 'p1', createdAt: '1', lastActiveAt: '2', resumeId: 'a' },
-    ...{ state, surface, pid, startedAt, title: null, sourceRunId: null },
+    ...record,
+    state,
+    surface,
+    pid,
+    startedAt,
+    title: null,
+    sourceRunId: null,
   });
 });
 
@@ -62,12 +67,26 @@ test.for<[string, Omit<PresentedSession, 'record'> & { record?: Partial<SessionR
   expect(projectSessionPresentationTitle({ record: { ...record, ...row }, ...context })).toBe(title);
 });
 
+const identity = (resumeId: string, more: Partial<SessionIdentity>): SessionIdentity => ({
+  resumeId,
+  wsId: 'w',
+  agent: 'pi',
+  createdAt: 1,
+  updatedAt: 2,
+  lifecycle: 'active',
+  agentSessionId: 'secret',
+  ...more,
+});
+
 test('the directory tells who can go on and who is at work', () => {
-  const identity = (resumeId: string, more: Partial<SessionIdentity>): SessionIdentity => ({
-    ...{ resumeId, wsId: 'w', agent: 'pi', createdAt: 1, updatedAt: 2, lifecycle: 'active', agentSessionId: 'secret' },
-    ...more,
-  });
-  const run = { taskId: 't', resumeId: 'headless', status: 'done', startedAt: 3, trigger: issue, prompt: 'secret' } as HeadlessTaskRecord;
+  const latest = {
+    taskId: 't',
+    resumeId: 'headless',
+    status: 'done',
+    startedAt: 3,
+    trigger: issue,
+    prompt: 'secret',
+  } as HeadlessTaskRecord;
   const { sessions } = buildWorkspaceSessionDirectory({
     workspace: { id: 'w', tag: 'desk' },
     identities: [
@@ -76,7 +95,7 @@ test('the directory tells who can go on and who is at work', () => {
       identity('deleted', { presence: 'deleted' }),
       identity('headless', { agentSessionId: undefined }),
     ],
-    latestExecutionFor: (resumeId) => (resumeId === 'headless' ? run : null),
+    latestExecutionFor: (resumeId) => (resumeId === 'headless' ? latest : null),
     interactiveFor: (resumeId) =>
       resumeId === 'deleted' ? undefined : { ...record, surface: resumeId === 'headless' ? resumeId : 'terminal' },
     isActive: (resumeId) => resumeId === 'retired',
@@ -87,18 +106,30 @@ test('the directory tells who can go on and who is at work', () => {
   const interactive = { name: 'p1', state: 'running', lastActiveAt: '2' };
   expect(sessions).toEqual([
     {
-      ...{ ...common, resumeId: 'live', displayName: 'Ada', resumable: true, active: true, interactive },
+      ...common,
+      resumeId: 'live',
+      displayName: 'Ada',
+      resumable: true,
+      active: true,
+      interactive,
       runtime: { credentialSource: 'workspace', model: 'm' },
     },
     { ...common, resumeId: 'retired', lifecycle: 'retired', successorResumeId: 'live', resumable: false, active: false, interactive },
     { ...common, resumeId: 'deleted', presence: 'deleted', resumable: false, active: false },
     {
-      ...{ ...common, resumeId: 'headless', resumable: false, active: false, rosterVisibility: 'hidden', issueAttached: true },
+      ...common,
+      resumeId: 'headless',
+      resumable: false,
+      active: false,
+      rosterVisibility: 'hidden',
+      issueAttached: true,
       presentationTitle: 'Q3 ETF Scan',
       latestExecution: { taskId: 't', status: 'done', startedAt: 3, issueId: 'q3-ETF_scan' },
     },
   ]);
 });
+
+const run = (resumeId: string, issueId: string) => ({ resumeId, trigger: { kind: 'issue' as const, workspaceId: 'w', issueId } });
 
 test('Sessions of chat desks are hidden, those of Issues attached', () => {
   const issues = [
@@ -106,7 +137,6 @@ test('Sessions of chat desks are hidden, those of Issues attached', () => {
     { id: 'scan', assignee: '@resume-scan' },
     { id: 'free', assignee: '@new-each-run' },
   ] as IssueRecord[];
-  const run = (resumeId: string, issueId: string) => ({ resumeId, trigger: { kind: 'issue' as const, workspaceId: 'w', issueId } });
   const hidden = connectorDeskRosterExclusions({
     issues,
     executionsForIssue: (id) => [run(`ran-${id}`, id)],

@@ -1,0 +1,75 @@
+import type { Clock } from '@corvask/base/clock.ts';
+import type { StructuredLogger } from '#src/core/logger.ts';
+import type { AdapterRegistry } from '../adapter-registry.ts';
+import type { SessionRecord } from '../session-record.ts';
+import { normalizeSessionTitle, type SessionRegistry } from '../session-registry.ts';
+import type { SessionIdentity } from './session-identity.ts';
+
+const UNTITLED_PAUSE_MS = 30_000;
+const TITLED_PAUSE_MS = 300_000;
+/** Each reads a file, and the system allows a process only so many open ones. */
+const AT_ONCE = 16;
+
+export interface TitledWorkspace {
+  id: string;
+  dir: string;
+}
+
+export interface SessionTitleOptions {
+  sessions: Pick<SessionRegistry, 'ensureLoaded' | 'listFor' | 'update'>;
+  identities: { get(resumeId: string): Pick<SessionIdentity, 'agentSessionId'> | undefined };
+  adapters: Pick<AdapterRegistry, 'get'>;
+  log: Pick<StructuredLogger, 'warn'>;
+  clock: Clock;
+}
+
+/** Copies the titles that agents give their conversations into the roster. Whoever shows Sessions asks for it, and does not wait. */
+export class NativeSessionTitleResolver {
+  readonly #options: SessionTitleOptions;
+  readonly #readAt = new Map<string, number>();
+  readonly #reading = new Map<string, Promise<void>>();
+
+  constructor(options: SessionTitleOptions) {
+    this.#options = options;
+  }
+
+  async refreshWorkspace(workspace: TitledWorkspace): Promise<void> {
+    const { sessions } = this.#options;
+    await sessions.ensureLoaded(workspace.id);
+    const records = sessions.listFor(workspace.id).values();
+    const refreshNext = async () => {
+      for (const record of records) await this.refreshRecord(workspace, record);
+    };
+    await Promise.all(Array.from({ length: AT_ONCE }, refreshNext));
+  }
+
+  /** Never fails. Reads nothing when the last time was a moment ago, or when the Session has not run since. */
+  refreshRecord(workspace: TitledWorkspace, record: SessionRecord): Promise<void> {
+    const key = `${record.wsId}/${record.id}`;
+    const now = this.#options.clock.now();
+    const lastRead = this.#readAt.get(key) ?? 0;
+    const reading = this.#reading.get(key);
+    if (reading !== undefined) return reading;
+    const pause = record.title?.trim() ? TITLED_PAUSE_MS : UNTITLED_PAUSE_MS;
+    const isOver = record.state === 'paused' && Date.parse(record.lastActiveAt) + TITLED_PAUSE_MS < lastRead;
+    if (now - lastRead < pause || isOver) return Promise.resolve();
+    const refresh = this.#refresh(workspace, record, () => this.#readAt.set(key, now)).finally(() => this.#reading.delete(key));
+    this.#reading.set(key, refresh);
+    return refresh;
+  }
+
+  async #refresh({ dir }: TitledWorkspace, record: SessionRecord, onRead: () => void): Promise<void> {
+    const { sessions, identities, adapters, log } = this.#options;
+    const { id, wsId, agent, resumeId, resumeHint } = record;
+    try {
+      const nativeId = identities.get(resumeId)?.agentSessionId ?? resumeHint?.value;
+      const adapter = adapters.get(agent);
+      if (adapter?.readSessionTitle === undefined || !nativeId) return;
+      onRead();
+      const title = normalizeSessionTitle(await adapter.readSessionTitle(dir, nativeId));
+      if (title && title !== normalizeSessionTitle(record.title)) await sessions.update(wsId, id, { title });
+    } catch (err) {
+      log.warn('session_title.refresh_failed', { wsId, recordId: id, agent, err });
+    }
+  }
+}

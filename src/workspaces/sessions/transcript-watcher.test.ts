@@ -1,0 +1,165 @@
+import { manualClock } from '@corvask/testing/manual-clock.ts';
+import { tempHome } from '@corvask/testing/temp-home.ts';
+import { expect, test } from 'vitest';
+import { recordedLogger } from '#test/recorded-logger.ts';
+import type { CliAdapter } from '../cli-adapter.ts';
+import { SessionRegistry } from '../session-registry.ts';
+import { NativeSessionTitleResolver } from './native-session-titles.ts';
+import { TranscriptWatcher, type WatchedTerminal } from './transcript-watcher.ts';
+
+/** An agent whose conversations `begin`, and terminals of it. */
+async function watched(told = false) {
+  const home = await tempHome();
+  const { logger: log } = recordedLogger();
+  const clock = manualClock();
+  const sessions = await SessionRegistry.load(home.path('state'), log);
+  const listed: { sessionId: string; file: string; mtime: string; sizeBytes: number }[] = [];
+  /** Conversations of Sessions, by id. */
+  const owners = new Map<string, string>();
+  const live = new Map<number, string>();
+  const adapter = {
+    id: 'codex',
+    capabilities: { transcriptDiscovery: 'subprocess' },
+    listOnDisk: async () => [...listed],
+    ...(told && { readLiveSession: async (pid: number) => live.get(pid) }),
+  } as unknown as CliAdapter;
+  const watcher = new TranscriptWatcher({
+    sessions,
+    isTaken: (nativeId, recordId) => (owners.get(nativeId) ?? recordId) !== recordId,
+    onSessionId: (_wsId, recordId, nativeId) => owners.set(nativeId, recordId),
+    log,
+    clock,
+  });
+  const at = new Date(clock.now()).toISOString();
+  async function open(recordId: string, known?: string) {
+    const row = { wsId: 'w', agent: 'codex', name: recordId, createdAt: at, lastActiveAt: at, state: 'paused' } as const;
+    const hint = known === undefined ? {} : { resumeHint: { kind: 'agent-session-id', value: known } as const };
+    await sessions.create({ ...row, id: recordId, resumeId: recordId, ...hint });
+    const terminal = {
+      wsId: 'w',
+      recordId,
+      cwd: '/w',
+      pid: sessions.listAll().length,
+      startedAt: clock.now(),
+      setAgentSessionId: () => undefined,
+    };
+    await watcher.register(terminal, adapter);
+    return terminal as { -readonly [Key in keyof WatchedTerminal]: WatchedTerminal[Key] };
+  }
+  return {
+    clock,
+    watcher,
+    owners,
+    live,
+    open,
+    begin: (sessionId: string) => void listed.push({ sessionId, file: '', mtime: new Date(clock.now()).toISOString(), sizeBytes: 1 }),
+    known: (recordId: string) => sessions.get('w', recordId)?.resumeHint?.value,
+    [Symbol.asyncDispose]: () => home[Symbol.asyncDispose](),
+  };
+}
+
+test('a new conversation belongs to the terminal that was typed into, however late', async () => {
+  await using world = await watched();
+  const { clock, open, begin, known } = world;
+  begin('old');
+  await clock.advance(1);
+  const [first, second] = [await open('a'), await open('b')];
+  await clock.advance(600_000);
+  second.lastInputAt = clock.now();
+  begin('n2');
+  await clock.advance(6000);
+  expect([known('a'), known('b')]).toEqual([undefined, 'n2']);
+  first.lastInputAt = clock.now();
+  begin('n1');
+  await clock.advance(6000);
+  expect([known('a'), known('b')]).toEqual(['n1', 'n2']);
+});
+
+test('terminals that were started with a prompt get theirs in the order of their starts', async () => {
+  await using world = await watched();
+  const { clock, open, begin, known } = world;
+  await open('a');
+  await open('b');
+  begin('n1');
+  await clock.advance(1);
+  begin('n2');
+  await clock.advance(6000);
+  expect([known('a'), known('b')]).toEqual(['n1', 'n2']);
+});
+
+test('no terminal gets the conversation of a background run, a probe or another Session', async () => {
+  await using world = await watched();
+  const { clock, watcher, owners, open, begin, known } = world;
+  await open('resumed', 'n0');
+  await open('idle');
+  begin('run');
+  begin('probe');
+  await clock.advance(1600); // they are seen before anybody has named them
+  owners.set('run', 'background');
+  watcher.announced('probe');
+  await clock.advance(10_000);
+  expect([known('resumed'), known('idle')]).toEqual(['n0', undefined]);
+  begin('mine');
+  await clock.advance(6000);
+  expect([known('resumed'), known('idle')]).toEqual(['n0', 'mine']);
+});
+
+test('an agent that tells it by the process is followed from one conversation to the next', async () => {
+  await using world = await watched(true);
+  const { clock, watcher, owners, live, open, known } = world;
+  const terminal = await open('a', 'n1');
+  live.set(terminal.pid, 'n1');
+  await clock.advance(3_600_000);
+  live.set(terminal.pid, 'n2');
+  terminal.lastInputAt = clock.now();
+  await clock.advance(3000);
+  expect(known('a')).toBe('n2');
+  owners.set('n3', 'another');
+  live.set(terminal.pid, 'n3');
+  await clock.advance(3000);
+  expect(known('a')).toBe('n2');
+  watcher.unregister(terminal);
+  await clock.advance(3000);
+  expect(clock.waiting()).toEqual([]);
+});
+
+test('titles are read now and then, and no more once the Session rests', async () => {
+  await using home = await tempHome();
+  const { logger: log } = recordedLogger();
+  const clock = manualClock();
+  const sessions = await SessionRegistry.load(home.path('state'), log);
+  const at = new Date(clock.now()).toISOString();
+  const row = { wsId: 'w', agent: 'codex', createdAt: at, lastActiveAt: at } as const;
+  await sessions.create({
+    ...row,
+    id: 'r',
+    resumeId: 'live',
+    name: 'x1',
+    state: 'running',
+    resumeHint: { kind: 'agent-session-id', value: 'hint' },
+  });
+  await sessions.create({ ...row, id: 's', resumeId: 'resting', name: 'x2', state: 'paused' });
+  const reads: string[] = [];
+  let title: string | undefined;
+  const adapter = {
+    readSessionTitle: async (_cwd: string, nativeId: string) => {
+      reads.push(nativeId);
+      if (nativeId === 'broken') throw new Error('unreadable');
+      return title;
+    },
+  } as unknown as CliAdapter;
+  const identities = { get: (resumeId: string) => (resumeId === 'resting' ? { agentSessionId: 'broken' } : undefined) };
+  const titles = new NativeSessionTitleResolver({ sessions, identities, adapters: { get: () => adapter }, log, clock });
+  const refreshed = async (ms: number) => {
+    await clock.advance(ms);
+    await Promise.all([titles.refreshWorkspace({ id: 'w', dir: '/w' }), titles.refreshWorkspace({ id: 'w', dir: '/w' })]);
+    return reads.splice(0);
+  };
+  expect(await refreshed(0)).toEqual(['hint', 'broken']);
+  expect(await refreshed(29_000)).toEqual([]);
+  title = ` ${'t'.repeat(250)}`;
+  expect(await refreshed(1000)).toEqual(['hint', 'broken']);
+  expect(sessions.get('w', 'r')?.title).toBe('t'.repeat(200));
+  expect(await refreshed(299_000)).toEqual(['broken']);
+  expect(await refreshed(30_000)).toEqual(['hint']);
+});
