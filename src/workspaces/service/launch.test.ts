@@ -1,0 +1,118 @@
+import { mkdir } from 'node:fs/promises';
+import { tempHome } from '@corvask/testing/temp-home.ts';
+import { expect, test } from 'vitest';
+import { createCallerProofs } from '#src/core/caller-proof.ts';
+import { writeIssueDefaultAgent, writeWorkspaceDefaultAgent } from '#src/core/credential-vault.ts';
+import { recordedLogger } from '#test/recorded-logger.ts';
+import { createBuiltinAdapterRegistry } from '../adapters/builtin.ts';
+import { launchEnvironmentDisclosure } from './environment-disclosure.ts';
+import { createAgentLaunch, resumeFromRecord } from './launch.ts';
+
+async function openLaunch({ env = {}, settings }: { env?: Record<string, string>; settings?: object } = {}) {
+  const home = await tempHome({
+    'app/src/workspaces/cli/bin/nerith': '',
+    ...(settings && { 'desk/.nerith/settings.json': { version: 3, ...settings } }),
+  });
+  await mkdir(home.path('desk'), { recursive: true });
+  const ownEnv = { PATH: '/usr/bin', HOME: home.root, ...env };
+  const adapters = createBuiltinAdapterRegistry({ env: ownEnv, appHome: home.path('app') });
+  const proofs = createCallerProofs();
+  const launch = createAgentLaunch({
+    home: home.root,
+    appHome: home.path('app'),
+    projectId: 'nerith-project-x',
+    env: ownEnv,
+    config: { command: ['claude'], launcherRepoRoot: '/repo' },
+    tools: { toolBaseUrl: '/cli', toolSocketPath: '/tmp/tools.sock' },
+    proofs,
+    adapters,
+    log: recordedLogger().logger,
+  });
+  const workspace = { id: 'desk-1', tag: 'My desk', dir: home.path('desk') };
+  return { home, adapters, proofs, launch, workspace, [Symbol.asyncDispose]: () => home[Symbol.asyncDispose]() };
+}
+
+test('an agent knows where it is and as whom it calls, and nothing of the agent in whose terminal the runtime was started', async () => {
+  const env = { VD_SESSION_ID: 'other', BRIVORA_MCP_URL: 'http://other', NO_COLOR: '1', GIT_AUTHOR_NAME: 'owner' };
+  await using it = await openLaunch({ env });
+  const adapter = it.adapters.resolve('claude');
+  const caller = { kind: 'run', id: 'run-1', resumeId: 'r-1' } as const;
+  const inputs = it.launch.composeSpawnInputs({ workspace: it.workspace, adapter, caller });
+  expect(inputs.env).toMatchObject({
+    PWD: it.workspace.dir,
+    VD_WS_ID: 'desk-1',
+    VD_RUN_ID: 'run-1',
+    BRIVORA_RESUME_ID: 'r-1',
+    BRIVORA_SIGNATURE: '@r-1',
+    BRIVORA_TOOL_URL: '/cli',
+    GIT_AUTHOR_NAME: 'My desk',
+  });
+  expect(it.proofs.holds('run', 'run-1', inputs.env['BRIVORA_CALLER'] ?? '')).toBe(true);
+  expect(inputs.env['PATH']?.split(':')[0]).toBe(it.home.path('app/src/workspaces/cli/bin'));
+  for (const name of ['VD_SESSION_ID', 'BRIVORA_MCP_URL', 'NO_COLOR', 'BRIVORA_WORKSPACE_CLI_BIN_PATH']) {
+    expect(inputs.env).not.toHaveProperty(name);
+  }
+  expect(JSON.stringify(inputs.environment)).not.toContain(inputs.env['BRIVORA_CALLER']);
+});
+
+test('the key of a credential goes with its own address only, and is never shown', async () => {
+  await using it = await openLaunch({ env: { ANTHROPIC_BASE_URL: 'https://inherited.example' } });
+  const credential = { source: 'vault', credentialSlug: 'mine', wireShape: 'anthropic' } as const;
+  const runtime = { binding: { version: 1, credential, model: 'm' }, ai: { apiKey: 'the-key', model: 'm' } } as const;
+  const { env, environment } = it.launch.composeSpawnInputs({ workspace: it.workspace, adapter: it.adapters.resolve('claude'), runtime });
+  expect(JSON.stringify(env)).toContain('the-key');
+  expect(JSON.stringify(env)).not.toContain('inherited.example');
+  expect(JSON.stringify(environment)).not.toContain('the-key');
+  const shell = it.adapters.resolve('shell');
+  expect(() => it.launch.composeSpawnInputs({ workspace: it.workspace, adapter: shell, runtime })).toThrow(
+    'has no Session runtime projection',
+  );
+});
+
+test('what is shown of an environment', () => {
+  const env = { TERM: 'x', PATH: '/a::/b', GIT_AUTHOR_NAME: 'n', GIT_COMMITTER_NAME: 'n', BRIVORA_TOOL_URL: '/cli', OTHER: 'o' };
+  const adapterEnv = { CODEX_HOME: '/c', MY_API_KEY: 'k', MODE: 'm' };
+  expect(launchEnvironmentDisclosure({ ...env, ...adapterEnv }, adapterEnv)).toEqual([
+    { key: 'TERM', source: 'terminal', presentation: 'value', value: 'x' },
+    { key: 'GIT_AUTHOR_NAME', source: 'workspace', presentation: 'redacted' },
+    { key: 'GIT_COMMITTER_NAME', source: 'workspace', presentation: 'value', value: 'n' },
+    { key: 'PATH', source: 'tools', presentation: 'path-count', count: 2 },
+    { key: 'BRIVORA_TOOL_URL', source: 'tools', presentation: 'configured' },
+    { key: 'CODEX_HOME', source: 'adapter', presentation: 'value', value: '/c' },
+    { key: 'MODE', source: 'adapter', presentation: 'configured' },
+    { key: 'MY_API_KEY', source: 'adapter', presentation: 'redacted' },
+  ]);
+});
+
+const mode = (defaultAgent?: string, recent?: string) => ({
+  ...(defaultAgent && { defaultAgent }),
+  agents: {},
+  recent: { ...(recent && { agent: recent }), agents: {} },
+});
+
+test.for<[settings: object | undefined, owner: (string | null)[], expected: string[]]>([
+  [undefined, [null, null], ['claude', 'claude']],
+  [undefined, ['codex', null], ['codex', 'codex']],
+  [undefined, ['codex', 'pi'], ['codex', 'pi']],
+  [{ runtime: { interactive: mode('grok'), headless: mode(undefined, 'omp') } }, ['codex', 'pi'], ['grok', 'omp']],
+  [{ runtime: { interactive: mode('gone', 'grok'), headless: mode('shell') } }, ['codex', 'pi'], ['codex', 'pi']],
+])('with the settings %j and the owner’s defaults %j the agents are %j', async ([settings, [ownAgent, issueAgent], expected]) => {
+  await using it = await openLaunch(settings && { settings });
+  await writeWorkspaceDefaultAgent(ownAgent, it.home.root);
+  await writeIssueDefaultAgent(issueAgent, it.home.root);
+  const { resolveDefaultAgentId, resolveHeadlessDefaultAgentId } = it.launch;
+  expect([await resolveDefaultAgentId(it.workspace), await resolveHeadlessDefaultAgentId(it.workspace)]).toEqual(expected);
+});
+
+test('a Session goes on by its own conversation, where the program can', async () => {
+  await using it = await openLaunch();
+  const [claude, shell] = [it.adapters.resolve('claude'), it.adapters.resolve('shell')];
+  const resumeHint = { kind: 'agent-session-id', value: 'n-1' } as const;
+  expect([resumeFromRecord({ resumeHint }, claude), resumeFromRecord({}, claude), resumeFromRecord({ resumeHint }, shell)]).toEqual([
+    { sessionId: 'n-1' },
+    undefined,
+    undefined,
+  ]);
+  const plan = it.launch.computeSpawnPlan(it.workspace, claude, { sessionId: 'n-1' });
+  expect(plan).toMatchObject({ resumeMode: 'by-id', nativeSessionId: 'n-1', spawnCwd: it.workspace.dir });
+});
