@@ -7,6 +7,7 @@ import { openLogger } from './core/logger.ts';
 import type { Roots } from './core/paths.ts';
 import type { PluginContext } from './core/plugin-context.ts';
 import type { StopList } from './core/stop-list.ts';
+import { openToolCallLog } from './core/tool-call-log.ts';
 import { ToolCenter } from './core/tool-center.ts';
 import type { WorkspaceService } from './core/workspace-service.ts';
 import { startMarketData } from './domain/market-data/market-data.ts';
@@ -38,6 +39,8 @@ export async function composeRuntime({ roots, env, stops }: RuntimeOptions): Pro
   printLegacyDataNotice('[nerith]', { env, home });
   const project = resolveNerithProjectIdentity({ home, appRoot: roots.appHome, env });
   const config = await loadConfig(roots, env);
+  const toolCallLog = await openToolCallLog({ home });
+  stops.add('tool call log', () => toolCallLog.close());
 
   const toolCenter = new ToolCenter(async () => (await readToolsConfig(home, config)).disabled);
   const trading = await startTrading({ home, projectId: project.id, env, config });
@@ -58,7 +61,7 @@ export async function composeRuntime({ roots, env, stops }: RuntimeOptions): Pro
   console.log(`tool-center: ${toolCenter.list().length} tools registered`);
 
   const web = await openWeb({ roots, project, env, stops, log });
-  const context: PluginContext = { config, toolCenter, market, ...trading };
+  const context: PluginContext = { config, toolCenter, toolCallLog, market, ...trading };
   const workspaces: WorkspaceService | undefined = undefined;
 
   // From here on others reach the system.

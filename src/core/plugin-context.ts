@@ -1,4 +1,5 @@
 import type { ConfigSections } from './config-sections.ts';
+import type { ToolCallLog } from './tool-call-log.ts';
 import type { ToolCenter } from './tool-center.ts';
 import type { MarketData } from '../domain/market-data/market-data.ts';
 import type { TradingModePolicy } from '../services/trading-mode.ts';
@@ -10,6 +11,7 @@ export interface PluginContext {
   /** One object for the life of the process; writing a section replaces it in place, so look at each use. */
   config: ConfigSections;
   toolCenter: ToolCenter;
+  toolCallLog: ToolCallLog;
   /** The mode in force now; ask at each use. */
   tradingModePolicy: () => TradingModePolicy;
   /** To be told when the owner has added a trading account. */

@@ -1,0 +1,118 @@
+// What tools were called with and what they gave: an append-only log that the owner can page through.
+import { join } from 'node:path';
+import { isRecord } from '@corvask/base/is-record.ts';
+import { JsonLinesWriter, readJsonLines } from '@corvask/base/json-lines.ts';
+import { Newest, pageOfStream, type Page, type PageRequest } from './event-log-page.ts';
+
+export interface ToolCallRecord {
+  /** One more than that of the record before it. */
+  seq: number;
+  id: string;
+  sessionId?: string | undefined;
+  name: string;
+  input: unknown;
+  output: string;
+  status: 'ok' | 'error';
+  durationMs: number;
+  /** When the call began, in epoch milliseconds. */
+  timestamp: number;
+}
+
+type StartedCall = Pick<ToolCallRecord, 'id' | 'name' | 'input' | 'sessionId' | 'timestamp'>;
+
+export type ToolCallLog = Awaited<ReturnType<typeof openToolCallLog>>;
+
+const toolCallLogPath = (home: string) => join(home, 'data', 'tool-calls', 'tool-calls.jsonl');
+
+export async function openToolCallLog({
+  home,
+  bufferSize = 500,
+  now = Date.now,
+}: {
+  home: string;
+  bufferSize?: number;
+  now?: () => number;
+}) {
+  const path = toolCallLogPath(home);
+  const writer = new JsonLinesWriter(path);
+  const ring = new Newest<ToolCallRecord>(bufferSize);
+  const started = new Map<string, StartedCall>();
+  const listeners = new Set<(record: ToolCallRecord) => void>();
+  let lastSeq = 0;
+  for await (const record of storedCalls(path)) {
+    lastSeq = record.seq;
+    ring.add(record);
+  }
+
+  return {
+    start(id: string, name: string, input: unknown, sessionId?: string): void {
+      started.set(id, { id, ...(sessionId !== undefined && { sessionId }), name, input, timestamp: now() });
+    },
+
+    /** Records a call that was started, and does nothing for any other. */
+    async complete(id: string, output: string): Promise<void> {
+      const call = started.get(id);
+      if (call === undefined) return;
+      started.delete(id);
+      lastSeq += 1;
+      const { timestamp, ...rest } = call;
+      const status = tellsOfError(output) ? 'error' : 'ok';
+      const record: ToolCallRecord = { seq: lastSeq, ...rest, output, status, durationMs: now() - timestamp, timestamp };
+      await writer.append(record);
+      ring.add(record);
+      for (const listener of listeners) {
+        try {
+          listener(record);
+        } catch {
+          // What a listener does with a record is no concern of the others, nor of the one who called.
+        }
+      }
+    },
+
+    /** Forgets the calls that were started and never ended. */
+    flushPending: (): void => started.clear(),
+
+    query: ({ name, ...request }: PageRequest & { name?: string | undefined } = {}): Promise<Page<ToolCallRecord>> =>
+      pageOfStream(storedCalls(path, name), request),
+
+    /** Of the newest calls those after `afterSeq`, oldest first. */
+    recent: ({ afterSeq = 0, limit = Infinity, name }: { afterSeq?: number; limit?: number; name?: string | undefined } = {}) =>
+      ring
+        .list()
+        .filter((record) => record.seq > afterSeq && (name === undefined || record.name === name))
+        .slice(0, limit),
+
+    lastSeq: (): number => lastSeq,
+
+    /** Gives the way to stop listening. */
+    subscribe(listener: (record: ToolCallRecord) => void): () => void {
+      listeners.add(listener);
+      return () => void listeners.delete(listener);
+    },
+
+    async close(): Promise<void> {
+      listeners.clear();
+      started.clear();
+      ring.clear();
+      await writer.idle();
+    },
+  };
+}
+
+async function* storedCalls(path: string, name?: string): AsyncGenerator<ToolCallRecord> {
+  for await (const value of readJsonLines(path)) {
+    if (isCall(value) && (name === undefined || value.name === name)) yield value;
+  }
+}
+
+const isCall = (value: unknown): value is ToolCallRecord => isRecord(value) && Number.isSafeInteger(value['seq']) && 'name' in value;
+
+function tellsOfError(output: string): boolean {
+  if (/^error(:| -)/i.test(output)) return true;
+  try {
+    const value: unknown = JSON.parse(output);
+    return isRecord(value) && 'error' in value;
+  } catch {
+    return false;
+  }
+}
