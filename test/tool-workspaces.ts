@@ -68,17 +68,32 @@ export async function toolWorkspaces({ files = {}, factories = [], service: repl
   for (const factory of factories) center.register(factory);
   const inboxStore = await openInboxStore({ home: home.root, log });
   const entityStore = createEntityStore({ home: home.root, log });
-  const workspaceTools = createWorkspaceTools({ service, center, proofs, inboxStore, entityStore });
+  const workspaceTools = createWorkspaceTools({ service, center, proofs, log, inboxStore, entityStore });
   const toolCenter = new ToolCenter(async () => ['searchContracts']);
+  const gateway = createToolGateway({ project, toolCenter, workspaceTools, log });
+  const session = proofs.environment('session', 'sess-1');
   return {
     home,
     service,
     inboxStore,
     logged,
     toolCenter,
-    gateway: createToolGateway({ project, toolCenter, workspaceTools, log }),
+    gateway,
     /** What the launch of the Session "resume-ada" gives its programs. */
-    launch: { VD_WS_ID: 'desk', BRIVORA_PROJECT_ID: project, ...proofs.environment('session', 'sess-1') } as Record<string, string>,
+    launch: { VD_WS_ID: 'desk', BRIVORA_PROJECT_ID: project, ...session } as Record<string, string>,
+
+    /** Calls a tool of a workspace, in "desk" as "resume-ada". Gives its result, or the text of the refusal. */
+    async call(tool: string, args: object = {}, workspace = 'desk'): Promise<Answer> {
+      const headers = { 'x-brivora-session': 'sess-1', 'x-brivora-caller': session['BRIVORA_CALLER'] ?? '' };
+      const body = JSON.stringify({ tool, args });
+      const response = await gateway.cli.request(`/${workspace}/workspace/invoke`, { method: 'POST', headers, body });
+      const { content, error, details } = (await response.json()) as Answer;
+      return content === undefined ? `${error}: ${details}` : JSON.parse(content[0].text);
+    },
     [Symbol.asyncDispose]: () => home[Symbol.asyncDispose](),
   };
 }
+
+// What the tests look at is compared as a whole.
+// oxlint-disable-next-line typescript/no-explicit-any
+type Answer = any;

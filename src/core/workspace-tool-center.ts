@@ -4,6 +4,7 @@ import type { HarnessUpgrades } from '../workspaces/upgrades/harness-upgrades.ts
 import type { EntityStore } from './entity-store.ts';
 import type { InboxOrigin } from './inbox-origin.ts';
 import type { InboxEntry, InboxStore } from './inbox-store.ts';
+import type { StructuredLogger } from './logger.ts';
 import type { ArtifactProvenanceStore } from './provenance-store.ts';
 import type { Tool } from './tool-center.ts';
 
@@ -16,23 +17,27 @@ export interface WorkspaceToolContext {
   /** The caller's run, when it is one. */
   callerRun?: HeadlessTaskRecord | undefined;
 
+  log: Pick<StructuredLogger, 'warn'>;
   inboxStore: Pick<InboxStore, 'append' | 'read' | 'get'>;
   entityStore: Pick<EntityStore, 'upsert' | 'search'>;
   provenanceStore: Pick<ArtifactProvenanceStore, 'append' | 'list'>;
 
   /** Of active workspaces alone. */
-  resolveWorkspace(id: string): Pick<WorkspaceMeta, 'id' | 'tag' | 'dir'> | undefined;
-  workspaceInventory(): Promise<WorkspaceInventoryRow[]>;
+  resolveWorkspace: (id: string) => Pick<WorkspaceMeta, 'id' | 'tag' | 'dir'> | undefined;
+  workspaceInventory: () => Promise<WorkspaceInventoryRow[]>;
   templateUpgrades: WorkspaceUpgrades;
   nerithHarnessUpgrades: WorkspaceUpgrades;
 
   /** With the Session of the run or record that it names. */
-  resolveInboxOrigin(entry: InboxEntry): InboxOrigin | undefined;
-  resolveSessionIdentity(resumeId: string): { workspaceId: string; agent: string; resumable: boolean } | undefined;
+  resolveInboxOrigin: (entry: InboxEntry) => InboxOrigin | undefined;
+  resolveSessionIdentity: (resumeId: string) => { workspaceId: string; agent: string; resumable: boolean } | undefined;
   /** The newest Sessions of a workspace, undefined when it is not active. */
-  sessionDirectory(workspaceId: string, limit?: number): Promise<SessionDirectory | undefined>;
+  sessionDirectory: (workspaceId: string, limit?: number) => Promise<SessionDirectory | undefined>;
   /** Of a Session of this workspace. An empty name takes it away; gives what it is then. */
-  setSessionDisplayName(change: { resumeId: string; displayName: string }): Promise<{ resumeId: string; displayName?: string | undefined }>;
+  setSessionDisplayName: (change: {
+    resumeId: string;
+    displayName: string;
+  }) => Promise<{ resumeId: string; displayName?: string | undefined }>;
 
   issueRuns: {
     /** Runs a scheduled Issue now, or its failed run `retryRunId` once more. */
@@ -64,7 +69,7 @@ export interface WorkspaceInventoryRow {
 
 export interface WorkspaceToolFactory {
   name: string;
-  build(context: WorkspaceToolContext): Tool;
+  build: (context: WorkspaceToolContext) => Tool;
 }
 
 /** The tools that belong to a workspace. They are built anew for each request. */

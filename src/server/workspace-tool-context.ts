@@ -36,17 +36,17 @@ interface SessionIdentity {
   displayName?: string | undefined;
 }
 
-export interface ToolContextInputs extends Pick<WorkspaceToolContext, 'inboxStore' | 'entityStore'> {
+export interface ToolContextInputs extends Pick<WorkspaceToolContext, 'log' | 'inboxStore' | 'entityStore'> {
   service: ToolWorkspaceService;
   workspace: Pick<WorkspaceMeta, 'id' | 'tag'>;
   origin?: InboxOrigin | undefined;
 }
 
 /** The one way in which tools of a workspace get what they work with, whoever serves them. */
-export function workspaceToolContext({ service, workspace, origin, ...stores }: ToolContextInputs): WorkspaceToolContext {
+export function workspaceToolContext({ service, workspace, origin, ...shared }: ToolContextInputs): WorkspaceToolContext {
   const { registry, headlessTasks, resumeRegistry, provenanceStore, templateUpgrades, nerithHarnessUpgrades } = service;
   return {
-    ...stores,
+    ...shared,
     workspaceId: workspace.id,
     workspaceLabel: workspace.tag,
     origin,

@@ -1,0 +1,97 @@
+// How agents report to the owner, and read what others have reported.
+import { createHash } from 'node:crypto';
+import { constants } from 'node:fs';
+import { open } from 'node:fs/promises';
+import { inboxFiles } from '@corvask/connector-protocol/content-references.ts';
+import * as z from 'zod';
+import type { InboxEntry } from '../core/inbox-store.ts';
+import type { WorkspaceToolContext } from '../core/workspace-tool-center.ts';
+import { resolveInboxFile } from '../workspaces/inbox-file.ts';
+import { provenanceOriginOf } from './tool-origin.ts';
+import { workspaceTool } from './workspace-tool.ts';
+
+export const inboxPushFactory = workspaceTool({
+  name: 'inbox_push',
+  description:
+    'Send a notification or report to the human Inbox. body is Markdown; use [[report/file.pdf]] for live files relative to this Workspace root. CLI --body-file reads a Markdown file as the published body. Use normal replies for in-chat responses. Inbox is not a file store or an Agent-to-Agent channel. Origin is recorded automatically.',
+  inputSchema: z.object({
+    body: z.string().min(1).describe('Markdown message to the human. Inline [[relative/path.ext]] references resolve in this Workspace.'),
+  }),
+  async execute({ body }, context) {
+    const { workspaceId, workspaceLabel, origin, inboxStore, log } = context;
+    const fileRevisions = await revisionsOf(body, context.resolveWorkspace(workspaceId)?.dir);
+    const entry = await inboxStore.append({ workspaceId, workspaceLabel, body, fileRevisions, ...(origin && { origin }) });
+    // The report is out: an agent that was told otherwise would send it again.
+    await recordSent(entry, context).catch((err: unknown) => log.warn('inbox.provenance_failed', { inboxEntryId: entry.id, err }));
+    return { entryId: entry.id, ts: entry.ts };
+  },
+});
+
+/** What the files are now that a report refers to. One after another, since there may be many, and large ones. */
+async function revisionsOf(body: string, workspace: string | undefined): Promise<Record<string, string>> {
+  const revisions: [path: string, revision: string][] = [];
+  for (const { path } of inboxFiles({ body })) {
+    const file = await resolveInboxFile(workspace, path);
+    const revision = file && (await revisionOf(file).catch(() => undefined));
+    if (revision) revisions.push([path, revision]);
+  }
+  return Object.fromEntries(revisions);
+}
+
+async function revisionOf(path: string): Promise<string | undefined> {
+  // A pipe that has taken the file's place would else wait for its writer.
+  await using file = await open(path, constants.O_RDONLY | (constants.O_NONBLOCK ?? 0));
+  if (!(await file.stat()).isFile()) return undefined;
+  const hash = createHash('sha256');
+  for await (const piece of file.createReadStream()) hash.update(piece as Buffer);
+  return `sha256:${hash.digest('hex')}`;
+}
+
+async function recordSent(entry: InboxEntry, context: WorkspaceToolContext): Promise<void> {
+  const { id: inboxEntryId, ts: at, workspaceId } = entry;
+  const sent = { action: 'sent', origin: provenanceOriginOf(context), at } as const;
+  const { provenanceStore } = context;
+  await provenanceStore.append({ ...sent, artifact: { kind: 'inbox', inboxEntryId }, fingerprint: `inbox:${inboxEntryId}:sent` });
+  for (const file of inboxFiles(entry)) {
+    const fingerprint = `report:${workspaceId}:${file.path}:${file.revision ?? 'unversioned'}:sent:${inboxEntryId}`;
+    await provenanceStore.append({ ...sent, artifact: { kind: 'report', workspaceId, ...file }, fingerprint });
+  }
+}
+
+export const inboxReadFactory = workspaceTool({
+  name: 'inbox_read',
+  description:
+    'Read human Inbox notifications and reports. body is the published Markdown. files are derived from its [[relative/path.ext]] references: relativePath is rooted in the source Workspace, absolutePath is directly readable with native file tools (null if missing, unreadable or unsafe), and revision identifies the published file content when available. File contents are not expanded. Use self to filter this Workspace. Origin identifies the producing Session or Issue.',
+  inputSchema: z.object({
+    self: z
+      .union([z.boolean(), z.stringbool()])
+      .optional()
+      .describe(
+        'Only entries pushed by THIS workspace. Their doc paths are relative to your own cwd, so you can use native file tools directly.',
+      ),
+    limit: z.int().positive().optional().describe('Max entries to return, newest first (default 20).'),
+  }),
+  async execute({ self, limit = 20 }, context) {
+    const { workspaceId } = context;
+    const { entries, hasMore } = await context.inboxStore.read({ limit, ...(self && { workspaceId }) });
+    return { count: entries.length, hasMore, entries: await Promise.all(entries.map((entry) => shownEntry(entry, context))) };
+  },
+});
+
+async function shownEntry(entry: InboxEntry, { workspaceId, resolveWorkspace, resolveInboxOrigin }: WorkspaceToolContext) {
+  const directory = resolveWorkspace(entry.workspaceId)?.dir;
+  const files = inboxFiles(entry).map(async ({ path: relativePath, revision }) => {
+    const absolutePath = (await resolveInboxFile(directory, relativePath)) ?? null;
+    return { relativePath, absolutePath, revision };
+  });
+  return {
+    id: entry.id,
+    ts: new Date(entry.ts).toISOString(),
+    mine: entry.workspaceId === workspaceId,
+    workspaceId: entry.workspaceId,
+    workspace: entry.workspaceLabel ?? entry.workspaceId,
+    body: entry.body,
+    files: await Promise.all(files),
+    origin: resolveInboxOrigin(entry),
+  };
+}

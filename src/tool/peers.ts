@@ -1,0 +1,59 @@
+// How agents find their way among the workspaces.
+import * as z from 'zod';
+import { ToolRefusal, workspaceTool } from './workspace-tool.ts';
+
+export const workspacePathFactory = workspaceTool({
+  name: 'workspace_path',
+  description: [
+    "Resolve a workspace's absolute directory by its id — the addressing step for reading a peer workspace's files.",
+    "An Inbox entry from another Workspace carries its `workspaceId`; pass it here, combine the returned path with the entry's relative document path, and use your native file, search, and Git tools.",
+    'This command only tells which Workspace it is and where it lies. Reading, searching and editing there is what your own file tools are for.',
+    "For your OWN entries (inbox_read `mine: true`) you don't need this — those doc paths are already relative to your current working directory.",
+  ].join('\n\n'),
+  inputSchema: z.object({
+    id: z.string().min(1).describe('The workspace id to locate (e.g. the `workspaceId` from an inbox_read entry).'),
+  }),
+  execute({ id }, { resolveWorkspace }) {
+    const workspace = resolveWorkspace(id);
+    if (workspace === undefined) throw new ToolRefusal(`unknown workspace: ${id}`);
+    return { id: workspace.id, tag: workspace.tag, path: workspace.dir };
+  },
+});
+
+export const workspaceSessionsFactory = workspaceTool({
+  name: 'workspace_sessions',
+  description: [
+    "List a workspace's known Sessions using Brivora-owned resumeId handles.",
+    '',
+    'Use this to audit who has worked at a workspace or to resolve a known artifact owner.',
+    'Do not choose an arbitrary old Session when an artifact has no exact owner: that means',
+    'the future collaboration flow should recruit a fresh Session at that workspace.',
+    '',
+    'Adapter-native session ids are intentionally hidden. Pass only resumeId to Brivora',
+    'resume/collaboration commands; the backend owns the runtime-specific mapping.',
+  ].join('\n'),
+  inputSchema: z.object({
+    id: z.string().min(1).describe('Workspace id to inspect.'),
+    limit: z.int().min(1).max(100).optional().describe('Newest Sessions to return (default 50).'),
+  }),
+  async execute({ id, limit }, { sessionDirectory }) {
+    const directory = await sessionDirectory(id, limit);
+    if (directory === undefined) throw new ToolRefusal(`unknown workspace: ${id}`);
+    return directory;
+  },
+});
+
+export const workspaceListFactory = workspaceTool({
+  name: 'workspace_list',
+  description: [
+    'List every active Brivora Workspace with its stable id, role shape, live workload counts, and recent attributable Session titles.',
+    '',
+    'Use this before auditing, delegating, consolidating, or upgrading desks. The result is the active office floor only; a missing Workspace may be departed rather than deleted.',
+    'Use the recent Session titles to form a first-pass responsibility map. Use peer path or peer sessions only for a chosen Workspace that genuinely needs deeper inspection.',
+  ].join('\n'),
+  inputSchema: z.object({}),
+  async execute(_, { workspaceInventory }) {
+    const workspaces = await workspaceInventory();
+    return { count: workspaces.length, workspaces };
+  },
+});

@@ -1,0 +1,41 @@
+import { errorMessage } from '@corvask/base/error-code.ts';
+import type * as z from 'zod';
+import { tool, type ToolCallOptions } from '../core/tool-center.ts';
+import type { WorkspaceToolContext, WorkspaceToolFactory } from '../core/workspace-tool-center.ts';
+
+/** Thrown by a tool to answer `{ok: false, error, ...details}`. */
+export class ToolRefusal extends Error {
+  override name = 'ToolRefusal';
+  readonly details: Record<string, unknown>;
+  constructor(error: string, details: Record<string, unknown> = {}) {
+    super(error);
+    this.details = details;
+  }
+}
+
+interface WorkspaceToolDefinition<Shape extends z.ZodRawShape> {
+  name: string;
+  description: string;
+  inputSchema: z.ZodObject<Shape>;
+  execute: (args: z.output<z.ZodObject<Shape>>, context: WorkspaceToolContext, options: ToolCallOptions) => Promise<object> | object;
+}
+
+/** A tool of workspaces. It gives `{ok: true, ...result}`; whatever it throws is its answer as well, and no failure of the call. */
+export const workspaceTool = <Shape extends z.ZodRawShape>(definition: WorkspaceToolDefinition<Shape>): WorkspaceToolFactory => {
+  const { name, description, inputSchema, execute } = definition;
+  return {
+    name,
+    build: (context) =>
+      tool({
+        description,
+        inputSchema,
+        execute: async (args, options) => {
+          try {
+            return { ok: true, ...(await execute(args, context, options)) };
+          } catch (error) {
+            return { ok: false, error: errorMessage(error), ...(error instanceof ToolRefusal && error.details) };
+          }
+        },
+      }),
+  };
+};

@@ -1,0 +1,140 @@
+import { createHash } from 'node:crypto';
+import { symlink } from 'node:fs/promises';
+import { expect, test } from 'vitest';
+import { toolWorkspaces, type ToolWorkspacesOptions } from '#test/tool-workspaces.ts';
+import { workspaceToolFactories } from './workspace-tools.ts';
+
+const openTools = (options: Omit<ToolWorkspacesOptions, 'factories'> = {}) =>
+  toolWorkspaces({ ...options, factories: workspaceToolFactories });
+
+const revision = `sha256:${createHash('sha256').update('| a |').digest('hex')}`;
+
+test('a report is signed and names its files as they were, and everybody can read it', async () => {
+  await using tools = await openTools({ files: { 'reports/a.md': '| a |', '../secret.txt': 'x' } });
+  await symlink(tools.home.path('secret.txt'), tools.home.path('desk/link.txt'));
+  const body = 'See [[reports/a.md]], [[reports/a.md]], [[gone.md]], [[link.txt]] and [[../secret.txt]]';
+  const { ok, entryId, ts } = await tools.call('inbox_push', { body });
+  expect(ok).toBe(true);
+
+  const files = [
+    { relativePath: 'reports/a.md', absolutePath: tools.home.path('desk/reports/a.md'), revision },
+    { relativePath: 'gone.md', absolutePath: null },
+    { relativePath: 'link.txt', absolutePath: null },
+  ];
+  const origin = { kind: 'interactive', sessionId: 'sess-1', resumeId: 'resume-ada', agent: 'claude' };
+  const entry = { id: entryId, ts: new Date(ts).toISOString(), workspaceId: 'desk', workspace: 'desk-tag', body, files, origin };
+  expect(await tools.call('inbox_read')).toEqual({ ok: true, count: 1, hasMore: false, entries: [{ ...entry, mine: true }] });
+
+  // Of one who cannot be told, there is only what he says.
+  await tools.call('inbox_push', { body: 'From the lab' }, 'lab');
+  expect(await tools.call('inbox_read', { limit: 1 }, 'lab')).toMatchObject({ hasMore: true, entries: [{ mine: true, files: [] }] });
+  expect((await tools.call('inbox_read', { self: 'true' })).entries).toMatchObject([{ id: entryId }]);
+  expect((await tools.call('inbox_read', { self: false })).entries[0]).not.toHaveProperty('origin');
+
+  const shown = await tools.call('provenance_show', { resumeId: 'resume-ada', limit: '10' });
+  expect(shown.records.map(({ artifact }: { artifact: object }) => artifact)).toEqual([
+    { kind: 'inbox', inboxEntryId: entryId },
+    { kind: 'report', workspaceId: 'desk', path: 'reports/a.md', revision },
+    { kind: 'report', workspaceId: 'desk', path: 'gone.md' },
+    { kind: 'report', workspaceId: 'desk', path: 'link.txt' },
+  ]);
+  expect(shown.records[0]).toEqual({
+    id: expect.any(String),
+    artifact: { kind: 'inbox', inboxEntryId: entryId },
+    action: 'sent',
+    at: ts,
+    origin: { kind: 'session', workspaceId: 'desk', resumeId: 'resume-ada', agent: 'claude', execution: expect.anything() },
+  });
+  expect(await tools.call('provenance_show', { kind: 'report', path: 'reports/a.md' })).toMatchObject({ count: 1 });
+  expect(await tools.call('provenance_show', { kind: 'report', path: 'reports/a.md', workspaceId: 'lab' })).toMatchObject({ count: 0 });
+});
+
+test('a report that is out counts as sent, whatever happens after it', async () => {
+  await using tools = await openTools({
+    service: { provenanceStore: { append: () => Promise.reject(new Error('disk full')), list: () => [] } },
+  });
+  expect(await tools.call('inbox_push', { body: 'x' })).toMatchObject({ ok: true });
+  expect(JSON.stringify(tools.logged())).toContain('inbox.provenance_failed');
+  expect((await tools.call('inbox_read')).count).toBe(1);
+});
+
+test('workspaces are found by id, and listed with what goes on in them', async () => {
+  await using tools = await openTools({
+    service: {
+      sessionDirectory: async (id, limit) => (id === 'lab' ? { workspace: { id, tag: `first ${limit}` }, sessions: [] } : undefined),
+      resumeRegistry: {
+        get: (resumeId) => ({ resumeId, wsId: 'desk', agent: 'claude', lifecycle: 'active', displayName: 'Ada' }),
+      },
+      workspaceRuntimeActivity: (id) => ({
+        busy: true,
+        sessions: [],
+        headless: id === 'lab' ? [{ taskId: null, agent: 'claude', startedAt: 1 }] : [],
+      }),
+    },
+  });
+  expect(await tools.call('workspace_path', { id: 'lab' })).toEqual({ ok: true, id: 'lab', tag: 'lab-tag', path: tools.home.path('lab') });
+  expect(await tools.call('workspace_sessions', { id: 'lab', limit: 3 })).toEqual({
+    ok: true,
+    workspace: { id: 'lab', tag: 'first 3' },
+    sessions: [],
+  });
+  const recent = { resumeId: 'resume-ada', agent: 'claude', title: 'Ada', state: 'running', lastActiveAt: '2026-01-02T03:04:05.000Z' };
+  expect(await tools.call('workspace_list')).toEqual({
+    ok: true,
+    count: 2,
+    workspaces: [
+      { id: 'desk', tag: 'desk-tag', createdAt: 'of desk', sessions: { total: 1, running: 0, recent: [recent] }, headlessRunning: 0 },
+      { id: 'lab', tag: 'lab-tag', createdAt: 'of lab', sessions: { total: 0, running: 0, recent: [] }, headlessRunning: 1 },
+    ],
+  });
+});
+
+test('a Session can show its signature, and get a name', async () => {
+  await using tools = await openTools({
+    service: {
+      setSessionDisplayName: async ({ wsId, resumeId, displayName }) => {
+        if (resumeId !== 'resume-ada') throw new Error('resume conversation not found');
+        const name = displayName.trim();
+        return { resumeId, wsId, agent: 'claude', lifecycle: 'active', agentSessionId: 'native', ...(name && { displayName: name }) };
+      },
+    },
+  });
+  expect(await tools.call('session_signature')).toEqual({
+    ok: true,
+    signature: '@resume-ada',
+    resumeId: 'resume-ada',
+    workspaceId: 'desk',
+    agent: 'claude',
+    markdown: 'Signed-by: @resume-ada',
+  });
+  const renamed = { ok: true, resumeId: 'resume-ada' };
+  expect(await tools.call('session_rename', { resumeId: 'resume-ada', displayName: ' Ada ' })).toEqual({ ...renamed, displayName: 'Ada' });
+  expect(await tools.call('session_rename', { resumeId: 'resume-ada', displayName: ' ' })).toEqual(renamed);
+});
+
+test('what is followed can be found again', async () => {
+  await using tools = await openTools();
+  const vst = { name: 'stock-vst', type: 'asset', description: 'Vistra' };
+  expect(await tools.call('entity_upsert', vst)).toEqual({
+    ok: true,
+    name: 'stock-vst',
+    link: '[[stock-vst]]',
+    createdAt: expect.any(Number),
+  });
+  expect(await tools.call('entity_search')).toEqual({ ok: true, entities: [vst] });
+});
+
+test.for<[tool: string, args: object, error: string, workspace?: string]>([
+  ['inbox_push', { body: ' ' }, 'InboxStore.append: non-empty body is required'],
+  ['workspace_path', { id: 'workspace-manager' }, 'unknown workspace: workspace-manager'],
+  ['workspace_sessions', { id: 'gone' }, 'unknown workspace: gone'],
+  ['entity_upsert', { name: 'a b', type: 'topic', description: 'x' }, 'EntityStore.upsert: name must contain no spaces'],
+  ['session_signature', {}, 'no attributable Session is attached to this CLI call', 'lab'],
+  ['session_rename', { resumeId: 'x', displayName: '' }, 'not part of this test'],
+  ['provenance_show', {}, 'provide an artifact kind or resumeId'],
+  ['provenance_show', { kind: 'trade-decision', accountId: 'a' }, 'kind trade-decision requires accountId and decisionId'],
+  ['provenance_show', { kind: 'issue' }, 'kind issue requires issueId'],
+])('%s with %o answers "%s"', async ([name, args, error, workspace]) => {
+  await using tools = await openTools({ service: { sessionDirectory: async () => undefined } });
+  expect(await tools.call(name, args, workspace)).toMatchObject({ ok: false, error: expect.stringContaining(error) });
+});

@@ -1,0 +1,19 @@
+import type { WorkspaceToolFactory } from '../core/workspace-tool-center.ts';
+import { provenanceShowFactory, sessionRenameFactory, sessionSignatureFactory } from './accountability.ts';
+import { entitySearchFactory, entityUpsertFactory } from './entities.ts';
+import { inboxPushFactory, inboxReadFactory } from './inbox.ts';
+import { workspaceListFactory, workspacePathFactory, workspaceSessionsFactory } from './peers.ts';
+
+/** Everything that agents can do in and between workspaces, in the order in which it is listed to them. */
+export const workspaceToolFactories: readonly WorkspaceToolFactory[] = [
+  inboxPushFactory,
+  inboxReadFactory,
+  workspacePathFactory,
+  workspaceSessionsFactory,
+  workspaceListFactory,
+  entityUpsertFactory,
+  entitySearchFactory,
+  sessionSignatureFactory,
+  sessionRenameFactory,
+  provenanceShowFactory,
+];

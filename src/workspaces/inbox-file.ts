@@ -1,0 +1,16 @@
+import { isFileReference } from '@corvask/connector-protocol/content-references.ts';
+import { constants } from 'node:fs';
+import { access, stat } from 'node:fs/promises';
+import { followInside } from './workspace-files.ts';
+
+/** Where the file lies that an Inbox entry of the workspace refers to; undefined when it is none that can be read, or leads out of there. */
+export async function resolveInboxFile(workspace: string | undefined, reference: string): Promise<string | undefined> {
+  if (workspace === undefined || !isFileReference(reference)) return undefined;
+  try {
+    const file = await followInside(workspace, reference);
+    await access(file, constants.R_OK);
+    return (await stat(file)).isFile() ? file : undefined;
+  } catch {
+    return undefined;
+  }
+}
