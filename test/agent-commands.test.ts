@@ -1,6 +1,7 @@
 // The commands on the agents' PATH, as an agent runs them.
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
+import { stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { text } from 'node:stream/consumers';
 import { Hono } from 'hono';
@@ -153,6 +154,7 @@ test('outside of a workspace the data home tells where to ask, and a reader that
   await using commands = await openCommands();
   await publishCliEndpoint(rootsIn(commands.home.root), project, '/cli', commands.socket);
   const env = { BRIVORA_HOME: commands.home.root };
+  expect((await stat(commands.socket)).mode & 0o777).toBe(0o600);
   expect(await commands.run(['nerith-uta', 'contract', 'quote', '--count', '2'], { env })).toMatchObject({ status: 0, err: '' });
   const child = spawn('/bin/sh', ['-c', `"${programs}/nerith-uta" order list | head -c 3`], {
     env: { ...env, PATH: '/usr/bin:/bin', BRIVORA_NODE: process.execPath },

@@ -2,11 +2,20 @@ import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { parse } from 'yaml';
-import { toolInputSchema } from '#src/core/tool-execution.ts';
+import { systemClock } from '@corvask/base/clock.ts';
+import type { Tool } from '#src/core/tool-center.ts';
+import { toolArguments, toolInputSchema } from '#src/core/tool-execution.ts';
+import type { WorkspaceToolContext } from '#src/core/workspace-tool-center.ts';
 import { runScript } from '#src/domain/analysis/quant/run-script.ts';
 import type { BarService } from '#src/domain/market-data/bars/bar.ts';
+import type { MarketData } from '#src/domain/market-data/market-data.ts';
+import type { VendorOptions } from '#src/domain/market-data/vendors.ts';
+import { CLI_EXPORTS, isWorkspaceTool, toolNamesOf, type CliExport } from '#src/server/cli-commands.ts';
+import type { UTAManagerSDK } from '#src/services/uta-client/uta-manager-sdk.ts';
+import { marketTools } from '#src/tool/market.ts';
+import { createTradingTools } from '#src/tool/trading.ts';
+import { workspaceToolFactories } from '#src/tool/workspace-tools.ts';
 import { repositoryRoot, shippedCommands, shippedTexts } from '#test/shipped-commands.ts';
-import { tradingAgent } from '#test/trading-agent.ts';
 
 const everyCommand = () => ['default/skills', 'src/workspaces/templates'].flatMap(shippedTexts).flatMap(shippedCommands);
 const skills = join(repositoryRoot, 'default/skills');
@@ -43,39 +52,51 @@ test('every calculation in the texts gives a figure', async () => {
   }
 });
 
-const tradingTools: Record<string, string> = {
-  'account info': 'getAccount',
-  'account portfolio': 'getPortfolio',
-  'contract quote': 'getQuote',
-  'contract search': 'searchContracts',
-  'git commit': 'tradingCommit',
-  'git log': 'tradingLog',
-  'git reject': 'tradingReject',
-  'git show': 'tradingShow',
-  'git status': 'tradingStatus',
-  'git sync': 'tradingSync',
-  'market clock': 'getMarketClock',
-  'order cancel': 'cancelOrder',
-  'order history': 'orderHistory',
-  'order list': 'getOrders',
-  'order modify': 'modifyOrder',
-  'order place': 'placeOrder',
-  'order trades': 'tradeHistory',
-  'position close': 'closePosition',
-};
+/** Commands whose tools are still to come. */
+const notYet = /^(conversation_|issue_|inbox_ask)|_upgrade$|Rss$/;
 
-test('the trading tools take every command that the texts show', async () => {
-  await using agent = await tradingAgent({ accounts: {} });
-  const shown = everyCommand().filter(({ command, flags }) => command.startsWith('nerith-uta ') && flags.length > 0);
-  expect(shown.length).toBeGreaterThan(10);
+const groups = {
+  trading: createTradingTools({} as UTAManagerSDK),
+  ...marketTools({ clients: {} } as MarketData, {} as VendorOptions, systemClock),
+  workspace: Object.fromEntries(workspaceToolFactories.map(({ name, build }) => [name, build({} as WorkspaceToolContext)])),
+};
+const tools = new Map(Object.values(groups).flatMap((group) => Object.entries(group)));
+
+const plain = (name: string) => name.replaceAll(/[-_]/g, '').toLowerCase();
+const fieldsOf = (tool: Tool) => (toolInputSchema(tool) as { properties?: Record<string, { type?: string }> }).properties ?? {};
+/** The field that a flag means, as the commands read it. */
+const fieldOf = (tool: Tool, flag: string) =>
+  Object.keys(fieldsOf(tool)).find((name) => [plain(name), `${plain(name)}file`].includes(plain(flag)));
+
+test('every command leads to a tool whose flags cannot be mixed up, and whose description names no others', () => {
+  for (const name of new Set(Object.values(CLI_EXPORTS).flatMap((cliExport) => [...toolNamesOf(cliExport)]))) {
+    const tool = tools.get(name);
+    expect([name, tool === undefined]).toEqual([name, notYet.test(name)]);
+    if (tool === undefined) continue;
+    const flags = Object.keys(fieldsOf(tool)).map(plain);
+    expect([name, new Set([...flags, ...flags.map((flag) => `${flag}file`)]).size]).toEqual([name, 2 * flags.length]);
+    if (!isWorkspaceTool(name)) continue;
+    for (const [, flag = ''] of tool.description!.matchAll(/(?:^|\s)--([\w-]+)/g))
+      expect([name, flag, fieldOf(tool, flag)]).not.toContain(undefined);
+  }
+});
+
+test('there is every command that the texts show, and it takes the flags', () => {
+  const shown = everyCommand();
+  expect(shown.length).toBeGreaterThan(40);
   for (const { file, line, command, flags } of shown) {
-    const tool = agent.tools.get(tradingTools[command.slice('nerith-uta '.length)] ?? '');
-    expect(tool, `${file}: ${line}`).toBeDefined();
-    const { properties = {} } = toolInputSchema(tool!) as { properties?: Record<string, { type?: string }> };
+    const [program, group = '', verb = ''] = command.split(' ');
+    const cliExport: CliExport | undefined = Object.values(CLI_EXPORTS).find(({ binary }) => binary === program);
+    const name = cliExport?.groups[group]?.commands[verb];
+    expect(name, `${file}: ${line}`).toBeDefined();
+    const tool = tools.get(name!);
+    // Without flags, a text only speaks of the command.
+    if (tool === undefined || flags.length === 0) continue;
     const args = flags.map(([flag, value = 'true']) => {
-      const name = flag.replaceAll(/-(.)/g, (_, letter: string) => letter.toUpperCase());
-      return [name, properties[name]?.type === 'string' ? value : JSON.parse(value)];
+      const field = fieldOf(tool, flag) ?? flag;
+      const isText = !['number', 'integer', 'boolean', 'object', 'array'].includes(fieldsOf(tool)[field]?.type ?? '');
+      return [field, isText ? value : JSON.parse(value)];
     });
-    expect(tool!.inputSchema.strict().safeParse(Object.fromEntries(args)).error, `${file}: ${line}`).toBeUndefined();
+    expect(toolArguments(tool).safeParse(Object.fromEntries(args)).error, `${file}: ${line}`).toBeUndefined();
   }
 });

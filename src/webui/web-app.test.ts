@@ -29,6 +29,7 @@ async function openApp(env: Record<string, string> = {}, files: Record<string, s
     interfaceBundle: home.path('ui'),
     workspaces: undefined,
     routes: [['/api/secrets', secrets]],
+    cli: secrets,
   });
   /** Sends a request as if it came from that peer. */
   const call = async (method: string, path: string, headers: Record<string, string> = {}, { from = '127.0.0.1', body = '{}' } = {}) =>
@@ -58,6 +59,10 @@ test.for<[status: number, method: string, path: string, headers: object, peer?: 
   [200, 'GET', '/', here, away],
   [404, 'GET', '/api/secrets', { host: 'bv-surface-0123456789abcdef01234567.localhost:47331' }],
   [404, 'POST', '/nowhere', here],
+  [200, 'POST', '/cli', here],
+  [401, 'POST', '/cli', { ...here, ...evil }],
+  [401, 'POST', '/cli', here, {}, proxied],
+  [404, 'POST', '/cli', here, away, { BRIVORA_DISABLE_AUTH: '1' }],
 ])('%i for %s %s with %o from %o under %o', async ([status, method, path, headers, peer, env]) => {
   await using web = await openApp(env);
   expect((await web.call(method, path, { ...headers }, peer)).status).toBe(status);
