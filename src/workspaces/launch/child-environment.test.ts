@@ -1,5 +1,8 @@
+import { spawn } from 'node:child_process';
+import { text } from 'node:stream/consumers';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test } from 'vitest';
+import { cliBinPath } from '#src/core/paths.ts';
 import { composeShellCommand } from '../adapters/shell.ts';
 import { buildCliPath, buildSpawnEnv } from './child-environment.ts';
 import { withoutInheritedCredentials } from './inherited-credentials.ts';
@@ -92,6 +95,15 @@ test.for([
   ['linux', { SHELL: '/bin/fish', BRIVORA_MANAGED_SHELL_PATH: '/m/bash' }, ['/m/bash', '--login']],
 ] as const)('a login shell on %s with %o', ([platform, env, expected]) => {
   expect(composeShellCommand(env, platform)).toEqual(expected);
+});
+
+test('a login shell has the commands of the system, whatever PATH its profile makes', async () => {
+  await using home = await tempHome({ '.bash_profile': 'PATH=/usr/bin:/bin' });
+  const env = { HOME: home.root, SHELL: '/bin/bash', PATH: `${cliBinPath(process.cwd())}:/usr/bin:/bin` };
+  const [shell = '', ...args] = composeShellCommand(env, 'linux');
+  const child = spawn(shell, args, { env });
+  child.stdin.end('command -v nerith-uta; exit');
+  expect(await text(child.stdout)).toBe(`${cliBinPath(process.cwd())}/nerith-uta\n`);
 });
 
 test('a key of the vault never goes to an inherited address', () => {
