@@ -53,7 +53,7 @@ test('every calculation in the texts gives a figure', async () => {
 });
 
 /** Commands whose tools are still to come. */
-const notYet = /^(conversation_|issue_|inbox_ask)|_upgrade$|Rss$/;
+const notYet = /^(conversation_|issue_|inbox_ask)|Rss$/;
 
 const groups = {
   trading: createTradingTools({} as UTAManagerSDK),

@@ -3,6 +3,7 @@ import { provenanceShowFactory, sessionRenameFactory, sessionSignatureFactory } 
 import { entitySearchFactory, entityUpsertFactory } from './entities.ts';
 import { inboxPushFactory, inboxReadFactory } from './inbox.ts';
 import { workspaceListFactory, workspacePathFactory, workspaceSessionsFactory } from './peers.ts';
+import { nerithHarnessUpgradeFactory, workspaceTemplateUpgradeFactory } from './upgrades.ts';
 
 /** Everything that agents can do in and between workspaces, in the order in which it is listed to them. */
 export const workspaceToolFactories: readonly WorkspaceToolFactory[] = [
@@ -11,6 +12,8 @@ export const workspaceToolFactories: readonly WorkspaceToolFactory[] = [
   workspacePathFactory,
   workspaceSessionsFactory,
   workspaceListFactory,
+  workspaceTemplateUpgradeFactory,
+  nerithHarnessUpgradeFactory,
   entityUpsertFactory,
   entitySearchFactory,
   sessionSignatureFactory,

@@ -1,0 +1,150 @@
+// How agents look at newer versions of the files that the system gives to workspaces, and take them over.
+import { errorCode, errorMessage } from '@corvask/base/error-code.ts';
+import * as z from 'zod';
+import type { WorkspaceToolContext, WorkspaceUpgrades } from '../core/workspace-tool-center.ts';
+import { NERITH_HARNESS_SKILLS } from '../workspaces/harness/harness-policy.ts';
+import type { TemplateUpgradeFile } from '../workspaces/upgrades/compare-files.ts';
+import { HARNESS_NAME } from '../workspaces/upgrades/upgrade-files.ts';
+import { TemplateUpgradeError, type SkillProjectionRequest, type TemplateUpgradePlan } from '../workspaces/upgrades/upgrade-plan.ts';
+import { ToolRefusal, workspaceTool } from './workspace-tool.ts';
+
+const paths = z.array(z.string().min(1)).optional();
+const inputSchema = z.object({
+  id: z.string().min(1).optional().describe('Workspace id to upgrade. Defaults to the current Workspace.'),
+  apply: z.boolean().default(false).describe('Apply the current plan. Omit for a read-only preview.'),
+  keepWorkspace: paths.describe('Conflict path to keep from the Workspace (repeatable; requires --apply).'),
+  useTemplate: paths.describe('Conflict path to replace with the template copy (repeatable; requires --apply).'),
+  skill: z.enum(NERITH_HARNESS_SKILLS).optional().describe('Nerith Harness only: scope the operation to this Skill.'),
+  action: z
+    .enum(['install', 'update', 'remove', 'restore'])
+    .optional()
+    .describe('Requires --skill. Defaults to update; restore replaces local files with the Project copy.'),
+  mode: z
+    .enum(['summary', 'detailed'])
+    .default('summary')
+    .describe('Detailed includes conflict file previews; summary is the compact default.'),
+});
+type UpgradeInput = z.output<typeof inputSchema>;
+
+const description = (what: string) =>
+  [
+    `Preview or safely apply the current Workspace's ${what}.`,
+    '',
+    'Without --apply this is read-only and returns the changed, preserved, and conflicting managed files.',
+    'With --apply it re-plans and submits the exact current plan through the launcher transaction.',
+    'Omit --id for this Workspace, or pass a peer Workspace id when acting as an interactive manager.',
+    'Research, reports, Issues, credentials, runtime state, and other user files are outside the managed set.',
+    'Non-overlapping text changes merge automatically with Git; the official source remains the next baseline.',
+    'If conflicts exist, inspect --mode detailed, edit the files to resolve them, then resolve every one with repeatable --keep-workspace <path> or --use-template <path>.',
+  ].join('\n');
+
+export const workspaceTemplateUpgradeFactory = workspaceTool({
+  name: 'workspace_template_upgrade',
+  description: description('managed template upgrade'),
+  inputSchema,
+  execute: (input, context) => upgrade(input, context, context.templateUpgrades),
+});
+
+export const nerithHarnessUpgradeFactory = workspaceTool({
+  name: 'nerith_harness_upgrade',
+  description: description(
+    'Nerith Harness Skills file update (respects Workspace Skill preferences; CLI runtime updates with the Project, independently of this operation)',
+  ),
+  inputSchema,
+  execute: (input, context) => upgrade(input, context, context.nerithHarnessUpgrades),
+});
+
+const refusal = (code: string, message: string, preview?: object, details: object = {}) =>
+  new ToolRefusal(message, { error: { code, message, ...details }, ...(preview && { preview }) });
+
+async function upgrade(input: UpgradeInput, { workspaceId, origin }: WorkspaceToolContext, upgrades: WorkspaceUpgrades) {
+  const { id = workspaceId, apply, keepWorkspace = [], useTemplate = [], skill, action } = input;
+  if (!apply && keepWorkspace.length + useTemplate.length > 0) {
+    throw refusal('apply_required', 'Conflict resolution flags require --apply. Omit them for a read-only preview.');
+  }
+  if (apply && id !== workspaceId && origin?.kind === 'headless') {
+    const message = 'A headless run may preview a peer upgrade but cannot apply one. Ask the user to apply it interactively.';
+    throw refusal('interactive_required', message);
+  }
+  if (action !== undefined && skill === undefined) throw refusal('skill_required', '--action requires --skill.');
+  const projection = skill && { skill, action: action ?? 'update' };
+  try {
+    const plan = await upgrades.plan(id, projection);
+    const preview = previewOf(plan, input, projection);
+    if (!apply) return { action: 'preview', preview };
+    if (preview.status === 'blocked') throw refusal('blocked', 'Prepare this Workspace before applying the upgrade.', preview);
+    if (preview.status === 'template_version_not_bumped') {
+      const message = 'The template contents changed without a version bump. Update the template version before applying.';
+      throw refusal(preview.status, message, preview);
+    }
+    if (preview.status === 'current') return { action: 'noop', preview };
+
+    const conflicts = preview.conflicts.map(({ path }) => path);
+    const resolved = [...keepWorkspace, ...useTemplate];
+    const mistakes = {
+      duplicate: keepWorkspace.filter((path) => useTemplate.includes(path)),
+      unknown: resolved.filter((path) => !conflicts.includes(path)),
+      unresolved: conflicts.filter((path) => !resolved.includes(path)),
+    };
+    if (Object.values(mistakes).some((mistaken) => mistaken.length > 0)) {
+      throw refusal('invalid_resolutions', 'Resolve each conflict exactly once before applying.', preview, mistakes);
+    }
+    const resolutions = Object.fromEntries([
+      ...keepWorkspace.map((path) => [path, 'workspace'] as const),
+      ...useTemplate.map((path) => [path, 'template'] as const),
+    ]);
+    const { planDigest } = plan;
+    return { action: 'applied', result: await upgrades.apply(id, { planDigest, resolutions, ...(projection && { projection }) }) };
+  } catch (error) {
+    if (error instanceof ToolRefusal) throw error;
+    const plan = error instanceof TemplateUpgradeError ? error.plan : undefined;
+    throw refusal(errorCode(error) ?? 'upgrade_failed', errorMessage(error), plan && previewOf(plan, input));
+  }
+}
+
+function statusOf({ template, blocked, fromVersion, toVersion, summary: { ready, conflicts } }: TemplateUpgradePlan) {
+  if (blocked) return 'blocked';
+  if (fromVersion === toVersion) {
+    if (ready + conflicts === 0) return 'current';
+    // The skills are known by their content, a template by the version that its author gives it.
+    if (template !== HARNESS_NAME) return 'template_version_not_bumped';
+  }
+  return conflicts > 0 ? 'needs_resolution' : 'ready';
+}
+
+const RESOLVE =
+  'Run with --mode detailed to compare Base, Workspace and incoming content. Edit conflicting files to retain user intent and adopt current CLI instructions, then re-run the preview. Use --keep-workspace <path> for your resolved file or --use-template <path> to replace it; add --apply to finish.';
+
+/** A plan as agents are shown it. */
+function previewOf(plan: TemplateUpgradePlan, { id, mode }: UpgradeInput, projection?: SkillProjectionRequest) {
+  const { workspaceId, template, fromVersion, toVersion, source, summary, blockers, activity, files } = plan;
+  const status = statusOf(plan);
+  const group = template === HARNESS_NAME ? 'harness' : 'template';
+  const command = [`nerith ${group} upgrade`, ...(id ? [`--id ${workspaceId}`] : []), '--apply'];
+  if (projection) command.push(`--skill ${projection.skill} --action ${projection.action}`);
+  const shown = (wanted: TemplateUpgradeFile['status']) =>
+    files.filter((file) => file.status === wanted).map((file) => (mode === 'detailed' ? file : briefly(file)));
+  return {
+    status,
+    workspaceId,
+    template,
+    fromVersion,
+    toVersion,
+    source,
+    summary,
+    blockers,
+    activity: { busy: activity.busy, activeSessions: activity.sessions.length, headlessRuns: activity.headless.length },
+    changes: shown('ready'),
+    preserved: shown('preserved'),
+    conflicts: shown('conflict'),
+    nextCommand: status === 'ready' ? command.join(' ') : status === 'needs_resolution' ? RESOLVE : null,
+  };
+}
+
+const briefly = ({ path, status, operation, canUseTemplate, note }: TemplateUpgradeFile) => ({
+  path,
+  status,
+  operation,
+  canUseTemplate,
+  ...(note && { note }),
+});
