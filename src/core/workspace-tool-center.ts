@@ -1,5 +1,6 @@
 import type { HeadlessTaskRecord } from '../workspaces/headless-task-registry.ts';
 import type { WorkspaceMeta } from '../workspaces/lifecycle/workspace-registry.ts';
+import type { SessionDirectory } from '../workspaces/sessions/session-directory.ts';
 import type { HarnessUpgrades } from '../workspaces/upgrades/harness-upgrades.ts';
 import type { EntityStore } from './entity-store.ts';
 import type { InboxOrigin } from './inbox-origin.ts';
@@ -46,11 +47,6 @@ export interface WorkspaceToolContext {
 }
 
 export type WorkspaceUpgrades = Pick<HarnessUpgrades, 'plan' | 'apply'>;
-
-export interface SessionDirectory {
-  workspace: { id: string; tag: string };
-  sessions: readonly object[];
-}
 
 /** One active workspace and what goes on in it. */
 export interface WorkspaceInventoryRow {

@@ -1,16 +1,19 @@
 import type { InboxOrigin } from '../core/inbox-origin.ts';
 import type { ArtifactProvenanceStore } from '../core/provenance-store.ts';
-import type { SessionDirectory, WorkspaceInventoryRow, WorkspaceToolContext, WorkspaceUpgrades } from '../core/workspace-tool-center.ts';
+import type { WorkspaceInventoryRow, WorkspaceToolContext, WorkspaceUpgrades } from '../core/workspace-tool-center.ts';
 import type { WorkspaceRuntimeActivity } from '../workspaces/lifecycle/offboarding-assessment.ts';
 import type { WorkspaceMeta, WorkspaceRegistry } from '../workspaces/lifecycle/workspace-registry.ts';
 import { sessionDisplayTitle, type SessionRegistry } from '../workspaces/session-registry.ts';
+import type { ResumeRegistry } from '../workspaces/sessions/resume-registry.ts';
+import type { SessionDirectory } from '../workspaces/sessions/session-directory.ts';
+import type { SessionIdentity } from '../workspaces/sessions/session-identity.ts';
 import { originOfInboxEntry, type CallerRecords } from '../workspaces/tool-caller.ts';
 
 /** What the agents' tools reach of the workspace service. */
 export interface ToolWorkspaceService extends CallerRecords {
   registry: Pick<WorkspaceRegistry, 'get' | 'list'>;
   sessionRegistry: Pick<SessionRegistry, 'get' | 'ensureLoaded' | 'listFor'>;
-  resumeRegistry: { get(resumeId: string): SessionIdentity | undefined };
+  resumeRegistry: Pick<ResumeRegistry, 'get'>;
   provenanceStore: Pick<ArtifactProvenanceStore, 'append' | 'list'>;
   templateUpgrades: WorkspaceUpgrades;
   nerithHarnessUpgrades: WorkspaceUpgrades & {
@@ -24,16 +27,6 @@ export interface ToolWorkspaceService extends CallerRecords {
   sessionDirectory(workspaceId: string, limit?: number): Promise<SessionDirectory | undefined>;
   setSessionDisplayName(change: { wsId: string; resumeId: string; displayName: string }): Promise<SessionIdentity>;
   startIssueRun(workspaceId: string, issueId: string, retryRunId?: string): Promise<{ taskId: string }>;
-}
-
-interface SessionIdentity {
-  resumeId: string;
-  wsId: string;
-  agent: string;
-  lifecycle: 'active' | 'retired';
-  presence?: 'archived' | 'deleted' | undefined;
-  agentSessionId?: string | undefined;
-  displayName?: string | undefined;
 }
 
 export interface ToolContextInputs extends Pick<WorkspaceToolContext, 'log' | 'inboxStore' | 'entityStore'> {

@@ -2,6 +2,7 @@
 import * as z from 'zod';
 import { artifactRefSchema, provenanceActions, type ArtifactRef } from '../core/provenance.ts';
 import { sessionSignature } from '../workspaces/issues/issue-assignee.ts';
+import { MAX_SESSION_DISPLAY_NAME } from '../workspaces/sessions/session-dossiers.ts';
 import { callingSession } from './tool-origin.ts';
 import { ToolRefusal, workspaceTool } from './workspace-tool.ts';
 
@@ -22,8 +23,6 @@ export const sessionSignatureFactory = workspaceTool({
     return { signature, resumeId, workspaceId, agent, markdown: `Signed-by: ${signature}` };
   },
 });
-
-const MAX_SESSION_DISPLAY_NAME = 120;
 
 export const sessionRenameFactory = workspaceTool({
   name: 'session_rename',

@@ -7,6 +7,7 @@ import { workspaceToolFactories } from './workspace-tools.ts';
 const openTools = (options: Omit<ToolWorkspacesOptions, 'factories'> = {}) =>
   toolWorkspaces({ ...options, factories: workspaceToolFactories });
 
+const identity = { resumeId: 'resume-ada', wsId: 'desk', agent: 'claude', createdAt: 1, updatedAt: 1, lifecycle: 'active' } as const;
 const revision = `sha256:${createHash('sha256').update('| a |').digest('hex')}`;
 
 test('a report is signed and names its files as they were, and everybody can read it', async () => {
@@ -62,9 +63,7 @@ test('workspaces are found by id, and listed with what goes on in them', async (
   await using tools = await openTools({
     service: {
       sessionDirectory: async (id, limit) => (id === 'lab' ? { workspace: { id, tag: `first ${limit}` }, sessions: [] } : undefined),
-      resumeRegistry: {
-        get: (resumeId) => ({ resumeId, wsId: 'desk', agent: 'claude', lifecycle: 'active', displayName: 'Ada' }),
-      },
+      resumeRegistry: { get: (resumeId) => ({ ...identity, resumeId, displayName: 'Ada' }) },
       workspaceRuntimeActivity: (id) => ({
         busy: true,
         sessions: [],
@@ -95,7 +94,7 @@ test('a Session can show its signature, and get a name', async () => {
       setSessionDisplayName: async ({ wsId, resumeId, displayName }) => {
         if (resumeId !== 'resume-ada') throw new Error('resume conversation not found');
         const name = displayName.trim();
-        return { resumeId, wsId, agent: 'claude', lifecycle: 'active', agentSessionId: 'native', ...(name && { displayName: name }) };
+        return { ...identity, wsId, agentSessionId: 'native', ...(name && { displayName: name }) };
       },
     },
   });

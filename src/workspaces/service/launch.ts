@@ -70,6 +70,8 @@ export function createAgentLaunch(options: LaunchOptions) {
       ...(tools.toolSocketPath && { BRIVORA_TOOL_SOCKET: tools.toolSocketPath }),
       ...(tools.mcpBaseUrl && { BRIVORA_MCP_URL: tools.mcpBaseUrl }),
       BRIVORA_WORKSPACE_CLI_BIN_PATH: cliBinPath(appHome),
+      // What runs the commands: the machine's own Node may be too old, or missing.
+      BRIVORA_NODE: process.execPath,
       // What the agent commits, in whatever repository, is the workspace's.
       GIT_AUTHOR_NAME: tag,
       GIT_AUTHOR_EMAIL: email,

@@ -10,7 +10,7 @@ import type { WorkspaceMeta } from '../lifecycle/workspace-registry.ts';
 import { readWorkspaceFile, writeWorkspaceFile } from '../workspace-files.ts';
 import { MANAGER_WORKSPACE_ID } from '../workspace-manager.ts';
 
-const MAX_SESSION_DISPLAY_NAME = 120;
+export const MAX_SESSION_DISPLAY_NAME = 120;
 const MAX_BYTES = 65_536;
 
 export interface SessionDossier {
