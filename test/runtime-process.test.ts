@@ -1,9 +1,10 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { access, readdir } from 'node:fs/promises';
+import { access, readdir, readFile } from 'node:fs/promises';
 import { setTimeout as delay } from 'node:timers/promises';
 import { lockHolder } from '@corvask/base/directory-lock.ts';
 import { processStartedAt } from '@corvask/base/process-identity.ts';
+import { freePorts } from '@corvask/testing/free-ports.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test, vi } from 'vitest';
 import { startRuntime } from './servers.ts';
@@ -32,6 +33,23 @@ test('the runtime starts on an empty home, keeps others out, and leaves nothing 
   heir.child.kill('SIGTERM');
   expect(await heir.ended).toEqual([0, null]);
   expect(await readdir(home.path('state'))).toEqual([]);
+});
+
+test('agents find their tools where the home says, and MCP clients on a port of their own', async () => {
+  await using home = await tempHome();
+  const [port] = await freePorts(1);
+  const env = { BRIVORA_MCP_ENABLED: '1', BRIVORA_MCP_PORT: String(port) };
+  await using runtime = await startRuntime(home.root, { env });
+  const { url, projectId } = JSON.parse(await readFile(home.path('state/cli-endpoint.json'), 'utf8')) as Record<string, string>;
+  expect(url).toBe(`${runtime.url}/cli`);
+  const manifest = await fetch(`${url}/project/uta/manifest`, { headers: { 'x-brivora-project': projectId ?? '' } });
+  expect(await manifest.json()).toMatchObject({ groups: { order: { place: { tool: 'placeOrder' } } } });
+  const listed = await fetch(`http://127.0.0.1:${port}/mcp`, {
+    method: 'POST',
+    headers: { 'content-type': 'application/json', accept: 'application/json, text/event-stream' },
+    body: JSON.stringify({ jsonrpc: '2.0', id: 1, method: 'tools/list' }),
+  });
+  expect(await listed.text()).toContain('"placeOrder"');
 });
 
 test('for the desktop the web API is on the message channel only, and surfaces on a port of their own', async () => {
