@@ -3,7 +3,7 @@ import type { StructuredLogger } from '#src/core/logger.ts';
 import type { AdapterRegistry } from '../adapter-registry.ts';
 import type { SessionRecord } from '../session-record.ts';
 import { normalizeSessionTitle, type SessionRegistry } from '../session-registry.ts';
-import type { SessionIdentity } from './session-identity.ts';
+import type { ResumeIdentityRecord } from './resume-registry.ts';
 
 const UNTITLED_PAUSE_MS = 30_000;
 const TITLED_PAUSE_MS = 300_000;
@@ -17,7 +17,7 @@ export interface TitledWorkspace {
 
 export interface SessionTitleOptions {
   sessions: Pick<SessionRegistry, 'ensureLoaded' | 'listFor' | 'update'>;
-  identities: { get(resumeId: string): Pick<SessionIdentity, 'agentSessionId'> | undefined };
+  identities: { get(resumeId: string): Pick<ResumeIdentityRecord, 'agentSessionId'> | undefined };
   adapters: Pick<AdapterRegistry, 'get'>;
   log: Pick<StructuredLogger, 'warn'>;
   clock: Clock;

@@ -1,10 +1,8 @@
 // A Session as others may see it. The agent's own id of the conversation stays inside.
 import type { SessionRuntimeBinding } from '../launch/session-runtime-binding.ts';
 import type { SessionRecord } from '../session-record.ts';
-import type { SessionIdentity } from './session-identity.ts';
+import type { SessionPresence } from './resume-registry.ts';
 import { projectSessionPresentationTitle, type PresentedSession } from './session-title.ts';
-
-export type SessionPresence = 'active' | NonNullable<SessionIdentity['presence']>;
 
 interface LiveProcess {
   pid: number | null;

@@ -3,39 +3,23 @@ import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test } from 'vitest';
 import { recordedLogger } from '#test/recorded-logger.ts';
 import { SessionRegistry } from '../session-registry.ts';
-import { ProductSessionCoordinator, type SessionCoordinatorOptions } from './session-coordinator.ts';
-import type { SessionIdentity } from './session-identity.ts';
+import { ResumeRegistry, type ResumeIdentityRecord } from './resume-registry.ts';
+import { ProductSessionCoordinator } from './session-coordinator.ts';
+import { SessionDossiers } from './session-dossiers.ts';
 
 const born = Date.UTC(2030, 0, 1);
 const at = (ms: number) => new Date(born + ms).toISOString();
 
-async function coordinated(known: Partial<SessionIdentity>[] = []) {
-  const home = await tempHome();
+async function coordinated(known: object[] = []) {
+  const identity = { wsId: 'w1', agent: 'claude', createdAt: born, updatedAt: born };
+  const records = known.map((record) => ({ ...identity, ...record }));
+  const home = await tempHome({ 'state/resume-identities.json': { version: 1, records } });
   const { logger: log, taken } = recordedLogger();
   const clock = manualClock(born);
-  const identities = new Map<string, SessionIdentity>();
-  const add = (identity: Partial<SessionIdentity>) => {
-    const { resumeId = `resume-${identities.size + 1}`, ...rest } = identity;
-    const made = {
-      wsId: 'w1',
-      agent: 'claude',
-      createdAt: clock.now(),
-      updatedAt: clock.now(),
-      lifecycle: 'active',
-      ...rest,
-      resumeId,
-    } as const;
-    identities.set(resumeId, made);
-    return made;
-  };
-  known.forEach(add);
-  const registry: SessionCoordinatorOptions<SessionIdentity>['identities'] = {
-    get: (resumeId) => identities.get(resumeId),
-    list: () => [...identities.values()],
-    ensure: async (identity) => identities.get(identity.resumeId ?? '') ?? add(identity as Partial<SessionIdentity>),
-  };
+  const dossiers = new SessionDossiers(() => [{ root: home.root, directory: 'dossiers' }]);
+  const identities = await ResumeRegistry.load({ path: home.path('state/resume-identities.json'), dossiers, log, clock });
   const sessions = await SessionRegistry.load(home.path('state'), log);
-  const coordinator = new ProductSessionCoordinator({ identities: registry, sessions, log, clock });
+  const coordinator = new ProductSessionCoordinator({ identities, sessions, log, clock });
   const launch = { wsId: 'w1', agent: 'claude', namePrefix: 'c' };
   return { coordinator, sessions, identities, clock, launch, logged: taken, [Symbol.asyncDispose]: () => home[Symbol.asyncDispose]() };
 }
@@ -92,7 +76,7 @@ test('a start completes what a crash has left, and rebuilds a lost identity', as
   const options = {
     namePrefixForAgent: () => 'c',
     fallbackForResume: (resumeId: string) => (resumeId === 'resume-run' ? { fallbackTitle: 'Scan', sourceRunId: 'run-1' } : {}),
-    shouldRetain: ({ wsId }: SessionIdentity) => wsId !== 'gone',
+    shouldRetain: ({ wsId }: ResumeIdentityRecord) => wsId !== 'gone',
   };
   expect(await coordinator.reconcile(options)).toBe(2);
   expect(await coordinator.reconcile(options)).toBe(0);
@@ -114,7 +98,7 @@ test('a row that belongs to somebody else is never taken over', async () => {
   const { coordinator, sessions, launch } = world;
   const row = { wsId: 'w1', agent: 'claude', createdAt: at(0), lastActiveAt: at(0), state: 'paused' } as const;
   await sessions.create({ ...row, id: 'r1', resumeId: 'resume-a', name: 'c1' });
-  await expect(coordinator.ensure({ ...launch, resumeId: 'resume-a' })).rejects.toThrow(
+  await expect(coordinator.ensure({ ...launch, agent: 'codex', resumeId: 'resume-a' })).rejects.toThrow(
     'session record r1 belongs to w1/claude, but resume identity resume-a belongs to w1/codex',
   );
   await expect(coordinator.reconcile({ namePrefixForAgent: () => 'c' })).rejects.toThrow(

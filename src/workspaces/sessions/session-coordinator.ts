@@ -1,26 +1,12 @@
 import { systemClock, type Clock } from '@corvask/base/clock.ts';
 import type { StructuredLogger } from '#src/core/logger.ts';
-import type { SessionRuntimeBinding } from '../launch/session-runtime-binding.ts';
 import type { SessionRecord } from '../session-record.ts';
 import { normalizeSessionTitle, type SessionPatch, type SessionRegistry } from '../session-registry.ts';
 import { generatePetnameId } from './petname.ts';
-import type { SessionMetadata } from './session-birth.ts';
-import type { SessionIdentity } from './session-identity.ts';
+import type { IdentityRequest, ResumeIdentityRecord, ResumeRegistry } from './resume-registry.ts';
 
-interface LaunchedIdentity {
-  /** Absent for a new Session. */
-  resumeId?: string | undefined;
-  wsId: string;
-  agent: string;
-  /** The agent's own id of the conversation, where the launch knows it. */
-  agentSessionId?: string | undefined;
-  latestTaskId?: string | undefined;
-  runtimeBinding?: SessionRuntimeBinding | undefined;
-  metadata?: SessionMetadata | undefined;
+export interface LaunchedSession extends IdentityRequest {
   now?: number | undefined;
-}
-
-export interface LaunchedSession extends LaunchedIdentity {
   surface?: SessionRecord['surface'];
   /** Shown until the agent has named the conversation. */
   fallbackTitle?: string | undefined;
@@ -32,19 +18,15 @@ export interface LaunchedSession extends LaunchedIdentity {
   recordCreatedAt?: number | undefined;
 }
 
-export interface EnsuredSession<Identity> {
-  identity: Identity;
+export interface EnsuredSession {
+  identity: ResumeIdentityRecord;
   session: SessionRecord;
   /** The Session was born by this call. */
   created: boolean;
 }
 
-export interface SessionCoordinatorOptions<Identity extends SessionIdentity> {
-  identities: {
-    get(resumeId: string): Identity | undefined;
-    list(): Identity[];
-    ensure(identity: LaunchedIdentity): Promise<Identity>;
-  };
+export interface SessionCoordinatorOptions {
+  identities: Pick<ResumeRegistry, 'get' | 'list' | 'ensure'>;
   sessions: SessionRegistry;
   log: Pick<StructuredLogger, 'info' | 'warn'>;
   clock?: Clock;
@@ -54,20 +36,20 @@ export interface ReconcileOptions {
   namePrefixForAgent: (agent: string) => string;
   fallbackForResume?: (resumeId: string) => Pick<LaunchedSession, 'fallbackTitle' | 'sourceRunId'>;
   /** False for what is left of a workspace that is being purged. */
-  shouldRetain?: (identity: SessionIdentity) => boolean;
+  shouldRetain?: (identity: ResumeIdentityRecord) => boolean;
 }
 
 /**
  * Keeps the two halves of every Session together: its identity and its row in the roster. The identity is written first, so
  * that whatever a crash leaves can be completed.
  */
-export class ProductSessionCoordinator<Identity extends SessionIdentity = SessionIdentity> {
-  readonly #identities: SessionCoordinatorOptions<Identity>['identities'];
+export class ProductSessionCoordinator {
+  readonly #identities: SessionCoordinatorOptions['identities'];
   readonly #sessions: SessionRegistry;
-  readonly #log: SessionCoordinatorOptions<Identity>['log'];
+  readonly #log: SessionCoordinatorOptions['log'];
   readonly #clock: Clock;
 
-  constructor({ identities, sessions, log, clock = systemClock }: SessionCoordinatorOptions<Identity>) {
+  constructor({ identities, sessions, log, clock = systemClock }: SessionCoordinatorOptions) {
     this.#identities = identities;
     this.#sessions = sessions;
     this.#log = log;
@@ -75,7 +57,7 @@ export class ProductSessionCoordinator<Identity extends SessionIdentity = Sessio
   }
 
   /** To be called for every launch, on whichever surface. */
-  async ensure(launch: LaunchedSession): Promise<EnsuredSession<Identity>> {
+  async ensure(launch: LaunchedSession): Promise<EnsuredSession> {
     const { resumeId, wsId, agent, agentSessionId, latestTaskId, runtimeBinding, metadata, now = this.#clock.now() } = launch;
     const identity = await this.#identities.ensure({
       resumeId,
@@ -85,7 +67,6 @@ export class ProductSessionCoordinator<Identity extends SessionIdentity = Sessio
       latestTaskId,
       runtimeBinding,
       metadata,
-      now,
     });
     return { identity, ...(await this.#ensureRow(identity, launch, now)) };
   }
@@ -127,8 +108,8 @@ export class ProductSessionCoordinator<Identity extends SessionIdentity = Sessio
   }
 
   async #ensureRow(
-    { resumeId, wsId, agent }: SessionIdentity,
-    row: Omit<LaunchedSession, keyof LaunchedIdentity> & Pick<LaunchedIdentity, 'agentSessionId'>,
+    { resumeId, wsId, agent }: ResumeIdentityRecord,
+    row: Omit<LaunchedSession, keyof IdentityRequest | 'now'> & Pick<IdentityRequest, 'agentSessionId'>,
     now: number,
   ): Promise<{ session: SessionRecord; created: boolean }> {
     const { surface, sourceRunId, agentSessionId, namePrefix } = row;

@@ -5,7 +5,7 @@ import type { SessionRecord } from '../session-record.ts';
 import { projectPublicSession } from './public-session.ts';
 import type { SessionCreatedBy } from './session-birth.ts';
 import { buildWorkspaceSessionDirectory, connectorDeskRosterExclusions, issueRosterAttachments } from './session-directory.ts';
-import type { SessionIdentity } from './session-identity.ts';
+import type { ResumeIdentityRecord } from './resume-registry.ts';
 import { projectSessionPresentationTitle, type PresentedSession } from './session-title.ts';
 
 const record: SessionRecord = {
@@ -67,7 +67,7 @@ test.for<[string, Omit<PresentedSession, 'record'> & { record?: Partial<SessionR
   expect(projectSessionPresentationTitle({ record: { ...record, ...row }, ...context })).toBe(title);
 });
 
-const identity = (resumeId: string, more: Partial<SessionIdentity>): SessionIdentity => ({
+const identity = (resumeId: string, more: Partial<ResumeIdentityRecord>): ResumeIdentityRecord => ({
   resumeId,
   wsId: 'w',
   agent: 'pi',

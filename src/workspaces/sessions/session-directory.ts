@@ -5,12 +5,12 @@ import { isConnectorDeskIssue, type IssueRecord } from '../issues/issue-document
 import type { SessionRecord } from '../session-record.ts';
 import { sessionPreferredTitle } from '../session-registry.ts';
 import { projectPublicSessionRuntime } from './public-session.ts';
-import type { SessionIdentity } from './session-identity.ts';
+import type { ResumeIdentityRecord } from './resume-registry.ts';
 import { projectSessionPresentationTitle, type IssueTitles } from './session-title.ts';
 
 export interface SessionDirectoryInputs {
   workspace: { id: string; tag: string };
-  identities: readonly SessionIdentity[];
+  identities: readonly ResumeIdentityRecord[];
   latestExecutionFor: (resumeId: string) => HeadlessTaskRecord | null | undefined;
   interactiveFor: (resumeId: string) => SessionRecord | undefined;
   /** Whether a turn of the Session goes on. */
@@ -28,7 +28,7 @@ export const buildWorkspaceSessionDirectory = ({ workspace: { id, tag }, identit
   sessions: identities.map((identity) => entryOf(identity, lookups)),
 });
 
-function entryOf(identity: SessionIdentity, lookups: Omit<SessionDirectoryInputs, 'workspace' | 'identities'>) {
+function entryOf(identity: ResumeIdentityRecord, lookups: Omit<SessionDirectoryInputs, 'workspace' | 'identities'>) {
   const { resumeId, agent, createdAt, updatedAt, successorResumeId, presence, displayName, agentSessionId, runtimeBinding } = identity;
   const createdBy = identity.metadata?.createdBy;
   const isRetired = identity.lifecycle === 'retired';

@@ -54,7 +54,10 @@ async function watched(told = false) {
     open,
     begin: (sessionId: string) => void listed.push({ sessionId, file: '', mtime: new Date(clock.now()).toISOString(), sizeBytes: 1 }),
     known: (recordId: string) => sessions.get('w', recordId)?.resumeHint?.value,
-    [Symbol.asyncDispose]: () => home[Symbol.asyncDispose](),
+    async [Symbol.asyncDispose]() {
+      await sessions.flush('w'); // nobody waits for the writes of what is learned
+      await home[Symbol.asyncDispose]();
+    },
   };
 }
 
