@@ -21,21 +21,29 @@ const jsonLimit = 4 << 20;
 const depthLimit = 100;
 
 /** The request's JSON body as it came. Throws a `SyntaxError` for anything else, and an `HttpError` when it is too much to take in. */
-export async function readJson(c: Context): Promise<unknown> {
+export const readJson = async (c: Context): Promise<unknown> => parseJson(await readText(c));
+
+/** The same for a body that may be left out: undefined when it is blank. */
+export async function readOptionalJson(c: Context): Promise<unknown> {
+  const text = await readText(c);
+  return text.trim() === '' ? undefined : parseJson(text);
+}
+
+async function readText(c: Context): Promise<string> {
   const tooLarge = () => new HttpError(413, 'body_too_large', { message: `The request holds more than ${jsonLimit >> 20} MB` });
   const length = c.req.header('content-length');
   if (Number(length) > jsonLimit) throw tooLarge();
+  if (length !== undefined || c.req.raw.body === null) return c.req.text();
   let text = '';
-  if (length !== undefined || c.req.raw.body === null) {
-    text = await c.req.text();
-  } else {
-    const decoder = new TextDecoder();
-    for await (const chunk of c.req.raw.body as unknown as AsyncIterable<Uint8Array>) {
-      text += decoder.decode(chunk, { stream: true });
-      if (text.length > jsonLimit) throw tooLarge();
-    }
-    text += decoder.decode();
+  const decoder = new TextDecoder();
+  for await (const chunk of c.req.raw.body as unknown as AsyncIterable<Uint8Array>) {
+    text += decoder.decode(chunk, { stream: true });
+    if (text.length > jsonLimit) throw tooLarge();
   }
+  return text + decoder.decode();
+}
+
+function parseJson(text: string): unknown {
   const value: unknown = JSON.parse(text);
   if (isNestedDeeper(value, depthLimit)) throw new HttpError(400, 'body_too_deep', { message: 'The request is nested too deeply' });
   return value;
