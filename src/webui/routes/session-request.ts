@@ -1,5 +1,5 @@
 // How the Session routes read what they are asked.
-import type { Context, MiddlewareHandler } from 'hono';
+import type { Context } from 'hono';
 import { isRecord } from '@corvask/base/is-record.ts';
 import * as z from 'zod';
 import { MODEL_REASONING_EFFORTS } from '../../ai-providers/model-semantics.ts';
@@ -10,11 +10,14 @@ export const MAX_SEED_PROMPT = 16_000;
 
 export const validId = (id: unknown): id is string => typeof id === 'string' && /^[A-Za-z0-9_-]+$/.test(id);
 
-/** Answers 404 to a path with an id that nothing can have. */
-export const requireValidIds: MiddlewareHandler = async (c, next) => {
-  if (!Object.values(c.req.param()).every(validId)) throw new HttpError(404, 'not_found');
-  await next();
-};
+/** The ids of a path. Answers 404 to one that nothing can have. */
+export function validIds<Ids extends Record<string, string>>(ids: Ids): Ids {
+  if (!Object.values(ids).every(validId)) throw refusal(404, 'not_found');
+  return ids;
+}
+
+export const refusal = (status: number, error: string, message?: string): HttpError =>
+  new HttpError(status, error, message === undefined ? {} : { message });
 
 /** The members of the body; none when it is missing, no JSON or no object. */
 export async function safeJson(c: Context): Promise<Record<string, unknown>> {
@@ -30,9 +33,9 @@ export async function safeJson(c: Context): Promise<Record<string, unknown>> {
 /** The first prompt of a Session, undefined for none. Throws the answer to one that cannot be taken. */
 export function parseSeedPrompt(value: unknown): string | undefined {
   if (value === undefined || value === null) return undefined;
-  if (typeof value !== 'string') throw new HttpError(400, 'bad_request', { message: 'initialPrompt must be a string' });
+  if (typeof value !== 'string') throw refusal(400, 'bad_request', 'initialPrompt must be a string');
   const prompt = value.trim();
-  if (prompt.length > MAX_SEED_PROMPT) throw new HttpError(400, 'prompt_too_long', { message: `max ${MAX_SEED_PROMPT} chars` });
+  if (prompt.length > MAX_SEED_PROMPT) throw refusal(400, 'prompt_too_long', `max ${MAX_SEED_PROMPT} chars`);
   return prompt || undefined;
 }
 
@@ -61,5 +64,20 @@ export const aiChoiceSchema = z
 export function parseAiChoice(body: unknown): SessionRuntimeSelection {
   const { data, error } = aiChoiceSchema.safeParse(body);
   if (data !== undefined) return data;
-  throw new HttpError(400, 'bad_request', { message: error.issues[0]?.message ?? 'invalid Session AI configuration' });
+  throw refusal(400, 'bad_request', error.issues[0]?.message ?? 'invalid Session AI configuration');
+}
+
+const text = z.string().trim().min(1).optional().catch(undefined);
+const launchWishSchema = z.object({
+  agent: text,
+  credentialSource: z.literal('native').optional().catch(undefined),
+  credentialSlug: text,
+  model: text,
+  reasoningEffort: z.enum(MODEL_REASONING_EFFORTS).optional().catch(undefined),
+});
+
+/** What a launch is to run and with which AI access. A member that does not fit counts as absent. */
+export function parseLaunchWish(body: Record<string, unknown>): { agentId: string | undefined; selection: SessionRuntimeSelection } {
+  const { agent, ...wish } = launchWishSchema.parse(body);
+  return { agentId: agent, selection: Object.fromEntries(Object.entries(wish).filter(([, value]) => value !== undefined)) };
 }

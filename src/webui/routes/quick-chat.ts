@@ -1,0 +1,78 @@
+import { Hono } from 'hono';
+import { preferencesPath, readPreferences } from '../../core/preferences.ts';
+import { defaultWorkspaces, type DefaultWorkspaceKind } from '../../workspaces/lifecycle/default-workspaces.ts';
+import type { WorkspaceMeta } from '../../workspaces/lifecycle/workspace-registry.ts';
+import type { SessionCreatedBy } from '../../workspaces/sessions/session-birth.ts';
+import type { SessionRouteOptions } from './session-launch.ts';
+import { parseLaunchWish, parseSeedPrompt, refusal, safeJson } from './session-request.ts';
+
+type Birth = Extract<SessionCreatedBy, { kind: 'interactive' }>['surface'];
+
+const kinds: Readonly<Record<DefaultWorkspaceKind, { birth: Birth; code?: string; label?: string }>> = {
+  chat: { birth: 'quick-chat' },
+  verdane: { birth: 'verdane', code: 'verdane', label: 'Verdane' },
+  'auto-prediction': { birth: 'prediction', code: 'auto_prediction', label: 'Auto Prediction' },
+};
+
+/** How the failures to find or make a chat workspace are answered; any other is a fault of the system. */
+const creationStatuses = new Map<string, number>([
+  ['tag_in_use', 409],
+  ['unknown_template', 400],
+  ['unknown_source_version', 400],
+  ['invalid_tag', 400],
+]);
+
+/** Starts a conversation from a prompt alone, wherever it belongs. Mounted under `/api/workspaces`. */
+export function quickChatRoutes({ service, launch, home, log }: SessionRouteOptions) {
+  const preferences = preferencesPath(home);
+
+  async function targetOf(kind: DefaultWorkspaceKind, targetId: string | undefined): Promise<WorkspaceMeta> {
+    const { template, remembered, remember } = defaultWorkspaces[kind];
+    const { code = '', label = '' } = kinds[kind];
+    const target = targetId === undefined ? undefined : service.registry.get(targetId);
+    if (targetId !== undefined && target === undefined) throw refusal(404, 'workspace_not_found');
+    const known = remembered(await readPreferences(preferences));
+    if (kind !== 'chat') {
+      if (target !== undefined && target.template !== template) throw refusal(400, 'workspace_template_mismatch');
+      const chosen = service.registry.get(known ?? '');
+      if (chosen?.template !== template) {
+        const message = `${label} needs a default Workspace before research can start`;
+        throw refusal(409, `${code}_not_initialized`, target === undefined ? message : undefined);
+      }
+      if (target !== undefined && target.id !== chosen.id) throw refusal(400, `${code}_workspace_not_default`);
+      return chosen;
+    }
+    const workspace = target ?? (await chatWorkspace(known));
+    if (workspace.template === template) {
+      await remember(workspace.id, preferences).catch((err: unknown) => log.warn('quick_chat.preference_write_failed', { err }));
+    }
+    return workspace;
+  }
+
+  async function chatWorkspace(preferredId: string | null): Promise<WorkspaceMeta> {
+    const resolved = await service.resolveOrCreateChatWorkspace(preferredId);
+    if (resolved.ok) return resolved.workspace;
+    const { code, message } = resolved;
+    log.error('quick_chat.create_failed', { code, message });
+    throw refusal(creationStatuses.get(code) ?? 500, code, message);
+  }
+
+  return new Hono().post('/quick-chat', async (c) => {
+    const body = await safeJson(c);
+    const { surface, prompt, targetWsId, template = defaultWorkspaces.chat.template } = body;
+    if (surface !== undefined && surface !== 'terminal' && surface !== 'webpi') throw refusal(400, 'invalid_surface');
+    const initialPrompt = parseSeedPrompt(prompt);
+    if (initialPrompt === undefined) throw refusal(400, 'prompt_required');
+    const kind = (Object.keys(kinds) as DefaultWorkspaceKind[]).find((name) => defaultWorkspaces[name].template === template);
+    if (kind === undefined) throw refusal(400, 'unknown_template');
+    const workspace = await targetOf(kind, typeof targetWsId === 'string' && targetWsId !== '' ? targetWsId : undefined);
+    const session = await launch.launch(workspace, {
+      origin: { kind: 'user', entry: 'quick-chat' },
+      surface,
+      ...parseLaunchWish(body),
+      initialPrompt,
+      createdBy: { kind: 'interactive', surface: kinds[kind].birth },
+    });
+    return c.json({ workspace: await service.publicMeta(workspace), session }, 201);
+  });
+}

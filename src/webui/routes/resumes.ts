@@ -1,0 +1,66 @@
+import { Hono } from 'hono';
+import { errorCode, errorMessage } from '@corvask/base/error-code.ts';
+import { errorHandler } from '../../core/http-error.ts';
+import { projectPublicSessionRuntime } from '../../workspaces/sessions/public-session.ts';
+import { sessionPresence, sessionPresenceSchema } from '../../workspaces/sessions/resume-registry.ts';
+import type { SessionRouteOptions } from './session-launch.ts';
+import { refusal, safeJson, validIds } from './session-request.ts';
+import { changeSessionRuntime } from './session-runtime-change.ts';
+
+/** How the failures of identities are answered, by their codes. */
+const answers = new Map<string | undefined, [status: number, error: string]>([
+  ['not_found', [404, 'resume_not_found']],
+  ['wrong_workspace', [409, 'resume_wrong_workspace']],
+  ['busy', [409, 'resume_busy']],
+  ['retired', [409, 'resume_retired']],
+  ['invalid_transition', [409, 'invalid_presence_transition']],
+  ['too_long', [400, 'invalid_display_name']],
+]);
+
+/** What belongs to a Session whether it runs or not. Mounted under `/api/workspaces`. */
+export function resumeRoutes(options: SessionRouteOptions) {
+  const { service } = options;
+  const requireActive = (id: string) => {
+    if (service.registry.get(id) === undefined) throw refusal(404, 'workspace_not_found');
+  };
+  return new Hono()
+    .onError((error, c) => {
+      const answer = answers.get(errorCode(error));
+      return errorHandler('web')(answer === undefined ? error : refusal(...answer, errorMessage(error)), c);
+    })
+    .patch('/:id/resumes/:resumeId', async (c) => {
+      const { id: wsId, resumeId } = validIds(c.req.param());
+      requireActive(wsId);
+      const { data: presence } = sessionPresenceSchema.safeParse((await safeJson(c))['presence']);
+      if (presence === undefined) throw refusal(400, 'invalid_presence', 'presence must be active, archived, or deleted');
+      const identity = await service.setSessionPresence({ wsId, resumeId, presence });
+      return c.json({ resumeId, presence: sessionPresence(identity), lifecycle: identity.lifecycle });
+    })
+    .patch('/:id/resumes/:resumeId/metadata', async (c) => {
+      const { id: wsId, resumeId } = validIds(c.req.param());
+      requireActive(wsId);
+      const { displayName: name } = await safeJson(c);
+      if (typeof name !== 'string' && name !== null) throw refusal(400, 'invalid_display_name', 'displayName must be a string or null');
+      const { displayName } = await service.setSessionDisplayName({ wsId, resumeId, displayName: name ?? undefined });
+      return c.json({ resumeId, ...(displayName && { displayName }) });
+    })
+    .put('/:id/resumes/:resumeId/runtime', async (c) => {
+      const { id: wsId, resumeId } = validIds(c.req.param());
+      const choice = await safeJson(c);
+      if (service.resolveRuntimeWorkspace(wsId) === undefined) throw refusal(404, 'workspace_not_found');
+      const identity = service.resumeRegistry.get(resumeId);
+      if (identity?.wsId !== wsId) throw refusal(404, 'resume_not_found', 'Assigned Session does not exist');
+      if (identity.lifecycle === 'retired') throw refusal(409, 'resume_retired', 'this Session retired with its Workspace');
+      if (identity.presence === 'deleted') throw refusal(409, 'resume_deleted', 'This Session is no longer available');
+      const busy = refusal(409, 'session_busy', 'Wait for the current turn to finish before changing credential, model, or effort');
+      if (isAtWork(options, wsId, resumeId)) throw busy;
+      const binding = await changeSessionRuntime(options, identity, choice, busy);
+      return c.json({ resumeId, agent: identity.agent, runtime: projectPublicSessionRuntime(binding) });
+    });
+}
+
+function isAtWork({ service }: SessionRouteOptions, wsId: string, resumeId: string): boolean {
+  const record = service.sessionRegistry.findByResumeId(wsId, resumeId);
+  const isLive = record !== undefined && (service.pool.get(record.id) !== undefined || service.web.get(record.id) !== null);
+  return isLive || record?.state === 'running' || service.headlessTasks.latestForResumeId(resumeId)?.status === 'running';
+}

@@ -1,0 +1,113 @@
+// What the owner does to one Session of the roster.
+import type { WorkspaceOperation } from '../../workspaces/lifecycle/operation-guard.ts';
+import { resumeFromRecord } from '../../workspaces/service/launch.ts';
+import type { SessionRecord } from '../../workspaces/session-record.ts';
+import { sessionPreferredTitle } from '../../workspaces/session-registry.ts';
+import { resumeBusy, workspaceBusy, type SessionRouteOptions } from './session-launch.ts';
+import { refusal } from './session-request.ts';
+
+const subjectOf = ({ wsId: workspaceId, resumeId, agent, id: sessionRecordId }: SessionRecord) => ({
+  workspaceId,
+  resumeId,
+  agent,
+  sessionRecordId,
+});
+
+/** Ends what runs in the Session, which can be resumed afterwards. Gives whether something ran. */
+export async function pauseSession({ service, log }: SessionRouteOptions, record: SessionRecord, via: 'pause' | 'stop'): Promise<boolean> {
+  const { id: sessionId, wsId, resumeId, agent } = record;
+  if (!service.claimResume(resumeId)) throw resumeBusy('A background turn owns this Session');
+  try {
+    const terminal = service.pool.get(sessionId);
+    const output = agent === 'shell' ? terminal?.dumpReplayBuffer() : undefined;
+    const scrollbackFile = output?.length
+      ? await service.scrollbackStore.dump(wsId, sessionId, output).catch((err: unknown) => {
+          log.warn('scrollback.dump_failed', { wsId, sessionId, err });
+          return undefined;
+        })
+      : undefined;
+    const surface = terminal === undefined && service.web.get(sessionId) !== null ? 'webpi' : 'terminal';
+    const wasRunning = await service.executions.stop(resumeId, `user-${via}`);
+    const lastActiveAt = new Date().toISOString();
+    await service.sessionRegistry
+      .update(wsId, sessionId, { lastActiveAt, ...(scrollbackFile && { scrollbackFile }) })
+      .catch((err: unknown) => {
+        log.warn('session_registry.pause_update_failed', { wsId, sessionId, err });
+      });
+    log.info('workspace.session_paused', { wsId, sessionId, wasRunning, via, scrollback: scrollbackFile ?? null });
+    if (wasRunning) void service.recordAgentRuntime('runtime.stopped', { ...subjectOf(record), surface, status: 'paused' });
+    return wasRunning;
+  } finally {
+    service.releaseResume(resumeId);
+  }
+}
+
+/** Ends the Session for good; its history stays. Gives whether something ran. */
+export async function deleteSession({ service, log }: SessionRouteOptions, record: SessionRecord): Promise<boolean> {
+  const { id: sessionId, wsId, resumeId, scrollbackFile } = record;
+  const surface = service.pool.get(sessionId) === undefined && service.web.get(sessionId) !== null ? 'webpi' : 'terminal';
+  const wasRunning = await service.executions.stop(resumeId, 'user-session-delete');
+  if (scrollbackFile !== undefined) await service.scrollbackStore.remove(scrollbackFile);
+  await service.deleteSessionPresence({ wsId, resumeId });
+  log.info('workspace.session_deleted', { wsId, sessionId, wasRunning });
+  if (wasRunning) void service.recordAgentRuntime('runtime.stopped', { ...subjectOf(record), surface, status: 'interrupted' });
+  return wasRunning;
+}
+
+/** These hold a workspace only until their process runs. */
+const starts: readonly WorkspaceOperation[] = ['interactive-session-start', 'web-session-start', 'headless-run', 'headless-probe'];
+
+/** Goes on with the Session in a terminal. */
+export async function resumeSession(options: SessionRouteOptions, record: SessionRecord) {
+  const { service } = options;
+  const { operationGuard } = service;
+  const isRunning = () => !service.isResumeActive(record.resumeId) && service.pool.get(record.id) !== undefined;
+  if (isRunning()) return { alreadyRunning: true };
+  const operation = operationGuard.current(record.wsId);
+  if (operation !== null && !starts.includes(operation)) throw workspaceBusy(operation);
+  const lease = await operationGuard.acquireWhenAvailable(record.wsId, 'interactive-session-start');
+  try {
+    return isRunning() ? { alreadyRunning: true } : await startTerminal(options, record);
+  } finally {
+    lease.release();
+  }
+}
+
+async function startTerminal({ service, launch, log }: SessionRouteOptions, record: SessionRecord) {
+  const { id: sessionId, wsId, resumeId, agent, name, scrollbackFile } = record;
+  const identity = service.resumeRegistry.get(resumeId);
+  if (identity?.lifecycle === 'retired') throw refusal(409, 'resume_retired', 'this Session retired with its Workspace');
+  if (service.isResumeActive(resumeId)) throw resumeBusy('this conversation already has a running headless turn');
+  const workspace = service.resolveRuntimeWorkspace(wsId);
+  if (workspace === undefined) throw refusal(404, 'workspace_not_found');
+  const adapter = service.adapters.get(agent);
+  if (adapter === undefined) throw refusal(500, 'unknown_agent', `record references unknown adapter: ${agent}`);
+  const sessionRuntime = await launch.resolveStoredRuntime(adapter, workspace, identity);
+  if (sessionRuntime !== undefined && identity?.runtimeBinding === undefined) {
+    await service.resumeRegistry.ensure({ resumeId, wsId, agent, runtimeBinding: sessionRuntime.binding });
+  }
+  const nativeId = adapter.capabilities.resumeById ? identity?.agentSessionId : undefined;
+  const resume = nativeId ? { sessionId: nativeId } : resumeFromRecord(record, adapter);
+  await launch.prepareWorkspace(adapter, workspace);
+  const initialReplayBytes = scrollbackFile === undefined ? undefined : await service.scrollbackStore.read(scrollbackFile);
+  if (!service.claimResume(resumeId)) throw resumeBusy();
+  const subject = subjectOf(record);
+  try {
+    const context = { resume, agentId: agent, recordId: sessionId, recordName: name, sessionRuntime, initialReplayBytes };
+    const { pid, startedAt } = await service.executions.terminal(wsId, context, { kind: 'user', entry: 'session-resume' });
+    if (scrollbackFile !== undefined) {
+      await service.scrollbackStore.remove(scrollbackFile);
+      await service.sessionRegistry.update(wsId, sessionId, { scrollbackFile: undefined }).catch((err: unknown) => {
+        log.warn('session_registry.resume_update_failed', { wsId, sessionId, err }); // the terminal runs all the same
+      });
+    }
+    const scrollbackBytes = initialReplayBytes?.length ?? 0;
+    log.info('workspace.session_resumed', { wsId, sessionId, name, pid, agent, resume: nativeId ?? resume ?? null, scrollbackBytes });
+    void service.recordAgentRuntime('runtime.started', { ...subject, surface: 'terminal', cause: { kind: 'ui' } });
+    return { sessionId, resumeId, wsId, name, pid, agent, startedAt, title: sessionPreferredTitle(record) ?? null };
+  } catch (err) {
+    throw launch.startFailed('resume_failed', err, { ...subject, surface: 'terminal' });
+  } finally {
+    service.releaseResume(resumeId);
+  }
+}

@@ -1,0 +1,84 @@
+import { Hono, type Context } from 'hono';
+import { HttpError } from '../../core/http-error.ts';
+import type { WorkspaceMeta } from '../../workspaces/lifecycle/workspace-registry.ts';
+import type { PublicSession } from '../../workspaces/sessions/public-session.ts';
+import type { SessionRouteOptions } from './session-launch.ts';
+import { refusal, safeJson, validIds } from './session-request.ts';
+
+interface Opened {
+  session: PublicSession;
+  created: boolean;
+}
+
+/** Continues in a terminal what so far ran in the background. Mounted under `/api/workspaces`. */
+export function sessionOpeningRoutes({ service, launch }: SessionRouteOptions) {
+  /** Whoever asks for the same again gets the outcome of the opening that is under way. */
+  const openings = new Map<string, Promise<Opened>>();
+
+  async function open(workspace: WorkspaceMeta, resumeId: string, title: string | undefined): Promise<Opened> {
+    const { id: wsId } = workspace;
+    const record = service.sessionRegistry.findByResumeId(wsId, resumeId);
+    if (record !== undefined && (service.pool.get(record.id) !== undefined || service.web.get(record.id) !== null)) {
+      return { session: launch.publicSession(record), created: false };
+    }
+    const identity = service.resumeRegistry.get(resumeId);
+    if (identity?.wsId !== wsId) throw refusal(404, 'resume_not_found');
+    if (identity.lifecycle === 'retired') throw refusal(409, 'resume_retired', 'this Session retired with its Workspace');
+    const { agent, latestTaskId } = identity;
+    const run = latestTaskId === undefined ? null : service.headlessTasks.get(latestTaskId);
+    if (run?.status === 'running') {
+      throw refusal(409, 'run_still_running', 'wait for the headless run to finish before continuing it interactively');
+    }
+    if (!identity.agentSessionId) {
+      throw refusal(409, 'session_unavailable', 'this run did not capture a resumable agent session id');
+    }
+    if (!service.adapters.get(agent)?.capabilities.resumeById) {
+      throw refusal(409, 'resume_unsupported', `${agent} cannot resume this conversation`);
+    }
+    const started = await launch
+      .launch(workspace, {
+        origin: { kind: 'user', entry: run === null ? 'resume-session-open' : 'headless-session-open' },
+        agentId: agent,
+        resumeId,
+        title: title?.trim() || run?.prompt || `Conversation ${resumeId}`,
+        sourceRunId: run?.taskId,
+      })
+      .catch((error: unknown) => {
+        if (!(error instanceof HttpError) || error.status === 400) throw error;
+        throw new HttpError(500, error.message, error.details);
+      });
+    const session = launch.publicSession(launch.startedRecord(wsId, started.sessionId, 'spawned session record is missing'));
+    return { session, created: true };
+  }
+
+  async function answer(c: Context, workspace: WorkspaceMeta, key: string, resumeId: string) {
+    const { title } = await safeJson(c);
+    const whole = `${workspace.id}::${key}`;
+    let opening = openings.get(whole);
+    if (opening === undefined) {
+      opening = open(workspace, resumeId, typeof title === 'string' ? title : undefined).finally(() => openings.delete(whole));
+      openings.set(whole, opening);
+    }
+    const opened = await opening;
+    return c.json(opened, opened.created ? 201 : 200);
+  }
+
+  const activeWorkspace = (id: string): WorkspaceMeta => {
+    const workspace = service.registry.get(id);
+    if (workspace === undefined) throw refusal(404, 'workspace_not_found');
+    return workspace;
+  };
+
+  return new Hono()
+    .post('/:id/resumes/:resumeId/session', (c) => {
+      const { id, resumeId } = validIds(c.req.param());
+      return answer(c, activeWorkspace(id), resumeId, resumeId);
+    })
+    .post('/:id/headless/:taskId/session', (c) => {
+      const { id, taskId } = validIds(c.req.param());
+      const workspace = activeWorkspace(id);
+      const run = service.headlessTasks.get(taskId);
+      if (run?.wsId !== id) throw refusal(404, 'run_not_found');
+      return answer(c, workspace, taskId, run.resumeId);
+    });
+}

@@ -1,0 +1,42 @@
+import { errorMessage } from '@corvask/base/error-code.ts';
+import type { HttpError } from '../../core/http-error.ts';
+import { isAgentRuntime } from '../../workspaces/adapter-registry.ts';
+import {
+  createSessionRuntimeBinding,
+  SessionRuntimeBindingError,
+  type SessionRuntimeBinding,
+} from '../../workspaces/launch/session-runtime-binding.ts';
+import type { SessionRouteOptions } from './session-launch.ts';
+import { parseAiChoice, refusal } from './session-request.ts';
+
+/**
+ * Chooses the AI access of a resting Session anew, and gives it. Nothing can start in the Session meanwhile, so that whatever is
+ * shown is what the next start uses. `busy` is the answer when something does start.
+ */
+export async function changeSessionRuntime(
+  { service, home, log }: SessionRouteOptions,
+  session: { wsId: string; resumeId: string; agent: string },
+  choice: unknown,
+  busy: HttpError,
+): Promise<SessionRuntimeBinding> {
+  const { agent, resumeId } = session;
+  if (!service.claimResume(resumeId)) throw busy;
+  try {
+    const adapter = service.adapters.get(agent);
+    if (adapter === undefined || !isAgentRuntime(adapter)) {
+      throw refusal(400, 'runtime_selection_unsupported', `Session runtime "${agent}" does not support managed AI configuration`);
+    }
+    const selection = parseAiChoice(choice);
+    try {
+      const { binding } = await createSessionRuntimeBinding({ adapter, selection, home });
+      await service.resumeRegistry.replaceRuntimeBinding(session, binding);
+      return binding;
+    } catch (err) {
+      if (err instanceof SessionRuntimeBindingError) throw refusal(400, err.code, err.message);
+      log.warn('session_runtime.replace_failed', { ...session, err });
+      throw refusal(500, 'session_runtime_update_failed', errorMessage(err));
+    }
+  } finally {
+    service.releaseResume(resumeId);
+  }
+}

@@ -1,0 +1,49 @@
+import { Hono } from 'hono';
+import { projectPublicSession } from '../../workspaces/sessions/public-session.ts';
+import { sessionPresence } from '../../workspaces/sessions/resume-registry.ts';
+import { deleteSession, pauseSession, resumeSession } from './session-actions.ts';
+import type { SessionRouteOptions } from './session-launch.ts';
+import { refusal, parseLaunchWish, parseSeedPrompt, safeJson, validId, validIds } from './session-request.ts';
+import { changeSessionRuntime } from './session-runtime-change.ts';
+
+/** A Session's life: started, paused, resumed, deleted. Mounted under `/api/workspaces`. */
+export function sessionRoutes(options: SessionRouteOptions) {
+  const { service, launch } = options;
+  return new Hono()
+    .post('/:id/sessions/spawn', async (c) => {
+      const workspace = service.registry.get(validIds(c.req.param()).id);
+      if (workspace === undefined) throw refusal(404, 'not_found');
+      const body = await safeJson(c);
+      const resumeId = validId(body['resumeId']) ? body['resumeId'] : undefined;
+      const initialPrompt = parseSeedPrompt(body['initialPrompt']);
+      const session = await launch.launch(workspace, {
+        origin: { kind: 'user', entry: 'session-spawn' },
+        ...parseLaunchWish(body),
+        ...(resumeId === undefined ? { initialPrompt, createdBy: { kind: 'interactive', surface: 'spawn' } } : { resumeId }),
+      });
+      return c.json(session, 201);
+    })
+    .post('/:id/sessions/:sid/:action{pause|stop}', async (c) => {
+      const { action, ...path } = c.req.param();
+      const wasRunning = await pauseSession(options, launch.recordOf(path), action === 'stop' ? 'stop' : 'pause');
+      return c.json({ ok: true, wasRunning });
+    })
+    .post('/:id/sessions/:sid/resume', async (c) => c.json({ ok: true, ...(await resumeSession(options, launch.recordOf(c.req.param()))) }))
+    .put('/:id/sessions/:sid/runtime', async (c) => {
+      const choice = await safeJson(c);
+      const { id } = validIds(c.req.param());
+      if (service.resolveRuntimeWorkspace(id) === undefined) throw refusal(404, 'workspace_not_found');
+      const record = launch.recordOf(c.req.param());
+      const busy = refusal(409, 'session_not_paused', 'Pause this Session before changing its credential, model, or effort');
+      if (record.state !== 'paused' || service.pool.get(record.id) !== undefined || service.web.get(record.id) !== null) throw busy;
+      const identity = service.resumeRegistry.get(record.resumeId);
+      if (identity === undefined) throw refusal(409, 'session_identity_missing', 'This Session has no durable resume identity');
+      if (identity.lifecycle === 'retired') throw refusal(409, 'resume_retired', 'this Session retired with its Workspace');
+      const runtimeBinding = await changeSessionRuntime(options, record, choice, busy);
+      const { displayName } = identity;
+      return c.json({ session: projectPublicSession(record, { runtimeBinding, displayName, presence: sessionPresence(identity) }) });
+    })
+    .delete('/:id/sessions/:sid', async (c) =>
+      c.json({ ok: true, wasRunning: await deleteSession(options, launch.recordOf(c.req.param())) }),
+    );
+}

@@ -1,0 +1,70 @@
+import { expect, test } from 'vitest';
+import { SessionAdmissionError } from '#src/workspaces/sessions/launch-block.ts';
+import { sessionWorkspaces, type StartAnswer } from '#test/session-workspaces.ts';
+
+async function withSession(agent = 'claude') {
+  const world = await sessionWorkspaces();
+  const [, session] = (await world.call('POST', '/desk/sessions/spawn', { agent })) as StartAnswer;
+  world.starts.length = 0;
+  return { ...world, ...session, path: `/desk/sessions/${session.sessionId}/web` };
+}
+
+test('a Session is shown as a chat in place of its terminal', async () => {
+  await using world = await withSession();
+  const { call, path, starts, prompts, service, sessionId } = world;
+  expect(await call('GET', path)).toEqual([409, { error: 'web_not_running' }]);
+  expect(await call('POST', `${path}/prompt`, { message: 'x' })).toMatchObject([409, { error: 'web_prompt_failed' }]);
+  expect(await call('POST', `${path}/open`)).toMatchObject([200, { ok: true, snapshot: { phase: 'idle' }, session: { surface: 'webpi' } }]);
+  expect(await call('POST', `${path}/open`, { credentialSource: 'native', model: 'opus' })).toMatchObject([200, { ok: true }]);
+  expect(starts).toMatchObject([{ origin: 'web-open' }, { origin: 'web-reconfigure', runtimeSelection: { model: 'opus' } }]);
+  expect(starts[0]).not.toHaveProperty('skills');
+
+  expect(await call('GET', `${path}?revision=12`)).toEqual([200, { unchanged: true, revision: 12 }]);
+  for (const query of ['', '?revision=11', '?revision=new']) {
+    expect(await call('GET', path + query)).toMatchObject([200, { snapshot: { revision: 12 } }]);
+  }
+  expect(await call('POST', `${path}/prompt`, { message: ' Hello ' })).toMatchObject([200, { ok: true, snapshot: { revision: 12 } }]);
+  expect(await call('POST', `${path}/respond`, { requestId: 'r', optionId: '', text: 'yes' })).toMatchObject([200, { ok: true }]);
+  expect(await call('POST', `${path}/abort`)).toMatchObject([200, { ok: true }]);
+  expect(prompts).toEqual([' Hello ', 'r  yes', 'abort']);
+  expect(await call('POST', `/desk/sessions/${sessionId}/pause`)).toEqual([200, { ok: true, wasRunning: true }]);
+  expect(service.sessionRegistry.get('desk', sessionId)).toMatchObject({ state: 'paused', surface: 'webpi' });
+});
+
+test('a conversation that does not open says why', async () => {
+  await using world = await withSession();
+  const { call, path, faults, claims, resumeId, sessionId, service } = world;
+  const block = { id: 'b', resumeId, kind: 'user-cooldown', createdAt: 1, expiresAt: 9, executionId: 'e', reason: 'Rest a while' } as const;
+  const blocked = new SessionAdmissionError([{ ...block, actor: { kind: 'user', entry: 'session-interrupt' } }]);
+  for (const [failure, answer] of [
+    [blocked, [409, { error: 'session_blocked', message: 'Rest a while', retryAt: 9, blocks: [{ id: 'b' }] }]],
+    [new Error('no such model'), [500, { error: 'web_open_failed', message: 'no such model' }]],
+  ] as const) {
+    faults.start = async () => Promise.reject(failure);
+    expect(await call('POST', `${path}/open`)).toMatchObject(answer);
+  }
+  claims.claim(resumeId);
+  expect(await call('POST', `${path}/open`)).toMatchObject([409, { error: 'resume_busy' }]);
+  expect(await call('POST', `${path}/prompt`, { message: 'x' })).toMatchObject([409, { error: 'resume_busy' }]);
+  claims.release(resumeId);
+  // The old conversation runs on.
+  faults.start = async () => undefined;
+  await call('POST', `${path}/open`);
+  service.executions.web = async () => Promise.reject(new Error('no such model'));
+  expect(await call('POST', `${path}/open`)).toEqual([400, { error: 'web_open_failed', message: 'no such model' }]);
+  expect(service.web.get(sessionId)).not.toBeNull();
+  expect(world.isFree(resumeId)).toBe(true);
+});
+
+const conflict = 'credentialSlug cannot be combined with native runtime authentication';
+test.for<[string, string, unknown, number, object]>([
+  ['claude', 'open', '{', 400, { error: 'bad_request' }],
+  ['claude', 'open', { credentialSource: 'native', credentialSlug: 's' }, 400, { error: 'bad_request', message: conflict }],
+  ['claude', 'prompt', { message: ' \n' }, 400, { error: 'bad_request', message: 'message is required' }],
+  ['claude', 'respond', { optionId: 'allow' }, 400, { error: 'bad_request', message: 'requestId and optionId are required' }],
+  ['shell', 'open', undefined, 409, expect.objectContaining({ error: 'unsupported_surface' })],
+])('%s: %s %j is refused', async ([agent, action, body, status, answer]) => {
+  await using world = await withSession(agent);
+  expect(await world.call('POST', `${world.path}/${action}`, body)).toEqual([status, answer]);
+  expect(world.isFree(world.resumeId)).toBe(true);
+});

@@ -1,0 +1,106 @@
+import { Hono } from 'hono';
+import { errorMessage } from '@corvask/base/error-code.ts';
+import * as z from 'zod';
+import { HttpError, readOptionalJson } from '../../core/http-error.ts';
+import { prepareAgentRuntimeWorkspace } from '../../workspaces/adapter-registry.ts';
+import { HeadlessResumeError } from '../../workspaces/service/resume-claims.ts';
+import type { SessionRecord } from '../../workspaces/session-record.ts';
+import { SessionAdmissionError } from '../../workspaces/sessions/launch-block.ts';
+import type { WebSessionSnapshot } from '../../workspaces/web-session/web-transport.ts';
+import { resumeBusy, type SessionRouteOptions } from './session-launch.ts';
+import { parseAiChoice, refusal, safeJson } from './session-request.ts';
+import { managerWebOptions } from './workspace-manager.ts';
+
+const responseSchema = z.object({ requestId: z.string().min(1), optionId: z.string(), text: z.string().optional() });
+
+/** A Session shown as a chat. Mounted under `/api/workspaces`. */
+export function webConversationRoutes({ service, launch, log }: SessionRouteOptions) {
+  const { web } = service;
+
+  /** It is done, whether or not that can be written. */
+  const markActive = ({ wsId, id }: SessionRecord) =>
+    service.sessionRegistry.update(wsId, id, { lastActiveAt: new Date().toISOString() }).catch((err: unknown) => {
+      log.warn('web_session.activity_not_recorded', { wsId, recordId: id, err });
+    });
+
+  function openFailed({ id, wsId }: SessionRecord, error: unknown): HttpError {
+    if (error instanceof SessionAdmissionError) {
+      const { code, message, blocks, retryAt } = error;
+      return new HttpError(409, code, { message, blocks, retryAt });
+    }
+    if (error instanceof HeadlessResumeError) return resumeBusy(error.message);
+    if (web.get(id) !== null) return refusal(400, 'web_open_failed', errorMessage(error));
+    log.error('web_session.open_failed', { wsId, recordId: id, err: error });
+    return refusal(500, 'web_open_failed', errorMessage(error));
+  }
+
+  return new Hono()
+    .post('/:id/sessions/:sid/web/open', async (c) => {
+      const record = launch.recordOf(c.req.param());
+      const { wsId, agent, resumeId } = record;
+      const workspace = service.resolveRuntimeWorkspace(wsId);
+      if (workspace === undefined) throw refusal(404, 'not_found');
+      const adapter = service.adapters.get(agent);
+      if (adapter === undefined) throw refusal(500, 'unknown_agent');
+      if (adapter.capabilities.web === undefined || adapter.composeWebCommand === undefined) {
+        const message = `${adapter.displayName} has no Web conversation surface; open it in the terminal instead`;
+        throw refusal(409, 'unsupported_surface', message);
+      }
+      if (service.isResumeActive(resumeId)) throw resumeBusy('this conversation has a running headless turn');
+      const choice = await readOptionalJson(c).catch((error: unknown) => {
+        throw error instanceof SyntaxError ? refusal(400, 'bad_request') : error;
+      });
+      const runtimeSelection = choice === undefined ? undefined : parseAiChoice(choice);
+      try {
+        const { launcherRepoRoot } = service.config;
+        await prepareAgentRuntimeWorkspace(adapter, { wsId, cwd: workspace.dir, launcherRepoRoot });
+        const origin = { kind: 'user', entry: runtimeSelection === undefined ? 'web-open' : 'web-reconfigure' } as const;
+        const snapshot = await service.executions.web(workspace, record, origin, {
+          ...(workspace.id === service.managerWorkspace.id && managerWebOptions(service)),
+          ...(runtimeSelection && { runtimeSelection }),
+        });
+        return c.json({ ok: true, snapshot, session: launch.publicSession(record) });
+      } catch (error) {
+        throw openFailed(record, error);
+      }
+    })
+    .get('/:id/sessions/:sid/web', (c) => {
+      const snapshot = web.get(launch.recordOf(c.req.param()).id);
+      if (snapshot === null) throw refusal(409, 'web_not_running');
+      const { revision } = snapshot;
+      return c.json(Number.parseInt(c.req.query('revision') ?? '', 10) === revision ? { unchanged: true, revision } : { snapshot });
+    })
+    .post('/:id/sessions/:sid/web/prompt', async (c) => {
+      const record = launch.recordOf(c.req.param());
+      const { message } = await safeJson(c);
+      const { id, resumeId } = record;
+      if (service.executions.takeovers.isHandingOff(resumeId) || service.isResumeActive(resumeId)) {
+        throw resumeBusy('Session configuration is changing; try again shortly');
+      }
+      if (typeof message !== 'string' || message.trim() === '') throw refusal(400, 'bad_request', 'message is required');
+      const done = await act('web_prompt_failed', () => web.prompt(id, message));
+      await markActive(record);
+      return c.json(done);
+    })
+    .post('/:id/sessions/:sid/web/respond', async (c) => {
+      const record = launch.recordOf(c.req.param());
+      const { data } = responseSchema.safeParse(await safeJson(c));
+      if (data === undefined) throw refusal(400, 'bad_request', 'requestId and optionId are required');
+      const done = await act('web_respond_failed', () => web.respond(record.id, data.requestId, data.optionId, data.text));
+      await markActive(record);
+      return c.json(done);
+    })
+    .post('/:id/sessions/:sid/web/abort', async (c) => {
+      const { id } = launch.recordOf(c.req.param());
+      return c.json(await act('web_abort_failed', () => web.abort(id)));
+    });
+}
+
+/** Does something in a live conversation; `error` is the answer when it fails. */
+async function act(error: string, task: () => Promise<WebSessionSnapshot>) {
+  try {
+    return { ok: true, snapshot: await task() };
+  } catch (err) {
+    throw refusal(409, error, errorMessage(err));
+  }
+}

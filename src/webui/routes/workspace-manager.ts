@@ -1,0 +1,71 @@
+import { Hono } from 'hono';
+import { errorMessage } from '@corvask/base/error-code.ts';
+import { isAgentRuntime } from '../../workspaces/adapter-registry.ts';
+import { MANAGER_SYSTEM_PROMPT, managerSkillPath, managerTerminalPrompt } from '../../workspaces/workspace-manager.ts';
+import type { SessionRouteOptions } from './session-launch.ts';
+import { parseLaunchWish, parseSeedPrompt, refusal, safeJson } from './session-request.ts';
+import type { SessionService, WebLaunchOptions } from './session-service.ts';
+
+/**
+ * Every Web conversation of the Workspace Manager starts with these. The surface cannot show an agent's own question whether it
+ * may trust the directory, so opening it counts as the owner's approval.
+ */
+export const managerWebOptions = ({ config }: Pick<SessionService, 'config'>): WebLaunchOptions => ({
+  appendSystemPrompt: MANAGER_SYSTEM_PROMPT,
+  skills: [managerSkillPath(config.launcherRepoRoot)],
+  approveProject: true,
+});
+
+/** The Sessions that look after all workspaces. Mounted under `/api/workspaces`, before the routes of one workspace. */
+export function workspaceManagerRoutes({ service, launch, log }: SessionRouteOptions) {
+  const { managerWorkspace: manager, sessionRegistry, resumeRegistry } = service;
+  const { id, tag } = manager;
+
+  function publicManager() {
+    service.refreshSessionTitles(manager).catch((err: unknown) => log.warn('session_title.refresh_failed', { wsId: id, err }));
+    const sessions = sessionRegistry
+      .listFor(id)
+      .filter(({ resumeId }) => {
+        const { lifecycle, presence } = resumeRegistry.get(resumeId) ?? {};
+        return lifecycle !== 'retired' && presence !== 'deleted';
+      })
+      .toSorted((a, b) => Number(a.lastActiveAt < b.lastActiveAt) - Number(a.lastActiveAt > b.lastActiveAt))
+      .map(launch.publicSession);
+    return { id, tag, activeWorkspaceCount: service.registry.list().length, sessions };
+  }
+
+  return new Hono()
+    .get('/manager', (c) => c.json({ manager: publicManager() }))
+    .post('/manager/quick-start', async (c) => {
+      const body = await safeJson(c);
+      const prompt = parseSeedPrompt(body['prompt']);
+      if (prompt === undefined) throw refusal(400, 'prompt_required');
+      const { selection, agentId = await service.resolveDefaultAgentId(manager) } = parseLaunchWish(body);
+      if (agentId === undefined) throw refusal(400, 'no_agent_runtime', 'no agent runtime is registered');
+      const adapter = service.adapters.get(agentId);
+      if (adapter === undefined) throw refusal(400, 'unknown_agent', `no adapter: ${agentId}`);
+      if (!isAgentRuntime(adapter)) throw refusal(400, 'unsupported_agent_runtime', `${agentId} is not an agent runtime`);
+
+      const origin = { kind: 'user', entry: 'manager-quick-start' } as const;
+      const isPi = agentId === 'pi';
+      const started = await launch.launch(manager, {
+        origin,
+        agentId,
+        selection,
+        title: prompt,
+        createdBy: { kind: 'interactive', surface: 'manager' },
+        ...(!isPi && { initialPrompt: managerTerminalPrompt(prompt) }),
+      });
+      const record = launch.startedRecord(id, started.sessionId, 'manager Session record is missing');
+      let snapshot = null;
+      if (isPi) {
+        try {
+          await service.executions.web(manager, record, origin, managerWebOptions(service));
+          snapshot = await service.web.prompt(record.id, prompt);
+        } catch (error) {
+          throw refusal(500, 'manager_start_failed', errorMessage(error));
+        }
+      }
+      return c.json({ manager: publicManager(), session: launch.publicSession(record), snapshot }, 201);
+    });
+}

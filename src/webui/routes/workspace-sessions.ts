@@ -1,0 +1,15 @@
+import { Hono } from 'hono';
+import { quickChatRoutes } from './quick-chat.ts';
+import { resumeRoutes } from './resumes.ts';
+import { createSessionLaunch, type SessionLaunchOptions } from './session-launch.ts';
+import { sessionOpeningRoutes } from './session-opening.ts';
+import { sessionRoutes } from './sessions.ts';
+import { webConversationRoutes } from './web-conversations.ts';
+import { workspaceManagerRoutes } from './workspace-manager.ts';
+
+/** Everything that starts, shows and ends Sessions. Mounted under `/api/workspaces`. */
+export function createWorkspaceSessionRoutes(given: SessionLaunchOptions) {
+  const options = { ...given, launch: createSessionLaunch(given) };
+  const routers = [quickChatRoutes, workspaceManagerRoutes, sessionRoutes, webConversationRoutes, sessionOpeningRoutes, resumeRoutes];
+  return routers.reduce((all, router) => all.route('/', router(options)), new Hono());
+}

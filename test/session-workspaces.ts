@@ -1,0 +1,207 @@
+// For tests of the Session routes: workspaces with real files, stores and executions, whose agents are stand-ins.
+import { mkdir } from 'node:fs/promises';
+import { tempHome } from '@corvask/testing/temp-home.ts';
+import type { SessionService, TerminalLaunchContext, WebLaunchOptions } from '#src/webui/routes/session-service.ts';
+import { createWorkspaceSessionRoutes } from '#src/webui/routes/workspace-sessions.ts';
+import { createBuiltinAdapterRegistry } from '#src/workspaces/adapters/builtin.ts';
+import { HeadlessTaskRegistry } from '#src/workspaces/headless-task-registry.ts';
+import { WorkspaceOperationGuard } from '#src/workspaces/lifecycle/operation-guard.ts';
+import type { WorkspaceMeta } from '#src/workspaces/lifecycle/workspace-registry.ts';
+import { HeadlessResumeError, ResumeClaims } from '#src/workspaces/service/resume-claims.ts';
+import { SessionRegistry } from '#src/workspaces/session-registry.ts';
+import { SessionExecutionManager } from '#src/workspaces/sessions/execution-manager.ts';
+import { executionConfiguration, type ExecutionOrigin } from '#src/workspaces/sessions/execution.ts';
+import { ResumeRegistry, sessionPresence } from '#src/workspaces/sessions/resume-registry.ts';
+import { ProductSessionCoordinator } from '#src/workspaces/sessions/session-coordinator.ts';
+import { SessionDossiers } from '#src/workspaces/sessions/session-dossiers.ts';
+import type { WebSessionSnapshot } from '#src/workspaces/web-session/web-transport.ts';
+import { MANAGER_WORKSPACE_ID, MANAGER_WORKSPACE_TAG } from '#src/workspaces/workspace-manager.ts';
+import { recordedLogger } from './recorded-logger.ts';
+import { routeClient } from './route-client.ts';
+
+/** How a start that worked is answered. */
+export type StartAnswer = [status: number, session: { sessionId: string; resumeId: string }];
+
+type Start = { surface: 'terminal' | 'webpi'; origin: string } & Partial<TerminalLaunchContext> & WebLaunchOptions;
+
+/** The workspaces "desk" and "lab"; `templates` says what they were made from. */
+export async function sessionWorkspaces({
+  files = {},
+  templates = {},
+}: { files?: Record<string, unknown>; templates?: Record<string, string> } = {}) {
+  const home = await tempHome(files);
+  const { logger: log, taken: logged } = recordedLogger();
+  const workspaces: WorkspaceMeta[] = ['desk', 'lab'].map((id) => ({
+    id,
+    tag: id,
+    dir: home.path('workspaces', id),
+    createdAt: new Date(0).toISOString(),
+    template: templates[id],
+  }));
+  for (const { dir } of workspaces) await mkdir(dir, { recursive: true });
+  const managerWorkspace = { id: MANAGER_WORKSPACE_ID, tag: MANAGER_WORKSPACE_TAG, dir: home.path('workspaces'), createdAt: '' };
+  const active = (id: string) => workspaces.find((workspace) => workspace.id === id);
+
+  const dossiers = new SessionDossiers((wsId) => [{ root: home.root, directory: `dossiers/${wsId}` }]);
+  const resumeRegistry = await ResumeRegistry.load({ path: home.path('state/resume-identities.json'), dossiers, log });
+  const sessionRegistry = await SessionRegistry.load(home.path('state'), log);
+  const headlessTasks = await HeadlessTaskRegistry.load(home.path('state/headless-tasks.json'), log);
+  const manager = await SessionExecutionManager.open({
+    path: home.path('state/session-executions.json'),
+    project: (record) => sessionRegistry.projectExecution(record),
+    log,
+  });
+  const operationGuard = new WorkspaceOperationGuard();
+  const claims = new ResumeClaims();
+
+  const starts: Start[] = [];
+  const activity: string[] = [];
+  const prompts: string[] = [];
+  const terminals = new Map<string, { pid: number; startedAt: number; dumpReplayBuffer: () => Uint8Array }>();
+  const conversations = new Map<string, WebSessionSnapshot>();
+  const scrollback = new Map<string, Uint8Array>();
+  /** Runs before each start; what it throws is why the start fails. */
+  const faults = { start: async () => undefined as unknown };
+
+  /** Runs a stand-in in the Session, in place of whatever ran there. */
+  async function run(wsId: string, recordId: string, start: Start, from: ExecutionOrigin, up: () => void): Promise<void> {
+    const record = sessionRegistry.get(wsId, recordId)!;
+    const { resumeId, agent } = record;
+    await manager.stop(resumeId, 'switch');
+    starts.push(start);
+    const request = {
+      workspaceId: wsId,
+      resumeId,
+      recordId,
+      agent,
+      surface: start.surface,
+      intent: 'fresh' as const,
+      origin: from,
+      configuration: executionConfiguration(resumeRegistry.get(resumeId)?.runtimeBinding),
+    };
+    await manager.start(request, {
+      async start() {
+        await faults.start();
+        up();
+        return { value: undefined, completed: new Promise(() => undefined) };
+      },
+      async stop() {
+        terminals.delete(recordId);
+        conversations.delete(recordId);
+      },
+    });
+  }
+
+  async function conversation(recordId: string, act: (snapshot: WebSessionSnapshot) => void): Promise<WebSessionSnapshot> {
+    const snapshot = conversations.get(recordId);
+    if (snapshot === undefined) throw new Error(`Web session is not running: ${recordId}`);
+    act(snapshot);
+    return snapshot;
+  }
+
+  async function presenceChange(resumeId: string, change: () => Promise<unknown>) {
+    if (!claims.claim(resumeId)) throw new HeadlessResumeError('busy', 'this conversation already has a running turn');
+    try {
+      await change();
+      return resumeRegistry.get(resumeId)!;
+    } finally {
+      claims.release(resumeId);
+    }
+  }
+
+  const service: SessionService = {
+    config: { launcherRepoRoot: home.root },
+    registry: { get: active, list: () => workspaces },
+    managerWorkspace,
+    resolveRuntimeWorkspace: (id) => (id === MANAGER_WORKSPACE_ID ? managerWorkspace : active(id)),
+    operationGuard,
+    sessionRegistry,
+    sessionCoordinator: new ProductSessionCoordinator({ identities: resumeRegistry, sessions: sessionRegistry, log }),
+    resumeRegistry,
+    headlessTasks,
+    adapters: createBuiltinAdapterRegistry({ env: { HOME: home.root, PATH: '' }, appHome: home.root }),
+    scrollbackStore: {
+      async dump(wsId, recordId, bytes) {
+        scrollback.set(`${wsId}/${recordId}`, bytes);
+        return `${wsId}/${recordId}`;
+      },
+      read: async (file) => scrollback.get(file),
+      remove: async (file) => void scrollback.delete(file),
+    },
+    pool: { get: (recordId) => terminals.get(recordId) },
+    web: {
+      get: (recordId) => conversations.get(recordId) ?? null,
+      prompt: (recordId, message) => conversation(recordId, () => prompts.push(message)),
+      respond: (recordId, ...answer) => conversation(recordId, () => prompts.push(answer.join(' '))),
+      abort: (recordId) => conversation(recordId, () => prompts.push('abort')),
+    },
+    executions: {
+      async terminal(wsId, context, origin) {
+        const terminal = { pid: 7, startedAt: 1, dumpReplayBuffer: () => Buffer.from('$ ls') };
+        await run(wsId, context.recordId, { surface: 'terminal', ...context, origin: origin.entry }, origin, () => {
+          terminals.set(context.recordId, terminal);
+        });
+        return terminal;
+      },
+      async web(_workspace, record, origin, options = {}) {
+        const { id: recordId, wsId, resumeId, agent } = record;
+        if (!claims.claim(resumeId)) throw new HeadlessResumeError('busy', 'this conversation already has a running turn');
+        const lease = operationGuard.acquire(wsId, 'web-session-start');
+        try {
+          if (lease === null) throw new Error('workspace is busy');
+          const about = { recordId, wsId, resumeId, agent, wire: 'acp', nativeSessionId: null, pid: null, startedAt: 2 } as const;
+          const snapshot = { ...about, messages: [], streamingMessage: null, requests: [], error: null, stderrTail: '', revision: 12 };
+          await run(wsId, recordId, { surface: 'webpi', ...options, origin: origin.entry }, origin, () => {
+            conversations.set(recordId, { ...snapshot, phase: 'idle' });
+          });
+          return { ...snapshot, phase: 'idle' };
+        } finally {
+          lease?.release();
+          claims.release(resumeId);
+        }
+      },
+      stop: (resumeId, reason) => manager.stop(resumeId, reason),
+      takeovers: manager.takeovers,
+    },
+    isResumeActive: (resumeId) => claims.has(resumeId),
+    claimResume: (resumeId) => claims.claim(resumeId),
+    releaseResume: (resumeId) => claims.release(resumeId),
+    setSessionPresence: (change) => presenceChange(change.resumeId, () => resumeRegistry.setPresence(change)),
+    setSessionDisplayName: ({ displayName, ...session }) => resumeRegistry.setDisplayName(session, displayName),
+    deleteSessionPresence: (session) =>
+      presenceChange(session.resumeId, async () => {
+        const identity = resumeRegistry.get(session.resumeId);
+        if (identity && sessionPresence(identity) === 'active') await resumeRegistry.setPresence({ ...session, presence: 'archived' });
+        await resumeRegistry.setPresence({ ...session, presence: 'deleted' });
+      }),
+    resolveDefaultAgentId: async () => 'claude',
+    resolveOrCreateChatWorkspace: async (preferredId) => {
+      const workspace = active(preferredId ?? 'lab');
+      return workspace ? { ok: true, workspace } : { ok: false, code: 'tag_in_use', message: 'tag in use: chat' };
+    },
+    publicMeta: async ({ id }) => ({ id }),
+    refreshSessionTitles: async () => undefined,
+    recordAgentRuntime: async (type, { surface, status }) => activity.push([type, surface, status].filter(Boolean).join(' ')),
+  };
+
+  return {
+    home,
+    service,
+    sessionRegistry,
+    resumeRegistry,
+    headlessTasks,
+    claims,
+    operationGuard,
+    starts,
+    activity,
+    prompts,
+    scrollback,
+    faults,
+    logged,
+    call: routeClient(createWorkspaceSessionRoutes({ service, home: home.root, log })),
+    /** Whether nothing is held that a request has taken. */
+    isFree: (resumeId?: string) =>
+      workspaces.every(({ id }) => operationGuard.current(id) === null) && (resumeId === undefined || !claims.has(resumeId)),
+    [Symbol.asyncDispose]: () => home[Symbol.asyncDispose](),
+  };
+}
