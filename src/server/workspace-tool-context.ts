@@ -6,7 +6,7 @@ import type { WorkspaceMeta, WorkspaceRegistry } from '../workspaces/lifecycle/w
 import { sessionDisplayTitle, type SessionRegistry } from '../workspaces/session-registry.ts';
 import type { ResumeRegistry } from '../workspaces/sessions/resume-registry.ts';
 import type { SessionDirectory } from '../workspaces/sessions/session-directory.ts';
-import type { SessionIdentity } from '../workspaces/sessions/session-identity.ts';
+import type { ResumeIdentityRecord } from '../workspaces/sessions/resume-registry.ts';
 import { originOfInboxEntry, type CallerRecords } from '../workspaces/tool-caller.ts';
 
 /** What the agents' tools reach of the workspace service. */
@@ -25,7 +25,7 @@ export interface ToolWorkspaceService extends CallerRecords {
   workspaceRuntimeActivity(workspaceId: string): WorkspaceRuntimeActivity;
   refreshSessionTitles(workspace: WorkspaceMeta): Promise<unknown>;
   sessionDirectory(workspaceId: string, limit?: number): Promise<SessionDirectory | undefined>;
-  setSessionDisplayName(change: { wsId: string; resumeId: string; displayName: string }): Promise<SessionIdentity>;
+  setSessionDisplayName(change: { wsId: string; resumeId: string; displayName: string }): Promise<ResumeIdentityRecord>;
   startIssueRun(workspaceId: string, issueId: string, retryRunId?: string): Promise<{ taskId: string }>;
 }
 
