@@ -5,6 +5,8 @@ export interface ExecutionOutcome {
   reason: string;
   failed: boolean;
   interrupted?: boolean | undefined;
+  /** Why there was no process at all, to be told to whoever wanted one. */
+  cause?: unknown;
 }
 
 export interface StartedExecution<Value> {

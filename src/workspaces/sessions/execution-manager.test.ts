@@ -44,7 +44,7 @@ function handDriver() {
   return { driver, started, completed, stops, launch: () => launch };
 }
 
-async function opened(files: Record<string, unknown> = {}) {
+async function opened(files: Record<string, unknown> = {}, recorded: (record: SessionExecutionRecord) => unknown = () => undefined) {
   const home = await tempHome(files);
   const clock = manualClock();
   const { logger, taken } = recordedLogger();
@@ -52,7 +52,10 @@ async function opened(files: Record<string, unknown> = {}) {
   const open = () =>
     SessionExecutionManager.open({
       path: home.path('state/session-executions.json'),
-      project: async ({ recordId, phase }) => void projected.push(`${recordId} ${phase}`),
+      project: async (record) => {
+        projected.push(`${record.recordId} ${record.phase}`);
+        await recorded(record);
+      },
       log: logger,
       clock,
     });
@@ -217,11 +220,11 @@ test('a one-shot run gives its result once its end is recorded', async () => {
         if (isReady) ready(undefined);
         return result();
       },
-      (text) => ({ reason: text, failed: false }),
+      (text) => ({ reason: text, failed: false, cause: text }),
     );
   expect(await run(async () => 'child-exit:0', true)).toBe('child-exit:0');
   expect(await stored()).toMatchObject([{ phase: 'ended', reason: 'child-exit:0' }]);
-  await expect(run(async () => 'no program', false)).rejects.toMatchObject({ code: 'process_not_started' });
+  await expect(run(async () => 'no program', false)).rejects.toThrow('Process did not start: no program');
 
   const retry = vi.fn(async () => undefined);
   await expect(run(() => Promise.reject(new SessionTerminationError('two children left', retry)), true)).rejects.toThrow(
@@ -245,6 +248,24 @@ test('a runtime that ends stops everything and starts nothing more', async () =>
   expect(first.stops).toEqual(['plugin-shutdown']);
   expect((await manager.list()).map(({ phase }) => phase)).toEqual(['ended', 'ended']);
   await expect(running(manager)).rejects.toMatchObject({ code: 'shutting_down' });
+});
+
+test('a process that is stopped while its start is being recorded still has its result', async () => {
+  const recording = Promise.withResolvers<void>();
+  await using at = await opened({}, ({ phase }) => (phase === 'running' ? recording.promise : undefined));
+  const ended = at.manager.run(
+    request({ surface: 'headless' }),
+    async ({ ready, signal }) => {
+      ready(undefined);
+      await once(signal, 'abort');
+      return String(signal.reason);
+    },
+    (reason) => ({ reason, failed: false }),
+  );
+  await vi.waitFor(() => expect(at.projected).toContain('r1 running'));
+  const stopped = at.manager.stop('amber-fox', 'user-stop');
+  recording.resolve();
+  expect([await ended, at.manager.current('amber-fox'), await stopped]).toEqual(['user-stop', null, true]);
 });
 
 test.skipIf(process.platform === 'win32')('an agent that takes its time is killed before the runtime itself would be', async () => {
