@@ -1,6 +1,6 @@
 import { computeNextRun } from '../../core/schedule.ts';
 import type { HeadlessTaskRecord } from '../headless-task-registry.ts';
-import { updateIssueFields } from './issue-changes.ts';
+import { updateIssueFields, type UpdatedIssue } from './issue-changes.ts';
 import { isTerminalStatus, type IssueRecord } from './issue-document.ts';
 import type { IssueStatus } from './issue-frontmatter.ts';
 
@@ -20,10 +20,13 @@ export async function completeOneShotIssueAfterRun({
   workspaceDir,
   issueId = '',
   run: { status, exitCode, killed, startedAt },
+  change = (write) => write(),
 }: {
   workspaceDir: string;
   issueId?: string | undefined;
   run: Pick<HeadlessTaskRecord, 'status' | 'exitCode' | 'killed' | 'startedAt'>;
+  /** Runs the change of the Issue, as with `IssueChangeTracker.change`. */
+  change?: (write: () => Promise<UpdatedIssue>) => Promise<UpdatedIssue>;
 }): Promise<OneShotCompletion> {
   if (issueId.trim() === '') return { updated: false, reason: 'not_issue_run' };
   if (status !== 'done' || exitCode !== 0 || killed === true) return { updated: false, reason: 'not_success', issueId };
@@ -32,7 +35,7 @@ export async function completeOneShotIssueAfterRun({
     kept = reasonToKeep(issue, startedAt);
     return kept === undefined;
   };
-  const changed = await updateIssueFields(workspaceDir, issueId, { status: 'done' }, { expected });
+  const changed = await change(() => updateIssueFields(workspaceDir, issueId, { status: 'done' }, { expected }));
   if (changed.ok) return { updated: true, issueId, previousStatus: changed.previous.status };
   if (changed.reason === 'not_found') return { updated: false, reason: 'not_found', issueId };
   return kept ?? { updated: false, reason: 'mutation_failed', issueId, error: changed.error };

@@ -1,4 +1,5 @@
 import { readdir } from 'node:fs/promises';
+import { setTimeout as delay } from 'node:timers/promises';
 import { errorCode, errorMessage } from '@corvask/base/error-code.ts';
 import { UnfitFileError } from '@corvask/base/read-text.ts';
 import { followInside, readWorkspaceFile } from '../workspace-files.ts';
@@ -63,6 +64,16 @@ export async function readOneIssue(workspace: string, name: string): Promise<(Pa
   } catch (error) {
     const tooLarge = error instanceof UnfitFileError && error.code === 'file_too_large';
     return { ok: false, error: tooLarge ? `issue file too large (${error.bytes} bytes)` : errorMessage(error) };
+  }
+}
+
+/** The Issue as it is at this moment, or a moment later when somebody is just saving it. Undefined when there is none to be read. */
+export async function readIssue(workspace: string, issueId: string): Promise<IssueRecord | undefined> {
+  for (let attempt = 1; ; attempt += 1) {
+    const found = (await readOneIssue(workspace, `${issueId}.md`)) ?? (await readOneIssue(workspace, `${issueId}.MD`));
+    if (found === undefined || found.ok) return found?.issue;
+    if (attempt === 4) return undefined;
+    await delay(attempt * 20);
   }
 }
 

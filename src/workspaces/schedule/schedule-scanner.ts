@@ -1,5 +1,4 @@
 // Every run of an Issue starts here, whatever sets it off, so that no Issue runs twice at once.
-import { setTimeout as delay } from 'node:timers/promises';
 import { type Clock, systemClock } from '@corvask/base/clock.ts';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import type { StructuredLogger } from '../../core/logger.ts';
@@ -10,7 +9,7 @@ import type { ConversationSource } from '../dispatch-communication.ts';
 import { connectorDesksOf, extraConnectorDeskKeys, findConnectorDesks } from '../issues/connector-desk.ts';
 import { issueAssigneeClaimsFirstSession, issueAssigneeResumeId, NEW_EACH_RUN_ASSIGNEE } from '../issues/issue-assignee.ts';
 import { isFireable, type IssueRecord } from '../issues/issue-document.ts';
-import { readOneIssue, readWorkspaceIssues, type WorkspaceIssues } from '../issues/workspace-issues.ts';
+import { readIssue, readWorkspaceIssues, type WorkspaceIssues } from '../issues/workspace-issues.ts';
 import type { WorkspaceMeta, WorkspaceRegistry } from '../lifecycle/workspace-registry.ts';
 import { issueRunRequest, type IssueFire, type IssueRunRequest } from './issue-run.ts';
 import type { ScheduleMarkerStore } from './schedule-markers.ts';
@@ -251,7 +250,7 @@ export class ScheduleScanner {
     const { registry } = this.#options;
     const workspace = registry.get(workspaceId);
     if (workspace === undefined) throw new ScheduledIssueRunNowError('not_found', 'Workspace not found.');
-    const issue = await readIssueNow(workspace, issueId);
+    const issue = await readIssue(workspace.dir, issueId);
     if (issue === undefined) throw new ScheduledIssueRunNowError('not_found', 'Issue not found.');
     if (issue.when === undefined) throw new ScheduledIssueRunNowError('not_scheduled', 'Only scheduled Issues can be run now.');
     if (!isFireable(issue)) {
@@ -320,7 +319,7 @@ export class ScheduleScanner {
     }
     // Another run may have found the Issue its Session since it was read.
     const isCurrent = 'assignee' in found && !issueAssigneeClaimsFirstSession(found.assignee);
-    const issue = isCurrent ? found : await readIssueNow(issueWorkspace, issueId);
+    const issue = isCurrent ? found : await readIssue(issueWorkspace.dir, issueId);
     if (issue === undefined) throw new Error('Issue not found.');
     const claims = issueAssigneeClaimsFirstSession(issue.assignee);
     const resumeId = issueAssigneeResumeId(issue.assignee);
@@ -348,15 +347,5 @@ export class ScheduleScanner {
       ...run,
       claim: claim.catch((err: unknown) => log.warn('schedule.first_session_claim_failed', { wsId, issueId, ...run, err })),
     };
-  }
-}
-
-/** The Issue as it is at this moment, or a moment later when somebody is just saving it. */
-async function readIssueNow({ dir }: WorkspaceMeta, issueId: string): Promise<IssueRecord | undefined> {
-  for (let attempt = 1; ; attempt += 1) {
-    const found = (await readOneIssue(dir, `${issueId}.md`)) ?? (await readOneIssue(dir, `${issueId}.MD`));
-    if (found === undefined || found.ok) return found?.issue;
-    if (attempt === 4) return undefined;
-    await delay(attempt * 20);
   }
 }
