@@ -19,6 +19,10 @@ export class HeadlessPlaces {
     this.limit = limit;
   }
 
+  get taken(): number {
+    return this.#taken;
+  }
+
   /** Throws `HeadlessCapacityError` while no place is free. */
   assertFree(): void {
     if (this.#taken >= this.limit) throw new HeadlessCapacityError(this.limit);

@@ -1,0 +1,177 @@
+// What follows when a recorded run has ended, however it ended: its record, and everybody who is to hear of it.
+import { systemClock, type Clock } from '@corvask/base/clock.ts';
+import { errorCode, errorMessage } from '@corvask/base/error-code.ts';
+import type { StructuredLogger } from '#src/core/logger.ts';
+import type { ActivityPayload, ProductActivityJournal } from '../agent-runtime-log.ts';
+import type { ConversationDispatch } from '../conversation.ts';
+import { headlessFailureSummary } from '../headless-failure.ts';
+import type { HeadlessCompletion, HeadlessTaskRecord, HeadlessTaskRegistry, HeadlessTaskStatus } from '../headless-task-registry.ts';
+import { AgentLaunchError } from '../headless/agent-launch.ts';
+import { headlessTaskStatus, type HeadlessTaskResult } from '../headless/headless-run.ts';
+import { headlessCompletionAssets } from '../headless/turn-journal.ts';
+import type { IssueChangeTracker } from '../issues/issue-change-tracker.ts';
+import { completeOneShotIssueAfterRun } from '../issues/one-shot.ts';
+import type { WorkspaceMeta, WorkspaceRegistry } from '../lifecycle/workspace-registry.ts';
+import type { AgentConversationLog } from '../sessions/conversation-log.ts';
+import type { DispatchDelivery } from '../sessions/dispatch-delivery.ts';
+import type { SessionExecutionManager } from '../sessions/execution-manager.ts';
+import { runOrigin, type IssueObservation } from './issue-observation.ts';
+
+/** The end of a run that answers a comment, as the comment gets it. */
+export interface CommentReply {
+  issueWorkspace: WorkspaceMeta;
+  issueId: string;
+  /** The one that asked. */
+  commentId: string;
+  task: HeadlessTaskRecord;
+  assistantText: string | null;
+}
+
+export interface DispatchCompletionOptions {
+  registry: Pick<WorkspaceRegistry, 'get'>;
+  headlessTasks: Pick<HeadlessTaskRegistry, 'complete'>;
+  executions: Pick<SessionExecutionManager, 'list'>;
+  delivery: Pick<DispatchDelivery, 'finish'>;
+  conversationLog: Pick<AgentConversationLog, 'recordCompletion'>;
+  activityJournal: Pick<ProductActivityJournal, 'record'>;
+  tracker: Pick<IssueChangeTracker, 'change'>;
+  observation: Pick<IssueObservation, 'observeHeadlessIssueChanges'>;
+  /** Writes the answer below the comment that asked, or why there is none. Doing it again changes nothing. */
+  recordCommentReply: (reply: CommentReply) => Promise<unknown>;
+  /** Writes what a connector's desk has said by itself below its Issue. */
+  stampDeskFire: (fire: { task: HeadlessTaskRecord; assistantText: string }) => Promise<unknown>;
+  log: StructuredLogger;
+  clock?: Pick<Clock, 'now'> | undefined;
+}
+
+/** A run that is recorded. */
+export interface DispatchedTurn {
+  task: HeadlessTaskRecord;
+  workspace: WorkspaceMeta;
+  conversation?: ConversationDispatch | undefined;
+  /** Begins the payload of every event of the run. */
+  subject: ActivityPayload;
+}
+
+/** How it ended: with a result, or with the reason why there is none. */
+export type TurnEnd = { result: HeadlessTaskResult } | { error: unknown };
+
+export type DispatchCompletion = ReturnType<typeof createDispatchCompletion>;
+
+export function createDispatchCompletion(options: DispatchCompletionOptions) {
+  const { registry, headlessTasks, executions, delivery, conversationLog, activityJournal, tracker, observation, log } = options;
+  const { now } = options.clock ?? systemClock;
+
+  async function completionOf(task: HeadlessTaskRecord, end: TurnEnd): Promise<HeadlessCompletion & { status: HeadlessTaskStatus }> {
+    if ('result' in end) return completionOfResult(end.result);
+    const { error } = end;
+    const records = await executions.list(task.resumeId).catch(() => []);
+    const interruption = records.findLast(({ taskId }) => taskId === task.taskId)?.interruption;
+    const code = errorCode(error);
+    const isCutOff = interruption !== undefined || code === 'startup_interrupted' || code === 'shutting_down';
+    const cause = error instanceof Error ? error.cause : undefined;
+    return {
+      status: isCutOff ? 'interrupted' : 'failed',
+      ...(interruption && { interruptionReason: interruption.reason }),
+      ...(cause instanceof AgentLaunchError && { processStarted: false, launchErrorCode: cause.code }),
+      error: interruption?.reason ?? errorMessage(error),
+    };
+  }
+
+  /** To be called as soon as the run's record tells its end. Each step is taken, whatever became of the others. */
+  async function follow({ task, workspace, conversation, subject }: DispatchedTurn, end: TurnEnd): Promise<void> {
+    const { taskId, trigger, communication, status, error, durationMs, finishedAt = now() } = task;
+    const result = 'result' in end ? end.result : undefined;
+    const assistantText = result?.assistantText ?? null;
+    const attempt = async (failure: string, step: () => unknown) => {
+      try {
+        await step();
+      } catch (err) {
+        log.warn(failure, { taskId, wsId: workspace.id, err });
+      }
+    };
+
+    await attempt('dispatch.delivery_finish_failed', () => delivery.finish(task, assistantText));
+    await attempt('dispatch.conversation_end_failed', async () => {
+      if (conversation !== undefined)
+        await conversationLog.recordCompletion({ taskId, status, finishedAt, assistantText, durationMs, error });
+    });
+    await attempt('dispatch.activity_failed', () =>
+      activityJournal.record('runtime.stopped', {
+        ...subject,
+        status,
+        ...(result && { exitCode: result.exitCode, ...headlessCompletionAssets(result.structured) }),
+        ...(error !== undefined && { error }),
+      }),
+    );
+    const { reply } = communication ?? {};
+    if (reply?.kind === 'issue-comment') {
+      const issueWorkspace = registry.get(reply.workspaceId);
+      const where = { issueId: reply.issueId, commentId: reply.commentId };
+      if (issueWorkspace === undefined) {
+        log.warn('issue.comment_reply_workspace_missing', { taskId, wsId: reply.workspaceId, ...where });
+      } else {
+        await attempt('issue.comment_reply_record_failed', () =>
+          options.recordCommentReply({ issueWorkspace, ...where, task, assistantText }),
+        );
+      }
+    }
+    if (trigger !== undefined) {
+      if (assistantText?.trim()) await attempt('desk.fire_stamp_failed', () => options.stampDeskFire({ task, assistantText }));
+      await attempt('issue.oneshot_complete_failed', () => completeOneShot(task));
+    }
+    await attempt('issue.headless_change_observation_failed', () => observation.observeHeadlessIssueChanges(task, workspace));
+  }
+
+  async function completeOneShot(task: HeadlessTaskRecord): Promise<void> {
+    const { taskId, trigger } = task;
+    const issueWorkspace = trigger && registry.get(trigger.workspaceId);
+    if (issueWorkspace === undefined) return;
+    const { id: wsId, dir: workspaceDir } = issueWorkspace;
+    const done = await completeOneShotIssueAfterRun({
+      workspaceDir,
+      issueId: trigger?.issueId,
+      run: task,
+      change: (write) => tracker.change({ workspaceId: wsId, origin: runOrigin(task) }, write),
+    });
+    const fields = { wsId, issueId: done.issueId, taskId };
+    if (done.updated) log.info('issue.oneshot_completed', { ...fields, previousStatus: done.previousStatus });
+    else if (done.reason === 'mutation_failed')
+      log.warn('issue.oneshot_complete_skipped', { ...fields, reason: done.reason, error: done.error });
+  }
+
+  return {
+    /** Settles once the run's record tells its end; from then on the run counts as over. */
+    async record({ task }: Pick<DispatchedTurn, 'task'>, end: TurnEnd): Promise<void> {
+      await headlessTasks.complete(task.taskId, { ...(await completionOf(task, end)), finishedAt: now() });
+    },
+    follow,
+  };
+}
+
+const PREVIEW_CHARS = 1000;
+
+function completionOfResult(result: HeadlessTaskResult): HeadlessCompletion & { status: HeadlessTaskStatus } {
+  const { durationMs, processStarted, launchErrorCode, exitCode, signal, killed, interruptionReason, assistantText, structured } = result;
+  const status = headlessTaskStatus(result);
+  const error = headlessFailureSummary({ ...result, status });
+  const { toolCalls, toolFailures } = structured.metrics;
+  return {
+    status,
+    durationMs,
+    processStarted,
+    ...(launchErrorCode && { launchErrorCode }),
+    exitCode,
+    signal,
+    killed,
+    ...(interruptionReason !== undefined && { interruptionReason }),
+    ...(error !== undefined && { error }),
+    output: {
+      hasAssistantReply: assistantText !== null,
+      ...(assistantText && { assistantPreview: assistantText.slice(0, PREVIEW_CHARS) }),
+      blockCount: structured.blocks.length,
+      toolCalls,
+      toolFailures,
+    },
+  };
+}

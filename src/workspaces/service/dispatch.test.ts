@@ -1,0 +1,172 @@
+import { mkdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { tempHome } from '@corvask/testing/temp-home.ts';
+import { expect, test, vi } from 'vitest';
+import { headlessService } from '#test/headless-service.ts';
+import type { CliAdapter } from '../cli-adapter.ts';
+import type { HeadlessDispatchRequest } from './dispatch.ts';
+import { HeadlessCapacityError } from './headless-places.ts';
+import { SessionWaits } from './session-waits.ts';
+
+const origin = { kind: 'user', entry: 'headless-api' } as const;
+
+async function opened() {
+  const home = await tempHome({ 'desk/README.md': '', 'lab/README.md': '' });
+  const service = await headlessService({ root: home.root });
+  return Object.assign(service, {
+    home,
+    async [Symbol.asyncDispose]() {
+      await service.executions.stopAll('test-over');
+      await service.held();
+      await home[Symbol.asyncDispose]();
+    },
+  });
+}
+
+const nothing = { places: 0, sessions: [], takeovers: [], workspaces: [], active: [] };
+
+test('a turn is recorded, runs as itself in its workspace and ends once', async () => {
+  await using service = await opened();
+  const { home, headlessTasks, identities, activityJournal } = service;
+  const { taskId, resumeId } = await service.dispatch('echo session: n-1; echo "$0 $VD_RUN_ID $BRIVORA_SIGNATURE"; pwd');
+  expect(headlessTasks.get(taskId)).toMatchObject({ status: 'running', resumeId });
+  expect(await service.held()).toEqual(nothing);
+  expect(headlessTasks.get(taskId)).toMatchObject({
+    status: 'done',
+    exitCode: 0,
+    agentSessionId: 'n-1',
+    output: { hasAssistantReply: true, assistantPreview: home.path('desk'), blockCount: 2 },
+  });
+  expect(identities.get(resumeId)).toMatchObject({ agentSessionId: 'n-1', latestTaskId: taskId });
+  const text = await readFile(home.path('state/headless-logs', `${taskId}.stdout.log`), 'utf8');
+  expect(text).toContain(`fresh ${taskId} @${resumeId}`);
+  const events = await activityJournal.read();
+  expect(events.map(({ type }) => type)).toEqual([
+    'session.born',
+    'runtime.started',
+    'runtime.turn.text',
+    'runtime.turn.text',
+    'runtime.stopped',
+  ]);
+  expect(events[1]).toMatchObject({ causedBy: events[0]?.seq, payload: { cause: { kind: 'http' }, taskId, surface: 'headless' } });
+});
+
+const talk = 'echo session: n-1; echo "$0"';
+
+test('a Session goes on, one turn at a time, and as soon as the one before is over', async () => {
+  await using service = await opened();
+  const { headlessTasks, dispatches } = service;
+  const first = await service.dispatch(talk);
+  await vi.waitFor(() => expect(headlessTasks.get(first.taskId)?.status).toBe('done'));
+  const next = await Promise.all([1, 2, 3].map(() => service.dispatch(talk, first))); // one of them at least before all is told of the first
+  expect(await service.held()).toEqual(nothing);
+  expect(next.map(({ taskId }) => headlessTasks.get(taskId)?.output?.assistantPreview)).toEqual(['n-1', 'n-1', 'n-1']);
+  const turns = headlessTasks.list().toReversed();
+  expect(turns.map(({ parentTaskId }) => parentTaskId)).toEqual([undefined, ...turns.slice(0, -1).map(({ taskId }) => taskId)]);
+  expect(turns.every(({ finishedAt = 0 }, index) => finishedAt <= (turns[index + 1]?.startedAt ?? Infinity))).toBe(true);
+  expect(await dispatches.hasConversation(first)).toBe(true);
+});
+
+test.for<[string, string, object, Partial<HeadlessDispatchRequest>?]>([
+  ['an error code', 'exit 3', { status: 'failed', exitCode: 3, error: 'Agent process exited with code 3.' }],
+  ['a signal', 'kill -9 $$', { status: 'failed', signal: 'SIGKILL', error: 'Agent process terminated by signal SIGKILL.' }],
+  ['an error that is told', 'echo error: No money left', { status: 'failed', exitCode: 0, error: 'No money left' }],
+  ['its time limit', 'sleep 60', { status: 'failed', killed: true }, { timeoutMs: 50 }],
+])('a turn that ends with %s has failed, and nothing stays held', async ([, prompt, expected, request]) => {
+  await using service = await opened();
+  const { taskId } = await service.dispatch(prompt, request);
+  expect(await service.held()).toEqual(nothing);
+  expect(service.headlessTasks.get(taskId)).toMatchObject(expected);
+});
+
+test('an agent that is not there is told as such', async () => {
+  await using service = await opened();
+  const adapter: CliAdapter = { ...service.adapters.resolve('pi'), composeHeadlessCommand: () => ['/bin/no-agent'] };
+  const { taskId } = await service.dispatch('', { adapter });
+  expect(await service.held()).toEqual(nothing);
+  const error = expect.stringContaining('Process did not start: Agent executable "no-agent" was not found.') as string;
+  expect(service.headlessTasks.get(taskId)).toMatchObject({ status: 'failed', launchErrorCode: 'executable_not_found', error });
+});
+
+test('forty turns at once: eight run, the others are refused, and each that was started ends', async () => {
+  await using service = await opened();
+  const { registry, headlessTasks, identities } = service;
+  const started = await Promise.allSettled(
+    Array.from({ length: 40 }, (_, index) =>
+      service.dispatch('until [ -e ../go ]; do sleep 0.05; done; echo done', { workspace: registry.list()[index % 2]! }),
+    ),
+  );
+  const refused = started.flatMap((one) => (one.status === 'rejected' ? [one.reason as unknown] : []));
+  expect(refused).toEqual(Array.from({ length: 32 }, () => new HeadlessCapacityError(8)));
+  expect([headlessTasks.runningCount(), identities.list().length]).toEqual([8, 8]);
+  await writeFile(service.home.path('go'), '');
+  expect(await service.held()).toEqual(nothing);
+  expect(headlessTasks.list().map(({ status }) => status)).toEqual(Array.from({ length: 8 }, () => 'done'));
+});
+
+test('a turn waits while something else is done to its workspace, a caller who waits does not', async () => {
+  await using service = await opened();
+  const { guard, headlessRuns, headlessTasks, identities, adapters, desk: workspace } = service;
+  const upgrade = guard.acquire('desk', 'template-upgrade');
+  const { taskId } = await service.dispatch('echo done');
+  const run = { workspace, adapter: adapters.resolve('pi'), prompt: 'echo "$VD_RUN_ID$BRIVORA_RESUME_ID."', origin } as const;
+  await expect(headlessRuns.wait(run)).rejects.toThrow('workspace is busy with template-upgrade');
+  expect([headlessTasks.get(taskId)?.status, identities.list().length]).toEqual(['running', 1]);
+  upgrade?.release();
+  expect(await service.held()).toEqual(nothing);
+  expect(headlessTasks.get(taskId)?.status).toBe('done');
+  expect(await headlessRuns.wait(run)).toMatchObject({ exitCode: 0, assistantText: '.' });
+  expect(headlessTasks.list()).toHaveLength(1);
+});
+
+test('a turn that its owner interrupts is told as that', async () => {
+  await using service = await opened();
+  const { executions, headlessTasks } = service;
+  const { taskId, resumeId } = await service.dispatch('echo session: n-1; sleep 60');
+  await service.dispatches.hasConversation({ taskId, resumeId });
+  await executions.interrupt(resumeId, executions.current(resumeId)?.executionId ?? '', origin);
+  expect(await service.held()).toEqual(nothing);
+  expect(headlessTasks.get(taskId)).toMatchObject({ status: 'interrupted', interruptionReason: 'user-interrupted' });
+  await expect(service.dispatch(talk, { resumeId })).rejects.toMatchObject({ code: 'session_blocked' });
+});
+
+test('a Session that cannot go on is not started, and nothing is left of the attempt', async () => {
+  await using service = await opened();
+  const { identities, headlessTasks, registry, adapters } = service;
+  const { resumeId } = await service.dispatch(talk);
+  const silent = await service.dispatch('echo done');
+  await service.held();
+  const refused: [string, Partial<HeadlessDispatchRequest>][] = [
+    ['not_found', { resumeId: 'resume-nobody' }],
+    ['wrong_workspace', { resumeId, workspace: registry.get('lab')! }],
+    ['wrong_agent', { resumeId, adapter: adapters.resolve('pi') }],
+    ['not_ready', { resumeId: silent.resumeId }],
+    ['not_ready', { resumeId, selection: { model: 'other' } }],
+    ['busy', { resumeId, origin: { kind: 'session', entry: 'conversation-ask', resumeId } }],
+  ];
+  for (const [code, request] of refused) await expect(service.dispatch(talk, request)).rejects.toMatchObject({ code });
+  await identities.retireWorkspace('desk', { reason: 'over' });
+  await expect(service.dispatch(talk, { resumeId })).rejects.toMatchObject({ code: 'retired' });
+  expect(await service.held()).toEqual(nothing);
+  expect(headlessTasks.list()).toHaveLength(2);
+});
+
+test('a run whose record cannot be completed at its start is over at once', async () => {
+  await using service = await opened();
+  const { resumeId } = await service.dispatch(talk);
+  await service.held();
+  await rm(service.home.path('state/resume-identities.json'));
+  await mkdir(service.home.path('state/resume-identities.json/in-the-way'), { recursive: true });
+  await expect(service.dispatch(talk, { resumeId })).rejects.toThrow();
+  expect(await service.held()).toEqual(nothing);
+  expect(service.headlessTasks.runningCount()).toBe(0);
+});
+
+test('Sessions that would wait for each other in a ring are told so', () => {
+  const waits = new SessionWaits();
+  const done = [waits.begin('a', 'b'), waits.begin('b', 'c'), waits.begin(undefined, 'a')];
+  expect(() => waits.begin('c', 'a')).toThrow('@a is waiting for you');
+  expect(() => waits.begin('a', 'a')).toThrow('cannot wait for itself');
+  waits.begin('a', 'c');
+  done[1]?.();
+  waits.begin('c', 'b');
+});

@@ -1,0 +1,272 @@
+// Every background turn of an agent starts here: it is admitted, recorded and then followed to its end, which nobody waits for.
+import { systemClock, type Clock } from '@corvask/base/clock.ts';
+import type { StructuredLogger } from '#src/core/logger.ts';
+import { conversationCause, issueCause, type ProductActivityJournal } from '../agent-runtime-log.ts';
+import { buildDispatchCommunication, dispatchReply } from '../dispatch-communication.ts';
+import { createProgressPublisher, projectTurnProgress, type HeadlessTurnProgress } from '../headless-progress.ts';
+import type { HeadlessTaskRecord, HeadlessTaskRegistry } from '../headless-task-registry.ts';
+import { createHeadlessTurnJournal } from '../headless/turn-journal.ts';
+import { readIssueComments, updateIssueCommentProgress } from '../issues/issue-comments.ts';
+import { readIssue } from '../issues/workspace-issues.ts';
+import type { WorkspaceCatalog } from '../lifecycle/workspace-catalog.ts';
+import type { WorkspaceRegistry } from '../lifecycle/workspace-registry.ts';
+import type { IssueRunRequest } from '../schedule/issue-run.ts';
+import type { SessionRegistry } from '../session-registry.ts';
+import type { AgentConversationLog } from '../sessions/conversation-log.ts';
+import type { DispatchDelivery } from '../sessions/dispatch-delivery.ts';
+import type { SessionExecutionManager } from '../sessions/execution-manager.ts';
+import { executionOriginSchema } from '../sessions/execution.ts';
+import type { ResumeRegistry } from '../sessions/resume-registry.ts';
+import type { SessionCreatedBy } from '../sessions/session-birth.ts';
+import { SessionTakeoverDeclinedError, type ReleaseSession } from '../sessions/session-takeovers.ts';
+import type { DispatchCompletion, DispatchedTurn, TurnEnd } from './dispatch-completion.ts';
+import type { HeadlessPlaces } from './headless-places.ts';
+import { assertActive, composeHeadlessCommandOf, type HeadlessRuns } from './headless-run.ts';
+import type { HeadlessSession, HeadlessSessions } from './headless-session.ts';
+import { HeadlessResumeError, type ResumeClaims } from './resume-claims.ts';
+import type { SessionWaits } from './session-waits.ts';
+
+/** A turn to be run. Without `resumeId` it makes a new Session. */
+export interface HeadlessDispatchRequest extends Omit<IssueRunRequest, 'createdBy'> {
+  createdBy?: SessionCreatedBy | undefined;
+}
+
+export interface StartedTurn {
+  taskId: string;
+  resumeId: string;
+}
+
+export interface HeadlessDispatchOptions {
+  registry: Pick<WorkspaceRegistry, 'get'>;
+  catalog: Pick<WorkspaceCatalog, 'get'>;
+  sessions: Pick<SessionRegistry, 'ensureLoaded' | 'findByResumeId'>;
+  identities: Pick<ResumeRegistry, 'get' | 'ensure' | 'bindAgentSessionId'>;
+  headlessTasks: HeadlessTaskRegistry;
+  headlessSessions: HeadlessSessions;
+  headlessRuns: Pick<HeadlessRuns, 'turn'>;
+  executions: Pick<SessionExecutionManager, 'admission' | 'takeovers' | 'current'>;
+  completion: DispatchCompletion;
+  delivery: Pick<DispatchDelivery, 'accepted' | 'offer'>;
+  conversationLog: Pick<AgentConversationLog, 'recordDispatch'>;
+  activityJournal: Pick<ProductActivityJournal, 'record'>;
+  places: HeadlessPlaces;
+  claims: ResumeClaims;
+  waits: SessionWaits;
+  log: StructuredLogger;
+  clock?: Clock | undefined;
+}
+
+export type HeadlessDispatch = ReturnType<typeof createHeadlessDispatch>;
+
+export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
+  const { registry, catalog, sessions, identities, headlessTasks, headlessSessions, executions, completion, delivery } = options;
+  const { places, claims, waits, log, clock = systemClock } = options;
+  /** The turns that are not over, with all that follows them, by task. */
+  const turns = new Map<string, { conversation: PromiseWithResolvers<void>; over: Promise<void> }>();
+
+  /** Waits until whoever uses a Session gives it up. A Session's terminal is closed only with its owner's approval. */
+  async function takeOver(request: HeadlessDispatchRequest, resumeId: string): Promise<ReleaseSession> {
+    const { workspace, origin, trigger, inquiry } = request;
+    const { takeovers, admission } = executions;
+    admission.assertAllowed(resumeId);
+    headlessSessions.resumable(resumeId, request);
+    await sessions.ensureLoaded(workspace.id);
+    const row = sessions.findByResumeId(workspace.id, resumeId);
+    if (row === undefined) return async () => undefined;
+    const issue = trigger ?? (inquiry?.subject.kind === 'issue' ? inquiry.subject : undefined);
+    const asking = { ...origin, ...(issue && { workspaceId: issue.workspaceId, issueId: issue.issueId }) };
+    const doneWaiting = waits.begin(origin.resumeId, resumeId);
+    try {
+      return await takeovers.acquire({ workspaceId: workspace.id, recordId: row.id, resumeId }, asking, takeovers.idleSeconds);
+    } catch (error) {
+      throw error instanceof SessionTakeoverDeclinedError ? new HeadlessResumeError('takeover_declined', error.message) : error;
+    } finally {
+      doneWaiting();
+    }
+  }
+
+  /** A turn counts as over a little before its Session is free. */
+  async function claim(resumeId: string): Promise<void> {
+    while (!claims.claim(resumeId)) {
+      if (headlessTasks.latestForResumeId(resumeId)?.status === 'running') {
+        throw new HeadlessResumeError('busy', 'this conversation already has a running turn');
+      }
+      await claims.wait(resumeId);
+    }
+  }
+
+  async function resume(request: HeadlessDispatchRequest, resumeId: string): Promise<HeadlessSession> {
+    if (executions.current(resumeId) !== null) {
+      throw new HeadlessResumeError('busy', 'interactive execution must pass takeover admission');
+    }
+    return headlessSessions.resume(resumeId, { ...request, mayChoose: request.conversation !== undefined });
+  }
+
+  /** The connector whose chat shows the turn to the owner, where it belongs to the desk of one. */
+  async function deskOf({ trigger, inquiry, conversation }: HeadlessDispatchRequest) {
+    const reply = dispatchReply({ trigger, inquiry, conversation });
+    if (reply.kind !== 'issue-comment' && reply.kind !== 'issue-run') return undefined;
+    const dir = registry.get(reply.workspaceId)?.dir;
+    const issue = dir === undefined ? undefined : await readIssue(dir, reply.issueId);
+    const connectorId = issue?.connectorDesk;
+    if (dir === undefined || !connectorId || issue?.status === 'canceled') return undefined;
+    if (reply.kind === 'issue-run') return trigger?.metadata?.connectorId === connectorId ? { connectorId } : undefined;
+    const thread = await readIssueComments(dir, reply.issueId);
+    const comment = thread.ok ? thread.comments.find(({ id }) => id === reply.commentId) : undefined;
+    return comment && { connectorId, inboundConnectorId: comment.via };
+  }
+
+  /** From here on the run is on record, and its record always tells how it ended. */
+  async function record(request: HeadlessDispatchRequest, session: HeadlessSession): Promise<DispatchedTurn> {
+    const { workspace, adapter, prompt, trigger, inquiry, conversation, timeoutMs } = request;
+    const { resumeId, recordId, runtime, isNew } = session;
+    const { activityJournal, conversationLog } = options;
+    const owner = { workspaceId: workspace.id, resumeId, agent: adapter.id };
+    const born = isNew ? await activityJournal.record('session.born', { ...owner, sessionRecordId: recordId }) : null;
+    const desk = await deskOf(request);
+    const task = await headlessTasks.create({
+      communication: buildDispatchCommunication({ target: owner, inquiry, trigger, conversation, desk }),
+      wsId: workspace.id,
+      agent: adapter.id,
+      model: runtime.binding.model,
+      effort: runtime.binding.reasoningEffort,
+      prompt,
+      startedAt: clock.now(),
+      resumeId,
+      parentTaskId: identities.get(resumeId)?.latestTaskId ?? headlessTasks.latestForResumeId(resumeId)?.taskId,
+      trigger,
+      inquiry,
+      timeoutMs,
+    });
+    const { taskId } = task;
+    const subject = { ...owner, sessionRecordId: recordId, taskId, surface: 'headless' };
+    try {
+      await identities.ensure({ resumeId, wsId: workspace.id, agent: adapter.id, latestTaskId: taskId });
+      if (conversation !== undefined) await conversationLog.recordDispatch(task, conversation);
+      await activityJournal.record('runtime.started', { ...subject, cause: causeOf(request) }, { causedBy: born?.seq });
+    } catch (error) {
+      await completion.record({ task }, { error });
+      throw error;
+    }
+    return { task, workspace, conversation, subject };
+  }
+
+  /** Runs the agent and sees to all that follows. Never fails. */
+  async function run(request: HeadlessDispatchRequest, session: HeadlessSession, turn: DispatchedTurn, isOver: () => void): Promise<void> {
+    const { task } = turn;
+    const { taskId, resumeId } = task;
+    const journal = createHeadlessTurnJournal({
+      subject: turn.subject,
+      record: (...event) => options.activityJournal.record(...event),
+    });
+    const progress = createProgressPublisher({ publish: (step) => publish(task, step), clock });
+    const end: TurnEnd = await options.headlessRuns
+      .turn({
+        ...request,
+        session,
+        taskId,
+        onProgress: (output) => {
+          journal.offer(output);
+          progress.offer(projectTurnProgress(output, clock.now()));
+        },
+        onSessionId: (id) => void learnConversation(task, id),
+      })
+      .then(
+        (result) => ({ result }),
+        (error: unknown) => ({ error }),
+      );
+    await Promise.all([journal.flush(), progress.flush()]);
+    await completion.record(turn, end);
+    isOver();
+    await completion.follow(turn, end);
+    log.info('dispatch.completed', { taskId, resumeId, status: task.status });
+  }
+
+  async function learnConversation({ taskId, resumeId }: HeadlessTaskRecord, agentSessionId: string): Promise<void> {
+    try {
+      await Promise.all([headlessTasks.setAgentSessionId(taskId, agentSessionId), identities.bindAgentSessionId(resumeId, agentSessionId)]);
+    } catch (err) {
+      log.warn('headless.session_id_record_failed', { taskId, resumeId, err });
+    }
+    turns.get(taskId)?.conversation.resolve();
+  }
+
+  async function publish(task: HeadlessTaskRecord, progress: HeadlessTurnProgress): Promise<void> {
+    const { taskId, communication } = task;
+    await headlessTasks.setProgress(taskId, progress);
+    const reply = communication?.reply;
+    const dir = reply?.kind === 'issue-comment' ? registry.get(reply.workspaceId)?.dir : undefined;
+    if (reply?.kind === 'issue-comment' && dir !== undefined) {
+      const { workspaceId: wsId, issueId, commentId } = reply;
+      const shown = await updateIssueCommentProgress(dir, issueId, commentId, progress).catch((error: unknown) => ({ ok: false, error }));
+      if (!shown.ok) log.warn('issue.comment_progress_failed', { taskId, wsId, issueId, commentId, ...shown });
+    }
+    await delivery.offer(task, progress);
+  }
+
+  return {
+    /**
+     * Starts a turn and settles once it is recorded; a Session that is in use is waited for. Throws when it cannot start, and
+     * then no run is left. What comes later is told in the run's record.
+     */
+    async dispatch(request: HeadlessDispatchRequest): Promise<StartedTurn> {
+      const { workspace, adapter, resumeId, prompt, selection, createdBy } = request;
+      executionOriginSchema.parse(request.origin);
+      assertActive(catalog, workspace);
+      composeHeadlessCommandOf(adapter);
+      places.assertFree(); // before anybody has to leave his terminal
+      await using held = new AsyncDisposableStack();
+      if (resumeId !== undefined) held.defer(await takeOver(request, resumeId));
+      const freePlace = held.adopt(places.reserve(), (free) => free());
+      let session: HeadlessSession;
+      if (resumeId === undefined) {
+        session = await headlessSessions.create({ workspace, adapter, prompt, selection, createdBy });
+        claims.claim(session.resumeId);
+        held.defer(() => void claims.release(session.resumeId));
+      } else {
+        await claim(resumeId);
+        held.defer(() => void claims.release(resumeId));
+        session = await resume(request, resumeId);
+      }
+      if (catalog.get(workspace.id)?.lifecycle !== 'active') {
+        throw new Error(`workspace stopped accepting work during dispatch: ${workspace.id}`);
+      }
+      const turn = await record(request, session);
+      const { taskId } = turn.task;
+      const conversation = Promise.withResolvers<void>();
+      const owned = held.move();
+      const over = Promise.all([delivery.accepted(turn.task), run(request, session, turn, freePlace)])
+        .catch((err: unknown) => log.error('dispatch.post_execution_failed', { taskId, err }))
+        .finally(async () => {
+          await owned.disposeAsync();
+          turns.delete(taskId);
+          conversation.resolve();
+        })
+        .then(() => undefined);
+      turns.set(taskId, { conversation, over });
+      return { taskId, resumeId: session.resumeId };
+    },
+
+    /** Whether a run's Session can go on. Settles as soon as that is known, at the latest with the end of the run. */
+    async hasConversation({ taskId, resumeId }: StartedTurn): Promise<boolean> {
+      await turns.get(taskId)?.conversation.promise;
+      return Boolean(identities.get(resumeId)?.agentSessionId);
+    },
+
+    /** Settles when a run is over and everybody knows, at once for any other. */
+    async ended(taskId: string): Promise<void> {
+      await turns.get(taskId)?.over;
+    },
+
+    /** Settles when no run is left. */
+    async settled(): Promise<void> {
+      await Promise.all([...turns.values()].map(({ over }) => over));
+    },
+  };
+}
+
+/** Why the run was started, as its first event tells it. */
+function causeOf({ conversation, trigger }: Pick<HeadlessDispatchRequest, 'conversation' | 'trigger'>) {
+  if (conversation !== undefined) return conversationCause({ source: conversation.source, resolution: conversation.resolution.mode });
+  return trigger === undefined ? { kind: 'http' } : issueCause(trigger.workspaceId, trigger.issueId);
+}

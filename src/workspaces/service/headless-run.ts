@@ -1,0 +1,280 @@
+// One turn of an agent that nobody watches: from a prompt to a process in a workspace, and to what came of it.
+import { randomUUID } from 'node:crypto';
+import type { Clock } from '@corvask/base/clock.ts';
+import type { StructuredLogger } from '#src/core/logger.ts';
+import { isAgentRuntime, prepareAgentRuntimeWorkspace } from '../adapter-registry.ts';
+import type { CliAdapter, ResumeIntent } from '../cli-adapter.ts';
+import type { WorkspaceServiceConfig } from '../config.ts';
+import { headlessLogPaths } from '../headless-task-registry.ts';
+import { AgentLaunchError } from '../headless/agent-launch.ts';
+import { runHeadlessProbe, type HeadlessProbeOptions, type HeadlessProbeResult } from '../headless/diagnostic-probe.ts';
+import { headlessTaskStatus, runHeadlessTask, type HeadlessRunOptions, type HeadlessTaskResult } from '../headless/headless-run.ts';
+import type { ResolvedSessionRuntime } from '../launch/session-runtime-binding.ts';
+import type { WorkspaceOperationGuard, WorkspaceOperationLease } from '../lifecycle/operation-guard.ts';
+import type { WorkspaceCatalog } from '../lifecycle/workspace-catalog.ts';
+import type { WorkspaceMeta } from '../lifecycle/workspace-registry.ts';
+import type { SessionRegistry } from '../session-registry.ts';
+import type { ExecutionOutcome } from '../sessions/execution-driver.ts';
+import type { SessionExecutionManager } from '../sessions/execution-manager.ts';
+import { executionConfiguration, type ExecutionOrigin, type SessionExecutionRequest } from '../sessions/execution.ts';
+import type { ResumeRegistry } from '../sessions/resume-registry.ts';
+import { rememberWorkspaceRuntimeBinding } from '../sessions/runtime-settings.ts';
+import type { HeadlessSession, HeadlessSessions } from './headless-session.ts';
+import type { AgentLaunch } from './launch.ts';
+import { workspaceRuntime } from './workspace-runtime.ts';
+
+export interface HeadlessRunsOptions {
+  home: string;
+  config: Pick<WorkspaceServiceConfig, 'command' | 'launcherRepoRoot'>;
+  /** Where the output of recorded runs is kept. */
+  logsDir: string;
+  launch: Pick<AgentLaunch, 'composeSpawnInputs'>;
+  headlessSessions: Pick<HeadlessSessions, 'create'>;
+  catalog: Pick<WorkspaceCatalog, 'get'>;
+  guard: Pick<WorkspaceOperationGuard, 'acquire' | 'acquireWhenAvailable' | 'current'>;
+  /** Tells others that something runs in a workspace. */
+  activity: { begin(run: { workspaceId: string; taskId?: string | undefined; agent: string }): { release(): void } };
+  executions: Pick<SessionExecutionManager, 'run'>;
+  identities: Pick<ResumeRegistry, 'list'>;
+  sessions: Pick<SessionRegistry, 'ensureLoaded' | 'findByResumeId'>;
+  pty: HeadlessProbeOptions['pty'];
+  log: StructuredLogger;
+  clock?: Clock | undefined;
+}
+
+export interface WaitedRun {
+  workspace: WorkspaceMeta;
+  adapter: CliAdapter;
+  prompt: string;
+  origin: ExecutionOrigin;
+  /** Without it, the agent takes as long as it takes. */
+  timeoutMs?: number | undefined;
+}
+
+/** A turn of a Session that is there. */
+export interface HeadlessTurn extends WaitedRun, Pick<HeadlessRunOptions, 'onSessionId' | 'onProgress'> {
+  session: HeadlessSession;
+  /** Of a recorded run: the agent knows who it is, and its output is kept. */
+  taskId?: string | undefined;
+}
+
+export interface DiagnosticProbe extends WaitedRun {
+  /** Absent for a fresh conversation. */
+  resume?: ResumeIntent | undefined;
+  timeoutMs: number;
+}
+
+export type HeadlessRuns = ReturnType<typeof createHeadlessRuns>;
+
+export function createHeadlessRuns(options: HeadlessRunsOptions) {
+  const { home, config, logsDir, launch, headlessSessions, catalog, guard, activity, executions, identities, sessions, log } = options;
+  const clock = options.clock && { clock: options.clock };
+
+  /** Nobody who waits for an answer waits for others as well. */
+  function leaseNow(workspaceId: string, operation: 'headless-run' | 'headless-probe'): WorkspaceOperationLease {
+    const lease = guard.acquire(workspaceId, operation);
+    if (lease === null) throw new Error(`workspace is busy with ${guard.current(workspaceId)}`);
+    return lease;
+  }
+
+  const prepare = ({ workspace, adapter }: WaitedRun) =>
+    prepareAgentRuntimeWorkspace(adapter, { wsId: workspace.id, cwd: workspace.dir, launcherRepoRoot: config.launcherRepoRoot });
+
+  /** The workspace is kept to this start until the agent runs, and not longer. */
+  async function start(turn: HeadlessTurn, lease: WorkspaceOperationLease): Promise<HeadlessTaskResult> {
+    const { workspace, adapter, prompt, origin, timeoutMs, session, taskId, onSessionId, onProgress } = turn;
+    const { resumeId, recordId, runtime, conversation: resume, isNew } = session;
+    await prepare(turn);
+    if (!isActive(catalog, workspace)) throw new Error(`workspace stopped accepting work before spawn: ${workspace.id}`);
+    const { cwd, env, sessionRuntimeProjection } = launch.composeSpawnInputs({
+      workspace,
+      adapter,
+      resume,
+      runtime,
+      ...(taskId !== undefined && { caller: { kind: 'run', id: taskId, resumeId } }),
+    });
+    const context = { cwd, env, ...(sessionRuntimeProjection && { sessionRuntime: sessionRuntimeProjection }), ...(resume && { resume }) };
+    const command = composeHeadlessCommandOf(adapter)(config.command, context, prompt);
+    const running = activity.begin({ workspaceId: workspace.id, taskId, agent: adapter.id });
+    let remembered: Promise<void> | undefined;
+    try {
+      return await executions.run(
+        {
+          workspaceId: workspace.id,
+          resumeId,
+          recordId,
+          agent: adapter.id,
+          ...(taskId !== undefined && { taskId }),
+          surface: 'headless',
+          intent: resume === undefined ? 'fresh' : 'resume',
+          origin,
+          configuration: executionConfiguration(runtime.binding),
+        },
+        ({ ready, signal }) =>
+          runHeadlessTask({
+            command,
+            cwd,
+            env,
+            timeoutMs,
+            signal,
+            decoders: adapter,
+            ...(taskId !== undefined && { files: headlessLogPaths(logsDir, taskId) }),
+            onSessionId,
+            onProgress,
+            ready: (pid) => {
+              ready(pid);
+              lease.release();
+              if (isNew) remembered = remember(turn, runtime);
+            },
+            log: log.child({ scope: 'headless', wsId: workspace.id, agent: adapter.id, taskId }),
+            ...clock,
+          }),
+        headlessOutcome,
+      );
+    } finally {
+      await remembered;
+      running.release();
+    }
+  }
+
+  /** For the next Session of this agent. */
+  async function remember({ workspace, adapter }: WaitedRun, { binding }: ResolvedSessionRuntime): Promise<void> {
+    await rememberWorkspaceRuntimeBinding(workspace.dir, 'headless', adapter.id, binding).catch((err: unknown) =>
+      log.warn('workspace.runtime_preference_write_failed', { wsId: workspace.id, mode: 'headless', agent: adapter.id, err }),
+    );
+  }
+
+  /** The execution of a probe. Only one that goes on with a Session's conversation occupies that Session. */
+  async function probeRequest(
+    { workspace, adapter, origin, resume }: Pick<DiagnosticProbe, 'workspace' | 'adapter' | 'origin' | 'resume'>,
+    runtime: ResolvedSessionRuntime | undefined,
+  ): Promise<SessionExecutionRequest> {
+    if (resume === 'last') throw new Error('A diagnostic probe must identify its exact Session');
+    const owner =
+      resume && identities.list(workspace.id).find((one) => one.agent === adapter.id && one.agentSessionId === resume.sessionId);
+    if (resume !== undefined && owner === undefined) throw new Error('Diagnostic resume is not owned by a product Session');
+    await sessions.ensureLoaded(workspace.id);
+    const row = owner && sessions.findByResumeId(workspace.id, owner.resumeId);
+    return {
+      ...probeExecution({ workspace, adapter, origin, runtime }),
+      ...(row && { resumeId: row.resumeId, recordId: row.id }),
+    };
+  }
+
+  return {
+    /** One turn of a recorded run. While something else is done to the workspace, it waits. */
+    async turn(turn: HeadlessTurn): Promise<HeadlessTaskResult> {
+      const lease = await guard.acquireWhenAvailable(turn.workspace.id, 'headless-run');
+      try {
+        return await start(turn, lease);
+      } finally {
+        lease.release();
+      }
+    },
+
+    /** Runs an agent in a new Session and gives what came of it. */
+    async wait(run: WaitedRun): Promise<HeadlessTaskResult> {
+      const { workspace, adapter, prompt } = run;
+      const lease = leaseNow(workspace.id, 'headless-run');
+      try {
+        assertActive(catalog, workspace);
+        composeHeadlessCommandOf(adapter);
+        return await start({ ...run, session: await headlessSessions.create({ workspace, adapter, prompt }) }, lease);
+      } finally {
+        lease.release();
+      }
+    },
+
+    /** Starts an agent as for its user, in a terminal, and tells what that gave. */
+    async probe(probe: DiagnosticProbe): Promise<HeadlessProbeResult> {
+      const { workspace, adapter, prompt, timeoutMs, resume } = probe;
+      const lease = leaseNow(workspace.id, 'headless-probe');
+      const running = activity.begin({ workspaceId: workspace.id, agent: adapter.id });
+      try {
+        await prepare(probe);
+        const runtime = isAgentRuntime(adapter) ? await workspaceRuntime({ home, workspace, adapter, mode: 'headless' }) : undefined;
+        const { command, cwd, env, transcriptDir = null } = launch.composeSpawnInputs({ workspace, adapter, resume, runtime });
+        return await executions.run(
+          await probeRequest(probe, runtime),
+          ({ ready, signal }) =>
+            runHeadlessProbe({
+              command,
+              cwd,
+              env,
+              prompt,
+              timeoutMs,
+              signal,
+              transcriptDir,
+              transcriptFileRe: adapter.transcriptFileRe,
+              pty: options.pty,
+              ready: (pid) => {
+                ready(pid);
+                lease.release();
+              },
+              log: log.child({ scope: 'probe', wsId: workspace.id, agent: adapter.id }),
+              ...clock,
+            }),
+          ({ exitCode, killed, interruptionReason }) => ({
+            reason: interruptionReason ?? (killed ? 'probe-timeout' : `child-exit:${exitCode}`),
+            interrupted: interruptionReason !== undefined,
+            failed: !killed && exitCode !== 0,
+          }),
+        );
+      } finally {
+        running.release();
+        lease.release();
+      }
+    },
+  };
+}
+
+const isActive = (catalog: Pick<WorkspaceCatalog, 'get'>, { id }: Pick<WorkspaceMeta, 'id'>): boolean =>
+  catalog.get(id)?.lifecycle === 'active';
+
+export function assertActive(catalog: Pick<WorkspaceCatalog, 'get'>, workspace: Pick<WorkspaceMeta, 'id'>): void {
+  if (!isActive(catalog, workspace)) throw new Error(`workspace is not active: ${workspace.id}`);
+}
+
+/** Throws for an agent that cannot run without a terminal. */
+export function composeHeadlessCommandOf(adapter: CliAdapter): NonNullable<CliAdapter['composeHeadlessCommand']> {
+  if (!adapter.capabilities.headless || adapter.composeHeadlessCommand === undefined) {
+    throw new Error(`adapter "${adapter.id}" has no headless mode`);
+  }
+  return adapter.composeHeadlessCommand.bind(adapter);
+}
+
+/** What the execution journal records of a run's end. */
+export function headlessOutcome(result: HeadlessTaskResult): ExecutionOutcome {
+  const { interruptionReason, killed, exitCode, launchErrorCode, error } = result;
+  return {
+    reason: interruptionReason ?? (killed ? 'timeout' : `child-exit:${exitCode}`),
+    interrupted: interruptionReason !== undefined,
+    failed: headlessTaskStatus(result) !== 'done',
+    ...(launchErrorCode && { cause: new AgentLaunchError(launchErrorCode, error ?? '') }),
+  };
+}
+
+/** The execution of a trial that belongs to no Session. */
+export function probeExecution({
+  workspace,
+  adapter,
+  origin,
+  runtime,
+}: {
+  workspace: Pick<WorkspaceMeta, 'id'>;
+  adapter: CliAdapter;
+  origin: ExecutionOrigin;
+  runtime: ResolvedSessionRuntime | undefined;
+}): SessionExecutionRequest {
+  const id = `probe-${randomUUID()}`;
+  return {
+    workspaceId: workspace.id,
+    resumeId: id,
+    recordId: id,
+    agent: adapter.id,
+    surface: 'headless',
+    intent: 'probe',
+    origin,
+    configuration: executionConfiguration(runtime?.binding),
+  };
+}

@@ -1,0 +1,109 @@
+import type { CliAdapter, ResumeIntent } from '../cli-adapter.ts';
+import {
+  createSessionRuntimeBinding,
+  mergeSessionRuntimeSelection,
+  resolveSessionRuntimeBinding,
+  type ResolvedSessionRuntime,
+  type SessionRuntimeBinding,
+  type SessionRuntimeSelection,
+} from '../launch/session-runtime-binding.ts';
+import type { WorkspaceMeta } from '../lifecycle/workspace-registry.ts';
+import type { ResumeIdentityRecord, ResumeRegistry } from '../sessions/resume-registry.ts';
+import type { SessionCreatedBy } from '../sessions/session-birth.ts';
+import type { ProductSessionCoordinator } from '../sessions/session-coordinator.ts';
+import { HeadlessResumeError } from './resume-claims.ts';
+import { workspaceRuntime } from './workspace-runtime.ts';
+
+/** A Session as a headless run takes place in it. */
+export interface HeadlessSession {
+  resumeId: string;
+  /** Its row in the roster. */
+  recordId: string;
+  runtime: ResolvedSessionRuntime;
+  /** What the agent goes on with; nothing in a new Session. */
+  conversation?: Extract<ResumeIntent, object> | undefined;
+  isNew: boolean;
+}
+
+interface Wish {
+  workspace: WorkspaceMeta;
+  adapter: CliAdapter;
+  /** The title of a Session that has none. */
+  prompt: string;
+  selection?: SessionRuntimeSelection | undefined;
+}
+
+export type HeadlessSessions = ReturnType<typeof createHeadlessSessions>;
+
+/** The Sessions of headless runs: new ones, and ones that go on. */
+export function createHeadlessSessions({
+  home,
+  identities,
+  coordinator,
+}: {
+  home: string;
+  identities: Pick<ResumeRegistry, 'get' | 'replaceRuntimeBinding'>;
+  coordinator: Pick<ProductSessionCoordinator, 'ensure'>;
+}) {
+  async function ensured(
+    { workspace, adapter, prompt }: Wish,
+    runtime: ResolvedSessionRuntime,
+    more: { resumeId: string } | { metadata?: { createdBy: SessionCreatedBy } },
+  ): Promise<Pick<HeadlessSession, 'resumeId' | 'recordId' | 'runtime'>> {
+    const { identity, session } = await coordinator.ensure({
+      wsId: workspace.id,
+      agent: adapter.id,
+      namePrefix: adapter.namePrefix ?? (adapter.id.slice(0, 1) || 's'),
+      runtimeBinding: runtime.binding,
+      surface: 'headless',
+      fallbackTitle: prompt,
+      ...more,
+    });
+    return { resumeId: identity.resumeId, recordId: session.id, runtime };
+  }
+
+  return {
+    async create({ createdBy, ...wish }: Wish & { createdBy?: SessionCreatedBy | undefined }): Promise<HeadlessSession> {
+      const runtime = await workspaceRuntime({ home, mode: 'headless', ...wish });
+      return { ...(await ensured(wish, runtime, createdBy ? { metadata: { createdBy } } : {})), isNew: true };
+    },
+
+    /** The Session's identity, when it can go on in this workspace with this agent. Throws why not. */
+    resumable(
+      resumeId: string,
+      { workspace, adapter }: Pick<Wish, 'workspace' | 'adapter'>,
+    ): ResumeIdentityRecord & { agentSessionId: string } {
+      const identity = identities.get(resumeId);
+      if (identity === undefined) throw new HeadlessResumeError('not_found', 'resume conversation not found');
+      const { lifecycle, presence, wsId, agent, agentSessionId } = identity;
+      if (lifecycle === 'retired') throw new HeadlessResumeError('retired', 'resume conversation is retired');
+      if (presence === 'deleted') throw new HeadlessResumeError('deleted', 'resume conversation is deleted');
+      if (wsId !== workspace.id) throw new HeadlessResumeError('wrong_workspace', 'resume conversation belongs to another workspace');
+      if (agent !== adapter.id) throw new HeadlessResumeError('wrong_agent', `resume conversation belongs to ${agent}`);
+      if (!agentSessionId) throw new HeadlessResumeError('not_ready', 'runtime session id has not been captured yet');
+      return { ...identity, agentSessionId };
+    },
+
+    /** Goes on with a Session that its caller holds. Only `mayChoose` lets a selection change the Session's AI access. */
+    async resume(resumeId: string, { mayChoose, ...wish }: Wish & { mayChoose: boolean }): Promise<HeadlessSession> {
+      const { workspace, adapter, selection = {} } = wish;
+      const { agentSessionId, runtimeBinding } = this.resumable(resumeId, wish);
+      const binding: SessionRuntimeBinding = runtimeBinding ?? { version: 1, credential: { source: 'native' } };
+      const isChoice = Object.values(selection).some(Boolean);
+      if (isChoice && !mayChoose) {
+        throw new HeadlessResumeError(
+          'not_ready',
+          'a resumed Session reuses its persisted credential, model, and effort; edit it through Session settings or conversation ask',
+        );
+      }
+      let runtime: ResolvedSessionRuntime;
+      if (isChoice) {
+        runtime = await createSessionRuntimeBinding({ adapter, home, selection: mergeSessionRuntimeSelection(binding, selection) });
+        await identities.replaceRuntimeBinding({ wsId: workspace.id, resumeId, agent: adapter.id }, runtime.binding);
+      } else {
+        runtime = await resolveSessionRuntimeBinding({ adapter, cwd: workspace.dir, binding, home });
+      }
+      return { ...(await ensured(wish, runtime, { resumeId })), conversation: { sessionId: agentSessionId }, isNew: false };
+    },
+  };
+}

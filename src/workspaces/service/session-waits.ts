@@ -1,0 +1,29 @@
+import { HeadlessResumeError } from './resume-claims.ts';
+
+/**
+ * Which Session waits for which. Agents can wait for each other's answers; two that did so in a ring would wait for ever, and
+ * keep everybody else from running.
+ */
+export class SessionWaits {
+  readonly #waits = new Set<{ waiting: string; other: string }>();
+
+  /**
+   * To be called before a Session waits for another one, for whatever reason. Gives the way to say that it no longer does.
+   * Throws a `HeadlessResumeError` where neither would ever go on. A person can wait for anybody.
+   */
+  begin(waiting: string | undefined, other: string): () => void {
+    if (waiting === undefined) return () => undefined;
+    if (waiting === other) throw new HeadlessResumeError('busy', 'a Session cannot wait for itself');
+    if (this.#isWaitingFor(other, waiting)) {
+      throw new HeadlessResumeError('busy', `@${other} is waiting for you, so that neither of you would ever go on; answer it first`);
+    }
+    const wait = { waiting, other };
+    this.#waits.add(wait);
+    return () => void this.#waits.delete(wait);
+  }
+
+  /** Directly or through others. */
+  #isWaitingFor(waiting: string, other: string): boolean {
+    return [...this.#waits].some((wait) => wait.waiting === waiting && (wait.other === other || this.#isWaitingFor(wait.other, other)));
+  }
+}

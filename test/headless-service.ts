@@ -1,0 +1,159 @@
+// For tests: workspaces whose agents run without a terminal, on real files and with real processes. The prompt is the agent's
+// program: a shell script, whose lines "session: x" and "error: x" say which conversation it is and that something failed.
+import { createCallerProofs } from '#src/core/caller-proof.ts';
+import { ArtifactProvenanceStore } from '#src/core/provenance-store.ts';
+import { AdapterRegistry } from '#src/workspaces/adapter-registry.ts';
+import { ProductActivityJournal } from '#src/workspaces/agent-runtime-log.ts';
+import type { CliAdapter } from '#src/workspaces/cli-adapter.ts';
+import { HeadlessTaskRegistry } from '#src/workspaces/headless-task-registry.ts';
+import { IssueChangeTracker } from '#src/workspaces/issues/issue-change-tracker.ts';
+import { WorkspaceOperationGuard } from '#src/workspaces/lifecycle/operation-guard.ts';
+import { WorkspaceCatalog } from '#src/workspaces/lifecycle/workspace-catalog.ts';
+import type { WorkspaceMeta } from '#src/workspaces/lifecycle/workspace-registry.ts';
+import { createDispatchCompletion, type CommentReply } from '#src/workspaces/service/dispatch-completion.ts';
+import { createHeadlessDispatch, type HeadlessDispatchRequest } from '#src/workspaces/service/dispatch.ts';
+import { HeadlessPlaces } from '#src/workspaces/service/headless-places.ts';
+import { createHeadlessRuns } from '#src/workspaces/service/headless-run.ts';
+import { createHeadlessSessions } from '#src/workspaces/service/headless-session.ts';
+import { createIssueObservation } from '#src/workspaces/service/issue-observation.ts';
+import { createAgentLaunch } from '#src/workspaces/service/launch.ts';
+import { ResumeClaims } from '#src/workspaces/service/resume-claims.ts';
+import { SessionWaits } from '#src/workspaces/service/session-waits.ts';
+import { SessionRegistry } from '#src/workspaces/session-registry.ts';
+import { AgentConversationLog } from '#src/workspaces/sessions/conversation-log.ts';
+import { DispatchDelivery } from '#src/workspaces/sessions/dispatch-delivery.ts';
+import { SessionExecutionManager } from '#src/workspaces/sessions/execution-manager.ts';
+import { ResumeRegistry } from '#src/workspaces/sessions/resume-registry.ts';
+import { ProductSessionCoordinator } from '#src/workspaces/sessions/session-coordinator.ts';
+import { dossierPlaces, SessionDossiers } from '#src/workspaces/sessions/session-dossiers.ts';
+import type { OwnerChatMessage } from '@corvask/connector-protocol/owner-chat.ts';
+import { recordedLogger } from './recorded-logger.ts';
+
+const after = (mark: string, line: string): string | undefined => (line.startsWith(mark) ? line.slice(mark.length).trim() : undefined);
+
+export const scriptedAdapter = (id: string): CliAdapter => ({
+  id,
+  displayName: id,
+  capabilities: { parallelPerCwd: true, resumeLast: false, resumeById: true, transcriptDiscovery: 'none', headless: true },
+  sessionRuntime: { project: () => ({ env: {}, interactiveArgs: [], headlessArgs: [], webArgs: [] }) },
+  composeCommand: () => ['sh', '-c'],
+  composeHeadlessCommand: (_base, { resume }, prompt) => ['sh', '-c', prompt, typeof resume === 'object' ? resume.sessionId : 'fresh'],
+  extractHeadlessSessionId: (line) => after('session:', line),
+  extractHeadlessOutputEvents: (line) => {
+    const message = after('error:', line);
+    if (message !== undefined) return [{ type: 'error', message }];
+    return line.startsWith('session:') ? [] : [{ type: 'text', text: line }];
+  },
+});
+
+const noTerminal = () => {
+  throw new Error('no terminal in this test');
+};
+
+export interface HeadlessServiceOptions {
+  /** With the directories "desk" and "lab", which are the workspaces. */
+  root: string;
+  recordCommentReply?: (reply: CommentReply) => Promise<unknown>;
+}
+
+/** Everything that a dispatched run needs, opened as the runtime opens it. */
+export async function headlessService({ root, recordCommentReply = async () => undefined }: HeadlessServiceOptions) {
+  const state = (name: string) => `${root}/state/${name}`;
+  const { logger: log, taken: logged } = recordedLogger();
+  const workspaces: WorkspaceMeta[] = ['desk', 'lab'].map((id) => ({ id, tag: id, dir: `${root}/${id}`, createdAt: `of ${id}` }));
+  const registry = { list: () => workspaces, get: (id: string) => workspaces.find((workspace) => workspace.id === id) };
+  const catalog = await WorkspaceCatalog.load({ launcherRoot: root, active: workspaces, log });
+  const sessions = await SessionRegistry.load(`${root}/state`, log);
+  const headlessTasks = await HeadlessTaskRegistry.load(state('headless-tasks.json'), log);
+  const dossiers = new SessionDossiers(dossierPlaces({ launcherRoot: root, registry, catalog }));
+  const identities = await ResumeRegistry.load({ path: state('resume-identities.json'), dossiers, log });
+  const provenance = await ArtifactProvenanceStore.load(state('artifact-provenance.json'), log);
+  const conversationLog = new AgentConversationLog({ path: state('agent-conversations.jsonl'), log });
+  const activityJournal = await ProductActivityJournal.open(state('agent-runtime.jsonl'), log);
+  const tracker = await IssueChangeTracker.load({ path: state('issue-audit-snapshots.json'), provenance, log });
+  const executions = await SessionExecutionManager.open({
+    path: state('session-executions.json'),
+    project: (record) => sessions.projectExecution(record),
+    log,
+  });
+  const adapters = new AdapterRegistry();
+  for (const id of ['claude', 'pi']) adapters.register(scriptedAdapter(id));
+  const coordinator = new ProductSessionCoordinator({ identities, sessions, log });
+  const launch = createAgentLaunch({
+    home: root,
+    appHome: root,
+    projectId: 'own',
+    env: { PATH: process.env['PATH'] },
+    config: { command: ['claude'], launcherRepoRoot: root },
+    tools: { toolBaseUrl: '/cli' },
+    proofs: createCallerProofs(),
+    adapters,
+    log,
+  });
+  const sent: OwnerChatMessage[] = [];
+  const connector = { sendOwnerMessage: async (message: OwnerChatMessage) => void sent.push(message) };
+  const delivery = new DispatchDelivery({ tasks: headlessTasks, connector, log });
+  const observation = createIssueObservation({ registry, sessions, headlessTasks, tracker });
+  const headlessSessions = createHeadlessSessions({ home: root, identities, coordinator });
+  const [guard, places, claims, waits] = [new WorkspaceOperationGuard(), new HeadlessPlaces(), new ResumeClaims(), new SessionWaits()];
+  const active = new Set<object>();
+  const activity = {
+    begin(run: object) {
+      active.add(run);
+      return { release: () => void active.delete(run) };
+    },
+  };
+  const stores = { registry, catalog, sessions, identities, headlessTasks, executions, conversationLog, activityJournal, delivery, log };
+  const headlessRuns = createHeadlessRuns({
+    ...stores,
+    home: root,
+    config: { command: ['claude'], launcherRepoRoot: root },
+    logsDir: state('headless-logs'),
+    launch,
+    headlessSessions,
+    guard,
+    activity,
+    pty: { spawn: noTerminal },
+  });
+  const completion = createDispatchCompletion({
+    ...stores,
+    tracker,
+    observation,
+    recordCommentReply,
+    stampDeskFire: async () => undefined,
+  });
+  const dispatches = createHeadlessDispatch({ ...stores, headlessSessions, headlessRuns, completion, places, claims, waits });
+
+  const desk = workspaces[0]!;
+  const adapter = adapters.resolve('claude');
+  return {
+    ...stores,
+    adapters,
+    headlessRuns,
+    dispatches,
+    observation,
+    provenance,
+    tracker,
+    guard,
+    places,
+    claims,
+    waits,
+    sent,
+    logged,
+    desk,
+    /** What is still held by somebody; nothing once all turns are over. */
+    async held() {
+      await dispatches.settled();
+      return {
+        places: places.taken,
+        sessions: identities.list().filter(({ resumeId }) => claims.has(resumeId) || executions.current(resumeId) !== null),
+        takeovers: executions.takeovers.list().filter(({ state: how }) => how === 'running' || how === 'handoff'),
+        workspaces: workspaces.filter(({ id }) => guard.current(id) !== null),
+        active: [...active],
+      };
+    },
+    /** Starts a turn as the web API does. */
+    dispatch: (prompt: string, more: Partial<HeadlessDispatchRequest> = {}) =>
+      dispatches.dispatch({ workspace: desk, adapter, prompt, origin: { kind: 'user', entry: 'headless-api' }, ...more }),
+  };
+}
