@@ -11,6 +11,7 @@ import { openToolCallLog } from './core/tool-call-log.ts';
 import { ToolCenter } from './core/tool-center.ts';
 import type { WorkspaceService } from './core/workspace-service.ts';
 import { startMarketData } from './domain/market-data/market-data.ts';
+import { startNews } from './domain/news/news.ts';
 import { publishCliEndpoint } from './server/cli-endpoint.ts';
 import { chooseToolAddresses } from './server/tool-addresses.ts';
 import { createToolGateway } from './server/tool-gateway.ts';
@@ -52,16 +53,17 @@ export async function composeRuntime({ roots, env, stops }: RuntimeOptions): Pro
     clock: systemClock,
     log: console,
   });
+  const news = await startNews({ home, config: config.news, fetch, stops });
   const toolGroups = {
     thinking: createThinkingTools(),
     trading: createTradingTools(trading.utaManager, () => config.agent.allowAiTrading),
-    ...marketTools(market, roots, systemClock),
+    ...marketTools({ market, news: config.news.enabled ? news?.archive : undefined, vendors: roots, clock: systemClock }),
   };
   for (const [group, tools] of Object.entries(toolGroups)) toolCenter.register(tools, group);
   console.log(`tool-center: ${toolCenter.list().length} tools registered`);
 
   const web = await openWeb({ roots, project, env, stops, log });
-  const context: PluginContext = { config, toolCenter, toolCallLog, market, ...trading };
+  const context: PluginContext = { config, toolCenter, toolCallLog, market, newsProvider: news?.archive, ...trading };
   const workspaces: WorkspaceService | undefined = undefined;
 
   // From here on others reach the system.
@@ -75,5 +77,6 @@ export async function composeRuntime({ roots, env, stops }: RuntimeOptions): Pro
   stops.add('tool endpoint file', await publishCliEndpoint(roots, project.id, toolBaseUrl, env['BRIVORA_TOOL_SOCKET'] || undefined));
   const { restartUTA } = trading;
   stops.add('broker packs', scheduleInstalledBrokerPackReconciliation({ ...roots, env, restartUTA }));
+  news?.collect();
   return { idleMs: () => Math.min(config.engine.interval, 2 ** 31 - 1) }; // the longest timer there is
 }

@@ -9,6 +9,7 @@ import type { WorkspaceToolContext } from '#src/core/workspace-tool-center.ts';
 import { runScript } from '#src/domain/analysis/quant/run-script.ts';
 import type { BarService } from '#src/domain/market-data/bars/bar.ts';
 import type { MarketData } from '#src/domain/market-data/market-data.ts';
+import type { NewsProvider } from '#src/domain/news/news-archive.ts';
 import type { VendorOptions } from '#src/domain/market-data/vendors.ts';
 import { CLI_EXPORTS, isWorkspaceTool, toolNamesOf, type CliExport } from '#src/server/cli-commands.ts';
 import type { UTAManagerSDK } from '#src/services/uta-client/uta-manager-sdk.ts';
@@ -53,11 +54,11 @@ test('every calculation in the texts gives a figure', async () => {
 });
 
 /** Commands whose tools are still to come. */
-const notYet = /^(conversation_|issue_|inbox_ask)|Rss$/;
+const notYet = /^(conversation_|issue_|inbox_ask)/;
 
 const groups = {
   trading: createTradingTools({} as UTAManagerSDK),
-  ...marketTools({ clients: {} } as MarketData, {} as VendorOptions, systemClock),
+  ...marketTools({ market: { clients: {} } as MarketData, news: {} as NewsProvider, vendors: {} as VendorOptions, clock: systemClock }),
   workspace: Object.fromEntries(workspaceToolFactories.map(({ name, build }) => [name, build({} as WorkspaceToolContext)])),
 };
 const tools = new Map(Object.values(groups).flatMap((group) => Object.entries(group)));

@@ -2,6 +2,7 @@ import type { ConfigSections } from './config-sections.ts';
 import type { ToolCallLog } from './tool-call-log.ts';
 import type { ToolCenter } from './tool-center.ts';
 import type { MarketData } from '../domain/market-data/market-data.ts';
+import type { NewsProvider } from '../domain/news/news-archive.ts';
 import type { TradingModePolicy } from '../services/trading-mode.ts';
 import type { UTAManagerSDK } from '../services/uta-client/uta-manager-sdk.ts';
 import type { UTAAddress, UTARestartResult } from '../services/uta-supervision.ts';
@@ -17,6 +18,7 @@ export interface PluginContext {
   /** To be told when the owner has added a trading account. */
   tradingAccountAdded: () => void;
   market: MarketData;
+  newsProvider: NewsProvider | undefined;
   /** Where the trading service answers. */
   uta: UTAAddress;
   utaManager: UTAManagerSDK;

@@ -2,6 +2,7 @@ import type { Clock } from '@corvask/base/clock.ts';
 import type { Tool } from '../core/tool-center.ts';
 import type { MarketData } from '../domain/market-data/market-data.ts';
 import type { VendorOptions } from '../domain/market-data/vendors.ts';
+import type { NewsProvider } from '../domain/news/news-archive.ts';
 import { createDerivativesTools, createIndexTools } from './derivatives.ts';
 import { createEconomyTools } from './economy.ts';
 import { createEquityTools } from './equity.ts';
@@ -10,16 +11,21 @@ import { createMarketBarsTools } from './market-bars.ts';
 import { createReferenceBoardTools, createSectorRotationTools } from './market-board.ts';
 import { createMarketSearchTools } from './market-search.ts';
 import { createVendorTools } from './market-vendors.ts';
+import { createNewsArchiveTools } from './news-archive.ts';
 import { createQuantTools } from './quant.ts';
 import { createSimulateTools } from './simulate.ts';
 import { createSnapshotTools } from './snapshot.ts';
 
+interface MarketToolOptions {
+  market: MarketData;
+  /** Only while the owner has news collected. */
+  news: NewsProvider | undefined;
+  vendors: Omit<VendorOptions, 'executor'>;
+  clock: Clock;
+}
+
 /** The groups of market research tools, in the order in which agents are shown them. */
-export function marketTools(
-  market: MarketData,
-  vendors: Omit<VendorOptions, 'executor'>,
-  clock: Clock,
-): Record<string, Record<string, Tool>> {
+export function marketTools({ market, news, vendors, clock }: MarketToolOptions): Record<string, Record<string, Tool>> {
   const { barService, clients } = market;
   return {
     'market-search': createMarketSearchTools(market.marketSearch),
@@ -27,6 +33,7 @@ export function marketTools(
     'market-board': createReferenceBoardTools(market.reference),
     equity: createEquityTools(market.equityClient),
     etf: createEtfTools(clients.etf),
+    ...(news && { rss: createNewsArchiveTools(news) }),
     'market-bars': createMarketBarsTools({ barService }),
     quant: createQuantTools({ barService }),
     snapshot: createSnapshotTools({ barService, clock }),

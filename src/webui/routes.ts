@@ -17,6 +17,7 @@ import { createMarketDataRoutes } from './routes/market-data.ts';
 import { createMarketRoutes } from './routes/market.ts';
 import { createMediaRoutes } from './routes/media.ts';
 import { nerithProjectRoutes } from './routes/nerith-project.ts';
+import { createNewsRoutes } from './routes/news.ts';
 import { createPreferencesRoutes } from './routes/preferences.ts';
 import { createReferenceRoutes } from './routes/reference.ts';
 import { createTradingConfigRoutes } from './routes/trading-config.ts';
@@ -55,6 +56,7 @@ export function webRoutes({ context, roots, project, env, workspaces, tools, cha
     ['/api/simulator', tradingProxy],
     ['/api/market-data', createMarketDataRoutes({ config, executor: market.executor, fetch })],
     ['/api/market', createMarketRoutes({ config, ...market })],
+    ['/api/news', createNewsRoutes(context.newsProvider)],
     ['/api/bars', createBarsRoutes(market)],
     ['/api/reference', createReferenceRoutes(market.reference)],
     ['/api/market-data-v1', createMarketDataQueryRoutes({ config, executor: market.executor })],

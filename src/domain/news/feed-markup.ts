@@ -1,0 +1,82 @@
+// Feeds are read tolerantly, as text rather than as XML: half of them are broken somewhere. Every search goes on from where
+// the last one ended, so that a hostile feed takes no longer than a long one.
+
+/** The text of each item or entry, tags included. */
+export function feedItems(document: string): string[] {
+  const items: string[] = [];
+  const start = /<(?:item|entry)(?=[\s>])/gi;
+  const end = /<\/(?:item|entry)\s{0,9}>/gi;
+  for (let opened = start.exec(document); opened !== null; opened = start.exec(document)) {
+    end.lastIndex = start.lastIndex;
+    const closed = end.exec(document);
+    if (closed === null) break;
+    items.push(document.slice(opened.index, closed.index));
+    start.lastIndex = end.lastIndex;
+  }
+  return items;
+}
+
+/** The inner text of the first element of that name, null without one. One that is a single CDATA section goes first, and needs no decoding. */
+export function elementText(markup: string, name: string): { text: string; literal: boolean } | null {
+  const closing = new RegExp(`</${name}\\s{0,9}>`, 'gi');
+  let first: string | undefined;
+  for (let tag = nextTag(markup, name, 0); tag !== undefined; tag = nextTag(markup, name, closing.lastIndex)) {
+    closing.lastIndex = tag.end;
+    if (tag.text.endsWith('/>')) continue;
+    const section = /\s{0,999}<!\[CDATA\[/y;
+    section.lastIndex = tag.end;
+    const cdataEnd = section.test(markup) ? markup.indexOf(']]>', section.lastIndex) : -1;
+    if (cdataEnd !== -1) closing.lastIndex = cdataEnd;
+    const closed = closing.exec(markup);
+    if (closed === null) break;
+    if (cdataEnd !== -1 && markup.slice(cdataEnd + 3, closed.index).trim() === '') {
+      return { text: markup.slice(section.lastIndex, cdataEnd).trim(), literal: true };
+    }
+    first ??= markup.slice(tag.end, closed.index).trim();
+  }
+  return first === undefined ? null : { text: first, literal: false };
+}
+
+/** The start tags of that name, in order. */
+export function* startTags(markup: string, name: string): Generator<string> {
+  for (let tag = nextTag(markup, name, 0); tag !== undefined; tag = nextTag(markup, name, tag.end)) yield tag.text;
+}
+
+function nextTag(markup: string, name: string, from: number): { text: string; end: number } | undefined {
+  const start = new RegExp(`<${name}(?=[\\s/>])`, 'gi');
+  start.lastIndex = from;
+  const found = start.exec(markup);
+  const end = found === null ? -1 : markup.indexOf('>', found.index);
+  return found === null || end === -1 ? undefined : { text: markup.slice(found.index, end + 1), end: end + 1 };
+}
+
+/** A quoted attribute as it is written. */
+export function attributeOf(tag: string, name: string): string | undefined {
+  const [, double, single] = new RegExp(`\\s${name}=(?:"([^"]*)"|'([^']*)')`, 'i').exec(tag) ?? [];
+  return double ?? single;
+}
+
+export function withoutTags(markup: string): string {
+  let text = '';
+  let done = 0;
+  for (let open = markup.indexOf('<'); open !== -1; open = markup.indexOf('<', Math.max(done, open + 1))) {
+    const close = markup.indexOf('>', open);
+    if (close === -1) break;
+    if (close === open + 1) continue;
+    text += markup.slice(done, open);
+    done = close + 1;
+  }
+  return text + markup.slice(done);
+}
+
+const named: Readonly<Record<string, string>> = { '&lt;': '<', '&gt;': '>', '&quot;': '"', '&apos;': "'" };
+
+/** "&amp;" goes first, so that text which a feed has escaped twice comes out whole. What names no character stays as written. */
+export const decodeEntities = (text: string): string =>
+  text
+    .replaceAll('&amp;', '&')
+    .replace(/&(?:lt|gt|quot|apos);/g, (entity) => named[entity] ?? entity)
+    .replace(/&#(\d{1,9});/g, (entity, digits: string) => characterOf(Number(digits)) ?? entity)
+    .replace(/&#x([\da-f]{1,8});/gi, (entity, digits: string) => characterOf(Number.parseInt(digits, 16)) ?? entity);
+
+const characterOf = (code: number): string | undefined => (code > 0 && code <= 0x10_ffff ? String.fromCodePoint(code) : undefined);

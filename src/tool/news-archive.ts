@@ -1,0 +1,129 @@
+import { withPatternLimit } from '@corvask/base/pattern-limit.ts';
+import * as z from 'zod';
+import type { Tool } from '../core/tool-center.ts';
+import { parseInstant, type NewsItem, type NewsProvider } from '../domain/news/news-archive.ts';
+import { researchTool, wholeNumber } from './research-tool.ts';
+
+const SEARCH_DEFAULT_LIMIT = 500;
+const WINDOW_DEFAULT_LIMIT = 40;
+const defaultContext = 50;
+
+const lookback = z.string().optional().describe('Time range such as 1h, 12h, 1d or 7d within the available recent index');
+const metadataFilter = z.record(z.string(), z.string()).optional().describe('Filter by metadata key-value');
+const searchLimit = wholeNumber.optional().describe('Max matching results, oldest-first (default 500)');
+const coverage =
+  "The archive holds only articles from the user's SUBSCRIBED feeds: an empty result means not in the subscribed feeds, not that nothing happened.";
+const index =
+  'The search covers the recent index within `lookback` and then applies `limit` (default 500, oldest first). The index is bounded by the memory and retention settings; it is not the full disk archive.';
+
+/** Search and reading of the collected news. Patterns are the agent's, and may take only so long. */
+export const createNewsArchiveTools = (provider: NewsProvider, now: () => number = Date.now): Record<string, Tool> => ({
+  globRss: researchTool(
+    `Search the collected-RSS archive by title pattern, as ls and glob do for files.\n\n${coverage}\n\nHits carry a stable \`id\` for readRss, so the \`lookback\` need not be repeated.\n\n${index}\n\nExample: globRss({ pattern: "BTC|Bitcoin", lookback: "1d" })`,
+    { pattern: z.string().describe('Regex to match against article titles'), lookback, metadataFilter, limit: searchLimit },
+    { pattern: 'BTC|Bitcoin', lookback: '1d' },
+    async ({ pattern, limit = SEARCH_DEFAULT_LIMIT, ...window }) => {
+      const items = await recent(provider, window, now);
+      const expression = new RegExp(pattern, 'i');
+      const hits = withPatternLimit(() => firstOf(items, limit, (item) => expression.test(item.title) || undefined));
+      return hits.map(([{ id, time, title, content, metadata }]) => {
+        return { id, time, title, contentLength: content.length, metadata: preview(metadata) };
+      });
+    },
+  ),
+
+  grepRss: researchTool(
+    `Search collected-RSS article content by pattern, as grep does for files.\n\n${coverage} Gives the matched text with its surroundings.\n\n${index}\n\nExample: grepRss({ pattern: "interest rate", lookback: "2d" })`,
+    {
+      pattern: z.string().describe('Regex to search in title and content'),
+      lookback,
+      contextChars: wholeNumber.optional().describe('Context chars around match (default: 50)'),
+      metadataFilter,
+      limit: searchLimit,
+    },
+    { pattern: 'interest rate', lookback: '2d' },
+    async ({ pattern, contextChars, limit = SEARCH_DEFAULT_LIMIT, ...window }) => {
+      const items = await recent(provider, window, now);
+      const find = snippets(pattern, contextChars);
+      return withPatternLimit(() => firstOf(items, limit, find)).map(([{ id, time, title, content, metadata }, matchedText]) => {
+        return { id, time, title, matchedText, contentLength: content.length, metadata: preview(metadata) };
+      });
+    },
+  ),
+
+  windowRss: researchTool(
+    `Articles within a DATE WINDOW (an event study), oldest first, for aligning news against a price path.\n\nGives id, ISO time and title (and a matched snippet with a pattern), sorted oldest to newest so that the timeline lines up with bars. Pair it with dated market snapshots.\n\nCoverage is the recent collector index, bounded by memory and retention, not the full disk archive, and the SUBSCRIBED feeds only: an empty window means nothing in the subscribed feeds for that span, not that nothing happened. A pattern filters; without one everything in the window comes back.\n\nExample: windowRss({ from: "2026-06-20", to: "2026-06-26", pattern: "Iran|oil" })`,
+    {
+      from: z.string().describe('Window start (YYYY-MM-DD or ISO).'),
+      to: z.string().optional().describe('Window end (YYYY-MM-DD or ISO). Default: now.'),
+      pattern: z.string().optional().describe('Optional regex over title+content. Omit for everything in the window.'),
+      contextChars: wholeNumber.optional().describe('Context chars around a pattern match (default 50).'),
+      metadataFilter: metadataFilter.describe('Filter by metadata key-value (e.g. source).'),
+      limit: wholeNumber
+        .optional()
+        .describe(
+          'Max results returned (default 40). A wide window can match hundreds; raise this, or narrow the pattern/window. The result reports total + how many were omitted.',
+        ),
+    },
+    { from: '2026-06-20', to: '2026-06-26', pattern: 'Iran|oil' },
+    async ({ from, to, pattern, contextChars, metadataFilter: filter, limit = WINDOW_DEFAULT_LIMIT }) => {
+      const startTime = parseInstant(from);
+      const endTime = to === undefined ? new Date(now()) : parseInstant(to);
+      if (startTime === undefined || endTime === undefined) return { error: 'from/to must be YYYY-MM-DD or ISO dates.' };
+      const items = (await provider.getNewsV2({ startTime, endTime })).filter((item) => matchesMetadataFilter(item, filter));
+      const found = pattern
+        ? withPatternLimit(() => firstOf(items, Infinity, snippets(pattern, contextChars)))
+        : items.map((item) => [item, ''] as const);
+      const results = found.slice(0, limit).map(([{ id, time, title, metadata }, matchedText]) => {
+        return { id, time, title, ...(matchedText !== '' && { matchedText }), metadata: preview(metadata) };
+      });
+      const omitted = found.length - results.length;
+      const note = `${omitted} more match(es) in this window are not shown (oldest-first; showing the earliest ${results.length}). Narrow the pattern/window, or raise limit.`;
+      return { from: startTime, to: endTime, total: found.length, shown: results.length, ...(omitted > 0 && { omitted, note }), results };
+    },
+  ),
+
+  readRss: researchTool(
+    "Read stored feed content of a collected-RSS article by stable id, as cat does for files. Use it after globRss or grepRss with the `id` of their results: it resolves whatever `lookback` found it, also for retained disk records that have left the recent index.\n\nThe content is what the feed supplied, possibly a summary; the publisher's page is not fetched.",
+    { id: z.number().int().min(0).describe('Stable article id from globRss/grepRss results') },
+    { id: 0 },
+    async ({ id }) => (await provider.getNewsById(id)) ?? { error: `Article id ${id} not found` },
+  ),
+});
+
+type Window = { lookback?: string | undefined; metadataFilter?: Record<string, string> | undefined };
+
+const recent = async (provider: NewsProvider, { lookback: span, metadataFilter: filter }: Window, now: () => number): Promise<NewsItem[]> =>
+  (await provider.getNewsV2({ endTime: new Date(now()), lookback: span })).filter((item) => matchesMetadataFilter(item, filter));
+
+const matchesMetadataFilter = ({ metadata }: NewsItem, filter: Record<string, string> = {}): boolean =>
+  Object.entries(filter).every(([key, value]) => Object.hasOwn(metadata, key) && metadata[key] === value);
+
+/** The first items that `find` gives something for, with what it gave. */
+function firstOf<Found>(items: readonly NewsItem[], limit: number, find: (item: NewsItem) => Found | undefined): [NewsItem, Found][] {
+  const hits: [NewsItem, Found][] = [];
+  for (const item of items) {
+    if (hits.length >= limit) break;
+    const found = find(item);
+    if (found !== undefined) hits.push([item, found]);
+  }
+  return hits;
+}
+
+/** Gives the first match in an item with the text around it. */
+function snippets(pattern: string, context = defaultContext) {
+  const expression = new RegExp(pattern, 'i');
+  return ({ title, content }: NewsItem): string | undefined => {
+    const text = `${title}\n${content}`;
+    const match = expression.exec(text);
+    if (match === null) return undefined;
+    const start = Math.max(0, match.index - context);
+    const end = Math.min(text.length, match.index + match[0].length + context);
+    return `${start > 0 ? '...' : ''}${text.slice(start, end)}${end < text.length ? '...' : ''}`;
+  };
+}
+
+function preview(metadata: NewsItem['metadata']): string {
+  const text = JSON.stringify(metadata);
+  return text.length > 40 ? `${text.slice(0, 37)}...` : text;
+}
