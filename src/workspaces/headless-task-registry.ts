@@ -69,11 +69,14 @@ export interface HeadlessTaskRecord extends HeadlessTaskInput, HeadlessCompletio
   terminalDelivery?: TerminalDelivery | undefined;
 }
 
+/** What an inquiry is about, without who asked for what. */
+type InquiryTopic = { kind: 'inbox'; entryId: string } | { kind: 'issue'; workspaceId: string; issueId: string };
+
 export interface HeadlessTaskFilter {
   wsId?: string | undefined;
   /** The runs that this Issue triggered; replies to its comments are not among them. */
   issue?: { workspaceId: string; issueId: string } | undefined;
-  inquiry?: InquirySubject | undefined;
+  inquiry?: InquiryTopic | undefined;
   status?: HeadlessTaskStatus | undefined;
 }
 
@@ -224,7 +227,7 @@ const passes = ({ wsId, trigger, inquiry, status }: HeadlessTaskRecord, filter: 
   (!filter.status || status === filter.status);
 
 /** Whether an inquiry is about the entry or the Issue asked for, whatever its relation, run or comment. */
-export function inquirySubjectMatches(actual: InquirySubject | undefined, expected: InquirySubject): boolean {
+export function inquirySubjectMatches(actual: InquirySubject | undefined, expected: InquiryTopic): boolean {
   if (actual?.kind === 'inbox' && expected.kind === 'inbox') return actual.entryId === expected.entryId;
   if (actual?.kind !== 'issue' || expected.kind !== 'issue') return false;
   return actual.workspaceId === expected.workspaceId && actual.issueId === expected.issueId;

@@ -68,8 +68,8 @@ export type ResumeIdentityErrorCode =
 export class ResumeIdentityError extends Error {
   override name = 'ResumeIdentityError';
   readonly code: ResumeIdentityErrorCode;
-  constructor(code: ResumeIdentityErrorCode, resumeId: string, told: string) {
-    super(`resume identity ${resumeId} ${told}`);
+  constructor(code: ResumeIdentityErrorCode, message: string) {
+    super(message);
     this.code = code;
   }
 }
@@ -149,9 +149,9 @@ export class ResumeRegistry {
     const known = this.get(resumeId);
     if (known !== undefined) {
       checkOwner(known, request);
-      if (sessionPresence(known) === 'deleted') throw new ResumeIdentityError('deleted', resumeId, 'is deleted');
+      if (sessionPresence(known) === 'deleted') throw new ResumeIdentityError('deleted', `resume identity ${resumeId} is deleted`);
       if (runtimeBinding && known.runtimeBinding && !sameBinding(known.runtimeBinding, runtimeBinding)) {
-        throw new ResumeIdentityError('binding_conflict', resumeId, 'already owns a different runtime binding');
+        throw new ResumeIdentityError('binding_conflict', `resume identity ${resumeId} already owns a different runtime binding`);
       }
     }
     if (runtimeBinding && !known?.runtimeBinding) await this.#dossiers.ensure({ wsId, resumeId, agent }, runtimeBinding);
@@ -176,7 +176,7 @@ export class ResumeRegistry {
     const record = this.#found(resumeId, { wsId });
     const current = sessionPresence(record);
     if (!transitions[current].includes(presence)) {
-      throw new ResumeIdentityError('invalid_transition', resumeId, `cannot move from ${current} to ${presence}`);
+      throw new ResumeIdentityError('invalid_transition', `cannot move resume identity ${resumeId} from ${current} to ${presence}`);
     }
     return this.#change(record, { presence: presence === 'active' ? undefined : presence });
   }
@@ -255,7 +255,7 @@ export class ResumeRegistry {
 
   #found(resumeId: string, owner: { wsId: string; agent?: string }): ResumeIdentityRecord {
     const record = this.get(resumeId);
-    if (record === undefined) throw new ResumeIdentityError('not_found', resumeId, 'was not found');
+    if (record === undefined) throw new ResumeIdentityError('not_found', `resume identity ${resumeId} was not found`);
     checkOwner(record, owner);
     return record;
   }
@@ -281,10 +281,10 @@ export class ResumeRegistry {
 
 function checkOwner({ resumeId, wsId, agent, lifecycle }: ResumeIdentityRecord, asked: { wsId: string; agent?: string }): void {
   if (asked.agent !== undefined && (asked.agent !== agent || asked.wsId !== wsId)) {
-    throw new ResumeIdentityError('wrong_owner', resumeId, `belongs to ${wsId}/${agent}`);
+    throw new ResumeIdentityError('wrong_owner', `resume identity ${resumeId} belongs to ${wsId}/${agent}`);
   }
-  if (asked.wsId !== wsId) throw new ResumeIdentityError('wrong_workspace', resumeId, `belongs to ${wsId}`);
-  if (lifecycle === 'retired') throw new ResumeIdentityError('retired', resumeId, 'is retired');
+  if (asked.wsId !== wsId) throw new ResumeIdentityError('wrong_workspace', `resume identity ${resumeId} belongs to ${wsId}`);
+  if (lifecycle === 'retired') throw new ResumeIdentityError('retired', `resume identity ${resumeId} is retired`);
 }
 
 /** Its launches are refused until the dossier is repaired, since they read it first: a Session never goes on with another access. */

@@ -1,0 +1,109 @@
+// What the owner does with a whole Session: put it aside, bring it back, name it; and the list of all of a workspace.
+import type { HeadlessTaskRegistry } from '../headless-task-registry.ts';
+import { issueAssigneeResumeId } from '../issues/issue-assignee.ts';
+import { readWorkspaceIssues } from '../issues/workspace-issues.ts';
+import type { WorkspaceMeta, WorkspaceRegistry } from '../lifecycle/workspace-registry.ts';
+import type { SessionRegistry } from '../session-registry.ts';
+import { ResumeIdentityError, type ResumeIdentityRecord, type ResumeRegistry, type SessionPresence } from '../sessions/resume-registry.ts';
+import {
+  buildWorkspaceSessionDirectory,
+  connectorDeskRosterExclusions,
+  issueRosterAttachments,
+  type SessionDirectory,
+} from '../sessions/session-directory.ts';
+import { HeadlessResumeError, type ResumeClaims } from './resume-claims.ts';
+
+interface SessionPresenceNeeds {
+  registry: Pick<WorkspaceRegistry, 'get' | 'list'>;
+  sessionRegistry: Pick<SessionRegistry, 'findByResumeId'>;
+  resumeRegistry: Pick<ResumeRegistry, 'get' | 'list' | 'setPresence' | 'setDisplayName'>;
+  headlessTasks: Pick<HeadlessTaskRegistry, 'latestForResumeId' | 'list'>;
+  claims: ResumeClaims;
+  refreshSessionTitles: (workspace: WorkspaceMeta) => Promise<unknown>;
+}
+
+interface OwnedSession {
+  wsId: string;
+  resumeId: string;
+}
+
+export function createSessionPresence(needs: SessionPresenceNeeds) {
+  const { registry, sessionRegistry, resumeRegistry, headlessTasks, claims } = needs;
+
+  function ownedIdentity({ wsId, resumeId }: OwnedSession): ResumeIdentityRecord {
+    const identity = resumeRegistry.get(resumeId);
+    if (identity === undefined) throw new ResumeIdentityError('not_found', 'resume conversation not found');
+    if (identity.wsId !== wsId) throw new ResumeIdentityError('wrong_workspace', 'resume conversation belongs to another workspace');
+    return identity;
+  }
+
+  /** Nothing of the Session runs or starts while `change` does. */
+  async function whileIdle<T>(session: OwnedSession, change: (identity: ResumeIdentityRecord) => Promise<T>): Promise<T> {
+    const { wsId, resumeId } = session;
+    const identity = ownedIdentity(session);
+    const busy = () => new HeadlessResumeError('busy', 'this conversation already has a running turn');
+    if (!claims.claim(resumeId)) throw busy();
+    try {
+      const running = [sessionRegistry.findByResumeId(wsId, resumeId)?.state, headlessTasks.latestForResumeId(resumeId)?.status];
+      if (running.includes('running')) throw busy();
+      return await change(identity);
+    } finally {
+      claims.release(resumeId);
+    }
+  }
+
+  const setSessionPresence = (change: OwnedSession & { presence: SessionPresence }): Promise<ResumeIdentityRecord> =>
+    whileIdle(change, () => resumeRegistry.setPresence(change));
+
+  /** Its history and its files stay. */
+  const deleteSessionPresence = ({ wsId, resumeId }: OwnedSession): Promise<ResumeIdentityRecord> =>
+    whileIdle({ wsId, resumeId }, async (identity) => {
+      if (identity.presence === 'deleted') return identity;
+      if (identity.presence === undefined) await resumeRegistry.setPresence({ wsId, resumeId, presence: 'archived' });
+      return resumeRegistry.setPresence({ wsId, resumeId, presence: 'deleted' });
+    });
+
+  /** Also while the Session works. */
+  const setSessionDisplayName = async (change: OwnedSession & { displayName: string | undefined }): Promise<ResumeIdentityRecord> => {
+    ownedIdentity(change);
+    return resumeRegistry.setDisplayName(change, change.displayName);
+  };
+
+  /** The Sessions of an active workspace, the one that changed last first; with `resumeId` only that one. A limit of 0 means all. */
+  async function sessionDirectory(wsId: string, limit = 50, resumeId?: string): Promise<SessionDirectory | undefined> {
+    const workspace = registry.get(wsId);
+    if (workspace === undefined) return undefined;
+    void needs.refreshSessionTitles(workspace).catch(() => undefined);
+    const read = await readWorkspaceIssues(workspace.dir);
+    const issues = read.ok ? read.issues : [];
+    const hidden = connectorDeskRosterExclusions({
+      issues,
+      executionsForIssue: (issueId) => headlessTasks.list({ issue: { workspaceId: wsId, issueId } }),
+      inquiriesForIssue: (issueId) => headlessTasks.list({ inquiry: { kind: 'issue', workspaceId: wsId, issueId } }),
+    });
+    const attached = issueRosterAttachments({ issues, runningExecutions: headlessTasks.list({ wsId, status: 'running' }) });
+    if (resumeId !== undefined && !attached.has(resumeId) && (await isAssignedElsewhere(workspace, resumeId))) attached.add(resumeId);
+    const titles = new Map(issues.map(({ id, title }) => [id, title]));
+    const asked = resumeId === undefined ? undefined : resumeRegistry.get(resumeId);
+    return buildWorkspaceSessionDirectory({
+      workspace,
+      identities: resumeId === undefined ? resumeRegistry.list(wsId, limit) : asked?.wsId === wsId ? [asked] : [],
+      latestExecutionFor: (id) => headlessTasks.latestForResumeId(id),
+      interactiveFor: (id) => sessionRegistry.findByResumeId(wsId, id),
+      isActive: (id) => claims.has(id),
+      rosterVisibilityFor: (id) => (hidden.has(id) ? 'hidden' : undefined),
+      issueAttachedFor: (id) => attached.has(id),
+      issueTitleFor: (workspaceId, issueId) => (workspaceId === wsId ? titles.get(issueId) : undefined),
+    });
+  }
+
+  async function isAssignedElsewhere(workspace: WorkspaceMeta, resumeId: string): Promise<boolean> {
+    for (const other of registry.list()) {
+      const read = other.id === workspace.id ? undefined : await readWorkspaceIssues(other.dir);
+      if (read?.ok && read.issues.some(({ assignee }) => issueAssigneeResumeId(assignee) === resumeId)) return true;
+    }
+    return false;
+  }
+
+  return { setSessionPresence, deleteSessionPresence, setSessionDisplayName, sessionDirectory };
+}
