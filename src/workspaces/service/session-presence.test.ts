@@ -10,6 +10,8 @@ import { createSessionPresence } from './session-presence.ts';
 
 const issue = (assignee: string, more = '') => `---\ntitle: Work\nassignee: "${assignee}"\n${more}---\nDo it.\n`;
 
+const refreshSessionTitles = () => Promise.reject(new Error('no titles'));
+
 /** The workspaces "desk" and "lab"; the Sessions resume-one to resume-three belong to the desk. */
 async function openPresence(files: Record<string, string> = {}) {
   const home = await tempHome({ 'desk/a': '', 'lab/a': '', ...files });
@@ -23,7 +25,6 @@ async function openPresence(files: Record<string, string> = {}) {
     await resumeRegistry.ensure({ resumeId, wsId: 'desk', agent: 'claude' });
   const headlessTasks = await HeadlessTaskRegistry.load(home.path('state/tasks.json'), log);
   const claims = new ResumeClaims();
-  const refreshSessionTitles = () => Promise.reject(new Error('no titles'));
   const presence = createSessionPresence({ registry, sessionRegistry, resumeRegistry, headlessTasks, claims, refreshSessionTitles });
   return { presence, resumeRegistry, headlessTasks, claims, [Symbol.asyncDispose]: () => home[Symbol.asyncDispose]() };
 }

@@ -27,6 +27,8 @@ interface OwnedSession {
   resumeId: string;
 }
 
+const busy = () => new HeadlessResumeError('busy', 'this conversation already has a running turn');
+
 export function createSessionPresence(needs: SessionPresenceNeeds) {
   const { registry, sessionRegistry, resumeRegistry, headlessTasks, claims } = needs;
 
@@ -41,7 +43,6 @@ export function createSessionPresence(needs: SessionPresenceNeeds) {
   async function whileIdle<T>(session: OwnedSession, change: (identity: ResumeIdentityRecord) => Promise<T>): Promise<T> {
     const { wsId, resumeId } = session;
     const identity = ownedIdentity(session);
-    const busy = () => new HeadlessResumeError('busy', 'this conversation already has a running turn');
     if (!claims.claim(resumeId)) throw busy();
     try {
       const running = [sessionRegistry.findByResumeId(wsId, resumeId)?.state, headlessTasks.latestForResumeId(resumeId)?.status];
