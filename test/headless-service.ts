@@ -18,6 +18,7 @@ import { createHeadlessSessions } from '#src/workspaces/service/headless-session
 import { createIssueObservation } from '#src/workspaces/service/issue-observation.ts';
 import { createAgentLaunch } from '#src/workspaces/service/launch.ts';
 import { ResumeClaims } from '#src/workspaces/service/resume-claims.ts';
+import { createRuntimeReplacement } from '#src/workspaces/service/session-runtime.ts';
 import { SessionWaits } from '#src/workspaces/service/session-waits.ts';
 import { SessionRegistry } from '#src/workspaces/session-registry.ts';
 import { AgentConversationLog } from '#src/workspaces/sessions/conversation-log.ts';
@@ -94,7 +95,8 @@ export async function headlessService({ root, recordCommentReply = async () => u
   const connector = { sendOwnerMessage: async (message: OwnerChatMessage) => void sent.push(message) };
   const delivery = new DispatchDelivery({ tasks: headlessTasks, connector, log });
   const observation = createIssueObservation({ registry, sessions, headlessTasks, tracker });
-  const headlessSessions = createHeadlessSessions({ home: root, identities, coordinator });
+  const replaceRuntime = createRuntimeReplacement({ launch, identities, sessions, log });
+  const headlessSessions = createHeadlessSessions({ home: root, identities, coordinator, replaceRuntime });
   const [guard, places, claims, waits] = [new WorkspaceOperationGuard(), new HeadlessPlaces(), new ResumeClaims(), new SessionWaits()];
   const active = new Set<object>();
   const activity = {

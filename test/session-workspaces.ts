@@ -7,7 +7,9 @@ import { createBuiltinAdapterRegistry } from '#src/workspaces/adapters/builtin.t
 import { HeadlessTaskRegistry } from '#src/workspaces/headless-task-registry.ts';
 import { WorkspaceOperationGuard } from '#src/workspaces/lifecycle/operation-guard.ts';
 import type { WorkspaceMeta } from '#src/workspaces/lifecycle/workspace-registry.ts';
+import type { SpawnInputs } from '#src/workspaces/service/launch.ts';
 import { HeadlessResumeError, ResumeClaims } from '#src/workspaces/service/resume-claims.ts';
+import { createRuntimeReplacement } from '#src/workspaces/service/session-runtime.ts';
 import { SessionRegistry } from '#src/workspaces/session-registry.ts';
 import { SessionExecutionManager } from '#src/workspaces/sessions/execution-manager.ts';
 import { executionConfiguration, type ExecutionOrigin } from '#src/workspaces/sessions/execution.ts';
@@ -51,6 +53,7 @@ export async function sessionWorkspaces({
     project: (record) => sessionRegistry.projectExecution(record),
     log,
   });
+  const adapters = createBuiltinAdapterRegistry({ env: { HOME: home.root, PATH: '' }, appHome: home.root });
   const operationGuard = new WorkspaceOperationGuard();
   const claims = new ResumeClaims();
 
@@ -118,8 +121,14 @@ export async function sessionWorkspaces({
     sessionRegistry,
     sessionCoordinator: new ProductSessionCoordinator({ identities: resumeRegistry, sessions: sessionRegistry, log }),
     resumeRegistry,
+    replaceSessionRuntime: createRuntimeReplacement({
+      launch: { composeSpawnInputs: () => ({ cwd: home.root, env: {} }) as SpawnInputs },
+      identities: resumeRegistry,
+      sessions: sessionRegistry,
+      log,
+    }),
     headlessTasks,
-    adapters: createBuiltinAdapterRegistry({ env: { HOME: home.root, PATH: '' }, appHome: home.root }),
+    adapters,
     scrollbackStore: {
       async dump(wsId, recordId, bytes) {
         scrollback.set(`${wsId}/${recordId}`, bytes);

@@ -145,5 +145,10 @@ export interface CliAdapter {
   listOnDisk?(cwd: string): Promise<NativeSessionFile[]>;
   /** The conversation that the program with this process id, started then, is in now. It may change while the program runs. */
   readLiveSession?(pid: number, startedAt: number): Promise<string | undefined>;
+  /**
+   * Where a conversation is bound to its AI access: makes it one of the access that the context brings. Gives the id that it goes
+   * by from then on.
+   */
+  adoptSession?(context: AdapterLaunchContext, sessionId: string): Promise<string>;
   readSessionTitle?(cwd: string, sessionId: string): Promise<string | undefined>;
 }

@@ -47,14 +47,15 @@ export function resumeRoutes(options: SessionRouteOptions) {
     .put('/:id/resumes/:resumeId/runtime', async (c) => {
       const { id: wsId, resumeId } = validIds(c.req.param());
       const choice = await safeJson(c);
-      if (service.resolveRuntimeWorkspace(wsId) === undefined) throw refusal(404, 'workspace_not_found');
+      const workspace = service.resolveRuntimeWorkspace(wsId);
+      if (workspace === undefined) throw refusal(404, 'workspace_not_found');
       const identity = service.resumeRegistry.get(resumeId);
       if (identity?.wsId !== wsId) throw refusal(404, 'resume_not_found', 'Assigned Session does not exist');
       if (identity.lifecycle === 'retired') throw refusal(409, 'resume_retired', 'this Session retired with its Workspace');
       if (identity.presence === 'deleted') throw refusal(409, 'resume_deleted', 'This Session is no longer available');
       const busy = refusal(409, 'session_busy', 'Wait for the current turn to finish before changing credential, model, or effort');
       if (isAtWork(options, wsId, resumeId)) throw busy;
-      const binding = await changeSessionRuntime(options, identity, choice, busy);
+      const binding = await changeSessionRuntime(options, workspace, identity, choice, busy);
       return c.json({ resumeId, agent: identity.agent, runtime: projectPublicSessionRuntime(binding) });
     });
 }

@@ -6,6 +6,7 @@ import {
   SessionRuntimeBindingError,
   type SessionRuntimeBinding,
 } from '../../workspaces/launch/session-runtime-binding.ts';
+import type { WorkspaceMeta } from '../../workspaces/lifecycle/workspace-registry.ts';
 import type { SessionRouteOptions } from './session-launch.ts';
 import { parseAiChoice, refusal } from './session-request.ts';
 
@@ -15,7 +16,8 @@ import { parseAiChoice, refusal } from './session-request.ts';
  */
 export async function changeSessionRuntime(
   { service, home, log }: SessionRouteOptions,
-  session: { wsId: string; resumeId: string; agent: string },
+  workspace: WorkspaceMeta,
+  session: { resumeId: string; agent: string },
   choice: unknown,
   busy: HttpError,
 ): Promise<SessionRuntimeBinding> {
@@ -28,12 +30,12 @@ export async function changeSessionRuntime(
     }
     const selection = parseAiChoice(choice);
     try {
-      const { binding } = await createSessionRuntimeBinding({ adapter, selection, home });
-      await service.resumeRegistry.replaceRuntimeBinding(session, binding);
-      return binding;
+      const runtime = await createSessionRuntimeBinding({ adapter, selection, home });
+      await service.replaceSessionRuntime(workspace, adapter, resumeId, runtime);
+      return runtime.binding;
     } catch (err) {
       if (err instanceof SessionRuntimeBindingError) throw refusal(400, err.code, err.message);
-      log.warn('session_runtime.replace_failed', { ...session, err });
+      log.warn('session_runtime.replace_failed', { wsId: workspace.id, resumeId, agent, err });
       throw refusal(500, 'session_runtime_update_failed', errorMessage(err));
     }
   } finally {

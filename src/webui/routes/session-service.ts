@@ -6,6 +6,7 @@ import type { ResolvedSessionRuntime, SessionRuntimeSelection } from '../../work
 import type { WorkspaceResolution } from '../../workspaces/lifecycle/default-workspaces.ts';
 import type { WorkspaceOperationGuard } from '../../workspaces/lifecycle/operation-guard.ts';
 import type { WorkspaceMeta, WorkspaceRegistry } from '../../workspaces/lifecycle/workspace-registry.ts';
+import type { ReplaceSessionRuntime } from '../../workspaces/service/session-runtime.ts';
 import type { SessionRecord } from '../../workspaces/session-record.ts';
 import type { SessionRegistry } from '../../workspaces/session-registry.ts';
 import type { ExecutionOrigin } from '../../workspaces/sessions/execution.ts';
@@ -49,7 +50,8 @@ export interface SessionService {
   operationGuard: Pick<WorkspaceOperationGuard, 'acquire' | 'acquireWhenAvailable' | 'current'>;
   sessionRegistry: Pick<SessionRegistry, 'get' | 'findByResumeId' | 'listFor' | 'update'>;
   sessionCoordinator: Pick<ProductSessionCoordinator, 'ensure'>;
-  resumeRegistry: Pick<ResumeRegistry, 'get' | 'ensure' | 'replaceRuntimeBinding'>;
+  resumeRegistry: Pick<ResumeRegistry, 'get' | 'ensure'>;
+  replaceSessionRuntime: ReplaceSessionRuntime;
   headlessTasks: Pick<HeadlessTaskRegistry, 'get' | 'latestForResumeId'>;
   adapters: Pick<AdapterRegistry, 'get'>;
   scrollbackStore: {

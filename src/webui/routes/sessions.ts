@@ -32,14 +32,15 @@ export function sessionRoutes(options: SessionRouteOptions) {
     .put('/:id/sessions/:sid/runtime', async (c) => {
       const choice = await safeJson(c);
       const { id } = validIds(c.req.param());
-      if (service.resolveRuntimeWorkspace(id) === undefined) throw refusal(404, 'workspace_not_found');
+      const workspace = service.resolveRuntimeWorkspace(id);
+      if (workspace === undefined) throw refusal(404, 'workspace_not_found');
       const record = launch.recordOf(c.req.param());
       const busy = refusal(409, 'session_not_paused', 'Pause this Session before changing its credential, model, or effort');
       if (record.state !== 'paused' || service.pool.get(record.id) !== undefined || service.web.get(record.id) !== null) throw busy;
       const identity = service.resumeRegistry.get(record.resumeId);
       if (identity === undefined) throw refusal(409, 'session_identity_missing', 'This Session has no durable resume identity');
       if (identity.lifecycle === 'retired') throw refusal(409, 'resume_retired', 'this Session retired with its Workspace');
-      const runtimeBinding = await changeSessionRuntime(options, record, choice, busy);
+      const runtimeBinding = await changeSessionRuntime(options, workspace, record, choice, busy);
       const { displayName } = identity;
       return c.json({ session: projectPublicSession(record, { runtimeBinding, displayName, presence: sessionPresence(identity) }) });
     })

@@ -8,6 +8,7 @@ import { CODEX_PROVIDER_NAME, codexEnvironment, codexHome, readCustomProviderSel
 import { extractHeadlessAssistantText, extractHeadlessOutputEvents, extractHeadlessSessionId } from './codex-output.ts';
 import { readAiConfig, writeAiConfig } from './codex-provider.ts';
 import { listRollouts, readCodexSessionTitleIndex } from './codex-sessions.ts';
+import { adoptThread } from './codex-threads.ts';
 import { ensureTrustedProject } from './codex-trust.ts';
 import { onEverySurface } from './launch-arguments.ts';
 import { tomlString } from './toml.ts';
@@ -68,16 +69,7 @@ export function createCodexAdapter({ env }: Pick<AdapterContext, 'env'>): CliAda
     ],
     composeWebCommand: (_base, context) => {
       if (context.resume === 'last') throw new Error('the Web surface requires a concrete Codex thread id or a fresh Session');
-      // The thread, its permissions and its sandbox are chosen over the wire.
-      return [
-        'codex',
-        ...(context.sessionRuntime?.webArgs ?? []),
-        ...codexMcpConfigArgs(context),
-        ...CODEX_SHELL_ARGS,
-        'app-server',
-        '--listen',
-        'stdio://',
-      ];
+      return appServer(context);
     },
 
     extractHeadlessSessionId,
@@ -88,10 +80,22 @@ export function createCodexAdapter({ env }: Pick<AdapterContext, 'env'>): CliAda
     writeAiConfig,
     readAiConfig,
 
+    adoptSession: (context, sessionId) => adoptThread(appServer(context), context, sessionId),
     listOnDisk: (cwd) => listRollouts(codexHome(cwd, userCodexHome), cwd),
     readSessionTitle: async (cwd, sessionId) => (await readCodexSessionTitleIndex(codexHome(cwd, userCodexHome))).get(sessionId),
   };
 }
+
+/** The thread, its permissions and its sandbox are chosen over the wire. */
+const appServer = (context: AdapterLaunchContext): string[] => [
+  'codex',
+  ...(context.sessionRuntime?.webArgs ?? []),
+  ...codexMcpConfigArgs(context),
+  ...CODEX_SHELL_ARGS,
+  'app-server',
+  '--listen',
+  'stdio://',
+];
 
 const modelArgs = ({ model, reasoningEffort }: CodexSelection): string[] => [
   ...(model ? ['--model', model] : []),

@@ -12,6 +12,7 @@ import type { ResumeIdentityRecord, ResumeRegistry } from '../sessions/resume-re
 import type { SessionCreatedBy } from '../sessions/session-birth.ts';
 import type { ProductSessionCoordinator } from '../sessions/session-coordinator.ts';
 import { HeadlessResumeError } from './resume-claims.ts';
+import type { ReplaceSessionRuntime } from './session-runtime.ts';
 import { workspaceRuntime } from './workspace-runtime.ts';
 
 /** A Session as a headless run takes place in it. */
@@ -40,10 +41,12 @@ export function createHeadlessSessions({
   home,
   identities,
   coordinator,
+  replaceRuntime,
 }: {
   home: string;
-  identities: Pick<ResumeRegistry, 'get' | 'replaceRuntimeBinding'>;
+  identities: Pick<ResumeRegistry, 'get'>;
   coordinator: Pick<ProductSessionCoordinator, 'ensure'>;
+  replaceRuntime: ReplaceSessionRuntime;
 }) {
   async function ensured(
     { workspace, adapter, prompt }: Wish,
@@ -87,7 +90,7 @@ export function createHeadlessSessions({
     /** Goes on with a Session that its caller holds. Only `mayChoose` lets a selection change the Session's AI access. */
     async resume(resumeId: string, { mayChoose, ...wish }: Wish & { mayChoose: boolean }): Promise<HeadlessSession> {
       const { workspace, adapter, selection = {} } = wish;
-      const { agentSessionId, runtimeBinding } = this.resumable(resumeId, wish);
+      const { runtimeBinding } = this.resumable(resumeId, wish);
       const binding: SessionRuntimeBinding = runtimeBinding ?? { version: 1, credential: { source: 'native' } };
       const isChoice = Object.values(selection).some(Boolean);
       if (isChoice && !mayChoose) {
@@ -99,11 +102,12 @@ export function createHeadlessSessions({
       let runtime: ResolvedSessionRuntime;
       if (isChoice) {
         runtime = await createSessionRuntimeBinding({ adapter, home, selection: mergeSessionRuntimeSelection(binding, selection) });
-        await identities.replaceRuntimeBinding({ wsId: workspace.id, resumeId, agent: adapter.id }, runtime.binding);
+        await replaceRuntime(workspace, adapter, resumeId, runtime);
       } else {
         runtime = await resolveSessionRuntimeBinding({ adapter, cwd: workspace.dir, binding, home });
       }
-      return { ...(await ensured(wish, runtime, { resumeId })), conversation: { sessionId: agentSessionId }, isNew: false };
+      const { agentSessionId: sessionId } = this.resumable(resumeId, wish); // another access may have given it another id
+      return { ...(await ensured(wish, runtime, { resumeId })), conversation: { sessionId }, isNew: false };
     },
   };
 }

@@ -1,0 +1,46 @@
+import type { StructuredLogger } from '#src/core/logger.ts';
+import type { CliAdapter } from '../cli-adapter.ts';
+import type { ResolvedSessionRuntime } from '../launch/session-runtime-binding.ts';
+import type { WorkspaceMeta } from '../lifecycle/workspace-registry.ts';
+import type { SessionRegistry } from '../session-registry.ts';
+import type { ResumeRegistry } from '../sessions/resume-registry.ts';
+import type { AgentLaunch } from './launch.ts';
+
+export interface RuntimeReplacementOptions {
+  launch: Pick<AgentLaunch, 'composeSpawnInputs'>;
+  identities: Pick<ResumeRegistry, 'get' | 'replaceRuntimeBinding' | 'bindAgentSessionId'>;
+  sessions: Pick<SessionRegistry, 'findByResumeId' | 'update'>;
+  log: Pick<StructuredLogger, 'warn'>;
+}
+
+export type ReplaceSessionRuntime = ReturnType<typeof createRuntimeReplacement>;
+
+/**
+ * Gives a Session that does not run another AI access, and takes its conversation along. Whoever calls it keeps the Session from
+ * being started meanwhile.
+ */
+export const createRuntimeReplacement =
+  ({ launch, identities, sessions, log }: RuntimeReplacementOptions) =>
+  async (
+    workspace: Pick<WorkspaceMeta, 'id' | 'tag' | 'dir'>,
+    adapter: CliAdapter,
+    resumeId: string,
+    runtime: ResolvedSessionRuntime,
+  ): Promise<void> => {
+    const { id: wsId } = workspace;
+    const record = sessions.findByResumeId(wsId, resumeId);
+    const nativeId = identities.get(resumeId)?.agentSessionId ?? record?.resumeHint?.value;
+    let adopted = nativeId;
+    if (nativeId !== undefined && adapter.adoptSession !== undefined) {
+      const { cwd, env, sessionRuntimeProjection: sessionRuntime } = launch.composeSpawnInputs({ workspace, adapter, runtime });
+      adopted = await adapter.adoptSession({ cwd, env, ...(sessionRuntime && { sessionRuntime }) }, nativeId);
+    }
+    await identities.replaceRuntimeBinding({ wsId, resumeId, agent: adapter.id }, runtime.binding);
+    if (adopted === undefined || adopted === nativeId) return;
+    await identities.bindAgentSessionId(resumeId, adopted);
+    if (record === undefined) return;
+    const resumeHint = { kind: 'agent-session-id', value: adopted } as const;
+    await sessions.update(wsId, record.id, { resumeHint }).catch((err: unknown) => {
+      log.warn('session_runtime.resume_hint_update_failed', { wsId, resumeId, err }); // the identity goes before it
+    });
+  };
