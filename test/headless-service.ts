@@ -7,6 +7,7 @@ import { ProductActivityJournal } from '#src/workspaces/agent-runtime-log.ts';
 import type { CliAdapter } from '#src/workspaces/cli-adapter.ts';
 import { HeadlessTaskRegistry } from '#src/workspaces/headless-task-registry.ts';
 import { IssueChangeTracker } from '#src/workspaces/issues/issue-change-tracker.ts';
+import { updateIssueCommentDelivery } from '#src/workspaces/issues/issue-comments.ts';
 import { WorkspaceOperationGuard } from '#src/workspaces/lifecycle/operation-guard.ts';
 import { WorkspaceCatalog } from '#src/workspaces/lifecycle/workspace-catalog.ts';
 import type { WorkspaceMeta } from '#src/workspaces/lifecycle/workspace-registry.ts';
@@ -51,14 +52,18 @@ const noTerminal = () => {
   throw new Error('no terminal in this test');
 };
 
-export interface HeadlessServiceOptions {
-  /** With the directories "desk" and "lab", which are the workspaces. */
-  root: string;
-  recordCommentReply?: (reply: CommentReply) => Promise<unknown>;
+/** Says below the comment that asked whether there is an answer. */
+async function recordCommentReply({ issueWorkspace, issueId, commentId, task, assistantText }: CommentReply): Promise<void> {
+  const { taskId, resumeId: targetResumeId, status, error = status } = task;
+  const state =
+    assistantText && status === 'done'
+      ? ({ state: 'replied', replyCommentId: assistantText } as const)
+      : ({ state: 'failed', error } as const);
+  await updateIssueCommentDelivery(issueWorkspace.dir, issueId, commentId, { ...state, targetResumeId, taskId });
 }
 
-/** Everything that a dispatched run needs, opened as the runtime opens it. */
-export async function headlessService({ root, recordCommentReply = async () => undefined }: HeadlessServiceOptions) {
+/** Everything that a dispatched run needs, opened as the runtime opens it. `root` has the directories "desk" and "lab", which are the workspaces. */
+export async function headlessService(root: string) {
   const state = (name: string) => `${root}/state/${name}`;
   const { logger: log, taken: logged } = recordedLogger();
   const workspaces: WorkspaceMeta[] = ['desk', 'lab'].map((id) => ({ id, tag: id, dir: `${root}/${id}`, createdAt: `of ${id}` }));
@@ -131,6 +136,7 @@ export async function headlessService({ root, recordCommentReply = async () => u
   return {
     ...stores,
     adapters,
+    launch,
     headlessRuns,
     dispatches,
     observation,

@@ -11,7 +11,7 @@ const origin = { kind: 'user', entry: 'headless-api' } as const;
 
 async function opened() {
   const home = await tempHome({ 'desk/README.md': '', 'lab/README.md': '' });
-  const service = await headlessService({ root: home.root });
+  const service = await headlessService(home.root);
   return Object.assign(service, {
     home,
     async [Symbol.asyncDispose]() {

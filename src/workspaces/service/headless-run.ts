@@ -244,10 +244,10 @@ export function composeHeadlessCommandOf(adapter: CliAdapter): NonNullable<CliAd
 }
 
 /** What the execution journal records of a run's end. */
-export function headlessOutcome(result: HeadlessTaskResult): ExecutionOutcome {
+export function headlessOutcome(result: HeadlessTaskResult, late = 'timeout'): ExecutionOutcome {
   const { interruptionReason, killed, exitCode, launchErrorCode, error } = result;
   return {
-    reason: interruptionReason ?? (killed ? 'timeout' : `child-exit:${exitCode}`),
+    reason: interruptionReason ?? (killed ? late : `child-exit:${exitCode}`),
     interrupted: interruptionReason !== undefined,
     failed: headlessTaskStatus(result) !== 'done',
     ...(launchErrorCode && { cause: new AgentLaunchError(launchErrorCode, error ?? '') }),

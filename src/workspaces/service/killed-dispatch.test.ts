@@ -1,0 +1,41 @@
+import { once } from 'node:events';
+import { readFile } from 'node:fs/promises';
+import { fileURLToPath } from 'node:url';
+import { processStartedAt } from '@corvask/base/process-identity.ts';
+import { spawnChild } from '@corvask/base/spawn-child.ts';
+import { tempHome } from '@corvask/testing/temp-home.ts';
+import { expect, test } from 'vitest';
+import { headlessService } from '#test/headless-service.ts';
+
+const owner = fileURLToPath(import.meta.resolve('#test/dispatch-owner.ts'));
+
+/** Kills a runtime that has an agent answer a comment, and opens the next one. */
+async function killed(step: string) {
+  const comment = { id: 'asked', author: 'human', at: '2030-01-01T00:00:00.000Z', markdown: 'Done?' };
+  const home = await tempHome({
+    'desk/.nerith/issues/a.md': '---\ntitle: T\n---\n',
+    'desk/.nerith/issues/a.comments.json': { version: 1, issueId: 'a', comments: [comment] },
+    'lab/README.md': '',
+  });
+  const runtime = spawnChild(process.execPath, [owner, home.root, step], { stdio: 'inherit' });
+  expect(await once(runtime, 'exit')).toEqual([null, 'SIGKILL']);
+  const service = await headlessService(home.root);
+  const agents = (await readFile(home.path('agents'), 'utf8').catch(() => '')).split('\n').filter(Boolean).map(Number);
+  return {
+    tasks: service.headlessTasks.list().map(({ status }) => status),
+    running: agents.filter((pid) => processStartedAt(pid) !== undefined),
+    held: await service.held(),
+    [Symbol.asyncDispose]: () => home[Symbol.asyncDispose](),
+  };
+}
+
+const nothing = { places: 0, sessions: [], takeovers: [], workspaces: [], active: [] };
+
+test.skipIf(process.platform === 'win32').for<[step: string, task: string]>([
+  ['headlessTasks.create', 'interrupted'],
+  ['identities.bindAgentSessionId', 'interrupted'],
+  ['headlessTasks.complete', 'done'],
+])('after a runtime was killed at %s its run is over: %s', async ([step, task]) => {
+  await using next = await killed(step);
+  expect(next).toMatchObject({ tasks: [task], running: [], held: nothing });
+});

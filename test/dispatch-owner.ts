@@ -1,0 +1,35 @@
+// Runs as a process of its own: a runtime with one agent that answers a comment, which is killed right after a certain step.
+// node dispatch-owner.ts <root> <step, such as "headlessTasks.create">
+import { writeFile } from 'node:fs/promises';
+import { updateIssueCommentDelivery } from '#src/workspaces/issues/issue-comments.ts';
+import type { ConversationDispatch } from '#src/workspaces/conversation.ts';
+import { headlessService } from './headless-service.ts';
+
+const [root = '', step = ''] = process.argv.slice(2);
+const service = await headlessService(root);
+
+const [store = '', method = ''] = step.split('.');
+const part = (service as unknown as Record<string, Record<string, (...given: unknown[]) => unknown>>)[store]!;
+const original = part[method]!.bind(part);
+part[method] = async (...given) => {
+  await original(...given);
+  process.kill(process.pid, 'SIGKILL');
+};
+
+const subject = { kind: 'issue', workspaceId: 'desk', issueId: 'a', relation: 'owner', commentId: 'asked' } as const;
+const prompt = 'echo $$ >> ../agents; until [ -e ../go ]; do sleep 0.05; done; echo session: n-1; echo Yes';
+const conversation: ConversationDispatch = {
+  source: { kind: 'human' },
+  requestedTarget: { kind: 'workspace', workspaceId: 'desk' },
+  originalPrompt: prompt,
+  deliveredPrompt: prompt,
+  promptMode: 'plain',
+  resolution: { mode: 'reconstructed', workspaceId: 'desk', reason: 'explicit-workspace' },
+};
+const { taskId, resumeId: targetResumeId } = await service.dispatch(prompt, {
+  conversation,
+  inquiry: { subject, question: prompt, resolution: { mode: 'reconstructed' } },
+});
+await updateIssueCommentDelivery(`${root}/desk`, 'a', 'asked', { state: 'pending', targetResumeId, taskId });
+await writeFile(`${root}/go`, '');
+await service.held();
