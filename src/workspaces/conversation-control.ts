@@ -1,0 +1,300 @@
+// How people, workspaces and agents put questions to agents. Each question is one turn that runs without a terminal.
+import type { Clock } from '@corvask/base/clock.ts';
+import { isRecord } from '@corvask/base/is-record.ts';
+import { loadJsonFile } from '@corvask/base/json-file.ts';
+import type { StructuredLogger } from '../core/logger.ts';
+import { preferencesPath, readPreferences, rememberRecentChatWorkspace } from '../core/preferences.ts';
+import type { ArtifactProvenanceStore } from '../core/provenance-store.ts';
+import { isAgentRuntime, type AdapterRegistry } from './adapter-registry.ts';
+import { conversationCause, type ProductActivityJournal } from './agent-runtime-log.ts';
+import type { CliAdapter } from './cli-adapter.ts';
+import { resolveConversationTarget, whyWorkspaceIsGone, type ConversationRecords } from './conversation-resolution.ts';
+import type { ConversationDispatch, ConversationResolution, ConversationTarget } from './conversation.ts';
+import type { ConversationSource, InquirySubject } from './dispatch-communication.ts';
+import { headlessFailureSummary, readHeadlessStderr } from './headless-failure.ts';
+import { headlessLogPaths, type HeadlessTaskRecord, type HeadlessTaskRegistry } from './headless-task-registry.ts';
+import type { HeadlessStructuredOutput } from './headless/structured-output.ts';
+import type { SessionRuntimeSelection } from './launch/session-runtime-binding.ts';
+import { defaultWorkspaces, type WorkspaceResolution } from './lifecycle/default-workspaces.ts';
+import type { WorkspaceMeta } from './lifecycle/workspace-registry.ts';
+import type { IssueRunRequest } from './schedule/issue-run.ts';
+import type { ScheduleScanner, StartedRun } from './schedule/schedule-scanner.ts';
+import type { ExecutionOrigin } from './sessions/execution.ts';
+import type { SessionCreatedBy } from './sessions/session-birth.ts';
+
+/** What it uses of the workspace service. */
+export interface ConversationService extends ConversationRecords {
+  provenanceStore: Pick<ArtifactProvenanceStore, 'latest' | 'append'>;
+  adapters: Pick<AdapterRegistry, 'get'>;
+  headlessTasks: Pick<HeadlessTaskRegistry, 'get'>;
+  headlessLogsDir: string;
+  activityJournal: Pick<ProductActivityJournal, 'record'>;
+  /** Starts a turn, and settles once it is recorded. */
+  dispatch(request: Omit<IssueRunRequest, 'createdBy'> & { createdBy?: SessionCreatedBy | undefined }): Promise<StartedRun>;
+  /** Settles when a turn is over, at once when it is already. */
+  turnEnded(taskId: string): Promise<void>;
+  resolveHeadlessDefaultAgentId(workspace: WorkspaceMeta): Promise<string | undefined>;
+  resolveOrCreateChatWorkspace(preferredId: string | null): Promise<WorkspaceResolution>;
+  replyToIssue: ScheduleScanner['runIssueComment'];
+}
+
+export interface ConversationAskInput {
+  prompt: string;
+  target: ConversationTarget;
+  /** Who asks; a person unless told otherwise. */
+  source?: ConversationSource | undefined;
+  /** Tells a worker who is new to the matter that he is to find out what its author knew. */
+  reconstruct?: boolean | undefined;
+  subject?: InquirySubject | undefined;
+  timeoutMs?: number | undefined;
+  /** For a new Session only. */
+  agent?: string | undefined;
+  selection?: SessionRuntimeSelection | undefined;
+  /** Told of a Session that is there already, before it is asked: it may take days until it is free. A failure calls the question off. */
+  beforeAsking?: ((resumeId: string) => Promise<void> | void) | undefined;
+}
+
+export type ConversationAskResult =
+  | (StartedRun & {
+      status: 'dispatched';
+      workspaceId: string;
+      /** Its tag. */
+      workspace: string;
+      agent: string;
+      resolution: ConversationDispatch['resolution'];
+    })
+  | { status: 'unavailable'; resolution: Extract<ConversationResolution, { mode: 'unavailable' }> };
+
+/** One turn as it stands. */
+export interface ConversationReadResult
+  extends
+    Pick<HeadlessTaskRecord, 'taskId' | 'resumeId' | 'agent' | 'status' | 'startedAt' | 'parentTaskId'>,
+    Pick<HeadlessTaskRecord, 'finishedAt' | 'durationMs' | 'exitCode' | 'signal' | 'killed' | 'processStarted'> {
+  workspaceId: string;
+  /** What the agent has said and done so far; null when nothing is known of it. */
+  structured: HeadlessStructuredOutput | null;
+  issueId?: string | undefined;
+  error?: string | undefined;
+  stderrTail?: string | undefined;
+  stderrTruncated?: boolean | undefined;
+}
+
+export type WorkspaceConversationControl = ReturnType<typeof createWorkspaceConversationControl>;
+
+export function createWorkspaceConversationControl({
+  service,
+  home,
+  log,
+  clock,
+}: {
+  service: ConversationService;
+  home: string;
+  log: Pick<StructuredLogger, 'warn'>;
+  clock: Clock;
+}) {
+  const { registry, headlessTasks } = service;
+
+  /** The default workspaces. Only that for chats is made when there is none. */
+  async function resolveHarness(harness: 'chat' | 'verdane' | 'prediction'): Promise<ConversationResolution> {
+    const preferencesFile = preferencesPath(home);
+    const preferences = await readPreferences(preferencesFile);
+    if (harness === 'chat') {
+      const chat = await service.resolveOrCreateChatWorkspace(defaultWorkspaces.chat.remembered(preferences));
+      if (!chat.ok) {
+        log.warn('conversation.harness_chat_workspace_unavailable', { code: chat.code, message: chat.message });
+        return { mode: 'unavailable', reason: 'chat-workspace-unavailable' };
+      }
+      const workspaceId = chat.workspace.id;
+      await rememberRecentChatWorkspace(workspaceId, preferencesFile).catch((err: unknown) =>
+        log.warn('conversation.harness_chat_preference_write_failed', { err }),
+      );
+      return { mode: 'reconstructed', workspaceId, reason: 'harness-default' };
+    }
+    const kind = defaultWorkspaces[harness === 'verdane' ? 'verdane' : 'auto-prediction'];
+    const workspace = registry.get(kind.remembered(preferences) ?? '');
+    if (workspace?.template !== kind.template) return { mode: 'unavailable', reason: `${harness}-not-initialized` };
+    return { mode: 'reconstructed', workspaceId: workspace.id, reason: 'harness-default' };
+  }
+
+  async function adapterFor(workspace: WorkspaceMeta, agent: string | undefined): Promise<CliAdapter> {
+    const id = agent ?? (await service.resolveHeadlessDefaultAgentId(workspace));
+    if (id === undefined) throw new Error(`workspace has no agent runtime: ${workspace.tag}`);
+    const adapter = service.adapters.get(id);
+    if (adapter === undefined || !isAgentRuntime(adapter)) throw new Error(`unknown agent runtime: ${id}`);
+    if (!adapter.capabilities.headless || adapter.composeHeadlessCommand === undefined) {
+      throw new Error(`agent runtime has no headless mode: ${id}`);
+    }
+    return adapter;
+  }
+
+  async function unavailable(
+    resolution: Extract<ConversationResolution, { mode: 'unavailable' }>,
+    source: ConversationSource,
+  ): Promise<ConversationAskResult> {
+    const { reason, attributedOrigin: missed } = resolution;
+    await service.activityJournal.record('runtime.rejected', {
+      workspaceId: missed?.workspaceId ?? ('workspaceId' in source ? source.workspaceId : ''),
+      resumeId: missed?.resumeId ?? '',
+      agent: missed?.agent ?? '',
+      reason,
+      cause: conversationCause({ source: askedBy(source) }),
+    });
+    return { status: 'unavailable', resolution };
+  }
+
+  /** Throws when the question cannot be put to whom it is for. */
+  async function ask(input: ConversationAskInput): Promise<ConversationAskResult> {
+    const { prompt, target, subject, source = { kind: 'human' } } = input;
+    const resolution = target.kind === 'harness' ? await resolveHarness(target.harness) : resolveConversationTarget(service, target);
+    if (resolution.mode === 'unavailable') return unavailable(resolution, source);
+    const { origin: session, artifact } = resolution;
+    const workspaceId = resolution.mode === 'exact' ? resolution.origin.workspaceId : resolution.workspaceId;
+    const workspace = registry.get(workspaceId);
+    if (workspace === undefined) {
+      return unavailable({ mode: 'unavailable', reason: whyWorkspaceIsGone(service.catalog, workspaceId), artifact }, source);
+    }
+    if (session !== undefined && input.agent !== undefined) throw new Error('agent cannot override the runtime of an existing Session');
+    const adapter = await adapterFor(workspace, session?.agent ?? input.agent);
+    const isReconstruction = resolution.mode === 'reconstructed' && input.reconstruct === true;
+    const deliveredPrompt = isReconstruction ? reconstructionPrompt(target, prompt, session !== undefined) : prompt;
+    const conversation: ConversationDispatch = {
+      source,
+      requestedTarget: target,
+      originalPrompt: prompt,
+      deliveredPrompt,
+      promptMode: isReconstruction ? 'reconstruction' : 'plain',
+      resolution,
+      ...(subject && { subject }),
+    };
+    if (session !== undefined) await input.beforeAsking?.(session.resumeId);
+    const run = await service.dispatch({
+      workspace,
+      adapter,
+      prompt: deliveredPrompt,
+      origin: executionOrigin(source),
+      timeoutMs: input.timeoutMs,
+      resumeId: session?.resumeId,
+      ...(subject && { inquiry: { subject, question: prompt, resolution: toldResolution(resolution) } }),
+      selection: input.selection,
+      conversation,
+      ...(session === undefined && { createdBy: birthOf(conversation) }),
+    });
+    const asked = { status: 'dispatched', ...run, workspaceId, workspace: workspace.tag, agent: adapter.id } as const;
+    if (resolution.mode === 'exact' || artifact === undefined || session !== undefined) return { ...asked, resolution };
+
+    // From now on, the new Session stands in for the author.
+    const execution = { kind: 'headless', taskId: run.taskId } as const;
+    const origin = { kind: 'session', workspaceId, resumeId: run.resumeId, agent: adapter.id, execution } as const;
+    const fingerprint = `artifact-reconstruction:${run.taskId}`;
+    await service.provenanceStore
+      .append({ artifact, action: 'reconstructed', origin, at: clock.now(), fingerprint })
+      .catch((err: unknown) => log.warn('conversation_reconstruction_provenance.append_failed', { taskId: run.taskId, err }));
+    return { ...asked, resolution: { ...resolution, origin } };
+  }
+
+  /** Null for a turn that there never was. */
+  async function read(taskId: string): Promise<ConversationReadResult | null> {
+    const task = headlessTasks.get(taskId);
+    if (task === null) return null;
+    const { resumeId, wsId: workspaceId, agent, status, startedAt, parentTaskId, trigger } = task;
+    const { finishedAt, durationMs, exitCode, signal, killed, processStarted } = task;
+    const files = headlessLogPaths(service.headlessLogsDir, taskId);
+    const structured = await readStructuredOutput(files.structured);
+    const stderr = status === 'failed' || status === 'interrupted' ? await readHeadlessStderr(files.stderr) : undefined;
+    const error = headlessFailureSummary({ ...task, structured, ...stderr });
+    return {
+      taskId,
+      resumeId,
+      workspaceId,
+      agent,
+      status,
+      startedAt,
+      structured,
+      ...(parentTaskId !== undefined && { parentTaskId }),
+      ...(trigger && { issueId: trigger.issueId }),
+      ...(finishedAt !== undefined && { finishedAt }),
+      ...(durationMs !== undefined && { durationMs }),
+      ...(error !== undefined && { error }),
+      ...(exitCode !== undefined && { exitCode }),
+      ...(signal !== undefined && { signal }),
+      ...(killed !== undefined && { killed }),
+      ...(processStarted !== undefined && { processStarted }),
+      ...stderr,
+    };
+  }
+
+  return {
+    ask,
+    read,
+
+    /** Has a comment answered by whoever does its Issue. */
+    replyToIssue: (comment: Parameters<ConversationService['replyToIssue']>[0]) => service.replyToIssue(comment),
+
+    /** Reads a turn once it is over, or when the time is up or the signal fires; the turn itself goes on then. */
+    async wait(
+      taskId: string,
+      { timeoutMs, signal }: { timeoutMs?: number | undefined; signal?: AbortSignal | undefined } = {},
+    ): Promise<ConversationReadResult | null> {
+      if (headlessTasks.get(taskId)?.status === 'running') {
+        const { promise: enough, resolve } = Promise.withResolvers<void>();
+        const cancelTimer = timeoutMs === undefined ? undefined : clock.after(timeoutMs, resolve);
+        const stop = () => resolve();
+        signal?.addEventListener('abort', stop, { once: true });
+        if (signal?.aborted) resolve();
+        await Promise.race([service.turnEnded(taskId), enough]);
+        cancelTimer?.();
+        signal?.removeEventListener('abort', stop);
+      }
+      return read(taskId);
+    },
+  };
+}
+
+/** Of a turn; null when there is none that can be used. */
+export async function readStructuredOutput(path: string): Promise<HeadlessStructuredOutput | null> {
+  const stored = await loadJsonFile(path).catch(() => undefined);
+  const isUsable = isRecord(stored) && stored['schemaVersion'] === 1 && Array.isArray(stored['blocks']);
+  return isUsable ? (stored as unknown as HeadlessStructuredOutput) : null;
+}
+
+const askedBy = (source: ConversationSource) => {
+  if (source.kind !== 'session') return source;
+  const { kind, resumeId, workspaceId, agent } = source;
+  return { kind, resumeId, workspaceId, agent };
+};
+
+function executionOrigin(source: ConversationSource): ExecutionOrigin {
+  const entry = 'conversation-ask';
+  if (source.kind === 'session') return { kind: 'session', entry, workspaceId: source.workspaceId, resumeId: source.resumeId };
+  return { kind: source.kind === 'human' ? 'user' : 'system', entry };
+}
+
+const toldResolution = (resolution: ConversationDispatch['resolution']) =>
+  resolution.mode === 'exact' ? { mode: resolution.mode } : { mode: resolution.mode, reason: resolution.reason };
+
+function birthOf({ source, requestedTarget, resolution, subject }: ConversationDispatch): SessionCreatedBy {
+  const caller =
+    source.kind === 'session'
+      ? ({ kind: 'agent', resumeId: source.resumeId, workspaceId: source.workspaceId } as const)
+      : ({ kind: 'human' } as const);
+  return { kind: 'conversation', caller, reason: birthReason(requestedTarget, resolution, subject), ...(subject && { subject }) };
+}
+
+function birthReason(target: ConversationTarget, resolution: ConversationDispatch['resolution'], subject: InquirySubject | undefined) {
+  if (subject?.kind === 'issue' && subject.commentId) return 'issue-comment';
+  if (target.kind === 'harness') return `harness-${target.harness}` as const;
+  if (resolution.mode === 'exact') return 'explicit-workspace';
+  return resolution.reason === 'harness-default' ? 'harness-chat' : resolution.reason;
+}
+
+const reconstructionPrompt = (target: ConversationTarget, prompt: string, isContinued: boolean): string =>
+  [
+    isContinued
+      ? 'You are continuing as the reconstruction analyst for this artifact, not the original author.'
+      : 'You are a fresh worker reconstructing a follow-up, not the original author.',
+    `Target: ${JSON.stringify(target)}`,
+    'Answer the question directly. Inspect only the Workspace evidence needed for this question; do not inventory or broadly search by default.',
+    'If the named artifact is missing, say so once and distinguish recovered facts from inference.',
+    '',
+    `Question: ${prompt}`,
+  ].join('\n');

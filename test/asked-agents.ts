@@ -1,0 +1,149 @@
+// For tests: two workspaces with real files and stores, whose agents are asked as in the running system, and answer when the
+// test says so.
+import { ArtifactProvenanceStore } from '#src/core/provenance-store.ts';
+import { ProductActivityJournal } from '#src/workspaces/agent-runtime-log.ts';
+import type { CliAdapter } from '#src/workspaces/cli-adapter.ts';
+import { createWorkspaceConversationControl, type ConversationService } from '#src/workspaces/conversation-control.ts';
+import { buildDispatchCommunication } from '#src/workspaces/dispatch-communication.ts';
+import { headlessLogPaths, HeadlessTaskRegistry, type HeadlessCompletion } from '#src/workspaces/headless-task-registry.ts';
+import { IssueChangeTracker } from '#src/workspaces/issues/issue-change-tracker.ts';
+import type { WorkspaceLifecycle } from '#src/workspaces/lifecycle/workspace-catalog.ts';
+import type { WorkspaceMeta } from '#src/workspaces/lifecycle/workspace-registry.ts';
+import { ScheduleMarkerStore } from '#src/workspaces/schedule/schedule-markers.ts';
+import { ScheduleScanner } from '#src/workspaces/schedule/schedule-scanner.ts';
+import { ResumeRegistry } from '#src/workspaces/sessions/resume-registry.ts';
+import { SessionDossiers } from '#src/workspaces/sessions/session-dossiers.ts';
+import { writeJson } from '@corvask/base/json-file.ts';
+import { manualClock } from '@corvask/testing/manual-clock.ts';
+import { tempHome } from '@corvask/testing/temp-home.ts';
+import { recordedLogger } from './recorded-logger.ts';
+
+const adapterOf = (id: string, more: object = {}) =>
+  ({ id, displayName: id, capabilities: { headless: true }, composeHeadlessCommand: () => [], ...more }) as unknown as CliAdapter;
+const adapters = new Map(
+  [adapterOf('claude'), adapterOf('pi'), adapterOf('mute', { capabilities: {} }), adapterOf('shell', { kind: 'utility' })].map(
+    (adapter) => [adapter.id, adapter],
+  ),
+);
+
+type Dispatch = ConversationService['dispatch'];
+
+/** The workspaces "desk" and "lab". `files` lie in the home, such as "desk/.nerith/issues/a.md". */
+export async function askedAgents(files: Record<string, unknown> = {}) {
+  const home = await tempHome({ 'desk/README.md': '', 'lab/README.md': '', ...files });
+  const { logger: log, taken: logged } = recordedLogger();
+  const clock = manualClock();
+  const workspaces: WorkspaceMeta[] = ['desk', 'lab'].map((id) => ({ id, tag: `${id}-tag`, dir: home.path(id), createdAt: '' }));
+  const lifecycles = new Map<string, WorkspaceLifecycle>();
+  const state = (name: string) => home.path('state', name);
+
+  const registry = { list: () => workspaces, get: (id: string) => workspaces.find((workspace) => workspace.id === id) };
+  const dossiers = new SessionDossiers((wsId) => [{ root: home.path(wsId), directory: 'sessions' }]);
+  const load = async () => ({
+    headlessTasks: await HeadlessTaskRegistry.load(state('headless-tasks.json'), log),
+    resumeRegistry: await ResumeRegistry.load({ path: state('resume-identities.json'), dossiers, log, clock }),
+    provenanceStore: await ArtifactProvenanceStore.load(state('provenance.json'), log),
+  });
+  const stores = await load();
+  const { headlessTasks, resumeRegistry, provenanceStore } = stores;
+  const issueTracker = await IssueChangeTracker.load({ path: state('issues.json'), provenance: provenanceStore, log, clock });
+
+  const activityJournal = await ProductActivityJournal.open(state('activity.jsonl'), log);
+
+  const requests: Parameters<Dispatch>[0][] = [];
+  const ends = new Map<string, PromiseWithResolvers<void>>();
+  const agents = {
+    /** Put before every start: what a test does there happens while somebody waits for the agent. */
+    admit: async (_request: Parameters<Dispatch>[0]): Promise<void> => undefined,
+  };
+  const dispatch: Dispatch = async (request) => {
+    requests.push(request);
+    await agents.admit(request);
+    const { workspace, adapter, trigger, inquiry, conversation, timeoutMs } = request;
+    const { resumeId } = await resumeRegistry.ensure({ resumeId: request.resumeId, wsId: workspace.id, agent: adapter.id });
+    const target = { workspaceId: workspace.id, resumeId, agent: adapter.id };
+    const { taskId } = await headlessTasks.create({
+      communication: buildDispatchCommunication({ target, inquiry, trigger, conversation }),
+      wsId: workspace.id,
+      agent: adapter.id,
+      prompt: request.prompt,
+      startedAt: clock.now(),
+      resumeId,
+      trigger,
+      inquiry,
+      timeoutMs,
+    });
+    ends.set(taskId, Promise.withResolvers());
+    return { taskId, resumeId };
+  };
+  const scanner = new ScheduleScanner({
+    registry,
+    markers: await ScheduleMarkerStore.load({ path: state('markers.json'), runs: [], log }),
+    log,
+    clock,
+    dispatch,
+    resolveAdapter: () => adapterOf('claude'),
+    resolveResumeWorkspace: (resumeId) => registry.get(resumeRegistry.get(resumeId)?.wsId ?? ''),
+    claimFreshSession: async () => undefined,
+    isIssueRunning: (workspaceId, issueId) => headlessTasks.count({ issue: { workspaceId, issueId }, status: 'running' }) > 0,
+    canRetryIssueRun: () => true,
+    observeIssues: async () => undefined,
+    reconcileSessionRuntimeBindings: async () => undefined,
+  });
+
+  const service: ConversationService = {
+    ...stores,
+    registry,
+    catalog: { get: (id) => ({ lifecycle: lifecycles.get(id) }) as never },
+    adapters,
+    headlessLogsDir: home.path('logs'),
+    activityJournal,
+    dispatch,
+    turnEnded: async (taskId) => ends.get(taskId)?.promise,
+    resolveHeadlessDefaultAgentId: async () => 'claude',
+    resolveOrCreateChatWorkspace: async (preferred) => {
+      const workspace = registry.get(preferred ?? 'lab');
+      return workspace ? { ok: true, workspace } : { ok: false, code: 'create_failed', message: 'no room' };
+    },
+    replyToIssue: (comment) => scanner.runIssueComment(comment),
+  };
+
+  return {
+    ...stores,
+    home,
+    log,
+    logged,
+    clock,
+    workspaces,
+    lifecycles,
+    service,
+    activityJournal,
+    issueTracker,
+    scanner,
+    agents,
+    /** What was asked of the agents. */
+    requests,
+    /** The stores as a later start of the runtime finds them. */
+    load,
+    conversation: createWorkspaceConversationControl({ service, home: home.root, log, clock }),
+
+    /** A Session that can go on. */
+    async session(resumeId: string, wsId = 'desk', agent = 'claude') {
+      await resumeRegistry.ensure({ resumeId, wsId, agent, agentSessionId: `native-${resumeId}` });
+      return { kind: 'session', workspaceId: wsId, resumeId, agent } as const;
+    },
+
+    /** Ends a turn, whose Session can go on from then on. */
+    async end(taskId: string, { text = null, ...end }: HeadlessCompletion & { text?: string | null } = {}) {
+      const resumeId = headlessTasks.get(taskId)?.resumeId ?? '';
+      await resumeRegistry.bindAgentSessionId(resumeId, `native-${resumeId}`);
+      const blocks = text === null ? [] : [{ type: 'text', text }];
+      const metrics = { textBlocks: blocks.length, toolCalls: 0, toolFailures: 0 };
+      const output = { schemaVersion: 1, assistantText: text, blocks, metrics, truncated: false };
+      await writeJson(headlessLogPaths(home.path('logs'), taskId).structured, output);
+      await headlessTasks.complete(taskId, { status: 'done', finishedAt: clock.now(), ...end });
+      ends.get(taskId)?.resolve();
+    },
+    [Symbol.asyncDispose]: () => home[Symbol.asyncDispose](),
+  };
+}
