@@ -110,6 +110,7 @@ export async function askedAgents(files: Record<string, unknown> = {}) {
 
   return {
     ...stores,
+    registry,
     home,
     log,
     logged,

@@ -117,6 +117,14 @@ export class AgentConversationLog {
     });
   }
 
+  /** The turns of which no end is recorded. */
+  unfinished(): Promise<string[]> {
+    return this.#steps.run(async () => {
+      const dispatched = (this.#dispatched ??= await this.#read());
+      return dispatched.flatMap(({ taskId }) => (this.#completed.has(taskId) ? [] : [taskId]));
+    });
+  }
+
   #record(line: Dispatched | Completed): Promise<void> {
     return this.#steps.run(async () => {
       try {

@@ -1,0 +1,117 @@
+// A comment on an Issue can have an agent answer it. The answer comes as a comment of its own, without the agent writing one.
+import { errorMessage } from '@corvask/base/error-code.ts';
+import type { ArtifactProvenanceStore } from '../../core/provenance-store.ts';
+import type { WorkspaceConversationControl } from '../conversation-control.ts';
+import type { ConversationSource } from '../dispatch-communication.ts';
+import type { HeadlessTaskRecord } from '../headless-task-registry.ts';
+import type { WorkspaceMeta } from '../lifecycle/workspace-registry.ts';
+import { renderIssueCommentPrompt } from './comment-prompt.ts';
+import { issueAssigneeResumeId, NEW_EACH_RUN_ASSIGNEE, NEW_THEN_RESUME_ASSIGNEE, sessionSignature } from './issue-assignee.ts';
+import { appendIssueComment, updateIssueCommentDelivery, type IssueComment, type IssueCommentDelivery } from './issue-comments.ts';
+import { issueTimeoutMs, type IssueRecord } from './issue-document.ts';
+
+export interface CommentReplyRequest {
+  conversation: Pick<WorkspaceConversationControl, 'ask' | 'replyToIssue'>;
+  /** Of the Issue. */
+  workspaceId: string;
+  issue: IssueRecord;
+  comment: IssueComment;
+  /** Who wrote it, when that was a Session. */
+  authorResumeId?: string | undefined;
+  source: ConversationSource;
+  /** Told of the Session that is to answer, before it is asked: it may take days until it is free. */
+  beforeAsking?: ((resumeId: string) => Promise<void>) | undefined;
+}
+
+type Delivery<State> = Extract<IssueCommentDelivery, { state: State }>;
+
+export type CommentReplyDispatch =
+  | { status: 'not_requested'; reason: 'owner_commented' | 'non_human_note' }
+  | { status: 'scheduled'; delivery: Delivery<'pending'> }
+  | { status: 'failed'; delivery: Delivery<'failed'> };
+
+/**
+ * Has the comment answered by whoever does the Issue, or else made it. Between agents, only an Issue that belongs to one exact
+ * Session gets an answer: other comments of theirs are notes. Never fails.
+ */
+export async function dispatchIssueCommentReply(request: CommentReplyRequest): Promise<CommentReplyDispatch> {
+  const { conversation, workspaceId, issue, comment, authorResumeId, source, beforeAsking } = request;
+  const issueId = issue.id;
+  const owner = issueAssigneeResumeId(issue.assignee);
+  if (owner !== undefined && owner === authorResumeId) return { status: 'not_requested', reason: 'owner_commented' };
+  if (owner === undefined && source.kind !== 'human') return { status: 'not_requested', reason: 'non_human_note' };
+  const failed = (error: string, targetResumeId = owner): CommentReplyDispatch => ({
+    status: 'failed',
+    delivery: { state: 'failed', ...(targetResumeId && { targetResumeId }), error },
+  });
+  const { id: commentId, author, markdown } = comment;
+  const { title, what } = issue;
+  const prompt = renderIssueCommentPrompt(issue.commentPrompt, { comment: markdown, title, id: issueId, workspaceId, author, what });
+  try {
+    if (issue.assignee === NEW_EACH_RUN_ASSIGNEE || issue.assignee === NEW_THEN_RESUME_ASSIGNEE) {
+      return scheduled(await conversation.replyToIssue({ workspaceId, issueId, prompt, commentId, source }));
+    }
+    const asked = await conversation.ask({
+      prompt,
+      target: owner === undefined ? { kind: 'issue', workspaceId, issueId, action: 'created' } : { kind: 'resume', resumeId: owner },
+      timeoutMs: issueTimeoutMs(issue.timeout),
+      reconstruct: owner === undefined,
+      source,
+      subject: { kind: 'issue', workspaceId, issueId, relation: owner === undefined ? 'creator' : 'owner', commentId },
+      beforeAsking,
+    });
+    if (asked.status === 'dispatched') return scheduled(asked);
+    const { reason, attributedOrigin } = asked.resolution;
+    return failed(`Could not reach an Agent for this Issue: ${reason}.`, owner ?? attributedOrigin?.resumeId);
+  } catch (error) {
+    return failed(errorMessage(error));
+  }
+}
+
+const scheduled = ({ resumeId, taskId }: { resumeId: string; taskId: string }): CommentReplyDispatch => ({
+  status: 'scheduled',
+  delivery: { state: 'pending', targetResumeId: resumeId, taskId },
+});
+
+export interface CommentReplyOutcome {
+  issueWorkspace: Pick<WorkspaceMeta, 'id' | 'dir'>;
+  issueId: string;
+  /** The one that asked. */
+  commentId: string;
+  /** The run that was to answer, as it has ended. */
+  task: HeadlessTaskRecord;
+  assistantText: string | null;
+}
+
+/** Writes the answer below the comment that asked, or why there is none. Doing it again changes nothing. */
+export async function recordIssueCommentReply(
+  { issueWorkspace, issueId, commentId, task, assistantText }: CommentReplyOutcome,
+  provenanceStore: Pick<ArtifactProvenanceStore, 'append'>,
+): Promise<'replied' | 'failed'> {
+  const { id: workspaceId, dir } = issueWorkspace;
+  const { taskId, resumeId, agent, status, finishedAt = Date.now() } = task;
+  const text = assistantText?.trim() ?? '';
+  const settle = async (delivery: Delivery<'replied'> | Delivery<'failed'>) => {
+    const settled = await updateIssueCommentDelivery(dir, issueId, commentId, delivery);
+    if (!settled.ok) throw new Error(settled.error);
+  };
+  if (status !== 'done' || text === '') {
+    const reason = status === 'done' ? 'The Issue reply Agent finished without a final reply.' : `The Issue reply run ended as ${status}.`;
+    await settle({ state: 'failed', targetResumeId: resumeId, taskId, error: task.error || reason });
+    return 'failed';
+  }
+  const reply = await appendIssueComment(dir, issueId, sessionSignature(resumeId), text, {
+    id: `comment-reply-${taskId}`,
+    replyTo: commentId,
+  });
+  if (!reply.ok) throw new Error(reply.reason === 'not_found' ? 'Issue disappeared before its reply was recorded.' : reply.error);
+  await settle({ state: 'replied', targetResumeId: resumeId, taskId, replyCommentId: reply.comment.id });
+  await provenanceStore.append({
+    artifact: { kind: 'issue', workspaceId, issueId },
+    action: 'commented',
+    origin: { kind: 'session', workspaceId: task.wsId, resumeId, agent, execution: { kind: 'headless', taskId } },
+    at: finishedAt,
+    fingerprint: `issue-comment-reply:${taskId}`,
+  });
+  return 'replied';
+}

@@ -1,0 +1,114 @@
+// How people and agents comment on Issues, whatever page or tool they use: the comment is kept, shown where it belongs, and
+// answered by an agent where one is asked.
+import { errorMessage } from '@corvask/base/error-code.ts';
+import type { Clock } from '@corvask/base/clock.ts';
+import type { ConnectorClient } from '@corvask/connector-protocol/connector-client.ts';
+import type { StructuredLogger } from '../../core/logger.ts';
+import type { ArtifactProvenanceStore } from '../../core/provenance-store.ts';
+import type { ProvenanceOrigin } from '../../core/provenance.ts';
+import type { WorkspaceConversationControl } from '../conversation-control.ts';
+import type { ConversationSource } from '../dispatch-communication.ts';
+import type { HeadlessTaskRecord } from '../headless-task-registry.ts';
+import type { WorkspaceMeta } from '../lifecycle/workspace-registry.ts';
+import { dispatchIssueCommentReply, type CommentReplyDispatch } from './comment-reply.ts';
+import { deskCommentMessage } from './desk-messages.ts';
+import { appendIssueComment, updateIssueCommentDelivery, type IssueComment, type IssueCommentDelivery } from './issue-comments.ts';
+import type { IssueRecord } from './issue-document.ts';
+import type { IssueRefusal } from './issue-file.ts';
+
+export interface IssueDiscussionOptions {
+  conversation: Pick<WorkspaceConversationControl, 'ask' | 'replyToIssue'>;
+  provenanceStore: Pick<ArtifactProvenanceStore, 'append'>;
+  connector: Pick<ConnectorClient, 'sendOwnerMessage'>;
+  log: Pick<StructuredLogger, 'info' | 'warn'>;
+  clock: Clock;
+}
+
+export interface CommentPost {
+  workspace: Pick<WorkspaceMeta, 'id' | 'dir'>;
+  issueId: string;
+  /** As the comment shows it. */
+  author: string;
+  text: string;
+  origin: ProvenanceOrigin;
+  source: ConversationSource;
+  /** The run that writes the comment, when it is one. */
+  run?: HeadlessTaskRecord | undefined;
+}
+
+export type PostedComment = IssueRefusal | { ok: true; issue: IssueRecord; comment: IssueComment; delivery: CommentReplyDispatch };
+
+/** Nobody waits longer than that for an agent to be asked; whose terminal is open is only asked with its owner's approval. */
+const PATIENCE_MS = 3000;
+/** Stands for the run of a Session that is still to be handed over, so that the next start sees what this one has left. */
+export const NOT_STARTED = 'not-started';
+
+export type IssueDiscussion = ReturnType<typeof createIssueDiscussion>;
+
+export function createIssueDiscussion({ conversation, provenanceStore, connector, log, clock }: IssueDiscussionOptions) {
+  /** Has the comment answered, and keeps on it what becomes of that. */
+  async function askForReply(
+    { workspace, issueId, source }: CommentPost,
+    issue: IssueRecord,
+    comment: IssueComment,
+  ): Promise<CommentReplyDispatch> {
+    const keep = async (delivery: IssueCommentDelivery): Promise<string | undefined> => {
+      const fields = { wsId: workspace.id, issueId, commentId: comment.id };
+      try {
+        const kept = await updateIssueCommentDelivery(workspace.dir, issueId, comment.id, delivery);
+        if (kept.ok) return undefined;
+        log.warn('issue.comment_delivery_state_failed', { ...fields, error: kept.error });
+        return kept.error;
+      } catch (err) {
+        log.warn('issue.comment_delivery_state_failed', { ...fields, err });
+        return errorMessage(err);
+      }
+    };
+    const enough = Promise.withResolvers<CommentReplyDispatch>();
+    const asked = dispatchIssueCommentReply({
+      conversation,
+      workspaceId: workspace.id,
+      issue,
+      comment,
+      authorResumeId: source.kind === 'session' ? source.resumeId : undefined,
+      source,
+      async beforeAsking(targetResumeId) {
+        const delivery = { state: 'pending', targetResumeId, taskId: NOT_STARTED } as const;
+        await keep(delivery);
+        clock.after(PATIENCE_MS, () => enough.resolve({ status: 'scheduled', delivery }));
+      },
+    }).then(async (reply): Promise<CommentReplyDispatch> => {
+      const problem = reply.status === 'not_requested' ? undefined : await keep(reply.delivery);
+      if (problem === undefined || reply.status === 'not_requested') return reply;
+      const { targetResumeId, taskId } = reply.delivery;
+      const error = `Comment saved, but delivery state could not be recorded: ${problem}`;
+      return { status: 'failed', delivery: { state: 'failed', targetResumeId, taskId, error } };
+    });
+    return Promise.race([asked, enough.promise]);
+  }
+
+  async function show({ workspace, run }: CommentPost, issue: IssueRecord, comment: IssueComment): Promise<void> {
+    const message = deskCommentMessage({ workspaceId: workspace.id, issue, comment, run });
+    if (message !== undefined) await connector.sendOwnerMessage(message);
+  }
+
+  return {
+    /** A comment that was saved stays saved, whatever fails after it. */
+    async post(given: CommentPost): Promise<PostedComment> {
+      const { workspace, issueId, author, text, origin } = given;
+      const saved = await appendIssueComment(workspace.dir, issueId, author, text);
+      if (!saved.ok) return saved;
+      const { issue, comment } = saved;
+      const fields = { wsId: workspace.id, issueId, commentId: comment.id };
+      const attempt = (failure: string, step: Promise<unknown>) => step.catch((err: unknown) => log.warn(failure, { ...fields, err }));
+      const artifact = { kind: 'issue', workspaceId: workspace.id, issueId } as const;
+      const [delivery] = await Promise.all([
+        askForReply(given, issue, comment),
+        attempt('issue.comment_provenance_failed', provenanceStore.append({ artifact, action: 'commented', origin, at: clock.now() })),
+        attempt('telegram_desk.comment_project_failed', show(given, issue, comment)),
+      ]);
+      log.info('issue.comment_added', { ...fields, author });
+      return { ok: true, issue, comment, delivery };
+    },
+  };
+}

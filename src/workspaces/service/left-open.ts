@@ -1,0 +1,100 @@
+// What was under way when the runtime stopped, in the records that people look at: none of it may seem to go on for ever.
+import { readdir } from 'node:fs/promises';
+import { errorCode } from '@corvask/base/error-code.ts';
+import type { StructuredLogger } from '#src/core/logger.ts';
+import type { ArtifactProvenanceStore } from '#src/core/provenance-store.ts';
+import { readStructuredOutput } from '../conversation-control.ts';
+import { headlessLogPaths, type HeadlessTaskRecord, type HeadlessTaskRegistry } from '../headless-task-registry.ts';
+import { recordIssueCommentReply } from '../issues/comment-reply.ts';
+import { readIssueComments, updateIssueCommentDelivery, type IssueComment } from '../issues/issue-comments.ts';
+import { ISSUES_DIR_REL } from '../issues/workspace-issues.ts';
+import type { WorkspaceMeta, WorkspaceRegistry } from '../lifecycle/workspace-registry.ts';
+import type { AgentConversationLog } from '../sessions/conversation-log.ts';
+import { followInside } from '../workspace-files.ts';
+
+export interface LeftOpenOptions {
+  registry: Pick<WorkspaceRegistry, 'list'>;
+  headlessTasks: Pick<HeadlessTaskRegistry, 'get' | 'list'>;
+  headlessLogsDir: string;
+  provenanceStore: Pick<ArtifactProvenanceStore, 'append'>;
+  conversationLog: Pick<AgentConversationLog, 'unfinished' | 'recordCompletion'>;
+  log: Pick<StructuredLogger, 'warn'>;
+}
+
+/** To be called at each start, before any agent runs. Never fails; doing it again changes nothing. */
+export async function settleLeftOpen(options: LeftOpenOptions): Promise<void> {
+  await Promise.all([settleComments(options), settleConversations(options)]);
+}
+
+const textOf = async ({ headlessLogsDir }: LeftOpenOptions, taskId: string): Promise<string | null> =>
+  (await readStructuredOutput(headlessLogPaths(headlessLogsDir, taskId).structured))?.assistantText ?? null;
+
+/** Writes down the answers that agents had finished, and tells of the others that none will come. */
+async function settleComments(options: LeftOpenOptions): Promise<void> {
+  const { registry, headlessTasks, log } = options;
+  const answers = new Map<string, HeadlessTaskRecord>();
+  for (const task of headlessTasks.list().toReversed()) {
+    const reply = task.communication?.reply;
+    if (reply?.kind === 'issue-comment') answers.set(keyOf(reply.workspaceId, reply.issueId, reply.commentId), task);
+  }
+  for (const workspace of registry.list()) {
+    try {
+      for (const issueId of await issuesWithComments(workspace)) {
+        const thread = await readIssueComments(workspace.dir, issueId);
+        for (const comment of thread.ok ? thread.comments : []) {
+          const task = answers.get(keyOf(workspace.id, issueId, comment.id));
+          await settleComment(options, { workspace, issueId, comment, task }).catch((err: unknown) =>
+            log.warn('issue.comment_reply_record_failed', { wsId: workspace.id, issueId, commentId: comment.id, err }),
+          );
+        }
+      }
+    } catch (err) {
+      log.warn('issue.comments_not_settled', { wsId: workspace.id, err });
+    }
+  }
+}
+
+const keyOf = (...parts: string[]): string => parts.join(' ');
+
+async function issuesWithComments({ dir }: WorkspaceMeta): Promise<string[]> {
+  try {
+    const names = await readdir(await followInside(dir, ISSUES_DIR_REL));
+    return names.flatMap((name) => (name.endsWith('.comments.json') ? [name.slice(0, -'.comments.json'.length)] : []));
+  } catch (error) {
+    if (errorCode(error) === 'ENOENT') return [];
+    throw error;
+  }
+}
+
+async function settleComment(
+  options: LeftOpenOptions,
+  {
+    workspace,
+    issueId,
+    comment: { id: commentId, delivery },
+    task,
+  }: { workspace: WorkspaceMeta; issueId: string; comment: IssueComment; task: HeadlessTaskRecord | undefined },
+): Promise<void> {
+  if (delivery !== undefined && delivery.state !== 'pending') return;
+  if (task !== undefined) {
+    const assistantText = await textOf(options, task.taskId);
+    await recordIssueCommentReply({ issueWorkspace: workspace, issueId, commentId, task, assistantText }, options.provenanceStore);
+  } else if (delivery !== undefined) {
+    const error = 'Brivora stopped before the Agent could be asked.';
+    const { targetResumeId } = delivery;
+    await updateIssueCommentDelivery(workspace.dir, issueId, commentId, { state: 'failed', targetResumeId, error });
+  }
+}
+
+async function settleConversations(options: LeftOpenOptions): Promise<void> {
+  const { headlessTasks, conversationLog, log } = options;
+  try {
+    for (const taskId of await conversationLog.unfinished()) {
+      const { status = 'interrupted', finishedAt = Date.now(), durationMs, error } = headlessTasks.get(taskId) ?? {};
+      const assistantText = status === 'done' ? await textOf(options, taskId) : null;
+      await conversationLog.recordCompletion({ taskId, status, finishedAt, assistantText, durationMs, error });
+    }
+  } catch (err) {
+    log.warn('agent_conversation_log.not_settled', { err });
+  }
+}
