@@ -75,7 +75,7 @@ export interface WorkspaceWriteOptions extends Pick<WriteOptions, 'mode' | 'only
 export async function writeWorkspaceFile(
   workspace: string,
   path: string,
-  content: string | Uint8Array,
+  content: Parameters<typeof writeFileAtomic>[1],
   { directoryMode, throughLink, ...options }: WorkspaceWriteOptions = {},
 ): Promise<boolean> {
   const named = resolveInside(workspace, path);

@@ -1,4 +1,4 @@
-import { closeSync, constants, fstatSync, openSync, readFileSync } from 'node:fs';
+import { closeSync, constants, fstatSync, openSync, readFileSync, readSync } from 'node:fs';
 import { errorCode } from './error-code.ts';
 
 /**
@@ -34,7 +34,7 @@ export class UnfitFileError extends Error {
 
 /** A file that others may have put there. Nothing makes it wait, and it throws when there is no such file. */
 export function readForeignFile(path: string, maxBytes: number): Buffer {
-  const file = openSync(path, constants.O_RDONLY | (constants.O_NONBLOCK ?? 0)); // a pipe would else wait for its writer
+  const file = openForeign(path);
   try {
     const found = fstatSync(file);
     if (!found.isFile()) throw new UnfitFileError(path, 'not_a_file', 0);
@@ -42,6 +42,26 @@ export function readForeignFile(path: string, maxBytes: number): Buffer {
     return readFileSync(file);
   } catch (error) {
     throw namingFile(error, path);
+  } finally {
+    closeSync(file);
+  }
+}
+
+const openForeign = (path: string): number => openSync(path, constants.O_RDONLY | (constants.O_NONBLOCK ?? 0)); // a pipe would else wait for its writer
+
+const CHUNK_BYTES = 1 << 20;
+
+/** The same for a file of any size, a piece at a time. */
+export function* foreignFileChunks(path: string): Generator<Buffer, void, undefined> {
+  const file = openForeign(path);
+  try {
+    if (!fstatSync(file).isFile()) throw new UnfitFileError(path, 'not_a_file', 0);
+    for (;;) {
+      const chunk = Buffer.allocUnsafe(CHUNK_BYTES);
+      const length = readSync(file, chunk);
+      if (length === 0) return;
+      yield chunk.subarray(0, length);
+    }
   } finally {
     closeSync(file);
   }
