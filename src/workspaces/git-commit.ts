@@ -3,7 +3,9 @@ import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { committer, type Git, type GitOptions } from './git.ts';
 
-interface Commit extends Pick<GitOptions, 'timeoutMs'> {
+type Limits = Pick<GitOptions, 'timeoutMs'>;
+
+interface Commit extends Limits {
   message: string;
   /** Who commits; the system by default. */
   name?: string;
@@ -33,14 +35,37 @@ export async function commitPaths(git: Git, workspace: string, paths: readonly s
 }
 
 /** Puts these files into the index as they are on the disk now, also ignored and removed ones. */
-export async function stagePaths(
-  git: Git,
-  workspace: string,
-  paths: readonly string[],
-  limits: Pick<GitOptions, 'timeoutMs'> = {},
-): Promise<void> {
+export async function stagePaths(git: Git, workspace: string, paths: readonly string[], limits: Limits = {}): Promise<void> {
   const input = paths.map((path) => `${path}\0`).join('');
   await git.run(['update-index', '--replace', '--add', '--remove', '-z', '--stdin'], workspace, { ...limits, input });
+}
+
+/** Takes these files out of the index again, where it differs from the last commit. The files themselves stay as they are. */
+export async function unstagePaths(git: Git, workspace: string, paths: readonly string[], limits: Limits = {}): Promise<void> {
+  if (paths.length === 0) return; // git would take all
+  await git.exec(['reset', '-q', '--pathspec-from-file=-', '--pathspec-file-nul'], workspace, { ...limits, input: paths.join('\0') });
+}
+
+/** Commits what these files hold that is in no commit yet, before they are replaced: so the history has every version. */
+export async function commitUnsaved(git: Git, workspace: string, paths: readonly string[], commit: Commit): Promise<void> {
+  const { timeoutMs } = commit;
+  const limits = timeoutMs === undefined ? {} : { timeoutMs };
+  await stagePaths(git, workspace, paths, limits);
+  const staged = (await git.run(['diff', '--cached', '--name-only', '-z'], workspace, limits)).split('\0').filter((path) => path !== '');
+  if (staged.length > 0) await commitPaths(git, workspace, staged, commit);
+}
+
+/** The latest of the last 50 commits whose message has that text. `range` may leave out older ones: "<hash>..HEAD". */
+export async function findCommit(
+  git: Git,
+  workspace: string,
+  text: string,
+  limits: Limits = {},
+  range = 'HEAD',
+): Promise<string | undefined> {
+  const { stdout } = await git.exec(['log', '--no-show-signature', '-50', '--pretty=tformat:%H %B%x00', range], workspace, limits);
+  const commit = stdout.split('\0').find((entry) => entry.includes(text));
+  return commit?.trim().split(' ', 1)[0];
 }
 
 /** Commits the index, and ends a merge that is under way. Gives the commit's full hash. */

@@ -1,7 +1,7 @@
 // Carries what ships with the system into a workspace that has changed since: three-way, reviewed, as one commit, and under a
 // journal that lets an upgrade that was cut off be finished or undone.
 import type { StructuredLogger } from '#src/core/logger.ts';
-import { clearStaleLocks, commitPaths, stagePaths } from '../git-commit.ts';
+import { clearStaleLocks, commitPaths, commitUnsaved, findCommit, unstagePaths } from '../git-commit.ts';
 import type { Git } from '../git.ts';
 import type { WorkspaceRuntimeActivity } from '../lifecycle/offboarding-assessment.ts';
 import type { WorkspaceOperationGuard } from '../lifecycle/operation-guard.ts';
@@ -176,10 +176,8 @@ export function createUpgradeEngine(line: UpgradeLine, { registry, git, guard, a
       .filter(({ file }) => file.status !== 'unchanged' && !changedPaths.includes(file.path))
       .map(({ file }) => file.path);
 
-    await keepUnsaved(
-      dir,
-      changes.filter(({ local }) => local.kind === 'file').map(({ path }) => path),
-    );
+    const replaced = changes.filter(({ local }) => local.kind === 'file').map(({ path }) => path);
+    await commitUnsaved(git, dir, replaced, { message: 'workspace: keep edits before an upgrade', ...GIT_LIMITS });
     await excludeUpgradeFiles(dir, paths);
     await writeSnapshotFile(dir, beforePath(paths), new Map(changes.map(({ path, local }) => [path, local])));
     await writeSnapshotFile(dir, incomingPath(paths), incoming);
@@ -222,14 +220,6 @@ export function createUpgradeEngine(line: UpgradeLine, { registry, git, guard, a
     }
   }
 
-  /** Commits what the workspace has in files that are about to change, so that its history holds every version. */
-  async function keepUnsaved(dir: string, changing: readonly string[]): Promise<void> {
-    await stagePaths(git, dir, changing, GIT_LIMITS);
-    const unsaved = (await git.run(['diff', '--cached', '--name-only', '-z'], dir, GIT_LIMITS)).split('\0').filter((path) => path !== '');
-    if (unsaved.length === 0) return;
-    await commitPaths(git, dir, unsaved, { message: 'workspace: keep edits before an upgrade', timeoutMs: GIT_LIMITS.timeoutMs });
-  }
-
   async function finish(dir: string, journal: TemplateUpgradeJournal, baseline: ManagedSnapshot, commit: string): Promise<void> {
     const { template, toVersion: appliedVersion, projection } = journal;
     await writeAppliedState(dir, paths, { template, appliedVersion, source: 'upgrade', commit, baseline, projection });
@@ -247,7 +237,7 @@ export function createUpgradeEngine(line: UpgradeLine, { registry, git, guard, a
     const journal = await readUpgradeJournal(dir, paths);
     if (journal === undefined) return;
     await clearStaleLocks(git, dir);
-    const commit = await findCommit(dir, journal.planDigest);
+    const commit = await findCommit(git, dir, TRAILER + journal.planDigest, GIT_LIMITS);
     const incoming = await readSnapshotFile(dir, incomingPath(paths));
     if (commit !== undefined && incoming !== undefined) {
       await finish(dir, journal, incoming, commit);
@@ -260,19 +250,9 @@ export function createUpgradeEngine(line: UpgradeLine, { registry, git, guard, a
     for (const path of journal.touchedPaths) {
       if (!(await restore(dir, path, before.get(path) ?? MISSING, journal.written[path]))) edited.push(path);
     }
-    const input = journal.touchedPaths.join('\0');
-    if (input !== '') {
-      await git.exec(['reset', '-q', '--pathspec-from-file=-', '--pathspec-file-nul'], dir, { ...GIT_LIMITS, input });
-    }
+    await unstagePaths(git, dir, journal.touchedPaths, GIT_LIMITS);
     await closeTransaction(dir);
     log.warn('template_upgrade.recovered_rollback', { workspaceId: id, preparedAt: journal.preparedAt, edited });
-  }
-
-  /** The upgrade's commit, undefined when it did not get that far. Others may have been made since. */
-  async function findCommit(dir: string, planDigest: string): Promise<string | undefined> {
-    const { stdout } = await git.exec(['log', '--no-show-signature', '-50', '--pretty=tformat:%H %B%x00'], dir, GIT_LIMITS);
-    const commit = stdout.split('\0').find((entry) => entry.includes(TRAILER + planDigest));
-    return commit?.trim().split(' ', 1)[0];
   }
 
   return {
