@@ -6,6 +6,7 @@ const scripts = {
   'agent-launcher': 'test/agent-launcher.ts',
   'crash-installer': 'test/crash-installer.ts',
   'crash-writer': 'test/crash-writer.ts',
+  'killed-lifecycle': 'test/killed-lifecycle.ts',
   'scripted-cli': 'test/scripted-cli-program.ts',
 };
 

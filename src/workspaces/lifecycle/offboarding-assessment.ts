@@ -40,3 +40,23 @@ export interface OffboardRequest {
 export type WorkspaceLifecycleResult =
   | { ok: true; workspace: WorkspaceCatalogRecord; assessment: OffboardingAssessment }
   | { ok: false; code: 'not_found' | 'blocked' | 'conflict' | 'already_purged'; message: string; assessment?: OffboardingAssessment };
+
+/** Of a workspace that has left or is on its way, as it was then. */
+export function assessmentFromRecord({ id, tag, activeDir, lifecycle, handoff }: WorkspaceCatalogRecord): OffboardingAssessment {
+  const departed = lifecycle === 'departed';
+  return {
+    workspace: { id, tag, dir: activeDir },
+    canOffboard: departed,
+    blockers: departed ? [] : [`workspace is ${lifecycle}`],
+    runningHeadless: [],
+    untrackedHeadlessActive: false,
+    runningSessions: 0,
+    sessionRecords: handoff?.sessionRecords ?? 0,
+    resumeIds: handoff?.resumeIds ?? [],
+    openIssueIds: handoff?.openIssueIds ?? [],
+    scheduledIssueIds: handoff?.scheduledIssueIds ?? [],
+    git: handoff
+      ? { branch: null, clean: handoff.dirtyFiles.length === 0, files: handoff.dirtyFiles.map((path) => ({ status: '??', path })) }
+      : null,
+  };
+}

@@ -131,7 +131,7 @@ export class WorkspaceCatalog {
     const { meta, ...offboarding } = given;
     return this.#writes.run(() => {
       const record = this.get(meta.id) ?? recordFromMeta(meta);
-      return this.#put({ ...record, lifecycle: 'offboarding', updatedAt: now(), ...offboarding });
+      return this.#put({ ...record, activeDir: meta.dir, lifecycle: 'offboarding', updatedAt: now(), ...offboarding });
     });
   }
 
@@ -154,10 +154,10 @@ export class WorkspaceCatalog {
     return this.#change(id, { lifecycle: 'restoring' });
   }
 
-  /** A workspace that comes back stands on its own again, also one that had been absorbed. */
-  markActive(id: string, at = now()): Promise<WorkspaceCatalogRecord> {
+  /** A workspace that comes back, as the registry has it now, stands on its own again, also one that had been absorbed. */
+  markActive({ id, tag, dir }: Pick<WorkspaceMeta, 'id' | 'tag' | 'dir'>, at = now()): Promise<WorkspaceCatalogRecord> {
     const alone = { absorbedIntoWorkspaceId: undefined, absorbedAt: undefined, absorbCommit: undefined };
-    return this.#change(id, { lifecycle: 'active', restoredAt: at, ...alone, updatedAt: at });
+    return this.#change(id, { tag, activeDir: dir, lifecycle: 'active', restoredAt: at, ...alone, updatedAt: at });
   }
 
   beginPurging(id: string): Promise<WorkspaceCatalogRecord> {

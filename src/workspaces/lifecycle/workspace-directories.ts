@@ -1,8 +1,8 @@
 // Where the directories of workspaces lie, and how one gets from place to place without losing a file.
-import { statSync } from 'node:fs';
-import { chmod, cp, lstat, mkdir, readdir, rename, rm } from 'node:fs/promises';
+import { lstatSync, statSync } from 'node:fs';
+import { chmod, cp, lstat, mkdir, readdir, realpath, rename, rm, symlink } from 'node:fs/promises';
 import { dirname, join, resolve } from 'node:path';
-import { syncDirectory, syncTree, temporarySibling } from '@corvask/base/atomic-file.ts';
+import { isTemporaryName, syncDirectory, syncTree, temporarySibling } from '@corvask/base/atomic-file.ts';
 import { errorCode } from '@corvask/base/error-code.ts';
 
 /** The parent of all active workspaces. */
@@ -10,11 +10,39 @@ export const workspacesRoot = (launcherRoot: string): string => resolve(launcher
 /** The parent of the offboarded ones, which may come back. */
 export const departedRoot = (launcherRoot: string): string => resolve(launcherRoot, 'departed-workspaces');
 
+const ID = /^[\w-]+$/;
+
+/** The two places that a workspace's directory may have. Nothing anywhere else is moved or deleted, whatever a stored record says. */
+export function workspacePlaces(launcherRoot: string, id: string): { active: string; departed: string } {
+  if (!ID.test(id)) throw new Error(`no workspace has the id ${JSON.stringify(id)}`);
+  return { active: join(workspacesRoot(launcherRoot), id), departed: join(departedRoot(launcherRoot), id) };
+}
+
+/** Whether something has this name, were it a link to a drive that is not there now. */
+export const isTaken = (path: string): boolean => lstatSync(path, { throwIfNoEntry: false }) !== undefined;
+
 /** The directory of that id below one of the two, undefined when there is none. */
 export function existingDirectory(root: string, id: string): string | undefined {
-  if (!/^[\w-]+$/.test(id)) return undefined; // never a path
+  if (!ID.test(id)) return undefined; // never a path
   const directory = join(root, id);
   return statSync(directory, { throwIfNoEntry: false })?.isDirectory() ? directory : undefined;
+}
+
+/**
+ * Brings a workspace to one of its two places, wherever a move that was cut off has left it. When both are taken, the workspace
+ * is the one that is a repository, and of two the one that has arrived; the other is kept beside it under another name.
+ * Gives false when there is none at all.
+ */
+export async function settleDirectory({ from, to }: { from: string; to: string }): Promise<boolean> {
+  if (!isTaken(from)) return isTaken(to);
+  if (isTaken(to)) {
+    const hasArrived = isTaken(join(to, '.git')) || !isTaken(join(from, '.git'));
+    const other = hasArrived ? from : to;
+    await rename(other, `${other}.leftover-${Date.now()}`);
+    if (hasArrived) return true;
+  }
+  await moveDirectory(from, to);
+  return true;
 }
 
 /**
@@ -23,11 +51,15 @@ export function existingDirectory(root: string, id: string): string | undefined 
  */
 export async function moveDirectory(source: string, destination: string): Promise<void> {
   await mkdir(dirname(destination), { recursive: true });
-  try {
-    await rename(source, destination);
-  } catch (error) {
-    if (errorCode(error) !== 'EXDEV') throw error;
-    await moveAcrossDrives(source, destination);
+  if ((await lstat(source)).isSymbolicLink()) {
+    // The owner keeps it elsewhere. It stays there, and what leads to it must do so from the new place too.
+    await symlink(await realpath(source), destination);
+    await rm(source);
+  } else {
+    await rename(source, destination).catch((error: unknown) => {
+      if (errorCode(error) !== 'EXDEV') throw error;
+      return moveAcrossDrives(source, destination);
+    });
   }
   await syncDirectory(dirname(destination));
   await syncDirectory(dirname(source));
@@ -56,6 +88,14 @@ async function moveAcrossDrives(source: string, destination: string): Promise<vo
   const old = await temporarySibling(source);
   await rename(source, old);
   await removeDirectory(old).catch(() => undefined); // the next start tries again
+}
+
+/** Deletes what moves that were cut off have left of their copies. For the start, when nothing is being moved. */
+export async function removeUnfinishedMoves(launcherRoot: string): Promise<void> {
+  for (const root of [workspacesRoot(launcherRoot), departedRoot(launcherRoot)]) {
+    const names = await readdir(root).catch(() => []);
+    for (const name of names.filter(isTemporaryName)) await removeDirectory(join(root, name)).catch(() => undefined);
+  }
 }
 
 /** Deletes a directory with everything in it, directories that may not be written to included; a missing one is fine. */

@@ -111,9 +111,9 @@ test('a workspace goes through its life in the catalogue, in the order of the ch
     handoff,
   });
   await catalog.beginRestoring('a');
-  await catalog.markActive('a', '2033');
+  await catalog.markActive({ ...meta, tag: 'tag-a-2' }, '2033');
   const back = (await root.stored(CATALOG)).workspaces[0] ?? {};
-  expect(back).toMatchObject({ lifecycle: 'active', restoredAt: '2033', departedDir: '/gone/a' });
+  expect(back).toMatchObject({ lifecycle: 'active', tag: 'tag-a-2', restoredAt: '2033', departedDir: '/gone/a' });
   expect(Object.keys(back).filter((name) => name.startsWith('absorb'))).toEqual([]);
 
   await catalog.beginOffboarding({ meta: workspace('new'), departedDir: '/gone/new', reason: '', handoff });

@@ -1,0 +1,52 @@
+// What an offboarded workspace tells whoever opens its directory.
+import { writeWorkspaceFile } from '../workspace-files.ts';
+import type { OffboardingAssessment, OffboardRequest } from './offboarding-assessment.ts';
+import type { WorkspaceHandoff } from './workspace-catalog.ts';
+import type { WorkspaceMeta } from './workspace-registry.ts';
+
+export function prepareHandoff({ reason, notes, successors }: OffboardRequest, assessment: OffboardingAssessment): WorkspaceHandoff {
+  const { git, openIssueIds, scheduledIssueIds, resumeIds, sessionRecords } = assessment;
+  return {
+    preparedAt: new Date().toISOString(),
+    reason: reason?.trim() || 'Offboarded by the user',
+    ...(notes?.trim() && { notes: notes.trim() }),
+    dirtyFiles: (git?.files ?? []).map(({ status, path }) => `${status} ${path}`),
+    openIssueIds,
+    scheduledIssueIds,
+    resumeIds,
+    ...(successors && { successors: { ...successors } }),
+    sessionRecords,
+  };
+}
+
+export async function writeHandoff({ id, tag, dir }: WorkspaceMeta, handoff: WorkspaceHandoff): Promise<void> {
+  await writeWorkspaceFile(dir, '.nerith/HANDOFF.md', handoffText({ id, tag }, handoff));
+  const summary = { schemaVersion: 1, workspaceId: id, workspaceTag: tag, ...handoff };
+  await writeWorkspaceFile(dir, '.nerith/offboarding.json', JSON.stringify(summary, null, 2));
+}
+
+const list = (items: readonly string[]): string => items.join(', ') || 'none';
+const issues = (ids: readonly string[]): string => list(ids.map((id) => `\`[[${id}]]\``));
+
+function handoffText({ id, tag }: Pick<WorkspaceMeta, 'id' | 'tag'>, handoff: WorkspaceHandoff): string {
+  const { dirtyFiles, successors = {} } = handoff;
+  return `# Workspace handoff
+
+- Workspace: \`${tag}\` (\`${id}\`)
+- Prepared: ${handoff.preparedAt}
+- Reason: ${handoff.reason}
+- Session signatures: ${list(handoff.resumeIds.map((resumeId) => `\`@${resumeId}\``))}
+- Successors: ${list(Object.entries(successors).map(([retiring, successor]) => `\`@${retiring}\` -> \`@${successor}\``))}
+- Open Issues: ${issues(handoff.openIssueIds)}
+- Scheduled Issues: ${issues(handoff.scheduledIssueIds)}
+- Working tree at handoff: ${dirtyFiles.length > 0 ? 'dirty' : 'clean'}
+
+## Notes
+
+${handoff.notes ?? 'No additional handoff notes were provided.'}
+
+## Uncommitted paths
+
+${dirtyFiles.length > 0 ? dirtyFiles.map((line) => `- \`${line}\``).join('\n') : '- None'}
+`;
+}

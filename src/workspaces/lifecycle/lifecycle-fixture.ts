@@ -1,0 +1,109 @@
+// A launcher root with workspaces that can be sent away and brought back, for the tests of all that does so.
+import { mkdir, writeFile } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import { loadJsonFile, writeJson } from '@corvask/base/json-file.ts';
+import { recordedLogger } from '#test/recorded-logger.ts';
+import { commitAll } from '../git-commit.ts';
+import { createGit } from '../git.ts';
+import { HeadlessTaskRegistry } from '../headless-task-registry.ts';
+import { SessionRegistry } from '../session-registry.ts';
+import { WorkspaceHeadlessActivityTracker } from './headless-activity.ts';
+import { WorkspaceOperationGuard } from './operation-guard.ts';
+import { WorkspaceCatalog } from './workspace-catalog.ts';
+import { workspacePlaces } from './workspace-directories.ts';
+import { createWorkspaceLifecycle, type WorkspaceLifecycleOptions } from './workspace-lifecycle.ts';
+import { WorkspaceRegistry, type WorkspaceMeta } from './workspace-registry.ts';
+
+interface Identity {
+  resumeId: string;
+  wsId: string;
+  lifecycle: 'active' | 'retired';
+  agentSessionId?: string;
+  reason?: string;
+  successor?: string | undefined;
+}
+
+/** The identities of the Sessions, in a file like the real ones. */
+async function openIdentities(file: string) {
+  const records = new Map(((await loadJsonFile(file)) as Identity[] | undefined)?.map((each) => [each.resumeId, each]));
+  const change = async (wsId: string, to: (identity: Identity) => Identity) => {
+    for (const [resumeId, identity] of records) if (identity.wsId === wsId) records.set(resumeId, to(identity));
+    await writeJson(file, [...records.values()]);
+  };
+  return {
+    get: (resumeId: string) => records.get(resumeId),
+    list: () => [...records.values()],
+    add: async (identity: Identity) => {
+      records.set(identity.resumeId, identity);
+      await change('', (each) => each);
+    },
+    retireWorkspace: (wsId: string, { reason, successors }: { reason: string; successors?: Record<string, string> }) =>
+      change(wsId, (each) => ({ ...each, lifecycle: 'retired', reason, successor: successors?.[each.resumeId] })),
+    recallWorkspace: (wsId: string) =>
+      change(wsId, ({ resumeId, agentSessionId }) => ({ resumeId, wsId, lifecycle: 'active', ...(agentSessionId && { agentSessionId }) })),
+  };
+}
+
+/** As a start of the system finds it. */
+export async function openLifecycle(root: string, change: Partial<WorkspaceLifecycleOptions> = {}) {
+  const launcherRoot = join(root, 'launcher');
+  const { logger: log, taken } = recordedLogger();
+  const registry = await WorkspaceRegistry.load({ launcherRoot, log });
+  const catalog = await WorkspaceCatalog.load({ launcherRoot, active: registry.list(), log });
+  const sessions = await SessionRegistry.load(join(launcherRoot, 'state'), log);
+  const headlessTasks = await HeadlessTaskRegistry.load(join(launcherRoot, 'state/headless-tasks.json'), log);
+  const identities = await openIdentities(join(launcherRoot, 'state/identities.json'));
+  const git = createGit({ env: { PATH: process.env['PATH'], HOME: root } });
+  const [guard, headlessActivity] = [new WorkspaceOperationGuard(), new WorkspaceHeadlessActivityTracker()];
+  const options: WorkspaceLifecycleOptions = {
+    launcherRoot,
+    registry,
+    catalog,
+    guard,
+    git,
+    sessions,
+    headlessTasks,
+    headlessActivity,
+    identities,
+    executions: { stop: async () => false },
+    terminals: { get: () => undefined },
+    scrollback: { dump: async (wsId, recordId) => `${wsId}/${recordId}.bin`, removeAllFor: async () => undefined },
+    cleanupWorkspaceState: async () => undefined,
+    log,
+    ...change,
+  };
+  const lifecycle = createWorkspaceLifecycle(options);
+
+  /** A repository with one commit. */
+  async function add(id: string, files: Record<string, string> = { 'notes.md': id }): Promise<WorkspaceMeta> {
+    const dir = workspacePlaces(launcherRoot, id).active;
+    for (const [path, content] of Object.entries(files)) {
+      await mkdir(dirname(join(dir, path)), { recursive: true });
+      await writeFile(join(dir, path), content);
+    }
+    await git.run(['init', '-q'], dir);
+    await commitAll(git, dir, { message: 'begin' });
+    const workspace = { id, tag: `tag-${id}`, dir, createdAt: `2030-${id}`, template: 'chat' };
+    await registry.add(workspace);
+    await catalog.recordCreated(workspace);
+    return workspace;
+  }
+
+  return {
+    ...options,
+    ...workspacePlacesOf(launcherRoot),
+    lifecycle,
+    identities,
+    sessions,
+    headlessTasks,
+    headlessActivity,
+    log,
+    taken,
+    add,
+  };
+}
+
+const workspacePlacesOf = (launcherRoot: string) => ({
+  active: (id: string) => workspacePlaces(launcherRoot, id).active,
+  departed: (id: string) => workspacePlaces(launcherRoot, id).departed,
+});

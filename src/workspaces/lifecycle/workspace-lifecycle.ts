@@ -1,0 +1,357 @@
+// Sends workspaces away, brings them back and deletes them. Each change is in the catalogue before it begins, and every step of
+// it can be done again, so that whatever is cut off is finished at the next start.
+import { mkdir } from 'node:fs/promises';
+import type { StructuredLogger } from '#src/core/logger.ts';
+import { gitStatus } from '../git-views.ts';
+import type { Git } from '../git.ts';
+import type { HeadlessTaskRecord, HeadlessTaskRegistry } from '../headless-task-registry.ts';
+import { isTerminalStatus } from '../issues/issue-document.ts';
+import { readWorkspaceIssues } from '../issues/workspace-issues.ts';
+import type { SessionRegistry } from '../session-registry.ts';
+import type { SessionExecutionManager } from '../sessions/execution-manager.ts';
+import { prepareHandoff, writeHandoff } from './handoff.ts';
+import type { WorkspaceHeadlessActivityTracker } from './headless-activity.ts';
+import {
+  assessmentFromRecord,
+  type OffboardingAssessment,
+  type OffboardRequest,
+  type WorkspaceLifecycleResult,
+} from './offboarding-assessment.ts';
+import type { WorkspaceOperation, WorkspaceOperationGuard } from './operation-guard.ts';
+import { catalogRecordToMeta, type WorkspaceCatalog, type WorkspaceCatalogRecord } from './workspace-catalog.ts';
+import {
+  departedRoot,
+  isTaken,
+  removeDirectory,
+  removeUnfinishedMoves,
+  settleDirectory,
+  workspacePlaces,
+} from './workspace-directories.ts';
+import type { WorkspaceMeta, WorkspaceRegistry } from './workspace-registry.ts';
+
+interface SessionIdentity {
+  resumeId: string;
+  wsId: string;
+  lifecycle: 'active' | 'retired';
+  agentSessionId?: string | undefined;
+}
+
+export interface WorkspaceLifecycleOptions {
+  launcherRoot: string;
+  registry: WorkspaceRegistry;
+  catalog: WorkspaceCatalog;
+  guard: WorkspaceOperationGuard;
+  git: Git;
+  sessions: Pick<SessionRegistry, 'ensureLoaded' | 'listFor' | 'update' | 'removeAllFor'>;
+  headlessTasks: Pick<HeadlessTaskRegistry, 'list'>;
+  headlessActivity: Pick<WorkspaceHeadlessActivityTracker, 'has'>;
+  executions: Pick<SessionExecutionManager, 'stop'>;
+  /** Who the Sessions are, for good. The last changed first. */
+  identities: {
+    get(resumeId: string): SessionIdentity | null | undefined;
+    list(): readonly SessionIdentity[];
+    retireWorkspace(wsId: string, given: { reason: string; successors?: Record<string, string> }): Promise<unknown>;
+    recallWorkspace(wsId: string): Promise<unknown>;
+  };
+  /** The live terminals, by the id of their Session record. */
+  terminals: { get(recordId: string): { dumpReplayBuffer(): Uint8Array } | undefined };
+  scrollback: { dump(wsId: string, recordId: string, output: Uint8Array): Promise<string>; removeAllFor(wsId: string): Promise<void> };
+  /** Takes back what agents have noted about the workspace outside of it. */
+  cleanupWorkspaceState: (record: WorkspaceCatalogRecord, directory: string) => Promise<void>;
+  log: StructuredLogger;
+}
+
+type Refusal = Extract<WorkspaceLifecycleResult, { ok: false }>;
+const refusal = (code: Refusal['code'], message: string, assessment?: OffboardingAssessment): Refusal => ({
+  ok: false,
+  code,
+  message,
+  ...(assessment && { assessment }),
+});
+
+export type WorkspaceLifecycleManager = ReturnType<typeof createWorkspaceLifecycle>;
+
+export function createWorkspaceLifecycle(options: WorkspaceLifecycleOptions) {
+  const { launcherRoot, registry, catalog, guard, git, sessions, headlessTasks, headlessActivity, identities, scrollback, log } = options;
+
+  /** Also runs for its Issues in other workspaces. */
+  const runningHeadless = (id: string): HeadlessTaskRecord[] =>
+    headlessTasks.list({ status: 'running' }).filter(({ wsId, trigger }) => wsId === id || trigger?.workspaceId === id);
+
+  async function alone(
+    id: string,
+    operation: WorkspaceOperation,
+    task: () => Promise<WorkspaceLifecycleResult>,
+  ): Promise<WorkspaceLifecycleResult> {
+    const lease = guard.acquire(id, operation);
+    if (lease === null) return refusal('blocked', `workspace is busy with ${guard.current(id)}`);
+    try {
+      return await task();
+    } finally {
+      lease.release();
+    }
+  }
+
+  /** Undefined for a workspace that is not active. */
+  async function assess(id: string): Promise<OffboardingAssessment | undefined> {
+    const workspace = registry.get(id);
+    if (workspace === undefined) return undefined;
+    const { tag, dir } = workspace;
+    await sessions.ensureLoaded(id);
+    const [read, status] = await Promise.all([readWorkspaceIssues(dir), gitStatus(git, dir).catch(() => null)]);
+    const openIssues = read.ok ? read.issues.filter((issue) => !isTerminalStatus(issue.status)) : [];
+    const records = sessions.listFor(id);
+    const runs = runningHeadless(id);
+    const untrackedHeadlessActive = runs.length === 0 && headlessActivity.has(id);
+    const blockers = [
+      ...(runs.length === 0
+        ? []
+        : [runs.length === 1 ? '1 headless run is still active' : `${runs.length} headless runs are still active`]),
+      ...(untrackedHeadlessActive ? ['a synchronous headless run is still active'] : []),
+    ];
+    return {
+      workspace: { id, tag, dir },
+      canOffboard: blockers.length === 0,
+      blockers,
+      runningHeadless: runs.map(({ taskId, resumeId, agent }) => ({ taskId, resumeId, agent })),
+      untrackedHeadlessActive,
+      runningSessions: records.filter(({ state }) => state === 'running').length,
+      sessionRecords: records.length,
+      resumeIds: identities
+        .list()
+        .filter(({ wsId }) => wsId === id)
+        .map(({ resumeId }) => resumeId),
+      openIssueIds: openIssues.map((issue) => issue.id),
+      scheduledIssueIds: openIssues.filter(({ when }) => when !== undefined).map((issue) => issue.id),
+      git: status,
+    };
+  }
+
+  /** What is wrong with the first pair that cannot be. */
+  function successorProblem({ id, successors = {} }: OffboardRequest): string | undefined {
+    for (const [retiring, successor] of Object.entries(successors)) {
+      if (identities.get(retiring)?.wsId !== id) return `retiring Session does not belong to this workspace: ${retiring}`;
+      if (retiring === successor) return `a Session cannot succeed itself: ${retiring}`;
+      const next = identities.get(successor);
+      if (next?.lifecycle !== 'active' || !next.agentSessionId) return `successor Session is not active and resumable: ${successor}`;
+    }
+    return undefined;
+  }
+
+  /** Ends what runs in its Sessions, and keeps what its shells had shown. */
+  async function pauseSessions(id: string): Promise<void> {
+    await sessions.ensureLoaded(id);
+    for (const record of sessions.listFor(id)) {
+      const output = record.agent === 'shell' ? options.terminals.get(record.id)?.dumpReplayBuffer() : undefined;
+      const scrollbackFile = output?.length ? await scrollback.dump(id, record.id, output) : undefined;
+      await options.executions.stop(record.resumeId, 'workspace-offboarded');
+      if (record.state !== 'running' && scrollbackFile === undefined) continue;
+      await sessions.update(id, record.id, { lastActiveAt: new Date().toISOString(), ...(scrollbackFile && { scrollbackFile }) });
+    }
+  }
+
+  async function offboardWithinOperation(request: OffboardRequest): Promise<WorkspaceLifecycleResult> {
+    const { id } = request;
+    const record = catalog.get(id);
+    if (record?.lifecycle === 'purged') return refusal('already_purged', 'workspace files were already purged');
+    if (record?.lifecycle === 'departed') return { ok: true, workspace: record, assessment: assessmentFromRecord(record) };
+    const registered = registry.get(id);
+    const assessment = await assess(id);
+    if (registered === undefined || assessment === undefined) {
+      if (record?.lifecycle !== 'offboarding') return refusal('not_found', 'workspace is not active');
+      const gone = await resumeOffboarding(record); // an earlier attempt got that far
+      return { ok: true, workspace: gone, assessment: assessmentFromRecord(gone) };
+    }
+    if (!assessment.canOffboard) return refusal('blocked', assessment.blockers.join('; '), assessment);
+    const problem = successorProblem(request);
+    if (problem !== undefined) return refusal('conflict', problem, assessment);
+    const { active, departed } = workspacePlaces(launcherRoot, id);
+    if (isTaken(departed)) return refusal('conflict', `departed directory already exists: ${departed}`, assessment);
+    if (registered.dir !== active && isTaken(registered.dir)) {
+      // As a rule it is that of the home which this one was copied from.
+      const message = `the workspace lies outside of this home, in ${registered.dir}; move it to ${active} first`;
+      return refusal('conflict', message, assessment);
+    }
+
+    const workspace: WorkspaceMeta = { ...registered, dir: active };
+    const handoff = prepareHandoff(request, assessment);
+    const begun = await catalog.beginOffboarding({ meta: workspace, departedDir: departed, reason: handoff.reason, handoff });
+    try {
+      if (runningHeadless(id).length > 0 || headlessActivity.has(id)) {
+        await catalog.cancelOffboarding(id);
+        const message = 'a headless run started while offboarding was prepared; retry after it finishes';
+        return refusal('blocked', message, await assess(id));
+      }
+      if (!isTaken(active)) await mkdir(active, { recursive: true }); // somebody has deleted it by hand
+      await writeHandoff(workspace, handoff);
+      await pauseSessions(id);
+    } catch (error) {
+      // Nothing has moved yet, so that the workspace can stay.
+      await catalog.cancelOffboarding(id).catch((err: unknown) => log.error('workspace.offboard_recovery_failed', { id, err }));
+      throw error;
+    }
+
+    let gone: WorkspaceCatalogRecord;
+    try {
+      gone = await finishOffboarding(begun, handoff.preparedAt);
+    } catch (error) {
+      log.error('workspace.offboard_failed', { id, err: error });
+      await finishOffboarding(begun)
+        .catch(async (err: unknown) => {
+          log.error('workspace.offboard_recovery_failed', { id, err });
+          if (!isTaken(active) || isTaken(departed)) return; // the next start goes on
+          if (!registry.hasId(id)) await registry.add(registered);
+          await catalog.cancelOffboarding(id);
+        })
+        .catch((err: unknown) => log.error('workspace.offboard_recovery_failed', { id, err }));
+      throw error;
+    }
+    const counts = {
+      sessions: assessment.sessionRecords,
+      resumes: assessment.resumeIds.length,
+      openIssues: assessment.openIssueIds.length,
+    };
+    log.info('workspace.offboarded', { id, tag: registered.tag, departedDir: departed, ...counts });
+    return { ok: true, workspace: gone, assessment };
+  }
+
+  async function finishOffboarding(
+    { id, reason = 'Offboarded', handoff }: WorkspaceCatalogRecord,
+    at?: string,
+  ): Promise<WorkspaceCatalogRecord> {
+    const { active, departed } = workspacePlaces(launcherRoot, id);
+    await registry.remove(id);
+    if (!(await settleDirectory({ from: active, to: departed }))) {
+      throw new Error('cannot finish offboarding: neither active nor departed directory is available');
+    }
+    await identities.retireWorkspace(id, { reason, ...(handoff?.successors && { successors: handoff.successors }) });
+    return catalog.markDeparted(id, at);
+  }
+
+  async function restoreWithinOperation(id: string): Promise<WorkspaceLifecycleResult> {
+    const record = catalog.get(id);
+    if (record === null) return refusal('not_found', 'workspace is not in the catalog');
+    const { lifecycle, tag } = record;
+    if (lifecycle === 'active') {
+      const assessment = await assess(id);
+      return assessment ? { ok: true, workspace: record, assessment } : refusal('conflict', 'catalog is active but registry is missing');
+    }
+    if (lifecycle === 'purged' || lifecycle === 'purging') return refusal('already_purged', 'purged workspace files cannot be restored');
+    const { active, departed } = workspacePlaces(launcherRoot, id);
+    // One that an earlier attempt has left half-way only needs to be finished.
+    if (lifecycle !== 'restoring') {
+      if (!isTaken(departed)) return refusal('conflict', 'departed workspace directory is missing');
+      if (isTaken(active)) return refusal('conflict', `active directory already exists: ${active}`);
+      if (registry.hasTag(tag)) return refusal('conflict', `workspace tag is already in use: ${tag}`);
+      await catalog.beginRestoring(id);
+    }
+    try {
+      const workspace = await finishRestore(record);
+      const assessment = await assess(id);
+      if (assessment === undefined) throw new Error('restored workspace did not re-enter the active registry');
+      log.info('workspace.restored', { id, dir: active });
+      return { ok: true, workspace, assessment };
+    } catch (error) {
+      log.error('workspace.restore_failed', { id, err: error });
+      if (catalog.get(id)?.lifecycle === 'restoring') {
+        await finishRestore(record)
+          .catch(async () => {
+            if (isTaken(departed) && !isTaken(active)) await catalog.markDeparted(id, record.departedAt); // as if nothing had been
+          })
+          .catch(() => undefined);
+      }
+      throw error;
+    }
+  }
+
+  async function finishRestore(record: WorkspaceCatalogRecord): Promise<WorkspaceCatalogRecord> {
+    const { id } = record;
+    const { active, departed } = workspacePlaces(launcherRoot, id);
+    if (!(await settleDirectory({ from: departed, to: active }))) throw new Error('cannot finish restore: workspace directory is missing');
+    const workspace = registry.get(id) ?? (await register({ ...catalogRecordToMeta(record), dir: active }));
+    await identities.recallWorkspace(id);
+    return catalog.markActive(workspace);
+  }
+
+  /** Under its own tag, or numbered when somebody has taken that meanwhile. */
+  async function register(workspace: WorkspaceMeta): Promise<WorkspaceMeta> {
+    for (let number = 1; ; number += 1) {
+      const tag = number === 1 ? workspace.tag : `${workspace.tag}-${number}`;
+      if (registry.hasTag(tag)) continue;
+      const named = { ...workspace, tag };
+      try {
+        await registry.add(named);
+        return named;
+      } catch (error) {
+        if (!registry.hasTag(tag)) throw error;
+      }
+    }
+  }
+
+  async function purge(id: string): Promise<WorkspaceLifecycleResult> {
+    const record = catalog.get(id);
+    if (record === null) return refusal('not_found', 'workspace is not in the catalog');
+    if (record.lifecycle === 'purged') return refusal('already_purged', 'workspace files were already purged');
+    if (record.lifecycle !== 'departed' && record.lifecycle !== 'purging') {
+      return refusal('conflict', 'offboard the workspace before purging it');
+    }
+    const purged = await finishPurge(await catalog.beginPurging(id));
+    log.info('workspace.purged', { id, departedDir: record.departedDir ?? null });
+    return { ok: true, workspace: purged, assessment: assessmentFromRecord(purged) };
+  }
+
+  async function finishPurge(record: WorkspaceCatalogRecord): Promise<WorkspaceCatalogRecord> {
+    const { id } = record;
+    const { departed } = workspacePlaces(launcherRoot, id);
+    await mkdir(departedRoot(launcherRoot), { recursive: true }); // refused while it leads to a drive that is not there
+    if (isTaken(departed)) await options.cleanupWorkspaceState(record, departed);
+    await removeDirectory(departed);
+    await sessions.removeAllFor(id);
+    await scrollback.removeAllFor(id);
+    return catalog.markPurged(id);
+  }
+
+  async function resumeOffboarding(record: WorkspaceCatalogRecord): Promise<WorkspaceCatalogRecord> {
+    const { id, handoff } = record;
+    await pauseSessions(id);
+    const { active } = workspacePlaces(launcherRoot, id);
+    if (handoff !== undefined && isTaken(active)) {
+      await writeHandoff({ ...catalogRecordToMeta(record), dir: active }, handoff).catch((err: unknown) =>
+        log.warn('workspace.handoff_failed', { id, err }),
+      );
+    }
+    return finishOffboarding(record);
+  }
+
+  async function resume(record: WorkspaceCatalogRecord): Promise<void> {
+    if (record.lifecycle === 'offboarding') await resumeOffboarding(record);
+    if (record.lifecycle === 'restoring') await finishRestore(record);
+    if (record.lifecycle === 'purging') await finishPurge(record);
+  }
+
+  return {
+    assess,
+    isActive: (id: string): boolean => catalog.get(id)?.lifecycle === 'active',
+    /** All that are not active, the last changed first. */
+    listDeparted: (): WorkspaceCatalogRecord[] =>
+      catalog.list({ lifecycle: ['offboarding', 'departed', 'restoring', 'purging', 'purged'] }),
+
+    offboard: (request: OffboardRequest) => alone(request.id, 'offboarding', () => offboardWithinOperation(request)),
+    restore: (id: string) => alone(id, 'restoring', () => restoreWithinOperation(id)),
+    /** Deletes an offboarded workspace for good; its id stays taken. */
+    purge: (id: string) => alone(id, 'purging', () => purge(id)),
+    /** For callers that have the workspace to themselves already. */
+    offboardWithinOperation,
+    restoreWithinOperation,
+
+    /** Finishes what an earlier run of the system has left half-way; done before anybody works in a workspace. */
+    async recover(): Promise<void> {
+      await removeUnfinishedMoves(launcherRoot);
+      for (const record of catalog.list({ lifecycle: ['offboarding', 'restoring', 'purging'] })) {
+        await resume(record).catch((err: unknown) =>
+          log.error('workspace.lifecycle_recovery_failed', { id: record.id, lifecycle: record.lifecycle, err }),
+        );
+      }
+    },
+  };
+}
