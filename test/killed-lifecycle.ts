@@ -4,12 +4,23 @@ import { createRequire, syncBuiltinESMExports } from 'node:module';
 import { openLifecycle } from '#src/workspaces/lifecycle/lifecycle-fixture.ts';
 
 const [root = '', operation = '', last = ''] = process.argv.slice(2);
-const { lifecycle } = await openLifecycle(root);
+const { lifecycle, absorb } = await openLifecycle(root);
+const plan = operation === 'absorb' ? await absorb.plan('b', 'a') : undefined;
 const operations: Record<string, () => Promise<unknown>> = {
   offboard: () => lifecycle.offboard({ id: 'a', successors: { 'a-1': 'b-1' } }),
   restore: () => lifecycle.restore('a'),
   purge: () => lifecycle.purge('a'),
-  recover: () => lifecycle.recover(),
+  absorb: () =>
+    absorb.apply({
+      targetWorkspaceId: 'b',
+      sourceWorkspaceId: 'a',
+      planDigest: plan?.planDigest ?? '',
+      resolutions: { 'notes.md': 'source' },
+    }),
+  async recover() {
+    await lifecycle.recover();
+    await absorb.recover();
+  },
 };
 
 type Functions = Record<string, (...args: unknown[]) => unknown>;

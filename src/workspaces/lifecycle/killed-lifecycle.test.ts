@@ -1,4 +1,4 @@
-// Kills the system between any two steps of an offboarding, a restore or a purge. For every single step:
+// Kills the system between any two steps of an offboarding, a restore, a purge or an absorb. For every single step:
 //   EVERY_STEP=1 npx vitest run src/workspaces/lifecycle/killed-lifecycle.test.ts
 import { existsSync, statSync } from 'node:fs';
 import { mkdir, mkdtemp, readdir, readFile, rm, symlink } from 'node:fs/promises';
@@ -21,7 +21,7 @@ async function prepared(root: string, operation: string): Promise<void> {
   await add('b');
   await identities.add({ resumeId: 'a-1', wsId: 'a', lifecycle: 'active' });
   await identities.add({ resumeId: 'b-1', wsId: 'b', lifecycle: 'active', agentSessionId: 'x' });
-  if (operation !== 'offboard') await lifecycle.offboard({ id: 'a' });
+  if (operation === 'restore' || operation === 'purge') await lifecycle.offboard({ id: 'a' });
 }
 
 /** Gives how many steps the operation took when it was not killed. */
@@ -42,6 +42,7 @@ const own = (names: string[]) => names.filter((name) => name !== 'b' && !/^a\.le
 async function expectWhole(root: string, told: string): Promise<void> {
   const it = await openLifecycle(root);
   await it.lifecycle.recover();
+  await it.absorb.recover();
   expect(
     it.taken().filter(({ level }) => level === 'error'),
     told,
@@ -60,7 +61,17 @@ async function expectWhole(root: string, told: string): Promise<void> {
     ],
     told,
   ).toContainEqual(found);
-  expect(it.registry.get('b')?.dir).toBe(it.active('b'));
+  const [, other] = await Promise.all([
+    it.git.run(['fsck', '--strict'], it.active('b')),
+    readFile(join(it.active('b'), 'notes.md'), 'utf8'),
+  ]);
+  const isAbsorbed = it.catalog.get('a')?.absorbedIntoWorkspaceId !== undefined;
+  expect({ other, deep: existsSync(join(it.active('b'), 'deep/er/file')) }, told).toEqual({
+    other: isAbsorbed ? 'a' : 'b',
+    deep: isAbsorbed,
+  });
+  expect(await it.git.run(['status', '--porcelain'], it.active('b')), told).toBe('');
+  expect(existsSync(join(it.active('b'), '.nerith/workspace-absorb/transaction')), told).toBe(false);
   if (lifecycle === 'purged') return;
   const dir = lifecycle === 'active' ? it.active('a') : it.departed('a');
   expect([await readFile(join(dir, 'notes.md'), 'utf8'), await readFile(join(dir, 'deep/er/file'), 'utf8')]).toEqual(['a', 'x']);
@@ -71,6 +82,7 @@ test.for([
   ['offboard', false],
   ['restore', false],
   ['purge', false],
+  ['absorb', false],
   ['offboard', true],
   ['restore', true],
 ] as const)('a workspace is whole after a kill at any step of %s, on two drives: %s', async ([operation, isElsewhere], { skip }) => {

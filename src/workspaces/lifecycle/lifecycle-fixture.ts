@@ -7,6 +7,7 @@ import { commitAll } from '../git-commit.ts';
 import { createGit } from '../git.ts';
 import { HeadlessTaskRegistry } from '../headless-task-registry.ts';
 import { SessionRegistry } from '../session-registry.ts';
+import { createWorkspaceAbsorb } from '../upgrades/workspace-absorb.ts';
 import { WorkspaceHeadlessActivityTracker } from './headless-activity.ts';
 import { WorkspaceOperationGuard } from './operation-guard.ts';
 import { WorkspaceCatalog } from './workspace-catalog.ts';
@@ -73,6 +74,9 @@ export async function openLifecycle(root: string, change: Partial<WorkspaceLifec
     ...change,
   };
   const lifecycle = createWorkspaceLifecycle(options);
+  const busy = new Set<string>();
+  const activity = (id: string) => ({ busy: busy.has(id), sessions: [], headless: [] });
+  const absorb = createWorkspaceAbsorb({ ...options, lifecycle, activity });
 
   /** A repository with one commit. */
   async function add(id: string, files: Record<string, string> = { 'notes.md': id }): Promise<WorkspaceMeta> {
@@ -93,6 +97,8 @@ export async function openLifecycle(root: string, change: Partial<WorkspaceLifec
     ...options,
     ...workspacePlacesOf(launcherRoot),
     lifecycle,
+    absorb,
+    busy,
     identities,
     sessions,
     headlessTasks,

@@ -1,0 +1,261 @@
+// What one workspace would take over from another, and why that may be refused.
+import { createHash } from 'node:crypto';
+import { lstat } from 'node:fs/promises';
+import { join, posix } from 'node:path';
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import { errorCode } from '@corvask/base/error-code.ts';
+import { foreignFileChunks } from '@corvask/base/read-text.ts';
+import { gitStatus } from '../git-views.ts';
+import type { Git } from '../git.ts';
+import type { OffboardingAssessment, WorkspaceRuntimeActivity } from '../lifecycle/offboarding-assessment.ts';
+import type { WorkspaceMeta } from '../lifecycle/workspace-registry.ts';
+import { unsafeParent } from './managed-files.ts';
+
+/** What to do with a file that the target has too, but not the same. */
+export type AbsorbResolution = 'source' | 'target' | 'both';
+
+export interface WorkspaceAbsorbFile {
+  path: string;
+  status: 'ready' | 'duplicate' | 'conflict';
+  operation: 'add' | 'skip' | 'choose';
+  /** Null where there is no text to show. */
+  sourcePreview: string | null;
+  targetPreview: string | null;
+  sourceTruncated: boolean;
+  targetTruncated: boolean;
+  sourceSize: number;
+  targetSize: number | null;
+  /** Whether the source's file may take the place of the target's. */
+  canUseSource: boolean;
+  /** Where it goes when both are kept. */
+  keepBothPath: string;
+}
+
+export interface WorkspaceAbsorbPlan {
+  source: { id: string; tag: string };
+  target: { id: string; tag: string };
+  /** The directory of the target that takes what both have. */
+  importRoot: string;
+  planDigest: string;
+  blocked: boolean;
+  blockers: ('source_active_sessions' | 'target_active_sessions' | 'target_staged_changes')[];
+  activity: { source: WorkspaceRuntimeActivity; target: WorkspaceRuntimeActivity };
+  sourceInventory: { sessions: number; resumeIds: number; openIssues: string[]; scheduledIssues: string[]; dirtyFiles: number };
+  files: WorkspaceAbsorbFile[];
+  summary: Record<'ready' | 'duplicates' | 'conflicts' | 'excluded' | 'bytes', number>;
+}
+
+export type WorkspaceAbsorbErrorCode =
+  | 'same_workspace'
+  | 'not_found'
+  | 'busy'
+  | 'staged_changes'
+  | 'stale_plan'
+  | 'unresolved_conflict'
+  | 'invalid_resolution'
+  | 'offboard_failed';
+
+export class WorkspaceAbsorbError extends Error {
+  override name = 'WorkspaceAbsorbError';
+  readonly code: WorkspaceAbsorbErrorCode;
+  /** As it is now, when the refusal is about a plan. */
+  readonly plan: WorkspaceAbsorbPlan | undefined;
+  constructor(code: WorkspaceAbsorbErrorCode, message: string, plan?: WorkspaceAbsorbPlan) {
+    super(message);
+    this.code = code;
+    this.plan = plan;
+  }
+}
+
+export const ABSORB_GIT_LIMITS = { timeoutMs: 20_000, maxOutputBytes: 32 * 1024 * 1024 };
+const PREVIEW_CHARS = 8000;
+
+/** What every workspace has of its own, and what can be made again. */
+const ROOT_FILES = new Set(['README.md', 'AGENTS.md', 'CLAUDE.md', '.gitignore', '.gitattributes', 'opencode.json', '.env']);
+const OWN_DIRECTORIES =
+  /^(\.git|\.nerith|\.agents|\.claude|\.pi|\.codex|\.pi-agent|node_modules|dist|build|\.next|\.turbo|coverage)\/|^\.env\./;
+
+const isTransferable = (path: string): boolean =>
+  !posix.isAbsolute(path) &&
+  !/^\\|\0|(^|\/)\.\.(\/|$)|\/$/.test(path) &&
+  posix.normalize(path) === path &&
+  !ROOT_FILES.has(path) &&
+  !OWN_DIRECTORIES.test(path);
+
+export interface AbsorbEntry {
+  fingerprint: string;
+  size: number;
+  preview: string | null;
+  truncated: boolean;
+  mode: number;
+}
+
+/** A file of any size as it is now; undefined when there is nothing, "other" for anything that is no plain file in plain directories. */
+export async function readAbsorbEntry(workspace: string, path: string): Promise<AbsorbEntry | 'other' | undefined> {
+  if ((await unsafeParent(workspace, path)) !== undefined) return 'other';
+  const file = join(workspace, path);
+  const found = await lstat(file).catch((error: unknown) => {
+    if (errorCode(error) === 'ENOENT' || errorCode(error) === 'ENOTDIR') return undefined;
+    throw error;
+  });
+  if (!found?.isFile()) return found && 'other';
+  const hash = createHash('sha256');
+  const decoder = new TextDecoder('utf-8', { fatal: true, ignoreBOM: true });
+  let text: string | null = '';
+  let size = 0;
+  const read = (chunk?: Buffer) => {
+    if (text === null) return;
+    try {
+      const more = decoder.decode(chunk, { stream: chunk !== undefined });
+      text = /[\0\uFFFD]/.test(more) ? null : text.length > PREVIEW_CHARS ? text : text + more;
+    } catch {
+      text = null;
+    }
+  };
+  for (const chunk of foreignFileChunks(file)) {
+    if (size > 0) await nextTurn(); // others have something to do too
+    size += chunk.length;
+    hash.update(chunk);
+    read(chunk);
+  }
+  read();
+  const shown = text as string | null;
+  return {
+    fingerprint: hash.digest('hex'),
+    size,
+    preview: shown?.slice(0, PREVIEW_CHARS) ?? null,
+    truncated: (shown?.length ?? 0) > PREVIEW_CHARS,
+    mode: found.mode & 0o777,
+  };
+}
+
+async function chooseImportRoot(source: WorkspaceMeta, target: string): Promise<string> {
+  const entryOf = (path: string) => lstat(join(target, path)).catch(() => undefined);
+  const name = `${source.tag.replace(/[^A-Za-z0-9._-]+/g, '-').replace(/^-+|-+$/g, '') || 'workspace'}-${source.id.slice(-6)}`;
+  const imports = await entryOf('imports');
+  const base = imports === undefined || imports.isDirectory() ? `imports/${name}` : `imported-${name}`;
+  for (let number = 1; ; number += 1) {
+    const root = number === 1 ? base : `${base}-${number}`;
+    if ((await entryOf(root)) === undefined) return root;
+  }
+}
+
+export interface ComparedEntry {
+  file: WorkspaceAbsorbFile;
+  source: AbsorbEntry;
+  target: AbsorbEntry | 'other' | undefined;
+}
+
+const FILE_VERDICTS = { ready: 'add', duplicate: 'skip', conflict: 'choose' } as const;
+
+export async function planAbsorb(given: {
+  source: WorkspaceMeta;
+  target: WorkspaceMeta;
+  git: Git;
+  assessment: OffboardingAssessment;
+  activity: WorkspaceAbsorbPlan['activity'];
+}): Promise<{ plan: WorkspaceAbsorbPlan; compared: ComparedEntry[] }> {
+  const { source, target, git, assessment, activity } = given;
+  const listed = await git.run(['ls-files', '-co', '--exclude-standard', '-z'], source.dir, ABSORB_GIT_LIMITS);
+  const paths = [...new Set(listed.split('\0').filter((path) => path !== ''))].toSorted();
+  const importRoot = await chooseImportRoot(source, target.dir);
+  const compared: ComparedEntry[] = [];
+  for (const path of paths.filter(isTransferable)) {
+    const theirs = await readAbsorbEntry(source.dir, path);
+    if (theirs === undefined || theirs === 'other') continue;
+    const own = await readAbsorbEntry(target.dir, path);
+    const ownFile = own === 'other' ? undefined : own;
+    const status = own === undefined ? 'ready' : ownFile?.fingerprint === theirs.fingerprint ? 'duplicate' : 'conflict';
+    const file: WorkspaceAbsorbFile = {
+      path,
+      status,
+      operation: FILE_VERDICTS[status],
+      sourcePreview: theirs.preview,
+      targetPreview: ownFile?.preview ?? null,
+      sourceTruncated: theirs.truncated,
+      targetTruncated: ownFile?.truncated ?? false,
+      sourceSize: theirs.size,
+      targetSize: ownFile?.size ?? null,
+      canUseSource: own !== 'other',
+      keepBothPath: `${importRoot}/${path}`,
+    };
+    compared.push({ file, source: theirs, target: own });
+  }
+
+  const { files: changes } = await gitStatus(git, target.dir);
+  const blockers: WorkspaceAbsorbPlan['blockers'] = [
+    ...(activity.source.busy ? ['source_active_sessions' as const] : []),
+    ...(activity.target.busy ? ['target_active_sessions' as const] : []),
+    ...(changes.some(({ status }) => !/^[ ?]/.test(status)) ? ['target_staged_changes' as const] : []),
+  ];
+  const digested = compared.map(({ file: { path, status }, source: { fingerprint }, target: own }) => ({
+    path,
+    status,
+    source: fingerprint,
+    target: own === 'other' ? own : (own?.fingerprint ?? null),
+  }));
+  const files = compared.map(({ file }) => file);
+  const count = (status: WorkspaceAbsorbFile['status']) => files.filter((file) => file.status === status).length;
+  const plan: WorkspaceAbsorbPlan = {
+    source: { id: source.id, tag: source.tag },
+    target: { id: target.id, tag: target.tag },
+    importRoot,
+    planDigest: createHash('sha256')
+      .update(JSON.stringify({ source: source.id, target: target.id, importRoot, files: digested }))
+      .digest('hex'),
+    blocked: blockers.length > 0,
+    blockers,
+    activity,
+    sourceInventory: {
+      sessions: assessment.sessionRecords,
+      resumeIds: assessment.resumeIds.length,
+      openIssues: assessment.openIssueIds,
+      scheduledIssues: assessment.scheduledIssueIds,
+      dirtyFiles: assessment.git?.files.length ?? 0,
+    },
+    files,
+    summary: {
+      ready: count('ready'),
+      duplicates: count('duplicate'),
+      conflicts: count('conflict'),
+      excluded: paths.length - files.length,
+      bytes: files.reduce((total, { sourceSize }) => total + sourceSize, 0),
+    },
+  };
+  return { plan, compared };
+}
+
+const BLOCKED = {
+  source_active_sessions: 'The source Workspace still has live work.',
+  target_active_sessions: 'The target Workspace still has live work.',
+  target_staged_changes: 'The target Workspace has staged Git changes.',
+};
+
+/** Throws unless the plan is the reviewed one and nothing stands in its way. */
+export function refuseUnlessReviewed(plan: WorkspaceAbsorbPlan, planDigest: string): void {
+  if (plan.blocked) {
+    const code = plan.blockers.includes('target_staged_changes') ? 'staged_changes' : 'busy';
+    throw new WorkspaceAbsorbError(code, plan.blockers.map((blocker) => BLOCKED[blocker]).join(' '), plan);
+  }
+  if (plan.planDigest !== planDigest) {
+    const message = 'One of the Workspaces changed after preview. Review the refreshed plan before absorbing.';
+    throw new WorkspaceAbsorbError('stale_plan', message, plan);
+  }
+}
+
+/** Where a file of the source goes in the target, undefined for one that stays behind. Throws for a conflict that nobody has decided. */
+export function destinationOf(
+  { path, status, canUseSource, keepBothPath }: WorkspaceAbsorbFile,
+  resolution: AbsorbResolution | undefined,
+  plan: WorkspaceAbsorbPlan,
+): string | undefined {
+  if (status !== 'conflict') return status === 'ready' ? path : undefined;
+  if (resolution === undefined) {
+    throw new WorkspaceAbsorbError('unresolved_conflict', `Choose what to do with ${path} before absorbing.`, plan);
+  }
+  if (resolution === 'both') return keepBothPath;
+  if (resolution === 'target') return undefined;
+  if (canUseSource) return path;
+  const message = `${path} cannot safely replace the target path. Keep the target or keep both.`;
+  throw new WorkspaceAbsorbError('invalid_resolution', message, plan);
+}

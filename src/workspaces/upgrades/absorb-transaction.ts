@@ -1,0 +1,109 @@
+// What the target of an absorb keeps until it is over: the files that are replaced, and a journal that lets a cut-off one be undone.
+import { rm, rmdir } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import { removeLeftovers } from '@corvask/base/atomic-file.ts';
+import { errorMessage } from '@corvask/base/error-code.ts';
+import { foreignFileChunks } from '@corvask/base/read-text.ts';
+import * as z from 'zod';
+import { excludeFromGit } from '../git-exclude.ts';
+import { followInside, readWorkspaceFile, removeWorkspaceFile, writeWorkspaceFile } from '../workspace-files.ts';
+import { readAbsorbEntry, type AbsorbEntry } from './absorb-plan.ts';
+
+const ROOT = '.nerith/workspace-absorb';
+const TRANSACTION = `${ROOT}/transaction`;
+const JOURNAL = `${TRANSACTION}/journal.json`;
+const backupOf = (path: string): string => `${TRANSACTION}/before/${path}`;
+
+const journalSchema = z.object({
+  version: z.literal(1),
+  sourceWorkspaceId: z.string().min(1),
+  targetWorkspaceId: z.string().min(1),
+  /** The commit that the absorb begins from. */
+  targetHead: z.string(),
+  planDigest: z.string(),
+  touchedPaths: z.array(
+    z.object({
+      path: z.string(),
+      /** Then there is a copy of what was there. */
+      existed: z.boolean(),
+      /** The fingerprint of what takes its place. */
+      written: z.string().optional(),
+    }),
+  ),
+  preparedAt: z.string(),
+});
+export type WorkspaceAbsorbJournal = z.infer<typeof journalSchema>;
+
+export async function readAbsorbJournal(workspace: string): Promise<WorkspaceAbsorbJournal | undefined> {
+  const text = await readWorkspaceFile(workspace, JOURNAL);
+  if (text === undefined) return undefined;
+  try {
+    return journalSchema.parse(JSON.parse(text));
+  } catch (error) {
+    throw new Error(`Workspace Absorb journal has an unsupported shape: ${errorMessage(error)}`, { cause: error });
+  }
+}
+
+/** Copies a file into a workspace in one step, whatever its size. */
+export const copyInto = (workspace: string, path: string, { from, mode }: { from: string; mode: number }): Promise<boolean> =>
+  writeWorkspaceFile(workspace, path, foreignFileChunks(from), { mode });
+
+export async function openAbsorbTransaction(
+  workspace: string,
+  journal: Omit<WorkspaceAbsorbJournal, 'version' | 'preparedAt'>,
+  before: ReadonlyMap<string, AbsorbEntry>,
+): Promise<void> {
+  await excludeFromGit(workspace, [`/${ROOT}/`]);
+  try {
+    for (const [path, { mode }] of before) await copyInto(workspace, backupOf(path), { from: join(workspace, path), mode });
+    const stored: WorkspaceAbsorbJournal = { version: 1, ...journal, preparedAt: new Date().toISOString() };
+    await writeWorkspaceFile(workspace, JOURNAL, JSON.stringify(stored, null, 2));
+  } catch (error) {
+    await closeAbsorbTransaction(workspace); // the disk may be full
+    throw error;
+  }
+}
+
+/** The journal goes first: without it the rest means nothing. */
+export async function closeAbsorbTransaction(workspace: string): Promise<void> {
+  await removeWorkspaceFile(workspace, JOURNAL);
+  const directory = await followInside(workspace, TRANSACTION).catch(() => undefined);
+  if (directory !== undefined) await rm(directory, { recursive: true, force: true });
+}
+
+/**
+ * Puts the replaced files back and removes the new ones. What somebody has edited since stays, with the former file beside it.
+ * Gives the paths of those.
+ */
+export async function undoAbsorb(workspace: string, { touchedPaths, planDigest }: WorkspaceAbsorbJournal): Promise<string[]> {
+  const edited: string[] = [];
+  for (const { path, existed, written } of touchedPaths) {
+    const directory = await followInside(workspace, dirname(path)).catch(() => undefined);
+    if (directory !== undefined) await removeLeftovers(directory);
+    const former = existed ? await readAbsorbEntry(workspace, backupOf(path)) : undefined;
+    if (former === 'other' || (existed && former === undefined)) throw new Error(`the copy of ${path} is missing`);
+    const current = await readAbsorbEntry(workspace, path);
+    const print = current === 'other' ? current : current?.fingerprint;
+    if (print === former?.fingerprint) continue;
+    const isOurs = print === undefined || print === written;
+    if (!isOurs) edited.push(path);
+    if (former !== undefined) {
+      const place = isOurs ? path : `${path}.before-absorb-${planDigest.slice(0, 8)}`;
+      await copyInto(workspace, place, { from: join(workspace, backupOf(path)), mode: former.mode });
+    } else if (isOurs) {
+      await removeWorkspaceFile(workspace, path);
+      await removeEmptyParents(workspace, path);
+    }
+  }
+  return edited;
+}
+
+async function removeEmptyParents(workspace: string, path: string): Promise<void> {
+  for (let parent = dirname(path); parent !== '.'; parent = dirname(parent)) {
+    const isGone = await rmdir(join(workspace, parent)).then(
+      () => true,
+      () => false,
+    );
+    if (!isGone) return;
+  }
+}

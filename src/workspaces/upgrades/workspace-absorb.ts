@@ -1,0 +1,233 @@
+// Takes the owner's files of one workspace over into another, as reviewed and in one commit, and sends the first one away.
+import { join } from 'node:path';
+import type { StructuredLogger } from '#src/core/logger.ts';
+import { clearStaleLocks, commitPaths, commitUnsaved, findCommit, unstagePaths } from '../git-commit.ts';
+import type { Git } from '../git.ts';
+import type { WorkspaceRuntimeActivity } from '../lifecycle/offboarding-assessment.ts';
+import type { WorkspaceOperationGuard } from '../lifecycle/operation-guard.ts';
+import type { WorkspaceCatalog } from '../lifecycle/workspace-catalog.ts';
+import type { WorkspaceLifecycleManager } from '../lifecycle/workspace-lifecycle.ts';
+import type { WorkspaceMeta, WorkspaceRegistry } from '../lifecycle/workspace-registry.ts';
+import {
+  ABSORB_GIT_LIMITS,
+  destinationOf,
+  planAbsorb,
+  readAbsorbEntry,
+  refuseUnlessReviewed,
+  WorkspaceAbsorbError,
+  type AbsorbEntry,
+  type AbsorbResolution,
+  type WorkspaceAbsorbPlan,
+} from './absorb-plan.ts';
+import {
+  closeAbsorbTransaction,
+  copyInto,
+  openAbsorbTransaction,
+  readAbsorbJournal,
+  undoAbsorb,
+  type WorkspaceAbsorbJournal,
+} from './absorb-transaction.ts';
+
+export interface WorkspaceAbsorbRequest {
+  targetWorkspaceId: string;
+  sourceWorkspaceId: string;
+  planDigest: string;
+  /** For each conflict. */
+  resolutions?: Readonly<Record<string, AbsorbResolution>> | undefined;
+}
+
+export interface WorkspaceAbsorbResult {
+  sourceWorkspaceId: string;
+  targetWorkspaceId: string;
+  commit: string;
+  changedPaths: string[];
+  skippedPaths: string[];
+  /** Where the source lies now. */
+  departedDir: string;
+}
+
+export interface WorkspaceAbsorbOptions {
+  registry: Pick<WorkspaceRegistry, 'get' | 'list'>;
+  catalog: Pick<WorkspaceCatalog, 'get' | 'markAbsorbed'>;
+  lifecycle: Pick<WorkspaceLifecycleManager, 'assess' | 'isActive' | 'offboardWithinOperation' | 'restore' | 'restoreWithinOperation'>;
+  guard: WorkspaceOperationGuard;
+  git: Git;
+  activity: (workspaceId: string) => WorkspaceRuntimeActivity;
+  log: StructuredLogger;
+}
+
+const TRAILER = 'Brivora-Absorb-Plan: ';
+
+export type WorkspaceAbsorbManager = ReturnType<typeof createWorkspaceAbsorb>;
+
+export function createWorkspaceAbsorb({ registry, catalog, lifecycle, guard, git, activity, log }: WorkspaceAbsorbOptions) {
+  function requireActive(id: string): WorkspaceMeta {
+    const workspace = registry.get(id);
+    if (workspace === undefined || !lifecycle.isActive(id)) {
+      throw new WorkspaceAbsorbError('not_found', `Workspace is not active: ${id}`);
+    }
+    return workspace;
+  }
+
+  async function build(targetId: string, sourceId: string) {
+    const [target, source] = [requireActive(targetId), requireActive(sourceId)];
+    // What an earlier absorb has left would be overwritten by the next one, or go away with the source.
+    for (const workspace of [target, source]) await recoverTarget(workspace, [targetId, sourceId]);
+    const assessment = await lifecycle.assess(sourceId);
+    if (assessment === undefined) throw new WorkspaceAbsorbError('not_found', 'Source Workspace is not active.');
+    const now = { source: activity(sourceId), target: activity(targetId) };
+    return { target, source, ...(await planAbsorb({ source, target, git, assessment, activity: now })) };
+  }
+
+  async function applyLocked(request: WorkspaceAbsorbRequest): Promise<WorkspaceAbsorbResult> {
+    const { targetWorkspaceId, sourceWorkspaceId, planDigest } = request;
+    const { target, source, plan, compared } = await build(targetWorkspaceId, sourceWorkspaceId);
+    refuseUnlessReviewed(plan, planDigest);
+    const resolutions = new Map(Object.entries(request.resolutions ?? {}));
+    const skippedPaths: string[] = [];
+    const copies = new Map<string, { from: string; file: AbsorbEntry }>();
+    const replaced = new Map<string, AbsorbEntry>();
+    for (const { file, source: theirs, target: own } of compared) {
+      const path = destinationOf(file, resolutions.get(file.path), plan);
+      if (path === undefined) {
+        skippedPaths.push(file.path);
+        continue;
+      }
+      copies.set(path, { from: file.path, file: theirs });
+      if (path === file.path && own !== undefined && own !== 'other') replaced.set(path, own);
+    }
+    const changedPaths = [...copies.keys()].toSorted();
+    const { dir } = target;
+    const limits = { timeoutMs: ABSORB_GIT_LIMITS.timeoutMs };
+
+    await commitUnsaved(git, dir, [...replaced.keys()], { message: 'workspace: keep edits before an absorb', ...limits });
+    const targetHead = (await git.run(['rev-parse', 'HEAD'], dir, ABSORB_GIT_LIMITS)).trim();
+    const touchedPaths = changedPaths.map((path) => ({ path, existed: replaced.has(path), written: copies.get(path)?.file.fingerprint }));
+    let commit: string | undefined;
+    let departedDir: string | undefined;
+    let failure: unknown;
+    try {
+      await openAbsorbTransaction(dir, { sourceWorkspaceId, targetWorkspaceId, targetHead, planDigest, touchedPaths }, replaced);
+      const left = await lifecycle.offboardWithinOperation({
+        id: sourceWorkspaceId,
+        reason: `Absorbed into ${target.tag}`,
+        notes: `User files were reviewed and copied by Workspace Absorb plan ${planDigest}.`,
+      });
+      departedDir = left.ok ? left.workspace.departedDir : undefined;
+      if (departedDir === undefined) {
+        throw new WorkspaceAbsorbError('offboard_failed', left.ok ? 'Source Workspace archive path is missing.' : left.message);
+      }
+      for (const [path, { from, file }] of copies) {
+        if (!(await isSame(departedDir, from, file)) || !(await isSame(dir, path, replaced.get(path)))) {
+          const message = `${from} was changed during the absorb. Review the refreshed plan before absorbing.`;
+          throw new WorkspaceAbsorbError('stale_plan', message);
+        }
+        await copyInto(dir, path, { from: join(departedDir, from), mode: file.mode });
+      }
+      const subject = `workspace: absorb ${source.tag} into ${target.tag}`;
+      const message = `${subject}\n\nBrivora-Absorb-Source: ${sourceWorkspaceId}\n${TRAILER}${planDigest}`;
+      commit = await commitPaths(git, dir, changedPaths, { message, ...limits });
+    } catch (error) {
+      failure = error;
+    }
+    // With a commit it is done, whatever went wrong since; what cannot be noted now is noted at the next start.
+    const held = [targetWorkspaceId, sourceWorkspaceId];
+    commit =
+      (await recoverTarget(target, held).catch((err: unknown) =>
+        log.error('workspace_absorb.target_rollback_failed', { sourceWorkspaceId, targetWorkspaceId, err }),
+      )) ?? commit;
+    if (commit === undefined || departedDir === undefined) throw failure;
+    log.info('workspace_absorb.applied', { sourceWorkspaceId, targetWorkspaceId, commit, changedPaths, skippedPaths });
+    return { sourceWorkspaceId, targetWorkspaceId, commit, changedPaths, skippedPaths, departedDir };
+  }
+
+  /**
+   * Finishes an absorb that has its commit, which it gives, and undoes one that has none. `held` are the workspaces that the
+   * caller has to itself.
+   */
+  async function recoverTarget(target: WorkspaceMeta, held: readonly string[] = []): Promise<string | undefined> {
+    const { id: targetWorkspaceId, dir } = target;
+    const journal = await readAbsorbJournal(dir);
+    if (journal === undefined) {
+      await closeAbsorbTransaction(dir); // what is left of one that is over
+      return undefined;
+    }
+    const { sourceWorkspaceId, planDigest, targetHead } = journal;
+    await clearStaleLocks(git, dir);
+    const commit = await findCommit(git, dir, TRAILER + planDigest, ABSORB_GIT_LIMITS, `${targetHead}..HEAD`);
+    if (commit !== undefined) {
+      if (catalog.get(sourceWorkspaceId)?.lifecycle === 'departed') {
+        await catalog.markAbsorbed({ id: sourceWorkspaceId, targetWorkspaceId, commit });
+      }
+    } else {
+      const [undone, back] = await Promise.allSettled([undoTarget(dir, journal), bringBack(journal, held)]);
+      if (undone.status === 'rejected') throw undone.reason;
+      if (back.status === 'rejected') throw back.reason;
+      log.warn('workspace_absorb.rolled_back', { sourceWorkspaceId, targetWorkspaceId, edited: undone.value });
+    }
+    await closeAbsorbTransaction(dir);
+    return commit;
+  }
+
+  async function undoTarget(dir: string, journal: WorkspaceAbsorbJournal): Promise<string[]> {
+    const edited = await undoAbsorb(dir, journal);
+    const paths = journal.touchedPaths.map(({ path }) => path);
+    await unstagePaths(git, dir, paths, ABSORB_GIT_LIMITS);
+    return edited;
+  }
+
+  async function bringBack({ sourceWorkspaceId: id, targetWorkspaceId }: WorkspaceAbsorbJournal, held: readonly string[]): Promise<void> {
+    if (registry.get(id) !== undefined) return;
+    const restored = await (held.includes(id) ? lifecycle.restoreWithinOperation(id) : lifecycle.restore(id));
+    if (restored.ok) return;
+    if (restored.code === 'blocked') throw new Error(restored.message);
+    // The owner finds it among those that have departed.
+    log.error('workspace_absorb.source_restore_failed', { sourceWorkspaceId: id, targetWorkspaceId, err: restored.message });
+  }
+
+  return {
+    /** What the target would take over. Waits for whoever is at work on one of the two directories. */
+    async plan(targetWorkspaceId: string, sourceWorkspaceId: string): Promise<WorkspaceAbsorbPlan> {
+      refuseSame(targetWorkspaceId, sourceWorkspaceId);
+      const lease = await guard.acquireManyWhenAvailable([targetWorkspaceId, sourceWorkspaceId], 'workspace-absorb-preview');
+      try {
+        return (await build(targetWorkspaceId, sourceWorkspaceId)).plan;
+      } finally {
+        lease.release();
+      }
+    },
+
+    /** Does what was reviewed, and nothing else. */
+    async apply(request: WorkspaceAbsorbRequest): Promise<WorkspaceAbsorbResult> {
+      const { targetWorkspaceId, sourceWorkspaceId } = request;
+      refuseSame(targetWorkspaceId, sourceWorkspaceId);
+      const lease = guard.acquireMany([targetWorkspaceId, sourceWorkspaceId], 'workspace-absorb');
+      if (lease === null) {
+        throw new WorkspaceAbsorbError('busy', 'One of these Workspaces is busy with another directory operation.');
+      }
+      try {
+        return await applyLocked(request);
+      } finally {
+        lease.release();
+      }
+    },
+
+    /** Finishes or undoes what an earlier run of the system has left; done last of the recoveries, before anybody works in a workspace. */
+    async recover(): Promise<void> {
+      for (const target of registry.list()) {
+        await recoverTarget(target).catch((err: unknown) =>
+          log.error('workspace_absorb.recovery_failed', { targetWorkspaceId: target.id, err }),
+        );
+      }
+    },
+  };
+}
+
+function refuseSame(targetId: string, sourceId: string): void {
+  if (targetId === sourceId) throw new WorkspaceAbsorbError('same_workspace', 'A Workspace cannot absorb itself.');
+}
+
+async function isSame(workspace: string, path: string, expected: AbsorbEntry | undefined): Promise<boolean> {
+  const found = await readAbsorbEntry(workspace, path);
+  return found !== 'other' && found?.fingerprint === expected?.fingerprint;
+}
