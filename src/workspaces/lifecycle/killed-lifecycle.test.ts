@@ -19,8 +19,8 @@ async function prepared(root: string, operation: string): Promise<void> {
   const { lifecycle, identities, add } = await openLifecycle(root);
   await add('a', { 'notes.md': 'a', 'deep/er/file': 'x' });
   await add('b');
-  await identities.add({ resumeId: 'a-1', wsId: 'a', lifecycle: 'active' });
-  await identities.add({ resumeId: 'b-1', wsId: 'b', lifecycle: 'active', agentSessionId: 'x' });
+  await identities.ensure({ resumeId: 'a-1', wsId: 'a', agent: 'pi' });
+  await identities.ensure({ resumeId: 'b-1', wsId: 'b', agent: 'pi', agentSessionId: 'x' });
   if (operation === 'restore' || operation === 'purge') await lifecycle.offboard({ id: 'a' });
 }
 

@@ -1,12 +1,13 @@
 // A launcher root with workspaces that can be sent away and brought back, for the tests of all that does so.
 import { mkdir, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import { loadJsonFile, writeJson } from '@corvask/base/json-file.ts';
 import { recordedLogger } from '#test/recorded-logger.ts';
 import { commitAll } from '../git-commit.ts';
 import { createGit } from '../git.ts';
 import { HeadlessTaskRegistry } from '../headless-task-registry.ts';
 import { SessionRegistry } from '../session-registry.ts';
+import { ResumeRegistry } from '../sessions/resume-registry.ts';
+import { dossierPlaces, SessionDossiers } from '../sessions/session-dossiers.ts';
 import { createWorkspaceAbsorb } from '../upgrades/workspace-absorb.ts';
 import { WorkspaceHeadlessActivityTracker } from './headless-activity.ts';
 import { WorkspaceOperationGuard } from './operation-guard.ts';
@@ -14,36 +15,6 @@ import { WorkspaceCatalog } from './workspace-catalog.ts';
 import { workspacePlaces } from './workspace-directories.ts';
 import { createWorkspaceLifecycle, type WorkspaceLifecycleOptions } from './workspace-lifecycle.ts';
 import { WorkspaceRegistry, type WorkspaceMeta } from './workspace-registry.ts';
-
-interface Identity {
-  resumeId: string;
-  wsId: string;
-  lifecycle: 'active' | 'retired';
-  agentSessionId?: string;
-  reason?: string;
-  successor?: string | undefined;
-}
-
-/** The identities of the Sessions, in a file like the real ones. */
-async function openIdentities(file: string) {
-  const records = new Map(((await loadJsonFile(file)) as Identity[] | undefined)?.map((each) => [each.resumeId, each]));
-  const change = async (wsId: string, to: (identity: Identity) => Identity) => {
-    for (const [resumeId, identity] of records) if (identity.wsId === wsId) records.set(resumeId, to(identity));
-    await writeJson(file, [...records.values()]);
-  };
-  return {
-    get: (resumeId: string) => records.get(resumeId),
-    list: () => [...records.values()],
-    add: async (identity: Identity) => {
-      records.set(identity.resumeId, identity);
-      await change('', (each) => each);
-    },
-    retireWorkspace: (wsId: string, { reason, successors }: { reason: string; successors?: Record<string, string> }) =>
-      change(wsId, (each) => ({ ...each, lifecycle: 'retired', reason, successor: successors?.[each.resumeId] })),
-    recallWorkspace: (wsId: string) =>
-      change(wsId, ({ resumeId, agentSessionId }) => ({ resumeId, wsId, lifecycle: 'active', ...(agentSessionId && { agentSessionId }) })),
-  };
-}
 
 /** As a start of the system finds it. */
 export async function openLifecycle(root: string, change: Partial<WorkspaceLifecycleOptions> = {}) {
@@ -53,7 +24,8 @@ export async function openLifecycle(root: string, change: Partial<WorkspaceLifec
   const catalog = await WorkspaceCatalog.load({ launcherRoot, active: registry.list(), log });
   const sessions = await SessionRegistry.load(join(launcherRoot, 'state'), log);
   const headlessTasks = await HeadlessTaskRegistry.load(join(launcherRoot, 'state/headless-tasks.json'), log);
-  const identities = await openIdentities(join(launcherRoot, 'state/identities.json'));
+  const dossiers = new SessionDossiers(dossierPlaces({ launcherRoot, registry, catalog }));
+  const identities = await ResumeRegistry.load({ path: join(launcherRoot, 'state/resume-identities.json'), dossiers, log });
   const git = createGit({ env: { PATH: process.env['PATH'], HOME: root } });
   const [guard, headlessActivity] = [new WorkspaceOperationGuard(), new WorkspaceHeadlessActivityTracker()];
   const options: WorkspaceLifecycleOptions = {

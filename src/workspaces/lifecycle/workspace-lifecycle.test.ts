@@ -25,11 +25,10 @@ async function desk(change: Partial<WorkspaceLifecycleOptions> = {}) {
   await it.add('b');
   for (const [resumeId, wsId, agentSessionId] of [
     ['a-1', 'a', 'x'],
-    ['a-2', 'a', ''],
     ['b-1', 'b', 'x'],
     ['b-2', 'b', ''],
   ] as const) {
-    await it.identities.add({ resumeId, wsId, lifecycle: 'active', agentSessionId });
+    await it.identities.ensure({ resumeId, wsId, agent: 'pi', agentSessionId });
   }
   const time = '2030-01-01T00:00:00.000Z';
   const row = { wsId: 'a', name: 's', createdAt: time, lastActiveAt: time, state: 'running' as const };
@@ -70,14 +69,14 @@ test('an offboarded workspace rests with its Sessions and says what it left, and
     ['a-2', 'workspace-offboarded'],
   ]);
   expect(its.sessions.get('a', 'r1')).toMatchObject({ scrollbackFile: 'a/r1.bin' });
-  expect(its.identities.get('a-1')).toMatchObject({ lifecycle: 'retired', reason: 'Done', successor: 'b-1' });
+  expect(its.identities.get('a-1')).toMatchObject({ lifecycle: 'retired', retirementReason: 'Done', successorResumeId: 'b-1' });
   const preparedAt = result.ok ? result.workspace.departedAt : '';
   expect(await readFile(join(its.departed('a'), '.nerith/HANDOFF.md'), 'utf8')).toBe(`# Workspace handoff
 
 - Workspace: \`tag-a\` (\`a\`)
 - Prepared: ${preparedAt}
 - Reason: Done
-- Session signatures: \`@a-1\`, \`@a-2\`
+- Session signatures: \`@a-1\`
 - Successors: \`@a-1\` -> \`@b-1\`
 - Open Issues: \`[[due]]\`, \`[[open]]\`
 - Scheduled Issues: \`[[due]]\`
@@ -113,7 +112,7 @@ No additional handoff notes were provided.
   });
   expect(its.state()).toEqual(ACTIVE);
   expect(its.registry.list().map(({ id }) => id)).toEqual(['b', 'a']);
-  expect(its.identities.get('a-1')).toEqual({ resumeId: 'a-1', wsId: 'a', lifecycle: 'active', agentSessionId: 'x' });
+  expect(its.identities.get('a-1')).toMatchObject({ lifecycle: 'active', agentSessionId: 'x', successorResumeId: undefined });
   expect(await lifecycle.restore('a')).toMatchObject({ ok: true });
 });
 
@@ -226,7 +225,6 @@ test('a workspace whose directory somebody has deleted can be sent away', async 
 });
 
 test('a workspace does not come back over another one, and comes back whole from an attempt that failed', async () => {
-  let isBroken = false;
   await using its = await desk();
   const { lifecycle, registry } = its;
   expect(await lifecycle.restore('none')).toMatchObject({ code: 'not_found' });
@@ -241,18 +239,14 @@ test('a workspace does not come back over another one, and comes back whole from
   await rm(its.active('a'), { recursive: true });
   expect(its.state()).toEqual(DEPARTED);
 
-  const broken = await its.open({
-    identities: {
-      ...its.identities,
-      recallWorkspace: async (id) => (isBroken ? fails('disk full')() : its.identities.recallWorkspace(id)),
-    },
-  });
-  isBroken = true;
-  await expect(broken.lifecycle.restore('a')).rejects.toThrow('disk full');
-  expect(its.state('a', broken)).toMatchObject({ lifecycle: 'restoring' });
-  isBroken = false;
-  expect(await broken.lifecycle.restore('a')).toMatchObject({ ok: true });
-  expect(its.state('a', broken)).toEqual(ACTIVE);
+  const file = join(its.launcherRoot, 'state/resume-identities.json');
+  await rename(file, `${file}.old`);
+  await mkdir(join(file, 'in the way'), { recursive: true });
+  await expect(lifecycle.restore('a')).rejects.toThrow('Could not write');
+  expect(its.state()).toMatchObject({ lifecycle: 'restoring' });
+  await rm(file, { recursive: true });
+  expect(await lifecycle.restore('a')).toMatchObject({ ok: true });
+  expect(its.state()).toEqual(ACTIVE);
 });
 
 test('a restore that was cut off is finished, under another tag when its own is taken', async () => {
@@ -282,7 +276,7 @@ test('a purge deletes what is below the home, goes on after a failure, and meets
   expect(await lifecycle.restore('a')).toMatchObject({ code: 'already_purged' });
   const both = await Promise.all([lifecycle.purge('a'), lifecycle.restore('a')]);
   expect(both).toMatchObject([
-    { ok: true, assessment: { canOffboard: false, blockers: ['workspace is purged'], resumeIds: ['a-1', 'a-2'] } },
+    { ok: true, assessment: { canOffboard: false, blockers: ['workspace is purged'], resumeIds: ['a-1'] } },
     { ok: false, code: 'blocked', message: 'workspace is busy with purging' },
   ]);
   expect(existsSync(its.departed('a'))).toBe(false);

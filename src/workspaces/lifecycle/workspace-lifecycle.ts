@@ -9,6 +9,7 @@ import { isTerminalStatus } from '../issues/issue-document.ts';
 import { readWorkspaceIssues } from '../issues/workspace-issues.ts';
 import type { SessionRegistry } from '../session-registry.ts';
 import type { SessionExecutionManager } from '../sessions/execution-manager.ts';
+import type { ResumeRegistry } from '../sessions/resume-registry.ts';
 import { prepareHandoff, writeHandoff } from './handoff.ts';
 import type { WorkspaceHeadlessActivityTracker } from './headless-activity.ts';
 import {
@@ -29,13 +30,6 @@ import {
 } from './workspace-directories.ts';
 import type { WorkspaceMeta, WorkspaceRegistry } from './workspace-registry.ts';
 
-interface SessionIdentity {
-  resumeId: string;
-  wsId: string;
-  lifecycle: 'active' | 'retired';
-  agentSessionId?: string | undefined;
-}
-
 export interface WorkspaceLifecycleOptions {
   launcherRoot: string;
   registry: WorkspaceRegistry;
@@ -46,13 +40,7 @@ export interface WorkspaceLifecycleOptions {
   headlessTasks: Pick<HeadlessTaskRegistry, 'list'>;
   headlessActivity: Pick<WorkspaceHeadlessActivityTracker, 'has'>;
   executions: Pick<SessionExecutionManager, 'stop'>;
-  /** Who the Sessions are, for good. The last changed first. */
-  identities: {
-    get(resumeId: string): SessionIdentity | null | undefined;
-    list(): readonly SessionIdentity[];
-    retireWorkspace(wsId: string, given: { reason: string; successors?: Record<string, string> }): Promise<unknown>;
-    recallWorkspace(wsId: string): Promise<unknown>;
-  };
+  identities: Pick<ResumeRegistry, 'get' | 'list' | 'retireWorkspace' | 'recallWorkspace' | 'flush'>;
   /** The live terminals, by the id of their Session record. */
   terminals: { get(recordId: string): { dumpReplayBuffer(): Uint8Array } | undefined };
   scrollback: { dump(wsId: string, recordId: string, output: Uint8Array): Promise<string>; removeAllFor(wsId: string): Promise<void> };
@@ -117,10 +105,7 @@ export function createWorkspaceLifecycle(options: WorkspaceLifecycleOptions) {
       untrackedHeadlessActive,
       runningSessions: records.filter(({ state }) => state === 'running').length,
       sessionRecords: records.length,
-      resumeIds: identities
-        .list()
-        .filter(({ wsId }) => wsId === id)
-        .map(({ resumeId }) => resumeId),
+      resumeIds: identities.list(id).map(({ resumeId }) => resumeId),
       openIssueIds: openIssues.map((issue) => issue.id),
       scheduledIssueIds: openIssues.filter(({ when }) => when !== undefined).map((issue) => issue.id),
       git: status,
@@ -224,7 +209,7 @@ export function createWorkspaceLifecycle(options: WorkspaceLifecycleOptions) {
     if (!(await settleDirectory({ from: active, to: departed }))) {
       throw new Error('cannot finish offboarding: neither active nor departed directory is available');
     }
-    await identities.retireWorkspace(id, { reason, ...(handoff?.successors && { successors: handoff.successors }) });
+    await identities.retireWorkspace(id, { reason, successors: handoff?.successors });
     return catalog.markDeparted(id, at);
   }
 
@@ -270,6 +255,7 @@ export function createWorkspaceLifecycle(options: WorkspaceLifecycleOptions) {
     if (!(await settleDirectory({ from: departed, to: active }))) throw new Error('cannot finish restore: workspace directory is missing');
     const workspace = registry.get(id) ?? (await register({ ...catalogRecordToMeta(record), dir: active }));
     await identities.recallWorkspace(id);
+    await identities.flush(); // an earlier attempt may have come no further than memory
     return catalog.markActive(workspace);
   }
 
