@@ -52,10 +52,20 @@ const head = [
 ];
 const base = ['my', 'claude'];
 
-test('command lines', () => {
-  expect(claude.composeCommand(base, context)).toEqual(head);
-  expect(claude.composeCommand(base, { ...context, resume: { sessionId } })).toEqual([...head, '--resume', sessionId]);
-  expect(claude.composeHeadlessCommand?.(base, { ...context, resume: { sessionId } }, '--help')).toEqual([
+test('command lines', async () => {
+  await using home = await tempHome({ [`.claude/projects/where-it-began/${sessionId}.jsonl`]: '' });
+  const adapter = create(home.root);
+  const unused = sessionId.replace('1', '9');
+  expect(adapter.composeCommand(base, { ...context, resume: { sessionId: unused }, initialPrompt: 'Hi' })).toEqual([
+    ...head,
+    '--session-id',
+    unused,
+    '--',
+    'Hi',
+  ]);
+  expect(adapter.composeCommand(base, context)).toEqual(head);
+  expect(adapter.composeCommand(base, { ...context, resume: { sessionId } })).toEqual([...head, '--resume', sessionId]);
+  expect(adapter.composeHeadlessCommand?.(base, { ...context, resume: { sessionId } }, '--help')).toEqual([
     ...head,
     '--resume',
     sessionId,
@@ -68,7 +78,7 @@ test('command lines', () => {
   ]);
   const web = ['-p', '--input-format', 'stream-json', '--output-format', 'stream-json', '--verbose'];
   const tail = [...web, '--include-partial-messages', '--permission-prompt-tool', 'stdio'];
-  expect(claude.composeWebCommand?.(base, { ...context, resume: { sessionId }, appendSystemPrompt: 'be' })).toEqual([
+  expect(adapter.composeWebCommand?.(base, { ...context, resume: { sessionId }, appendSystemPrompt: 'be' })).toEqual([
     ...head,
     '--append-system-prompt',
     'be',
@@ -76,8 +86,15 @@ test('command lines', () => {
     sessionId,
     ...tail,
   ]);
-  expect(claude.composeWebCommand?.(base, context)).toEqual([...head, '--session-id', expect.stringMatching(/^[0-9a-f-]{36}$/), ...tail]);
-  expect(() => claude.composeCommand(base, { ...context, resume: 'last' })).toThrow(/^claude adapter: /);
+  expect(adapter.composeWebCommand?.(base, context)).toEqual([...head, '--session-id', expect.stringMatching(/^[0-9a-f-]{36}$/), ...tail]);
+  expect(() => adapter.composeCommand(base, { ...context, resume: 'last' })).toThrow(/^claude adapter: /);
+});
+
+test('a terminal says which conversation it is in', async () => {
+  const note = (startedAt: number) => ({ pid: 7, sessionId, startedAt });
+  await using home = await tempHome({ '.claude/sessions/7.json': note(100_300), '.claude/sessions/8.json': note(50_000) });
+  const read = (pid: number) => create(home.root).readLiveSession?.(pid, 100_000);
+  expect(await Promise.all([read(7), read(8), read(9)])).toEqual([sessionId, undefined, undefined]);
 });
 
 describe('a Session’s AI access', () => {
