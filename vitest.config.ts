@@ -10,6 +10,7 @@ export default defineConfig({
     experimental: { viteModuleRunner: false },
     // For tests that hang: on a busy machine, real processes take their time.
     testTimeout: 60_000,
+    expect: { poll: { timeout: 30_000 } },
     // What a test that passes logs is of no use to anybody.
     silent: 'passed-only',
   },

@@ -1,5 +1,6 @@
 // What a Web conversation's host and the protocols of the agents share: a protocol gets one context and is one transport.
 import type { Readable, Writable } from 'node:stream';
+import type { Clock } from '@corvask/base/clock.ts';
 import type { ModelReasoningEffort } from '#src/ai-providers/model-semantics.ts';
 import type { StructuredLogger } from '#src/core/logger.ts';
 import type { AdapterCapabilities } from '../cli-adapter.ts';
@@ -76,6 +77,7 @@ export interface WebSessionTransportContext {
   input: WebSessionInput;
   state: WebSessionState;
   channel: MessageChannel;
+  clock: Clock;
   logger: StructuredLogger;
 }
 

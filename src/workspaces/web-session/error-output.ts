@@ -1,0 +1,36 @@
+import { StringDecoder } from 'node:string_decoder';
+import { redact } from '@corvask/base/redact.ts';
+import stripAnsi from 'strip-ansi';
+
+const MAX_CHARS = 65_536;
+
+const readable = (text: string): string => redact(stripAnsi(text));
+
+/** The end of what an agent writes to its standard error, without colours and keys. */
+export class ErrorOutput {
+  readonly #decoder = new StringDecoder();
+  #lines = '';
+  /** The line that is being written, as it came: a key in it may not be whole yet. */
+  #begun = '';
+
+  write(chunk: Buffer): void {
+    const text = this.#decoder.write(chunk);
+    const end = text.lastIndexOf('\n') + 1;
+    if (end > 0) {
+      this.#keep(this.#begun + text.slice(0, end));
+      this.#begun = '';
+    }
+    this.#begun += text.slice(end);
+    if (this.#begun.length <= MAX_CHARS) return;
+    this.#keep(this.#begun);
+    this.#begun = '';
+  }
+
+  tail(): string {
+    return (this.#lines + readable(this.#begun)).slice(-MAX_CHARS);
+  }
+
+  #keep(text: string): void {
+    this.#lines = (this.#lines + readable(text)).slice(-MAX_CHARS);
+  }
+}

@@ -1,0 +1,224 @@
+import { once } from 'node:events';
+import type { Clock } from '@corvask/base/clock.ts';
+import { errorCode, errorMessage } from '@corvask/base/error-code.ts';
+import type { StructuredLogger } from '#src/core/logger.ts';
+import { launchError } from '../headless/agent-launch.ts';
+import { redactLaunchCommand } from '../launch/shown-command.ts';
+import type { ExecutionOutcome } from '../sessions/execution-driver.ts';
+import { ErrorOutput } from './error-output.ts';
+import { JsonLinesChannel } from './json-lines-channel.ts';
+import { WebSessionState } from './web-session-state.ts';
+import type {
+  WebSessionExit,
+  WebSessionInput,
+  WebSessionProcess,
+  WebSessionSnapshot,
+  WebSessionTransport,
+  WebTransportFactory,
+} from './web-transport.ts';
+
+const STOP_LIMIT_MS = 2000;
+/** How long what an agent leaves behind may hold its output open. */
+const OUTPUT_GRACE_MS = 200;
+const EXIT_DETAIL_CHARS = 2000;
+
+export interface LiveWebSessionOptions {
+  input: WebSessionInput;
+  child: WebSessionProcess;
+  createTransport: WebTransportFactory;
+  /** Where the conversation's revisions begin. */
+  revision: number;
+  clock: Clock;
+  log: StructuredLogger;
+  onExit: (exit: WebSessionExit) => void;
+  /** Told when the agent names another conversation than the one it was started with. */
+  onNativeSessionId: (id: string) => void;
+}
+
+/** One agent process with its conversation, from its start to its end. */
+export class LiveWebSession {
+  /** Settles when the process has ended; never for one that did not start. */
+  readonly completed: Promise<ExecutionOutcome>;
+  readonly #options: LiveWebSessionOptions;
+  readonly #startedAt: number;
+  readonly #state: WebSessionState;
+  readonly #channel: JsonLinesChannel;
+  readonly #transport: WebSessionTransport;
+  readonly #errors = new ErrorOutput();
+  readonly #spawned = Promise.withResolvers<void>();
+  readonly #exit = Promise.withResolvers<void>();
+  readonly #over = Promise.withResolvers<ExecutionOutcome>();
+  /** The process is gone. */
+  #exited = false;
+  #stopped = false;
+  #started = false;
+
+  constructor(options: LiveWebSessionOptions) {
+    const { input, child, createTransport, revision, clock, log, onNativeSessionId } = options;
+    this.#options = options;
+    this.#startedAt = clock.now();
+    this.completed = this.#over.promise;
+
+    let known = input.nativeSessionId ?? null;
+    const state = new WebSessionState({
+      revision,
+      onChange: () => {
+        input.onActivity?.(state.phase);
+        const { nativeSessionId } = state;
+        if (nativeSessionId === null || nativeSessionId === known) return;
+        known = nativeSessionId;
+        onNativeSessionId(nativeSessionId);
+      },
+    });
+    state.nativeSessionId = known;
+    this.#state = state;
+    this.#channel = new JsonLinesChannel(child, log);
+    this.#transport = createTransport({ input, state, channel: this.#channel, clock, logger: log });
+
+    this.#spawned.promise.catch(() => undefined);
+    child.on('spawn', this.#spawned.resolve);
+    child.on('error', (error) => {
+      this.#spawned.reject(launchError(input.command[0] ?? '', input.cwd, error));
+      log.error('web_session.failed', { error });
+      state.fail(errorMessage(error));
+    });
+    const outputRead = Promise.race([once(child.stdout, 'end'), once(child.stdout, 'close')]).catch(() => undefined);
+    child.on('exit', (code, signal) => void this.#end(code, signal, outputRead));
+    child.stderr.on('error', () => undefined);
+    child.stderr.on('data', (chunk: Buffer) => {
+      this.#errors.write(chunk);
+      state.bump();
+    });
+  }
+
+  /** Opens the conversation. After a failure the process may still run: it is to be stopped. */
+  async start(): Promise<void> {
+    const { input, child, log } = this.#options;
+    this.#channel.attach();
+    await this.#spawned.promise;
+    log.info('web_session.started', { pid: child.pid, command: redactLaunchCommand(input.command) });
+    await Promise.race([this.#transport.start(), this.#over.promise]).catch(async (error: unknown) => {
+      // A system's error is that of a broken pipe. It may come before the exit, which says more.
+      if (errorCode(error) !== undefined) await this.#within(OUTPUT_GRACE_MS, this.#over.promise);
+      throw this.#channel.closed ? this.#endedError('Web session process exited during startup') : error;
+    });
+    if (this.#exited || this.#stopped) throw this.#endedError('Web session process exited during startup');
+    if (this.#state.phase === 'starting') this.#state.setPhase('idle');
+    this.#started = true;
+  }
+
+  snapshot(): WebSessionSnapshot {
+    const { recordId, wsId, resumeId, agent, wire } = this.#options.input;
+    const { nativeSessionId, phase, messages, streamingMessage, requests, error, revision } = this.#state;
+    return {
+      recordId,
+      wsId,
+      resumeId,
+      agent,
+      wire,
+      nativeSessionId,
+      pid: this.#exited ? null : (this.#options.child.pid ?? null),
+      startedAt: this.#startedAt,
+      phase,
+      messages,
+      streamingMessage,
+      requests,
+      error,
+      stderrTail: this.#errors.tail(),
+      revision,
+    };
+  }
+
+  get revision(): number {
+    return this.#state.revision;
+  }
+
+  async prompt(message: string): Promise<void> {
+    this.#assertRunning();
+    await this.#transport.prompt(message);
+  }
+
+  async abort(): Promise<void> {
+    this.#assertRunning();
+    await this.#transport.abort();
+  }
+
+  async respond(requestId: string, optionId: string, text?: string): Promise<void> {
+    this.#assertRunning();
+    if (text !== undefined) {
+      const request = this.#state.requests.find(({ id }) => id === requestId);
+      const accepted = request?.kind === 'question' && request.allowText === true && optionId === '' && text.trim() !== '';
+      if (!accepted) throw new Error('This request does not accept this text answer');
+    }
+    await this.#transport.respond(requestId, optionId, text);
+  }
+
+  /** Settles when the process and all it started are gone; throws when that cannot be confirmed. May be called again. */
+  async stop(reason: string): Promise<void> {
+    const { child, log } = this.#options;
+    if (!this.#exited) {
+      this.#stopped = true;
+      log.info('web_session.stopping', { reason });
+      this.#dispose();
+      this.#channel.close();
+    }
+    if (child.terminateTree !== undefined) await child.terminateTree();
+    else if (!this.#exited) await this.#endWithSignals();
+  }
+
+  async #endWithSignals(): Promise<void> {
+    for (const signal of ['SIGTERM', 'SIGKILL'] as const) {
+      this.#options.child.kill(signal);
+      await this.#within(STOP_LIMIT_MS, this.#exit.promise);
+      if (this.#exited) return;
+    }
+    throw new Error('Web process did not exit; background handoff was not started');
+  }
+
+  async #end(code: number | null, signal: NodeJS.Signals | null, outputRead: Promise<unknown>): Promise<void> {
+    if (this.#exited) return;
+    this.#exited = true;
+    this.#exit.resolve();
+    // Its last lines may say more than its exit code.
+    await this.#within(OUTPUT_GRACE_MS, outputRead);
+
+    const { input, log, onExit } = this.#options;
+    const state = this.#state;
+    const intentional = this.#stopped;
+    this.#channel.close();
+    if (!intentional && state.error === null) {
+      const detail = this.#errors.tail().trim().slice(-EXIT_DETAIL_CHARS);
+      state.error = `${input.agent} exited (code=${code}, signal=${signal})${detail && `: ${detail}`}`;
+    }
+    this.#dispose();
+    state.phase = intentional ? 'stopped' : 'failed';
+    state.clearRequests();
+    state.bump();
+    log.info('web_session.exited', { code, signal, intentional });
+    this.#over.resolve({ reason: `child-exit:${code}:${signal ?? 'none'}`, failed: !intentional && code !== 0 });
+    onExit({ code, signal, intentional, startupFailed: !this.#started });
+  }
+
+  #dispose(): void {
+    try {
+      this.#transport.dispose();
+    } catch (error) {
+      this.#options.log.warn('web_session.dispose_failed', { error });
+    }
+  }
+
+  #assertRunning(): void {
+    if (this.#exited) throw this.#endedError('Web session process exited');
+  }
+
+  #endedError(otherwise: string): Error {
+    return new Error(this.#state.error ?? otherwise);
+  }
+
+  async #within(ms: number, task: Promise<unknown>): Promise<void> {
+    const late = Promise.withResolvers<void>();
+    const cancel = this.#options.clock.after(ms, late.resolve);
+    await Promise.race([task, late.promise]);
+    cancel();
+  }
+}

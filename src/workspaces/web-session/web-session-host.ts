@@ -1,0 +1,126 @@
+import { systemClock, type Clock } from '@corvask/base/clock.ts';
+import type { StructuredLogger } from '#src/core/logger.ts';
+import type { ExecutionOutcome } from '../sessions/execution-driver.ts';
+import { LiveWebSession } from './live-web-session.ts';
+import { spawnWebAgent } from './spawn-web-agent.ts';
+import type { WebSessionExit, WebSessionInput, WebSessionProcess, WebSessionSnapshot } from './web-transport.ts';
+import { WEB_TRANSPORTS } from './web-transports.ts';
+
+export interface WebSessionHostOptions {
+  log: StructuredLogger;
+  clock?: Clock;
+  spawn?: (input: WebSessionInput) => WebSessionProcess;
+  transports?: typeof WEB_TRANSPORTS;
+  onExit?: (recordId: string, exit: WebSessionExit) => void;
+  /** Told when the agent of a Session's live conversation names its own id of it. */
+  onNativeSessionId?: (recordId: string, id: string) => void;
+}
+
+/** The process of a conversation that is being opened. */
+export interface LaunchedWebSession {
+  pid: number | undefined;
+  /** Settles when it has ended; never for one that did not start. */
+  completed: Promise<ExecutionOutcome>;
+}
+
+/** Runs the Web conversations, at most one for each Session's row. A row is taken until its process is known to be gone. */
+export class WebSessionHost {
+  readonly #options: WebSessionHostOptions;
+  readonly #clock: Clock;
+  readonly #live = new Map<string, LiveWebSession>();
+  /** No conversation that is over has counted further than this. */
+  #lastRevision = 0;
+
+  constructor(options: WebSessionHostOptions) {
+    this.#options = options;
+    this.#clock = options.clock ?? systemClock;
+  }
+
+  has(recordId: string): boolean {
+    return this.#live.has(recordId);
+  }
+
+  get(recordId: string): WebSessionSnapshot | null {
+    return this.#live.get(recordId)?.snapshot() ?? null;
+  }
+
+  /** Settles once the conversation is open. `launched` gets the process as soon as there is one, since that may take minutes. */
+  async start(input: WebSessionInput, launched?: (process: LaunchedWebSession) => void): Promise<WebSessionSnapshot> {
+    const { log, spawn = spawnWebAgent, transports = WEB_TRANSPORTS, onExit, onNativeSessionId } = this.#options;
+    const { recordId, wsId, wire } = input;
+    if (this.#live.has(recordId)) throw new Error('Session already owns a Web process');
+    const createTransport = transports[wire];
+    if (createTransport === undefined) throw new Error(`no Web transport for wire ${wire}`);
+    const child = spawn(input);
+    const session = new LiveWebSession({
+      input,
+      child,
+      createTransport,
+      // A page may know a number of an earlier conversation, also of one before this process.
+      revision: Math.max(this.#lastRevision + 1, this.#clock.now()),
+      clock: this.#clock,
+      log: log.child({ scope: 'web-session', wsId, recordId, wire }),
+      onExit: (exit) => {
+        // Whoever starts or stops it also has to end what it left behind.
+        if (!exit.intentional && !exit.startupFailed) this.#forget(recordId, session);
+        onExit?.(recordId, exit);
+      },
+      onNativeSessionId: (id) => {
+        if (this.#live.get(recordId) === session) onNativeSessionId?.(recordId, id);
+      },
+    });
+    this.#live.set(recordId, session);
+    try {
+      launched?.({ pid: child.pid, completed: session.completed });
+      await session.start();
+    } catch (error) {
+      await this.#stop(recordId, session, 'startup failed').catch((cause: unknown) => {
+        log.error('web_session.startup_cleanup_failed', { recordId, error: cause }); // the row stays, for another try
+      });
+      throw error;
+    }
+    return session.snapshot();
+  }
+
+  async prompt(recordId: string, message: string): Promise<WebSessionSnapshot> {
+    return this.#act(recordId, (session) => session.prompt(message));
+  }
+
+  async abort(recordId: string): Promise<WebSessionSnapshot> {
+    return this.#act(recordId, (session) => session.abort());
+  }
+
+  async respond(recordId: string, requestId: string, optionId: string, text?: string): Promise<WebSessionSnapshot> {
+    return this.#act(recordId, (session) => session.respond(requestId, optionId, text));
+  }
+
+  /** False when nothing runs; throws when the end of the process cannot be confirmed, and can then be tried again. */
+  async stop(recordId: string, reason = 'stopped'): Promise<boolean> {
+    const session = this.#live.get(recordId);
+    if (session === undefined) return false;
+    await this.#stop(recordId, session, reason);
+    return true;
+  }
+
+  async stopAll(reason = 'host disposed'): Promise<void> {
+    await Promise.allSettled([...this.#live].map(([recordId, session]) => this.#stop(recordId, session, reason)));
+  }
+
+  async #act(recordId: string, act: (session: LiveWebSession) => Promise<void>): Promise<WebSessionSnapshot> {
+    const session = this.#live.get(recordId);
+    if (session === undefined) throw new Error(`Web session is not running: ${recordId}`);
+    await act(session);
+    return session.snapshot();
+  }
+
+  async #stop(recordId: string, session: LiveWebSession, reason: string): Promise<void> {
+    await session.stop(reason);
+    this.#forget(recordId, session);
+  }
+
+  #forget(recordId: string, session: LiveWebSession): void {
+    if (this.#live.get(recordId) !== session) return;
+    this.#live.delete(recordId);
+    this.#lastRevision = Math.max(this.#lastRevision, session.revision);
+  }
+}

@@ -1,0 +1,4 @@
+import type { WebTransportFactory, WebWire } from './web-transport.ts';
+
+/** How to talk with the agents of each protocol. */
+export const WEB_TRANSPORTS: Partial<Record<WebWire, WebTransportFactory>> = {};
