@@ -26,7 +26,8 @@ export interface ToolWorkspaceService extends CallerRecords {
   refreshSessionTitles(workspace: WorkspaceMeta): Promise<unknown>;
   sessionDirectory(workspaceId: string, limit?: number): Promise<SessionDirectory | undefined>;
   setSessionDisplayName(change: { wsId: string; resumeId: string; displayName: string }): Promise<ResumeIdentityRecord>;
-  startIssueRun(workspaceId: string, issueId: string, retryRunId?: string): Promise<{ taskId: string }>;
+  /** `resumeId` is the Session that asks. */
+  startIssueRun(workspaceId: string, issueId: string, retryRunId?: string, resumeId?: string): Promise<{ taskId: string }>;
 }
 
 export interface ToolContextInputs extends Pick<WorkspaceToolContext, 'log' | 'inboxStore' | 'entityStore'> {
@@ -61,7 +62,7 @@ export function workspaceToolContext({ service, workspace, origin, ...shared }: 
       const { resumeId, displayName } = await service.setSessionDisplayName({ ...change, wsId: workspace.id });
       return { resumeId, displayName };
     },
-    issueRuns: { start: (workspaceId, issueId, retryRunId) => service.startIssueRun(workspaceId, issueId, retryRunId) },
+    issueRuns: { start: (workspaceId, issueId, retryRunId) => service.startIssueRun(workspaceId, issueId, retryRunId, origin?.resumeId) },
   };
 }
 

@@ -13,8 +13,8 @@ import type { ExecutionOrigin } from '../sessions/execution.ts';
 export type IssueFire =
   /** `scannedAt` is the scan that found the Issue due. */
   | { kind: 'schedule'; scannedAt: number }
-  | { kind: 'manual' }
-  | { kind: 'retry'; taskId: string }
+  | { kind: 'manual'; /** The Session that asked for it. */ resumeId?: string | undefined }
+  | { kind: 'retry'; taskId: string; resumeId?: string | undefined }
   /** A comment that is to be answered. */
   | { kind: 'comment'; commentId: string; prompt: string; source?: ConversationSource | undefined };
 
@@ -78,9 +78,10 @@ export function issueRunRequest({
       ...commentRecords(common, { workspaceId, issueId, fire }),
     };
   }
+  const by = fire.kind === 'schedule' ? undefined : fire.resumeId;
   return {
     ...common,
-    origin: { ...origin, ...(connectorId && { connectorId }) },
+    origin: { ...origin, ...(by !== undefined && { resumeId: by }), ...(connectorId && { connectorId }) },
     trigger: {
       kind: 'issue',
       ...(fire.kind === 'retry' && { retryOfTaskId: fire.taskId }),

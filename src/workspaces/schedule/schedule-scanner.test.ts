@@ -144,7 +144,7 @@ test('an Issue runs once at a time', async () => {
   const comment = { workspaceId: 'a', issueId: 'one', prompt: 'Why?', commentId: 'c' };
   await Promise.allSettled([
     home.scanner.runIssueNow('a', 'one'),
-    home.scanner.runIssueNow('a', 'one', 'run-failed'),
+    home.scanner.runIssueNow('a', 'one', { retryOfTaskId: 'run-failed' }),
     home.scanner.scan(),
     home.scanner.runIssueComment(comment),
   ]);
@@ -203,7 +203,7 @@ test('a request says who runs what, where and why', async () => {
   expect(home.reasons()).toEqual(['assigned Session Workspace is unavailable: resume-gone']);
 
   home.requests.length = 0;
-  await home.scanner.runIssueNow('a', 'fresh', 'run-failed');
+  await home.scanner.runIssueNow('a', 'fresh', { retryOfTaskId: 'run-failed' });
   expect(home.requests[0]).toMatchObject({
     trigger: { retryOfTaskId: 'run-failed' },
     createdBy: { fire: 'retry' },
@@ -253,7 +253,7 @@ test.for([
     'b/desk': desk,
   });
   const [workspaceId = '', issueId = ''] = name.split('/');
-  await expect(home.scanner.runIssueNow(workspaceId, issueId, retryOf)).rejects.toMatchObject({ code, message });
+  await expect(home.scanner.runIssueNow(workspaceId, issueId, { retryOfTaskId: retryOf })).rejects.toMatchObject({ code, message });
   expect(await home.at(0)).toEqual(['a/desk']); // of two desks the first
 });
 

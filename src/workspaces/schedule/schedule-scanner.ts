@@ -245,8 +245,8 @@ export class ScheduleScanner {
     else if (marks.fired === undefined && marks.held !== missed - 1) await markers.hold(wsId, id, missed - 1);
   }
 
-  /** Runs a scheduled Issue at once, or again after the given run has failed. Its schedule stays as it is. */
-  async runIssueNow(workspaceId: string, issueId: string, retryOfTaskId?: string): Promise<Pick<StartedRun, 'taskId'>> {
+  /** A scheduled Issue that may run now, as it is. Throws a `ScheduledIssueRunNowError` for any other. */
+  async findRunnable(workspaceId: string, issueId: string): Promise<{ workspace: WorkspaceMeta; issue: IssueRecord }> {
     const { registry } = this.#options;
     const workspace = registry.get(workspaceId);
     if (workspace === undefined) throw new ScheduledIssueRunNowError('not_found', 'Workspace not found.');
@@ -263,7 +263,17 @@ export class ScheduleScanner {
     ) {
       throw new ScheduledIssueRunNowError('not_fireable', `Only one ${connectorDesk} phone-desk Issue may fire in this Nerith Project.`);
     }
-    const fire: IssueFire = retryOfTaskId === undefined ? { kind: 'manual' } : { kind: 'retry', taskId: retryOfTaskId };
+    return { workspace, issue };
+  }
+
+  /** Runs a scheduled Issue at once, or again after the given run has failed. Its schedule stays as it is. */
+  async runIssueNow(
+    workspaceId: string,
+    issueId: string,
+    { retryOfTaskId, resumeId }: { retryOfTaskId?: string | undefined; /** The Session that asks. */ resumeId?: string | undefined } = {},
+  ): Promise<Pick<StartedRun, 'taskId'>> {
+    const { workspace, issue } = await this.findRunnable(workspaceId, issueId);
+    const fire: IssueFire = retryOfTaskId === undefined ? { kind: 'manual', resumeId } : { kind: 'retry', taskId: retryOfTaskId, resumeId };
     const { taskId } = await this.#dispatch(workspace, issue, fire);
     return { taskId };
   }

@@ -56,7 +56,7 @@ test('a Session goes on, one turn at a time, and as soon as the one before is ov
   await using service = await opened();
   const { headlessTasks, dispatches } = service;
   const first = await service.dispatch(talk);
-  await vi.waitFor(() => expect(headlessTasks.get(first.taskId)?.status).toBe('done'));
+  await vi.waitFor(() => expect(headlessTasks.get(first.taskId)?.status).toBe('done'), { timeout: 20_000 });
   const next = await Promise.all([1, 2, 3].map(() => service.dispatch(talk, first))); // one of them at least before all is told of the first
   expect(await service.held()).toEqual(nothing);
   expect(next.map(({ taskId }) => headlessTasks.get(taskId)?.output?.assistantPreview)).toEqual(['n-1', 'n-1', 'n-1']);

@@ -62,7 +62,7 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
   const { registry, catalog, sessions, identities, headlessTasks, headlessSessions, executions, completion, delivery } = options;
   const { places, claims, waits, log, clock = systemClock } = options;
   /** The turns that are not over, with all that follows them, by task. */
-  const turns = new Map<string, { conversation: PromiseWithResolvers<void>; over: Promise<void> }>();
+  const turns = new Map<string, { conversation: PromiseWithResolvers<void>; ended: Promise<void>; over: Promise<void> }>();
 
   /** Waits until whoever uses a Session gives it up. A Session's terminal is closed only with its owner's approval. */
   async function takeOver(request: HeadlessDispatchRequest, resumeId: string): Promise<ReleaseSession> {
@@ -233,17 +233,22 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
       }
       const turn = await record(request, session);
       const { taskId } = turn.task;
-      const conversation = Promise.withResolvers<void>();
+      const [conversation, ended] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
       const owned = held.move();
-      const over = Promise.all([delivery.accepted(turn.task), run(request, session, turn, freePlace)])
+      const isOver = () => {
+        freePlace();
+        ended.resolve();
+      };
+      const over = Promise.all([delivery.accepted(turn.task), run(request, session, turn, isOver)])
         .catch((err: unknown) => log.error('dispatch.post_execution_failed', { taskId, err }))
         .finally(async () => {
           await owned.disposeAsync();
           turns.delete(taskId);
           conversation.resolve();
+          ended.resolve();
         })
         .then(() => undefined);
-      turns.set(taskId, { conversation, over });
+      turns.set(taskId, { conversation, ended: ended.promise, over });
       return { taskId, resumeId: session.resumeId };
     },
 
@@ -253,12 +258,12 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
       return Boolean(identities.get(resumeId)?.agentSessionId);
     },
 
-    /** Settles when a run is over and everybody knows, at once for any other. */
+    /** Settles as soon as a run's record tells its end, at once for a run that is over. */
     async ended(taskId: string): Promise<void> {
-      await turns.get(taskId)?.over;
+      await turns.get(taskId)?.ended;
     },
 
-    /** Settles when no run is left. */
+    /** Settles when no run is left, and everybody knows. */
     async settled(): Promise<void> {
       await Promise.all([...turns.values()].map(({ over }) => over));
     },

@@ -1,0 +1,99 @@
+import { readFile, writeFile } from 'node:fs/promises';
+import { tempHome } from '@corvask/testing/temp-home.ts';
+import { expect, test, vi } from 'vitest';
+import { headlessService } from '#test/headless-service.ts';
+import { readIssue } from '../issues/workspace-issues.ts';
+import { ScheduleMarkerStore } from '../schedule/schedule-markers.ts';
+import { ScheduleScanner } from '../schedule/schedule-scanner.ts';
+import { createIssueHooks, createIssueRuns } from './issue-runs.ts';
+
+const settings = 'title: T\nwhen: { kind: every, every: 4h }\nagent: pi';
+const issue = (what: string, more = settings) => `---\n${more}\n---\n\n${what}\n`;
+
+/** A scheduler whose Issues are the scripts that their agents run. */
+async function scheduled(issues: Record<string, string>) {
+  const files = Object.entries(issues).map(([id, text]) => [`desk/.nerith/issues/${id}.md`, text]);
+  const home = await tempHome({ 'lab/README.md': '', 'desk/README.md': '', ...Object.fromEntries(files) });
+  const service = await headlessService(home.root);
+  const markers = await ScheduleMarkerStore.load({ path: home.path('state/markers.json'), runs: [], log: service.log });
+  const scanner = new ScheduleScanner({ registry: service.registry, markers, log: service.log, ...createIssueHooks(service) });
+  const read = (id: string) => readIssue(home.path('desk'), id);
+  return Object.assign(createIssueRuns({ ...service, scanner }), {
+    home,
+    service,
+    scanner,
+    read,
+    until: (check: () => unknown) => vi.waitFor(check, { timeout: 20_000 }),
+    runs: () => service.headlessTasks.list().map(({ status, prompt, agent }) => `${status} ${agent} ${prompt}`),
+    async [Symbol.asyncDispose]() {
+      await service.executions.stopAll('test-over');
+      await service.held();
+      await home[Symbol.asyncDispose]();
+    },
+  });
+}
+
+test('two Issues of one workspace that are due together both run, each with the agent of its choice', async () => {
+  await using it = await scheduled({ a: issue('echo a'), b: issue('echo b', `${settings}\nassignee: "@new-each-run"`) });
+  await it.scanner.scan();
+  await it.service.held();
+  expect(it.runs().toSorted()).toEqual(['done pi echo a', 'done pi echo b']);
+});
+
+test('the first run finds the Issue its Session, once it can go on; a run that fails before that leaves the Issue as it was', async () => {
+  await using it = await scheduled({ a: issue('exit 1') });
+  const { service, scanner, read } = it;
+  await scanner.scan();
+  await service.held();
+  expect(await read('a')).toMatchObject({ assignee: '@new-then-resume', agent: 'pi' });
+
+  const edited = issue('echo session: n-1; echo "$0"; until [ -e ../go ]; do sleep 0.05; done');
+  await writeFile(it.home.path('desk/.nerith/issues/a.md'), edited);
+  await it.retry('desk', 'a');
+  await it.until(async () => expect((await read('a'))?.assignee).toMatch(/^@resume-/));
+  expect(await read('a')).not.toHaveProperty('agent');
+  expect(service.provenance.latest({ action: 'updated' })?.origin).toMatchObject({ kind: 'session', agent: 'pi' });
+  await expect(it.runNow('desk', 'a')).rejects.toMatchObject({ code: 'already_running' });
+  await writeFile(it.home.path('go'), '');
+  await service.held();
+  await it.runNow('desk', 'a');
+  await service.held();
+  expect(service.headlessTasks.list().map(({ output, status }) => output?.assistantPreview ?? status)).toEqual(['n-1', 'fresh', 'failed']);
+});
+
+test('an owner who assigns the Issue himself is not overruled', async () => {
+  await using it = await scheduled({ a: issue('until [ -e ../go ]; do sleep 0.05; done; echo session: n-1') });
+  await it.scanner.scan();
+  const file = it.home.path('desk/.nerith/issues/a.md');
+  await writeFile(file, (await readFile(file, 'utf8')).replace('agent: pi', 'agent: pi\nassignee: "@human"').replace(/^when.*\n/m, ''));
+  await writeFile(it.home.path('go'), '');
+  await it.service.held();
+  await it.until(() =>
+    expect(it.service.logged()).toContainEqual(
+      expect.objectContaining({ msg: 'issue.first_session_claim_skipped', reason: 'assignee_changed' }),
+    ),
+  );
+  expect(await it.read('a')).toMatchObject({ assignee: '@human' });
+});
+
+test('only a failed latest run is run again, and no agent waits for itself', async () => {
+  await using it = await scheduled({
+    a: issue('echo session: n-1'),
+    done: issue('x', `${settings}\nstatus: done`),
+    plain: '---\ntitle: T\n---',
+  });
+  const { taskId } = await it.runNow('desk', 'a');
+  await it.service.held();
+  await it.until(async () => expect((await it.read('a'))?.assignee).toMatch(/^@resume-/));
+  const resumeId = it.service.headlessTasks.get(taskId)?.resumeId ?? '';
+  const refused = [
+    ['not_found', () => it.retry('gone', 'a')],
+    ['not_found', () => it.retry('desk', 'gone')],
+    ['not_scheduled', () => it.retry('desk', 'plain')],
+    ['not_fireable', () => it.runNow('desk', 'done')],
+    ['not_retryable', () => it.retry('desk', 'a')],
+    ['not_retryable', () => it.startIssueRun('desk', 'a', 'run-old')],
+    ['busy', () => it.startIssueRun('desk', 'a', undefined, resumeId)],
+  ] as const;
+  for (const [code, run] of refused) await expect(run(), code).rejects.toMatchObject({ code });
+});

@@ -1,0 +1,136 @@
+// What the schedule scanner asks of the workspace service, and the runs that somebody asks for by hand.
+import type { StructuredLogger } from '#src/core/logger.ts';
+import type { SessionOrigin } from '#src/core/provenance.ts';
+import type { AdapterRegistry } from '../adapter-registry.ts';
+import type { HeadlessTaskRegistry } from '../headless-task-registry.ts';
+import { issueAssigneeClaimsFirstSession, sessionSignature } from '../issues/issue-assignee.ts';
+import type { IssueChangeTracker } from '../issues/issue-change-tracker.ts';
+import { updateIssueFields } from '../issues/issue-changes.ts';
+import type { WorkspaceRegistry } from '../lifecycle/workspace-registry.ts';
+import { ScheduledIssueRunNowError, type ScheduleScanner, type ScheduleScannerOptions } from '../schedule/schedule-scanner.ts';
+import { sessionPresence, type ResumeRegistry } from '../sessions/resume-registry.ts';
+import type { HeadlessDispatch } from './dispatch.ts';
+import type { IssueObservation } from './issue-observation.ts';
+import type { AgentLaunch } from './launch.ts';
+
+export interface IssueHookOptions {
+  registry: Pick<WorkspaceRegistry, 'get'>;
+  adapters: Pick<AdapterRegistry, 'resolve'>;
+  identities: Pick<ResumeRegistry, 'get' | 'reconcileRuntimeBindings'>;
+  headlessTasks: Pick<HeadlessTaskRegistry, 'list' | 'count'>;
+  launch: Pick<AgentLaunch, 'resolveHeadlessDefaultAgentId'>;
+  dispatches: Pick<HeadlessDispatch, 'dispatch' | 'hasConversation'>;
+  observation: Pick<IssueObservation, 'observeIssueRecords'>;
+  tracker: Pick<IssueChangeTracker, 'change'>;
+  log: StructuredLogger;
+}
+
+type IssueHooks = Omit<ScheduleScannerOptions, 'registry' | 'markers' | 'log' | 'intervalMs' | 'clock'>;
+
+export function createIssueHooks(options: IssueHookOptions): IssueHooks {
+  const { registry, adapters, identities, headlessTasks, launch, dispatches, observation, tracker, log } = options;
+  return {
+    dispatch: (request) => dispatches.dispatch(request),
+    observeIssues: (workspace, issues) => observation.observeIssueRecords(workspace, issues),
+    isIssueRunning: (workspaceId, issueId) => headlessTasks.count({ issue: { workspaceId, issueId }, status: 'running' }) > 0,
+
+    canRetryIssueRun(workspaceId, issueId, taskId) {
+      const [latest] = headlessTasks.list({ issue: { workspaceId, issueId }, limit: 1 });
+      return latest?.taskId === taskId && hasFailed(latest);
+    },
+
+    resolveResumeWorkspace(resumeId) {
+      const identity = identities.get(resumeId);
+      if (identity === undefined || identity.lifecycle === 'retired' || sessionPresence(identity) === 'deleted') return undefined;
+      return registry.get(identity.wsId);
+    },
+
+    async resolveAdapter(workspace, agentId, resumeId) {
+      if (resumeId === undefined) return adapters.resolve(agentId ?? (await launch.resolveHeadlessDefaultAgentId(workspace)));
+      const identity = identities.get(resumeId);
+      if (identity === undefined) throw new Error(`unknown resume conversation: ${resumeId}`);
+      if (identity.lifecycle === 'retired') throw new Error(`retired resume conversation: ${resumeId}`);
+      if (sessionPresence(identity) === 'deleted') throw new Error(`deleted resume conversation: ${resumeId}`);
+      if (identity.wsId !== workspace.id) throw new Error('resume conversation workspace resolution drifted');
+      return adapters.resolve(identity.agent);
+    },
+
+    async claimFreshSession({ issueWorkspace, issueId, taskId, resumeId, agent }) {
+      const { id: wsId, dir } = issueWorkspace;
+      const fields = { wsId, issueId, taskId, resumeId };
+      // An Issue that belonged to a Session without a conversation could never run again.
+      if (!(await dispatches.hasConversation({ taskId, resumeId }))) {
+        log.info('issue.first_session_claim_skipped', { ...fields, reason: 'no_conversation' });
+        return;
+      }
+      const origin: SessionOrigin = { kind: 'session', workspaceId: wsId, resumeId, agent, execution: { kind: 'headless', taskId } };
+      const claimed = await tracker.change({ workspaceId: wsId, origin }, () =>
+        updateIssueFields(
+          dir,
+          issueId,
+          { assignee: sessionSignature(resumeId) },
+          { expected: ({ assignee }) => issueAssigneeClaimsFirstSession(assignee) },
+        ),
+      );
+      if (claimed.ok) log.info('issue.first_session_claimed', { ...fields, agent });
+      else if (claimed.reason === 'invalid') throw new Error(claimed.error);
+      else {
+        const reason = claimed.reason === 'changed' ? 'assignee_changed' : 'issue_unavailable';
+        log.info('issue.first_session_claim_skipped', { ...fields, reason });
+      }
+    },
+
+    async reconcileSessionRuntimeBindings() {
+      try {
+        const changed = await identities.reconcileRuntimeBindings();
+        if (changed > 0) log.info('resume_registry.runtime_bindings_reconciled', { changed });
+      } catch (err) {
+        log.warn('resume_registry.runtime_binding_reconcile_failed', { err });
+      }
+    },
+  };
+}
+
+const hasFailed = ({ status }: { status: string }): boolean => status === 'failed' || status === 'interrupted';
+
+/** Runs of scheduled Issues besides their schedule. What keeps one from running throws a `ScheduledIssueRunNowError`. */
+export function createIssueRuns({
+  scanner,
+  headlessTasks,
+  log,
+}: {
+  scanner: Pick<ScheduleScanner, 'findRunnable' | 'runIssueNow'>;
+  headlessTasks: Pick<HeadlessTaskRegistry, 'list'>;
+  log: Pick<StructuredLogger, 'info'>;
+}) {
+  /** Without a run, the latest one is meant. */
+  async function retry(workspaceId: string, issueId: string, by: { resumeId?: string | undefined }, runId?: string) {
+    await scanner.findRunnable(workspaceId, issueId);
+    const [latest] = headlessTasks.list({ issue: { workspaceId, issueId }, limit: 1 });
+    if (runId !== undefined && latest?.taskId !== runId) {
+      throw new ScheduledIssueRunNowError('not_retryable', 'Retry must target this Issue’s latest failed or interrupted run.');
+    }
+    if (latest?.status === 'running') throw new ScheduledIssueRunNowError('already_running', 'This Issue already has a run in progress.');
+    if (latest === undefined || !hasFailed(latest)) {
+      throw new ScheduledIssueRunNowError('not_retryable', 'Only the latest failed or interrupted scheduled run can be retried.');
+    }
+    const started = await scanner.runIssueNow(workspaceId, issueId, { ...by, retryOfTaskId: latest.taskId });
+    log.info('issue.retry_dispatched', { wsId: workspaceId, issueId, previousTaskId: latest.taskId, ...started });
+    return started;
+  }
+
+  async function runNow(workspaceId: string, issueId: string, by: { resumeId?: string | undefined }) {
+    const started = await scanner.runIssueNow(workspaceId, issueId, by);
+    log.info('issue.manual_run_dispatched', { wsId: workspaceId, issueId, ...started });
+    return started;
+  }
+
+  return {
+    retry: (workspaceId: string, issueId: string) => retry(workspaceId, issueId, {}),
+    runNow: (workspaceId: string, issueId: string) => runNow(workspaceId, issueId, {}),
+
+    /** For agents: a run, or the given one again. `resumeId` is the Session that asks, which an Issue of its own would keep waiting. */
+    startIssueRun: (workspaceId: string, issueId: string, retryRunId?: string, resumeId?: string) =>
+      retryRunId === undefined ? runNow(workspaceId, issueId, { resumeId }) : retry(workspaceId, issueId, { resumeId }, retryRunId),
+  };
+}
