@@ -9,11 +9,12 @@ import { WorkspaceOperationGuard } from '#src/workspaces/lifecycle/operation-gua
 import type { WorkspaceMeta } from '#src/workspaces/lifecycle/workspace-registry.ts';
 import type { SpawnInputs } from '#src/workspaces/service/launch.ts';
 import { HeadlessResumeError, ResumeClaims } from '#src/workspaces/service/resume-claims.ts';
+import { createSessionPresence } from '#src/workspaces/service/session-presence.ts';
 import { createRuntimeReplacement } from '#src/workspaces/service/session-runtime.ts';
 import { SessionRegistry } from '#src/workspaces/session-registry.ts';
 import { SessionExecutionManager } from '#src/workspaces/sessions/execution-manager.ts';
 import { executionConfiguration, type ExecutionOrigin } from '#src/workspaces/sessions/execution.ts';
-import { ResumeRegistry, sessionPresence } from '#src/workspaces/sessions/resume-registry.ts';
+import { ResumeRegistry } from '#src/workspaces/sessions/resume-registry.ts';
 import { ProductSessionCoordinator } from '#src/workspaces/sessions/session-coordinator.ts';
 import { SessionDossiers } from '#src/workspaces/sessions/session-dossiers.ts';
 import type { WebSessionSnapshot } from '#src/workspaces/web-session/web-transport.ts';
@@ -25,6 +26,8 @@ import { routeClient } from './route-client.ts';
 export type StartAnswer = [status: number, session: { sessionId: string; resumeId: string }];
 
 type Start = { surface: 'terminal' | 'webpi'; origin: string } & Partial<TerminalLaunchContext> & WebLaunchOptions;
+
+const refreshSessionTitles = async () => undefined;
 
 /** The workspaces "desk" and "lab"; `templates` says what they were made from. */
 export async function sessionWorkspaces({
@@ -102,19 +105,11 @@ export async function sessionWorkspaces({
     return snapshot;
   }
 
-  async function presenceChange(resumeId: string, change: () => Promise<unknown>) {
-    if (!claims.claim(resumeId)) throw new HeadlessResumeError('busy', 'this conversation already has a running turn');
-    try {
-      await change();
-      return resumeRegistry.get(resumeId)!;
-    } finally {
-      claims.release(resumeId);
-    }
-  }
+  const registry = { get: active, list: () => workspaces };
 
   const service: SessionService = {
     config: { launcherRepoRoot: home.root },
-    registry: { get: active, list: () => workspaces },
+    registry,
     managerWorkspace,
     resolveRuntimeWorkspace: (id) => (id === MANAGER_WORKSPACE_ID ? managerWorkspace : active(id)),
     operationGuard,
@@ -175,21 +170,14 @@ export async function sessionWorkspaces({
     isResumeActive: (resumeId) => claims.has(resumeId),
     claimResume: (resumeId) => claims.claim(resumeId),
     releaseResume: (resumeId) => claims.release(resumeId),
-    setSessionPresence: (change) => presenceChange(change.resumeId, () => resumeRegistry.setPresence(change)),
-    setSessionDisplayName: ({ displayName, ...session }) => resumeRegistry.setDisplayName(session, displayName),
-    deleteSessionPresence: (session) =>
-      presenceChange(session.resumeId, async () => {
-        const identity = resumeRegistry.get(session.resumeId);
-        if (identity && sessionPresence(identity) === 'active') await resumeRegistry.setPresence({ ...session, presence: 'archived' });
-        await resumeRegistry.setPresence({ ...session, presence: 'deleted' });
-      }),
+    ...createSessionPresence({ registry, sessionRegistry, resumeRegistry, headlessTasks, claims, refreshSessionTitles }),
     resolveDefaultAgentId: async () => 'claude',
     resolveOrCreateChatWorkspace: async (preferredId) => {
       const workspace = active(preferredId ?? 'lab');
       return workspace ? { ok: true, workspace } : { ok: false, code: 'tag_in_use', message: 'tag in use: chat' };
     },
     publicMeta: async ({ id }) => ({ id }),
-    refreshSessionTitles: async () => undefined,
+    refreshSessionTitles,
     recordAgentRuntime: async (type, { surface, status }) => activity.push([type, surface, status].filter(Boolean).join(' ')),
   };
 
