@@ -26,7 +26,7 @@ const adapters = new Map(
   ),
 );
 
-type Dispatch = ConversationService['dispatch'];
+type Dispatch = ConversationService['dispatches']['dispatch'];
 
 /** The workspaces "desk" and "lab". `files` lie in the home, such as "desk/.nerith/issues/a.md". */
 export async function askedAgents(files: Record<string, unknown> = {}) {
@@ -98,8 +98,7 @@ export async function askedAgents(files: Record<string, unknown> = {}) {
     adapters,
     headlessLogsDir: home.path('logs'),
     activityJournal,
-    dispatch,
-    turnEnded: async (taskId) => ends.get(taskId)?.promise,
+    dispatches: { dispatch, ended: async (taskId) => ends.get(taskId)?.promise },
     resolveHeadlessDefaultAgentId: async () => 'claude',
     resolveOrCreateChatWorkspace: async (preferred) => {
       const workspace = registry.get(preferred ?? 'lab');

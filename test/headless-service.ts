@@ -7,11 +7,12 @@ import { ProductActivityJournal } from '#src/workspaces/agent-runtime-log.ts';
 import type { CliAdapter } from '#src/workspaces/cli-adapter.ts';
 import { HeadlessTaskRegistry } from '#src/workspaces/headless-task-registry.ts';
 import { IssueChangeTracker } from '#src/workspaces/issues/issue-change-tracker.ts';
-import { updateIssueCommentDelivery } from '#src/workspaces/issues/issue-comments.ts';
+import { recordIssueCommentReply } from '#src/workspaces/issues/comment-reply.ts';
+import { stampDeskFire } from '#src/workspaces/issues/desk-messages.ts';
 import { WorkspaceOperationGuard } from '#src/workspaces/lifecycle/operation-guard.ts';
 import { WorkspaceCatalog } from '#src/workspaces/lifecycle/workspace-catalog.ts';
 import type { WorkspaceMeta } from '#src/workspaces/lifecycle/workspace-registry.ts';
-import { createDispatchCompletion, type CommentReply } from '#src/workspaces/service/dispatch-completion.ts';
+import { createDispatchCompletion } from '#src/workspaces/service/dispatch-completion.ts';
 import { createHeadlessDispatch, type HeadlessDispatchRequest } from '#src/workspaces/service/dispatch.ts';
 import { HeadlessPlaces } from '#src/workspaces/service/headless-places.ts';
 import { createHeadlessRuns } from '#src/workspaces/service/headless-run.ts';
@@ -51,16 +52,6 @@ export const scriptedAdapter = (id: string): CliAdapter => ({
 const noTerminal = () => {
   throw new Error('no terminal in this test');
 };
-
-/** Says below the comment that asked whether there is an answer. */
-async function recordCommentReply({ issueWorkspace, issueId, commentId, task, assistantText }: CommentReply): Promise<void> {
-  const { taskId, resumeId: targetResumeId, status, error = status } = task;
-  const state =
-    assistantText && status === 'done'
-      ? ({ state: 'replied', replyCommentId: assistantText } as const)
-      : ({ state: 'failed', error } as const);
-  await updateIssueCommentDelivery(issueWorkspace.dir, issueId, commentId, { ...state, targetResumeId, taskId });
-}
 
 /** Everything that a dispatched run needs, opened as the runtime opens it. `root` has the directories "desk" and "lab", which are the workspaces. */
 export async function headlessService(root: string) {
@@ -126,8 +117,8 @@ export async function headlessService(root: string) {
     ...stores,
     tracker,
     observation,
-    recordCommentReply,
-    stampDeskFire: async () => undefined,
+    recordCommentReply: (reply) => recordIssueCommentReply(reply, provenance),
+    stampDeskFire: (fire) => stampDeskFire(fire, { registry, provenanceStore: provenance }),
   });
   const dispatches = createHeadlessDispatch({ ...stores, headlessSessions, headlessRuns, completion, places, claims, waits });
 

@@ -17,8 +17,8 @@ import type { HeadlessStructuredOutput } from './headless/structured-output.ts';
 import type { SessionRuntimeSelection } from './launch/session-runtime-binding.ts';
 import { defaultWorkspaces, type WorkspaceResolution } from './lifecycle/default-workspaces.ts';
 import type { WorkspaceMeta } from './lifecycle/workspace-registry.ts';
-import type { IssueRunRequest } from './schedule/issue-run.ts';
 import type { ScheduleScanner, StartedRun } from './schedule/schedule-scanner.ts';
+import type { HeadlessDispatch } from './service/dispatch.ts';
 import type { ExecutionOrigin } from './sessions/execution.ts';
 import type { SessionCreatedBy } from './sessions/session-birth.ts';
 
@@ -29,10 +29,7 @@ export interface ConversationService extends ConversationRecords {
   headlessTasks: Pick<HeadlessTaskRegistry, 'get'>;
   headlessLogsDir: string;
   activityJournal: Pick<ProductActivityJournal, 'record'>;
-  /** Starts a turn, and settles once it is recorded. */
-  dispatch(request: Omit<IssueRunRequest, 'createdBy'> & { createdBy?: SessionCreatedBy | undefined }): Promise<StartedRun>;
-  /** Settles when a turn is over, at once when it is already. */
-  turnEnded(taskId: string): Promise<void>;
+  dispatches: Pick<HeadlessDispatch, 'dispatch' | 'ended'>;
   resolveHeadlessDefaultAgentId(workspace: WorkspaceMeta): Promise<string | undefined>;
   resolveOrCreateChatWorkspace(preferredId: string | null): Promise<WorkspaceResolution>;
   replyToIssue: ScheduleScanner['runIssueComment'];
@@ -167,7 +164,7 @@ export function createWorkspaceConversationControl({
       ...(subject && { subject }),
     };
     if (session !== undefined) await input.beforeAsking?.(session.resumeId);
-    const run = await service.dispatch({
+    const run = await service.dispatches.dispatch({
       workspace,
       adapter,
       prompt: deliveredPrompt,
@@ -241,7 +238,7 @@ export function createWorkspaceConversationControl({
         const stop = () => resolve();
         signal?.addEventListener('abort', stop, { once: true });
         if (signal?.aborted) resolve();
-        await Promise.race([service.turnEnded(taskId), enough]);
+        await Promise.race([service.dispatches.ended(taskId), enough]);
         cancelTimer?.();
         signal?.removeEventListener('abort', stop);
       }

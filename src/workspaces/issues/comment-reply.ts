@@ -3,8 +3,7 @@ import { errorMessage } from '@corvask/base/error-code.ts';
 import type { ArtifactProvenanceStore } from '../../core/provenance-store.ts';
 import type { WorkspaceConversationControl } from '../conversation-control.ts';
 import type { ConversationSource } from '../dispatch-communication.ts';
-import type { HeadlessTaskRecord } from '../headless-task-registry.ts';
-import type { WorkspaceMeta } from '../lifecycle/workspace-registry.ts';
+import type { CommentReply } from '../service/dispatch-completion.ts';
 import { renderIssueCommentPrompt } from './comment-prompt.ts';
 import { issueAssigneeResumeId, NEW_EACH_RUN_ASSIGNEE, NEW_THEN_RESUME_ASSIGNEE, sessionSignature } from './issue-assignee.ts';
 import { appendIssueComment, updateIssueCommentDelivery, type IssueComment, type IssueCommentDelivery } from './issue-comments.ts';
@@ -73,19 +72,9 @@ const scheduled = ({ resumeId, taskId }: { resumeId: string; taskId: string }): 
   delivery: { state: 'pending', targetResumeId: resumeId, taskId },
 });
 
-export interface CommentReplyOutcome {
-  issueWorkspace: Pick<WorkspaceMeta, 'id' | 'dir'>;
-  issueId: string;
-  /** The one that asked. */
-  commentId: string;
-  /** The run that was to answer, as it has ended. */
-  task: HeadlessTaskRecord;
-  assistantText: string | null;
-}
-
 /** Writes the answer below the comment that asked, or why there is none. Doing it again changes nothing. */
 export async function recordIssueCommentReply(
-  { issueWorkspace, issueId, commentId, task, assistantText }: CommentReplyOutcome,
+  { issueWorkspace, issueId, commentId, task, assistantText }: CommentReply,
   provenanceStore: Pick<ArtifactProvenanceStore, 'append'>,
 ): Promise<'replied' | 'failed'> {
   const { id: workspaceId, dir } = issueWorkspace;

@@ -6,6 +6,8 @@ import { spawnChild } from '@corvask/base/spawn-child.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test } from 'vitest';
 import { headlessService } from '#test/headless-service.ts';
+import { readIssueComments } from '../issues/issue-comments.ts';
+import { settleLeftOpen } from './left-open.ts';
 
 const owner = fileURLToPath(import.meta.resolve('#test/dispatch-owner.ts'));
 
@@ -21,7 +23,13 @@ async function killed(step: string) {
   expect(await once(runtime, 'exit')).toEqual([null, 'SIGKILL']);
   const service = await headlessService(home.root);
   const agents = (await readFile(home.path('agents'), 'utf8').catch(() => '')).split('\n').filter(Boolean).map(Number);
+  const headlessLogsDir = home.path('state/headless-logs');
+  await settleLeftOpen({ ...service, provenanceStore: service.provenance, headlessLogsDir });
+  const thread = await readIssueComments(service.desk.dir, 'a');
+  const { entries } = await service.conversationLog.query();
   return {
+    comments: thread.ok && thread.comments.map(({ markdown, delivery }) => delivery?.state ?? markdown),
+    conversations: entries.map((entry) => entry.status),
     tasks: service.headlessTasks.list().map(({ status }) => status),
     running: agents.filter((pid) => processStartedAt(pid) !== undefined),
     held: await service.held(),
@@ -31,11 +39,11 @@ async function killed(step: string) {
 
 const nothing = { places: 0, sessions: [], takeovers: [], workspaces: [], active: [] };
 
-test.skipIf(process.platform === 'win32').for<[step: string, task: string]>([
-  ['headlessTasks.create', 'interrupted'],
-  ['identities.bindAgentSessionId', 'interrupted'],
-  ['headlessTasks.complete', 'done'],
-])('after a runtime was killed at %s its run is over: %s', async ([step, task]) => {
+test.skipIf(process.platform === 'win32').for<[step: string, task: string, comments: string[], conversations: string[]]>([
+  ['headlessTasks.create', 'interrupted', ['failed'], []],
+  ['identities.bindAgentSessionId', 'interrupted', ['failed'], ['interrupted']],
+  ['headlessTasks.complete', 'done', ['replied', 'Yes'], ['done']],
+])('after a runtime was killed at %s its run is over: %s %o', async ([step, task, comments, conversations]) => {
   await using next = await killed(step);
-  expect(next).toMatchObject({ tasks: [task], running: [], held: nothing });
+  expect(next).toMatchObject({ tasks: [task], running: [], held: nothing, comments, conversations });
 });
