@@ -33,7 +33,7 @@ export async function askedAgents(files: Record<string, unknown> = {}) {
   const home = await tempHome({ 'desk/README.md': '', 'lab/README.md': '', ...files });
   const { logger: log, taken: logged } = recordedLogger();
   const clock = manualClock();
-  const workspaces: WorkspaceMeta[] = ['desk', 'lab'].map((id) => ({ id, tag: `${id}-tag`, dir: home.path(id), createdAt: '' }));
+  const workspaces: WorkspaceMeta[] = ['desk', 'lab'].map((id) => ({ id, tag: `${id}-tag`, dir: home.path(id), createdAt: `of ${id}` }));
   const lifecycles = new Map<string, WorkspaceLifecycle>();
   const state = (name: string) => home.path('state', name);
 

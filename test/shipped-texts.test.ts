@@ -54,7 +54,7 @@ test('every calculation in the texts gives a figure', async () => {
 });
 
 /** Commands whose tools are still to come. */
-const notYet = /^(conversation_|issue_|inbox_ask)/;
+const notYet = /^(issue_|inbox_ask)/;
 
 const groups = {
   trading: createTradingTools({} as UTAManagerSDK),
@@ -95,8 +95,9 @@ test('there is every command that the texts show, and it takes the flags', () =>
     if (tool === undefined || flags.length === 0) continue;
     const args = flags.map(([flag, value = 'true']) => {
       const field = fieldOf(tool, flag) ?? flag;
-      const isText = !['number', 'integer', 'boolean', 'object', 'array'].includes(fieldsOf(tool)[field]?.type ?? '');
-      return [field, isText ? value : JSON.parse(value)];
+      const type = fieldsOf(tool)[field]?.type ?? '';
+      if (type === 'array') return [field, [value]]; // one of its values
+      return [field, ['number', 'integer', 'boolean', 'object'].includes(type) ? JSON.parse(value) : value];
     });
     expect(toolArguments(tool).safeParse(Object.fromEntries(args)).error, `${file}: ${line}`).toBeUndefined();
   }

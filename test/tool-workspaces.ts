@@ -2,18 +2,15 @@
 import { createCallerProofs } from '#src/core/caller-proof.ts';
 import { createEntityStore } from '#src/core/entity-store.ts';
 import { openInboxStore } from '#src/core/inbox-store.ts';
-import { ArtifactProvenanceStore } from '#src/core/provenance-store.ts';
 import { ToolCenter } from '#src/core/tool-center.ts';
 import { WorkspaceToolCenter, type WorkspaceToolFactory } from '#src/core/workspace-tool-center.ts';
 import { createToolGateway } from '#src/server/tool-gateway.ts';
 import type { ToolWorkspaceService } from '#src/server/workspace-tool-context.ts';
 import { createWorkspaceTools } from '#src/server/workspace-tools.ts';
-import { HeadlessTaskRegistry } from '#src/workspaces/headless-task-registry.ts';
-import type { WorkspaceMeta } from '#src/workspaces/lifecycle/workspace-registry.ts';
+import { SessionWaits } from '#src/workspaces/service/session-waits.ts';
 import { SessionRegistry } from '#src/workspaces/session-registry.ts';
 import { createManagerWorkspaceMeta, MANAGER_WORKSPACE_ID } from '#src/workspaces/workspace-manager.ts';
-import { tempHome } from '@corvask/testing/temp-home.ts';
-import { recordedLogger } from './recorded-logger.ts';
+import { askedAgents } from './asked-agents.ts';
 
 export const project = 'own';
 
@@ -28,11 +25,8 @@ const refused = async () => Promise.reject(new Error('not part of this test'));
 
 /** The workspaces "desk", in which the Session "resume-ada" works in a terminal, and "lab". */
 export async function toolWorkspaces({ files = {}, factories = [], service: replaced = {} }: ToolWorkspacesOptions = {}) {
-  const home = await tempHome(
-    Object.fromEntries(Object.entries({ ...files, 'README.md': '' }).map(([path, text]) => [`desk/${path}`, text])),
-  );
-  const { logger: log, taken: logged } = recordedLogger();
-  const workspaces: WorkspaceMeta[] = ['desk', 'lab'].map((id) => ({ id, tag: `${id}-tag`, dir: home.path(id), createdAt: `of ${id}` }));
+  const agents = await askedAgents(Object.fromEntries(Object.entries(files).map(([path, text]) => [`desk/${path}`, text])));
+  const { home, log, logged, registry } = agents;
   const sessionRegistry = await SessionRegistry.load(home.path('state'), log);
   const at = '2026-01-02T03:04:05.000Z';
   await sessionRegistry.create({
@@ -47,13 +41,10 @@ export async function toolWorkspaces({ files = {}, factories = [], service: repl
   });
 
   const service: ToolWorkspaceService = {
-    registry: { get: (id) => workspaces.find((workspace) => workspace.id === id), list: () => workspaces },
-    resolveRuntimeWorkspace: (id) =>
-      id === MANAGER_WORKSPACE_ID ? createManagerWorkspaceMeta(home.root) : workspaces.find((workspace) => workspace.id === id),
+    ...agents,
+    resolveRuntimeWorkspace: (id) => (id === MANAGER_WORKSPACE_ID ? createManagerWorkspaceMeta(home.root) : registry.get(id)),
     sessionRegistry,
-    headlessTasks: await HeadlessTaskRegistry.load(home.path('state/headless-tasks.json'), log),
-    provenanceStore: await ArtifactProvenanceStore.load(home.path('state/provenance.json'), log),
-    resumeRegistry: { get: () => undefined },
+    sessionWaits: new SessionWaits(),
     templateUpgrades: { plan: refused, apply: refused },
     nerithHarnessUpgrades: { plan: refused, apply: refused, upgradeNotice: refused },
     workspaceRuntimeActivity: () => ({ busy: false, sessions: [], headless: [] }),
@@ -74,6 +65,7 @@ export async function toolWorkspaces({ files = {}, factories = [], service: repl
   const session = proofs.environment('session', 'sess-1');
   return {
     home,
+    agents,
     service,
     inboxStore,
     logged,

@@ -1,3 +1,4 @@
+import type { WorkspaceConversationControl } from '../workspaces/conversation-control.ts';
 import type { HeadlessTaskRecord } from '../workspaces/headless-task-registry.ts';
 import type { WorkspaceMeta } from '../workspaces/lifecycle/workspace-registry.ts';
 import type { SessionDirectory } from '../workspaces/sessions/session-directory.ts';
@@ -39,6 +40,16 @@ export interface WorkspaceToolContext {
     resumeId: string;
     displayName: string;
   }) => Promise<{ resumeId: string; displayName?: string | undefined }>;
+
+  conversation: Pick<WorkspaceConversationControl, 'ask' | 'read' | 'wait'>;
+  /**
+   * To be called before the caller waits for a Session, or for the Session of a turn. Each gives the way to say that it no longer
+   * does, and throws where neither would ever go on.
+   */
+  beginWait: {
+    forSession(resumeId: string): () => void;
+    forTurn(taskId: string): () => void;
+  };
 
   issueRuns: {
     /** Runs a scheduled Issue now, or its failed run `retryRunId` once more. */

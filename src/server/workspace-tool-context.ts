@@ -1,8 +1,10 @@
 import type { InboxOrigin } from '../core/inbox-origin.ts';
 import type { ArtifactProvenanceStore } from '../core/provenance-store.ts';
 import type { WorkspaceInventoryRow, WorkspaceToolContext, WorkspaceUpgrades } from '../core/workspace-tool-center.ts';
+import type { WorkspaceConversationControl } from '../workspaces/conversation-control.ts';
 import type { WorkspaceRuntimeActivity } from '../workspaces/lifecycle/offboarding-assessment.ts';
 import type { WorkspaceMeta, WorkspaceRegistry } from '../workspaces/lifecycle/workspace-registry.ts';
+import type { SessionWaits } from '../workspaces/service/session-waits.ts';
 import { sessionDisplayTitle, type SessionRegistry } from '../workspaces/session-registry.ts';
 import type { ResumeRegistry } from '../workspaces/sessions/resume-registry.ts';
 import type { SessionDirectory } from '../workspaces/sessions/session-directory.ts';
@@ -26,6 +28,8 @@ export interface ToolWorkspaceService extends CallerRecords {
   refreshSessionTitles(workspace: WorkspaceMeta): Promise<unknown>;
   sessionDirectory(workspaceId: string, limit?: number): Promise<SessionDirectory | undefined>;
   setSessionDisplayName(change: { wsId: string; resumeId: string; displayName: string }): Promise<ResumeIdentityRecord>;
+  conversation: Pick<WorkspaceConversationControl, 'ask' | 'read' | 'wait'>;
+  sessionWaits: Pick<SessionWaits, 'begin'>;
   /** `resumeId` is the Session that asks. */
   startIssueRun(workspaceId: string, issueId: string, retryRunId?: string, resumeId?: string): Promise<{ taskId: string }>;
 }
@@ -61,6 +65,14 @@ export function workspaceToolContext({ service, workspace, origin, ...shared }: 
     async setSessionDisplayName(change) {
       const { resumeId, displayName } = await service.setSessionDisplayName({ ...change, wsId: workspace.id });
       return { resumeId, displayName };
+    },
+    conversation: service.conversation,
+    beginWait: {
+      forSession: (resumeId) => service.sessionWaits.begin(origin?.resumeId, resumeId),
+      forTurn(taskId) {
+        const task = headlessTasks.get(taskId);
+        return task?.status === 'running' ? service.sessionWaits.begin(origin?.resumeId, task.resumeId) : () => undefined;
+      },
     },
     issueRuns: { start: (workspaceId, issueId, retryRunId) => service.startIssueRun(workspaceId, issueId, retryRunId, origin?.resumeId) },
   };

@@ -1,5 +1,12 @@
 import type { WorkspaceToolFactory } from '../core/workspace-tool-center.ts';
 import { provenanceShowFactory, sessionRenameFactory, sessionSignatureFactory } from './accountability.ts';
+import {
+  conversationAskFactory,
+  conversationAwaitFactory,
+  conversationCollectFactory,
+  conversationCreateFactory,
+  conversationReadFactory,
+} from './conversations.ts';
 import { entitySearchFactory, entityUpsertFactory } from './entities.ts';
 import { inboxPushFactory, inboxReadFactory } from './inbox.ts';
 import { workspaceListFactory, workspacePathFactory, workspaceSessionsFactory } from './peers.ts';
@@ -19,4 +26,9 @@ export const workspaceToolFactories: readonly WorkspaceToolFactory[] = [
   sessionSignatureFactory,
   sessionRenameFactory,
   provenanceShowFactory,
+  conversationCreateFactory,
+  conversationAskFactory,
+  conversationAwaitFactory,
+  conversationCollectFactory,
+  conversationReadFactory,
 ];

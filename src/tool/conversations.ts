@@ -1,0 +1,310 @@
+// How agents ask other agents, and read what they answer.
+import * as z from 'zod';
+import { MODEL_REASONING_EFFORTS } from '../ai-providers/model-semantics.ts';
+import { sessionOriginFromInboxOrigin } from '../core/provenance.ts';
+import type { ToolCallOptions } from '../core/tool-center.ts';
+import type { WorkspaceToolContext } from '../core/workspace-tool-center.ts';
+import type { ConversationReadResult } from '../workspaces/conversation-control.ts';
+import type { ConversationTarget } from '../workspaces/conversation.ts';
+import type { InquirySubject } from '../workspaces/dispatch-communication.ts';
+import type { SessionRuntimeSelection } from '../workspaces/launch/session-runtime-binding.ts';
+import { callingSession } from './tool-origin.ts';
+import { ToolRefusal, workspaceTool } from './workspace-tool.ts';
+
+/** The longest timer there is, with some room for whoever waits for it. */
+const MAX_TIMEOUT_MS = 2 ** 31 - 1 - 5000;
+const MAX_PROMPT_CHARS = 16_000;
+
+const text = z.string().min(1);
+const timeoutMs = z.int().positive().max(MAX_TIMEOUT_MS).optional();
+
+/** What every tool takes that asks an agent. */
+export const askFields = {
+  prompt: z
+    .string()
+    .trim()
+    .min(1)
+    .max(MAX_PROMPT_CHARS)
+    .describe('First task for a new Session, or a follow-up message for an existing Session.'),
+  agent: text.optional().describe('Optional runtime for reconstructed/fresh work only; exact Session runtime cannot be overridden.'),
+  timeoutMs: timeoutMs.describe('Optional headless watchdog in milliseconds. Omit to allow the Session to run without a time limit.'),
+  await: z
+    .boolean()
+    .default(false)
+    .describe('Wait server-side for a reply needed now; omit for asynchronous delegation and use the returned taskId later.'),
+  reconstruct: z
+    .boolean()
+    .default(false)
+    .describe('Explicitly add artifact-reconstruction guidance if Brivora must recruit a fallback worker.'),
+};
+type AskArguments = z.output<z.ZodObject<typeof askFields>>;
+
+const selectionFields = {
+  credential: text
+    .optional()
+    .describe('Brivora vault credential slug, never an API key. Omit to retain the Session or Workspace selection.'),
+  credentialSource: z.literal('native').optional().describe('Use the runtime own authentication; mutually exclusive with credential.'),
+  model: text.optional().describe('Optional model id; custom model ids are accepted.'),
+  effort: z.enum(MODEL_REASONING_EFFORTS).optional().describe('Optional reasoning effort.'),
+};
+
+const harnesses = z.enum(['chat', 'verdane', 'prediction']).optional();
+
+export const conversationCreateFactory = workspaceTool({
+  name: 'conversation_create',
+  description:
+    'Create a new Session and deliver its first prompt. Choose exactly one Workspace or Harness. Retain resumeId and use conversation ask for follow-ups; taskId identifies only this turn.',
+  inputSchema: z.object({
+    ...askFields,
+    ...selectionFields,
+    wsId: text.optional().describe('Workspace in which to create a new Session.'),
+    harness: harnesses.describe('Create in this Harness default Workspace.'),
+  }),
+  execute(args, context, options) {
+    if ((args.wsId === undefined) === (args.harness === undefined)) {
+      throw new ToolRefusal(
+        'conversation create requires exactly one target: --ws-id or --harness; use conversation ask --resume-id to continue a Session',
+      );
+    }
+    return converse(args, context, options);
+  },
+});
+
+const targetFields = {
+  resumeId: text.optional().describe('Exact product Session to continue. Cannot be combined with another target flag.'),
+  inboxId: text
+    .optional()
+    .describe('Inbox entry whose attributable sender should answer; unattributed entries fall back only to their source Workspace.'),
+  wsId: text.optional().describe('Workspace for a fresh worker, or optional scope for issueId.'),
+  issueId: text
+    .optional()
+    .describe(
+      'Issue whose attributable creator should answer. Defaults to the current Workspace; use `issue ask --owner` for the declared owner.',
+    ),
+  harness: harnesses.describe('Create a fresh Session in the default Chat, Verdane, or Prediction Workspace.'),
+};
+
+export const conversationAskFactory = workspaceTool({
+  name: 'conversation_ask',
+  description: [
+    'Ask an existing Session, or whoever answers for an Inbox entry or an Issue. For a new Session use conversation create; the flags that start one here are kept for older callers.',
+    'Say whom you mean in exactly one way: resumeId for one exact Session; inboxId for the sender of one delivery; issueId, with a wsId if it is of another Workspace, for whoever created that Issue; wsId alone for a fresh worker in that Workspace; harness for a fresh worker in the current default Workspace of that kind.',
+    'Use --await when you need the reply in this turn. Otherwise the call returns a short taskId at once, and conversation read, await or collect get the reply later.',
+    'Prompts arrive unchanged. --reconstruct is only for a fresh worker who is to find out what the absent author of an artifact meant.',
+  ].join('\n\n'),
+  inputSchema: z.object({ ...askFields, ...selectionFields, ...targetFields }),
+  execute: (args, context, options) => converse(args, context, options),
+});
+
+type ConverseArguments = AskArguments & z.output<z.ZodObject<typeof selectionFields>> & Partial<z.output<z.ZodObject<typeof targetFields>>>;
+
+async function converse(args: ConverseArguments, context: WorkspaceToolContext, options: ToolCallOptions): Promise<object> {
+  const { inboxId, credential, credentialSource, model, effort } = args;
+  if (credential !== undefined && credentialSource !== undefined) {
+    throw new ToolRefusal('credential and credential-source are mutually exclusive');
+  }
+  const selection = {
+    ...(credential !== undefined && { credentialSlug: credential }),
+    ...(credentialSource && { credentialSource }),
+    ...(model !== undefined && { model }),
+    ...(effort && { reasoningEffort: effort }),
+  };
+  const chosen = Object.keys(selection).length > 0 ? { selection } : {};
+  const target = targetOf(args, context);
+  if (inboxId !== undefined) return askAboutInboxEntry(inboxId, args, context, options, chosen);
+  return askAgent({ ...chosen, target }, args, context, options);
+}
+
+/** The one target that the arguments name. */
+function targetOf(
+  { resumeId, inboxId, wsId, issueId, harness }: ConverseArguments,
+  { workspaceId }: WorkspaceToolContext,
+): ConversationTarget {
+  const targets: ConversationTarget[] = [
+    ...(resumeId === undefined ? [] : [{ kind: 'resume', resumeId } as const]),
+    ...(inboxId === undefined ? [] : [{ kind: 'inbox', inboxEntryId: inboxId } as const]),
+    ...(issueId === undefined ? [] : [{ kind: 'issue', workspaceId: wsId ?? workspaceId, issueId } as const]),
+    ...(harness === undefined ? [] : [{ kind: 'harness', harness } as const]),
+    ...(wsId === undefined || issueId !== undefined ? [] : [{ kind: 'workspace', workspaceId: wsId } as const]),
+  ];
+  const [target] = targets;
+  if (target === undefined || targets.length > 1) {
+    throw new ToolRefusal('choose exactly one target: --resume-id, --inbox-id, --issue-id [--ws-id], --ws-id, or --harness');
+  }
+  return target;
+}
+
+/** Asks whoever produced an Inbox entry. */
+export async function askAboutInboxEntry(
+  id: string,
+  args: AskArguments,
+  context: WorkspaceToolContext,
+  options: ToolCallOptions,
+  chosen: Pick<Question, 'selection'> = {},
+): Promise<object> {
+  const entry = await context.inboxStore.get(id);
+  if (entry === null) throw new ToolRefusal(`inbox entry not found: ${id}`);
+  const { workspaceId } = entry;
+  const sender = sessionOriginFromInboxOrigin(workspaceId, context.resolveInboxOrigin(entry));
+  const target: ConversationTarget = sender
+    ? { kind: 'resume', resumeId: sender.resumeId }
+    : { kind: 'inbox', inboxEntryId: id, workspaceId };
+  const about = { subject: { kind: 'inbox', entryId: id } as const, shownSubject: { kind: 'inbox', id } };
+  return askAgent({ ...chosen, target, ...about }, args, context, options);
+}
+
+interface Question {
+  target: ConversationTarget;
+  selection?: SessionRuntimeSelection | undefined;
+  subject?: InquirySubject | undefined;
+  /** The same for the answer of the tool. */
+  shownSubject?: object | undefined;
+}
+
+/** Puts a question as the calling Session, and waits for the reply when the caller needs it now. */
+export async function askAgent(
+  { target, selection, subject, shownSubject }: Question,
+  { prompt, agent, timeoutMs: limit, reconstruct, await: isAwaited }: AskArguments,
+  context: WorkspaceToolContext,
+  { signal }: ToolCallOptions,
+): Promise<object> {
+  const { conversation, workspaceId, beginWait } = context;
+  const about = shownSubject && { subject: shownSubject };
+  using waits = new DisposableStack();
+  const waitFor = (resumeId: string) => {
+    if (isAwaited) waits.defer(beginWait.forSession(resumeId));
+  };
+  const asked = await conversation.ask({
+    prompt,
+    target,
+    selection,
+    subject,
+    agent,
+    timeoutMs: limit,
+    reconstruct,
+    source: callingSession(context) ?? { kind: 'workspace', workspaceId },
+    beforeAsking: waitFor,
+  });
+  if (asked.status === 'unavailable') {
+    const { mode, reason } = asked.resolution;
+    throw new ToolRefusal(`nobody can answer: ${reason}`, { ...about, status: asked.status, resolution: { mode, reason } });
+  }
+  const { mode } = asked.resolution;
+  const resolution = asked.resolution.mode === 'exact' ? { mode } : { mode, reason: asked.resolution.reason };
+  const started = { ...about, ...asked, status: 'running', resolution };
+  if (!isAwaited) return started;
+  const { taskId } = asked;
+  waitFor(asked.resumeId);
+  const turn = await conversation.wait(taskId, { timeoutMs: limit, signal });
+  if (turn === null) throw new ToolRefusal(`conversation task disappeared while awaiting: ${taskId}`, { ...about, taskId });
+  return { ...started, ...awaitedTurn(turn, 'await') };
+}
+
+/** A turn in short, and how to go on when it is not over yet. */
+export function awaitedTurn(turn: ConversationReadResult, next?: 'await' | 'read'): object {
+  const awaited = turn.status !== 'running';
+  return { ...turnSummary(turn), awaited, ...(!awaited && next && { next: `nerith conversation ${next} --task-id ${turn.taskId}` }) };
+}
+
+function turnSummary(turn: ConversationReadResult) {
+  const { taskId, resumeId, workspaceId, agent, status, structured, parentTaskId, durationMs, error } = turn;
+  const { exitCode, signal, killed, processStarted } = turn;
+  return {
+    taskId,
+    resumeId,
+    workspaceId,
+    agent,
+    status,
+    assistantText: structured?.assistantText ?? null,
+    parentTaskId,
+    durationMs,
+    error,
+    exitCode,
+    signal,
+    killed,
+    processStarted,
+  };
+}
+
+const unknownTask = (taskId: string) => `conversation task not found: ${taskId}`;
+
+export const conversationAwaitFactory = workspaceTool({
+  name: 'conversation_await',
+  description: [
+    'Wait server-side for one conversation task to finish.',
+    'Start several tasks with conversation create or ask first: they run at the same time, and this needs no sleep loop of your own. With a wait budget the call returns when the budget is used up, and the task goes on; without one it returns when the task has ended.',
+  ].join('\n\n'),
+  inputSchema: z.object({
+    taskId: text.describe('Short taskId returned by conversation create or ask.'),
+    timeoutMs: timeoutMs.describe('Optional server-side wait budget in milliseconds. Omit to wait until the task finishes.'),
+  }),
+  async execute({ taskId, timeoutMs: budget }, context, { signal }) {
+    using waits = new DisposableStack();
+    waits.defer(context.beginWait.forTurn(taskId));
+    const turn = await context.conversation.wait(taskId, { timeoutMs: budget, signal });
+    if (turn === null) throw new ToolRefusal(unknownTask(taskId));
+    return awaitedTurn(turn, 'read');
+  },
+});
+
+export const conversationCollectFactory = workspaceTool({
+  name: 'conversation_collect',
+  description: [
+    'Collect several already-dispatched conversation tasks in one server-side wait.',
+    'Repeat --task-id for every peer. The tasks go on at the same time; the command waits for all of them and returns their final replies in short, in the same order. No other model summarises or merges the answers.',
+  ].join('\n\n'),
+  inputSchema: z.object({
+    taskId: z.array(text).min(1).max(32).describe('Task id to collect. Repeat --task-id for multiple concurrent peers.'),
+    timeoutMs: timeoutMs.describe('Optional server-side wait budget per task in milliseconds. Omit to wait until every task finishes.'),
+  }),
+  async execute({ taskId: taskIds, timeoutMs: budget }, context, { signal }) {
+    const ids = [...new Set(taskIds)];
+    using waits = new DisposableStack();
+    for (const id of ids) waits.defer(context.beginWait.forTurn(id));
+    const turns = await Promise.all(ids.map((id) => context.conversation.wait(id, { timeoutMs: budget, signal })));
+    const count = (is: (turn: ConversationReadResult | null) => boolean) => turns.filter(is).length;
+    const running = count((turn) => turn?.status === 'running');
+    const missing = count((turn) => turn === null);
+    return {
+      ok: missing === 0,
+      complete: missing + running === 0,
+      count: ids.length,
+      running,
+      failed: count((turn) => turn?.status === 'failed' || turn?.status === 'interrupted'),
+      missing,
+      results: turns.map((turn, index) => {
+        const taskId = ids[index] ?? '';
+        return turn === null ? { ok: false, taskId, error: unknownTask(taskId) } : { ok: true, ...awaitedTurn(turn) };
+      }),
+    };
+  },
+});
+
+export const conversationReadFactory = workspaceTool({
+  name: 'conversation_read',
+  description: [
+    'Read one turn started by conversation create or ask.',
+    'The summary has the latest reply, and one short failure when there is one. Tool activity and the single message blocks are in detailed mode only. A task that still runs may have said only a part.',
+  ].join('\n\n'),
+  inputSchema: z.object({
+    taskId: text.describe('taskId returned by conversation create or ask.'),
+    mode: z
+      .enum(['summary', 'detailed'])
+      .default('summary')
+      .describe('`summary` returns status and assistant text; `detailed` also returns normalized tool, error, and message blocks.'),
+  }),
+  async execute({ taskId, mode }, { conversation }) {
+    const turn = await conversation.read(taskId);
+    if (turn === null) throw new ToolRefusal(unknownTask(taskId));
+    if (mode === 'summary') return turnSummary(turn);
+    const { stderrTail, stderrTruncated = false, structured } = turn;
+    const blocks = structured?.blocks ?? [];
+    return {
+      ...turnSummary(turn),
+      ...(stderrTail !== undefined && { stderrTail, stderrTruncated }),
+      tools: blocks.flatMap((block) => (block.type === 'tool' ? [{ name: block.name, status: block.status }] : [])),
+      errors: blocks.flatMap((block) => (block.type === 'error' ? [block.message] : [])),
+      blocks,
+    };
+  },
+});
