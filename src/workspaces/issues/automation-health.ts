@@ -1,0 +1,93 @@
+// Whether the schedule of an Issue will run, and what to do when it will not.
+import type { HeadlessTaskStatus } from '../headless-task-registry.ts';
+import type { AgentAvailability } from '../launch/agent-detection.ts';
+import type { IssueAssigneeSession } from './assignee-session.ts';
+import { issueAssigneeResumeId } from './issue-assignee.ts';
+import { isTerminalStatus } from './issue-document.ts';
+import type { IssueStatus } from './issue-frontmatter.ts';
+import type { IssueRunFailure } from './issue-runs.ts';
+
+/** "workspace" where no exact Session has the Issue. */
+export type IssueOwnerState = IssueAssigneeSession['state'] | 'workspace';
+
+/** The agent that would run. */
+export interface IssueAutomationRuntime {
+  agent: string;
+  displayName: string;
+  installed: boolean;
+}
+
+export interface IssueAutomationHealth {
+  state: 'inactive' | 'running' | 'blocked' | 'interrupted' | 'failed' | 'due' | 'healthy' | 'not_started';
+  message: string;
+  latestTaskId?: string | undefined;
+  blocker?: { kind: 'agent_runtime_missing'; agent: string; displayName: string } | undefined;
+}
+
+export interface IssueAutomationFacts {
+  status: IssueStatus;
+  now: number;
+  /** Never in the past; null when the schedule has no time to come. */
+  nextDueAtMs: number | null;
+  ownerState: IssueOwnerState;
+  runtime?: IssueAutomationRuntime | undefined;
+  latestRun?: { taskId: string; status: HeadlessTaskStatus; failure?: Pick<IssueRunFailure, 'kind' | 'message'> | undefined } | undefined;
+}
+
+const ownerProblems: Partial<Record<IssueOwnerState, string>> = {
+  missing: 'Assigned Session does not exist. Choose an active Session or @new-each-run.',
+  retired: 'Assigned Session is retired. Reassign the Issue before its next run.',
+  deleted: 'Assigned Session is deleted. Reassign the Issue before its next run.',
+  unbound: 'Assigned Session has no resumable runtime conversation yet.',
+  workspace_missing: 'Assigned Session Workspace is unavailable. Restore it or reassign the Issue before its next run.',
+};
+
+/** What keeps the next run from starting comes before what became of the last one. */
+export function issueAutomationHealth(facts: IssueAutomationFacts): IssueAutomationHealth {
+  const { status, now, nextDueAtMs, ownerState, runtime, latestRun } = facts;
+  const latest = latestRun && { latestTaskId: latestRun.taskId };
+  const health = (state: IssueAutomationHealth['state'], message: string): IssueAutomationHealth => ({ state, message, ...latest });
+  if (isTerminalStatus(status)) return health('inactive', `Schedule stopped because the Issue is ${status}.`);
+  if (latestRun?.status === 'running') return health('running', 'A scheduled run is in progress.');
+  const problem = ownerProblems[ownerState];
+  if (problem !== undefined) return health('blocked', problem);
+  if (runtime?.installed === false) {
+    const { agent, displayName } = runtime;
+    const message = `${displayName} is not installed or not on PATH. Install it before the next scheduled run.`;
+    return { ...health('blocked', message), blocker: { kind: 'agent_runtime_missing', agent, displayName } };
+  }
+  const { failure } = latestRun ?? {};
+  if (latestRun?.status === 'interrupted' || failure?.kind === 'system_paused') {
+    const message = 'Brivora stopped while the latest scheduled run was active. It was not automatically retried.';
+    return health('interrupted', failure?.message ?? message);
+  }
+  if (latestRun?.status === 'failed') {
+    return health('failed', failure?.message ?? 'Latest scheduled run failed. Inspect its Runs entry, then retry when ready.');
+  }
+  if (nextDueAtMs === null) return health('blocked', 'Schedule has no future fire. Check its expression and timestamp.');
+  if (nextDueAtMs <= now) return health('due', 'The schedule is due and waiting to dispatch.');
+  if (latestRun !== undefined) return health('healthy', 'Latest scheduled run completed.');
+  return health('not_started', 'Schedule is valid and has not run yet.');
+}
+
+export const issueAutomationOwnerState = (assignee: string, session: Pick<IssueAssigneeSession, 'state'> | undefined): IssueOwnerState =>
+  issueAssigneeResumeId(assignee) === undefined ? 'workspace' : (session?.state ?? 'missing');
+
+export function issueAutomationRuntime({
+  sessionAgent,
+  issueAgent,
+  defaultAgent,
+  availability,
+  displayNameFor,
+}: {
+  sessionAgent?: string | undefined;
+  issueAgent?: string | undefined;
+  /** Of the workspace. */
+  defaultAgent?: string | undefined;
+  availability: Readonly<Record<string, Pick<AgentAvailability, 'installed'>>>;
+  displayNameFor: (agent: string) => string | undefined;
+}): IssueAutomationRuntime | undefined {
+  const agent = sessionAgent ?? issueAgent ?? defaultAgent;
+  if (agent === undefined) return undefined;
+  return { agent, displayName: displayNameFor(agent) ?? agent, installed: availability[agent]?.installed ?? false };
+}

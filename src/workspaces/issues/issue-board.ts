@@ -1,0 +1,111 @@
+// The Issues of all workspaces, a row each.
+import type { IssueAutomationHealth } from './automation-health.ts';
+import type { IssueRecord } from './issue-document.ts';
+
+/** How things stand with the schedule of an Issue. */
+export interface ScheduleStanding {
+  lastFiredAtMs: number | null;
+  nextDueAtMs: number | null;
+  automationHealth: IssueAutomationHealth;
+}
+
+type Settings = Pick<IssueRecord, 'id' | 'title' | 'status' | 'priority' | 'assignee'> &
+  Partial<Pick<IssueRecord, 'agent' | 'credential' | 'credentialSource' | 'model' | 'effort' | 'timeout'>>;
+
+export interface IssueBoardRow extends Settings, Partial<ScheduleStanding> {
+  when?: IssueRecord['when'];
+  connectorDesk?: string;
+  /** For readers that know only this chat. */
+  telegramConnector?: true;
+  /** Another workspace has an Issue of this title. */
+  nameCollision?: true;
+}
+
+export interface IssueBoardWorkspace {
+  wsId: string;
+  tag: string;
+  /** "invalid" is a workspace whose Issues cannot be listed. */
+  status: 'ok' | 'invalid';
+  error?: string | undefined;
+  issues: IssueBoardRow[];
+}
+
+export interface IssueBoardSnapshot {
+  workspaces: IssueBoardWorkspace[];
+  /** Titles that there are in more than one workspace. */
+  duplicateNames: string[];
+}
+
+/** The settings that every view of an Issue shows; those that it does not have are left out. */
+export function shownSettings(issue: IssueRecord): Settings {
+  const { id, title, status, priority, assignee, agent, credential, credentialSource, model, effort, timeout } = issue;
+  return {
+    id,
+    title,
+    status,
+    priority,
+    assignee,
+    ...(agent && { agent }),
+    ...(credential && { credential }),
+    ...(credentialSource && { credentialSource }),
+    ...(model && { model }),
+    ...(effort && { effort }),
+    ...(timeout && { timeout }),
+  };
+}
+
+export const shownDesk = ({ connectorDesk }: IssueRecord): Pick<IssueBoardRow, 'connectorDesk' | 'telegramConnector'> => ({
+  ...(connectorDesk && { connectorDesk, ...(connectorDesk === 'telegram' && { telegramConnector: true }) }),
+});
+
+export const snapshotBoardIssue = (issue: IssueRecord, schedule?: ScheduleStanding): IssueBoardRow => ({
+  ...shownSettings(issue),
+  ...shownDesk(issue),
+  ...(issue.when && { when: issue.when }),
+  ...schedule,
+});
+
+const nameOf = (title: string): string => title.trim().toLowerCase();
+
+/** Marks the rows whose title there is in another workspace as well, and gives those titles. */
+export function annotateNameCollisions(workspaces: readonly IssueBoardWorkspace[]): string[] {
+  const rows = workspaces.flatMap(({ wsId, issues }) => issues.map((row) => ({ wsId, row })));
+  const named = Map.groupBy(
+    rows.filter(({ row }) => nameOf(row.title) !== ''),
+    ({ row }) => nameOf(row.title),
+  );
+  return [...named.values()].flatMap((same) => {
+    if (new Set(same.map(({ wsId }) => wsId)).size < 2) return [];
+    for (const { row } of same) row.nameCollision = true;
+    return [same[0]?.row.title.trim() ?? ''];
+  });
+}
+
+/** A row of the one list that agents get. */
+export interface FlatIssueRow extends Settings {
+  scheduled: boolean;
+  automationHealth?: IssueAutomationHealth | undefined;
+  workspace: { wsId: string; tag: string };
+  nameCollision?: true;
+}
+
+export type InvalidBoardWorkspace = Pick<IssueBoardWorkspace, 'wsId' | 'tag' | 'error'>;
+
+export function flattenBoardRows({ workspaces }: Pick<IssueBoardSnapshot, 'workspaces'>): {
+  rows: FlatIssueRow[];
+  invalid: InvalidBoardWorkspace[];
+} {
+  return {
+    rows: workspaces
+      .filter(({ status }) => status === 'ok')
+      .flatMap(({ wsId, tag, issues }) => issues.map((row) => flatRow(row, { wsId, tag }))),
+    invalid: workspaces
+      .filter(({ status }) => status === 'invalid')
+      .map(({ wsId, tag, error }) => ({ wsId, tag, ...(error !== undefined && { error }) })),
+  };
+}
+
+function flatRow(row: IssueBoardRow, workspace: FlatIssueRow['workspace']): FlatIssueRow {
+  const { when, lastFiredAtMs: _fired, nextDueAtMs: _due, connectorDesk: _desk, telegramConnector: _telegram, ...shown } = row;
+  return { ...shown, scheduled: when !== undefined, workspace };
+}

@@ -1,0 +1,72 @@
+// Everything that the owner sees of one Issue.
+import type { InboxEntry } from '../../core/inbox-store.ts';
+import { ACTIVITY_UPDATE_COALESCE_MS } from '../../core/provenance-store.ts';
+import { artifactOriginsMatch, type ProvenanceRecord } from '../../core/provenance.ts';
+import type { IssueAssigneeSession } from './assignee-session.ts';
+import { shownDesk, shownSettings, type ScheduleStanding } from './issue-board.ts';
+import type { IssueComment } from './issue-comments.ts';
+import type { IssueRecord } from './issue-document.ts';
+import type { IssueRunRecord } from './issue-runs.ts';
+
+export type IssueProvenanceEntry = Pick<ProvenanceRecord, 'id' | 'action' | 'origin' | 'at' | 'mutation'>;
+
+export type IssueActivityEntry =
+  | (IssueProvenanceEntry & { kind: 'change' })
+  | { kind: 'comment'; id: string; at: number; comment: IssueComment };
+
+export interface IssueDetail {
+  issue: ReturnType<typeof detailIssue>;
+  /** Of an Issue that belongs to one exact Session. */
+  assigneeSession?: IssueAssigneeSession | undefined;
+  comments: IssueComment[];
+  /** Those that do its What, the newest first. */
+  runs: IssueRunRecord[];
+  inboxReports: InboxEntry[];
+  provenance: IssueProvenanceEntry[];
+  activity: IssueActivityEntry[];
+}
+
+export const detailIssue = (issue: IssueRecord, schedule?: ScheduleStanding) => ({
+  ...shownSettings(issue),
+  what: issue.what,
+  ...(issue.when && { when: issue.when }),
+  ...(issue.commentPrompt && { commentPrompt: issue.commentPrompt }),
+  ...shownDesk(issue),
+  ...schedule,
+});
+
+/** What is answered when there is no more to tell than the Issue itself. */
+export const bareIssueDetail = (issue: IssueRecord, comments: IssueComment[] = []): IssueDetail => ({
+  issue: detailIssue(issue),
+  comments,
+  runs: [],
+  inboxReports: [],
+  provenance: [],
+  activity: [],
+});
+
+/** The newest first. Of what somebody changes again and again, only the last time of a quarter of an hour is shown. */
+export function issueProvenanceRecords(records: readonly ProvenanceRecord[]): IssueProvenanceEntry[] {
+  const shown: ProvenanceRecord[] = [];
+  for (const record of records.toSorted((a, b) => b.at - a.at)) {
+    const later = shown.at(-1);
+    const isRepeated =
+      later?.action === 'updated' &&
+      record.action === 'updated' &&
+      artifactOriginsMatch(later.origin, record.origin) &&
+      later.at - record.at <= ACTIVITY_UPDATE_COALESCE_MS;
+    if (!isRepeated) shown.push(record);
+  }
+  return shown.map(({ id, action, origin, at, mutation }) => ({ id, action, origin, at, ...(mutation && { mutation }) }));
+}
+
+/** The oldest first. */
+export function issueActivityRecords(provenance: readonly IssueProvenanceEntry[], comments: readonly IssueComment[]): IssueActivityEntry[] {
+  const changes = provenance.filter(({ action }) => action !== 'commented').map((entry) => ({ ...entry, kind: 'change' as const }));
+  const said = comments.map((comment) => ({ kind: 'comment' as const, id: comment.id, at: Date.parse(comment.at), comment }));
+  return [...changes, ...said.filter(({ at }) => !Number.isNaN(at))].toSorted((a, b) => a.at - b.at);
+}
+
+/** What the runs of an Issue have reported to the owner. */
+export const inboxReportsForIssue = (entries: readonly InboxEntry[], workspaceId: string, issueId: string): InboxEntry[] =>
+  entries.filter(({ origin, workspaceId: sender }) => origin?.issueId === issueId && (origin.issueWorkspaceId ?? sender) === workspaceId);

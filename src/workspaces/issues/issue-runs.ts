@@ -1,0 +1,104 @@
+// The runs of an Issue as the owner sees them, and why one failed.
+import type { HeadlessTaskRecord } from '../headless-task-registry.ts';
+
+export interface IssueRunFailure {
+  kind: 'interrupted' | 'launcher_restarted' | 'system_paused' | 'timeout' | 'launch_error' | 'process_exit' | 'runtime_error';
+  title: string;
+  message: string;
+  retryable: true;
+}
+
+const keptFields = [
+  'taskId',
+  'resumeId',
+  'parentTaskId',
+  'wsId',
+  'agent',
+  'model',
+  'effort',
+  'prompt',
+  'status',
+  'startedAt',
+  'finishedAt',
+  'durationMs',
+  'processStarted',
+  'launchErrorCode',
+  'exitCode',
+  'signal',
+  'killed',
+  'error',
+  'timeoutMs',
+  'output',
+] as const satisfies readonly (keyof HeadlessTaskRecord)[];
+
+export interface IssueRunRecord extends Pick<HeadlessTaskRecord, (typeof keptFields)[number]> {
+  retryOfTaskId?: string | undefined;
+  issueId?: string | undefined;
+  failure?: IssueRunFailure | undefined;
+  /** Whether its Session can go on. */
+  resumable: boolean;
+}
+
+export function issueRunRecord(task: HeadlessTaskRecord, resumable: boolean): IssueRunRecord {
+  const kept = Object.fromEntries(keptFields.map((field) => [field, task[field]])) as Pick<HeadlessTaskRecord, (typeof keptFields)[number]>;
+  const { retryOfTaskId, issueId } = task.trigger ?? {};
+  return { ...kept, retryOfTaskId, issueId, failure: issueRunFailure(task), resumable };
+}
+
+/** Records of older runs do not tell the limit that they all had. */
+const OLDER_LIMIT_MS = 30 * 60_000;
+/** A watchdog that is later than that has slept as well. */
+const ASLEEP_MS = 60_000;
+
+/** Undefined for a run that goes on or ended well. */
+export function issueRunFailure(task: HeadlessTaskRecord): IssueRunFailure | undefined {
+  const { status, interruptionReason, killed, timeoutMs = OLDER_LIMIT_MS, signal, exitCode, error } = task;
+  if (status === 'running' || status === 'done') return undefined;
+  if (status === 'interrupted') {
+    return interruptionReason
+      ? failure(
+          'interrupted',
+          'Run interrupted',
+          `This run was interrupted (${interruptionReason}). Session admission controls when another run is allowed.`,
+        )
+      : failure('launcher_restarted', 'Launcher restarted', 'Brivora stopped while this run was active. It was not automatically retried.');
+  }
+  if (killed && timeoutMs !== null) {
+    const late = (task.durationMs ?? timeoutMs) - timeoutMs;
+    return late >= ASLEEP_MS
+      ? failure(
+          'system_paused',
+          'Computer or launcher was paused',
+          `The ${compactDuration(timeoutMs)} watchdog ran ${compactDuration(late)} late. The computer likely slept or Brivora was paused; this run was not automatically retried.`,
+        )
+      : failure('timeout', 'Run timed out', `The agent did not finish within the ${compactDuration(timeoutMs)} execution limit.`);
+  }
+  if (neverStarted(task)) return failure('launch_error', 'Agent could not start', error || 'The agent process did not start.');
+  if (signal || exitCode) {
+    const how = signal ? `signal ${signal}` : `exit code ${exitCode}`;
+    return failure('process_exit', 'Agent process exited', error || `The agent process ended with ${how} before completing the work.`);
+  }
+  return failure(
+    'runtime_error',
+    'Agent reported an error',
+    error || 'The agent runtime ended without a successful final response. Inspect the run output, then retry when ready.',
+  );
+}
+
+const failure = (kind: IssueRunFailure['kind'], title: string, message: string): IssueRunFailure => ({
+  kind,
+  title,
+  message,
+  retryable: true,
+});
+
+/** Runs that were refused on the way to their process say nothing of one. */
+const neverStarted = ({ processStarted, exitCode, signal }: HeadlessTaskRecord): boolean =>
+  processStarted === false || (processStarted === undefined && exitCode === undefined && signal === undefined);
+
+function compactDuration(ms: number): string {
+  const all = Math.round(ms / 1000);
+  const [minutes, seconds] = [Math.floor(all / 60), all % 60];
+  if (minutes === 0) return `${seconds}s`;
+  return seconds === 0 ? `${minutes}m` : `${minutes}m ${seconds}s`;
+}
