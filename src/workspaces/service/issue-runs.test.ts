@@ -52,7 +52,9 @@ test('the first run finds the Issue its Session, once it can go on; a run that f
   await it.retry('desk', 'a');
   await it.until(async () => expect((await read('a'))?.assignee).toMatch(/^@resume-/));
   expect(await read('a')).not.toHaveProperty('agent');
-  expect(service.provenance.latest({ action: 'updated' })?.origin).toMatchObject({ kind: 'session', agent: 'pi' });
+  await it.until(async () =>
+    expect(service.provenance.latest({ action: 'updated' })?.origin).toMatchObject({ kind: 'session', agent: 'pi' }),
+  );
   await expect(it.runNow('desk', 'a')).rejects.toMatchObject({ code: 'already_running' });
   await writeFile(it.home.path('go'), '');
   await service.held();
