@@ -15,6 +15,7 @@ export class JsonLinesChannel implements MessageChannel {
   readonly #log: Pick<StructuredLogger, 'warn' | 'error'>;
   readonly #handlers: Handler[] = [];
   #closed = false;
+  #ended = false;
 
   constructor(pipes: Pick<WebSessionProcess, 'stdin' | 'stdout'>, log: Pick<StructuredLogger, 'warn' | 'error'>) {
     this.#pipes = pipes;
@@ -38,18 +39,21 @@ export class JsonLinesChannel implements MessageChannel {
   }
 
   async send(message: object): Promise<void> {
-    if (this.#closed) throw new Error('process stdin is closed');
+    if (this.#ended) throw new Error('process stdin is closed');
     const line = `${JSON.stringify(message)}\n`;
     await new Promise<void>((written, failed) => {
       this.#pipes.stdin.write(line, (error) => (error ? failed(error) : written()));
     });
   }
 
-  /** Ends the agent's input; what it still says arrives. */
+  /** Ends the agent's input, after the answers that are just being given. What it still says arrives. */
   close(): void {
     if (this.#closed) return;
     this.#closed = true;
-    this.#pipes.stdin.end();
+    setImmediate(() => {
+      this.#ended = true;
+      this.#pipes.stdin.end();
+    });
   }
 
   #receive(line: string): void {

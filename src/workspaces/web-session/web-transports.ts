@@ -1,4 +1,7 @@
+import { AcpTransport } from './acp-transport.ts';
 import type { WebTransportFactory, WebWire } from './web-transport.ts';
 
 /** How to talk with the agents of each protocol. */
-export const WEB_TRANSPORTS: Partial<Record<WebWire, WebTransportFactory>> = {};
+export const WEB_TRANSPORTS: Partial<Record<WebWire, WebTransportFactory>> = {
+  acp: (context) => new AcpTransport(context),
+};

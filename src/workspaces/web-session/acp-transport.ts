@@ -1,0 +1,252 @@
+import { errorMessage } from '@corvask/base/error-code.ts';
+import { isRecord } from '@corvask/base/is-record.ts';
+import { contentBlockText, toolCallContent } from './acp-content.ts';
+import { JsonRpcPeer, notImplemented } from './json-rpc-peer.ts';
+import { TranscriptBuilder } from './transcript-builder.ts';
+import type { WebSessionRequest } from './web-message.ts';
+import type { WebSessionTransport, WebSessionTransportContext } from './web-transport.ts';
+
+const ACP_PROTOCOL_VERSION = 1;
+/** The agent tells the whole conversation again. */
+const SESSION_LOAD_TIMEOUT_MS = 120_000;
+const NOT_LOGGED_IN = -32000;
+
+const NOTICES = new Map([
+  ['max_tokens', 'The turn stopped at the model output limit.'],
+  ['max_turn_requests', 'The turn stopped at the request limit.'],
+]);
+const TONES = new Map<unknown, WebSessionRequest['options'][number]['tone']>([
+  ['allow_once', 'allow'],
+  ['allow_always', 'allow'],
+  ['reject_once', 'deny'],
+  ['reject_always', 'deny'],
+]);
+
+type PermissionOutcome = { outcome: 'cancelled' } | { outcome: 'selected'; optionId: string };
+type Members = Record<string, unknown>;
+
+/** The Agent Client Protocol, in which this side offers the agent no files and no terminals. */
+export class AcpTransport implements WebSessionTransport {
+  readonly #context: WebSessionTransportContext;
+  readonly #peer: JsonRpcPeer;
+  readonly #builder: TranscriptBuilder;
+  /** Those that the owner has not answered, by the ids of their requests. */
+  readonly #permissions = new Map<string, (outcome: PermissionOutcome) => void>();
+  #sessionId: string | null;
+  /** What the owner said in a turn that the agent tells again, as far as it has come. */
+  #userText = '';
+  #turn: 'none' | 'active' | 'aborted' = 'none';
+
+  constructor(context: WebSessionTransportContext) {
+    const { input, state, channel, clock, logger } = context;
+    this.#context = context;
+    this.#sessionId = input.nativeSessionId ?? null;
+    this.#builder = new TranscriptBuilder(state, clock);
+    const handlers = {
+      onNotification: (method: string, params: unknown) => this.#notified(method, params),
+      onRequest: (method: string, params: unknown, id: string | number) => this.#asked(method, params, id),
+    };
+    this.#peer = new JsonRpcPeer(channel, logger, handlers, { clock });
+  }
+
+  async start(): Promise<void> {
+    const { input, state } = this.#context;
+    const greeting = await this.#peer.request('initialize', {
+      protocolVersion: ACP_PROTOCOL_VERSION,
+      clientCapabilities: { fs: { readTextFile: false, writeTextFile: false }, terminal: false },
+      clientInfo: { name: 'brivora', title: 'Brivora', version: '1' },
+    });
+    const capabilities = isRecord(greeting) ? greeting['agentCapabilities'] : undefined;
+    try {
+      if (this.#sessionId === null) await this.#open();
+      else if (isRecord(capabilities) && capabilities['loadSession'] === true) await this.#reopen(this.#sessionId);
+      else {
+        const advice = 'Open the existing Session in the terminal, or create a separate new Session.';
+        throw new Error(`${input.agent} cannot reopen this conversation over ACP. ${advice}`);
+      }
+    } catch (error) {
+      throw describeAcpFailure(error, input.agent);
+    }
+    if (this.#sessionId !== null) state.setNativeSessionId(this.#sessionId);
+    state.setPhase('idle');
+  }
+
+  async prompt(message: string): Promise<void> {
+    const { input, state } = this.#context;
+    const text = message.trim();
+    if (text === '') throw new Error('prompt cannot be empty');
+    if (this.#sessionId === null) throw new Error('ACP session is not established');
+    if (this.#turn !== 'none') throw new Error(`${input.agent} is still working on the previous prompt`);
+    this.#turn = 'active';
+    state.error = null;
+    this.#builder.user(text);
+    state.setPhase('working');
+    const params = { sessionId: this.#sessionId, prompt: [{ type: 'text', text }] };
+    this.#peer
+      .request('session/prompt', params, { limitMs: null, answered: (result) => this.#finishTurn(result) })
+      .catch((error: unknown) => this.#failTurn(error));
+  }
+
+  async abort(): Promise<void> {
+    if (this.#sessionId === null) return;
+    if (this.#turn === 'active') this.#turn = 'aborted';
+    const told = this.#peer.notify('session/cancel', { sessionId: this.#sessionId });
+    this.#cancelPermissions();
+    await told;
+  }
+
+  async respond(requestId: string, optionId: string): Promise<void> {
+    const { state } = this.#context;
+    const request = state.requests.find(({ id }) => id === requestId);
+    const answer = this.#permissions.get(requestId);
+    if (request === undefined || answer === undefined) throw new Error(`no pending request ${requestId}`);
+    if (!request.options.some(({ id }) => id === optionId)) throw new Error(`option ${optionId} is not offered by request ${requestId}`);
+    this.#settle(requestId, { outcome: 'selected', optionId });
+  }
+
+  dispose(): void {
+    this.#cancelPermissions();
+    this.#peer.dispose(new Error('ACP session stopped'));
+  }
+
+  async #open(): Promise<void> {
+    const params = { cwd: this.#context.input.cwd, mcpServers: [] };
+    await this.#peer.request('session/new', params, {
+      answered: (result) => {
+        const sessionId = isRecord(result) ? result['sessionId'] : undefined;
+        if (typeof sessionId !== 'string') throw new Error('ACP session/new returned no sessionId');
+        this.#sessionId = sessionId;
+      },
+    });
+  }
+
+  async #reopen(sessionId: string): Promise<void> {
+    const params = { sessionId, cwd: this.#context.input.cwd, mcpServers: [] };
+    await this.#peer.request('session/load', params, { limitMs: SESSION_LOAD_TIMEOUT_MS, answered: () => this.#closeTranscript() });
+  }
+
+  #finishTurn(result: unknown): void {
+    const { input, state } = this.#context;
+    const reason = isRecord(result) ? result['stopReason'] : undefined;
+    this.#endTurn();
+    const notice = reason === 'refusal' ? `${input.agent} refused to continue this turn.` : NOTICES.get(String(reason));
+    if (notice !== undefined) this.#builder.notice(notice);
+    state.setPhase('idle');
+  }
+
+  #failTurn(error: unknown): void {
+    const { state, channel } = this.#context;
+    this.#endTurn();
+    if (channel.closed) return; // how the agent ended is told instead
+    state.error = errorMessage(error);
+    state.setPhase('idle');
+  }
+
+  #endTurn(): void {
+    this.#cancelPermissions();
+    this.#turn = 'none';
+    this.#closeTranscript();
+  }
+
+  #closeTranscript(): void {
+    this.#flushUserText();
+    this.#builder.endTurn();
+  }
+
+  #flushUserText(): void {
+    const text = this.#userText;
+    this.#userText = '';
+    if (text.trim() !== '') this.#builder.user(text);
+  }
+
+  #notified(method: string, params: unknown): void {
+    if (method !== 'session/update' || !isRecord(params) || !isRecord(params['update'])) return;
+    const { sessionId, update } = params;
+    // Agents also tell of conversations with their helpers.
+    if (typeof sessionId !== 'string' || sessionId === this.#sessionId) this.#updated(update);
+  }
+
+  #updated(update: Members): void {
+    const { sessionUpdate: kind, content, toolCallId: id, title, rawInput } = update;
+    if (kind === 'user_message_chunk') {
+      // During a turn it only repeats the prompt.
+      if (this.#turn === 'none') this.#userText += contentBlockText(content);
+      return;
+    }
+    this.#flushUserText();
+    if (kind === 'agent_message_chunk') this.#builder.text(contentBlockText(content));
+    if (kind === 'agent_thought_chunk') this.#builder.thinking(contentBlockText(content));
+    if (typeof id !== 'string') return;
+    if (kind === 'tool_call') this.#builder.toolCall(id, toolTitle(update), rawInput ?? {});
+    else if (kind === 'tool_call_update')
+      this.#builder.toolCallUpdate(id, { name: typeof title === 'string' ? title : undefined, args: rawInput });
+    else return;
+    this.#takeResult(id, update);
+  }
+
+  #takeResult(id: string, { status, content, rawOutput }: Members): void {
+    if (status !== 'completed' && status !== 'failed') return;
+    const parts = toolCallContent(content);
+    const raw = rawOutput === undefined ? '' : [{ type: 'data' as const, value: rawOutput }];
+    this.#builder.toolResult(id, parts.length > 0 ? parts : raw, status === 'failed');
+  }
+
+  #asked(method: string, params: unknown, id: string | number): Promise<{ outcome: PermissionOutcome }> {
+    if (method !== 'session/request_permission' || !isRecord(params)) throw notImplemented(method);
+    const { input, state, clock } = this.#context;
+    // An agent may ask before it has heard that its turn is called off.
+    if (this.#turn === 'aborted') return Promise.resolve({ outcome: { outcome: 'cancelled' } });
+    const call = isRecord(params['toolCall']) ? params['toolCall'] : {};
+    const name = toolTitle(call);
+    const requestId = `acp-${id}`;
+    return new Promise((answer) => {
+      this.#permissions.set(requestId, (outcome) => answer({ outcome }));
+      state.addRequest({
+        id: requestId,
+        kind: 'permission',
+        title: name === 'tool' ? `${input.agent} requests permission` : name,
+        description: `${input.agent} wants to run this tool.`,
+        tool: { name, input: call['rawInput'] ?? {} },
+        options: permissionOptions(params['options']),
+        createdAt: clock.now(),
+      });
+    });
+  }
+
+  #cancelPermissions(): void {
+    for (const id of this.#permissions.keys()) this.#settle(id, { outcome: 'cancelled' });
+  }
+
+  #settle(requestId: string, outcome: PermissionOutcome): void {
+    const { state } = this.#context;
+    const answer = this.#permissions.get(requestId);
+    this.#permissions.delete(requestId);
+    state.removeRequest(requestId);
+    // Outside a turn, nothing goes on after it.
+    if (this.#turn === 'none' && state.phase === 'working') state.setPhase('idle');
+    answer?.(outcome);
+  }
+}
+
+/** Tells the owner what to do about an agent that is not logged in. */
+export function describeAcpFailure(error: unknown, agent: string): unknown {
+  const message = error instanceof Error ? error.message : String(error);
+  const unauthorized = isRecord(error) && error['code'] === NOT_LOGGED_IN;
+  if (!unauthorized && !/auth/i.test(message)) return error;
+  const reason = `${agent} requires authentication before it can open a Web session: ${message || 'auth required'}`;
+  return new Error(reason, { cause: error });
+}
+
+const toolTitle = ({ title, kind }: Members): string => (typeof title === 'string' ? title : typeof kind === 'string' ? kind : 'tool');
+
+function permissionOptions(given: unknown): WebSessionRequest['options'] {
+  const offered = (Array.isArray(given) ? given : []).filter(isRecord).flatMap(({ optionId: id, name, kind }) => {
+    if (typeof id !== 'string') return [];
+    return { id, label: typeof name === 'string' ? name : id, tone: TONES.get(kind) ?? ('neutral' as const) };
+  });
+  if (offered.length > 0) return offered;
+  return [
+    { id: 'allow', label: 'Allow', tone: 'allow' },
+    { id: 'reject', label: 'Reject', tone: 'deny' },
+  ];
+}
