@@ -195,7 +195,7 @@ export async function sessionWorkspaces({
     scrollback,
     faults,
     logged,
-    call: routeClient(createWorkspaceSessionRoutes({ service, home: home.root, log })),
+    call: routeClient(createWorkspaceSessionRoutes({ service, home: home.root, appHome: home.root, log })),
     /** Whether nothing is held that a request has taken. */
     isFree: (resumeId?: string) =>
       workspaces.every(({ id }) => operationGuard.current(id) === null) && (resumeId === undefined || !claims.has(resumeId)),

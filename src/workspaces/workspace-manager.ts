@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { defaultPath } from '#src/core/paths.ts';
 
 export const MANAGER_WORKSPACE_ID = 'workspace-manager';
 export const MANAGER_WORKSPACE_TAG = 'Workspace Manager';
@@ -14,7 +15,7 @@ export const createManagerWorkspaceMeta = (launcherRoot: string) => ({
   createdAt: new Date(0).toISOString(),
 });
 
-export const managerSkillPath = (launcherRepoRoot: string): string => join(launcherRepoRoot, 'default', 'skills', 'workspace-manager');
+export const managerSkillPath = (appHome: string): string => defaultPath(appHome, 'skills/workspace-manager');
 
 /** The persona of the Workspace Manager. */
 export const MANAGER_SYSTEM_PROMPT = `You are the Workspace Manager of Brivora: the owner's chief of staff, who keeps all active workspaces working together. Your working directory holds one subdirectory for each active workspace and is itself no business workspace.

@@ -33,6 +33,8 @@ import type { SessionService } from './session-service.ts';
 export interface SessionLaunchOptions {
   service: SessionService;
   home: string;
+  /** Holds what ships with the system. */
+  appHome: string;
   log: Pick<StructuredLogger, 'info' | 'warn' | 'error'>;
 }
 

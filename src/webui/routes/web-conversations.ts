@@ -14,7 +14,7 @@ import { managerWebOptions } from './workspace-manager.ts';
 const responseSchema = z.object({ requestId: z.string().min(1), optionId: z.string(), text: z.string().optional() });
 
 /** A Session shown as a chat. Mounted under `/api/workspaces`. */
-export function webConversationRoutes({ service, launch, log }: SessionRouteOptions) {
+export function webConversationRoutes({ service, appHome, launch, log }: SessionRouteOptions) {
   const { web } = service;
 
   /** It is done, whether or not that can be written. */
@@ -56,7 +56,7 @@ export function webConversationRoutes({ service, launch, log }: SessionRouteOpti
         await prepareAgentRuntimeWorkspace(adapter, { wsId, cwd: workspace.dir, launcherRepoRoot });
         const origin = { kind: 'user', entry: runtimeSelection === undefined ? 'web-open' : 'web-reconfigure' } as const;
         const snapshot = await service.executions.web(workspace, record, origin, {
-          ...(workspace.id === service.managerWorkspace.id && managerWebOptions(service)),
+          ...(workspace.id === service.managerWorkspace.id && managerWebOptions(appHome)),
           ...(runtimeSelection && { runtimeSelection }),
         });
         return c.json({ ok: true, snapshot, session: launch.publicSession(record) });

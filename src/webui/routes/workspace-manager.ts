@@ -4,20 +4,20 @@ import { isAgentRuntime } from '../../workspaces/adapter-registry.ts';
 import { MANAGER_SYSTEM_PROMPT, managerSkillPath, managerTerminalPrompt } from '../../workspaces/workspace-manager.ts';
 import type { SessionRouteOptions } from './session-launch.ts';
 import { parseLaunchWish, parseSeedPrompt, refusal, safeJson } from './session-request.ts';
-import type { SessionService, WebLaunchOptions } from './session-service.ts';
+import type { WebLaunchOptions } from './session-service.ts';
 
 /**
  * Every Web conversation of the Workspace Manager starts with these. The surface cannot show an agent's own question whether it
  * may trust the directory, so opening it counts as the owner's approval.
  */
-export const managerWebOptions = ({ config }: Pick<SessionService, 'config'>): WebLaunchOptions => ({
+export const managerWebOptions = (appHome: string): WebLaunchOptions => ({
   appendSystemPrompt: MANAGER_SYSTEM_PROMPT,
-  skills: [managerSkillPath(config.launcherRepoRoot)],
+  skills: [managerSkillPath(appHome)],
   approveProject: true,
 });
 
 /** The Sessions that look after all workspaces. Mounted under `/api/workspaces`, before the routes of one workspace. */
-export function workspaceManagerRoutes({ service, launch, log }: SessionRouteOptions) {
+export function workspaceManagerRoutes({ service, launch, appHome, log }: SessionRouteOptions) {
   const { managerWorkspace: manager, sessionRegistry, resumeRegistry } = service;
   const { id, tag } = manager;
 
@@ -60,7 +60,7 @@ export function workspaceManagerRoutes({ service, launch, log }: SessionRouteOpt
       let snapshot = null;
       if (isPi) {
         try {
-          await service.executions.web(manager, record, origin, managerWebOptions(service));
+          await service.executions.web(manager, record, origin, managerWebOptions(appHome));
           snapshot = await service.web.prompt(record.id, prompt);
         } catch (error) {
           throw refusal(500, 'manager_start_failed', errorMessage(error));
