@@ -14,8 +14,8 @@ const kinds: Readonly<Record<DefaultWorkspaceKind, { birth: Birth; code?: string
   'auto-prediction': { birth: 'prediction', code: 'auto_prediction', label: 'Auto Prediction' },
 };
 
-/** How the failures to find or make a chat workspace are answered; any other is a fault of the system. */
-const creationStatuses = new Map<string, number>([
+/** How the failures to find or make a default workspace are answered; any other is a fault of the system. */
+export const creationStatuses = new Map<string, number>([
   ['tag_in_use', 409],
   ['unknown_template', 400],
   ['unknown_source_version', 400],

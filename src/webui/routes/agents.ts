@@ -1,0 +1,107 @@
+import { Hono, type Context } from 'hono';
+import type { ProviderModelCatalogStore } from '../../ai-providers/model-catalog.ts';
+import { isAgentRuntime, type AdapterRegistry } from '../../workspaces/adapter-registry.ts';
+import type { WorkspaceServiceConfig } from '../../workspaces/config.ts';
+import type { RuntimeReadinessSnapshot } from '../../workspaces/headless/runtime-readiness.ts';
+import { NativeAIProvider } from '../../workspaces/launch/native-provider.ts';
+import { redactLaunchCommand } from '../../workspaces/launch/shown-command.ts';
+import type { WorkspaceMeta } from '../../workspaces/lifecycle/workspace-registry.ts';
+import type { AgentDetection } from '../../workspaces/service/agent-availability.ts';
+import type { AgentLaunch } from '../../workspaces/service/launch.ts';
+import { refusal, safeJson, validIds } from './session-request.ts';
+import { failedAs, type RouteLog } from './workspace-request.ts';
+
+export interface AgentsService {
+  config: Pick<WorkspaceServiceConfig, 'launcherRepoRoot'>;
+  adapters: Pick<AdapterRegistry, 'get' | 'list'>;
+  detectAgents: AgentDetection['detectAgents'];
+  computeSpawnPlan: AgentLaunch['computeSpawnPlan'];
+  /** Of active workspaces and of that in which the Workspace Manager runs. */
+  resolveRuntimeWorkspace(id: string): WorkspaceMeta | undefined;
+  getAgentRuntimeReadiness(): RuntimeReadinessSnapshot;
+  probeAgentRuntimeReadiness(agent?: string): Promise<RuntimeReadinessSnapshot>;
+}
+
+export interface AgentRouteOptions {
+  service: AgentsService;
+  modelCatalog: Pick<ProviderModelCatalogStore, 'read'>;
+  env: NodeJS.ProcessEnv;
+  log: RouteLog;
+}
+
+/** The programs that work in workspaces. Mounted under `/api/workspaces`. */
+export function agentRoutes({ service, modelCatalog, env, log }: AgentRouteOptions) {
+  const { adapters, config } = service;
+
+  const readModels = async (c: Context) => {
+    const workspaceId = c.req.query('workspaceId');
+    const workspace = workspaceId ? service.resolveRuntimeWorkspace(workspaceId) : undefined;
+    if (workspaceId && workspace === undefined) throw refusal(404, 'Workspace not found');
+    const adapter = adapters.get(c.req.param('agent') ?? '');
+    if (adapter === undefined || !isAgentRuntime(adapter)) throw refusal(404, 'Agent runtime not found');
+    try {
+      const provider = new NativeAIProvider({ adapter, directory: workspace?.dir ?? config.launcherRepoRoot, env });
+      return c.json(await modelCatalog.read(provider, c.req.method === 'POST'));
+    } catch (error) {
+      throw refusal(502, (error instanceof Error && error.message) || 'Model discovery failed');
+    }
+  };
+
+  return new Hono()
+    .get('/agents', (c) => {
+      const found = service.detectAgents();
+      return c.json({
+        agents: adapters.list().map((adapter) => {
+          const { installed = true, path = null, fingerprint = null } = found[adapter.id] ?? {};
+          const { id, displayName, capabilities } = adapter;
+          const kind = isAgentRuntime(adapter) ? 'agent' : 'utility';
+          return { id, displayName, kind, capabilities, installed, binPath: path, fingerprint };
+        }),
+      });
+    })
+    .get('/:id/launch-plan', (c) => {
+      const workspace = service.resolveRuntimeWorkspace(validIds(c.req.param()).id);
+      if (workspace === undefined) throw refusal(404, 'workspace_not_found');
+      const agent = c.req.query('agent')?.trim();
+      if (!agent) throw refusal(400, 'agent_required', 'agent query parameter is required');
+      const adapter = adapters.get(agent);
+      if (adapter === undefined) throw refusal(400, 'unknown_agent');
+      const { installed = true, path = null } = service.detectAgents()[agent] ?? {};
+      const plan = service.computeSpawnPlan(workspace, adapter);
+      const { id, tag, dir } = workspace;
+      return c.json({
+        workspace: { id, tag, dir },
+        agent: {
+          id: agent,
+          displayName: adapter.displayName,
+          kind: isAgentRuntime(adapter) ? 'agent' : 'utility',
+          installed,
+          binPath: path,
+          capabilities: adapter.capabilities,
+        },
+        launch: {
+          intent: 'fresh',
+          mode: plan.launchMode,
+          composedCommand: redactLaunchCommand(plan.composedCommand),
+          resolvedCommand: redactLaunchCommand(plan.resolvedCommand),
+          cwd: plan.spawnCwd,
+          envPWD: plan.envPWD,
+          environment: plan.environment,
+          transcriptDir: plan.transcriptDir ?? null,
+        },
+      });
+    })
+    .get('/agents/:agent/models', readModels)
+    .post('/agents/:agent/models', readModels)
+    .get('/agent-runtime-readiness', (c) => c.json(service.getAgentRuntimeReadiness()))
+    .post('/agent-runtime-readiness/probe', async (c) => {
+      const { agent } = await safeJson(c);
+      if (agent !== undefined) {
+        if (typeof agent !== 'string' || agent === '') throw refusal(400, 'bad_request', 'agent must be a non-empty string');
+        const adapter = adapters.get(agent);
+        if (adapter === undefined || !isAgentRuntime(adapter)) throw refusal(400, 'unknown_agent', `no agent runtime: ${agent}`);
+      }
+      const failed = failedAs(log, 'agent_runtime_readiness.probe_failed', 'runtime_readiness_probe_failed');
+      return c.json(await service.probeAgentRuntimeReadiness(agent).catch(failed));
+    });
+}

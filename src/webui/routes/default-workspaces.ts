@@ -1,0 +1,97 @@
+import { Hono } from 'hono';
+import { preferencesPath, readPreferences } from '../../core/preferences.ts';
+import { defaultWorkspaces, type DefaultWorkspaceKind, type WorkspaceResolution } from '../../workspaces/lifecycle/default-workspaces.ts';
+import type { ProjectWorkspaces } from '../../workspaces/lifecycle/project-workspaces.ts';
+import type { WorkspaceMeta, WorkspaceRegistry } from '../../workspaces/lifecycle/workspace-registry.ts';
+import { creationStatuses } from './quick-chat.ts';
+import { refusal, safeJson, validId } from './session-request.ts';
+import { failedAs, type RouteLog } from './workspace-request.ts';
+
+export interface DefaultWorkspacesService {
+  registry: Pick<WorkspaceRegistry, 'get' | 'list'>;
+  projectWorkspaces: Pick<ProjectWorkspaces, 'read' | 'prepare'>;
+  resolveOrCreateChatWorkspace(preferredId?: string | null): Promise<WorkspaceResolution>;
+  resolveOrCreateVerdaneWorkspace(preferredId?: string | null): Promise<WorkspaceResolution>;
+  resolveOrCreateAutoPredictionWorkspace(preferredId?: string | null): Promise<WorkspaceResolution>;
+  publicMeta: (workspace: WorkspaceMeta) => Promise<object>;
+}
+
+interface DefaultWorkspaceRouteOptions {
+  service: DefaultWorkspacesService;
+  home: string;
+  log: RouteLog;
+}
+
+const found = (resolution: WorkspaceResolution): WorkspaceMeta => {
+  if (resolution.ok) return resolution.workspace;
+  throw refusal(creationStatuses.get(resolution.code) ?? 500, resolution.code, resolution.message);
+};
+
+/** The workspaces that every owner has, one of each kind. Mounted under `/api/workspaces`. */
+export function defaultWorkspaceRoutes({ service, home, log }: DefaultWorkspaceRouteOptions) {
+  const { registry, projectWorkspaces, publicMeta } = service;
+  const preferences = preferencesPath(home);
+  const remembered = async (kind: DefaultWorkspaceKind) => defaultWorkspaces[kind].remembered(await readPreferences(preferences));
+
+  /** The two kinds of which the owner chooses the one that counts. */
+  function chosenKind(kind: 'verdane' | 'auto-prediction', label: string) {
+    const { template, remember } = defaultWorkspaces[kind];
+    const code = kind.replace('-', '_');
+    const chosen = (id: string | null): WorkspaceMeta | undefined => {
+      const workspace = registry.get(id ?? '');
+      return workspace?.template === template ? workspace : undefined;
+    };
+    const resolveOrCreate = () =>
+      kind === 'verdane' ? service.resolveOrCreateVerdaneWorkspace() : service.resolveOrCreateAutoPredictionWorkspace();
+    return new Hono()
+      .get('/default-workspace', async (c) => {
+        const configuredWorkspaceId = await remembered(kind);
+        const defaultWorkspaceId = chosen(configuredWorkspaceId)?.id ?? null;
+        return c.json({ defaultWorkspaceId, configuredWorkspaceId, ready: defaultWorkspaceId !== null });
+      })
+      .put('/default-workspace', async (c) => {
+        const { workspaceId } = await safeJson(c);
+        if (!validId(workspaceId)) throw refusal(400, 'invalid_workspace_id');
+        const workspace = registry.get(workspaceId);
+        if (workspace === undefined) throw refusal(404, 'workspace_not_found');
+        if (workspace.template !== template) throw refusal(400, 'workspace_template_mismatch');
+        await remember(workspaceId, preferences).catch(failedAs(log, `${code}.preference_write_failed`, 'preferences_write_failed'));
+        return c.json({ defaultWorkspaceId: workspaceId, ready: true });
+      })
+      .post('/initialize', async (c) => {
+        const known = chosen(await remembered(kind));
+        if (known !== undefined) return c.json({ workspace: await publicMeta(known) });
+        if (registry.list().some((workspace) => workspace.template === template)) {
+          const message = `select an existing ${label} Workspace before continuing`;
+          throw refusal(409, `${code}_workspace_selection_required`, message);
+        }
+        const make = async () => {
+          const workspace = found(await resolveOrCreate());
+          await remember(workspace.id, preferences);
+          return publicMeta(workspace);
+        };
+        const workspace = await make().catch(failedAs(log, `${code}.initialize_failed`, `${code}_initialize_failed`, 'error'));
+        return c.json({ workspace }, 201);
+      });
+  }
+
+  return new Hono()
+    .route('/verdane', chosenKind('verdane', 'Verdane'))
+    .route('/auto-prediction', chosenKind('auto-prediction', 'Auto Prediction'))
+    .get('/project-setup', async (c) => c.json(await projectWorkspaces.read()))
+    .post('/project-setup/retry', async (c) => {
+      await projectWorkspaces.prepare();
+      return c.json(await projectWorkspaces.read());
+    })
+    .post('/chat/initialize', async (c) => {
+      const { template, remember } = defaultWorkspaces.chat;
+      const existed = registry.list().some((workspace) => workspace.template === template);
+      const find = async () => {
+        const workspace = found(await service.resolveOrCreateChatWorkspace(await remembered('chat')));
+        await remember(workspace.id, preferences);
+        return publicMeta(workspace);
+      };
+      const workspace = await find().catch(failedAs(log, 'chat.initialize_failed', 'chat_initialize_failed', 'error'));
+      return c.json({ workspace }, existed ? 200 : 201);
+    });
+}

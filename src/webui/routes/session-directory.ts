@@ -1,0 +1,33 @@
+import { Hono } from 'hono';
+import { sessionSignature } from '../../workspaces/issues/issue-assignee.ts';
+import type { createSessionPresence } from '../../workspaces/service/session-presence.ts';
+import type { ResumeRegistry } from '../../workspaces/sessions/resume-registry.ts';
+import { refusal, validIds } from './session-request.ts';
+
+export interface SessionDirectoryService extends Pick<ReturnType<typeof createSessionPresence>, 'sessionDirectory'> {
+  resumeRegistry: Pick<ResumeRegistry, 'get'>;
+}
+
+/** Who works or has worked where. Mounted under `/api/workspaces`. */
+export const sessionDirectoryRoutes = ({ service }: { service: SessionDirectoryService }) =>
+  new Hono()
+    .get('/signatures/:resumeId', (c) => {
+      const { resumeId } = validIds(c.req.param());
+      const identity = service.resumeRegistry.get(resumeId);
+      if (identity === undefined) throw refusal(404, 'not_found');
+      const { wsId, agent, agentSessionId, successorResumeId } = identity;
+      const isRetired = identity.lifecycle === 'retired';
+      return c.json({
+        signature: sessionSignature(resumeId),
+        resumeId,
+        workspaceId: wsId,
+        agent,
+        resumable: !isRetired && Boolean(agentSessionId),
+        ...(isRetired && { lifecycle: 'retired', successorResumeId }),
+      });
+    })
+    .get('/:id/resumes', async (c) => {
+      const directory = await service.sessionDirectory(validIds(c.req.param()).id, 100, c.req.query('resumeId') || undefined);
+      if (directory === undefined) throw refusal(404, 'workspace_not_found');
+      return c.json(directory);
+    });

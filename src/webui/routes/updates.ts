@@ -1,0 +1,45 @@
+import { Hono } from 'hono';
+import { readUpdatePreferences, updatePreferencesPath } from '../../core/update-preferences.ts';
+import type { ProjectWorkspaces } from '../../workspaces/lifecycle/project-workspaces.ts';
+
+/** Keeps workspaces on the newest release of what they were made from. */
+export interface WorkspaceUpdates {
+  /** How each workspace stands. */
+  list(): readonly object[];
+  /** Waits for a check that is under way. */
+  check(): Promise<unknown>;
+  /** Checks now and from then on. */
+  start(): void;
+}
+
+interface UpdateRouteOptions {
+  home: string;
+  projectWorkspaces: Pick<ProjectWorkspaces, 'prepare'>;
+  workspaceUpdates: WorkspaceUpdates;
+}
+
+/** The updates of workspaces. Nothing is prepared or updated before an interface has asked for it. */
+export function createUpdateRoutes({ home, projectWorkspaces, workspaceUpdates }: UpdateRouteOptions) {
+  let isActive = false;
+  const activate = async () => {
+    await projectWorkspaces
+      .prepare((kind, error) => console.log(`[workspace setup] ${error === undefined ? `Preparing ${kind}` : `${kind}: ${error}`}`))
+      .catch((error: unknown) => console.error('[workspace setup]', error));
+    workspaceUpdates.start();
+  };
+  const state = async () => ({
+    preferences: await readUpdatePreferences(updatePreferencesPath(home)),
+    workspaces: workspaceUpdates.list(),
+  });
+  return new Hono()
+    .post('/activate', (c) => {
+      if (!isActive) void activate();
+      isActive = true;
+      return c.json({ accepted: true }, 202);
+    })
+    .get('/', async (c) => c.json(await state()))
+    .post('/check', async (c) => {
+      await workspaceUpdates.check();
+      return c.json(await state());
+    });
+}

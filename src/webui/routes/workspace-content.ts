@@ -1,0 +1,13 @@
+import { Hono } from 'hono';
+import { resolveInboxFile } from '../../workspaces/inbox-file.ts';
+import { serveFile } from '../served-file.ts';
+import { refusal } from './session-request.ts';
+
+/** The bytes of one file of an active workspace. Mounted under `/api/workspaces`. */
+export const workspaceContentRoutes = (directoryOf: (workspaceId: string) => string | undefined) =>
+  new Hono().get('/:id/content', async (c) => {
+    const path = c.req.query('path') ?? '';
+    const file = await resolveInboxFile(directoryOf(c.req.param('id')), path);
+    if (file === undefined) throw refusal(404, 'file_not_found');
+    return serveFile(c, file, path);
+  });

@@ -1,0 +1,50 @@
+import { Hono } from 'hono';
+import { UnfitFileError } from '@corvask/base/read-text.ts';
+import { HttpError } from '../../core/http-error.ts';
+import { gitLog, gitStatus } from '../../workspaces/git-views.ts';
+import type { Git } from '../../workspaces/git.ts';
+import type { WorkspaceRegistry } from '../../workspaces/lifecycle/workspace-registry.ts';
+import { listDir, readWorkspaceFile } from '../../workspaces/workspace-files.ts';
+import { refusal } from './session-request.ts';
+import { activeWorkspace, failedAs, type RouteLog } from './workspace-request.ts';
+
+export interface WorkspaceFilesService {
+  registry: Pick<WorkspaceRegistry, 'get'>;
+  git: Git;
+}
+
+/** The longest text that is shown. */
+const MAX_CHARS = 1_048_576;
+const MAX_BYTES_PER_CHAR = 3;
+
+const tooLarge = (sizeBytes: number) => new HttpError(413, 'file_too_large', { sizeBytes });
+
+/** What lies in a workspace, and how it came there. Mounted under `/api/workspaces`. */
+export const workspaceFilesRoutes = ({ service: { registry, git }, log }: { service: WorkspaceFilesService; log: RouteLog }) =>
+  new Hono()
+    .get('/:id/git/log', async (c) => {
+      const { dir } = activeWorkspace(registry, c.req.param('id'));
+      const limit = Number.parseInt(c.req.query('limit') ?? '', 10);
+      const entries = await gitLog(git, dir, Number.isNaN(limit) ? 30 : limit).catch(failedAs(log, 'git.log_failed', 'git_failed'));
+      return c.json({ entries });
+    })
+    .get('/:id/git/status', async (c) => {
+      const { dir } = activeWorkspace(registry, c.req.param('id'));
+      return c.json(await gitStatus(git, dir).catch(failedAs(log, 'git.status_failed', 'git_failed')));
+    })
+    .get('/:id/files', async (c) => {
+      const { dir } = activeWorkspace(registry, c.req.param('id'));
+      return c.json(await listDir(dir, c.req.query('path')).catch(failedAs(log, 'files.list_failed', 'list_failed')));
+    })
+    .get('/:id/file', async (c) => {
+      const { dir } = activeWorkspace(registry, c.req.param('id'), 'workspace_not_found');
+      const path = c.req.query('path');
+      if (!path) throw refusal(400, 'path required');
+      const content = await readWorkspaceFile(dir, path, { maxBytes: MAX_CHARS * MAX_BYTES_PER_CHAR }).catch((error: unknown) => {
+        if (error instanceof UnfitFileError && error.code === 'file_too_large') throw tooLarge(error.bytes);
+        return failedAs(log, 'files.read_failed', 'read_failed')(error);
+      });
+      if (content === undefined) throw refusal(404, 'file_not_found');
+      if (content.length > MAX_CHARS) throw tooLarge(content.length);
+      return c.json({ path, content });
+    });

@@ -1,0 +1,60 @@
+import { Hono } from 'hono';
+import { isRecord } from '@corvask/base/is-record.ts';
+import { HttpError } from '../../core/http-error.ts';
+import type { WorkspaceLifecycleResult } from '../../workspaces/lifecycle/offboarding-assessment.ts';
+import type { WorkspaceLifecycleManager } from '../../workspaces/lifecycle/workspace-lifecycle.ts';
+import { refusal, safeJson, validIds } from './session-request.ts';
+import { failedAs, type RouteLog } from './workspace-request.ts';
+
+export interface WorkspaceLifecycleService {
+  lifecycle: Pick<WorkspaceLifecycleManager, 'assess' | 'offboard' | 'restore' | 'purge' | 'listDeparted'>;
+  /** The web applications that run in workspaces. */
+  harnessSurfaces: { stopWorkspace(workspaceId: string): Promise<unknown> };
+}
+
+/** Throws the answer to a refusal. */
+function done(result: WorkspaceLifecycleResult) {
+  if (result.ok) return result;
+  const { code, message, assessment } = result;
+  throw new HttpError(code === 'not_found' ? 404 : 409, code, { message, assessment });
+}
+
+const textsOf = (value: unknown): Record<string, string> | undefined =>
+  isRecord(value)
+    ? Object.fromEntries(Object.entries(value).filter((entry): entry is [string, string] => typeof entry[1] === 'string'))
+    : undefined;
+const text = (value: unknown): string | undefined => (typeof value === 'string' ? value : undefined);
+
+/** Sends workspaces away, brings them back and deletes them. Mounted under `/api/workspaces`. */
+export function workspaceLifecycleRoutes({ service, log }: { service: WorkspaceLifecycleService; log: RouteLog }) {
+  const { lifecycle, harnessSurfaces } = service;
+
+  /** What runs in the directory must not stay behind when that moves away. */
+  async function offboard(request: Parameters<typeof lifecycle.offboard>[0]) {
+    await harnessSurfaces.stopWorkspace(request.id);
+    return done(await lifecycle.offboard(request));
+  }
+
+  return new Hono()
+    .get('/departed', (c) => c.json({ workspaces: lifecycle.listDeparted() }))
+    .post('/departed/:id/restore', async (c) => {
+      const restored = lifecycle.restore(validIds(c.req.param()).id);
+      return c.json(done(await restored.catch(failedAs(log, 'workspace.restore_failed', 'restore_failed', 'error'))));
+    })
+    .delete('/departed/:id', async (c) => {
+      const purged = lifecycle.purge(validIds(c.req.param()).id);
+      return c.json(done(await purged.catch(failedAs(log, 'workspace.purge_failed', 'purge_failed', 'error'))));
+    })
+    .get('/:id/offboarding', async (c) => {
+      const assessment = await lifecycle.assess(validIds(c.req.param()).id);
+      if (assessment === undefined) throw refusal(404, 'not_found');
+      return c.json({ assessment });
+    })
+    .post('/:id/offboard', async (c) => {
+      const { id } = validIds(c.req.param());
+      const { reason, notes, successors } = await safeJson(c);
+      const offboarded = offboard({ id, reason: text(reason), notes: text(notes), successors: textsOf(successors) });
+      return c.json(await offboarded.catch(failedAs(log, 'workspace.offboard_failed', 'offboard_failed', 'error')));
+    })
+    .delete('/:id', async (c) => c.json(await offboard({ id: validIds(c.req.param()).id })));
+}

@@ -1,0 +1,62 @@
+// What the routes of workspaces have in common.
+import { errorCode, errorMessage } from '@corvask/base/error-code.ts';
+import { isRecord } from '@corvask/base/is-record.ts';
+import { HttpError } from '../../core/http-error.ts';
+import type { LogLevel, StructuredLogger } from '../../core/logger.ts';
+import type { WorkspaceMeta, WorkspaceRegistry } from '../../workspaces/lifecycle/workspace-registry.ts';
+import { PathTraversal } from '../../workspaces/workspace-files.ts';
+import { refusal, validIds } from './session-request.ts';
+
+/** The workspace that a path names. */
+export function activeWorkspace(registry: Pick<WorkspaceRegistry, 'get'>, id: string, missing = 'not_found'): WorkspaceMeta {
+  const workspace = registry.get(validIds({ id }).id);
+  if (workspace === undefined) throw refusal(404, missing);
+  return workspace;
+}
+
+export type RouteLog = Pick<StructuredLogger, 'info' | 'warn' | 'error'>;
+
+/** For what can go wrong in a route: answers it with a code of its own, and tells the log why. */
+export const failedAs =
+  (log: RouteLog, event: string, code: string, level: Exclude<LogLevel, 'debug'> = 'warn') =>
+  (err: unknown): never => {
+    if (err instanceof HttpError) throw err;
+    if (err instanceof PathTraversal) throw refusal(400, 'invalid_path', err.message);
+    log[level](event, { err });
+    throw refusal(500, code, errorMessage(err));
+  };
+
+/** How the refusals of a reviewed change are answered, by their code. */
+export const reviewRefusals: Readonly<Record<string, number>> = {
+  not_found: 404,
+  busy: 409,
+  staged_changes: 409,
+  working_tree_changes: 409,
+  stale_plan: 409,
+  offboard_failed: 409,
+  unsupported: 400,
+  already_current: 400,
+  unresolved_conflict: 400,
+  invalid_resolution: 400,
+  same_workspace: 400,
+  no_update: 400,
+  unknown_release: 400,
+  merge_conflicts: 400,
+  incompatible: 400,
+};
+
+/** The same for a reviewed change. With a refusal goes the plan as it is now, where there is one. */
+export const reviewFailedAs =
+  (log: RouteLog, event: string, code: string, statuses = reviewRefusals) =>
+  (error: unknown): never => {
+    const refused = errorCode(error) ?? '';
+    if (!Object.hasOwn(statuses, refused)) return failedAs(log, event, code, 'error')(error);
+    const { plan } = error as { plan?: object };
+    throw new HttpError(statuses[refused] ?? 400, refused, { message: errorMessage(error), plan });
+  };
+
+/** The entries of a choice that are one of these words. */
+export const choicesOf = <Word extends string>(value: unknown, words: readonly Word[]): Record<string, Word> | undefined =>
+  isRecord(value)
+    ? Object.fromEntries(Object.entries(value).filter((entry): entry is [string, Word] => words.some((word) => word === entry[1])))
+    : undefined;

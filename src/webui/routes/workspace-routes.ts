@@ -1,0 +1,61 @@
+import { Hono } from 'hono';
+import type { ProviderModelCatalogStore } from '../../ai-providers/model-catalog.ts';
+import type { StructuredLogger } from '../../core/logger.ts';
+import type { Roots } from '../../core/paths.ts';
+import type { SessionTakeovers } from '../../workspaces/sessions/session-takeovers.ts';
+import { agentAccessRoutes, type AgentAccessService } from './agent-access.ts';
+import { agentConfigRoutes } from './agent-config.ts';
+import { agentRoutes, type AgentsService } from './agents.ts';
+import { defaultWorkspaceRoutes, type DefaultWorkspacesService } from './default-workspaces.ts';
+import { sessionControlRoutes, type SessionControlOptions } from './session-controls.ts';
+import { sessionDirectoryRoutes, type SessionDirectoryService } from './session-directory.ts';
+import type { SessionService } from './session-service.ts';
+import { sessionTakeoverRoutes } from './session-takeovers.ts';
+import { stickerRoutes, type StickerService } from './stickers.ts';
+import { templateRoutes, type TemplateService } from './templates.ts';
+import { workspaceAbsorbRoutes, type WorkspaceAbsorbService } from './workspace-absorb.ts';
+import { workspaceContentRoutes } from './workspace-content.ts';
+import { workspaceFilesRoutes, type WorkspaceFilesService } from './workspace-files.ts';
+import { workspaceLifecycleRoutes, type WorkspaceLifecycleService } from './workspace-lifecycle.ts';
+import { createWorkspaceSessionRoutes } from './workspace-sessions.ts';
+import { workspaceUpgradeRoutes, type WorkspaceUpgradeService } from './workspace-upgrades.ts';
+import { workspacesRoutes, type WorkspacesService } from './workspaces.ts';
+
+/** What the routes under `/api/workspaces` use of the workspace service. */
+export type WorkspaceRouteService = SessionService & {
+  executions: SessionControlOptions['executions'] & { takeovers: SessionTakeovers };
+} & (TemplateService & AgentsService & WorkspacesService & DefaultWorkspacesService & WorkspaceFilesService & SessionDirectoryService) &
+  (WorkspaceLifecycleService & WorkspaceUpgradeService & WorkspaceAbsorbService & StickerService & AgentAccessService);
+
+export interface WorkspaceRouteOptions {
+  service: WorkspaceRouteService;
+  roots: Pick<Roots, 'home' | 'appHome'>;
+  env: NodeJS.ProcessEnv;
+  modelCatalog: Pick<ProviderModelCatalogStore, 'read'>;
+  log: StructuredLogger;
+}
+
+/** All that the owner does with workspaces and what runs in them. The first route that fits a path answers it. */
+export function createWorkspaceRoutes({ service, roots, env, modelCatalog, log }: WorkspaceRouteOptions) {
+  const { sessionRegistry: sessions, executions, registry } = service;
+  const options = { service, ...roots, env, modelCatalog, log };
+  const routers = [
+    sessionTakeoverRoutes({ sessions, takeovers: executions.takeovers }),
+    new Hono().route('/stickers', stickerRoutes(options)),
+    templateRoutes(options),
+    agentRoutes(options),
+    workspacesRoutes(options),
+    workspaceLifecycleRoutes(options),
+    defaultWorkspaceRoutes(options),
+    workspaceUpgradeRoutes(options),
+    workspaceAbsorbRoutes(options),
+    workspaceFilesRoutes(options),
+    workspaceContentRoutes((id) => registry.get(id)?.dir),
+    sessionDirectoryRoutes(options),
+    sessionControlRoutes({ sessions, executions }),
+    createWorkspaceSessionRoutes(options),
+    agentAccessRoutes(options),
+    agentConfigRoutes(options),
+  ];
+  return routers.reduce((all, router) => all.route('/', router), new Hono());
+}
