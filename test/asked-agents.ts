@@ -6,7 +6,14 @@ import type { CliAdapter } from '#src/workspaces/cli-adapter.ts';
 import { createWorkspaceConversationControl, type ConversationService } from '#src/workspaces/conversation-control.ts';
 import { buildDispatchCommunication } from '#src/workspaces/dispatch-communication.ts';
 import { headlessLogPaths, HeadlessTaskRegistry, type HeadlessCompletion } from '#src/workspaces/headless-task-registry.ts';
+import { snapshotBoardIssue, type IssueBoardSnapshot, type IssueNameMatch } from '#src/workspaces/issues/issue-board.ts';
 import { IssueChangeTracker } from '#src/workspaces/issues/issue-change-tracker.ts';
+import { readIssueComments } from '#src/workspaces/issues/issue-comments.ts';
+import { bareIssueDetail, type IssueDetail } from '#src/workspaces/issues/issue-detail.ts';
+import { createIssueDiscussion } from '#src/workspaces/issues/issue-discussion.ts';
+import type { IssueRecord } from '#src/workspaces/issues/issue-document.ts';
+import { issueRunRecord } from '#src/workspaces/issues/issue-runs.ts';
+import { readWorkspaceIssues } from '#src/workspaces/issues/workspace-issues.ts';
 import type { WorkspaceLifecycle } from '#src/workspaces/lifecycle/workspace-catalog.ts';
 import type { WorkspaceMeta } from '#src/workspaces/lifecycle/workspace-registry.ts';
 import { ScheduleMarkerStore } from '#src/workspaces/schedule/schedule-markers.ts';
@@ -14,6 +21,7 @@ import { ScheduleScanner } from '#src/workspaces/schedule/schedule-scanner.ts';
 import { ResumeRegistry } from '#src/workspaces/sessions/resume-registry.ts';
 import { SessionDossiers } from '#src/workspaces/sessions/session-dossiers.ts';
 import { writeJson } from '@corvask/base/json-file.ts';
+import type { OwnerChatMessage } from '@corvask/connector-protocol/owner-chat.ts';
 import { manualClock } from '@corvask/testing/manual-clock.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { recordedLogger } from './recorded-logger.ts';
@@ -107,9 +115,47 @@ export async function askedAgents(files: Record<string, unknown> = {}) {
     replyToIssue: (comment) => scanner.runIssueComment(comment),
   };
 
+  const conversation = createWorkspaceConversationControl({ service, home: home.root, log, clock });
+  const connector = { sendOwnerMessage: async (message: OwnerChatMessage) => void sent.push(message) };
+  const sent: OwnerChatMessage[] = [];
+
+  /** The views of Issues, without what the service adds of schedules and Sessions. */
+  const issuesOf = async (wsId: string): Promise<IssueRecord[]> => {
+    const read = await readWorkspaceIssues(home.path(wsId));
+    return read.ok ? read.issues : [];
+  };
+  const views = {
+    async issuesSnapshot(): Promise<IssueBoardSnapshot> {
+      const boards = workspaces.map(async ({ id: wsId, tag }) => {
+        return { wsId, tag, status: 'ok', issues: (await issuesOf(wsId)).map((issue) => snapshotBoardIssue(issue)) } as const;
+      });
+      return { workspaces: await Promise.all(boards), duplicateNames: [] };
+    },
+    async issueDetail(workspaceId: string, issueId: string): Promise<IssueDetail | undefined> {
+      const issue = (await issuesOf(workspaceId)).find(({ id }) => id === issueId);
+      const thread = await readIssueComments(home.path(workspaceId), issueId);
+      const runs = headlessTasks.list({ issue: { workspaceId, issueId } }).map((task) => issueRunRecord(task, true));
+      return issue && { ...bareIssueDetail(issue, thread.ok ? thread.comments : []), runs };
+    },
+    async resolveIssuesByName(name: string): Promise<IssueNameMatch[]> {
+      const found = workspaces.map(async ({ id: wsId, tag: wsTag }) =>
+        (await issuesOf(wsId))
+          .filter(({ id, title }) => [id, title].some((known) => known.toLowerCase() === name.trim().toLowerCase()))
+          .map(({ id, title }) => ({ wsId, wsTag, id, title })),
+      );
+      return (await Promise.all(found)).flat();
+    },
+  };
+
   return {
     ...stores,
+    ...views,
     registry,
+    /** What the owner's chats were sent. */
+    sent,
+    connector,
+    conversation,
+    issueDiscussion: createIssueDiscussion({ conversation, provenanceStore, connector, log, clock }),
     home,
     log,
     logged,
@@ -125,8 +171,6 @@ export async function askedAgents(files: Record<string, unknown> = {}) {
     requests,
     /** The stores as a later start of the runtime finds them. */
     load,
-    conversation: createWorkspaceConversationControl({ service, home: home.root, log, clock }),
-
     /** A Session that can go on. */
     async session(resumeId: string, wsId = 'desk', agent = 'claude') {
       await resumeRegistry.ensure({ resumeId, wsId, agent, agentSessionId: `native-${resumeId}` });

@@ -53,9 +53,6 @@ test('every calculation in the texts gives a figure', async () => {
   }
 });
 
-/** Commands whose tools are still to come. */
-const notYet = /^(issue_|inbox_ask)/;
-
 const groups = {
   trading: createTradingTools({} as UTAManagerSDK),
   ...marketTools({ market: { clients: {} } as MarketData, news: {} as NewsProvider, vendors: {} as VendorOptions, clock: systemClock }),
@@ -72,8 +69,7 @@ const fieldOf = (tool: Tool, flag: string) =>
 test('every command leads to a tool whose flags cannot be mixed up, and whose description names no others', () => {
   for (const name of new Set(Object.values(CLI_EXPORTS).flatMap((cliExport) => [...toolNamesOf(cliExport)]))) {
     const tool = tools.get(name);
-    expect([name, tool === undefined]).toEqual([name, notYet.test(name)]);
-    if (tool === undefined) continue;
+    if (tool === undefined) throw new Error(`there is no tool ${name}`);
     const flags = Object.keys(fieldsOf(tool)).map(plain);
     expect([name, new Set([...flags, ...flags.map((flag) => `${flag}file`)]).size]).toEqual([name, 2 * flags.length]);
     if (!isWorkspaceTool(name)) continue;
@@ -92,12 +88,12 @@ test('there is every command that the texts show, and it takes the flags', () =>
     expect(name, `${file}: ${line}`).toBeDefined();
     const tool = tools.get(name!);
     // Without flags, a text only speaks of the command.
-    if (tool === undefined || flags.length === 0) continue;
+    if (tool === undefined || flags.length === 0 || flags.some(([flag]) => flag === 'help')) continue;
     const args = flags.map(([flag, value = 'true']) => {
       const field = fieldOf(tool, flag) ?? flag;
       const type = fieldsOf(tool)[field]?.type ?? '';
       if (type === 'array') return [field, [value]]; // one of its values
-      return [field, ['number', 'integer', 'boolean', 'object'].includes(type) ? JSON.parse(value) : value];
+      return [field, ['number', 'integer', 'boolean', 'object'].includes(type) || value.startsWith('{') ? JSON.parse(value) : value];
     });
     expect(toolArguments(tool).safeParse(Object.fromEntries(args)).error, `${file}: ${line}`).toBeUndefined();
   }

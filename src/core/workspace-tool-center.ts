@@ -1,5 +1,9 @@
 import type { WorkspaceConversationControl } from '../workspaces/conversation-control.ts';
 import type { HeadlessTaskRecord } from '../workspaces/headless-task-registry.ts';
+import type { IssueBoardSnapshot, IssueNameMatch } from '../workspaces/issues/issue-board.ts';
+import type { IssueChangeTracker } from '../workspaces/issues/issue-change-tracker.ts';
+import type { IssueDetail } from '../workspaces/issues/issue-detail.ts';
+import type { IssueDiscussion } from '../workspaces/issues/issue-discussion.ts';
 import type { WorkspaceMeta } from '../workspaces/lifecycle/workspace-registry.ts';
 import type { SessionDirectory } from '../workspaces/sessions/session-directory.ts';
 import type { HarnessUpgrades } from '../workspaces/upgrades/harness-upgrades.ts';
@@ -51,6 +55,15 @@ export interface WorkspaceToolContext {
     forTurn(taskId: string): () => void;
   };
 
+  /** The Issues of all workspaces. */
+  board: {
+    snapshot(): Promise<IssueBoardSnapshot>;
+    detail(workspaceId: string, issueId: string): Promise<IssueDetail | undefined>;
+    /** By id or title, in any letter case. */
+    resolveByName(name: string): Promise<IssueNameMatch[]>;
+  };
+  issueTracker: Pick<IssueChangeTracker, 'change'>;
+  issueDiscussion: Pick<IssueDiscussion, 'post'>;
   issueRuns: {
     /** Runs a scheduled Issue now, or its failed run `retryRunId` once more. */
     start(workspaceId: string, issueId: string, retryRunId?: string): Promise<{ taskId: string }>;

@@ -2,6 +2,8 @@ import type { InboxOrigin } from '../core/inbox-origin.ts';
 import type { ArtifactProvenanceStore } from '../core/provenance-store.ts';
 import type { WorkspaceInventoryRow, WorkspaceToolContext, WorkspaceUpgrades } from '../core/workspace-tool-center.ts';
 import type { WorkspaceConversationControl } from '../workspaces/conversation-control.ts';
+import type { IssueChangeTracker } from '../workspaces/issues/issue-change-tracker.ts';
+import type { IssueDiscussion } from '../workspaces/issues/issue-discussion.ts';
 import type { WorkspaceRuntimeActivity } from '../workspaces/lifecycle/offboarding-assessment.ts';
 import type { WorkspaceMeta, WorkspaceRegistry } from '../workspaces/lifecycle/workspace-registry.ts';
 import type { SessionWaits } from '../workspaces/service/session-waits.ts';
@@ -30,6 +32,11 @@ export interface ToolWorkspaceService extends CallerRecords {
   setSessionDisplayName(change: { wsId: string; resumeId: string; displayName: string }): Promise<ResumeIdentityRecord>;
   conversation: Pick<WorkspaceConversationControl, 'ask' | 'read' | 'wait'>;
   sessionWaits: Pick<SessionWaits, 'begin'>;
+  issueTracker: Pick<IssueChangeTracker, 'change'>;
+  issueDiscussion: Pick<IssueDiscussion, 'post'>;
+  issuesSnapshot: WorkspaceToolContext['board']['snapshot'];
+  issueDetail: WorkspaceToolContext['board']['detail'];
+  resolveIssuesByName: WorkspaceToolContext['board']['resolveByName'];
   /** `resumeId` is the Session that asks. */
   startIssueRun(workspaceId: string, issueId: string, retryRunId?: string, resumeId?: string): Promise<{ taskId: string }>;
 }
@@ -74,6 +81,13 @@ export function workspaceToolContext({ service, workspace, origin, ...shared }: 
         return task?.status === 'running' ? service.sessionWaits.begin(origin?.resumeId, task.resumeId) : () => undefined;
       },
     },
+    board: {
+      snapshot: () => service.issuesSnapshot(),
+      detail: (workspaceId, issueId) => service.issueDetail(workspaceId, issueId),
+      resolveByName: (name) => service.resolveIssuesByName(name),
+    },
+    issueTracker: service.issueTracker,
+    issueDiscussion: service.issueDiscussion,
     issueRuns: { start: (workspaceId, issueId, retryRunId) => service.startIssueRun(workspaceId, issueId, retryRunId, origin?.resumeId) },
   };
 }

@@ -1,4 +1,5 @@
 import type { WorkspaceToolFactory } from '../core/workspace-tool-center.ts';
+import { inboxAskFactory, issueAskFactory } from './artifact-requests.ts';
 import { provenanceShowFactory, sessionRenameFactory, sessionSignatureFactory } from './accountability.ts';
 import {
   conversationAskFactory,
@@ -8,6 +9,8 @@ import {
   conversationReadFactory,
 } from './conversations.ts';
 import { entitySearchFactory, entityUpsertFactory } from './entities.ts';
+import { issueListFactory, issueRetryFactory, issueRunNowFactory, issueShowFactory } from './issue-board.ts';
+import { issueCommentFactory, issueCreateFactory, issueUpdateFactory } from './issues.ts';
 import { inboxPushFactory, inboxReadFactory } from './inbox.ts';
 import { workspaceListFactory, workspacePathFactory, workspaceSessionsFactory } from './peers.ts';
 import { nerithHarnessUpgradeFactory, workspaceTemplateUpgradeFactory } from './upgrades.ts';
@@ -23,6 +26,13 @@ export const workspaceToolFactories: readonly WorkspaceToolFactory[] = [
   nerithHarnessUpgradeFactory,
   entityUpsertFactory,
   entitySearchFactory,
+  issueUpdateFactory,
+  issueCommentFactory,
+  issueCreateFactory,
+  issueListFactory,
+  issueShowFactory,
+  issueRunNowFactory,
+  issueRetryFactory,
   sessionSignatureFactory,
   sessionRenameFactory,
   provenanceShowFactory,
@@ -31,4 +41,6 @@ export const workspaceToolFactories: readonly WorkspaceToolFactory[] = [
   conversationAwaitFactory,
   conversationCollectFactory,
   conversationReadFactory,
+  inboxAskFactory,
+  issueAskFactory,
 ];

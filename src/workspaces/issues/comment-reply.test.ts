@@ -7,7 +7,7 @@ import { settleLeftOpen } from '../service/left-open.ts';
 import { AgentConversationLog } from '../sessions/conversation-log.ts';
 import { recordIssueCommentReply } from './comment-reply.ts';
 import { readIssueComments, type IssueComment } from './issue-comments.ts';
-import { createIssueDiscussion, NOT_STARTED } from './issue-discussion.ts';
+import { NOT_STARTED } from './issue-discussion.ts';
 
 const issueFile = 'desk/.nerith/issues/gold.md';
 const human = { kind: 'human' } as const;
@@ -19,9 +19,8 @@ async function discussion(settings = 'assignee: "@resume-ada"') {
   const [workspace] = at.workspaces;
   if (workspace === undefined) throw new Error('no workspace');
   await at.session('resume-ada');
-  const discussions = createIssueDiscussion({ ...at, connector: { sendOwnerMessage: async () => undefined } });
   const post = (source: ConversationSource = human, text = 'And silver?') =>
-    discussions.post({
+    at.issueDiscussion.post({
       workspace,
       issueId: 'gold',
       author: source.kind === 'session' ? `@${source.resumeId}` : 'human',

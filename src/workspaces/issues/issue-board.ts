@@ -36,6 +36,14 @@ export interface IssueBoardSnapshot {
   duplicateNames: string[];
 }
 
+/** An Issue that somebody named. */
+export interface IssueNameMatch {
+  wsId: string;
+  wsTag: string;
+  id: string;
+  title: string;
+}
+
 /** The settings that every view of an Issue shows; those that it does not have are left out. */
 export function shownSettings(issue: IssueRecord): Settings {
   const { id, title, status, priority, assignee, agent, credential, credentialSource, model, effort, timeout } = issue;

@@ -1,0 +1,182 @@
+// How agents see the Issues of all workspaces, and have them run.
+import { errorCode, errorMessage } from '@corvask/base/error-code.ts';
+import * as z from 'zod';
+import type { ToolCallOptions } from '../core/tool-center.ts';
+import type { WorkspaceToolContext } from '../core/workspace-tool-center.ts';
+import { flattenBoardRows, type FlatIssueRow, type InvalidBoardWorkspace } from '../workspaces/issues/issue-board.ts';
+import { readIssueComments } from '../workspaces/issues/issue-comments.ts';
+import type { IssueDetail } from '../workspaces/issues/issue-detail.ts';
+import { isTerminalStatus } from '../workspaces/issues/issue-document.ts';
+import { ISSUE_PRIORITIES, type IssuePriority, type IssueStatus } from '../workspaces/issues/issue-frontmatter.ts';
+import { readOneIssue } from '../workspaces/issues/workspace-issues.ts';
+import { awaitedTurn } from './conversations.ts';
+import { ToolRefusal, workspaceTool } from './workspace-tool.ts';
+
+const DEFAULT_LIMIT = 8;
+const MAX_LIMIT = 50;
+
+const text = z.string().min(1);
+const modes = z.enum(['summary', 'detailed']);
+
+/** What is under way comes first. */
+const statusOrder: readonly IssueStatus[] = ['in_progress', 'todo', 'backlog', 'done', 'canceled'];
+const focusPriorities: readonly IssuePriority[] = ['urgent', 'high', 'medium'];
+const { compare } = new Intl.Collator('en');
+
+const compareRows = (a: FlatIssueRow, b: FlatIssueRow): number =>
+  ISSUE_PRIORITIES.indexOf(a.priority) - ISSUE_PRIORITIES.indexOf(b.priority) ||
+  statusOrder.indexOf(a.status) - statusOrder.indexOf(b.status) ||
+  Number(a.scheduled) - Number(b.scheduled) ||
+  compare(a.workspace.tag, b.workspace.tag) ||
+  compare(a.id, b.id);
+
+export const issueListFactory = workspaceTool({
+  name: 'issue_list',
+  description: [
+    'List the issue board for agent startup.',
+    'The summary is small: the Issues of this Workspace, and the active ones of the others that are urgent, high or medium. The rest, such as scheduled routine of low priority, is only counted. Use detailed for an audit of the whole board.',
+  ].join('\n\n'),
+  inputSchema: z.object({
+    mode: modes.optional().describe('summary (default) returns a short startup-safe focus list; detailed returns every row.'),
+    limit: z
+      .int()
+      .min(1)
+      .max(MAX_LIMIT)
+      .optional()
+      .describe(`Max summary focus rows (default ${DEFAULT_LIMIT}; ignored in detailed mode).`),
+  }),
+  async execute({ mode = 'summary', limit = DEFAULT_LIMIT }, { board, workspaceId }) {
+    const { rows, invalid } = flattenBoardRows(await board.snapshot());
+    const sorted = rows.toSorted(compareRows);
+    if (mode === 'detailed') return { mode, count: rows.length, issues: sorted, invalid };
+    return summaryOf(sorted, invalid, { workspaceId, limit });
+  },
+});
+
+const isUrgent = ({ priority }: FlatIssueRow): boolean => focusPriorities.includes(priority);
+
+function summaryOf(
+  rows: readonly FlatIssueRow[],
+  invalid: readonly InvalidBoardWorkspace[],
+  { workspaceId, limit }: { workspaceId: string; limit: number },
+): object {
+  const active = rows.filter(({ status }) => !isTerminalStatus(status));
+  const focus = active.filter((row) => row.workspace.wsId === workspaceId || isUrgent(row)).slice(0, limit);
+  const hidden = active.filter((row) => !focus.includes(row));
+  const hiddenLowPriority = hidden.filter((row) => !isUrgent(row)).length;
+  return {
+    mode: 'summary',
+    summary: {
+      total: rows.length,
+      focus: focus.length,
+      hiddenActive: hidden.length,
+      hiddenLowPriority,
+      hiddenOverflow: hidden.length - hiddenLowPriority,
+      terminal: rows.length - active.length,
+      invalid: invalid.length,
+    },
+    issues: focus.map(({ id, title, status, priority, assignee, scheduled, workspace, nameCollision }) => ({
+      id,
+      title,
+      status,
+      priority,
+      assignee,
+      scheduled,
+      workspace: workspace.tag,
+      ...(nameCollision && { nameCollision }),
+    })),
+    invalid: invalid.map(({ tag: workspace, error }) => ({ workspace, ...(error !== undefined && { error }) })),
+    hint: 'Summary shows local issues plus active urgent/high/medium rows. Use `nerith issue list --mode detailed` for the full board, then `nerith issue show --id <id>` before acting.',
+  };
+}
+
+export const issueShowFactory = workspaceTool({
+  name: 'issue_show',
+  description: [
+    'Show one issue from the global board in full — resolved by its NAME.',
+    'The name is an id or a title, in any letter case, and is looked up in every Workspace. The summary has the Issue with short references to its runs and reports; detailed has the prompt of each run and the reports in full.',
+    'When Issues of several Workspaces have that name, `ambiguous` lists them {wsId, wsTag, id, title}: choose one, and call again.',
+    'Use this before updating or commenting.',
+  ].join('\n\n'),
+  inputSchema: z.object({
+    id: text.describe("The issue's name to show — its id OR title (case-insensitive)."),
+    mode: modes.default('summary'),
+  }),
+  async execute({ id, mode }, context) {
+    const found = await context.board.resolveByName(id);
+    if (found.length > 1) return { ambiguous: found };
+    const detail = found[0] && (await context.board.detail(found[0].wsId, found[0].id));
+    if (detail === undefined) return ownIssue(id, context);
+    return { mode, ...(mode === 'detailed' ? detail : summaryOfIssue(detail)) };
+  },
+});
+
+const summaryOfIssue = ({ issue, runs, inboxReports, provenance }: IssueDetail) => ({
+  issue,
+  runs: runs.map(({ taskId, resumeId, parentTaskId, agent, status, startedAt, durationMs, error, output, resumable }) => {
+    return { taskId, resumeId, parentTaskId, agent, status, startedAt, durationMs, error, output, resumable };
+  }),
+  inboxReports: inboxReports.map(({ id, workspaceId, workspaceLabel, ts, body, fileRevisions, origin }) => {
+    return { id, workspaceId, workspaceLabel, ts, body, fileRevisions, origin };
+  }),
+  provenance,
+  hint: 'Use --mode detailed only when you need every execution prompt and full report metadata.',
+});
+
+/** What the board does not show may still be a file that its workspace is just writing, or has to repair. */
+async function ownIssue(id: string, { workspaceId, resolveWorkspace }: WorkspaceToolContext): Promise<object> {
+  const workspace = resolveWorkspace(workspaceId);
+  if (workspace === undefined) throw new ToolRefusal(`cannot locate this workspace (${workspaceId})`);
+  const read = await readOneIssue(workspace.dir, `${id}.md`);
+  if (read === undefined) throw new ToolRefusal(`no such issue: ${id}`);
+  if (!read.ok) throw new ToolRefusal(read.error);
+  const thread = await readIssueComments(workspace.dir, id);
+  if (!thread.ok) throw new ToolRefusal(thread.error);
+  return { issue: read.issue, comments: thread.comments };
+}
+
+const runFields = {
+  id: text.describe('Issue id or title on the global board.'),
+  wsId: text.optional().describe('Workspace id to disambiguate matching Issues.'),
+  await: z.boolean().default(false).describe('Wait for completion; otherwise return taskId immediately.'),
+};
+
+export const issueRunNowFactory = workspaceTool({
+  name: 'issue_run',
+  description:
+    'Run a live scheduled Issue now using its canonical What and configured owner/runtime. Preserves schedule cadence; rejects overlapping runs.',
+  inputSchema: z.object(runFields),
+  execute: (args, context, options) => runIssue(args, context, options),
+});
+
+export const issueRetryFactory = workspaceTool({
+  name: 'issue_retry',
+  description:
+    'Retry the latest failed or interrupted Issue run using its current canonical What and owner. Preserves schedule cadence and records retry lineage.',
+  inputSchema: z.object({ ...runFields, runId: text.describe('Exact latest failed or interrupted taskId to retry.') }),
+  execute: (args, context, options) => runIssue(args, context, options),
+});
+
+async function runIssue(
+  { id, wsId, runId, await: isAwaited }: z.output<z.ZodObject<typeof runFields>> & { runId?: string },
+  { board, issueRuns, conversation, beginWait }: WorkspaceToolContext,
+  { signal }: ToolCallOptions,
+): Promise<object> {
+  const found = (await board.resolveByName(id)).filter((match) => wsId === undefined || match.wsId === wsId);
+  const [issue, ...more] = found;
+  if (issue === undefined) throw new ToolRefusal('Issue not found');
+  if (more.length > 0) {
+    const candidates = found.map((match) => ({ wsId: match.wsId, id: match.id, title: match.title }));
+    throw new ToolRefusal('Issue name is ambiguous; specify --ws-id', { candidates });
+  }
+  const { taskId } = await issueRuns.start(issue.wsId, issue.id, runId).catch((error: unknown) => {
+    throw new ToolRefusal(errorMessage(error), { code: errorCode(error) });
+  });
+  const started = { workspaceId: issue.wsId, issueId: issue.id };
+  if (!isAwaited) return { ...started, taskId, next: `nerith conversation read --task-id ${taskId}` };
+  using waits = new DisposableStack();
+  waits.defer(beginWait.forTurn(taskId));
+  const run = await conversation.wait(taskId, { signal });
+  if (run === null) throw new ToolRefusal('Dispatched run is unavailable', { taskId });
+  return { ...started, ...awaitedTurn(run) };
+}
