@@ -1,7 +1,7 @@
 // Starts an agent the way the system does, with a stand-in for its model that remembers what reached it.
 import { randomUUID } from 'node:crypto';
 import { readFileSync } from 'node:fs';
-import { modelEndpoint } from '@corvask/testing/model-endpoint.ts';
+import { modelEndpoint, type ModelEndpointOptions } from '@corvask/testing/model-endpoint.ts';
 import { createLogger, LEVELS } from '#src/core/logger.ts';
 import { prepareAgentRuntimeWorkspace } from '#src/workspaces/adapter-registry.ts';
 import type { AdapterLaunchContext, CliAdapter, ResumeIntent } from '#src/workspaces/cli-adapter.ts';
@@ -26,8 +26,8 @@ export interface AgentTurn {
 
 export type AgentStage = Awaited<ReturnType<typeof openAgentStage>>;
 
-export async function openAgentStage(adapter: CliAdapter, cwd: string) {
-  const endpoint = await modelEndpoint();
+export async function openAgentStage(adapter: CliAdapter, cwd: string, model: ModelEndpointOptions = {}) {
+  const endpoint = await modelEndpoint(model);
   const wires = { anthropic: endpoint.url, 'openai-chat': `${endpoint.url}/v1`, 'openai-responses': `${endpoint.url}/v1` };
   const runtime = await createSessionRuntimeBinding({
     adapter,

@@ -6,6 +6,7 @@ import { createBuiltinAdapterRegistry } from '#src/workspaces/adapters/builtin.t
 import { userHome } from '#src/workspaces/launch/user-paths.ts';
 import { MODEL, openAgentStage, type AgentTurn } from './agent-stage.ts';
 import { nameSession } from './session-names.ts';
+import { tryWebConversation } from './web-conversation.ts';
 
 export interface CheckResult {
   name: string;
@@ -121,6 +122,8 @@ await check('prompts', async () => {
   const counts = Map.groupBy(arrivals.flat(), (form) => form);
   return [...counts].map(([form, { length }]) => `${length} ${form}`).join(', ');
 });
+
+await check('web', () => tryWebConversation(adapter, cwd));
 
 /** In a session of its own, and again when that is resumed. */
 async function arrivalsOf(prompt: string): Promise<string[]> {
