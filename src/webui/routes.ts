@@ -8,6 +8,7 @@ import type { WebChannels } from '../core/web-channels.ts';
 import type { WorkspaceService } from '../core/workspace-service.ts';
 import type { ToolGateway } from '../server/tool-gateway.ts';
 import { createBuiltinAdapterRegistry } from '../workspaces/adapters/builtin.ts';
+import { createAgentStatusRoutes } from './routes/agent-status.ts';
 import { createBarsRoutes } from './routes/bars.ts';
 import { createChannelsRoutes } from './routes/channels.ts';
 import { createConfigRoutes } from './routes/config.ts';
@@ -64,6 +65,7 @@ export function webRoutes({ context, roots, project, env, workspaces, tools, cha
     // Asking the process for each variable takes longer than the rest of the answer.
     ['/api/version', versionRoutes({ ...env })],
     ['/api/nerith-project', nerithProjectRoutes(project)],
+    ['/api/agent-status', createAgentStatusRoutes(context.toolCallLog)],
     ['/api/workspaces', tools.manifestRoutes],
     ...workspaceRoutes(workspaces, surfaceGatewayPort),
   ];

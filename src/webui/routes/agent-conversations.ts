@@ -1,0 +1,10 @@
+import { Hono } from 'hono';
+import type { AgentConversationLog } from '../../workspaces/sessions/conversation-log.ts';
+import { positiveInteger } from './page-query.ts';
+
+/** What was asked of agents, and what they answered. */
+export const createAgentConversationRoutes = (log: Pick<AgentConversationLog, 'query'>): Hono =>
+  new Hono().get('/', async (c) => {
+    const { page, pageSize } = c.req.query();
+    return c.json(await log.query({ page: positiveInteger(page, 1), pageSize: Math.min(100, positiveInteger(pageSize, 50)) }));
+  });

@@ -1,0 +1,63 @@
+import { openInboxStore } from '../../core/inbox-store.ts';
+import { expect, test } from 'vitest';
+import { askedAgents } from '#test/asked-agents.ts';
+import { routeClient } from '#test/route-client.ts';
+import { createInquiryRoutes } from './inquiries.ts';
+
+async function inquiries() {
+  const at = await askedAgents({ 'desk/.nerith/issues/gold.md': '---\ntitle: Gold\n---\n\nLook.\n' });
+  await at.session('resume-ada');
+  const inboxStore = await openInboxStore({ home: at.home.root, log: at.log });
+  const sessionRegistry = { get: () => undefined };
+  const call = routeClient(createInquiryRoutes({ ...at, sessionRegistry }, inboxStore));
+  const report = (resumeId?: string) =>
+    inboxStore.append({ workspaceId: 'desk', body: 'Gold fell.', ...(resumeId && { origin: { kind: 'interactive', resumeId } }) });
+  return { ...at, call, report, [Symbol.asyncDispose]: () => at[Symbol.asyncDispose]() };
+}
+
+test('the owner asks about a report, and finds the answer with it', async () => {
+  await using at = await inquiries();
+  const path = `/inbox/${(await at.report('resume-ada')).id}`;
+  const [status, asked] = await at.call('POST', path, { prompt: ' Why? ' });
+  expect([status, asked]).toMatchObject([202, { status: 'dispatched', resumeId: 'resume-ada', resolution: { mode: 'exact' } }]);
+  expect(await at.call('GET', path)).toMatchObject([
+    200,
+    { inquiries: [{ status: 'running', assistantText: null, inquiry: { question: 'Why?' } }] },
+  ]);
+  await at.end((asked as { taskId: string }).taskId, { text: 'Because.' });
+  expect(await at.call('GET', path)).toMatchObject([
+    200,
+    { inquiries: [{ status: 'done', assistantText: 'Because.', progress: { blocks: [{ type: 'text', text: 'Because.' }] } }] },
+  ]);
+  expect(await at.call('GET', '/inbox/other')).toEqual([200, { inquiries: [] }]);
+});
+
+test('a question about an Issue goes to whom it is for', async () => {
+  await using at = await inquiries();
+  const ask = (body: object) => at.call('POST', '/issues/desk/gold', { prompt: 'Why?', ...body });
+  expect(await ask({ relation: 'creator', reconstruct: true })).toMatchObject([202, { resolution: { reason: 'missing-origin' } }]);
+  expect(at.requests[0]).toMatchObject({
+    prompt: expect.stringContaining('Question: Why?'),
+    inquiry: { subject: { relation: 'creator' } },
+  });
+  expect(await at.call('GET', '/issues/desk/gold')).toMatchObject([200, { inquiries: [{ status: 'running' }] }]);
+});
+
+test.for<[path: string, body: unknown, status: number, error: string]>([
+  ['/inbox/ENTRY', 'no JSON', 400, 'invalid_prompt'],
+  ['/inbox/ENTRY', { prompt: ' ' }, 400, 'invalid_prompt'],
+  ['/inbox/ENTRY', { prompt: 'x'.repeat(16_001) }, 400, 'invalid_prompt'],
+  ['/inbox/other', { prompt: 'Why?' }, 404, 'not_found'],
+  ['/inbox/ENTRY', { prompt: 'Why?' }, 409, 'unavailable'],
+  ['/issues/desk/gold', 'no JSON', 400, 'invalid_json'],
+  ['/issues/desk/gold', { prompt: 'Why?', relation: 'friend' }, 400, 'invalid_relation'],
+  ['/issues/desk/gold', { prompt: 'Why?', relation: 'run' }, 404, 'run_not_found'],
+  ['/issues/desk/gold', { prompt: 'Why?', relation: 'owner' }, 409, 'no_stable_owner'],
+  ['/issues/desk/lead', { prompt: 'Why?', relation: 'creator' }, 404, 'not_found'],
+  ['/issues/desk/go.ld', { prompt: 'Why?', relation: 'creator' }, 404, 'not_found'],
+])('POST %s %o is refused: %i %s', async ([path, body, status, error]) => {
+  await using at = await inquiries();
+  const { id } = await at.report('resume-gone');
+  expect(await at.call('POST', path.replace('ENTRY', id), body)).toEqual([status, expect.objectContaining({ error })]);
+  expect(at.requests).toEqual([]);
+});

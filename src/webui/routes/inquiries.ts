@@ -1,0 +1,119 @@
+import { Hono, type Context } from 'hono';
+import { HttpError, readJson } from '../../core/http-error.ts';
+import type { InboxStore } from '../../core/inbox-store.ts';
+import { isRecord } from '@corvask/base/is-record.ts';
+import type { ConversationAskInput, WorkspaceConversationControl } from '../../workspaces/conversation-control.ts';
+import type { ConversationTarget } from '../../workspaces/conversation.ts';
+import { projectTurnProgress } from '../../workspaces/headless-progress.ts';
+import type { HeadlessTaskRecord, HeadlessTaskRegistry } from '../../workspaces/headless-task-registry.ts';
+import { issueAssigneeResumeId } from '../../workspaces/issues/issue-assignee.ts';
+import type { IssueDetail } from '../../workspaces/issues/issue-detail.ts';
+import { originOfInboxEntry, type CallerRecords } from '../../workspaces/tool-caller.ts';
+import { dispatchRefusal } from './dispatch-refusal.ts';
+import { refusal, validIds } from './session-request.ts';
+
+const MAX_PROMPT_CHARS = 16_000;
+const LIST_LIMIT = 50;
+
+export interface InquiryRouteService extends CallerRecords {
+  headlessTasks: Pick<HeadlessTaskRegistry, 'get' | 'list'>;
+  conversation: Pick<WorkspaceConversationControl, 'ask' | 'read'>;
+  issueDetail(workspaceId: string, issueId: string): Promise<IssueDetail | undefined>;
+}
+
+type Filter = NonNullable<Parameters<HeadlessTaskRegistry['list']>[0]>['inquiry'];
+const relations = ['creator', 'owner', 'run'] as const;
+
+/** What the owner asks about reports and Issues. The answer is found in the lists later. */
+export function createInquiryRoutes(service: InquiryRouteService, inboxStore: Pick<InboxStore, 'get'>): Hono {
+  const { conversation, headlessTasks } = service;
+
+  const list = async (c: Context, inquiry: Filter) => {
+    const tasks = headlessTasks.list({ inquiry, limit: LIST_LIMIT });
+    return c.json({ inquiries: await Promise.all(tasks.map(rowOf)) });
+  };
+
+  async function rowOf(task: HeadlessTaskRecord) {
+    const { taskId, resumeId, wsId: workspaceId, agent, status, startedAt, finishedAt, durationMs, error, inquiry } = task;
+    const structured = (await conversation.read(taskId))?.structured;
+    return {
+      taskId,
+      resumeId,
+      workspaceId,
+      agent,
+      status,
+      startedAt,
+      finishedAt,
+      durationMs,
+      error,
+      inquiry,
+      assistantText: structured?.assistantText ?? task.progress?.assistantText ?? null,
+      progress: task.progress ?? (structured ? projectTurnProgress(structured) : undefined),
+    };
+  }
+
+  async function ask(c: Context, question: ConversationAskInput) {
+    const asked = await conversation.ask({ ...question, source: { kind: 'human' } }).catch((error: unknown) => {
+      throw dispatchRefusal(error, { capacity: 'capacity', unexpected: 'dispatch_failed' });
+    });
+    if (asked.status === 'unavailable') throw new HttpError(409, 'unavailable', { resolution: asked.resolution });
+    return c.json(asked, 202);
+  }
+
+  return new Hono()
+    .get('/inbox/:id', (c) => list(c, { kind: 'inbox', entryId: c.req.param('id') }))
+    .post('/inbox/:id', async (c) => {
+      const body = await readJson(c).catch((error: unknown) => {
+        if (error instanceof SyntaxError) return {};
+        throw error;
+      });
+      const question = questionOf(body);
+      const entryId = c.req.param('id');
+      const entry = await inboxStore.get(entryId);
+      if (entry === null) throw refusal(404, 'not_found');
+      const resumeId = originOfInboxEntry(entry, service)?.resumeId;
+      const target: ConversationTarget = resumeId
+        ? { kind: 'resume', resumeId }
+        : { kind: 'inbox', inboxEntryId: entryId, workspaceId: entry.workspaceId };
+      return ask(c, { ...question, target, subject: { kind: 'inbox', entryId } });
+    })
+    .get('/issues/:wsId/:id', (c) => list(c, { kind: 'issue', workspaceId: c.req.param('wsId'), issueId: c.req.param('id') }))
+    .post('/issues/:wsId/:id', async (c) => {
+      const { wsId: workspaceId, id: issueId } = validIds(c.req.param());
+      const body = await readJson(c).catch((error: unknown) => {
+        throw error instanceof SyntaxError ? refusal(400, 'invalid_json') : error;
+      });
+      const question = questionOf(body);
+      const { relation: wanted, runId } = isRecord(body) ? body : {};
+      const relation = relations.find((known) => known === wanted);
+      if (relation === undefined) throw refusal(400, 'invalid_relation', 'relation must be creator, owner, or run');
+      const detail = await service.issueDetail(workspaceId, issueId);
+      if (detail === undefined) throw refusal(404, 'not_found');
+      const about = { workspaceId, issueId, relation, ...(relation === 'run' && { runId: String(runId) }) };
+      return ask(c, { ...question, target: targetOf(detail, about), subject: { kind: 'issue', ...about } });
+    });
+}
+
+function questionOf(body: unknown): Pick<ConversationAskInput, 'prompt' | 'reconstruct'> {
+  const { prompt, reconstruct } = isRecord(body) ? body : {};
+  const text = typeof prompt === 'string' ? prompt.trim() : '';
+  if (text === '' || text.length > MAX_PROMPT_CHARS) {
+    throw refusal(400, 'invalid_prompt', `prompt must be 1-${MAX_PROMPT_CHARS} characters`);
+  }
+  return { prompt: text, reconstruct: reconstruct === true };
+}
+
+function targetOf(
+  { issue, runs }: IssueDetail,
+  { workspaceId, issueId, relation, runId }: { workspaceId: string; issueId: string; relation: (typeof relations)[number]; runId?: string },
+): ConversationTarget {
+  if (relation === 'creator') return { kind: 'issue', workspaceId, issueId, action: 'created' };
+  if (relation === 'run') {
+    const run = runs.find(({ taskId }) => taskId === runId);
+    if (run === undefined) throw refusal(404, 'run_not_found');
+    return { kind: 'resume', resumeId: run.resumeId };
+  }
+  const resumeId = issueAssigneeResumeId(issue.assignee);
+  if (resumeId === undefined) throw refusal(409, 'no_stable_owner', 'this Issue recruits a new Session for every run');
+  return { kind: 'resume', resumeId };
+}

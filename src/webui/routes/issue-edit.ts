@@ -1,0 +1,103 @@
+// What the owner may change of an Issue on its page.
+import { MODEL_REASONING_EFFORTS } from '../../ai-providers/model-semantics.ts';
+import { isAgentRuntime, type AdapterRegistry } from '../../workspaces/adapter-registry.ts';
+import { deprecatedIssueAssigneeReplacement, issueAssigneeResumeId, issueAssigneeSchema } from '../../workspaces/issues/issue-assignee.ts';
+import type { IssuePatch } from '../../workspaces/issues/issue-changes.ts';
+import { ISSUE_PRIORITIES, ISSUE_STATUSES, ISSUE_TIMEOUTS } from '../../workspaces/issues/issue-frontmatter.ts';
+import type { ResumeRegistry } from '../../workspaces/sessions/resume-registry.ts';
+import { refusal } from './session-request.ts';
+
+const MAX_WHAT = 60_000;
+
+export interface IssueEditOptions {
+  adapters: Pick<AdapterRegistry, 'get'>;
+  resumeRegistry: Pick<ResumeRegistry, 'get'>;
+}
+
+type Read = (value: unknown, options: IssueEditOptions) => string | boolean | null;
+
+const textOf = (value: unknown): string => (typeof value === 'string' ? value.trim() : '');
+
+/** Null and the empty text take a setting out. */
+const clearable =
+  (read: Read): Read =>
+  (value, options) =>
+    value === null || value === '' ? null : read(value, options);
+
+const oneOf =
+  (values: readonly string[], error: string, message: string): Read =>
+  (value) => {
+    if (typeof value === 'string' && values.includes(value)) return value;
+    throw refusal(400, error, message);
+  };
+
+const filled =
+  (error: string, message: string): Read =>
+  (value) => {
+    if (textOf(value) !== '') return textOf(value);
+    throw refusal(400, error, message);
+  };
+
+/** In the order in which they are checked. */
+const fields: Readonly<Record<string, Read>> = {
+  status: oneOf(ISSUE_STATUSES, 'invalid_status', `status must be one of: ${ISSUE_STATUSES.join(', ')}`),
+  priority: oneOf(ISSUE_PRIORITIES, 'invalid_priority', `priority must be one of: ${ISSUE_PRIORITIES.join(', ')}`),
+  assignee: readAssignee,
+  agent: clearable((value, { adapters }) => {
+    if (typeof value !== 'string') throw refusal(400, 'invalid_agent', 'agent must be a runtime id or null');
+    const id = value.trim();
+    const adapter = adapters.get(id);
+    if (adapter === undefined || !isAgentRuntime(adapter)) throw refusal(400, 'invalid_agent', `unknown agent runtime: ${id}`);
+    return id;
+  }),
+  credential: clearable(filled('invalid_credential', 'credential must be a vault slug or null')),
+  credentialSource: clearable(oneOf(['native'], 'invalid_credential_source', 'credentialSource must be native or null')),
+  model: clearable(filled('invalid_model', 'model must be a native model id or null')),
+  effort: clearable(oneOf(MODEL_REASONING_EFFORTS, 'invalid_effort', `effort must be one of: ${MODEL_REASONING_EFFORTS.join(', ')}`)),
+  timeout: clearable(oneOf(ISSUE_TIMEOUTS, 'invalid_timeout', 'timeout must be 15m, 30m, 45m, 60m, or null')),
+  what(value) {
+    if (textOf(value) === '') throw refusal(400, 'invalid_what', 'what must be non-empty markdown');
+    if (String(value).length > MAX_WHAT) throw refusal(400, 'what_too_long', `max ${MAX_WHAT} chars`);
+    return textOf(value);
+  },
+  commentPrompt: clearable((value) => {
+    if (typeof value === 'string') return value;
+    throw refusal(400, 'invalid_comment_prompt', 'commentPrompt must be a template string or null');
+  }),
+  catchUp(value) {
+    if (typeof value === 'boolean') return value;
+    throw refusal(400, 'invalid_catch_up', 'catchUp must be true or false');
+  },
+};
+
+function readAssignee(value: unknown, { resumeRegistry }: IssueEditOptions): string {
+  const assignee = textOf(value);
+  const replacement = deprecatedIssueAssigneeReplacement(assignee);
+  if (replacement !== undefined) throw refusal(400, 'deprecated_assignee', `${assignee} is deprecated; use ${replacement}`);
+  if (!issueAssigneeSchema.safeParse(assignee).success) {
+    const message = 'assignee must be @new-each-run, @new-then-resume, @human, @unassigned, or an exact @resumeId';
+    throw refusal(400, 'invalid_assignee', message);
+  }
+  const resumeId = issueAssigneeResumeId(assignee);
+  if (resumeId === undefined) return assignee;
+  const session = resumeRegistry.get(resumeId);
+  if (session === undefined) throw refusal(400, 'invalid_assignee_session', 'Session assignee must identify a known product Session');
+  if (session.lifecycle === 'retired') {
+    const message = 'the selected Session is retired; assign its successor or another active Session';
+    throw refusal(409, 'retired_assignee_session', message);
+  }
+  if (!session.agentSessionId) {
+    const message = 'the selected Session is not resumable yet; complete one agent turn before assigning it';
+    throw refusal(409, 'unavailable_assignee_session', message);
+  }
+  return assignee;
+}
+
+/** Throws the answer to a body that changes nothing, or something to what it cannot be. Unknown members do not count. */
+export function parseIssueEdit(body: Record<string, unknown>, options: IssueEditOptions): IssuePatch {
+  const given = Object.entries(fields).filter(([name]) => Object.hasOwn(body, name));
+  if (given.length > 0) return Object.fromEntries(given.map(([name, read]) => [name, read(body[name], options)]));
+  const message =
+    'provide at least one of status, priority, assignee, agent, credential, model, effort, timeout, what, commentPrompt, catchUp';
+  throw refusal(400, 'no_fields', message);
+}

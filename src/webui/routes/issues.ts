@@ -1,0 +1,111 @@
+import { Hono } from 'hono';
+import { errorMessage } from '@corvask/base/error-code.ts';
+import { HttpError } from '../../core/http-error.ts';
+import type { StructuredLogger } from '../../core/logger.ts';
+import type { IssueBoardSnapshot } from '../../workspaces/issues/issue-board.ts';
+import type { IssueChangeTracker } from '../../workspaces/issues/issue-change-tracker.ts';
+import { updateIssueFields } from '../../workspaces/issues/issue-changes.ts';
+import type { IssueComment } from '../../workspaces/issues/issue-comments.ts';
+import { bareIssueDetail, type IssueDetail } from '../../workspaces/issues/issue-detail.ts';
+import type { IssueDiscussion } from '../../workspaces/issues/issue-discussion.ts';
+import type { IssueRecord } from '../../workspaces/issues/issue-document.ts';
+import type { IssueRefusal } from '../../workspaces/issues/issue-file.ts';
+import type { WorkspaceRegistry } from '../../workspaces/lifecycle/workspace-registry.ts';
+import { ScheduledIssueRunNowError } from '../../workspaces/schedule/schedule-scanner.ts';
+import { dispatchRefusal } from './dispatch-refusal.ts';
+import { parseIssueEdit, type IssueEditOptions } from './issue-edit.ts';
+import { refusal, safeJson, validIds } from './session-request.ts';
+
+const MAX_COMMENT = 16_000;
+
+export interface IssueRouteService extends IssueEditOptions {
+  registry: Pick<WorkspaceRegistry, 'get'>;
+  issueTracker: Pick<IssueChangeTracker, 'change'>;
+  issueDiscussion: Pick<IssueDiscussion, 'post'>;
+  issuesSnapshot(): Promise<IssueBoardSnapshot>;
+  issueDetail(workspaceId: string, issueId: string): Promise<IssueDetail | undefined>;
+  /** Both start a run of a scheduled Issue; its schedule stays as it is. */
+  issueRuns: Record<'retry' | 'runNow', (workspaceId: string, issueId: string) => Promise<unknown>>;
+}
+
+const human = { kind: 'human' } as const;
+
+/** The Issues of all workspaces, for the owner. */
+export function createIssuesRoutes(service: IssueRouteService, log: Pick<StructuredLogger, 'info' | 'warn'>): Hono {
+  const workspaceOf = (wsId: string) => {
+    const workspace = service.registry.get(wsId);
+    if (workspace === undefined) throw refusal(404, 'not_found');
+    return workspace;
+  };
+
+  /** What was written stays written: whoever hears of a failure then would do it once more. */
+  async function answerSaved(wsId: string, issue: IssueRecord, comments?: IssueComment[]): Promise<IssueDetail> {
+    const detail = await service.issueDetail(wsId, issue.id).catch((err: unknown) => {
+      log.warn('issue.detail_failed', { wsId, issueId: issue.id, err });
+    });
+    return detail ?? bareIssueDetail(issue, comments);
+  }
+
+  async function write<T extends { ok: true } | IssueRefusal>(
+    task: Promise<T>,
+    failure: string,
+    where: object,
+  ): Promise<Extract<T, { ok: true }>> {
+    const written = await task.catch((err: unknown) => {
+      log.warn(failure, { ...where, err });
+      throw refusal(500, 'write_failed', errorMessage(err));
+    });
+    if (written.ok) return written as Extract<T, { ok: true }>;
+    throw written.reason === 'not_found' ? refusal(404, 'not_found') : refusal(422, 'invalid_issue', written.error);
+  }
+
+  async function run(ids: { wsId: string; id: string }, kind: 'retry' | 'run'): Promise<IssueDetail> {
+    const { wsId, id } = validIds(ids);
+    try {
+      await service.issueRuns[kind === 'retry' ? 'retry' : 'runNow'](wsId, id);
+    } catch (error) {
+      const answer = runRefusal(error, `${kind}_failed`);
+      if (answer.status === 500) log.warn(`issue.${kind}_failed`, { wsId, issueId: id, err: error });
+      throw answer;
+    }
+    const detail = await service.issueDetail(wsId, id);
+    if (detail === undefined) throw refusal(404, 'not_found', 'Issue not found.');
+    return detail;
+  }
+
+  return new Hono()
+    .get('/', async (c) => c.json(await service.issuesSnapshot()))
+    .get('/:wsId/:id', async (c) => {
+      const detail = await service.issueDetail(c.req.param('wsId'), c.req.param('id'));
+      if (detail === undefined) throw refusal(404, 'not_found');
+      return c.json(detail);
+    })
+    .post('/:wsId/:id/retry', async (c) => c.json(await run(c.req.param(), 'retry'), 202))
+    .post('/:wsId/:id/run', async (c) => c.json(await run(c.req.param(), 'run'), 202))
+    .patch('/:wsId/:id', async (c) => {
+      const { wsId, id: issueId } = validIds(c.req.param());
+      const { dir } = workspaceOf(wsId);
+      const patch = parseIssueEdit(await safeJson(c), service);
+      const where = { wsId, issueId };
+      const change = service.issueTracker.change({ workspaceId: wsId, origin: human }, () => updateIssueFields(dir, issueId, patch));
+      const { issue } = await write(change, 'issue.update_failed', where);
+      log.info('issue.updated', { ...where, fields: Object.keys(patch) });
+      return c.json(await answerSaved(wsId, issue));
+    })
+    .post('/:wsId/:id/comments', async (c) => {
+      const { wsId, id: issueId } = validIds(c.req.param());
+      const workspace = workspaceOf(wsId);
+      const { text } = await safeJson(c);
+      if (typeof text !== 'string' || text.trim() === '') throw refusal(400, 'text_required');
+      if (text.length > MAX_COMMENT) throw refusal(400, 'text_too_long', `max ${MAX_COMMENT} chars`);
+      const post = service.issueDiscussion.post({ workspace, issueId, author: 'human', text, origin: human, source: human });
+      const { issue, comment } = await write(post, 'issue.comment_failed', { wsId, issueId });
+      return c.json(await answerSaved(wsId, issue, [comment]));
+    });
+}
+
+function runRefusal(error: unknown, unexpected: string): HttpError {
+  if (!(error instanceof ScheduledIssueRunNowError)) return dispatchRefusal(error, { capacity: 'capacity_reached', unexpected });
+  const statuses: Record<string, number> = { not_found: 404, not_scheduled: 422 };
+  return refusal(statuses[error.code] ?? 409, error.code, error.message);
+}
