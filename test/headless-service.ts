@@ -7,8 +7,7 @@ import { ProductActivityJournal } from '#src/workspaces/agent-runtime-log.ts';
 import type { CliAdapter } from '#src/workspaces/cli-adapter.ts';
 import { HeadlessTaskRegistry } from '#src/workspaces/headless-task-registry.ts';
 import { IssueChangeTracker } from '#src/workspaces/issues/issue-change-tracker.ts';
-import { recordIssueCommentReply } from '#src/workspaces/issues/comment-reply.ts';
-import { stampDeskFire } from '#src/workspaces/issues/desk-messages.ts';
+import { WorkspaceHeadlessActivityTracker } from '#src/workspaces/lifecycle/headless-activity.ts';
 import { WorkspaceOperationGuard } from '#src/workspaces/lifecycle/operation-guard.ts';
 import { WorkspaceCatalog } from '#src/workspaces/lifecycle/workspace-catalog.ts';
 import type { WorkspaceMeta } from '#src/workspaces/lifecycle/workspace-registry.ts';
@@ -64,10 +63,10 @@ export async function headlessService(root: string) {
   const headlessTasks = await HeadlessTaskRegistry.load(state('headless-tasks.json'), log);
   const dossiers = new SessionDossiers(dossierPlaces({ launcherRoot: root, registry, catalog }));
   const identities = await ResumeRegistry.load({ path: state('resume-identities.json'), dossiers, log });
-  const provenance = await ArtifactProvenanceStore.load(state('artifact-provenance.json'), log);
+  const provenanceStore = await ArtifactProvenanceStore.load(state('artifact-provenance.json'), log);
   const conversationLog = new AgentConversationLog({ path: state('agent-conversations.jsonl'), log });
   const activityJournal = await ProductActivityJournal.open(state('agent-runtime.jsonl'), log);
-  const tracker = await IssueChangeTracker.load({ path: state('issue-audit-snapshots.json'), provenance, log });
+  const tracker = await IssueChangeTracker.load({ path: state('issue-audit-snapshots.json'), provenance: provenanceStore, log });
   const executions = await SessionExecutionManager.open({
     path: state('session-executions.json'),
     project: (record) => sessions.projectExecution(record),
@@ -94,14 +93,20 @@ export async function headlessService(root: string) {
   const replaceRuntime = createRuntimeReplacement({ launch, identities, sessions, log });
   const headlessSessions = createHeadlessSessions({ home: root, identities, coordinator, replaceRuntime });
   const [guard, places, claims, waits] = [new WorkspaceOperationGuard(), new HeadlessPlaces(), new ResumeClaims(), new SessionWaits()];
-  const active = new Set<object>();
-  const activity = {
-    begin(run: object) {
-      active.add(run);
-      return { release: () => void active.delete(run) };
-    },
+  const activity = new WorkspaceHeadlessActivityTracker();
+  const stores = {
+    registry,
+    catalog,
+    sessions,
+    identities,
+    headlessTasks,
+    executions,
+    conversationLog,
+    activityJournal,
+    provenanceStore,
+    delivery,
+    log,
   };
-  const stores = { registry, catalog, sessions, identities, headlessTasks, executions, conversationLog, activityJournal, delivery, log };
   const headlessRuns = createHeadlessRuns({
     ...stores,
     home: root,
@@ -117,8 +122,6 @@ export async function headlessService(root: string) {
     ...stores,
     tracker,
     observation,
-    recordCommentReply: (reply) => recordIssueCommentReply(reply, provenance),
-    stampDeskFire: (fire) => stampDeskFire(fire, { registry, provenanceStore: provenance }),
   });
   const dispatches = createHeadlessDispatch({ ...stores, headlessSessions, headlessRuns, completion, places, claims, waits });
 
@@ -131,7 +134,6 @@ export async function headlessService(root: string) {
     headlessRuns,
     dispatches,
     observation,
-    provenance,
     tracker,
     guard,
     places,
@@ -148,7 +150,7 @@ export async function headlessService(root: string) {
         sessions: identities.list().filter(({ resumeId }) => claims.has(resumeId) || executions.current(resumeId) !== null),
         takeovers: executions.takeovers.list().filter(({ state: how }) => how === 'running' || how === 'handoff'),
         workspaces: workspaces.filter(({ id }) => guard.current(id) !== null),
-        active: [...active],
+        active: workspaces.flatMap(({ id }) => activity.list(id)),
       };
     },
     /** Starts a turn as the web API does. */

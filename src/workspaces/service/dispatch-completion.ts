@@ -2,6 +2,7 @@
 import { systemClock, type Clock } from '@corvask/base/clock.ts';
 import { errorCode, errorMessage } from '@corvask/base/error-code.ts';
 import type { StructuredLogger } from '#src/core/logger.ts';
+import type { ArtifactProvenanceStore } from '#src/core/provenance-store.ts';
 import type { ActivityPayload, ProductActivityJournal } from '../agent-runtime-log.ts';
 import type { ConversationDispatch } from '../conversation.ts';
 import { headlessFailureSummary } from '../headless-failure.ts';
@@ -9,6 +10,8 @@ import type { HeadlessCompletion, HeadlessTaskRecord, HeadlessTaskRegistry, Head
 import { AgentLaunchError } from '../headless/agent-launch.ts';
 import { headlessTaskStatus, type HeadlessTaskResult } from '../headless/headless-run.ts';
 import { headlessCompletionAssets } from '../headless/turn-journal.ts';
+import { recordIssueCommentReply } from '../issues/comment-reply.ts';
+import { stampDeskFire } from '../issues/desk-messages.ts';
 import type { IssueChangeTracker } from '../issues/issue-change-tracker.ts';
 import { completeOneShotIssueAfterRun } from '../issues/one-shot.ts';
 import type { WorkspaceMeta, WorkspaceRegistry } from '../lifecycle/workspace-registry.ts';
@@ -16,16 +19,6 @@ import type { AgentConversationLog } from '../sessions/conversation-log.ts';
 import type { DispatchDelivery } from '../sessions/dispatch-delivery.ts';
 import type { SessionExecutionManager } from '../sessions/execution-manager.ts';
 import { runOrigin, type IssueObservation } from './issue-observation.ts';
-
-/** The end of a run that answers a comment, as the comment gets it. */
-export interface CommentReply {
-  issueWorkspace: WorkspaceMeta;
-  issueId: string;
-  /** The one that asked. */
-  commentId: string;
-  task: HeadlessTaskRecord;
-  assistantText: string | null;
-}
 
 export interface DispatchCompletionOptions {
   registry: Pick<WorkspaceRegistry, 'get'>;
@@ -36,10 +29,7 @@ export interface DispatchCompletionOptions {
   activityJournal: Pick<ProductActivityJournal, 'record'>;
   tracker: Pick<IssueChangeTracker, 'change'>;
   observation: Pick<IssueObservation, 'observeHeadlessIssueChanges'>;
-  /** Writes the answer below the comment that asked, or why there is none. Doing it again changes nothing. */
-  recordCommentReply: (reply: CommentReply) => Promise<unknown>;
-  /** Writes what a connector's desk has said by itself below its Issue. */
-  stampDeskFire: (fire: { task: HeadlessTaskRecord; assistantText: string }) => Promise<unknown>;
+  provenanceStore: Pick<ArtifactProvenanceStore, 'append'>;
   log: StructuredLogger;
   clock?: Pick<Clock, 'now'> | undefined;
 }
@@ -60,6 +50,7 @@ export type DispatchCompletion = ReturnType<typeof createDispatchCompletion>;
 
 export function createDispatchCompletion(options: DispatchCompletionOptions) {
   const { registry, headlessTasks, executions, delivery, conversationLog, activityJournal, tracker, observation, log } = options;
+  const { provenanceStore } = options;
   const { now } = options.clock ?? systemClock;
 
   async function completionOf(task: HeadlessTaskRecord, end: TurnEnd): Promise<HeadlessCompletion & { status: HeadlessTaskStatus }> {
@@ -112,12 +103,12 @@ export function createDispatchCompletion(options: DispatchCompletionOptions) {
         log.warn('issue.comment_reply_workspace_missing', { taskId, wsId: reply.workspaceId, ...where });
       } else {
         await attempt('issue.comment_reply_record_failed', () =>
-          options.recordCommentReply({ issueWorkspace, ...where, task, assistantText }),
+          recordIssueCommentReply({ issueWorkspace, ...where, task, assistantText }, provenanceStore),
         );
       }
     }
     if (trigger !== undefined) {
-      if (assistantText?.trim()) await attempt('desk.fire_stamp_failed', () => options.stampDeskFire({ task, assistantText }));
+      await attempt('desk.fire_stamp_failed', () => stampDeskFire({ task, assistantText }, { registry, provenanceStore }));
       await attempt('issue.oneshot_complete_failed', () => completeOneShot(task));
     }
     await attempt('issue.headless_change_observation_failed', () => observation.observeHeadlessIssueChanges(task, workspace));

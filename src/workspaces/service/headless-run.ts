@@ -10,6 +10,7 @@ import { AgentLaunchError } from '../headless/agent-launch.ts';
 import { runHeadlessProbe, type HeadlessProbeOptions, type HeadlessProbeResult } from '../headless/diagnostic-probe.ts';
 import { headlessTaskStatus, runHeadlessTask, type HeadlessRunOptions, type HeadlessTaskResult } from '../headless/headless-run.ts';
 import type { ResolvedSessionRuntime } from '../launch/session-runtime-binding.ts';
+import type { WorkspaceHeadlessActivityTracker } from '../lifecycle/headless-activity.ts';
 import type { WorkspaceOperationGuard, WorkspaceOperationLease } from '../lifecycle/operation-guard.ts';
 import type { WorkspaceCatalog } from '../lifecycle/workspace-catalog.ts';
 import type { WorkspaceMeta } from '../lifecycle/workspace-registry.ts';
@@ -33,7 +34,7 @@ export interface HeadlessRunsOptions {
   catalog: Pick<WorkspaceCatalog, 'get'>;
   guard: Pick<WorkspaceOperationGuard, 'acquire' | 'acquireWhenAvailable' | 'current'>;
   /** Tells others that something runs in a workspace. */
-  activity: { begin(run: { workspaceId: string; taskId?: string | undefined; agent: string }): { release(): void } };
+  activity: Pick<WorkspaceHeadlessActivityTracker, 'begin'>;
   executions: Pick<SessionExecutionManager, 'run'>;
   identities: Pick<ResumeRegistry, 'list'>;
   sessions: Pick<SessionRegistry, 'ensureLoaded' | 'findByResumeId'>;

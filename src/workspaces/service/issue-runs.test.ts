@@ -53,7 +53,7 @@ test('the first run finds the Issue its Session, once it can go on; a run that f
   await it.until(async () => expect((await read('a'))?.assignee).toMatch(/^@resume-/));
   expect(await read('a')).not.toHaveProperty('agent');
   await it.until(async () =>
-    expect(service.provenance.latest({ action: 'updated' })?.origin).toMatchObject({ kind: 'session', agent: 'pi' }),
+    expect(service.provenanceStore.latest({ action: 'updated' })?.origin).toMatchObject({ kind: 'session', agent: 'pi' }),
   );
   await expect(it.runNow('desk', 'a')).rejects.toMatchObject({ code: 'already_running' });
   await writeFile(it.home.path('go'), '');

@@ -24,7 +24,7 @@ async function killed(step: string) {
   const service = await headlessService(home.root);
   const agents = (await readFile(home.path('agents'), 'utf8').catch(() => '')).split('\n').filter(Boolean).map(Number);
   const headlessLogsDir = home.path('state/headless-logs');
-  await settleLeftOpen({ ...service, provenanceStore: service.provenance, headlessLogsDir });
+  await settleLeftOpen({ ...service, headlessLogsDir });
   const thread = await readIssueComments(service.desk.dir, 'a');
   const { entries } = await service.conversationLog.query();
   return {
