@@ -6,6 +6,7 @@ import { AdapterRegistry } from '#src/workspaces/adapter-registry.ts';
 import { ProductActivityJournal } from '#src/workspaces/agent-runtime-log.ts';
 import type { CliAdapter } from '#src/workspaces/cli-adapter.ts';
 import { HeadlessTaskRegistry } from '#src/workspaces/headless-task-registry.ts';
+import type { HeadlessProbeOptions } from '#src/workspaces/headless/diagnostic-probe.ts';
 import { IssueChangeTracker } from '#src/workspaces/issues/issue-change-tracker.ts';
 import { WorkspaceHeadlessActivityTracker } from '#src/workspaces/lifecycle/headless-activity.ts';
 import { WorkspaceOperationGuard } from '#src/workspaces/lifecycle/operation-guard.ts';
@@ -53,7 +54,7 @@ const noTerminal = () => {
 };
 
 /** Everything that a dispatched run needs, opened as the runtime opens it. `root` has the directories "desk" and "lab", which are the workspaces. */
-export async function headlessService(root: string) {
+export async function headlessService(root: string, spawn: HeadlessProbeOptions['pty']['spawn'] = noTerminal) {
   const state = (name: string) => `${root}/state/${name}`;
   const { logger: log, taken: logged } = recordedLogger();
   const workspaces: WorkspaceMeta[] = ['desk', 'lab'].map((id) => ({ id, tag: id, dir: `${root}/${id}`, createdAt: `of ${id}` }));
@@ -116,7 +117,7 @@ export async function headlessService(root: string) {
     headlessSessions,
     guard,
     activity,
-    pty: { spawn: noTerminal },
+    pty: { spawn },
   });
   const completion = createDispatchCompletion({
     ...stores,

@@ -1,6 +1,6 @@
 // What the owner does to one Session of the roster.
 import type { WorkspaceOperation } from '../../workspaces/lifecycle/operation-guard.ts';
-import { resumeFromRecord } from '../../workspaces/service/launch.ts';
+import { resumeOfSession } from '../../workspaces/service/launch.ts';
 import type { SessionRecord } from '../../workspaces/session-record.ts';
 import { sessionPreferredTitle } from '../../workspaces/session-registry.ts';
 import { resumeBusy, workspaceBusy, type SessionRouteOptions } from './session-launch.ts';
@@ -86,8 +86,7 @@ async function startTerminal({ service, launch, log }: SessionRouteOptions, reco
   if (sessionRuntime !== undefined && identity?.runtimeBinding === undefined) {
     await service.resumeRegistry.ensure({ resumeId, wsId, agent, runtimeBinding: sessionRuntime.binding });
   }
-  const nativeId = adapter.capabilities.resumeById ? identity?.agentSessionId : undefined;
-  const resume = nativeId ? { sessionId: nativeId } : resumeFromRecord(record, adapter);
+  const resume = resumeOfSession(record, adapter, identity);
   await launch.prepareWorkspace(adapter, workspace);
   const initialReplayBytes = scrollbackFile === undefined ? undefined : await service.scrollbackStore.read(scrollbackFile);
   if (!service.claimResume(resumeId)) throw resumeBusy();
@@ -102,7 +101,7 @@ async function startTerminal({ service, launch, log }: SessionRouteOptions, reco
       });
     }
     const scrollbackBytes = initialReplayBytes?.length ?? 0;
-    log.info('workspace.session_resumed', { wsId, sessionId, name, pid, agent, resume: nativeId ?? resume ?? null, scrollbackBytes });
+    log.info('workspace.session_resumed', { wsId, sessionId, name, pid, agent, resume: resume ?? null, scrollbackBytes });
     void service.recordAgentRuntime('runtime.started', { ...subject, surface: 'terminal', cause: { kind: 'ui' } });
     return { sessionId, resumeId, wsId, name, pid, agent, startedAt, title: sessionPreferredTitle(record) ?? null };
   } catch (err) {

@@ -14,6 +14,7 @@ import { resolveLaunchCommand, type ResolvedLaunchCommand } from '../launch/laun
 import { assertModelChosen, type ResolvedSessionRuntime } from '../launch/session-runtime-binding.ts';
 import type { WorkspaceMeta } from '../lifecycle/workspace-registry.ts';
 import type { SessionRecord } from '../session-record.ts';
+import type { ResumeIdentityRecord } from '../sessions/resume-registry.ts';
 import { readWorkspaceRuntimeSettings, resolveWorkspaceRuntimeAgent, type WorkspaceRuntimeMode } from '../sessions/runtime-settings.ts';
 import { launchEnvironmentDisclosure, type EnvironmentDisclosure } from './environment-disclosure.ts';
 
@@ -180,4 +181,14 @@ export function resumeFromRecord(
 ): ResumeIntent | undefined {
   if (resumeHint !== undefined && capabilities.resumeById) return { sessionId: resumeHint.value };
   return capabilities.resumeLast ? 'last' : undefined;
+}
+
+/** How a Session goes on: with its own conversation, where that is known and the program can. */
+export function resumeOfSession(
+  record: Pick<SessionRecord, 'resumeHint'>,
+  adapter: Pick<CliAdapter, 'capabilities'>,
+  identity: Pick<ResumeIdentityRecord, 'agentSessionId'> | undefined,
+): ResumeIntent | undefined {
+  const sessionId = adapter.capabilities.resumeById ? identity?.agentSessionId : undefined;
+  return sessionId ? { sessionId } : resumeFromRecord(record, adapter);
 }

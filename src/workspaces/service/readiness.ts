@@ -28,6 +28,8 @@ export interface AgentReadinessOptions {
   clock?: Clock | undefined;
 }
 
+export type AgentReadiness = ReturnType<typeof createAgentReadiness>;
+
 /** Whether the agents answer. Each is asked for a greeting, with the access that the owner's chat would give it. */
 export function createAgentReadiness(options: AgentReadinessOptions) {
   const { home, config, adapters, detection, launch, executions, chatWorkspace, log } = options;
