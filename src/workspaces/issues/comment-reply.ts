@@ -3,7 +3,8 @@ import { errorMessage } from '@corvask/base/error-code.ts';
 import type { ArtifactProvenanceStore } from '../../core/provenance-store.ts';
 import type { WorkspaceConversationControl } from '../conversation-control.ts';
 import type { ConversationSource } from '../dispatch-communication.ts';
-import type { CommentReply } from '../service/dispatch-completion.ts';
+import type { HeadlessTaskRecord } from '../headless-task-registry.ts';
+import type { WorkspaceMeta } from '../lifecycle/workspace-registry.ts';
 import { renderIssueCommentPrompt } from './comment-prompt.ts';
 import { issueAssigneeResumeId, NEW_EACH_RUN_ASSIGNEE, NEW_THEN_RESUME_ASSIGNEE, sessionSignature } from './issue-assignee.ts';
 import { appendIssueComment, updateIssueCommentDelivery, type IssueComment, type IssueCommentDelivery } from './issue-comments.ts';
@@ -71,6 +72,16 @@ const scheduled = ({ resumeId, taskId }: { resumeId: string; taskId: string }): 
   status: 'scheduled',
   delivery: { state: 'pending', targetResumeId: resumeId, taskId },
 });
+
+/** The end of a run that answers a comment, as the comment gets it. */
+export interface CommentReply {
+  issueWorkspace: WorkspaceMeta;
+  issueId: string;
+  /** The one that asked. */
+  commentId: string;
+  task: HeadlessTaskRecord;
+  assistantText: string | null;
+}
 
 /** Writes the answer below the comment that asked, or why there is none. Doing it again changes nothing. */
 export async function recordIssueCommentReply(
