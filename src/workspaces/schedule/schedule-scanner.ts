@@ -298,6 +298,9 @@ export class ScheduleScanner {
   async #dispatch(issueWorkspace: WorkspaceMeta, found: IssueRecord | { id: string }, fire: IssueFire): Promise<StartedRun> {
     const [wsId, issueId] = [issueWorkspace.id, found.id];
     const key = keyOf(wsId, issueId);
+    if (this.#options.isIssueRunning(wsId, issueId)) {
+      throw new ScheduledIssueRunNowError('already_running', 'This Issue already has a run in progress.');
+    }
     if (this.#dispatching.has(key)) {
       if (fire.kind === 'schedule') throw new Error(`Issue dispatch already in progress: ${key}`);
       throw new ScheduledIssueRunNowError('already_running', 'This Issue is already being dispatched.');
@@ -321,9 +324,6 @@ export class ScheduleScanner {
   ): Promise<StartedRun & { claim: Promise<void> }> {
     const { log, markers, ...hooks } = this.#options;
     const [wsId, issueId] = [issueWorkspace.id, found.id];
-    if (hooks.isIssueRunning(wsId, issueId)) {
-      throw new ScheduledIssueRunNowError('already_running', 'This Issue already has a run in progress.');
-    }
     if (fire.kind === 'retry' && !hooks.canRetryIssueRun(wsId, issueId, fire.taskId)) {
       throw new ScheduledIssueRunNowError('not_retryable', 'The failed run is no longer this Issue’s latest occurrence.');
     }
