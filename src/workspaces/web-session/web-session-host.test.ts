@@ -157,3 +157,20 @@ test('a process that takes no notice ends with all that it started, also while i
   await expect(host.start({ ...input, command: [home.path('none')] })).rejects.toThrow('Agent executable "none" was not found.');
   await expect(host.start({ ...input, command: [] })).rejects.toThrow('Web session command is empty');
 });
+
+test('a process that survives being killed is not taken for gone', async () => {
+  const clock = manualClock();
+  const signals: string[] = [];
+  const { child } = scriptedChild([ready]);
+  const on = (event: string, listener: (...told: never[]) => void) => event !== 'exit' && child.on(event as 'spawn', listener);
+  const spawn = () => ({ ...child, on, kill: (signal: string) => signals.push(signal) > 0 });
+  const conversation = webConversation([], { wire: 'acp', clock, host: { transports, spawn } });
+  await conversation.start();
+  const stopping = conversation.host.stop('row');
+  const refused = expect(stopping).rejects.toThrow('Web process did not exit; background handoff was not started');
+  await clock.advance(2000);
+  expect(signals).toEqual(['SIGTERM', 'SIGKILL']);
+  await clock.advance(2000);
+  await refused;
+  expect(conversation.host.has('row')).toBe(true);
+});
