@@ -4,6 +4,7 @@ import { once } from 'node:events';
 import { connect } from 'node:net';
 import { resolve } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
+import { currentProcessStartedAt } from '@corvask/base/process-identity.ts';
 import { childEnvironment, type ServerName } from '@corvask/supervisor/child-environment.ts';
 import { serverPrograms } from '@corvask/supervisor/made-programs.ts';
 import { freePorts } from '@corvask/testing/free-ports.ts';
@@ -49,7 +50,7 @@ const serverEnvironment = (name: ServerName, env: NodeJS.ProcessEnv, home: strin
     webTransport: 'http',
     launcher: 'standalone',
     launcherRoot: resolve(home, 'workspaces'),
-    guardianStartedAt: 1,
+    guardianStartedAt: currentProcessStartedAt(),
     takeover: false,
     home,
     appHome,
