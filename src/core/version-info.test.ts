@@ -36,8 +36,8 @@ test.for<[env: Record<string, string>, record: unknown, expected: [channel: stri
   [{ BRIVORA_INSTALL_SOURCE: 'x' }, { ...source, schemaVersion: 3, updateChannel: 'stable' }, ['custom', 'none', invalid]],
   [{ BRIVORA_INSTALL_SOURCE: 'x' }, { ...source, selector: { kind: 'branch', value: 'a/../b' } }, ['custom', 'none', invalid]],
 ])('updates under %o with %o', async ([env, record, [channel, authority, error]]) => {
-  const read = async () => JSON.stringify(record);
-  expect(await resolveUpdateContext(env, read, '2.0.0-Beta.3')).toEqual({ channel, authority, error });
+  const read = () => JSON.stringify(record);
+  expect(resolveUpdateContext(env, read, '2.0.0-Beta.3')).toEqual({ channel, authority, error });
 });
 
 const manifest = { channel: 'stable', version: '99.0.0', releaseNotesUrl: 'https://notes.example/99', publishedAt: '2026-01-31T08:05:09Z' };

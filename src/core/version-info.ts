@@ -1,5 +1,5 @@
 // Which release runs here, who updates it, and whether there is a newer one.
-import { readFile } from 'node:fs/promises';
+import { readFileSync } from 'node:fs';
 import * as z from 'zod';
 import { OFFICIAL_INSTALLER_URL } from '@corvask/base/download-host.ts';
 import { DESKTOP_DEV_PROFILE, DESKTOP_LAUNCHER, DESKTOP_PACKAGED_PROFILE } from '@corvask/base/launch-profile.ts';
@@ -28,8 +28,8 @@ export interface VersionInfo {
 }
 
 type Env = Record<string, string | undefined>;
-type ReadTextFile = (path: string) => Promise<string>;
-const readText: ReadTextFile = (path) => readFile(path, 'utf8');
+type ReadTextFile = (path: string) => string;
+const readText: ReadTextFile = (path) => readFileSync(path, 'utf8');
 
 const installSourceBase = z.object({
   repository: z.literal('Corvask/Brivora'),
@@ -60,10 +60,10 @@ const installSourceSchema = z.discriminatedUnion('schemaVersion', [
   }),
 ]);
 
-async function readInstalledChannel(path: string, readTextFile: ReadTextFile): Promise<UpdateChannel | undefined> {
+function readInstalledChannel(path: string, readTextFile: ReadTextFile): UpdateChannel | undefined {
   let value: unknown;
   try {
-    value = JSON.parse(await readTextFile(path));
+    value = JSON.parse(readTextFile(path));
   } catch {
     return undefined;
   }
@@ -74,11 +74,11 @@ async function readInstalledChannel(path: string, readTextFile: ReadTextFile): P
   return source.installerUrl === OFFICIAL_INSTALLER_URL ? 'stable' : 'custom';
 }
 
-export async function resolveUpdateContext(env: Env, readTextFile: ReadTextFile, currentVersion: string): Promise<UpdateContext> {
+export function resolveUpdateContext(env: Env, readTextFile: ReadTextFile, currentVersion: string): UpdateContext {
   const profile = env['BRIVORA_RUNTIME_PROFILE']?.trim() || env['BRIVORA_LAUNCHER']?.trim() || '';
   if (['dev', DESKTOP_DEV_PROFILE, DESKTOP_LAUNCHER].includes(profile)) return { channel: 'dev', authority: 'source', error: null };
   const path = env['BRIVORA_INSTALL_SOURCE']?.trim() || undefined;
-  const installed = path === undefined ? undefined : await readInstalledChannel(path, readTextFile);
+  const installed = path === undefined ? undefined : readInstalledChannel(path, readTextFile);
   const channel = installed ?? (path === undefined ? releaseChannelForVersion(currentVersion) : 'custom');
   const error = path !== undefined && installed === undefined ? 'Installed Brivora update metadata is invalid' : null;
   const whoever = (): UpdateAuthority => {
@@ -102,30 +102,24 @@ export interface VersionInfoOptions {
   feed?: ReleaseFeed;
 }
 
-/** Never fails: what is wrong stands in `error`. */
-export async function getVersionInfo({
+/** Never fails: what is wrong stands in `error`. Only who has to ask the release feed must wait for the answer. */
+export function getVersionInfo({
   currentOnly = false,
   force = false,
   env,
   readTextFile = readText,
   feed = processFeed,
-}: VersionInfoOptions): Promise<VersionInfo> {
+}: VersionInfoOptions): VersionInfo | Promise<VersionInfo> {
   const current = getCurrentVersion();
-  const { channel, authority, error } = await resolveUpdateContext(env, readTextFile, current);
+  const { channel, authority, error } = resolveUpdateContext(env, readTextFile, current);
   const known = { current, channel, updateAuthority: authority };
   const none = { latest: null, hasUpdate: false, releaseUrl: null, releaseNotes: null, publishedAt: null };
   const hasFeed = channel === 'stable' || channel === 'beta';
   if (currentOnly || error !== null || authority === 'service' || authority === 'none' || !hasFeed) return { ...known, ...none, error };
-  const { result, error: problem } = await feed.fetchLatestRelease(channel, { force });
-  if (result === null) return { ...known, ...none, error: problem };
-  const { version, url, publishedAt } = result;
-  return {
-    ...known,
-    latest: version,
-    hasUpdate: compareVersions(version, current) > 0,
-    releaseUrl: url,
-    releaseNotes: null,
-    publishedAt,
-    error: null,
-  };
+  return feed.fetchLatestRelease(channel, { force }).then(({ result, error: problem }) => {
+    if (result === null) return { ...known, ...none, error: problem };
+    const { version, url, publishedAt } = result;
+    const hasUpdate = compareVersions(version, current) > 0;
+    return { ...known, latest: version, hasUpdate, releaseUrl: url, releaseNotes: null, publishedAt, error: null };
+  });
 }

@@ -1,7 +1,12 @@
-import { Hono } from 'hono';
+import { Hono, type Context } from 'hono';
 import { getVersionInfo } from '../../core/version-info.ts';
+
+const later = async (c: Context, info: ReturnType<typeof getVersionInfo>) => c.json(await info);
 
 export const versionRoutes = (env: NodeJS.ProcessEnv) =>
   new Hono()
-    .get('/', async (c) => c.json(await getVersionInfo({ currentOnly: c.req.query('currentOnly') === '1', env })))
-    .post('/check', async (c) => c.json(await getVersionInfo({ force: true, env })));
+    .get('/', (c) => {
+      const info = getVersionInfo({ currentOnly: c.req.query('currentOnly') === '1', env });
+      return info instanceof Promise ? later(c, info) : c.json(info); // waiting for nothing would take as long as the answer
+    })
+    .post('/check', (c) => later(c, getVersionInfo({ force: true, env })));
