@@ -5,9 +5,11 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { lockHolder } from '@corvask/base/directory-lock.ts';
 import { processStartedAt } from '@corvask/base/process-identity.ts';
 import { freePorts } from '@corvask/testing/free-ports.ts';
+import { httpPeer } from '@corvask/testing/http-peer.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test, vi } from 'vitest';
-import { startRuntime } from './servers.ts';
+import { StopList, StopRequestedError } from '#src/core/stop-list.ts';
+import { openRuntime, startRuntime } from './servers.ts';
 
 test('the runtime starts on an empty home, keeps others out, and leaves nothing behind', async () => {
   await using home = await tempHome();
@@ -39,7 +41,7 @@ test('agents find their tools where the home says, and MCP clients on a port of 
   await using home = await tempHome();
   const [port] = await freePorts(1);
   const env = { BRIVORA_MCP_ENABLED: '1', BRIVORA_MCP_PORT: String(port) };
-  await using runtime = await startRuntime(home.root, { env });
+  await using runtime = await openRuntime(home.root, env);
   const { url, projectId } = JSON.parse(await readFile(home.path('state/cli-endpoint.json'), 'utf8')) as Record<string, string>;
   expect(url).toBe(`${runtime.url}/cli`);
   const manifest = await fetch(`${url}/project/uta/manifest`, { headers: { 'x-brivora-project': projectId ?? '' } });
@@ -52,9 +54,15 @@ test('agents find their tools where the home says, and MCP clients on a port of 
   expect(await listed.text()).toContain('"placeOrder"');
 });
 
-test('for the desktop the web API is on the message channel only, and surfaces on a port of their own', async () => {
+test('for the desktop the web API is on the message channel only, surfaces on a port of their own, and the end comes with it', async () => {
   await using home = await tempHome();
-  await using runtime = await startRuntime(home.root, { env: { BRIVORA_WEB_TRANSPORT: 'ipc', BRIVORA_LAUNCHER: 'desktop' } });
+  const desktop = spawn(process.execPath, ['-e', 'setInterval(() => {}, 1e6)']);
+  const guardian = {
+    BRIVORA_GUARDIAN_PID: String(desktop.pid),
+    BRIVORA_GUARDIAN_STARTED_AT: String(processStartedAt(desktop.pid ?? 0)),
+  };
+  const env = { BRIVORA_WEB_TRANSPORT: 'ipc', BRIVORA_LAUNCHER: 'desktop', ...guardian };
+  await using runtime = await startRuntime(home.root, { env });
   runtime.child.send({ type: 'brivora:pty:connect', connectionId: 'a', sessionId: 'none' });
   expect((await once(runtime.child, 'message'))[0]).toMatchObject({ code: 4404 });
   const headers = [['origin', 'app://brivora']];
@@ -63,8 +71,9 @@ test('for the desktop the web API is on the message channel only, and surfaces o
   await expect(fetch(runtime.url)).rejects.toThrow('fetch failed');
   const [, gateway] = /Harness Surface Gateway listening on (\S+)/.exec(runtime.output()) ?? [];
   expect(await (await fetch(`http://${gateway}/api/config`)).text()).toBe('Harness surface not found');
-  runtime.child.kill('SIGTERM');
+  desktop.kill('SIGKILL');
   expect(await runtime.ended).toEqual([0, null]);
+  expect(await readdir(home.path('state'))).toEqual([]);
 });
 
 test.for([
@@ -91,15 +100,14 @@ test.for([
   expect(await readdir(home.root)).toEqual(['script.mjs']);
 });
 
-test('asked to stop at any moment of its start, the runtime leaves no socket, lock or endpoint behind', async () => {
+test('asked to stop during its start, the process leaves no socket, lock or endpoint behind', async () => {
   await using socket = await tempHome();
-  const env = { BRIVORA_TOOL_SOCKET: socket.path('tools.sock') };
   await Promise.all(
-    Array.from({ length: 12 }, async (_, index) => {
+    [0, 100, 250].map(async (ms) => {
       await using home = await tempHome();
-      const starting = startRuntime(home.root, { env: { ...env, BRIVORA_TOOL_SOCKET: socket.path(`${index}.sock`) } });
+      const starting = startRuntime(home.root, { env: { BRIVORA_TOOL_SOCKET: socket.path(`${ms}.sock`) } });
       await vi.waitFor(async () => expect(await readdir(home.path('state'))).not.toEqual([]), { timeout: 30_000, interval: 1 });
-      await delay(index * 25);
+      await delay(ms);
       const { pid } = (await lockHolder(home.path('state/runtime.lock'))) ?? {};
       if (pid !== undefined) process.kill(pid, 'SIGTERM');
       await using runtime = await starting;
@@ -111,24 +119,35 @@ test('asked to stop at any moment of its start, the runtime leaves no socket, lo
   expect(await readdir(socket.root)).toEqual([]);
 });
 
+test('whatever runs by the time it is asked to stop, the runtime stops', async () => {
+  await using socket = await tempHome();
+  const env = { BRIVORA_TOOL_SOCKET: socket.path('tools.sock') };
+  let isUp = false;
+  for (let most = 1; !isUp; most += 1) {
+    await using home = await tempHome();
+    const stops = new StopList();
+    const add = stops.add.bind(stops);
+    let started = 0;
+    stops.add = (name, stop) => {
+      add(name, stop);
+      started += 1;
+      if (started === most) throw new StopRequestedError();
+    };
+    const runtime = await openRuntime(home.root, env, stops).catch(() => undefined);
+    isUp = runtime !== undefined;
+    await runtime?.stop();
+    expect([await readdir(home.path('state')).catch(() => []), await readdir(socket.root)], `after ${most} of them`).toEqual([[], []]);
+  }
+});
+
 test('a taken port leaves nothing behind', async () => {
   await using home = await tempHome();
   await using socket = await tempHome();
-  await using other = await startRuntime(home.path('other'));
+  await using other = await httpPeer((_request, response) => void response.end());
   const env = { BRIVORA_TOOL_SOCKET: socket.path('tools.sock'), BRIVORA_WEB_PORT: new URL(other.url).port };
-  await using runtime = await startRuntime(home.path('own'), { env });
+  await using runtime = await startRuntime(home.root, { env });
   expect(await runtime.ended).toEqual([1, null]);
   expect(runtime.output()).toContain('is already in use by another program');
-  expect(await readdir(home.path('own/state'))).toEqual([]);
-  expect(await readdir(socket.root)).toEqual([]);
-});
-
-test('when its supervisor is gone, the runtime ends in order', async () => {
-  await using home = await tempHome();
-  const supervisor = spawn(process.execPath, ['-e', 'setInterval(() => {}, 1e6)']);
-  const env = { BRIVORA_GUARDIAN_PID: String(supervisor.pid), BRIVORA_GUARDIAN_STARTED_AT: String(processStartedAt(supervisor.pid ?? 0)) };
-  await using runtime = await startRuntime(home.root, { env });
-  supervisor.kill('SIGKILL');
-  expect(await runtime.ended).toEqual([0, null]);
   expect(await readdir(home.path('state'))).toEqual([]);
+  expect(await readdir(socket.root)).toEqual([]);
 });

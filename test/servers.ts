@@ -7,6 +7,10 @@ import { deriveNerithProjectId } from '@corvask/guardian-runtime/project-identit
 import { serverPrograms } from '@corvask/supervisor/made-programs.ts';
 import { freePorts } from '@corvask/testing/free-ports.ts';
 import { startProgram } from '@corvask/testing/program.ts';
+import { rootsFromEnv } from '#src/core/paths.ts';
+import { StopList } from '#src/core/stop-list.ts';
+import { composeRuntime } from '#src/runtime.ts';
+import { openUTAService } from '#uta/uta-service.ts';
 
 const root = resolve(import.meta.dirname, '..');
 
@@ -28,17 +32,51 @@ export async function startRuntime(home: string, { args = [], env = {} }: { args
   return { ...runtime, url: `http://127.0.0.1:${port}` };
 }
 
-export type UTAProcess = Awaited<ReturnType<typeof startUTA>>;
+/** The trading account service, wherever it runs. */
+export type UTA = ReturnType<typeof utaClient> & { stop: () => Promise<unknown> } & AsyncDisposable;
 
-/** The trading account service alone. */
+/** The trading account service as a process, for what only a process shows. */
 export async function startUTA(home: string, env: Record<string, string> = {}) {
   const [port] = await freePorts(1);
   const service = await startProgram((await serverPrograms(root))('uta'), {
     env: { HOME: home, BRIVORA_HOME: home, BRIVORA_APP_HOME: root, BRIVORA_UTA_PORT: String(port), ...env },
     readyLine: '[uta] listening',
   });
+  return { ...service, ...utaClient(home, port) };
+}
+
+/** The trading account service within this process, which takes a tenth of the time. */
+export async function openUTA(home: string): Promise<UTA> {
+  const [port] = await freePorts(1);
+  const stops = new StopList();
+  const stop = await opened(openUTAService({ ...within(home), BRIVORA_UTA_PORT: String(port) }, stops), stops);
+  return { ...utaClient(home, port), stop, [Symbol.asyncDispose]: stop };
+}
+
+/** The runtime within this process. */
+export async function openRuntime(home: string, env: Record<string, string> = {}, stops = new StopList()) {
+  const [port] = await freePorts(1);
+  const given = { ...within(home), BRIVORA_WEB_PORT: String(port), BRIVORA_LOCAL_CLI_ON_WEB: '1', ...env };
+  const stop = await opened(composeRuntime({ roots: rootsFromEnv(given), env: given, stops }), stops);
+  return { url: `http://127.0.0.1:${port}`, stop, [Symbol.asyncDispose]: stop };
+}
+
+/** Nothing of the home of whoever runs the tests is used. */
+const within = (home: string) => ({ BRIVORA_HOME: home, BRIVORA_GLOBAL_DIR: home, BRIVORA_APP_HOME: root });
+
+/** Gives the way to stop what has started. */
+async function opened(starting: Promise<unknown>, stops: StopList): Promise<() => Promise<void>> {
+  const stop = () => stops.stop(starting, 4000);
+  await starting.catch(async (error: unknown) => {
+    await stop();
+    throw error;
+  });
+  return stop;
+}
+
+function utaClient(home: string, port: number | undefined) {
   const url = `http://127.0.0.1:${port}`;
-  return { ...service, url, uta: { baseUrl: url, project: deriveNerithProjectId(home) }, ...clientOf(url) };
+  return { url, uta: { baseUrl: url, project: deriveNerithProjectId(home) }, ...clientOf(url) };
 }
 
 /** All processes of a home, as `npm start` starts them. Throws unless the owner can open the interface. */

@@ -11,7 +11,7 @@ import type { TradingModePolicy } from '#src/services/trading-mode.ts';
 import { createTradingConfigRoutes } from '#src/webui/routes/trading-config.ts';
 import { createTradingProxyRoutes } from '#src/webui/routes/trading-proxy.ts';
 import { installFileVenue } from './file-venue/file-venue.ts';
-import { startRuntime, startUTA } from './servers.ts';
+import { openRuntime, openUTA, startRuntime, startUTA, type UTA } from './servers.ts';
 import { tradingClient } from './trading-client.ts';
 import { rootsIn } from './roots.ts';
 
@@ -20,11 +20,11 @@ const tradingModePolicy = (): TradingModePolicy => ({ mode: 'pro', source: 'conf
 const restartUTA = () => Promise.reject(new Error('nobody supervises it'));
 
 /** The trading service with accounts at one exchange, and the web API in front of it, which waits half a second for most answers. */
-async function openTrading(ids: string[]) {
+async function openTrading<Service extends UTA>(ids: string[], open: (home: string) => Promise<Service>) {
   const home = await tempHome();
   const venue = await installFileVenue(home.root);
   await writeUTAsConfig(() => ids.map(venue.account), home.root);
-  const service = await startUTA(home.root);
+  const service = await open(home.root);
   const config = { trading: tradingSchema.parse({}) };
   const context = {
     config,
@@ -63,7 +63,7 @@ async function openTrading(ids: string[]) {
 }
 
 test('an exchange that takes longer than the web API waits gets one order, and the owner hears of success', async () => {
-  await using trading = await openTrading(['a']);
+  await using trading = await openTrading(['a'], openUTA);
   const { call, venue } = trading;
   venue.fail({ method: 'placeOrder', act: 'hang' });
   const approval = await trading.prepare('a');
@@ -74,7 +74,7 @@ test('an exchange that takes longer than the web API waits gets one order, and t
 });
 
 test('a service that dies with an order on its way leaves the outcome open, and no second order', async () => {
-  await using trading = await openTrading(['a']);
+  await using trading = await openTrading(['a'], startUTA);
   const { call, venue } = trading;
   venue.fail({ method: 'placeOrder', when: 'after', act: 'die' });
   const approval = await trading.prepare('a');
@@ -82,14 +82,14 @@ test('a service that dies with an order on its way leaves the outcome open, and 
   expect(await call('POST', 'uta/a/wallet/push', approval)).toMatchObject({ status: 502, body: { error: unknown } });
   await trading.service.ended;
   expect(await call('POST', 'uta/a/wallet/push', approval)).toMatchObject({ status: 502, body: { error: 'UTA unavailable' } });
-  await using again = await startUTA(trading.home.root);
+  await using again = await openUTA(trading.home.root);
   await vi.waitFor(async () => expect((await again.get('/api/trading/uta/a/account')).status).toBe(200), 10_000);
   expect((await again.post('/api/trading/uta/a/wallet/push', approval)).body).toEqual({ error: 'Nothing to push' });
   expect(venue.book().orders).toHaveLength(1);
 });
 
 test('editing an account leaves the pending commit and the running push of others alone', async () => {
-  await using trading = await openTrading(['edited', 'pushing', 'pending']);
+  await using trading = await openTrading(['edited', 'pushing', 'pending'], openUTA);
   const { call, venue } = trading;
   const waiting = await trading.prepare('pending');
   const approval = await trading.prepare('pushing');
@@ -140,9 +140,8 @@ test('a home never trades the accounts of another one, whose service has taken i
   await using homes = await tempHome();
   const [own, foreign] = [homes.path('own'), homes.path('foreign')];
   await writeUTAsConfig(() => [utaConfigSchema.parse({ id: 'theirs', presetId: 'mock-simulator' })], foreign);
-  await using service = await startUTA(foreign);
-  await using runtime = await startRuntime(own, { env: { BRIVORA_UTA_URL: service.url, BRIVORA_TRADING_MODE: 'pro' } });
-  await vi.waitFor(() => expect(runtime.output()).toContain('uta: unavailable'), 10_000);
+  await using service = await openUTA(foreign);
+  await using runtime = await openRuntime(own, { BRIVORA_UTA_URL: service.url, BRIVORA_TRADING_MODE: 'pro' });
   const order = { nerithId: 'theirs|AAPL', action: 'BUY', orderType: 'MKT', totalQuantity: '1' };
   for (const [method, path] of [
     ['GET', 'uta'],

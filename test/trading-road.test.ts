@@ -58,17 +58,12 @@ test('an owner makes an account, an agent prepares an order, the owner pushes it
   expect((await next.get('/api/trading/config')).body.utas).toEqual([account]);
 });
 
-test('the system runs on when nobody can read its messages any more', async () => {
+test('the system runs on when nobody can read its messages, ends with its runtime, and leaves nothing behind', async () => {
   await using home = await tempHome();
   await using system = await startSystem(home.root);
   system.closeOutput();
   await system.post('/api/trading/config/uta', { presetId: 'mock-simulator' }); // starts the trading service, which says so
   await vi.waitFor(async () => expect((await system.get('/api/trading/status')).body).toMatchObject({ utas: 1 }), { timeout: 15_000 });
-});
-
-test('a runtime that is killed ends the system, and nothing is left of it', async () => {
-  await using home = await tempHome();
-  await using system = await startSystem(home.root);
   process.kill((await lockHolder(home.path('state/runtime.lock')))!.pid, 'SIGKILL');
   expect(await system.ended).toEqual([1, null]);
   expect((await readdir(tmpdir())).filter((name) => name.startsWith(`brivora-${system.pid}-`))).toEqual([]);

@@ -28,13 +28,16 @@ const CATALOG_REFRESH_MS = 6 * 60 * 60_000;
 /** Whoever supervises this process kills it five seconds after asking. */
 const stopBudgetMs = 4000;
 
-export const startUTAService = (env: NodeJS.ProcessEnv): Promise<void> =>
-  runServerProcess((stops) => start(env, stops), { env, stopBudgetMs, onStop: (reason) => console.log(`[uta] ${reason} → shutdown`) });
+export function startUTAService(env: NodeJS.ProcessEnv): Promise<void> {
+  surviveStrayErrors();
+  const onStop = (reason: string) => console.log(`[uta] ${reason} → shutdown`);
+  return runServerProcess((stops) => openUTAService(env, stops), { env, stopBudgetMs, onStop });
+}
 
-async function start(env: NodeJS.ProcessEnv, stops: StopList): Promise<void> {
+/** Serves the accounts of a home until `stops` is asked to stop. */
+export async function openUTAService(env: NodeJS.ProcessEnv, stops: StopList): Promise<void> {
   const startedAt = new Date().toISOString();
   console.log(`[uta] bootstrap @ ${startedAt}`);
-  surviveStrayErrors();
   reportProxy(env);
   const port = readPort(env['BRIVORA_UTA_PORT']);
   const roots = rootsFromEnv(env);

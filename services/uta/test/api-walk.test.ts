@@ -1,7 +1,7 @@
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test, vi } from 'vitest';
 import { utaConfigSchema, writeUTAsConfig } from '#src/core/accounts.ts';
-import { startUTA } from '#test/servers.ts';
+import { openUTA } from '#test/servers.ts';
 
 const uta = '/api/trading/uta';
 const simulator = '/api/simulator/uta/paper';
@@ -11,7 +11,7 @@ const account = (id: string, more: object = {}) =>
 
 test('a paper account over the whole API, and again after a restart', async () => {
   await using home = await tempHome();
-  await using service = await startUTA(home.root);
+  await using service = await openUTA(home.root);
   expect((await service.get('/__uta/health')).body).toEqual({
     ok: true,
     project: expect.any(String),
@@ -131,8 +131,8 @@ test('a paper account over the whole API, and again after a restart', async () =
   );
 
   // Everything is still there
-  expect(await service.stop()).toEqual([0, null]);
-  await using next = await startUTA(home.root);
+  await service.stop();
+  await using next = await openUTA(home.root);
   expect(await history(next)).toEqual(told);
   expect((await next.get(`${wallet}/status`)).body).toMatchObject({
     staged: [],

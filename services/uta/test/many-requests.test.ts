@@ -5,7 +5,7 @@ import { text } from 'node:stream/consumers';
 import type { GitExportState } from '@corvask/uta-protocol/ledger.ts';
 import { expect, test } from 'vitest';
 import { utaConfigSchema, writeUTAsConfig } from '#src/core/accounts.ts';
-import { startUTA } from '#test/servers.ts';
+import { openUTA } from '#test/servers.ts';
 
 const uta = '/api/trading/uta/paper';
 const order = { nerithId: 'paper|AAPL', action: 'BUY', orderType: 'MKT', totalQuantity: '1', message: 'One' };
@@ -34,7 +34,7 @@ test('a thousand requests at once, half of them malformed', async () => {
   await using home = await tempHome();
   const account = utaConfigSchema.parse({ id: 'paper', presetId: 'mock-simulator' });
   await writeUTAsConfig(() => [account], home.root);
-  await using service = await startUTA(home.root);
+  await using service = await openUTA(home.root);
   const send = async ([method, path, body]: (typeof malformed)[number]) => {
     const response = await requestLoopback(service.url + path, { method, ...(body !== undefined && { body }) });
     return { request: `${method} ${path.slice(0, 80)} ${body}`, status: response.statusCode ?? 0, body: await text(response) };

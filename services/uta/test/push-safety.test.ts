@@ -7,7 +7,7 @@ import { expect, test, vi } from 'vitest';
 import { writeUTAsConfig } from '#src/core/accounts.ts';
 import { createBroker } from '#test/file-venue/broker-pack.ts';
 import { installFileVenue } from '#test/file-venue/file-venue.ts';
-import { startUTA, type UTAProcess } from '#test/servers.ts';
+import { openUTA, startUTA, type UTA } from '#test/servers.ts';
 import { UnifiedTradingAccount } from '../src/domain/trading/unified-trading-account.ts';
 
 const uta = '/api/trading/uta/paper';
@@ -16,13 +16,13 @@ const order = { nerithId: 'paper|BTC', action: 'BUY', orderType: 'LMT', totalQua
 const slow = { timeout: 10_000, interval: 20 };
 
 /** The service with one account at an exchange that keeps its book in a file and fails on demand. */
-async function openAccount() {
+async function openAccount<Service extends UTA>(open: (home: string) => Promise<Service>) {
   const home = await tempHome();
   const venue = await installFileVenue(home.root);
   await writeUTAsConfig(() => [venue.account('paper')], home.root);
-  const services: UTAProcess[] = [];
-  const start = async () => {
-    const service = await startUTA(home.root);
+  const services: UTA[] = [];
+  const start = async <Next extends UTA>(opened: Promise<Next>) => {
+    const service = await opened;
     services.push(service);
     await vi.waitFor(async () => expect((await service.get(`${uta}/account`)).status).toBe(200), slow);
     return service;
@@ -30,8 +30,9 @@ async function openAccount() {
   return {
     home,
     venue,
-    service: await start(),
-    start,
+    service: await start(open(home.root)),
+    /** The service that follows the one that has ended. */
+    next: () => start(openUTA(home.root)),
     async [Symbol.asyncDispose]() {
       for (const service of services) await service[Symbol.asyncDispose]();
       await home[Symbol.asyncDispose]();
@@ -40,23 +41,23 @@ async function openAccount() {
 }
 
 /** Gives the hash that the owner approves. */
-async function prepare(service: UTAProcess, ...orders: object[]): Promise<{ expectedPendingHash: string }> {
+async function prepare(service: UTA, ...orders: object[]): Promise<{ expectedPendingHash: string }> {
   for (const each of orders) expect((await service.post(`${wallet}/stage-place-order`, each)).status).toBe(200);
   return { expectedPendingHash: (await service.post(`${wallet}/commit`, { message: 'Test' })).body.hash };
 }
 
-const commits = async (service: UTAProcess) => (await service.get(`${wallet}/log`)).body.commits;
-const resultsOf = async (service: UTAProcess, hash: string) => (await service.get(`${wallet}/show/${hash}`)).body.results;
+const commits = async (service: UTA) => (await service.get(`${wallet}/log`)).body.commits;
+const resultsOf = async (service: UTA, hash: string) => (await service.get(`${wallet}/show/${hash}`)).body.results;
 
 test.concurrent('killed with the first of two orders at the exchange', async () => {
-  await using account = await openAccount();
+  await using account = await openAccount(startUTA);
   const { service, venue } = account;
   venue.fail({ method: 'placeOrder', when: 'after', act: 'die' });
   const approval = await prepare(service, order, order);
   await expect(service.post(`${wallet}/push`, approval)).rejects.toThrow();
   expect(await service.ended).toEqual([null, 'SIGKILL']);
 
-  const next = await account.start();
+  const next = await account.next();
   expect(await resultsOf(next, approval.expectedPendingHash)).toMatchObject([
     { success: false, status: 'submitted', error: expect.stringContaining('Outcome unknown') },
     { success: false, status: 'rejected', error: expect.stringContaining('Not sent') },
@@ -66,7 +67,7 @@ test.concurrent('killed with the first of two orders at the exchange', async () 
 });
 
 test.concurrent('nobody can work out the hash that the owner reads, and look for other orders with the same one', async () => {
-  await using account = await openAccount();
+  await using account = await openAccount(openUTA);
   const earliest = Date.now();
   const { expectedPendingHash } = await prepare(account.service, order);
   const latest = Date.now();
@@ -80,7 +81,7 @@ test.concurrent('nobody can work out the hash that the owner reads, and look for
 });
 
 test.concurrent('the connection is lost in the middle of a push', async () => {
-  await using account = await openAccount();
+  await using account = await openAccount(openUTA);
   const { service, venue } = account;
   await service.post(`${wallet}/stage-place-order`, order);
   await service.post(`${wallet}/stage-cancel-order`, { orderId: 'v-1' });
@@ -97,7 +98,7 @@ test.concurrent('the connection is lost in the middle of a push', async () => {
 });
 
 test.concurrent('a broker pack leaves errors behind that nobody catches', async () => {
-  await using account = await openAccount();
+  await using account = await openAccount(startUTA);
   const { service, venue } = account;
   const approval = await prepare(service, order);
   venue.fail({ method: 'getMarketClock', act: 'stray' });
@@ -108,7 +109,7 @@ test.concurrent('a broker pack leaves errors behind that nobody catches', async 
 });
 
 test.concurrent('the disk takes nothing more in the middle of a push', async () => {
-  await using account = await openAccount();
+  await using account = await openAccount(openUTA);
   const { service, venue, home } = account;
   const approval = await prepare(service, order, order);
   const hash = approval.expectedPendingHash;
@@ -130,14 +131,14 @@ test.concurrent('the disk takes nothing more in the middle of a push', async () 
   await rm(directory);
   await rename(`${directory}-kept`, directory);
   await service.stop();
-  const next = await account.start();
+  const next = await account.next();
   expect(await resultsOf(next, hash)).toEqual(results);
   expect(await commits(next)).toHaveLength(1);
   expect(venue.book().orders).toHaveLength(1);
 });
 
 test.concurrent('an order arrives, but its answer does not', async () => {
-  await using account = await openAccount();
+  await using account = await openAccount(openUTA);
   const { service, venue } = account;
   venue.fail({ method: 'placeOrder', when: 'after', act: 'timeout' });
   const pushed = await service.post(`${wallet}/push`, await prepare(service, order));
@@ -148,7 +149,7 @@ test.concurrent('an order arrives, but its answer does not', async () => {
 });
 
 test.concurrent('everybody acts while a push runs', async () => {
-  await using account = await openAccount();
+  await using account = await openAccount(openUTA);
   const { service, venue } = account;
   const market = { ...order, orderType: 'MKT', lmtPrice: '' };
   const approval = await prepare(service, market, order);
@@ -176,10 +177,10 @@ test.concurrent('everybody acts while a push runs', async () => {
 });
 
 test.concurrent.for([
-  ['is built anew', async (service: UTAProcess) => service.post(`${uta}/reconnect`)],
-  ['is told to stop', async (service: UTAProcess) => service.stop()],
+  ['is built anew', async (service: UTA) => service.post(`${uta}/reconnect`)],
+  ['is told to stop', async (service: UTA) => service.stop()],
 ] as const)('the account %s while a push runs', async ([, interrupt]) => {
-  await using account = await openAccount();
+  await using account = await openAccount(openUTA);
   const { service, venue } = account;
   const approval = await prepare(service, order, order);
   const hash = approval.expectedPendingHash;
@@ -196,14 +197,14 @@ test.concurrent.for([
   await interrupted;
   await service.stop();
 
-  const next = await account.start();
+  const next = await account.next();
   expect(await resultsOf(next, hash)).toMatchObject([{ status: 'submitted', orderId: 'v-1' }, { status: 'rejected' }]);
   expect(await commits(next)).toHaveLength(1);
   expect(venue.book().orders).toHaveLength(1);
 });
 
 test.concurrent('an exchange that never answers does not keep the service from stopping in time', async () => {
-  await using account = await openAccount();
+  await using account = await openAccount(startUTA);
   const { service, venue } = account;
   const approval = await prepare(service, order);
   venue.fail({ method: '*', act: 'hang' });
@@ -213,21 +214,21 @@ test.concurrent('an exchange that never answers does not keep the service from s
   expect(await service.stop()).toEqual([0, null]);
   expect(performance.now() - asked).toBeLessThan(5000);
   venue.heal();
-  const next = await account.start();
+  const next = await account.next();
   expect(await resultsOf(next, approval.expectedPendingHash)).toMatchObject([
     { status: 'submitted', error: expect.stringContaining('unknown') },
   ]);
 });
 
 test.concurrent('a ledger that cannot be read is kept, and the account starts with a new one', async () => {
-  await using account = await openAccount();
+  await using account = await openAccount(openUTA);
   const { service, venue, home } = account;
   await service.post(`${wallet}/push`, await prepare(service, order));
   await service.stop();
   const damaged = (await readFile(home.path('data/trading/paper/commit.json'), 'utf8')).slice(0, -20);
   await writeFile(home.path('data/trading/paper/commit.json'), damaged);
 
-  const next = await account.start();
+  const next = await account.next();
   await next.post(`${wallet}/push`, await prepare(next, order));
   const kept = (await readdir(home.path('data/trading/paper'))).filter((name) => name.startsWith('commit.json.unreadable-'));
   expect(await readFile(home.path('data/trading/paper', kept[0] ?? ''), 'utf8')).toBe(damaged);
