@@ -1,10 +1,10 @@
 // For tests: the server processes as the owner runs them, each with ports of its own.
-import { resolve } from 'node:path';
+import { join, resolve } from 'node:path';
 import { lockHolder } from '@corvask/base/directory-lock.ts';
 import { callLoopback } from '@corvask/base/loopback-client.ts';
 import { accountServiceLock } from '@corvask/guardian-runtime/home-ownership.ts';
 import { deriveNerithProjectId } from '@corvask/guardian-runtime/project-identity.ts';
-import { serverPrograms } from '@corvask/supervisor/made-programs.ts';
+import { cacheDirectory, serverPrograms } from '@corvask/supervisor/made-programs.ts';
 import { freePorts } from '@corvask/testing/free-ports.ts';
 import { startProgram } from '@corvask/testing/program.ts';
 import { rootsFromEnv } from '#src/core/paths.ts';
@@ -14,15 +14,21 @@ import { openUTAService } from '#uta/uta-service.ts';
 
 const root = resolve(import.meta.dirname, '..');
 
+/** What the supervisor gives every server. */
+const given = (home: string) => ({
+  HOME: home,
+  BRIVORA_HOME: home,
+  BRIVORA_APP_HOME: root,
+  NODE_COMPILE_CACHE: join(cacheDirectory(root), 'compiled'),
+});
+
 /** The runtime alone. */
 export async function startRuntime(home: string, { args = [], env = {} }: { args?: string[]; env?: Record<string, string> } = {}) {
   const [port] = await freePorts(1);
   const runtime = await startProgram((await serverPrograms(root))('nerith'), {
     args,
     env: {
-      HOME: home,
-      BRIVORA_HOME: home,
-      BRIVORA_APP_HOME: root,
+      ...given(home),
       BRIVORA_WEB_PORT: String(port),
       BRIVORA_LOCAL_CLI_ON_WEB: '1',
       ...env,
@@ -39,7 +45,7 @@ export type UTA = ReturnType<typeof utaClient> & { stop: () => Promise<unknown> 
 export async function startUTA(home: string, env: Record<string, string> = {}) {
   const [port] = await freePorts(1);
   const service = await startProgram((await serverPrograms(root))('uta'), {
-    env: { HOME: home, BRIVORA_HOME: home, BRIVORA_APP_HOME: root, BRIVORA_UTA_PORT: String(port), ...env },
+    env: { ...given(home), BRIVORA_UTA_PORT: String(port), ...env },
     readyLine: '[uta] listening',
   });
   return { ...service, ...utaClient(home, port) };
@@ -56,8 +62,8 @@ export async function openUTA(home: string): Promise<UTA> {
 /** The runtime within this process. */
 export async function openRuntime(home: string, env: Record<string, string> = {}, stops = new StopList()) {
   const [port] = await freePorts(1);
-  const given = { ...within(home), BRIVORA_WEB_PORT: String(port), BRIVORA_LOCAL_CLI_ON_WEB: '1', ...env };
-  const stop = await opened(composeRuntime({ roots: rootsFromEnv(given), env: given, stops }), stops);
+  const settings = { ...within(home), BRIVORA_WEB_PORT: String(port), BRIVORA_LOCAL_CLI_ON_WEB: '1', ...env };
+  const stop = await opened(composeRuntime({ roots: rootsFromEnv(settings), env: settings, stops }), stops);
   return { url: `http://127.0.0.1:${port}`, stop, [Symbol.asyncDispose]: stop };
 }
 

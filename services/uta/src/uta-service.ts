@@ -30,8 +30,11 @@ const stopBudgetMs = 4000;
 
 export function startUTAService(env: NodeJS.ProcessEnv): Promise<void> {
   surviveStrayErrors();
-  const onStop = (reason: string) => console.log(`[uta] ${reason} → shutdown`);
-  return runServerProcess((stops) => openUTAService(env, stops), { env, stopBudgetMs, onStop });
+  return runServerProcess((stops) => openUTAService(env, stops), {
+    env,
+    stopBudgetMs,
+    onStop: (reason) => console.log(`[uta] ${reason} → shutdown`),
+  });
 }
 
 /** Serves the accounts of a home until `stops` is asked to stop. */
