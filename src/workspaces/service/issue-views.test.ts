@@ -1,0 +1,98 @@
+import { writeFile } from 'node:fs/promises';
+import { tempHome } from '@corvask/testing/temp-home.ts';
+import { expect, test } from 'vitest';
+import { openInboxStore } from '#src/core/inbox-store.ts';
+import { headlessService } from '#test/headless-service.ts';
+import { ScheduleMarkerStore } from '../schedule/schedule-markers.ts';
+import { ScheduleScanner } from '../schedule/schedule-scanner.ts';
+import { createAgentDetection } from './agent-availability.ts';
+import { createIssueHooks, createIssueRuns } from './issue-runs.ts';
+import { createIssueViews } from './issue-views.ts';
+
+const every4h = 'when: { kind: every, every: 4h }';
+const issue = (settings: string, what = 'echo session: n-1') => `---\n${settings}\n---\n\n${what}\n`;
+
+async function viewed(files: Record<string, string>) {
+  const home = await tempHome({ 'lab/README.md': '', 'desk/README.md': '', ...files });
+  const service = await headlessService(home.root);
+  const { log, registry, adapters } = service;
+  const markers = await ScheduleMarkerStore.load({ path: home.path('state/markers.json'), runs: [], log });
+  const scanner = new ScheduleScanner({ registry, markers, log, ...createIssueHooks(service) });
+  const inboxStore = await openInboxStore({ home: home.root, log });
+  const detection = createAgentDetection({
+    adapters,
+    env: { BRIVORA_ONBOARDING_TEST: '1', BRIVORA_AGENT_RUNTIME_INSTALLS: 'only:claude' },
+  });
+  return Object.assign(createIssueViews({ ...service, markers, scanner, detection, inboxStore }), {
+    home,
+    service,
+    scanner,
+    inboxStore,
+    runs: createIssueRuns({ ...service, scanner }),
+    async [Symbol.asyncDispose]() {
+      await service.held();
+      await home[Symbol.asyncDispose]();
+    },
+  });
+}
+
+test('the board shows the Issues of all workspaces, and whether their schedules will run', async () => {
+  await using views = await viewed({
+    'desk/.nerith/issues/chat.md': issue(`title: Chat\nconnectorDesk: telegram\n${every4h}`),
+    'desk/.nerith/issues/other.md': issue(`title: Other\nagent: pi\n${every4h}`),
+    'desk/.nerith/issues/plain.md': issue('title: " Plain "'),
+    'desk/.nerith/issues/week.md': issue(`title: Week\n${every4h}`),
+    'desk/.nerith/settings.json': 'no settings', // nobody knows the agent of its Issues then
+    'lab/.nerith/issues/plain.md': issue(`title: plain\nassignee: "@resume-gone"\n${every4h}`),
+  });
+  const { workspaces, duplicateNames } = await views.issuesSnapshot();
+  const rows = workspaces.flatMap(({ wsId, issues }) =>
+    issues.map((row) => [wsId, row.id, row.automationHealth?.state, row.nameCollision]),
+  );
+  expect(rows).toEqual([
+    ['desk', 'other', 'blocked', undefined],
+    ['desk', 'plain', undefined, true],
+    ['desk', 'week', 'due', undefined],
+    ['lab', 'plain', 'blocked', true],
+  ]);
+  expect(duplicateNames).toEqual(['Plain']);
+  expect(await views.resolveIssuesByName(' PLAIN ')).toEqual([
+    { wsId: 'desk', wsTag: 'desk', id: 'plain', title: ' Plain ' },
+    { wsId: 'lab', wsTag: 'lab', id: 'plain', title: 'plain' },
+  ]);
+  expect(await views.resolveIssuesByName(' ')).toEqual([]);
+});
+
+const told = (rows: { wsId: string; status: string }[]) => rows.map(({ wsId, status }) => `${wsId} ${status}`);
+
+test('a workspace whose Issues cannot be listed is told, one without Issues is empty', async () => {
+  await using views = await viewed({ 'desk/.nerith/issues': 'no directory' });
+  expect(told((await views.issuesSnapshot()).workspaces)).toEqual(['desk invalid', 'lab ok']);
+  expect(told((await views.scheduleSnapshot()).workspaces)).toEqual(['desk invalid', 'lab absent']);
+  expect(await views.issueDetail('desk', 'a')).toBeUndefined();
+});
+
+test('an Issue is shown with its runs, its Session, its reports and who changed it', async () => {
+  await using views = await viewed({ 'desk/.nerith/issues/a.md': issue(`title: T\n${every4h}`, 'exit 1') });
+  const { runs, service, inboxStore, home } = views;
+  expect(await views.issueDetail('desk', 'a')).toMatchObject({ runs: [], issue: { automationHealth: { state: 'due' } } });
+  const { taskId } = await runs.runNow('desk', 'a');
+  await service.held();
+  await writeFile(home.path('desk/.nerith/issues/a.md'), issue(`title: T\nassignee: "@human"`));
+  const { resumeId } = service.headlessTasks.get(taskId)!;
+  await inboxStore.append({
+    workspaceId: 'desk',
+    workspaceLabel: 'desk',
+    body: 'Done',
+    origin: { kind: 'headless', runId: taskId, issueId: 'a' },
+  });
+  await inboxStore.append({ workspaceId: 'lab', workspaceLabel: 'lab', body: 'Other', origin: { kind: 'headless', issueId: 'a' } });
+  expect(await views.issueDetail('desk', 'a')).toMatchObject({
+    issue: { assignee: '@human', what: 'echo session: n-1' },
+    runs: [{ taskId, failure: { kind: 'process_exit' }, resumable: false }],
+    inboxReports: [{ body: 'Done', origin: { resumeId } }],
+    provenance: [{ action: 'updated', origin: { kind: 'unknown', reason: 'direct-file-edit' } }],
+    activity: [{ kind: 'change' }],
+  });
+  expect(await views.issueDetail('desk', 'none')).toBeUndefined();
+});
