@@ -61,7 +61,8 @@ export function attachWorkspacesIpc({ workspaces, channel, log }: TerminalBridge
 /** A terminal connection over the desktop channel, as terminals know it from a WebSocket. */
 export class IpcPtySocket extends EventEmitter implements TerminalClientSocket {
   readonly OPEN = 1;
-  readonly bufferedAmount = 0;
+  /** Bytes that the channel has not taken yet. */
+  bufferedAmount = 0;
   readonly connectionId: string;
   readonly #channel: ParentChannel;
   #open = true;
@@ -83,7 +84,12 @@ export class IpcPtySocket extends EventEmitter implements TerminalClientSocket {
     }
     const binary = options.binary ?? typeof data !== 'string';
     const message = { type: 'brivora:pty:server-message', connectionId: this.connectionId, binary, data } as const;
-    postToParent(this.#channel, message, (error) => done(error ?? undefined));
+    const { length } = data;
+    this.bufferedAmount += length;
+    postToParent(this.#channel, message, (error) => {
+      this.bufferedAmount -= length;
+      done(error ?? undefined);
+    });
   }
 
   close(code = 1000, reason = ''): void {
