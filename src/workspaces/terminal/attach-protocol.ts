@@ -1,0 +1,48 @@
+// What a page and a terminal say to each other beside the raw bytes, as JSON text frames.
+import * as z from 'zod';
+import { terminalViewAttributesSchema } from './view-attributes.ts';
+
+const size = z.number().positive();
+
+const clientControlSchema = z.discriminatedUnion('type', [
+  z.object({ type: z.literal('resize'), cols: size, rows: size }),
+  z.object({ type: z.literal('terminal-view-attributes'), attributes: terminalViewAttributesSchema }),
+]);
+
+export type ClientControlMessage = z.infer<typeof clientControlSchema>;
+
+/** Undefined for anything else, which a terminal ignores. */
+export function readClientControl(text: string): ClientControlMessage | undefined {
+  try {
+    return clientControlSchema.safeParse(JSON.parse(text)).data;
+  } catch {
+    return undefined;
+  }
+}
+
+export type ServerControlMessage =
+  | {
+      type: 'attached';
+      wsId: string;
+      sessionId: string;
+      name: string;
+      /** Changes with each process; positions begin anew with it. */
+      pid: number;
+      command: readonly string[];
+      replayFromSeq: number;
+      /** The position of the first byte that follows. */
+      seq: number;
+      /** Bytes that the client lacks are no longer there. */
+      scrollbackTruncated: boolean;
+      kittyKeyboardFlags: number;
+      colorSchemeUpdatesSubscribed: boolean;
+    }
+  | { type: 'cursor'; seq: number }
+  | { type: 'lifecycle'; kind: 'child-exit'; code: number; signal: number | null };
+
+/** Why a terminal closes a client. */
+export const closings = {
+  tooSlow: [1013, 'Terminal consumer is too slow; reconnect to resume'],
+  displaced: [4001, 'kicked by new attach'],
+  locked: [4409, 'session locked by another controller'],
+} as const;

@@ -1,0 +1,128 @@
+// The thread that mirrors all terminals, so that their output never waits for an emulator.
+import { parentPort, receiveMessageOnPort, workerData } from 'node:worker_threads';
+import { errorMessage } from '@corvask/base/error-code.ts';
+import {
+  ASLEEP,
+  shared,
+  WAKE_BYTES,
+  type MirrorCommand,
+  type MirrorMessage,
+  type MirrorOpening,
+  type MirrorReport,
+} from './mirror-protocol.ts';
+import { Screen } from './screen.ts';
+
+/** After so much it says how far it is. */
+const READ_BYTES = 32 << 10;
+
+class Mirror {
+  readonly #buffer: Uint8Array;
+  readonly #numbers: Int32Array;
+  readonly #screen: Screen;
+  readonly #report: (report: MirrorReport['report']) => void;
+  readonly #commands: { at: number; command: MirrorCommand }[] = [];
+  #position: number;
+  #tail: number;
+  #answering = false;
+
+  constructor(at: number, opening: MirrorOpening, report: (report: MirrorReport['report']) => void) {
+    const { cols, rows, attributes, buffer, numbers, restored } = opening;
+    this.#buffer = new Uint8Array(buffer);
+    this.#numbers = new Int32Array(numbers);
+    this.#position = this.#tail = at;
+    this.#report = report;
+    this.#screen = new Screen({ cols, rows, attributes, reply: (text) => this.#answering && report({ type: 'reply', text }) });
+    if (restored !== undefined) this.#screen.write(restored);
+    this.#answering = true;
+  }
+
+  /**
+   * Sees how far the output goes, and tells whether to read on at once. What is to be done on the way there was sent before,
+   * and has to be received next.
+   */
+  look(): boolean {
+    this.#tail += (Atomics.load(this.#numbers, shared.tail) - this.#tail) | 0;
+    const held = Atomics.load(this.#numbers, shared.held) === 1;
+    return held || this.#commands.length > 0 || this.#tail - this.#position >= WAKE_BYTES;
+  }
+
+  receive(at: number, command: MirrorCommand): void {
+    this.#commands.push({ at, command });
+  }
+
+  /** Reads as far as it has looked. */
+  advance(): void {
+    for (;;) {
+      while (this.#commands[0] !== undefined && this.#commands[0].at <= this.#position) this.#obey(this.#commands.shift()?.command);
+      const caughtUp = this.#tail - this.#position <= this.#buffer.length / 4;
+      if (caughtUp && Atomics.exchange(this.#numbers, shared.held, 0) === 1) this.#report({ type: 'caught-up' });
+      if (this.#position === this.#tail) break;
+      const start = this.#position % this.#buffer.length;
+      const end = Math.min(this.#tail, this.#commands[0]?.at ?? this.#tail, this.#position + READ_BYTES);
+      const bytes = this.#buffer.subarray(start, start + end - this.#position);
+      this.#screen.write(bytes);
+      this.#position += bytes.length;
+      Atomics.store(this.#numbers, shared.read, this.#position | 0);
+    }
+  }
+
+  #obey(command: MirrorCommand | undefined): void {
+    if (command?.type === 'resize') this.#screen.resize(command.cols, command.rows);
+    if (command?.type === 'attributes') this.#screen.setViewAttributes(command.attributes);
+    if (command?.type === 'answering') this.#answering = command.answering;
+    if (command?.type === 'view') {
+      const { kittyKeyboardFlags, colorSchemeUpdatesSubscribed } = this.#screen;
+      const screen = command.withScreen ? new TextEncoder().encode(this.#screen.draw()) : undefined;
+      this.#report({ type: 'view', view: { screen, kittyKeyboardFlags, colorSchemeUpdatesSubscribed } });
+    }
+  }
+}
+
+const port = parentPort as NonNullable<typeof parentPort>;
+const sleep = new Int32Array(workerData as SharedArrayBuffer);
+const mirrors = new Map<number, Mirror>();
+let scheduled = false;
+
+port.on('message', (message: MirrorMessage | null) => {
+  receive(message);
+  if (!scheduled) run();
+});
+
+/** Gives each terminal its turn, until all output has been read. */
+function run(): void {
+  Atomics.store(sleep, ASLEEP, 0);
+  for (const mirror of mirrors.values()) mirror.look();
+  // Each message asks to look again after it.
+  let asked = false;
+  for (let next = receiveMessageOnPort(port); next !== undefined; next = receiveMessageOnPort(port)) {
+    receive(next.message as MirrorMessage | null);
+    asked = true;
+  }
+  for (const [id, mirror] of mirrors) attempt(id, () => mirror.advance());
+  Atomics.store(sleep, ASLEEP, 1);
+  // Looked at after that, so that output which came before it is not slept through.
+  scheduled = [...mirrors.values()].some((mirror) => mirror.look()) || asked;
+  if (scheduled) {
+    Atomics.store(sleep, ASLEEP, 0);
+    setImmediate(run);
+  }
+}
+
+function receive(message: MirrorMessage | null): void {
+  if (message === null) return;
+  const { id, at, command } = message;
+  const report = (what: MirrorReport['report']) => port.postMessage({ id, report: what } satisfies MirrorReport);
+  if (command.type === 'open') attempt(id, () => mirrors.set(id, new Mirror(at, command, report)));
+  else if (command.type === 'close') mirrors.delete(id);
+  else mirrors.get(id)?.receive(at, command);
+}
+
+/** One terminal's output must not end the mirrors of the others. */
+function attempt(id: number, task: () => void): void {
+  try {
+    task();
+  } catch (error) {
+    mirrors.delete(id);
+    port.postMessage({ id, report: { type: 'failed', message: errorMessage(error) } } satisfies MirrorReport);
+  }
+}

@@ -1,0 +1,291 @@
+import type { Clock } from '@corvask/base/clock.ts';
+import { redact } from '@corvask/base/redact.ts';
+import type { StructuredLogger } from '#src/core/logger.ts';
+import type { ControllerClaim, TerminalClientSocket } from '#src/core/workspace-service.ts';
+import { assertShellSafe, resolveLaunchCommand } from '../launch/launch-command.ts';
+import type { ExecutionOutcome } from '../sessions/execution-driver.ts';
+import { closings, readClientControl } from './attach-protocol.ts';
+import type { MirrorView } from './mirror-protocol.ts';
+import type { PtyBackend, PtyChild, PtyExit } from './pty-backend.ts';
+import { ReplayBuffer } from './replay-buffer.ts';
+import type { TerminalMirror, TerminalMirrors } from './terminal-mirrors.ts';
+import { TerminalViewer, type TerminalOwner, type ViewerLimits } from './terminal-viewer.ts';
+import type { TerminalViewAttributes } from './view-attributes.ts';
+
+export interface TerminalLaunch extends ViewerLimits {
+  command: readonly string[];
+  cwd: string;
+  env: NodeJS.ProcessEnv;
+  initialCols: number;
+  initialRows: number;
+  logger: StructuredLogger;
+  replayBufferBytes: number;
+  /** Output of an earlier process, to be shown first. */
+  initialReplayBytes?: Uint8Array | undefined;
+}
+
+export interface PersistentSessionOptions extends TerminalLaunch {
+  wsId: string;
+  recordId: string;
+  name: string;
+  /** A shell ends with the status of its last command, which says nothing about the Session. */
+  anyExitIsClean: boolean;
+  pty: PtyBackend;
+  mirrors: TerminalMirrors;
+  clock: Clock;
+  viewAttributes: TerminalViewAttributes | undefined;
+  onViewAttributes: (attributes: TerminalViewAttributes) => void;
+  onEnded: () => void;
+}
+
+export type AttachResult = { ok: true } | { ok: false; reason: 'locked'; owner: TerminalOwner };
+
+/** Why output waits: a client is full or still gets the screen, or the mirror lags behind. */
+type Hold = 'client' | 'attach' | 'mirror';
+
+/** Ends what an editor or another full-screen program had set when its shell was stopped: keys and mouse would type garbage. */
+const MODES_OFF = Buffer.from('\x1b\\\x1b[<9u\x1b[?1049l\x1b[<9u\x1b[?9;1000;1002;1003;1004;1006;2004;2031l\x1b[!p\x1b[?1l\x1b>\x1b[0m');
+
+const clampSize = (value: number): number => Math.min(1000, Math.max(1, Math.floor(value)));
+
+/** One program in a terminal, for as long as it runs. Clients come and go; one at a time sees it and types. */
+export class PersistentSession {
+  readonly startedAt: number;
+  readonly completed: Promise<ExecutionOutcome>;
+  readonly #complete: (outcome: ExecutionOutcome) => void;
+  readonly #options: PersistentSessionOptions;
+  readonly #log: StructuredLogger;
+  readonly #buffer: ReplayBuffer;
+  readonly #child: PtyChild;
+  readonly #mirror: TerminalMirror;
+  readonly #holds = new Set<Hold>();
+  readonly #firstExit = Promise.withResolvers<PtyExit>();
+  #viewer: TerminalViewer | undefined;
+  /** Shows the terminal to a new client, which waits for its screen. */
+  #begin: ((view?: MirrorView) => void) | undefined;
+  #agentSessionId: string | null = null;
+  #ended = false;
+
+  /** Starts the program. */
+  constructor(options: PersistentSessionOptions) {
+    const { command, cwd, env, initialCols: cols, initialRows: rows, initialReplayBytes, wsId, recordId, name } = options;
+    this.#options = options;
+    this.#log = options.logger.child({ wsId, recordId, name });
+    this.startedAt = options.clock.now();
+    ({ promise: this.completed, resolve: this.#complete } = Promise.withResolvers<ExecutionOutcome>());
+
+    const launch = resolveLaunchCommand(command, { env, cwd });
+    assertShellSafe(launch);
+    const [program, ...args] = launch.argv;
+    if (!program) throw new Error('command must contain at least one argv element');
+    this.#child = options.pty.spawn(program, args, { cols, rows, cwd, env });
+    this.#log.info('session.spawned', { pid: this.pid, command: redact(command.join(' ')), cwd });
+
+    const restored = initialReplayBytes?.length ? Buffer.concat([initialReplayBytes, MODES_OFF]) : undefined;
+    this.#buffer = new ReplayBuffer(options.replayBufferBytes);
+    if (restored !== undefined) this.#buffer.append(restored);
+    this.#mirror = options.mirrors.open({
+      cols,
+      rows,
+      restored,
+      attributes: options.viewAttributes,
+      buffer: this.#buffer,
+      onReply: (text) => this.#child.write(text),
+      onCaughtUp: () => this.#release('mirror'),
+    });
+    this.#child.onData((chunk) => this.#onOutput(chunk));
+    this.#child.onExit((exit) => this.#onExit(exit));
+  }
+
+  get pid(): number {
+    return this.#child.pid;
+  }
+  get command(): readonly string[] {
+    return this.#options.command;
+  }
+  get wsId(): string {
+    return this.#options.wsId;
+  }
+  get cwd(): string {
+    return this.#options.cwd;
+  }
+  get recordId(): string {
+    return this.#options.recordId;
+  }
+  get name(): string {
+    return this.#options.name;
+  }
+
+  /** The agent's own id of its conversation, once it is known. */
+  get agentSessionId(): string | null {
+    return this.#agentSessionId;
+  }
+
+  /** Takes the first id and keeps it. */
+  setAgentSessionId(agentSessionId: string): void {
+    if (this.#agentSessionId !== null) return;
+    this.#agentSessionId = agentSessionId;
+    this.#log.info('session.agent_id_detected', { agentSessionId });
+  }
+
+  /** How the program ended by itself; undefined when it has not within this time. */
+  async waitForFirstExit(timeoutMs: number): Promise<PtyExit | undefined> {
+    const timeout = Promise.withResolvers<undefined>();
+    const endWait = this.#options.clock.after(timeoutMs, () => timeout.resolve(undefined));
+    return Promise.race([this.#firstExit.promise, timeout.promise]).finally(endWait);
+  }
+
+  /** The newest output, as much as is held. */
+  dumpReplayBuffer(): Buffer {
+    return this.#buffer.since(0).bytes;
+  }
+
+  /**
+   * Shows the terminal to a client, in place of the one that has it: from the position `since` on, or else its screen. Only a
+   * client that claims it can be refused, when another one has claimed it before.
+   */
+  attach(socket: TerminalClientSocket, cols: number, rows: number, since?: number, claim?: ControllerClaim): AttachResult {
+    const owner = claim?.controllerId ? { id: claim.controllerId, kind: claim.controllerKind || 'unknown' } : undefined;
+    const holder = this.#viewer?.owner;
+    if (owner !== undefined && holder !== undefined && owner.id !== holder.id && !claim?.takeover) {
+      socket.close(...closings.locked);
+      return { ok: false, reason: 'locked', owner: holder };
+    }
+    this.#detach(closings.displaced);
+
+    const viewer = new TerminalViewer(
+      { ...this.#options, socket, owner, log: this.#log },
+      {
+        onMessage: (data, binary) => this.#onMessage(data, binary),
+        onFull: () => this.#hold('client'),
+        onReady: () => this.#release('client'),
+        onStalled: () => {
+          this.#log.warn('session.slow_consumer_detached');
+          this.#detach(closings.tooSlow);
+        },
+        onGone: () => this.#detach(),
+      },
+    );
+    this.#viewer = viewer;
+    this.#resize(cols, rows);
+    // The client sees everything after this position, and answers what is asked there.
+    const seq = this.#buffer.tailSeq;
+    this.#mirror.setAnswering(false);
+    this.#hold('attach');
+    this.#begin = (view) => {
+      this.#begin = undefined;
+      this.#show(viewer, { seq, since, view });
+      this.#release('attach');
+    };
+    const begin = this.#begin;
+    void this.#mirror.view(since === undefined).then((view) => (this.#begin === begin ? begin(view) : undefined));
+    return { ok: true };
+  }
+
+  /** Lets go of the client, which stays connected unless there is something to tell it. */
+  #detach(closing?: readonly [code: number, reason: string]): void {
+    if (this.#viewer === undefined) return;
+    this.#viewer.end(closing);
+    this.#viewer = undefined;
+    this.#begin = undefined;
+    this.#mirror.setAnswering(true);
+    this.#release('attach');
+    this.#release('client');
+    this.#log.event('session.detached');
+  }
+
+  setTerminalViewAttributes(attributes: TerminalViewAttributes): void {
+    this.#mirror.setViewAttributes(attributes);
+  }
+
+  /** Ends the program with all that it started. Throws when that cannot be confirmed; the terminal then stays as it is. */
+  async disposeAndWait(reason: string): Promise<void> {
+    await this.#child.terminateTree();
+    if (!this.#ended) this.#end(reason, { reason, failed: false });
+  }
+
+  #show(viewer: TerminalViewer, { seq, since, view }: { seq: number; since: number | undefined; view: MirrorView | undefined }): void {
+    const { wsId, recordId: sessionId, name, command } = this.#options;
+    const raw = this.#buffer.since(since ?? 0);
+    const replay = view?.screen ?? raw.bytes;
+    const scrollbackTruncated = since !== undefined && raw.effectiveSeq > since;
+    const drawn = view?.screen !== undefined;
+    viewer.begin(replay, {
+      type: 'attached',
+      wsId,
+      sessionId,
+      name,
+      pid: this.pid,
+      command,
+      replayFromSeq: raw.effectiveSeq,
+      seq: drawn ? seq : raw.tailSeq,
+      scrollbackTruncated,
+      kittyKeyboardFlags: view?.kittyKeyboardFlags ?? 0,
+      colorSchemeUpdatesSubscribed: view?.colorSchemeUpdatesSubscribed ?? false,
+    });
+    if (drawn && raw.tailSeq > seq) viewer.send(this.#buffer.since(seq).bytes);
+    this.#log.event('session.attached', {
+      since: since ?? null,
+      replayFromSeq: raw.effectiveSeq,
+      replayBytes: replay.length,
+      rawReplayBytes: raw.bytes.length,
+      replayKind: drawn ? 'snapshot' : 'raw',
+      scrollbackTruncated,
+      controller: viewer.owner ?? null,
+    });
+  }
+
+  #onOutput(chunk: Buffer): void {
+    if (this.#ended) return;
+    this.#buffer.append(chunk);
+    // The client goes first; a connection that is closing shows nothing any more.
+    if (this.#viewer?.open === false) this.#detach();
+    if (this.#begin === undefined) this.#viewer?.send(chunk);
+    if (this.#mirror.advance()) this.#hold('mirror');
+  }
+
+  #onMessage(data: Buffer, binary: boolean): void {
+    if (binary) {
+      this.#child.write(data);
+      return;
+    }
+    const message = readClientControl(data.toString());
+    if (message?.type === 'resize') this.#resize(message.cols, message.rows);
+    if (message?.type === 'terminal-view-attributes') this.#options.onViewAttributes(message.attributes);
+  }
+
+  #resize(cols: number, rows: number): void {
+    const size = [clampSize(cols), clampSize(rows)] as const;
+    this.#mirror.resize(...size);
+    this.#child.resize(...size);
+  }
+
+  #hold(hold: Hold): void {
+    if (this.#holds.size === 0) this.#child.pause();
+    this.#holds.add(hold);
+  }
+
+  #release(hold: Hold): void {
+    if (this.#holds.delete(hold) && this.#holds.size === 0) this.#child.resume();
+  }
+
+  #onExit(exit: PtyExit): void {
+    if (this.#ended) return;
+    const { code, signal } = exit;
+    this.#log.info('session.child_exit', { pid: this.pid, code, signal });
+    this.#firstExit.resolve(exit);
+    this.#begin?.();
+    this.#viewer?.tellExit(code, signal);
+    const failed = !this.#options.anyExitIsClean && (code !== 0 || signal !== undefined);
+    this.#end('child exited', { reason: `child-exit:${code}:${signal ?? 'none'}`, failed });
+  }
+
+  #end(reason: string, outcome: ExecutionOutcome): void {
+    this.#ended = true;
+    this.#detach([1000, `disposed: ${reason}`]);
+    this.#mirror.close();
+    this.#log.info('session.disposed', { reason });
+    this.#complete(outcome);
+    this.#options.onEnded();
+  }
+}

@@ -1,0 +1,141 @@
+// Starts programs in pseudo-terminals, and reads and writes them without the detours of the library's own streams.
+import { writeSync } from 'node:fs';
+import { createRequire } from 'node:module';
+import type { Socket } from 'node:net';
+import type { IPty } from '@lydell/node-pty';
+import { errorCode } from '@corvask/base/error-code.ts';
+import { pidExists } from '@corvask/base/process-identity.ts';
+import { spawnTerminal } from '@corvask/base/spawn-child.ts';
+import { sessionProcessStop } from '../sessions/process-stop.ts';
+
+export interface PtyOptions {
+  cols: number;
+  rows: number;
+  cwd: string;
+  /** The program's whole environment. */
+  env: NodeJS.ProcessEnv;
+}
+
+export interface PtyExit {
+  code: number;
+  /** The number of the signal that ended the program. */
+  signal: number | undefined;
+}
+
+export interface PtyChild {
+  readonly pid: number;
+  onData(handler: (chunk: Buffer) => void): void;
+  /** After all output. */
+  onExit(handler: (exit: PtyExit) => void): void;
+  write(data: Uint8Array | string): void;
+  resize(cols: number, rows: number): void;
+  /** Holds the output, and with it a program that writes on. What is held when the program ends still comes. */
+  pause(): void;
+  resume(): void;
+  /** Ends the program with all that it started; throws when that cannot be confirmed, and may be called again. */
+  terminateTree(): Promise<void>;
+}
+
+export interface PtyBackend {
+  /** A program that cannot be started gives a child that ends at once, with the reason as its output. */
+  spawn(program: string, args: readonly string[], options: PtyOptions): PtyChild;
+}
+
+type Library = typeof import('@lydell/node-pty');
+let library: Library | undefined;
+
+export const ptyBackend: PtyBackend = {
+  spawn(program, args, options) {
+    // Not before it is needed, so that a system without it does everything else.
+    library ??= createRequire(import.meta.url)('@lydell/node-pty') as Library;
+    const { spawn } = library;
+    const terminal = spawnTerminal(() => spawn(program, [...args], { ...options, name: 'xterm-256color', encoding: null }));
+    return new LibraryChild(terminal);
+  },
+};
+
+const RETRY_MS = 5;
+/** The library drops held output 200 ms after the program's end. */
+const HELD_CHECK_MS = 50;
+
+class LibraryChild implements PtyChild {
+  readonly terminateTree: () => Promise<void>;
+  readonly #terminal: IPty;
+  /** On Unix both lead to the terminal: its number, and the stream that owns it. */
+  readonly #fd: number | undefined;
+  readonly #stream: Socket | undefined;
+  readonly #waiting: Uint8Array[] = [];
+  #held: NodeJS.Timeout | undefined;
+  #ended = false;
+
+  constructor(terminal: IPty) {
+    const inner = terminal as IPty & { fd?: number; _socket?: Socket };
+    this.#terminal = terminal;
+    this.#fd = process.platform === 'win32' ? undefined : inner.fd;
+    this.#stream = inner['_socket'];
+    this.terminateTree = sessionProcessStop(terminal.pid, 2000);
+  }
+
+  get pid(): number {
+    return this.#terminal.pid;
+  }
+
+  onData(handler: (chunk: Buffer) => void): void {
+    this.#terminal.onData((data) => handler(data as unknown as Buffer));
+  }
+
+  onExit(handler: (exit: PtyExit) => void): void {
+    this.#terminal.onExit(({ exitCode, signal }) => {
+      clearInterval(this.#held);
+      handler({ code: exitCode, signal: signal || undefined });
+    });
+  }
+
+  write(data: Uint8Array | string): void {
+    const bytes = Buffer.from(data as string);
+    if (this.#fd === undefined) this.#terminal.write(bytes);
+    else if (this.#waiting.push(bytes) === 1) this.#writeWaiting(this.#fd);
+  }
+
+  resize(cols: number, rows: number): void {
+    if (this.#stream?.destroyed !== false) return;
+    try {
+      this.#terminal.resize(cols, rows);
+    } catch {
+      // The program has just ended.
+    }
+  }
+
+  pause(): void {
+    if (this.#ended) return;
+    this.#terminal.pause();
+    this.#held ??= setInterval(() => {
+      this.#ended = !pidExists(this.pid);
+      if (this.#ended) this.resume();
+    }, HELD_CHECK_MS);
+  }
+
+  resume(): void {
+    clearInterval(this.#held);
+    this.#held = undefined;
+    this.#terminal.resume();
+  }
+
+  #writeWaiting(fd: number): void {
+    try {
+      for (let bytes = this.#waiting[0]; bytes !== undefined; bytes = this.#waiting[0]) {
+        // Once the stream has closed it, the number may belong to any file.
+        if (this.#stream?.destroyed !== false) break;
+        const written = writeSync(fd, bytes);
+        if (written < bytes.length) this.#waiting[0] = bytes.subarray(written);
+        else this.#waiting.shift();
+      }
+    } catch (error) {
+      // The program has not read what it was given before.
+      if (errorCode(error) === 'EAGAIN') setTimeout(() => this.#writeWaiting(fd), RETRY_MS);
+      else this.#waiting.length = 0;
+      return;
+    }
+    this.#waiting.length = 0;
+  }
+}

@@ -1,0 +1,150 @@
+import { isDeepStrictEqual } from 'node:util';
+import type { Clock } from '@corvask/base/clock.ts';
+import type { StructuredLogger } from '#src/core/logger.ts';
+import type { ControllerClaim, TerminalClientSocket, TerminalPool } from '#src/core/workspace-service.ts';
+import type { CliAdapter, ResumeIntent } from '../cli-adapter.ts';
+import type { SessionRuntimeBinding } from '../launch/session-runtime-binding.ts';
+import { PersistentSession, type AttachResult, type TerminalLaunch } from './persistent-session.ts';
+import { ptyBackend, type PtyBackend } from './pty-backend.ts';
+import { TerminalMirrors } from './terminal-mirrors.ts';
+import type { TerminalViewAttributes } from './view-attributes.ts';
+
+/** What is to run in a new terminal. The pool reads the record's id and name; the rest is for whoever composes the launch. */
+export interface TerminalSpawnContext {
+  recordId: string;
+  recordName: string;
+  agentId: string;
+  /** Absent for a fresh start. */
+  resume?: ResumeIntent;
+  initialPrompt?: string;
+  sessionRuntime?: SessionRuntimeBinding;
+  initialReplayBytes?: Uint8Array;
+}
+
+/** Composes a launch; throws when the workspace or the agent is not known. */
+export type PoolConfigFactory = (wsId: string, context: TerminalSpawnContext) => { opts: TerminalLaunch; adapter: CliAdapter };
+
+export interface LiveTerminalSession {
+  id: string;
+  wsId: string;
+  name: string;
+  pid: number;
+  startedAt: number;
+  agent: string;
+  agentSessionId: string | null;
+}
+
+/** Learns the agents' own ids of their conversations. */
+interface SpawnWatcher {
+  register(session: PersistentSession, adapter: CliAdapter): Promise<void>;
+  unregister(session: PersistentSession): void;
+}
+
+interface PoolOptions {
+  launch: PoolConfigFactory;
+  log: StructuredLogger;
+  clock: Clock;
+  watcher?: SpawnWatcher;
+  pty?: PtyBackend;
+}
+
+/** Every live terminal, by the id of its Session's record. */
+export class SessionPool implements TerminalPool {
+  readonly #options: PoolOptions;
+  readonly #mirrors: TerminalMirrors;
+  readonly #live = new Map<string, { session: PersistentSession; adapter: CliAdapter }>();
+  #viewAttributes: TerminalViewAttributes | undefined;
+
+  constructor(options: PoolOptions) {
+    this.#options = options;
+    this.#mirrors = new TerminalMirrors(options);
+  }
+
+  get size(): number {
+    return this.#live.size;
+  }
+
+  get(recordId: string): PersistentSession | undefined {
+    return this.#live.get(recordId)?.session;
+  }
+
+  /** Starts a terminal. To be called within an execution of its Session only. */
+  spawn(wsId: string, context: TerminalSpawnContext): PersistentSession {
+    const { recordId, recordName: name } = context;
+    const { launch, log, clock, watcher, pty = ptyBackend } = this.#options;
+    if (this.#live.has(recordId)) throw new Error('Session already owns a PTY');
+    const { opts, adapter } = launch(wsId, context);
+    const session = new PersistentSession({
+      ...opts,
+      wsId,
+      recordId,
+      name,
+      pty,
+      clock,
+      mirrors: this.#mirrors,
+      anyExitIsClean: adapter.kind === 'utility',
+      viewAttributes: this.#viewAttributes,
+      onViewAttributes: (attributes) => this.setTerminalViewAttributes(attributes),
+      onEnded: () => {
+        this.#live.delete(recordId);
+        watcher?.unregister(session);
+        log.info('pool.session_removed', {
+          wsId,
+          recordId,
+          agent: adapter.id,
+          remaining: this.size,
+          forWorkspace: this.liveSessionCount(wsId),
+        });
+      },
+    });
+    this.#live.set(recordId, { session, adapter });
+    log.info('pool.session_created', {
+      wsId,
+      recordId,
+      name,
+      agent: adapter.id,
+      total: this.size,
+      forWorkspace: this.liveSessionCount(wsId),
+    });
+    watcher?.register(session, adapter).catch((err: unknown) => log.warn('pool.watch_failed', { wsId, recordId, err }));
+    return session;
+  }
+
+  attachById(
+    recordId: string,
+    client: TerminalClientSocket,
+    cols: number,
+    rows: number,
+    since?: number,
+    claim?: ControllerClaim,
+  ): AttachResult | { ok: false; reason: 'missing' } {
+    return this.get(recordId)?.attach(client, cols, rows, since, claim) ?? { ok: false, reason: 'missing' };
+  }
+
+  /** A workspace's terminals, the oldest first. */
+  liveSessionsFor(wsId: string): LiveTerminalSession[] {
+    return [...this.#live.values()]
+      .filter(({ session }) => session.wsId === wsId)
+      .map(({ session: { recordId: id, name, pid, startedAt, agentSessionId }, adapter }) => ({
+        id,
+        wsId,
+        name,
+        pid,
+        startedAt,
+        agent: adapter.id,
+        agentSessionId,
+      }));
+  }
+
+  liveSessionCount(wsId: string): number {
+    return this.liveSessionsFor(wsId).length;
+  }
+
+  /** Applies to every terminal, also to later ones. Tells whether anything changed. */
+  setTerminalViewAttributes(attributes: TerminalViewAttributes): boolean {
+    if (isDeepStrictEqual(attributes, this.#viewAttributes)) return false;
+    this.#viewAttributes = attributes;
+    for (const { session } of this.#live.values()) session.setTerminalViewAttributes(attributes);
+    return true;
+  }
+}

@@ -1,0 +1,201 @@
+// Each live terminal has a mirror: an emulator that knows its screen, and answers its program while nobody watches. They all
+// live in one thread of their own.
+import { extname } from 'node:path';
+import { Worker } from 'node:worker_threads';
+import type { Clock } from '@corvask/base/clock.ts';
+import type { StructuredLogger } from '#src/core/logger.ts';
+import {
+  ASLEEP,
+  shared,
+  WAKE_BYTES,
+  type MirrorMessage,
+  type MirrorOpening,
+  type MirrorReport,
+  type MirrorView,
+} from './mirror-protocol.ts';
+import type { ReplayBuffer } from './replay-buffer.ts';
+import type { TerminalViewAttributes } from './view-attributes.ts';
+
+/** Without any progress for so long the thread counts as stuck, and its terminals go on without it. */
+const STUCK_MS = 10_000;
+const WAKE_MS = 2;
+/** A page does not wait longer for its screen; it gets the latest output instead. */
+const VIEW_MS = 3000;
+
+interface MirrorOptions extends Omit<MirrorOpening, 'buffer' | 'numbers'> {
+  buffer: ReplayBuffer;
+  /** Takes what a terminal answers to its program. */
+  onReply: (text: string) => void;
+  /** Follows each `advance` that asked to hold the terminal. */
+  onCaughtUp: () => void;
+}
+
+export class TerminalMirrors {
+  readonly #log: StructuredLogger;
+  readonly #clock: Clock;
+  #thread: MirrorThread | undefined;
+
+  constructor({ log, clock }: { log: StructuredLogger; clock: Clock }) {
+    this.#log = log;
+    this.#clock = clock;
+  }
+
+  /** Begins a mirror at the buffer's present end. */
+  open(options: MirrorOptions): TerminalMirror {
+    if (this.#thread === undefined || this.#thread.ended) this.#thread = new MirrorThread(this.#log);
+    return new TerminalMirror(this.#thread, this.#clock, options);
+  }
+}
+
+class MirrorThread {
+  ended = false;
+  readonly #log: StructuredLogger;
+  readonly #sleep = new Int32Array(new SharedArrayBuffer(4));
+  readonly #mirrors = new Map<number, TerminalMirror>();
+  readonly #worker: Worker;
+  #added = 0;
+  #wakesSoon = false;
+
+  constructor(log: StructuredLogger) {
+    this.#log = log;
+    // The same name among the sources and among the programs made of them.
+    const file = new URL(`./mirror-worker${extname(import.meta.filename)}`, import.meta.url);
+    this.#worker = new Worker(file, { workerData: this.#sleep.buffer, env: {}, name: 'terminal mirrors' });
+    this.#worker.unref();
+    this.#worker.on('message', ({ id, report }: MirrorReport) => this.#mirrors.get(id)?.receive(report));
+    this.#worker.on('error', (error) => this.end(error));
+    this.#worker.on('exit', (code) => this.end(new Error(`The thread ended with code ${code}`)));
+  }
+
+  add(mirror: TerminalMirror): number {
+    this.#added += 1;
+    this.#mirrors.set(this.#added, mirror);
+    return this.#added;
+  }
+
+  remove(id: number): void {
+    this.#mirrors.delete(id);
+  }
+
+  post(message: MirrorMessage | null): void {
+    if (!this.ended) this.#worker.postMessage(message, []);
+  }
+
+  wakeSoon(): void {
+    if (this.#wakesSoon) return;
+    this.#wakesSoon = true;
+    setTimeout(() => {
+      this.#wakesSoon = false;
+      this.post(null);
+    }, WAKE_MS).unref();
+  }
+
+  wake(): void {
+    if (Atomics.load(this.#sleep, ASLEEP) === 1 && Atomics.exchange(this.#sleep, ASLEEP, 0) === 1) this.post(null);
+  }
+
+  /** Its terminals go on without a mirror; the next new one starts another thread. */
+  end(err: Error): void {
+    if (this.ended) return;
+    this.ended = true;
+    this.#log.error('terminal_mirrors.ended', { err, terminals: this.#mirrors.size });
+    for (const mirror of this.#mirrors.values()) mirror.receive({ type: 'failed', message: err.message });
+    void this.#worker.terminate();
+  }
+}
+
+export class TerminalMirror {
+  readonly #thread: MirrorThread;
+  readonly #clock: Clock;
+  readonly #id: number;
+  readonly #buffer: ReplayBuffer;
+  readonly #onReply: (text: string) => void;
+  readonly #onCaughtUp: () => void;
+  readonly #numbers = new Int32Array(new SharedArrayBuffer(12));
+  readonly #views: ((view: MirrorView | undefined) => void)[] = [];
+  #endWatch: (() => void) | undefined;
+  #failed = false;
+
+  constructor(thread: MirrorThread, clock: Clock, { buffer, onReply, onCaughtUp, ...opening }: MirrorOptions) {
+    this.#thread = thread;
+    this.#clock = clock;
+    this.#buffer = buffer;
+    this.#onReply = onReply;
+    this.#onCaughtUp = onCaughtUp;
+    this.#numbers.fill(buffer.tailSeq | 0, shared.tail, shared.read + 1);
+    this.#id = thread.add(this);
+    this.#post({ type: 'open', ...opening, buffer: buffer.memory, numbers: this.#numbers.buffer });
+  }
+
+  /** Tells of new output. True asks to hold the terminal, lest output be overwritten before it was read. */
+  advance(): boolean {
+    const { tailSeq, memory } = this.#buffer;
+    Atomics.store(this.#numbers, shared.tail, tailSeq | 0);
+    const behind = (tailSeq - Atomics.load(this.#numbers, shared.read)) | 0;
+    const hold = behind >= memory.byteLength / 2 && !this.#failed;
+    if (hold && this.#endWatch === undefined) {
+      Atomics.store(this.#numbers, shared.held, 1);
+      this.#watch();
+    }
+    if (behind >= WAKE_BYTES) this.#thread.wake();
+    else this.#thread.wakeSoon();
+    return hold;
+  }
+
+  resize(cols: number, rows: number): void {
+    this.#post({ type: 'resize', cols, rows });
+  }
+
+  setViewAttributes(attributes: TerminalViewAttributes): void {
+    this.#post({ type: 'attributes', attributes });
+  }
+
+  /** Whether it answers what the program asks in the output that comes from now on. */
+  setAnswering(answering: boolean): void {
+    this.#post({ type: 'answering', answering });
+  }
+
+  /** The terminal as it is after all output up to now; undefined when it cannot be had. */
+  view(withScreen: boolean): Promise<MirrorView | undefined> {
+    const { promise, resolve } = Promise.withResolvers<MirrorView | undefined>();
+    if (this.#failed) resolve(undefined);
+    else this.#views.push(resolve);
+    const endWait = this.#clock.after(VIEW_MS, () => resolve(undefined));
+    this.#post({ type: 'view', withScreen });
+    return promise.finally(endWait);
+  }
+
+  close(): void {
+    this.#endWatch?.();
+    this.#post({ type: 'close' });
+    this.#thread.remove(this.#id);
+  }
+
+  /** Takes what the thread tells. */
+  receive(report: MirrorReport['report']): void {
+    if (report.type === 'reply') this.#onReply(report.text);
+    if (report.type === 'view') this.#views.shift()?.(report.view);
+    if (report.type === 'failed') {
+      this.#failed = true;
+      for (const answer of this.#views.splice(0)) answer(undefined);
+    }
+    if (report.type === 'caught-up' || (report.type === 'failed' && this.#endWatch !== undefined)) {
+      this.#endWatch?.();
+      this.#endWatch = undefined;
+      this.#onCaughtUp();
+    }
+  }
+
+  #post(command: MirrorMessage['command']): void {
+    if (!this.#failed) this.#thread.post({ id: this.#id, at: this.#buffer.tailSeq, command });
+  }
+
+  /** While the terminal is held. */
+  #watch(): void {
+    const read = Atomics.load(this.#numbers, shared.read);
+    this.#endWatch = this.#clock.after(STUCK_MS, () => {
+      if (Atomics.load(this.#numbers, shared.read) === read) this.#thread.end(new Error('The thread is stuck'));
+      else this.#watch();
+    });
+  }
+}

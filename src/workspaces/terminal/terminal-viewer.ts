@@ -1,0 +1,134 @@
+import type { Clock } from '@corvask/base/clock.ts';
+import type { StructuredLogger } from '#src/core/logger.ts';
+import type { TerminalClientSocket } from '#src/core/workspace-service.ts';
+import type { ServerControlMessage } from './attach-protocol.ts';
+
+/** Who has a terminal for himself. */
+export interface TerminalOwner {
+  id: string;
+  kind: string;
+}
+
+export interface ViewerLimits {
+  /** Unsent bytes at which a client is full, and at which it is ready again. */
+  highWatermarkBytes: number;
+  lowWatermarkBytes: number;
+}
+
+interface ViewerOptions extends ViewerLimits {
+  socket: TerminalClientSocket;
+  /** Absent when the client claims nothing. */
+  owner: TerminalOwner | undefined;
+  clock: Clock;
+  log: StructuredLogger;
+}
+
+interface ViewerEvents {
+  onMessage: (data: Buffer, binary: boolean) => void;
+  onFull: () => void;
+  onReady: () => void;
+  /** It was full, and took nothing for long. */
+  onStalled: () => void;
+  /** Its connection has ended. */
+  onGone: () => void;
+}
+
+/** A frozen page never reads on; after so long it no longer holds up the program. */
+const STALLED_MS = 10_000;
+/** The first frame may hold a whole screen with its scrollback, which takes a slow line a while. */
+const FIRST_FRAME_MS = 60_000;
+const CURSOR_MS = 2000;
+const CURSOR_BYTES = 64 << 10;
+
+/** The client that shows a terminal. */
+export class TerminalViewer {
+  readonly owner: TerminalOwner | undefined;
+  readonly #options: ViewerOptions;
+  readonly #events: ViewerEvents;
+  #seq = 0;
+  /** The position that the client was last told. */
+  #toldSeq = 0;
+  #anySent = false;
+  #endWait: (() => void) | undefined;
+  #endCursor: (() => void) | undefined;
+
+  constructor(options: ViewerOptions, events: ViewerEvents) {
+    this.owner = options.owner;
+    this.#options = options;
+    this.#events = events;
+    options.socket.on('message', events.onMessage).on('close', events.onGone).on('error', events.onGone);
+  }
+
+  get open(): boolean {
+    return this.#options.socket.readyState === this.#options.socket.OPEN;
+  }
+
+  /** Sends what the terminal shows up to now, and what the client has to know of it. */
+  begin(replay: Uint8Array, message: ServerControlMessage & { type: 'attached' }): void {
+    if (replay.length > 0) this.#sendBytes(replay);
+    this.#control(message);
+    this.#seq = this.#toldSeq = message.seq;
+    this.#tellCursor();
+  }
+
+  send(bytes: Uint8Array): void {
+    this.#seq += bytes.length;
+    this.#sendBytes(bytes);
+    if (this.#seq - this.#toldSeq >= CURSOR_BYTES) this.#cursor();
+  }
+
+  tellExit(code: number, signal: number | undefined): void {
+    this.#control({ type: 'lifecycle', kind: 'child-exit', code, signal: signal ?? null });
+  }
+
+  /** Lets go of the client, and closes it when there is something to say. */
+  end(closing?: readonly [code: number, reason: string]): void {
+    const { socket } = this.#options;
+    socket.off('message', this.#events.onMessage).off('close', this.#events.onGone).off('error', this.#events.onGone);
+    this.#endWait?.();
+    this.#endCursor?.();
+    if (closing !== undefined) socket.close(closing[0], fitting(closing[1]));
+  }
+
+  #sendBytes(bytes: Uint8Array): void {
+    const { socket, highWatermarkBytes } = this.#options;
+    socket.send(bytes, { binary: true }, this.#sent);
+    if (this.#endWait !== undefined || socket.bufferedAmount < highWatermarkBytes) return;
+    this.#wait();
+    this.#events.onFull();
+  }
+
+  readonly #sent = (err?: Error): void => {
+    const { socket, lowWatermarkBytes, log } = this.#options;
+    if (err) log.warn('session.send_error', { err });
+    this.#anySent = true;
+    if (err || this.#endWait === undefined) return;
+    this.#endWait();
+    this.#endWait = undefined;
+    if (socket.bufferedAmount > lowWatermarkBytes) this.#wait();
+    else this.#events.onReady();
+  };
+
+  #wait(): void {
+    this.#endWait = this.#options.clock.after(this.#anySent ? STALLED_MS : FIRST_FRAME_MS, this.#events.onStalled);
+  }
+
+  #tellCursor(): void {
+    this.#endCursor = this.#options.clock.after(CURSOR_MS, () => {
+      if (this.#seq !== this.#toldSeq) this.#cursor();
+      this.#tellCursor();
+    });
+  }
+
+  #cursor(): void {
+    this.#toldSeq = this.#seq;
+    this.#control({ type: 'cursor', seq: this.#seq });
+  }
+
+  #control(message: ServerControlMessage): void {
+    this.#options.socket.send(JSON.stringify(message), { binary: false });
+  }
+}
+
+/** A WebSocket refuses to close with a longer reason. */
+const fitting = (reason: string): string => new TextDecoder().decode(Buffer.from(reason).subarray(0, 123), { stream: true });
