@@ -6,6 +6,8 @@ const scripts = {
   'agent-launcher': 'test/agent-launcher.ts',
   'crash-installer': 'test/crash-installer.ts',
   'crash-writer': 'test/crash-writer.ts',
+  'terminal-server': 'test/terminal-server.ts',
+  'mirror-worker': 'src/workspaces/terminal/mirror-worker.ts',
   'killed-lifecycle': 'test/killed-lifecycle.ts',
   'scripted-cli': 'test/scripted-cli-program.ts',
 };

@@ -17,11 +17,14 @@ const servers: Record<ServerName, string> = {
   nerith: 'src/main.ts',
 };
 
+/** What servers start threads from; it lies beside them. */
+const threads = { 'mirror-worker': 'src/workspaces/terminal/mirror-worker.ts' };
+
 /** Beside `node_modules`, which an install makes anew under a running system. */
 export const cacheDirectory = (appHome: string): string => resolve(appHome, '.cache');
 
 /** Gives the file to start a server with. */
-export const serverPrograms = (appHome: string): Promise<(name: ServerName) => string> => madePrograms(appHome, servers);
+export const serverPrograms = (appHome: string): Promise<(name: ServerName) => string> => madePrograms(appHome, { ...servers, ...threads });
 
 /**
  * Makes programs of the sources with these names and paths, unless they are there and no source has changed since. Each set
