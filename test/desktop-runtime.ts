@@ -32,6 +32,7 @@ const pool: WorkspaceService['pool'] = {
     client.send(JSON.stringify(attached), { binary: false });
     return { ok: true };
   },
+  setTerminalViewAttributes: () => false,
 };
 const web = attachWebIpc(app, channel);
 const terminals = attachWorkspacesIpc({ workspaces: { pool } as WorkspaceService, channel, log: recordedLogger().logger });

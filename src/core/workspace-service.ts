@@ -1,5 +1,6 @@
 import type { EventEmitter } from 'node:events';
 import type { WorkspaceServiceConfig } from '../workspaces/config.ts';
+import type { TerminalViewAttributes } from '../workspaces/terminal/view-attributes.ts';
 
 /** What the runtime's other parts use of the workspace service. Each adds the members that it needs. */
 export interface WorkspaceService {
@@ -22,6 +23,8 @@ export interface TerminalPool {
     since?: number,
     claim?: ControllerClaim,
   ): { ok: true } | { ok: false; reason: 'missing' | 'locked' };
+  /** Tells all terminals how the owner's page draws them; gives whether that changed anything. */
+  setTerminalViewAttributes(attributes: TerminalViewAttributes): boolean;
 }
 
 /** Who wants to have a terminal for itself. */
@@ -35,7 +38,7 @@ export interface ControllerClaim {
 export interface TerminalClientSocket extends EventEmitter {
   readonly OPEN: number;
   readonly readyState: number;
-  /** Bytes that wait to be sent; always 0 where the transport keeps no count, which leaves it without flow control. */
+  /** Bytes that wait to be sent. */
   readonly bufferedAmount: number;
   send(data: Uint8Array | string, options: { binary: boolean }, done?: (error?: Error) => void): void;
   close(code?: number, reason?: string): void;

@@ -21,6 +21,7 @@ import { nerithProjectRoutes } from './routes/nerith-project.ts';
 import { createNewsRoutes } from './routes/news.ts';
 import { createPreferencesRoutes } from './routes/preferences.ts';
 import { createReferenceRoutes } from './routes/reference.ts';
+import { terminalViewRoutes } from './routes/terminal-view.ts';
 import { createTradingConfigRoutes } from './routes/trading-config.ts';
 import { createTradingProxyRoutes } from './routes/trading-proxy.ts';
 import { createUiLayoutRoutes } from './routes/ui-layout.ts';
@@ -72,4 +73,9 @@ export function webRoutes({ context, roots, project, env, workspaces, tools, cha
 }
 
 const workspaceRoutes = (workspaces: WorkspaceService | undefined, getGatewayPort: () => number | undefined): RouteRow[] =>
-  workspaces === undefined ? [] : [['/api/harness-surfaces', createHarnessSurfaceRoutes(workspaces.harnessSurfaces, { getGatewayPort })]];
+  workspaces === undefined
+    ? []
+    : [
+        ['/api/workspaces', terminalViewRoutes(workspaces.pool)],
+        ['/api/harness-surfaces', createHarnessSurfaceRoutes(workspaces.harnessSurfaces, { getGatewayPort })],
+      ];

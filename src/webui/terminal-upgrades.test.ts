@@ -21,6 +21,7 @@ const terminals: Pick<WorkspaceService, 'config' | 'pool'> = {
       client.send(JSON.stringify(attached), { binary: false });
       return { ok: true };
     },
+    setTerminalViewAttributes: () => false,
   },
 };
 
