@@ -1,26 +1,35 @@
 // The runtime's table of contents: every subsystem has its step here, in order, and nowhere else.
 import { systemClock } from '@corvask/base/clock.ts';
+import { createConnectorClient, resolveConnectorUrl } from '@corvask/connector-protocol/connector-client.ts';
 import { printLegacyDataNotice } from '@corvask/guardian-runtime/legacy-data-notice.ts';
 import { resolveNerithProjectIdentity } from '@corvask/guardian-runtime/project-identity.ts';
+import { createCallerProofs } from './core/caller-proof.ts';
 import { loadConfig, readToolsConfig } from './core/config.ts';
+import { createEntityStore } from './core/entity-store.ts';
+import { openInboxStore } from './core/inbox-store.ts';
 import { openLogger } from './core/logger.ts';
 import type { Roots } from './core/paths.ts';
 import type { PluginContext } from './core/plugin-context.ts';
 import type { StopList } from './core/stop-list.ts';
 import { openToolCallLog } from './core/tool-call-log.ts';
 import { ToolCenter } from './core/tool-center.ts';
-import type { WorkspaceService } from './core/workspace-service.ts';
+import { WorkspaceToolCenter } from './core/workspace-tool-center.ts';
 import { startMarketData } from './domain/market-data/market-data.ts';
+import { recordNewsActivity } from './domain/news/news-activity.ts';
 import { startNews } from './domain/news/news.ts';
+import { policyCommands } from './server/cli-commands.ts';
 import { publishCliEndpoint } from './server/cli-endpoint.ts';
 import { chooseToolAddresses } from './server/tool-addresses.ts';
 import { createToolGateway } from './server/tool-gateway.ts';
+import { createWorkspaceTools } from './server/workspace-tools.ts';
 import { scheduleInstalledBrokerPackReconciliation } from './services/broker-packs/auto-updater.ts';
 import { startTrading } from './services/trading.ts';
 import { marketTools } from './tool/market.ts';
 import { createThinkingTools } from './tool/thinking.ts';
 import { createTradingTools } from './tool/trading.ts';
+import { workspaceToolFactories } from './tool/workspace-tools.ts';
 import { openWeb } from './webui/web-server.ts';
+import { createWorkspaceService } from './workspaces/service/workspace-service.ts';
 
 export interface RuntimeOptions {
   roots: Roots;
@@ -64,19 +73,45 @@ export async function composeRuntime({ roots, env, stops }: RuntimeOptions): Pro
 
   const web = await openWeb({ roots, project, env, stops, log });
   const context: PluginContext = { config, toolCenter, toolCallLog, market, newsProvider: news?.archive, ...trading };
-  const workspaces: WorkspaceService | undefined = undefined;
+  const { localCliOnWeb, toolBaseUrl, mcpBaseUrl } = chooseToolAddresses(config, env);
+  const toolSocketPath = env['BRIVORA_TOOL_SOCKET'] || undefined;
+  const proofs = createCallerProofs();
+  const inboxStore = await openInboxStore({ home, log });
+  const workspaces = await createWorkspaceService({
+    roots,
+    projectId: project.id,
+    env,
+    webPort: config.ports.web,
+    tools: { toolBaseUrl, mcpBaseUrl, toolSocketPath },
+    proofs,
+    commands: policyCommands,
+    connector: createConnectorClient({ baseUrl: resolveConnectorUrl(env), project: project.id }),
+    inboxStore,
+    log,
+    scheduleScannerIntervalMs: env['BRIVORA_DESKTOP_SMOKE_WORKSPACE_ACCEPTANCE'] === '1' ? 100 : undefined,
+  });
+  stops.add('workspaces', () => workspaces.dispose('plugin stop'));
 
   // From here on others reach the system.
-  const tools = createToolGateway({ project: project.id, toolCenter, workspaceTools: undefined, log });
-  const { localCliOnWeb, toolBaseUrl, mcpBaseUrl } = chooseToolAddresses(config, env);
+  const center = new WorkspaceToolCenter();
+  for (const factory of workspaceToolFactories) center.register(factory);
+  const workspaceTools = createWorkspaceTools({
+    service: workspaces,
+    center,
+    proofs,
+    log,
+    inboxStore,
+    entityStore: createEntityStore({ home, log }),
+  });
+  const tools = createToolGateway({ project: project.id, toolCenter, workspaceTools, log });
   if (!localCliOnWeb || mcpBaseUrl !== undefined) {
     const listener = await tools.listen({ port: config.mcp.port, mcp: mcpBaseUrl !== undefined });
     stops.add('tool listener', () => void listener.close());
   }
   await web.serve({ context, workspaces, tools, localCliOnWeb });
-  stops.add('tool endpoint file', await publishCliEndpoint(roots, project.id, toolBaseUrl, env['BRIVORA_TOOL_SOCKET'] || undefined));
+  stops.add('tool endpoint file', await publishCliEndpoint(roots, project.id, toolBaseUrl, toolSocketPath));
   const { restartUTA } = trading;
   stops.add('broker packs', scheduleInstalledBrokerPackReconciliation({ ...roots, env, restartUTA }));
-  news?.collect();
+  news?.collect(recordNewsActivity(workspaces.activityJournal));
   return { idleMs: () => Math.min(config.engine.interval, 2 ** 31 - 1) }; // the longest timer there is
 }

@@ -35,7 +35,7 @@ const pool: WorkspaceService['pool'] = {
   setTerminalViewAttributes: () => false,
 };
 const web = attachWebIpc(app, channel);
-const terminals = attachWorkspacesIpc({ workspaces: { pool } as WorkspaceService, channel, log: recordedLogger().logger });
+const terminals = attachWorkspacesIpc({ workspaces: { pool }, channel, log: recordedLogger().logger });
 channel.on('message', (message) => {
   if (message !== 'stop') return;
   terminals.dispose();

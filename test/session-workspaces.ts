@@ -1,12 +1,13 @@
 // For tests of the Session routes: workspaces with real files, stores and executions, whose agents are stand-ins.
 import { mkdir } from 'node:fs/promises';
 import { tempHome } from '@corvask/testing/temp-home.ts';
-import type { SessionService, TerminalLaunchContext, WebLaunchOptions } from '#src/webui/routes/session-service.ts';
+import type { SessionService } from '#src/webui/routes/session-service.ts';
 import { createWorkspaceSessionRoutes } from '#src/webui/routes/workspace-sessions.ts';
 import { createBuiltinAdapterRegistry } from '#src/workspaces/adapters/builtin.ts';
 import { HeadlessTaskRegistry } from '#src/workspaces/headless-task-registry.ts';
 import { WorkspaceOperationGuard } from '#src/workspaces/lifecycle/operation-guard.ts';
 import type { WorkspaceMeta } from '#src/workspaces/lifecycle/workspace-registry.ts';
+import type { WebLaunchOptions } from '#src/workspaces/service/interactive.ts';
 import type { SpawnInputs } from '#src/workspaces/service/launch.ts';
 import { HeadlessResumeError, ResumeClaims } from '#src/workspaces/service/resume-claims.ts';
 import { createSessionPresence } from '#src/workspaces/service/session-presence.ts';
@@ -21,11 +22,12 @@ import type { WebSessionSnapshot } from '#src/workspaces/web-session/web-transpo
 import { MANAGER_WORKSPACE_ID, MANAGER_WORKSPACE_TAG } from '#src/workspaces/workspace-manager.ts';
 import { recordedLogger } from './recorded-logger.ts';
 import { routeClient } from './route-client.ts';
+import type { TerminalSpawnContext } from '#src/workspaces/terminal/session-pool.ts';
 
 /** How a start that worked is answered. */
 export type StartAnswer = [status: number, session: { sessionId: string; resumeId: string }];
 
-type Start = { surface: 'terminal' | 'webpi'; origin: string } & Partial<TerminalLaunchContext> & WebLaunchOptions;
+type Start = { surface: 'terminal' | 'webpi'; origin: string } & Partial<TerminalSpawnContext> & WebLaunchOptions;
 
 const refreshSessionTitles = async () => undefined;
 

@@ -1,13 +1,14 @@
 import type { NerithProjectIdentity } from '@corvask/guardian-runtime/project-identity.ts';
 import type { Hono } from 'hono';
 import { ProviderModelCatalogStore } from '../ai-providers/model-catalog.ts';
+import type { StructuredLogger } from '../core/logger.ts';
 import type { PluginContext } from '../core/plugin-context.ts';
 import { dataPath, type Roots } from '../core/paths.ts';
 import { uiLayoutPath } from '../core/ui-layout.ts';
 import type { WebChannels } from '../core/web-channels.ts';
-import type { WorkspaceService } from '../core/workspace-service.ts';
 import type { ToolGateway } from '../server/tool-gateway.ts';
 import { createBuiltinAdapterRegistry } from '../workspaces/adapters/builtin.ts';
+import type { WorkspaceService } from '../workspaces/service/workspace-service.ts';
 import { createAgentStatusRoutes } from './routes/agent-status.ts';
 import { createBarsRoutes } from './routes/bars.ts';
 import { createChannelsRoutes } from './routes/channels.ts';
@@ -25,7 +26,9 @@ import { terminalViewRoutes } from './routes/terminal-view.ts';
 import { createTradingConfigRoutes } from './routes/trading-config.ts';
 import { createTradingProxyRoutes } from './routes/trading-proxy.ts';
 import { createUiLayoutRoutes } from './routes/ui-layout.ts';
+import { createUpdateRoutes } from './routes/updates.ts';
 import { versionRoutes } from './routes/version.ts';
+import { createWorkspaceRoutes } from './routes/workspace-routes.ts';
 
 /** What routers may be given. */
 export interface RouteInputs {
@@ -33,16 +36,18 @@ export interface RouteInputs {
   roots: Roots;
   project: NerithProjectIdentity;
   env: NodeJS.ProcessEnv;
-  workspaces: WorkspaceService | undefined;
+  workspaces: WorkspaceService;
   tools: Pick<ToolGateway, 'manifestRoutes'>;
   channels: WebChannels;
+  log: StructuredLogger;
   surfaceGatewayPort: () => number | undefined;
 }
 
 export type RouteRow = readonly [path: string, router: Hono];
 
 /** Mounted in this order behind the login. */
-export function webRoutes({ context, roots, project, env, workspaces, tools, channels, surfaceGatewayPort }: RouteInputs): RouteRow[] {
+export function webRoutes(inputs: RouteInputs): RouteRow[] {
+  const { context, roots, project, env, tools, channels } = inputs;
   const { home } = roots;
   const { config, market } = context;
   const adapters = createBuiltinAdapterRegistry({ ...roots, env });
@@ -68,14 +73,18 @@ export function webRoutes({ context, roots, project, env, workspaces, tools, cha
     ['/api/nerith-project', nerithProjectRoutes(project)],
     ['/api/agent-status', createAgentStatusRoutes(context.toolCallLog)],
     ['/api/workspaces', tools.manifestRoutes],
-    ...workspaceRoutes(workspaces, surfaceGatewayPort),
+    ...workspaceRoutes(inputs, modelCatalog),
   ];
 }
 
-const workspaceRoutes = (workspaces: WorkspaceService | undefined, getGatewayPort: () => number | undefined): RouteRow[] =>
-  workspaces === undefined
-    ? []
-    : [
-        ['/api/workspaces', terminalViewRoutes(workspaces.pool)],
-        ['/api/harness-surfaces', createHarnessSurfaceRoutes(workspaces.harnessSurfaces, { getGatewayPort })],
-      ];
+function workspaceRoutes(
+  { workspaces: service, roots, env, log, surfaceGatewayPort }: RouteInputs,
+  modelCatalog: ProviderModelCatalogStore,
+): RouteRow[] {
+  return [
+    ['/api/workspaces', terminalViewRoutes(service.pool)],
+    ['/api/workspaces', createWorkspaceRoutes({ service, roots, env, modelCatalog, log })],
+    ['/api/updates', createUpdateRoutes({ ...service, home: roots.home })],
+    ['/api/harness-surfaces', createHarnessSurfaceRoutes(service.harnessSurfaces, { getGatewayPort: surfaceGatewayPort })],
+  ];
+}

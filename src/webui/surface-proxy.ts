@@ -15,11 +15,11 @@ type Fetch = Hono['fetch'];
  * lets the caller in. It stands before any router, since a router makes answers of its own to some methods.
  */
 export const surfacesBefore =
-  (others: Fetch, workspaces: WorkspaceService | undefined): Fetch =>
+  (others: Fetch, workspaces: Pick<WorkspaceService, 'harnessSurfaces'>): Fetch =>
   (asked, peer) => {
     const host = asked.headers.get('host') ?? undefined;
     if (!isSurfaceHost(host)) return others(asked, peer);
-    const target = workspaces?.harnessSurfaces.resolveHost(host);
+    const target = workspaces.harnessSurfaces.resolveHost(host);
     const { incoming, outgoing } = peer as Partial<HttpBindings>;
     if (!target || incoming === undefined || outgoing === undefined) return surfaceNotFound();
     void proxyHarnessSurface(incoming, outgoing, target);

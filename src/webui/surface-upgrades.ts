@@ -10,10 +10,10 @@ const queueLimit = 64;
 const highWatermark = 1 << 20;
 
 /** Joins the WebSockets of surface pages to their surfaces. */
-export function attachHarnessSurfaceWS(workspaces: WorkspaceService | undefined): UpgradeTaker {
+export function attachHarnessSurfaceWS(workspaces: Pick<WorkspaceService, 'harnessSurfaces'>): UpgradeTaker {
   const sockets = new WebSocketServer({ noServer: true, clientTracking: false });
   return (request, socket, head) => {
-    const target = workspaces?.harnessSurfaces.resolveHost(request.headers.host);
+    const target = workspaces.harnessSurfaces.resolveHost(request.headers.host);
     if (!target) return false;
     sockets.handleUpgrade(request, socket, head, (client) => join(client, request, target));
     return true;

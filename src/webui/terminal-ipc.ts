@@ -7,7 +7,7 @@ import { postToParent, type ParentChannel } from './parent-channel.ts';
 import { attachTerminal, closeReasons, replayStart, terminalSize, type AttachRequest } from './terminal-attach.ts';
 
 interface TerminalBridge {
-  workspaces: WorkspaceService | undefined;
+  workspaces: Pick<WorkspaceService, 'pool'>;
   channel: ParentChannel;
   log: StructuredLogger;
 }
@@ -19,7 +19,7 @@ export function attachWorkspacesIpc({ workspaces, channel, log }: TerminalBridge
   const connect = (connectionId: string, message: Record<string, unknown>) => {
     const wanted = attachRequest(message);
     const { sessionId, cols, rows } = wanted;
-    const pool = workspaces?.pool;
+    const pool = workspaces.pool;
     if (pool?.get(sessionId) === undefined) {
       const [code, reason] = sessionId === '' ? closeReasons.sessionRequired : closeReasons.sessionNotFound;
       postToParent(channel, { type: 'brivora:pty:server-close', connectionId, code, reason });

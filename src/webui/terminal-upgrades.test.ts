@@ -26,11 +26,11 @@ const terminals: Pick<WorkspaceService, 'config' | 'pool'> = {
 };
 
 /** A listener with terminals, and what a client gets from it: a refusal's status, a close code, or the first frame. */
-async function openEndpoint({ env = {}, stopping = false, service = true } = {}) {
+async function openEndpoint({ env = {}, stopping = false } = {}) {
   const home = await tempHome();
   const sessions = await openLoginSessions(home.path('sessions.json'));
   const { logger, taken } = recordedLogger();
-  const workspaces = service ? ({ ...terminals, isShuttingDown: () => stopping } as WorkspaceService) : undefined;
+  const workspaces = { ...terminals, isShuttingDown: () => stopping };
   const server = createServer().listen(0, '127.0.0.1');
   await once(server, 'listening');
   const runtime = [attachWorkspacesWS({ workspaces, settings: readWebSettings(env), sessions, log: logger })];
@@ -73,7 +73,6 @@ test.for<[what: string, headers: Record<string, string>, got: unknown, options?:
   ['a broken cookie', { host: 'evil.example', cookie: 'nerith_session=%' }, 500],
   ['anybody where the login is off', { host: 'evil.example' }, screen, { env: { BRIVORA_DISABLE_AUTH: '1' } }],
   ['anybody while it stops', {}, 503, { stopping: true }],
-  ['anybody before it has started', {}, [4404, 'session not found'], { service: false }],
 ])('%s with %o gets %o', async ([, headers, got, options]) => {
   await using endpoint = await openEndpoint(options);
   expect(await endpoint.connect('session=live', headers)).toEqual(got);

@@ -18,7 +18,7 @@ interface Doorkeeper {
 type Caller = Record<'origin' | 'host' | 'remoteAddress', string | null>;
 
 interface TerminalEndpoint extends Doorkeeper {
-  workspaces: WorkspaceService | undefined;
+  workspaces: Pick<WorkspaceService, 'config' | 'pool' | 'isShuttingDown'>;
   log: StructuredLogger;
 }
 
@@ -28,8 +28,8 @@ export function attachWorkspacesWS({ workspaces, log, ...doorkeeper }: TerminalE
 
   /** The status with which an upgrade is refused, if it is. */
   const refusalOf = async (request: IncomingMessage, caller: Caller): Promise<string | undefined> => {
-    if (workspaces?.isShuttingDown()) return '503 Service Unavailable';
-    if (!isWsOriginAllowed(caller.origin, caller.host, workspaces?.config)) {
+    if (workspaces.isShuttingDown()) return '503 Service Unavailable';
+    if (!isWsOriginAllowed(caller.origin, caller.host, workspaces.config)) {
       log.warn('upgrade.origin_rejected', caller);
       return '403 Forbidden';
     }
@@ -45,7 +45,7 @@ export function attachWorkspacesWS({ workspaces, log, ...doorkeeper }: TerminalE
 
   const attach = (client: WebSocket, wanted: AttachRequest, caller: Caller) => {
     const { sessionId, cols, rows, since = null, claim } = wanted;
-    const pool = workspaces?.pool;
+    const pool = workspaces.pool;
     const terminal = pool?.get(sessionId);
     if (sessionId === '') {
       log.warn('upgrade.missing_session_id');

@@ -12,6 +12,11 @@ import { answerUpgrades } from './upgrades.ts';
 import { createWebApp } from './web-app.ts';
 import { readWebSettings } from './web-settings.ts';
 
+const never = () => {
+  throw new Error('no surface in this test');
+};
+const noSurfaces = { resolveHost: () => null, snapshot: never, start: never, restart: never, stop: never };
+
 async function openApp(env: Record<string, string> = {}, files: Record<string, string> = {}) {
   const home = await tempHome(files);
   const sessions = await openLoginSessions(home.path('sessions.json'));
@@ -27,7 +32,7 @@ async function openApp(env: Record<string, string> = {}, files: Record<string, s
     sessions,
     home: home.root,
     interfaceBundle: home.path('ui'),
-    workspaces: undefined,
+    workspaces: { harnessSurfaces: noSurfaces },
     routes: [['/api/secrets', secrets]],
     cli: secrets,
   });

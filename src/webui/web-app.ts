@@ -20,7 +20,7 @@ export interface WebAppOptions {
   sessions: LoginSessions;
   home: string;
   interfaceBundle: string;
-  workspaces: WorkspaceService | undefined;
+  workspaces: Pick<WorkspaceService, 'harnessSurfaces'>;
   routes: readonly RouteRow[];
   /** The agents' commands, where this listener serves them. They ask for no login, so only programs of this machine find them. */
   cli?: Hono | undefined;

@@ -11,7 +11,7 @@ import type { PluginContext } from '../core/plugin-context.ts';
 import type { StopList } from '../core/stop-list.ts';
 import { openWebChannels } from '../core/web-channels.ts';
 import { initializeWindowsWorkspaceShellPreference } from '../core/windows-workspace-shell.ts';
-import type { WorkspaceService } from '../core/workspace-service.ts';
+import type { WorkspaceService } from '../workspaces/service/workspace-service.ts';
 import type { ToolGateway } from '../server/tool-gateway.ts';
 import { bootstrapToken, getTokenInfo } from '../services/auth/admin-token.ts';
 import { loginSessionsPath, openLoginSessions } from '../services/auth/login-sessions.ts';
@@ -37,7 +37,7 @@ interface WebOptions {
 
 interface Served {
   context: PluginContext;
-  workspaces: WorkspaceService | undefined;
+  workspaces: WorkspaceService;
   tools: ToolGateway;
   /** Whether the web listener serves the agents' commands too. */
   localCliOnWeb: boolean;
@@ -64,7 +64,7 @@ export async function openWeb({ roots, project, env, stops, log }: WebOptions) {
       const surfaces = [attachHarnessSurfaceWS(workspaces)];
       let surfaceGateway: Server | undefined;
       const surfaceGatewayPort = () => (surfaceGateway?.address() as AddressInfo | null | undefined)?.port;
-      const routes = webRoutes({ context, roots, project, env, workspaces, tools, channels, surfaceGatewayPort });
+      const routes = webRoutes({ context, roots, project, env, workspaces, tools, channels, surfaceGatewayPort, log });
       const app = createWebApp({
         project: project.id,
         settings,

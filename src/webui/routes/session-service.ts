@@ -1,39 +1,18 @@
 import type { AdapterRegistry } from '../../workspaces/adapter-registry.ts';
-import type { ResumeIntent } from '../../workspaces/cli-adapter.ts';
 import type { WorkspaceServiceConfig } from '../../workspaces/config.ts';
 import type { HeadlessTaskRegistry } from '../../workspaces/headless-task-registry.ts';
-import type { ResolvedSessionRuntime, SessionRuntimeSelection } from '../../workspaces/launch/session-runtime-binding.ts';
 import type { WorkspaceResolution } from '../../workspaces/lifecycle/default-workspaces.ts';
 import type { WorkspaceOperationGuard } from '../../workspaces/lifecycle/operation-guard.ts';
 import type { WorkspaceMeta, WorkspaceRegistry } from '../../workspaces/lifecycle/workspace-registry.ts';
+import type { WebLaunchOptions } from '../../workspaces/service/interactive.ts';
 import type { ReplaceSessionRuntime } from '../../workspaces/service/session-runtime.ts';
 import type { SessionRecord } from '../../workspaces/session-record.ts';
 import type { SessionRegistry } from '../../workspaces/session-registry.ts';
 import type { ExecutionOrigin } from '../../workspaces/sessions/execution.ts';
 import type { ResumeIdentityRecord, ResumeRegistry, SessionPresence } from '../../workspaces/sessions/resume-registry.ts';
 import type { ProductSessionCoordinator } from '../../workspaces/sessions/session-coordinator.ts';
+import type { TerminalSpawnContext } from '../../workspaces/terminal/session-pool.ts';
 import type { WebSessionSnapshot } from '../../workspaces/web-session/web-transport.ts';
-
-export interface TerminalLaunchContext {
-  recordId: string;
-  recordName: string;
-  agentId: string;
-  /** Absent for a fresh start. */
-  resume?: ResumeIntent | undefined;
-  /** Reaches the agent only at a fresh start. */
-  initialPrompt?: string | undefined;
-  sessionRuntime?: ResolvedSessionRuntime | undefined;
-  /** Shown before the agent's own output. */
-  initialReplayBytes?: Uint8Array | undefined;
-}
-
-export interface WebLaunchOptions {
-  /** Changes the Session's AI access before the start. */
-  runtimeSelection?: SessionRuntimeSelection;
-  appendSystemPrompt?: string;
-  skills?: readonly string[];
-  approveProject?: boolean;
-}
 
 interface SessionOfWorkspace {
   wsId: string;
@@ -68,7 +47,7 @@ export interface SessionService {
     abort(recordId: string): Promise<WebSessionSnapshot>;
   };
   executions: {
-    terminal(wsId: string, context: TerminalLaunchContext, origin: ExecutionOrigin): Promise<{ pid: number; startedAt: number }>;
+    terminal(wsId: string, context: TerminalSpawnContext, origin: ExecutionOrigin): Promise<{ pid: number; startedAt: number }>;
     web(workspace: WorkspaceMeta, record: SessionRecord, origin: ExecutionOrigin, options?: WebLaunchOptions): Promise<WebSessionSnapshot>;
     /** Gives whether something ran. */
     stop(resumeId: string, reason: string): Promise<boolean>;

@@ -16,7 +16,7 @@ export function createAgentDetection({ adapters, env }: { adapters: Pick<Adapter
   return {
     detectAgent,
     /** By id, as of now. */
-    detectAgents(): Record<string, AgentAvailability> {
+    detectAgents: (): Record<string, AgentAvailability> => {
       const path = buildCliPath(env);
       return Object.fromEntries(adapters.list().map((adapter) => [adapter.id, detectAgent(adapter, path)]));
     },

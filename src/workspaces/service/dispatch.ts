@@ -209,7 +209,7 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
      * Starts a turn and settles once it is recorded; a Session that is in use is waited for. Throws when it cannot start, and
      * then no run is left. What comes later is told in the run's record.
      */
-    async dispatch(request: HeadlessDispatchRequest): Promise<StartedTurn> {
+    dispatch: async (request: HeadlessDispatchRequest): Promise<StartedTurn> => {
       const { workspace, adapter, resumeId, prompt, selection, createdBy } = request;
       executionOriginSchema.parse(request.origin);
       assertActive(catalog, workspace);
@@ -259,7 +259,7 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
     },
 
     /** Settles as soon as a run's record tells its end, at once for a run that is over. */
-    async ended(taskId: string): Promise<void> {
+    ended: async (taskId: string): Promise<void> => {
       await turns.get(taskId)?.ended;
     },
 

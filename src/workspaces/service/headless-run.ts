@@ -174,7 +174,7 @@ export function createHeadlessRuns(options: HeadlessRunsOptions) {
     },
 
     /** Runs an agent in a new Session and gives what came of it. */
-    async wait(run: WaitedRun): Promise<HeadlessTaskResult> {
+    wait: async (run: WaitedRun): Promise<HeadlessTaskResult> => {
       const { workspace, adapter, prompt } = run;
       const lease = leaseNow(workspace.id, 'headless-run');
       try {
@@ -187,7 +187,7 @@ export function createHeadlessRuns(options: HeadlessRunsOptions) {
     },
 
     /** Starts an agent as for its user, in a terminal, and tells what that gave. */
-    async probe(probe: DiagnosticProbe): Promise<HeadlessProbeResult> {
+    probe: async (probe: DiagnosticProbe): Promise<HeadlessProbeResult> => {
       const { workspace, adapter, prompt, timeoutMs, resume } = probe;
       const lease = leaseNow(workspace.id, 'headless-probe');
       const running = activity.begin({ workspaceId: workspace.id, agent: adapter.id });

@@ -3,7 +3,7 @@ import type { Clock } from '@corvask/base/clock.ts';
 import type { StructuredLogger } from '#src/core/logger.ts';
 import type { ControllerClaim, TerminalClientSocket, TerminalPool } from '#src/core/workspace-service.ts';
 import type { CliAdapter, ResumeIntent } from '../cli-adapter.ts';
-import type { SessionRuntimeBinding } from '../launch/session-runtime-binding.ts';
+import type { ResolvedSessionRuntime } from '../launch/session-runtime-binding.ts';
 import { PersistentSession, type AttachResult, type TerminalLaunch } from './persistent-session.ts';
 import { ptyBackend, type PtyBackend } from './pty-backend.ts';
 import { TerminalMirrors } from './terminal-mirrors.ts';
@@ -15,10 +15,12 @@ export interface TerminalSpawnContext {
   recordName: string;
   agentId: string;
   /** Absent for a fresh start. */
-  resume?: ResumeIntent;
-  initialPrompt?: string;
-  sessionRuntime?: SessionRuntimeBinding;
-  initialReplayBytes?: Uint8Array;
+  resume?: ResumeIntent | undefined;
+  /** Reaches the agent only at a fresh start. */
+  initialPrompt?: string | undefined;
+  sessionRuntime?: ResolvedSessionRuntime | undefined;
+  /** Shown before the agent's own output. */
+  initialReplayBytes?: Uint8Array | undefined;
 }
 
 /** Composes a launch; throws when the workspace or the agent is not known. */

@@ -1,0 +1,296 @@
+// The web applications of workspaces: each runs as a process of its own while its owner wants it, on ports that nobody else knows.
+import { randomBytes } from 'node:crypto';
+import { once } from 'node:events';
+import { createServer, type AddressInfo } from 'node:net';
+import type { Readable } from 'node:stream';
+import type { Clock } from '@corvask/base/clock.ts';
+import { errorMessage } from '@corvask/base/error-code.ts';
+import { redact } from '@corvask/base/redact.ts';
+import { spawnChild } from '@corvask/base/spawn-child.ts';
+import { inQueue } from '@corvask/base/write-queue.ts';
+import type { StructuredLogger } from '#src/core/logger.ts';
+import { buildSpawnEnv } from '../launch/child-environment.ts';
+import { assertShellSafe, resolveLaunchCommand } from '../launch/launch-command.ts';
+import type { WorkspaceMeta, WorkspaceRegistry } from '../lifecycle/workspace-registry.ts';
+import { sessionProcessStop } from '../sessions/process-stop.ts';
+import { readHarnessManifest, type HarnessCapability, type HarnessManifest } from './harness-manifest.ts';
+
+const HOST = '127.0.0.1';
+const READY_MS = 60_000;
+const ANSWER_MS = 1000;
+const PAUSE_MS = 250;
+const STOP_GRACE_MS = 4000;
+const LOG_CHARS = 65_536;
+
+export class HarnessSurfaceError extends Error {
+  override name = 'HarnessSurfaceError';
+  readonly code: 'workspace_not_found' | 'capability_not_found';
+  constructor(code: HarnessSurfaceError['code'], message: string) {
+    super(message);
+    this.code = code;
+  }
+}
+
+interface Surface {
+  workspaceId: string;
+  capability: string;
+  manifest: HarnessManifest;
+  /** Tells the starts apart, over all surfaces. */
+  generation: number;
+  /** Leads to this very start. */
+  routeHost: string;
+  entryPort: number;
+  phase: 'starting' | 'ready' | 'stopping' | 'stopped' | 'failed';
+  startedAt: string;
+  readyAt?: string;
+  error?: string;
+  output: string;
+  /** Ends the process with all that it started. */
+  terminate: () => Promise<void>;
+}
+
+export interface HarnessSurfaceView extends Partial<
+  Pick<Surface, 'generation' | 'startedAt' | 'readyAt' | 'error'> & { manifestVersion: number; harnessVersion: string }
+> {
+  workspaceId: string;
+  capability: string;
+  phase: Surface['phase'];
+  /** Only while it is ready. */
+  routeHost?: string;
+  logs: string;
+}
+
+export interface HarnessSurfaceOptions {
+  registry: Pick<WorkspaceRegistry, 'get'>;
+  /** The runtime's own environment. */
+  env: NodeJS.ProcessEnv;
+  log: Pick<StructuredLogger, 'info' | 'warn'>;
+  clock: Clock;
+}
+
+export class HarnessSurfaceManager {
+  readonly #options: HarnessSurfaceOptions;
+  /** The last start of each. */
+  readonly #surfaces = new Map<string, Surface>();
+  #generation = 0;
+  #disposed = false;
+
+  constructor(options: HarnessSurfaceOptions) {
+    this.#options = options;
+  }
+
+  /** One that runs or is starting stays as it is. What goes wrong once its program was called shows in the surface. */
+  start(workspaceId: string, capability: string): Promise<HarnessSurfaceView> {
+    return this.#alone(workspaceId, capability, () => this.#start(workspaceId, capability));
+  }
+
+  restart(workspaceId: string, capability: string): Promise<HarnessSurfaceView> {
+    return this.#alone(workspaceId, capability, async () => {
+      await this.#stop(this.#surfaces.get(keyOf(workspaceId, capability)));
+      await this.#start(workspaceId, capability);
+    });
+  }
+
+  stop(workspaceId: string, capability: string): Promise<HarnessSurfaceView> {
+    return this.#alone(workspaceId, capability, () => this.#stop(this.#surfaces.get(keyOf(workspaceId, capability))));
+  }
+
+  async stopWorkspace(id: string): Promise<void> {
+    await Promise.all(this.#of(id).map(({ workspaceId, capability }) => this.stop(workspaceId, capability)));
+  }
+
+  /** Nothing starts any more. */
+  async dispose(): Promise<void> {
+    this.#disposed = true;
+    await Promise.all([...this.#surfaces.values()].map((surface) => this.#stop(surface)));
+  }
+
+  snapshot(workspaceId: string, capability: string): HarnessSurfaceView {
+    const surface = this.#surfaces.get(keyOf(workspaceId, capability));
+    if (surface === undefined) return { workspaceId, capability, phase: 'stopped', generation: 0, logs: '' };
+    const { manifest, phase, generation, routeHost, startedAt, readyAt, error, output } = surface;
+    return {
+      workspaceId,
+      capability,
+      manifestVersion: manifest.manifestVersion,
+      harnessVersion: manifest.version,
+      phase,
+      generation,
+      ...(phase === 'ready' && { routeHost }),
+      startedAt,
+      ...(readyAt !== undefined && { readyAt }),
+      ...(error !== undefined && { error }),
+      logs: shown(output),
+    };
+  }
+
+  hasWorkspace(id: string): boolean {
+    return this.#of(id).some(({ phase }) => phase === 'starting' || phase === 'ready' || phase === 'stopping');
+  }
+
+  /** Where to find the ready surface that a Host header names. */
+  resolveHost(header: string | undefined): { host: string; port: number; generation: number } | null {
+    const host = header?.trim().toLowerCase().replace(/:\d+$/, '');
+    const surface = [...this.#surfaces.values()].find(({ routeHost, phase }) => phase === 'ready' && routeHost === host);
+    return surface === undefined ? null : { host: HOST, port: surface.entryPort, generation: surface.generation };
+  }
+
+  #of(id: string): Surface[] {
+    return [...this.#surfaces.values()].filter(({ workspaceId }) => workspaceId === id);
+  }
+
+  #alone(workspaceId: string, capability: string, task: () => Promise<void>): Promise<HarnessSurfaceView> {
+    return inQueue(`harness surface ${keyOf(workspaceId, capability)}`, async () => {
+      await task();
+      return this.snapshot(workspaceId, capability);
+    });
+  }
+
+  async #start(workspaceId: string, capability: string): Promise<void> {
+    this.#refuseWhenDisposed();
+    const key = keyOf(workspaceId, capability);
+    const earlier = this.#surfaces.get(key);
+    if (earlier?.phase === 'starting' || earlier?.phase === 'ready') return;
+    await this.#stop(earlier);
+    const workspace = this.#options.registry.get(workspaceId);
+    if (workspace === undefined) throw new HarnessSurfaceError('workspace_not_found', `workspace not found: ${workspaceId}`);
+    const manifest = await readHarnessManifest(workspace.dir);
+    const declared = Object.hasOwn(manifest.capabilities, capability) ? manifest.capabilities[capability] : undefined;
+    if (declared === undefined) throw new HarnessSurfaceError('capability_not_found', `Harness capability not found: ${capability}`);
+    const ports = await freePorts(declared.ports);
+    this.#refuseWhenDisposed();
+    this.#generation += 1;
+    const surface: Surface = {
+      workspaceId,
+      capability,
+      manifest,
+      generation: this.#generation,
+      routeHost: `bv-surface-${randomBytes(12).toString('hex')}.localhost`,
+      entryPort: ports[declared.entryPort] ?? 0,
+      phase: 'starting',
+      startedAt: new Date(this.#options.clock.now()).toISOString(),
+      output: '',
+      terminate: async () => undefined,
+    };
+    this.#surfaces.set(key, surface);
+    try {
+      this.#spawn(surface, workspace, declared, ports);
+    } catch (error) {
+      this.#fail(surface, errorMessage(error));
+      return;
+    }
+    void this.#waitUntilReady(surface, declared.readinessPath);
+  }
+
+  #refuseWhenDisposed(): void {
+    if (this.#disposed) throw new Error('Harness surface manager is shutting down');
+  }
+
+  #spawn(surface: Surface, { dir: cwd }: WorkspaceMeta, { command }: HarnessCapability, ports: Record<string, number>): void {
+    const { workspaceId, capability, generation } = surface;
+    const given = {
+      HARNESS_CAPABILITY: capability,
+      HARNESS_HOST: HOST,
+      HARNESS_PORTS: JSON.stringify(ports),
+      HARNESS_NO_OPEN: '1',
+    };
+    const env = buildSpawnEnv(this.#options.env, given, cwd);
+    const launch = resolveLaunchCommand(command, { env, cwd });
+    assertShellSafe(launch);
+    const [program = '', ...args] = launch.argv;
+    const facts = { workspaceId, capability, generation, command: command[0], launchMode: launch.mode, portNames: Object.keys(ports) };
+    this.#options.log.info('harness_surface.starting', facts);
+    const child = spawnChild(program, args, {
+      cwd,
+      env,
+      stdio: ['ignore', 'pipe', 'pipe'],
+      detached: process.platform !== 'win32', // so that its children are found after it has ended
+    });
+    if (child.pid !== undefined) surface.terminate = sessionProcessStop(child.pid, STOP_GRACE_MS);
+    const keep = (text: string) => {
+      surface.output = (surface.output + text).slice(-2 * LOG_CHARS);
+    };
+    for (const stream of [child.stdout, child.stderr] as (Readable | undefined)[]) stream?.setEncoding('utf8').on('data', keep);
+    child.on('error', (error) => {
+      keep(`${error.message}\n`);
+      this.#fail(surface, `Could not start ${command[0]}`);
+    });
+    child.on('exit', (code, signal) => {
+      this.#fail(surface, `Studio stopped before it was closed (${signal === null ? `exit ${code ?? 'unknown'}` : `signal ${signal}`})`);
+    });
+  }
+
+  async #waitUntilReady(surface: Surface, path: string): Promise<void> {
+    const { clock, log } = this.#options;
+    const deadline = clock.elapsed() + READY_MS;
+    while (surface.phase === 'starting' && clock.elapsed() < deadline) {
+      const isReady = await fetch(`http://${HOST}:${surface.entryPort}${path}`, { signal: AbortSignal.timeout(ANSWER_MS) }).then(
+        async ({ ok, body }) => {
+          await body?.cancel();
+          return ok;
+        },
+        () => false,
+      );
+      if (isReady && this.#isStarting(surface)) {
+        surface.phase = 'ready';
+        surface.readyAt = new Date(clock.now()).toISOString();
+        log.info('harness_surface.ready', factsOf(surface));
+      } else {
+        await new Promise<void>((resolve) => clock.after(PAUSE_MS, resolve));
+      }
+    }
+    if (!this.#isStarting(surface)) return;
+    this.#fail(surface, `Studio readiness timed out after ${READY_MS / 1000} seconds`);
+    await this.#terminate(surface);
+  }
+
+  /** It may have come to its end while something else was waited for. */
+  #isStarting({ phase }: Surface): boolean {
+    return phase === 'starting';
+  }
+
+  #fail(surface: Surface, error: string): void {
+    if (surface.phase !== 'starting' && surface.phase !== 'ready') return;
+    surface.phase = 'failed';
+    surface.error = error;
+    this.#options.log.warn('harness_surface.failed', { ...factsOf(surface), error });
+  }
+
+  async #stop(surface: Surface | undefined): Promise<void> {
+    if (surface === undefined || surface.phase === 'stopped') return;
+    surface.phase = 'stopping';
+    await this.#terminate(surface);
+    surface.phase = 'stopped';
+    delete surface.error;
+    this.#options.log.info('harness_surface.stopped', factsOf(surface));
+  }
+
+  async #terminate(surface: Surface): Promise<void> {
+    await surface.terminate().catch((error: unknown) => {
+      surface.output += `Brivora cleanup: ${errorMessage(error)}\n`;
+    });
+  }
+}
+
+const keyOf = (workspaceId: string, capability: string): string => `${workspaceId}/${capability}`;
+const factsOf = ({ workspaceId, capability, generation }: Surface) => ({ workspaceId, capability, generation });
+
+/** Whole lines, so that no secret loses the name by which it is known; and without the ports, which belong to the route alone. */
+function shown(output: string): string {
+  const text = output.length < 2 * LOG_CHARS ? output : output.slice(output.indexOf('\n') + 1);
+  return redact(text)
+    .replace(/(?<!\w)(?:127\.0\.0\.1|localhost):\d+(?!\w)|\[::1\]:\d+/gi, '[HARNESS_LOOPBACK]')
+    .slice(-LOG_CHARS);
+}
+
+/** Free at this moment, and each another one. */
+async function freePorts(names: readonly string[]): Promise<Record<string, number>> {
+  const servers = names.map(() => createServer().listen(0, HOST));
+  try {
+    await Promise.all(servers.map((server) => once(server, 'listening')));
+    const ports = servers.map((server) => (server.address() as AddressInfo).port);
+    return Object.fromEntries(names.map((name, index) => [name, ports[index] ?? 0]));
+  } finally {
+    for (const server of servers) server.close();
+  }
+}

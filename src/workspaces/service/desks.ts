@@ -1,0 +1,80 @@
+import { WriteQueue } from '@corvask/base/write-queue.ts';
+import { builtinConnector, builtinConnectorHasCapability } from '@corvask/connector-protocol/connector-catalogue.ts';
+import type { IssueWhen } from '#src/core/schedule.ts';
+import {
+  createConnectorDesk,
+  disableConnectorDesk,
+  findConnectorDesks,
+  isConnectorDeskCadence,
+  updateConnectorDesk,
+  type ConnectorDesk,
+} from '../issues/connector-desk.ts';
+import type { WorkspaceRegistry } from '../lifecycle/workspace-registry.ts';
+
+/** Why a connector's desk cannot be changed as asked. */
+export class ConnectorDeskError extends Error {
+  constructor(
+    name: 'ConnectorDeskUnsupported' | 'ConnectorDeskConflict' | 'ConnectorDeskInvalid' | 'ConnectorDeskNotFound',
+    message: string,
+  ) {
+    super(message);
+    this.name = name;
+  }
+}
+
+/** The desks of all connectors, each the owner's chat with one Session. Changes take turns, since a connector has one desk. */
+export function createConnectorDesks({ registry }: { registry: Pick<WorkspaceRegistry, 'get' | 'list'> }) {
+  const changes = new WriteQueue();
+
+  const connectorDesk = async (connectorId: string): Promise<ConnectorDesk | undefined> =>
+    (await findConnectorDesks(registry.list(), connectorId))[0];
+
+  return {
+    connectorDesk,
+
+    createConnectorDesk: (connectorId: string, wsId: string): Promise<ConnectorDesk> =>
+      changes.run(async () => {
+        const connector = builtinConnector(connectorId);
+        if (connector === undefined || !builtinConnectorHasCapability(connectorId, 'desk')) {
+          throw new ConnectorDeskError('ConnectorDeskUnsupported', `Connector ${connectorId} does not support chat`);
+        }
+        const { label } = connector;
+        const workspace = registry.get(wsId);
+        if (workspace === undefined) throw new Error(`workspace not found: ${wsId}`);
+        const created = await createConnectorDesk({ connectorId, label, workspace, workspaces: registry.list() });
+        if (created.ok) return { wsId, connectorId, issue: created.issue };
+        if (created.reason === 'invalid') throw new Error(created.error);
+        throw new ConnectorDeskError('ConnectorDeskConflict', `Chat on ${label} already exists as ${created.wsId}/${created.id}`);
+      }),
+
+    updateConnectorDesk: (
+      connectorId: string,
+      patch: { what?: string | undefined; when?: IssueWhen | undefined },
+    ): Promise<ConnectorDesk> =>
+      changes.run(async () => {
+        const every = patch.when?.kind === 'every' ? patch.when.every : undefined;
+        if (patch.when !== undefined && !isConnectorDeskCadence(every)) {
+          throw new ConnectorDeskError('ConnectorDeskInvalid', `Unsupported heartbeat: ${every}`);
+        }
+        const desk = await connectorDesk(connectorId);
+        if (desk === undefined) throw new ConnectorDeskError('ConnectorDeskNotFound', 'Chat not found');
+        const workspace = registry.get(desk.wsId);
+        if (workspace === undefined) throw new ConnectorDeskError('ConnectorDeskNotFound', `workspace not found: ${desk.wsId}`);
+        const updated = await updateConnectorDesk(workspace.dir, desk.issue.id, patch);
+        if (updated.ok) return { ...desk, issue: updated.issue };
+        if (updated.reason === 'not_found') throw new ConnectorDeskError('ConnectorDeskNotFound', 'Chat not found');
+        throw new ConnectorDeskError('ConnectorDeskInvalid', updated.error);
+      }),
+
+    /** Gives the desk that was turned off; undefined when there was none. */
+    disableConnectorDesk: (connectorId: string): Promise<ConnectorDesk | undefined> =>
+      changes.run(async () => {
+        const desk = await connectorDesk(connectorId);
+        const workspace = desk && registry.get(desk.wsId);
+        if (desk === undefined || workspace === undefined) return undefined;
+        const disabled = await disableConnectorDesk(workspace.dir, desk.issue.id);
+        if (disabled.ok) return { ...desk, issue: disabled.issue };
+        throw new Error(disabled.reason === 'invalid' ? disabled.error : 'Chat could not be turned off');
+      }),
+  };
+}

@@ -1,0 +1,20 @@
+import { inboxFiles } from '@corvask/connector-protocol/content-references.ts';
+import type { InboxEntry, InboxStore } from '#src/core/inbox-store.ts';
+import type { ProductActivityJournal } from '../agent-runtime-log.ts';
+
+const SUMMARY_CHARS = 240;
+
+/** Records each new Inbox entry as activity. Gives the way to end that. */
+export function recordInboxActivity(inboxStore: Pick<InboxStore, 'onAppended'>, journal: ProductActivityJournal): () => void {
+  const activity = journal.registerFamily({ family: 'inbox', types: ['inbox.received'] });
+  return inboxStore.onAppended((entry) => void activity.record('inbox.received', payloadOf(entry)));
+}
+
+function payloadOf(entry: InboxEntry): Record<string, unknown> {
+  const { workspaceId, id: inboxEntryId, workspaceLabel, origin, body } = entry;
+  const { agent, resumeId, sessionId: sessionRecordId, runId: taskId, kind: originKind } = origin ?? {};
+  const summary = body.replace(/\s+/g, ' ').trim().slice(0, SUMMARY_CHARS);
+  const known = { workspaceLabel, agent, resumeId, sessionRecordId, taskId, originKind, summary };
+  const given = Object.fromEntries(Object.entries(known).filter(([, value]) => value));
+  return { workspaceId, inboxEntryId, ...given, documentCount: inboxFiles(entry).length };
+}

@@ -1,0 +1,309 @@
+// A Session where its owner talks to it: in a terminal, or in a Web conversation.
+import { basename } from 'node:path';
+import type { StructuredLogger } from '#src/core/logger.ts';
+import type { AdapterRegistry } from '../adapter-registry.ts';
+import type { CliAdapter } from '../cli-adapter.ts';
+import type { WorkspaceServiceConfig } from '../config.ts';
+import {
+  createNativeSessionRuntimeBinding,
+  createSessionRuntimeBinding,
+  resolveSessionRuntimeBinding,
+  type ResolvedSessionRuntime,
+  type SessionRuntimeSelection,
+} from '../launch/session-runtime-binding.ts';
+import type { WorkspaceOperationGuard } from '../lifecycle/operation-guard.ts';
+import type { WorkspaceMeta } from '../lifecycle/workspace-registry.ts';
+import type { SessionRecord } from '../session-record.ts';
+import type { SessionRegistry } from '../session-registry.ts';
+import type { ExecutionOutcome } from '../sessions/execution-driver.ts';
+import type { SessionExecutionManager } from '../sessions/execution-manager.ts';
+import { executionConfiguration, executionOriginSchema, type ExecutionOrigin } from '../sessions/execution.ts';
+import { mintAssignedSessionId, resolveWebLaunchResume } from '../sessions/launch-resume.ts';
+import type { ResumeRegistry } from '../sessions/resume-registry.ts';
+import type { PersistentSession } from '../terminal/persistent-session.ts';
+import type { PoolConfigFactory, SessionPool, TerminalSpawnContext } from '../terminal/session-pool.ts';
+import { terminalDriver } from '../terminal/terminal-driver.ts';
+import type { WebSessionHost } from '../web-session/web-session-host.ts';
+import type { WebSessionSnapshot } from '../web-session/web-transport.ts';
+import type { AgentLaunch } from './launch.ts';
+import { HeadlessResumeError, type ResumeClaims } from './resume-claims.ts';
+import type { ReplaceSessionRuntime } from './session-runtime.ts';
+
+export interface WebLaunchOptions {
+  /** Changes the Session's AI access before the start. */
+  runtimeSelection?: SessionRuntimeSelection;
+  appendSystemPrompt?: string;
+  skills?: readonly string[];
+  approveProject?: boolean;
+}
+
+interface LaunchNeeds {
+  config: Pick<WorkspaceServiceConfig, 'command' | 'replayBufferBytes' | 'bpHighWatermarkBytes' | 'bpLowWatermarkBytes'>;
+  adapters: Pick<AdapterRegistry, 'get' | 'resolve'>;
+  launch: Pick<AgentLaunch, 'composeSpawnInputs'>;
+  sessionRegistry: Pick<SessionRegistry, 'get'>;
+  /** Keeps the agent's own id of a Session's conversation. */
+  rememberConversation: (record: SessionRecord, nativeId: string) => void;
+  log: StructuredLogger;
+}
+
+/** Composes what the pool starts in a terminal. */
+export const createTerminalLaunches =
+  ({
+    config,
+    adapters,
+    launch,
+    sessionRegistry,
+    rememberConversation,
+    resolveRuntimeWorkspace,
+    log,
+  }: LaunchNeeds & { resolveRuntimeWorkspace: (id: string) => WorkspaceMeta | undefined }): PoolConfigFactory =>
+  (wsId, { recordId, agentId, resume: asked, initialPrompt, sessionRuntime: runtime, initialReplayBytes }) => {
+    const workspace = resolveRuntimeWorkspace(wsId);
+    if (workspace === undefined) throw new Error(`workspace not found: ${wsId}`);
+    const adapter = adapters.resolve(agentId);
+    const record = sessionRegistry.get(wsId, recordId);
+    const isFresh = asked === undefined;
+    const assigned = isFresh ? mintAssignedSessionId(adapter) : undefined;
+    if (assigned !== undefined && record !== undefined) rememberConversation(record, assigned);
+    const resume = assigned === undefined ? asked : { sessionId: assigned };
+    const { command, cwd, env, transcriptDir } = launch.composeSpawnInputs({
+      workspace,
+      adapter,
+      resume,
+      initialPrompt: isFresh ? initialPrompt : undefined,
+      caller: { kind: 'session', id: recordId, resumeId: record?.resumeId },
+      runtime,
+    });
+    const { replayBufferBytes, bpHighWatermarkBytes: highWatermarkBytes, bpLowWatermarkBytes: lowWatermarkBytes } = config;
+    const agent = adapter.id;
+    log.info('path.trace', {
+      where: 'session.spawn',
+      wsId,
+      recordId,
+      agent,
+      wsDir: workspace.dir,
+      spawnCwd: cwd,
+      envPWD: env['PWD'] ?? null,
+      envHOME: env['HOME'] ?? null,
+      transcriptDir: transcriptDir ?? null,
+      projectKey: transcriptDir === undefined ? null : basename(transcriptDir),
+      composedCommand: command,
+      resumeMode: resume === undefined ? 'fresh' : resume === 'last' ? 'last' : 'by-id',
+      resumeId: typeof resume === 'object' ? resume.sessionId : null,
+      seeded: isFresh && Boolean(initialPrompt),
+    });
+    return {
+      adapter,
+      opts: {
+        command,
+        cwd,
+        env,
+        initialCols: 80,
+        initialRows: 24,
+        logger: log.child({ scope: 'session', wsId, agent }),
+        replayBufferBytes,
+        highWatermarkBytes,
+        lowWatermarkBytes,
+        initialReplayBytes,
+      },
+    };
+  };
+
+interface InteractiveNeeds extends LaunchNeeds {
+  home: string;
+  executions: SessionExecutionManager;
+  pool: Pick<SessionPool, 'spawn'>;
+  webHost: Pick<WebSessionHost, 'get' | 'start' | 'stop' | 'prompt' | 'respond'>;
+  resumeRegistry: Pick<ResumeRegistry, 'get' | 'ensure'>;
+  replaceSessionRuntime: ReplaceSessionRuntime;
+  claims: ResumeClaims;
+  operationGuard: Pick<WorkspaceOperationGuard, 'acquire' | 'current'>;
+}
+
+const handingOff = () => new HeadlessResumeError('busy', 'Session handoff is in progress');
+
+export function createInteractiveSessions(needs: InteractiveNeeds) {
+  const { home, config, adapters, launch, sessionRegistry, rememberConversation, log } = needs;
+  const { executions, pool, webHost, resumeRegistry, replaceSessionRuntime, claims, operationGuard } = needs;
+  const { admission, takeovers } = executions;
+
+  /** Its caller keeps the Session from being started otherwise. */
+  async function terminal(wsId: string, context: TerminalSpawnContext, by: ExecutionOrigin): Promise<PersistentSession> {
+    const origin = executionOriginSchema.parse(by);
+    const record = sessionRegistry.get(wsId, context.recordId);
+    if (record === undefined) throw new Error('Session record is required before execution');
+    const { id: recordId, resumeId, agent } = record;
+    admission.assertAllowed(resumeId);
+    if (takeovers.isHandingOff(resumeId)) throw handingOff();
+    await executions.stop(resumeId, 'switch to terminal');
+    return executions.start(
+      {
+        workspaceId: wsId,
+        resumeId,
+        recordId,
+        agent,
+        surface: 'terminal',
+        origin,
+        intent: context.resume === undefined ? 'fresh' : 'resume',
+        configuration: executionConfiguration(context.sessionRuntime?.binding),
+      },
+      terminalDriver(pool, wsId, context),
+    );
+  }
+
+  /** Gives the live conversation where there is one. */
+  async function web(
+    workspace: WorkspaceMeta,
+    record: SessionRecord,
+    by: ExecutionOrigin,
+    options: WebLaunchOptions = {},
+  ): Promise<WebSessionSnapshot> {
+    const origin = executionOriginSchema.parse(by);
+    const { resumeId } = record;
+    admission.assertAllowed(resumeId);
+    if (!claims.claim(resumeId)) throw new HeadlessResumeError('busy', 'this conversation already has a running turn');
+    const lease = operationGuard.acquire(workspace.id, 'web-session-start');
+    try {
+      if (lease === null) throw new Error(`workspace is busy with ${operationGuard.current(workspace.id)}`);
+      const adapter = adapters.get(record.agent);
+      if (adapter === undefined) throw new Error(`unknown agent runtime: ${record.agent}`);
+      if (options.runtimeSelection !== undefined) await changeRuntime(workspace, record, adapter, options.runtimeSelection);
+      return webHost.get(record.id) ?? (await startWeb(workspace, record, adapter, origin, options));
+    } finally {
+      lease?.release();
+      claims.release(resumeId);
+    }
+  }
+
+  async function changeRuntime(
+    workspace: WorkspaceMeta,
+    { id, resumeId }: SessionRecord,
+    adapter: CliAdapter,
+    selection: SessionRuntimeSelection,
+  ): Promise<void> {
+    const identity = resumeRegistry.get(resumeId);
+    if (identity === undefined || identity.lifecycle === 'retired') throw new Error('Session identity is unavailable');
+    const runtime = await createSessionRuntimeBinding({ adapter, selection, home });
+    const phase = webHost.get(id)?.phase ?? 'stopped';
+    if (!['idle', 'failed', 'stopped'].includes(phase)) {
+      throw new HeadlessResumeError('busy', 'Wait for the current response before changing AI configuration');
+    }
+    await executions.stop(resumeId, 'AI configuration changed');
+    await replaceSessionRuntime(workspace, adapter, resumeId, runtime);
+  }
+
+  /** A Session that was never given an AI access keeps the agent's own login from now on. */
+  async function runtimeOf({ dir: cwd }: WorkspaceMeta, record: SessionRecord, adapter: CliAdapter): Promise<ResolvedSessionRuntime> {
+    const { wsId, agent, resumeId } = record;
+    const binding = resumeRegistry.get(resumeId)?.runtimeBinding;
+    if (binding !== undefined) return resolveSessionRuntimeBinding({ adapter, cwd, binding, home });
+    const runtime = createNativeSessionRuntimeBinding({ adapter });
+    await resumeRegistry.ensure({ resumeId, wsId, agent, runtimeBinding: runtime.binding });
+    return runtime;
+  }
+
+  async function startWeb(
+    workspace: WorkspaceMeta,
+    record: SessionRecord,
+    adapter: CliAdapter,
+    origin: ExecutionOrigin,
+    { runtimeSelection, ...webOptions }: WebLaunchOptions,
+  ): Promise<WebSessionSnapshot> {
+    const { id: recordId, resumeId, agent } = record;
+    const wsId = workspace.id;
+    const { web: capability } = adapter.capabilities;
+    if (capability === undefined || adapter.composeWebCommand === undefined) {
+      throw new Error(`${adapter.displayName} has no Web conversation surface; open it in the terminal instead`);
+    }
+    const recorded = resumeRegistry.get(resumeId)?.agentSessionId ?? record.resumeHint?.value;
+    const { resume, nativeSessionId, assigned } = resolveWebLaunchResume(adapter, recorded);
+    if (nativeSessionId === undefined && !capability.freshSession) {
+      throw new Error(`${adapter.displayName} Session has no resumable native session id`);
+    }
+    if (assigned && nativeSessionId !== undefined) rememberConversation(record, nativeSessionId);
+    const runtime = await runtimeOf(workspace, record, adapter);
+    const { cwd, env, sessionRuntimeProjection } = launch.composeSpawnInputs({
+      workspace,
+      adapter,
+      resume,
+      caller: { kind: 'session', id: recordId, resumeId },
+      runtime,
+    });
+    const command = adapter.composeWebCommand(config.command, {
+      cwd,
+      env,
+      ...(resume && { resume }),
+      ...(sessionRuntimeProjection && { sessionRuntime: sessionRuntimeProjection }),
+      ...webOptions,
+    });
+    const { wire } = capability;
+    log.info('path.trace', {
+      where: 'web_session.spawn',
+      wsId,
+      recordId,
+      resumeId,
+      agent,
+      wire,
+      nativeSessionId: nativeSessionId ?? null,
+      spawnCwd: cwd,
+      composedCommand: command,
+    });
+    await executions.stop(resumeId, 'switch to Web');
+    const { binding } = runtime;
+    return executions.start<WebSessionSnapshot>(
+      {
+        workspaceId: wsId,
+        resumeId,
+        recordId,
+        agent,
+        surface: 'webpi',
+        origin,
+        intent: runtimeSelection !== undefined ? 'reconfigure' : recorded === undefined ? 'fresh' : 'resume',
+        configuration: executionConfiguration(binding),
+      },
+      {
+        async start({ launched, report }) {
+          const onActivity = (phase: string) => {
+            report(phase).catch((err: unknown) => log.error('session_execution.activity_failed', { recordId, err }));
+          };
+          const { model, reasoningEffort } = binding;
+          const end = Promise.withResolvers<ExecutionOutcome>();
+          const value = await webHost.start(
+            { recordId, wsId, resumeId, agent, wire, command, cwd, env, nativeSessionId, model, reasoningEffort, onActivity },
+            ({ pid, completed }) => {
+              launched(pid);
+              end.resolve(completed);
+            },
+          );
+          onActivity(value.phase);
+          return { value, pid: value.pid ?? undefined, completed: end.promise };
+        },
+        async stop(reason) {
+          await webHost.stop(recordId, reason);
+        },
+      },
+    );
+  }
+
+  /** The owner is at work in the conversation: whoever waits for the Session waits on. */
+  function ownerActs(recordId: string): void {
+    const resumeId = webHost.get(recordId)?.resumeId;
+    if (resumeId === undefined) return;
+    if (takeovers.isHandingOff(resumeId)) throw handingOff();
+    takeovers.activity(resumeId);
+  }
+
+  return {
+    terminal,
+    web,
+    prompt: async (recordId: string, message: string): Promise<WebSessionSnapshot> => {
+      ownerActs(recordId);
+      return webHost.prompt(recordId, message);
+    },
+    respond: async (recordId: string, requestId: string, optionId: string, text?: string): Promise<WebSessionSnapshot> => {
+      ownerActs(recordId);
+      return webHost.respond(recordId, requestId, optionId, text);
+    },
+  };
+}

@@ -1,0 +1,26 @@
+import type { StructuredLogger } from '#src/core/logger.ts';
+import type { SessionRecord } from '../session-record.ts';
+import type { SessionRegistry } from '../session-registry.ts';
+import type { ResumeRegistry } from '../sessions/resume-registry.ts';
+
+export interface NativeConversationOptions {
+  sessionRegistry: Pick<SessionRegistry, 'update'>;
+  resumeRegistry: Pick<ResumeRegistry, 'bindAgentSessionId'>;
+  log: Pick<StructuredLogger, 'warn'>;
+}
+
+/**
+ * Keeps the agent's own id of a Session's conversation, for its next start. Lookups find it at once; that a file could not be
+ * written is only logged, since the next write carries it.
+ */
+export const createNativeConversations =
+  ({ sessionRegistry, resumeRegistry, log }: NativeConversationOptions) =>
+  ({ wsId, id: recordId, resumeId, resumeHint }: SessionRecord, nativeId: string): void => {
+    resumeRegistry.bindAgentSessionId(resumeId, nativeId).catch((err: unknown) => {
+      log.warn('native_conversation.identity_not_saved', { wsId, recordId, resumeId, err });
+    });
+    if (resumeHint?.value === nativeId) return;
+    sessionRegistry.update(wsId, recordId, { resumeHint: { kind: 'agent-session-id', value: nativeId } }).catch((err: unknown) => {
+      log.warn('native_conversation.roster_not_saved', { wsId, recordId, err });
+    });
+  };

@@ -1,0 +1,78 @@
+// The releases that workspaces of a template can be moved to: those that the template names, and others of the same repository.
+import { join } from 'node:path';
+import { systemClock, type Clock } from '@corvask/base/clock.ts';
+import { compareVersions } from '#src/core/version.ts';
+import type { Git } from '../git.ts';
+import type { TemplateMeta, TemplateRegistry } from '../lifecycle/template-registry.ts';
+import { GIT_LIMITS } from './managed-files.ts';
+
+const KEPT_MS = 10 * 60_000;
+const BUNDLED = 'bundled:';
+
+export interface HarnessRelease {
+  version: string;
+  commit: string;
+  /** The template names it. */
+  verified: boolean;
+}
+
+/** Where git finds a template's repository. One that ships with the template is named by a file beside it. */
+export const repositoryPlace = ({ templateDir }: Pick<TemplateMeta, 'templateDir'>, repository: string): string =>
+  repository.startsWith(BUNDLED) ? join(templateDir, repository.slice(BUNDLED.length)) : repository;
+
+export type SourceReleases = ReturnType<typeof createSourceReleases>;
+
+export function createSourceReleases({
+  templates,
+  git,
+  clock = systemClock,
+}: {
+  templates: Pick<TemplateRegistry, 'get'>;
+  git: Git;
+  clock?: Pick<Clock, 'elapsed'>;
+}) {
+  const known = new Map<string, { found: Promise<HarnessRelease[]>; until: number }>();
+
+  /** Asked now and then only, and once for all who want to know. */
+  function discover(template: TemplateMeta, repository: string): Promise<HarnessRelease[]> {
+    const place = repositoryPlace(template, repository);
+    const recent = known.get(place);
+    if (recent !== undefined && clock.elapsed() < recent.until) return recent.found;
+    const found = git.exec(['ls-remote', '--tags', '--', place], template.templateDir, GIT_LIMITS).then(({ exitCode, stdout, stderr }) => {
+      if (exitCode !== 0) throw new Error(`Unable to discover Harness releases: ${stderr.slice(0, 800)}`);
+      return stableTags(stdout);
+    });
+    known.set(place, { found, until: clock.elapsed() + KEPT_MS });
+    found.catch(() => known.delete(place));
+    return found;
+  }
+
+  /** The newest first. */
+  async function releases(templateName: string, includeUnverified: boolean): Promise<HarnessRelease[]> {
+    const template = templates.get(templateName);
+    if (template?.source === undefined) return [];
+    const verified = template.source.versions.map((release) => ({ ...release, verified: true }));
+    const others = includeUnverified ? await discover(template, template.source.repository) : [];
+    // "v1.2.0" and "1.2.0" are one release when they stand for the same commit.
+    const unverified = others.filter(
+      (other) => !verified.some(({ version, commit }) => version === other.version || commit === other.commit),
+    );
+    return [...unverified, ...verified].toSorted((a, b) => compareVersions(b.version, a.version));
+  }
+
+  return {
+    releases,
+    /** The newest one, if it is newer than that version. */
+    latest: async (templateName: string, version: string, includeUnverified: boolean): Promise<HarnessRelease | undefined> =>
+      (await releases(templateName, includeUnverified)).find((release) => compareVersions(release.version, version) > 0),
+  };
+}
+
+/** What "git ls-remote" lists: a tag that carries a text of its own is followed by the commit that it stands for, marked "^{}". */
+function stableTags(listed: string): HarnessRelease[] {
+  const commits = new Map<string, string>();
+  for (const [, commit = '', version = ''] of listed.matchAll(/^([0-9a-f]{40})\s+refs\/tags\/(v?\d+\.\d+\.\d+)(?:\^\{\})?$/gm)) {
+    commits.set(version, commit);
+  }
+  return [...commits].map(([version, commit]) => ({ version, commit, verified: false }));
+}

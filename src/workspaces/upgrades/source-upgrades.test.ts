@@ -1,0 +1,160 @@
+import { mkdir, readFile, writeFile } from 'node:fs/promises';
+import { tempHome } from '@corvask/testing/temp-home.ts';
+import { recordedLogger } from '#test/recorded-logger.ts';
+import { expect, test } from 'vitest';
+import { commitAll } from '../git-commit.ts';
+import { createGit } from '../git.ts';
+import { WorkspaceOperationGuard } from '../lifecycle/operation-guard.ts';
+import { legacyTemplate, type TemplateMeta } from '../lifecycle/template-registry.ts';
+import type { WorkspaceMeta } from '../lifecycle/workspace-registry.ts';
+import { createSourceUpgrades } from './source-upgrades.ts';
+import { createWorkspaceUpdates } from './workspace-updates.ts';
+
+const manifest = (version: string) => ({
+  manifestVersion: 1,
+  version,
+  capabilities: { studio: { command: ['node'], ports: ['web'], entryPort: 'web', readinessPath: '/' } },
+});
+
+/** A workspace on release 1.0.0 of a repository whose template vouches for 1.1.0 too; v1.2.0 nobody vouches for. */
+async function sourcedWorkspace() {
+  const home = await tempHome({ 'source/harness.json': manifest('1.0.0'), 'source/rules.md': 'one\n' });
+  const git = createGit({ env: { PATH: process.env['PATH'], HOME: home.root } });
+  const source = home.path('source');
+  await git.run(['init', '-q', '--initial-branch=main'], source);
+  const release = async (tag: string, files: Record<string, string>) => {
+    for (const [name, content] of Object.entries(files)) await writeFile(home.path('source', name), content);
+    const commit = await commitAll(git, source, { message: tag });
+    await git.run(['tag', '-a', '-m', tag, tag], source);
+    return commit;
+  };
+  const commits = [
+    await release('v1.0.0', {}),
+    await release('v1.1.0', { 'rules.md': 'two\n', 'new.md': 'new\n' }),
+    await release('v1.2.0', { 'rules.md': 'three\n' }),
+  ] as const;
+  const dir = home.path('ws');
+  await git.run(['clone', '-q', source, dir], home.root);
+  await git.run(['reset', '-q', '--hard', commits[0]], dir);
+  const receipt = { schemaVersion: 1, template: 'verdane-v2', repository: source, version: '1.0.0', commit: commits[0] };
+  await mkdir(home.path('ws/.nerith'));
+  const receiptPath = home.path('ws/.nerith/harness-source.json');
+  await writeFile(receiptPath, JSON.stringify(receipt));
+  await commitAll(git, dir, { message: 'begin' });
+
+  const template: TemplateMeta = {
+    ...legacyTemplate(''),
+    name: 'verdane-v2',
+    templateDir: home.root,
+    source: {
+      repository: source,
+      defaultVersion: '1.0.0',
+      versions: [
+        { version: '1.0.0', commit: commits[0] },
+        { version: '1.1.0', commit: commits[1] },
+      ],
+    },
+  };
+  const workspace: WorkspaceMeta = { id: 'w', tag: 'w', dir, createdAt: '', template: 'verdane-v2' };
+  const activity = { busy: false, sessions: [], headless: [] };
+  const registry = { get: (id: string) => (id === 'w' ? workspace : undefined), list: () => [workspace] };
+  const upgrades = createSourceUpgrades({
+    registry,
+    templates: { get: (name) => (name === template.name ? template : undefined) },
+    git,
+    guard: new WorkspaceOperationGuard(),
+    activity: () => activity,
+    log: recordedLogger().logger,
+  });
+  return {
+    home,
+    git,
+    dir,
+    commits,
+    activity,
+    upgrades,
+    updates: createWorkspaceUpdates({ home: home.root, registry, sourceUpgrades: upgrades }),
+    write: (name: string, content: string) => writeFile(home.path('ws', name), content),
+    read: (name: string) => readFile(home.path('ws', name), 'utf8').catch(() => undefined),
+    version: async () => (JSON.parse(await readFile(receiptPath, 'utf8')) as { version: string }).version,
+    status: () => git.run(['status', '--porcelain'], dir),
+    [Symbol.asyncDispose]: home[Symbol.asyncDispose],
+  };
+}
+
+test('moves a workspace to a release and keeps what was done there', async () => {
+  await using its = await sourcedWorkspace();
+  await its.write('own.md', 'own\n');
+  await commitAll(its.git, its.dir, { message: 'own work' });
+  const plan = await its.upgrades.plan('w', false);
+  expect(plan).toMatchObject({ toVersion: '1.1.0', blocked: false, changedPaths: ['new.md', 'rules.md'], manifestVersion: 1 });
+  const reviewed = { planDigest: plan.planDigest, targetVersion: '1.1.0' };
+  await its.write('later.md', 'later\n');
+  await commitAll(its.git, its.dir, { message: 'later work' });
+  await expect(its.upgrades.apply('w', false, reviewed)).rejects.toMatchObject({ code: 'stale_plan', plan: { toVersion: '1.1.0' } });
+  const { planDigest } = await its.upgrades.plan('w', false);
+  expect(await its.upgrades.apply('w', false, { ...reviewed, planDigest })).toMatchObject({ fromVersion: '1.0.0', toVersion: '1.1.0' });
+  expect([await its.read('rules.md'), await its.read('own.md'), await its.version(), await its.status()]).toEqual([
+    'two\n',
+    'own\n',
+    '1.1.0',
+    '',
+  ]);
+  await expect(its.upgrades.plan('w', false)).rejects.toMatchObject({ code: 'no_update' });
+  expect(await its.upgrades.plan('w', true)).toMatchObject({ toVersion: 'v1.2.0', verified: false });
+  await expect(its.upgrades.plan('w', false, 'v1.2.0')).rejects.toMatchObject({ code: 'unknown_release' });
+});
+
+test.for<[blocker: string, prepare: (its: Awaited<ReturnType<typeof sourcedWorkspace>>) => Promise<unknown> | void]>([
+  ['active_runtime', (its) => void (its.activity.busy = true)],
+  ['working_tree_changes', (its) => its.write('rules.md', 'edited\n')],
+  ['working_tree_changes', (its) => its.write('new.md', 'not known to git\n')],
+  [
+    'merge_conflicts',
+    async (its) => {
+      await its.write('rules.md', 'edited\n');
+      await commitAll(its.git, its.dir, { message: 'own rules' });
+    },
+  ],
+])('%s stands in the way', async ([blocker, prepare]) => {
+  await using its = await sourcedWorkspace();
+  await prepare(its);
+  const before = await its.read('rules.md');
+  const { blockers, planDigest } = await its.upgrades.plan('w', false);
+  expect(blockers).toEqual([blocker]);
+  await expect(its.upgrades.apply('w', false, { planDigest, targetVersion: '1.1.0' })).rejects.toThrow();
+  expect([await its.read('rules.md'), await its.version()]).toEqual([before, '1.0.0']);
+});
+
+test('undoes an upgrade that was cut off, and leaves a merge of somebody else alone', async () => {
+  await using its = await sourcedWorkspace();
+  const { git, dir, commits } = its;
+  const fromReceipt = JSON.parse((await its.read('.nerith/harness-source.json')) ?? '') as object;
+  const target = { version: '1.1.0', commit: commits[1], verified: true };
+  const journal = JSON.stringify({ schemaVersion: 1, workspaceId: 'w', fromReceipt, target, planDigest: '', preparedAt: '' });
+  const cutOff = async (merged: string) => {
+    await mkdir(its.home.path('ws/.nerith/transactions'), { recursive: true });
+    await its.write('.nerith/transactions/harness-source-upgrade.json', journal);
+    await git.run(['merge', '-q', '--no-ff', '--no-commit', merged], dir);
+    await its.write('.nerith/harness-source.json', JSON.stringify({ ...fromReceipt, version: '1.1.0' }));
+    await its.upgrades.recover();
+    return [await its.read('rules.md'), await its.version(), await its.read('.nerith/transactions/harness-source-upgrade.json')];
+  };
+  expect(await cutOff(commits[1])).toEqual(['one\n', '1.0.0', undefined]);
+  expect(await cutOff(commits[2])).toEqual(['three\n', '1.0.0', undefined]);
+});
+
+test('updates by itself only to what the template vouches for, and only where the owner wants it', async () => {
+  await using its = await sourcedWorkspace();
+  await mkdir(its.home.path('data'));
+  const preferences = its.home.path('data/update-preferences.json');
+  await writeFile(preferences, JSON.stringify({ autoUpdateVerdane: false }));
+  await its.updates.check();
+  expect([its.updates.list()[0]?.phase, await its.version()]).toEqual(['disabled', '1.0.0']);
+  await writeFile(preferences, '{}');
+  await Promise.all([its.updates.check(), its.updates.check()]);
+  expect(its.updates.list()).toMatchObject([{ phase: 'updated', fromVersion: '1.0.0', toVersion: '1.1.0' }]);
+  await its.updates.check();
+  expect(its.updates.list()).toMatchObject([{ phase: 'blocked', toVersion: 'v1.2.0', reason: 'unverified_release' }]);
+  expect(await its.version()).toBe('1.1.0');
+});

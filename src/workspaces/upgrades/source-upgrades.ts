@@ -1,0 +1,328 @@
+// Moves a workspace to another release of the repository that it was made from, by a merge into its own history.
+import { jsonText } from '@corvask/base/json-file.ts';
+import * as z from 'zod';
+import type { StructuredLogger } from '#src/core/logger.ts';
+import { clearStaleLocks, commitStaged, stagePaths } from '../git-commit.ts';
+import { excludeFromGit } from '../git-exclude.ts';
+import type { Git } from '../git.ts';
+import { parseHarnessManifest } from '../harness/harness-manifest.ts';
+import { HARNESS_SOURCE_PATH, readHarnessSource, type HarnessSourceReceipt } from '../harness/harness-source.ts';
+import type { WorkspaceRuntimeActivity } from '../lifecycle/offboarding-assessment.ts';
+import type { WorkspaceOperationGuard } from '../lifecycle/operation-guard.ts';
+import type { TemplateMeta, TemplateRegistry } from '../lifecycle/template-registry.ts';
+import type { WorkspaceMeta, WorkspaceRegistry } from '../lifecycle/workspace-registry.ts';
+import { readWorkspaceFile, removeWorkspaceFile, writeWorkspaceFile } from '../workspace-files.ts';
+import { GIT_LIMITS } from './managed-files.ts';
+import { digestPlan } from './plan-digest.ts';
+import { createSourceReleases, repositoryPlace, type HarnessRelease } from './source-releases.ts';
+
+const JOURNAL = '.nerith/transactions/harness-source-upgrade.json';
+
+/** There while a workspace is being moved, or was when the system stopped. */
+const journalSchema = z.object({
+  schemaVersion: z.literal(1),
+  workspaceId: z.string(),
+  fromReceipt: z.custom<HarnessSourceReceipt>(),
+  target: z.object({ version: z.string(), commit: z.string(), verified: z.boolean() }),
+  planDigest: z.string(),
+  preparedAt: z.string(),
+});
+
+const blockerTexts = {
+  active_runtime: ['busy', "Stop this Workspace's Sessions, headless runs, and Studio before upgrading."],
+  working_tree_changes: ['working_tree_changes', 'Commit or discard the Workspace working-tree changes before upgrading.'],
+  merge_conflicts: ['merge_conflicts', 'This release conflicts with Workspace commits and needs a Coding Agent to reconcile it.'],
+  incompatible_manifest: ['incompatible', 'The target release does not implement the supported harness.json protocol.'],
+} as const;
+
+export interface HarnessSourceUpgradePlan {
+  workspaceId: string;
+  template: string;
+  fromVersion: string;
+  fromCommit: string;
+  toVersion: string;
+  toCommit: string;
+  verified: boolean;
+  strategy: 'source-merge';
+  protocolCompatible: boolean;
+  manifestVersion: number | null;
+  planDigest: string;
+  blocked: boolean;
+  blockers: (keyof typeof blockerTexts)[];
+  activity: WorkspaceRuntimeActivity;
+  changedPaths: string[];
+  conflictedPaths: string[];
+}
+
+export interface HarnessSourceUpgradeResult {
+  workspaceId: string;
+  fromVersion: string;
+  toVersion: string;
+  commit: string;
+  verified: boolean;
+}
+
+type ErrorCode =
+  | (typeof blockerTexts)[keyof typeof blockerTexts][0]
+  | 'not_found'
+  | 'unsupported'
+  | 'no_update'
+  | 'unknown_release'
+  | 'stale_plan';
+
+export class HarnessSourceUpgradeError extends Error {
+  override name = 'HarnessSourceUpgradeError';
+  readonly code: ErrorCode;
+  /** As it is now, when the refusal is about a plan. */
+  readonly plan: HarnessSourceUpgradePlan | undefined;
+  constructor(code: ErrorCode, message: string, plan?: HarnessSourceUpgradePlan) {
+    super(message);
+    this.code = code;
+    this.plan = plan;
+  }
+}
+
+export interface SourceUpgradeOptions {
+  registry: Pick<WorkspaceRegistry, 'get' | 'list'>;
+  templates: Pick<TemplateRegistry, 'get'>;
+  git: Git;
+  guard: WorkspaceOperationGuard;
+  activity: (workspaceId: string) => WorkspaceRuntimeActivity;
+  log: StructuredLogger;
+}
+
+interface Source {
+  template: TemplateMeta;
+  receipt: HarnessSourceReceipt;
+}
+
+export type SourceUpgrades = ReturnType<typeof createSourceUpgrades>;
+
+export function createSourceUpgrades({ registry, templates, git, guard, activity, log }: SourceUpgradeOptions) {
+  const { releases, latest } = createSourceReleases({ templates, git });
+  const run = (args: readonly string[], { dir }: Pick<WorkspaceMeta, 'dir'>) => git.run(args, dir, GIT_LIMITS);
+
+  function requireWorkspace(id: string): WorkspaceMeta {
+    const workspace = registry.get(id);
+    if (workspace === undefined) throw new HarnessSourceUpgradeError('not_found', 'Workspace not found.');
+    return workspace;
+  }
+
+  async function requireSource({ template: name = '', dir }: WorkspaceMeta): Promise<Source> {
+    const template = templates.get(name);
+    const receipt = await readHarnessSource(dir);
+    if (template?.source === undefined || receipt?.template !== name || receipt.repository !== template.source.repository) {
+      throw new HarnessSourceUpgradeError('unsupported', 'This Workspace is not backed by a recognized Harness source catalog.');
+    }
+    return { template, receipt };
+  }
+
+  async function fetchRelease(workspace: WorkspaceMeta, { template, receipt }: Source, release: HarnessRelease): Promise<void> {
+    const { version, commit } = release;
+    const place = repositoryPlace(template, receipt.repository);
+    const fetched = await git.exec(['fetch', '--quiet', '--no-tags', '--', place, commit], workspace.dir, GIT_LIMITS);
+    if (fetched.exitCode !== 0) throw new Error(`Unable to fetch Harness release ${version}: ${fetched.stderr.slice(0, 800)}`);
+    if ((await run(['rev-parse', `${commit}^{commit}`], workspace)).trim() !== commit) {
+      throw new Error(`Harness release ${version} did not resolve to its immutable commit.`);
+    }
+  }
+
+  async function conflictsWith(workspace: WorkspaceMeta, commit: string): Promise<string[]> {
+    const merged = await git.exec(['merge-tree', '--write-tree', 'HEAD', commit], workspace.dir, GIT_LIMITS);
+    if (merged.exitCode === 0) return [];
+    if (merged.exitCode !== 1) {
+      const isTooOld = merged.stderr.includes('usage: git merge-tree');
+      throw new Error(
+        isTooOld
+          ? 'Moving to another release needs git 2.38 or newer.'
+          : `git merge-tree exited ${merged.exitCode}: ${merged.stderr.slice(0, 800)}`,
+      );
+    }
+    const paths = Array.from(merged.stdout.matchAll(/^CONFLICT \([^)]*\): Merge conflict in (.+)$/gm), ([, path = '']) => path);
+    return [...new Set(paths)].toSorted();
+  }
+
+  const manifestVersionOf = (workspace: WorkspaceMeta, commit: string): Promise<number | null> =>
+    run(['show', `${commit}:harness.json`], workspace)
+      .then((text) => parseHarnessManifest(text).manifestVersion)
+      .catch(() => null);
+
+  async function buildPlan(
+    workspace: WorkspaceMeta,
+    receipt: HarnessSourceReceipt,
+    target: HarnessRelease,
+  ): Promise<HarnessSourceUpgradePlan> {
+    const { id: workspaceId } = workspace;
+    const [changed, trackedStatus, others, conflictedPaths, manifestVersion, head] = await Promise.all([
+      run(['diff', '--name-only', '-z', `${receipt.commit}..${target.commit}`], workspace),
+      run(['status', '--porcelain=v1', '--untracked-files=no'], workspace),
+      run(['ls-files', '--others', '--exclude-standard', '-z'], workspace),
+      conflictsWith(workspace, target.commit),
+      manifestVersionOf(workspace, target.commit),
+      run(['rev-parse', 'HEAD'], workspace),
+    ]);
+    const changedPaths = pathsIn(changed);
+    const inTheWay = pathsIn(others).filter((path) => changedPaths.includes(path));
+    const running = activity(workspaceId);
+    const blockers: HarnessSourceUpgradePlan['blockers'] = [
+      ...(running.busy ? (['active_runtime'] as const) : []),
+      ...(trackedStatus.trim() !== '' || inTheWay.length > 0 ? (['working_tree_changes'] as const) : []),
+      ...(conflictedPaths.length > 0 ? (['merge_conflicts'] as const) : []),
+      ...(manifestVersion === null ? (['incompatible_manifest'] as const) : []),
+    ];
+    return {
+      workspaceId,
+      template: receipt.template,
+      fromVersion: receipt.version,
+      fromCommit: receipt.commit,
+      toVersion: target.version,
+      toCommit: target.commit,
+      verified: target.verified,
+      strategy: 'source-merge',
+      protocolCompatible: manifestVersion !== null,
+      manifestVersion,
+      planDigest: digestPlan({
+        workspaceId,
+        head,
+        receipt,
+        target,
+        trackedStatus,
+        inTheWay,
+        changedPaths,
+        conflictedPaths,
+        manifestVersion,
+      }),
+      blocked: blockers.length > 0,
+      blockers,
+      activity: running,
+      changedPaths,
+      conflictedPaths,
+    };
+  }
+
+  /** Undoes what was cut off before its commit. A merge that somebody else has under way stays. */
+  async function recoverWorkspace(workspace: WorkspaceMeta): Promise<void> {
+    const { dir } = workspace;
+    const text = await readWorkspaceFile(dir, JOURNAL);
+    if (text === undefined) return;
+    const { fromReceipt, target } = journalSchema.parse(JSON.parse(text));
+    await clearStaleLocks(git, dir);
+    const merging = await git.exec(['rev-parse', '-q', '--verify', 'MERGE_HEAD'], dir, GIT_LIMITS);
+    if (merging.stdout.trim() === target.commit) await run(['merge', '--abort'], workspace);
+    // As the last commit has it, whether that is the one before the upgrade or the upgrade itself.
+    const restored = await git.exec(['checkout', '--quiet', 'HEAD', '--', HARNESS_SOURCE_PATH], dir, GIT_LIMITS);
+    if (restored.exitCode !== 0) await writeWorkspaceFile(dir, HARNESS_SOURCE_PATH, jsonText(fromReceipt));
+    await removeWorkspaceFile(dir, JOURNAL);
+  }
+
+  async function merge(
+    workspace: WorkspaceMeta,
+    { template, receipt }: Source,
+    target: HarnessRelease,
+    planDigest: string,
+  ): Promise<string> {
+    const { id: workspaceId, dir } = workspace;
+    const preparedAt = new Date().toISOString();
+    const journal: z.infer<typeof journalSchema> = { schemaVersion: 1, workspaceId, fromReceipt: receipt, target, planDigest, preparedAt };
+    await excludeFromGit(dir, ['/.nerith/transactions/']);
+    await writeWorkspaceFile(dir, JOURNAL, jsonText(journal));
+    try {
+      const { version, commit } = target;
+      await run(['merge', '--quiet', '--no-ff', '--no-commit', commit], workspace);
+      await writeWorkspaceFile(dir, HARNESS_SOURCE_PATH, jsonText({ ...receipt, version, commit }));
+      await stagePaths(git, dir, [HARNESS_SOURCE_PATH], GIT_LIMITS);
+      const message = `harness(${template.name}): upgrade ${receipt.version} -> ${version}`;
+      const merged = await commitStaged(git, dir, { message, ...GIT_LIMITS });
+      await removeWorkspaceFile(dir, JOURNAL);
+      return merged;
+    } catch (error) {
+      await recoverWorkspace(workspace);
+      throw error;
+    }
+  }
+
+  return {
+    releases,
+    latest,
+
+    /** What moving the workspace to a release would do; without a version, to the newest one. Waits for its turn. */
+    async plan(id: string, includeUnverified: boolean, version?: string): Promise<HarnessSourceUpgradePlan> {
+      const lease = await guard.acquireWhenAvailable(id, 'harness-source-upgrade-preview');
+      try {
+        const workspace = requireWorkspace(id);
+        await recoverWorkspace(workspace);
+        const source = await requireSource(workspace);
+        const { template, receipt } = source;
+        const target =
+          version === undefined
+            ? await latest(template.name, receipt.version, includeUnverified)
+            : (await releases(template.name, includeUnverified)).find((release) => release.version === version);
+        if (target === undefined) {
+          throw version === undefined
+            ? new HarnessSourceUpgradeError('no_update', 'This Harness Workspace is already on the newest available release.')
+            : new HarnessSourceUpgradeError(
+                'unknown_release',
+                `Harness release ${version} is not available under the current trust policy.`,
+              );
+        }
+        await fetchRelease(workspace, source, target);
+        return await buildPlan(workspace, receipt, target);
+      } finally {
+        lease.release();
+      }
+    },
+
+    /** Does what was reviewed, or nothing. */
+    async apply(
+      id: string,
+      includeUnverified: boolean,
+      { planDigest, targetVersion }: { planDigest: string; targetVersion: string },
+    ): Promise<HarnessSourceUpgradeResult> {
+      const lease = guard.acquire(id, 'harness-source-upgrade');
+      if (lease === null) throw new HarnessSourceUpgradeError('busy', 'Workspace is busy with another directory operation.');
+      try {
+        const workspace = requireWorkspace(id);
+        await recoverWorkspace(workspace);
+        const source = await requireSource(workspace);
+        const { template, receipt } = source;
+        const target = (await releases(template.name, includeUnverified)).find(({ version }) => version === targetVersion);
+        if (target === undefined) {
+          const message = 'The selected release is not available under the current trust policy.';
+          throw new HarnessSourceUpgradeError('unknown_release', message);
+        }
+        await fetchRelease(workspace, source, target);
+        const plan = await buildPlan(workspace, receipt, target);
+        if (plan.planDigest !== planDigest) {
+          const message = 'The Workspace or target release changed. Review the refreshed plan before applying.';
+          throw new HarnessSourceUpgradeError('stale_plan', message, plan);
+        }
+        const [blocker] = plan.blockers;
+        if (blocker !== undefined) {
+          const [code, message] = blockerTexts[blocker];
+          throw new HarnessSourceUpgradeError(code, message, plan);
+        }
+        const commit = await merge(workspace, source, target, planDigest);
+        const { fromVersion, toVersion, verified } = plan;
+        log.info('harness_source_upgrade.applied', { workspaceId: id, fromVersion, toVersion, verified, commit });
+        return { workspaceId: id, fromVersion, toVersion, commit, verified };
+      } finally {
+        lease.release();
+      }
+    },
+
+    /** For the start, before anybody works in a workspace. */
+    async recover(): Promise<void> {
+      for (const workspace of registry.list()) {
+        await recoverWorkspace(workspace).catch((err: unknown) =>
+          log.error('harness_source_upgrade.recovery_failed', { workspaceId: workspace.id, err }),
+        );
+      }
+    },
+  };
+}
+
+const pathsIn = (listed: string): string[] =>
+  listed
+    .split('\0')
+    .filter((path) => path !== '')
+    .toSorted();
