@@ -76,6 +76,7 @@ export async function composeRuntime({ roots, env, stops }: RuntimeOptions): Pro
   const { localCliOnWeb, toolBaseUrl, mcpBaseUrl } = chooseToolAddresses(config, env);
   const toolSocketPath = env['BRIVORA_TOOL_SOCKET'] || undefined;
   const proofs = createCallerProofs();
+  const entities = createEntityStore({ home, log });
   const inboxStore = await openInboxStore({ home, log });
   const workspaces = await createWorkspaceService({
     roots,
@@ -101,14 +102,14 @@ export async function composeRuntime({ roots, env, stops }: RuntimeOptions): Pro
     proofs,
     log,
     inboxStore,
-    entityStore: createEntityStore({ home, log }),
+    entityStore: entities,
   });
   const tools = createToolGateway({ project: project.id, toolCenter, workspaceTools, log });
   if (!localCliOnWeb || mcpBaseUrl !== undefined) {
     const listener = await tools.listen({ port: config.mcp.port, mcp: mcpBaseUrl !== undefined });
     stops.add('tool listener', () => void listener.close());
   }
-  await web.serve({ context, workspaces, tools, localCliOnWeb });
+  await web.serve({ context, workspaces, entities, tools, localCliOnWeb });
   stops.add('tool endpoint file', await publishCliEndpoint(roots, project.id, toolBaseUrl, toolSocketPath));
   const { restartUTA } = trading;
   stops.add('broker packs', scheduleInstalledBrokerPackReconciliation({ ...roots, env, restartUTA }));

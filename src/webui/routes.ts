@@ -1,6 +1,7 @@
 import type { NerithProjectIdentity } from '@corvask/guardian-runtime/project-identity.ts';
 import type { Hono } from 'hono';
 import { ProviderModelCatalogStore } from '../ai-providers/model-catalog.ts';
+import type { EntityStore } from '../core/entity-store.ts';
 import type { StructuredLogger } from '../core/logger.ts';
 import type { PluginContext } from '../core/plugin-context.ts';
 import { dataPath, type Roots } from '../core/paths.ts';
@@ -9,11 +10,19 @@ import type { WebChannels } from '../core/web-channels.ts';
 import type { ToolGateway } from '../server/tool-gateway.ts';
 import { createBuiltinAdapterRegistry } from '../workspaces/adapters/builtin.ts';
 import type { WorkspaceService } from '../workspaces/service/workspace-service.ts';
+import { createAgentConversationRoutes } from './routes/agent-conversations.ts';
+import { createAgentRuntimeLogRoutes } from './routes/agent-runtime.ts';
+import { createAgentRuntimeRoutes } from './routes/agent-runtimes.ts';
 import { createAgentStatusRoutes } from './routes/agent-status.ts';
 import { createBarsRoutes } from './routes/bars.ts';
 import { createChannelsRoutes } from './routes/channels.ts';
 import { createConfigRoutes } from './routes/config.ts';
+import { createEntityRoutes, createWikilinkRoutes } from './routes/entities.ts';
 import { createHarnessSurfaceRoutes } from './routes/harness-surfaces.ts';
+import { createHeadlessRoutes } from './routes/headless-tasks.ts';
+import { createInboxRoutes } from './routes/inbox.ts';
+import { createInquiryRoutes } from './routes/inquiries.ts';
+import { createIssuesRoutes } from './routes/issues.ts';
 import { createMarketDataQueryRoutes } from './routes/market-data-queries.ts';
 import { createMarketDataRoutes } from './routes/market-data.ts';
 import { createMarketRoutes } from './routes/market.ts';
@@ -23,6 +32,8 @@ import { createNewsRoutes } from './routes/news.ts';
 import { createPreferencesRoutes } from './routes/preferences.ts';
 import { createReferenceRoutes } from './routes/reference.ts';
 import { terminalViewRoutes } from './routes/terminal-view.ts';
+import { createScheduleRoutes } from './routes/schedule.ts';
+import { createToolsRoutes } from './routes/tools.ts';
 import { createTradingConfigRoutes } from './routes/trading-config.ts';
 import { createTradingProxyRoutes } from './routes/trading-proxy.ts';
 import { createUiLayoutRoutes } from './routes/ui-layout.ts';
@@ -37,6 +48,7 @@ export interface RouteInputs {
   project: NerithProjectIdentity;
   env: NodeJS.ProcessEnv;
   workspaces: WorkspaceService;
+  entities: EntityStore;
   tools: Pick<ToolGateway, 'manifestRoutes'>;
   channels: WebChannels;
   log: StructuredLogger;
@@ -47,7 +59,7 @@ export type RouteRow = readonly [path: string, router: Hono];
 
 /** Mounted in this order behind the login. */
 export function webRoutes(inputs: RouteInputs): RouteRow[] {
-  const { context, roots, project, env, tools, channels } = inputs;
+  const { context, roots, project, env, workspaces, tools, channels } = inputs;
   const { home } = roots;
   const { config, market } = context;
   const adapters = createBuiltinAdapterRegistry({ ...roots, env });
@@ -55,6 +67,8 @@ export function webRoutes(inputs: RouteInputs): RouteRow[] {
   const tradingProxy = createTradingProxyRoutes({ uta: context.uta, getPolicy: context.tradingModePolicy });
   return [
     ['/api/channels', createChannelsRoutes(channels)],
+    ['/api/inbox', createInboxRoutes(workspaces.inboxStore, (id) => workspaces.registry.get(id)?.dir)],
+    ['/api/tools', createToolsRoutes({ ...context, roots })],
     ['/api/media', createMediaRoutes(dataPath(home, 'media'))],
     ['/api/config', createConfigRoutes({ ...context, roots, env, adapters, modelCatalog })],
     ['/api/preferences', createPreferencesRoutes({ home, env, adapters })],
@@ -78,12 +92,21 @@ export function webRoutes(inputs: RouteInputs): RouteRow[] {
 }
 
 function workspaceRoutes(
-  { workspaces: service, roots, env, log, surfaceGatewayPort }: RouteInputs,
+  { workspaces: service, entities, roots, env, log, surfaceGatewayPort }: RouteInputs,
   modelCatalog: ProviderModelCatalogStore,
 ): RouteRow[] {
   return [
     ['/api/workspaces', terminalViewRoutes(service.pool)],
     ['/api/workspaces', createWorkspaceRoutes({ service, roots, env, modelCatalog, log })],
+    ['/api/headless', createHeadlessRoutes(service)],
+    ['/api/agent-runtimes', createAgentRuntimeRoutes(service)],
+    ['/api/agent-runtime', createAgentRuntimeLogRoutes(service.activityJournal)],
+    ['/api/agent-conversations', createAgentConversationRoutes(service.agentConversationLog)],
+    ['/api/schedule', createScheduleRoutes(service)],
+    ['/api/issues', createIssuesRoutes(service, log)],
+    ['/api/inquiries', createInquiryRoutes(service, service.inboxStore)],
+    ['/api/entities', createEntityRoutes(entities, service.registry)],
+    ['/api/wikilink', createWikilinkRoutes(entities, service)],
     ['/api/updates', createUpdateRoutes({ ...service, home: roots.home })],
     ['/api/harness-surfaces', createHarnessSurfaceRoutes(service.harnessSurfaces, { getGatewayPort: surfaceGatewayPort })],
   ];

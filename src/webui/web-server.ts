@@ -7,6 +7,7 @@ import { Hono } from 'hono';
 import { listen } from '../core/listen.ts';
 import type { StructuredLogger } from '../core/logger.ts';
 import { uiBundlePath, type Roots } from '../core/paths.ts';
+import type { EntityStore } from '../core/entity-store.ts';
 import type { PluginContext } from '../core/plugin-context.ts';
 import type { StopList } from '../core/stop-list.ts';
 import { openWebChannels } from '../core/web-channels.ts';
@@ -38,6 +39,7 @@ interface WebOptions {
 interface Served {
   context: PluginContext;
   workspaces: WorkspaceService;
+  entities: EntityStore;
   tools: ToolGateway;
   /** Whether the web listener serves the agents' commands too. */
   localCliOnWeb: boolean;
@@ -59,12 +61,12 @@ export async function openWeb({ roots, project, env, stops, log }: WebOptions) {
   stops.add('web listener', () => void server?.close()); // after the workspaces, whose last news the page still gets
 
   return {
-    async serve({ context, workspaces, tools, localCliOnWeb }: Served): Promise<void> {
+    async serve({ context, workspaces, entities, tools, localCliOnWeb }: Served): Promise<void> {
       const channel = parentChannel();
       const surfaces = [attachHarnessSurfaceWS(workspaces)];
       let surfaceGateway: Server | undefined;
       const surfaceGatewayPort = () => (surfaceGateway?.address() as AddressInfo | null | undefined)?.port;
-      const routes = webRoutes({ context, roots, project, env, workspaces, tools, channels, surfaceGatewayPort, log });
+      const routes = webRoutes({ context, roots, project, env, workspaces, entities, tools, channels, surfaceGatewayPort, log });
       const app = createWebApp({
         project: project.id,
         settings,

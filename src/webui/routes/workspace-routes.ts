@@ -7,6 +7,7 @@ import { agentAccessRoutes, type AgentAccessService } from './agent-access.ts';
 import { agentConfigRoutes } from './agent-config.ts';
 import { agentRoutes, type AgentsService } from './agents.ts';
 import { defaultWorkspaceRoutes, type DefaultWorkspacesService } from './default-workspaces.ts';
+import { headlessRunRoutes, type HeadlessRunService } from './headless-runs.ts';
 import { sessionControlRoutes, type SessionControlOptions } from './session-controls.ts';
 import { sessionDirectoryRoutes, type SessionDirectoryService } from './session-directory.ts';
 import type { SessionService } from './session-service.ts';
@@ -25,7 +26,7 @@ import { workspacesRoutes, type WorkspacesService } from './workspaces.ts';
 export type WorkspaceRouteService = SessionService & {
   executions: SessionControlOptions['executions'] & { takeovers: SessionTakeovers };
 } & (TemplateService & AgentsService & WorkspacesService & DefaultWorkspacesService & WorkspaceFilesService & SessionDirectoryService) &
-  (WorkspaceLifecycleService & WorkspaceUpgradeService & WorkspaceAbsorbService & StickerService & AgentAccessService);
+  (WorkspaceLifecycleService & WorkspaceUpgradeService & WorkspaceAbsorbService & StickerService & AgentAccessService & HeadlessRunService);
 
 export interface WorkspaceRouteOptions {
   service: WorkspaceRouteService;
@@ -53,6 +54,7 @@ export function createWorkspaceRoutes({ service, roots, env, modelCatalog, log }
     workspaceContentRoutes((id) => registry.get(id)?.dir),
     sessionDirectoryRoutes(options),
     sessionControlRoutes({ sessions, executions }),
+    headlessRunRoutes(options),
     createWorkspaceSessionRoutes(options),
     agentAccessRoutes(options),
     agentConfigRoutes(options),

@@ -21,8 +21,7 @@ import { createGit } from '../git.ts';
 import type { CliCommands } from '../harness/harness-policy.ts';
 import { HarnessSurfaceManager } from '../harness/harness-surfaces.ts';
 import { HeadlessTaskRegistry } from '../headless-task-registry.ts';
-import { recordIssueCommentReply } from '../issues/comment-reply.ts';
-import { stampDeskFire } from '../issues/desk-messages.ts';
+import { startDeskInbound } from '../issues/desk-inbound.ts';
 import { IssueChangeTracker } from '../issues/issue-change-tracker.ts';
 import { createIssueDiscussion } from '../issues/issue-discussion.ts';
 import { createWorkspaceResolver } from '../lifecycle/default-workspaces.ts';
@@ -69,6 +68,7 @@ import { recordInboxActivity } from './inbox-activity.ts';
 import { createInteractiveSessions, createTerminalLaunches } from './interactive.ts';
 import { createIssueObservation } from './issue-observation.ts';
 import { createIssueHooks, createIssueRuns } from './issue-runs.ts';
+import { createIssueViews } from './issue-views.ts';
 import { createAgentLaunch, type LaunchOptions } from './launch.ts';
 import { settleLeftOpen } from './left-open.ts';
 import { createNativeConversations } from './native-conversation.ts';
@@ -240,8 +240,6 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
     delivery,
     tracker,
     observation,
-    recordCommentReply: (reply) => recordIssueCommentReply(reply, provenanceStore),
-    stampDeskFire: (fire) => stampDeskFire(fire, { registry, provenanceStore }),
   });
   const dispatches = createHeadlessDispatch({
     ...named,
@@ -304,13 +302,14 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
   for (const part of [lifecycle, templateUpgrades, harnessUpgrades, sourceUpgrades, workspaceAbsorbs]) await part.recover();
 
   // Issues and questions.
+  const markers = await ScheduleMarkerStore.load({
+    path: state('schedule-markers.json'),
+    runs: headlessTasks.list(),
+    log: logOf('schedule-markers'),
+  });
   const scanner = new ScheduleScanner({
     registry,
-    markers: await ScheduleMarkerStore.load({
-      path: state('schedule-markers.json'),
-      runs: headlessTasks.list(),
-      log: logOf('schedule-markers'),
-    }),
+    markers,
     ...createIssueHooks({ ...named, launch, dispatches, observation, tracker }),
     intervalMs: options.scheduleScannerIntervalMs,
     log: logOf('schedule'),
@@ -331,7 +330,8 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
     log,
     clock,
   });
-  const discussion = createIssueDiscussion({ conversation, provenanceStore, connector, log, clock });
+  const issueViews = createIssueViews({ ...named, markers, scanner, detection, launch, claims, observation, inboxStore });
+  const issueDiscussion = createIssueDiscussion({ conversation, provenanceStore, connector, log, clock });
   const endInboxActivity = recordInboxActivity(inboxStore, activityJournal);
   const deliveries = createPump({
     name: 'dispatch-delivery',
@@ -341,6 +341,15 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
   });
   deliveries.start();
   void deliveries.runNow();
+  const deskInbound = startDeskInbound({
+    registry,
+    headlessTasks,
+    provenanceStore,
+    conversation,
+    connector,
+    log: logOf('desk-inbound'),
+    clock,
+  });
   scanner.start();
 
   let disposed: Promise<void> | undefined;
@@ -349,6 +358,8 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
     log.info('workspaces.dispose', { reason, activeSessions: pool.size });
     endInboxActivity();
     const steps: Record<string, () => unknown> = {
+      // Before the others, whose refusals would count as answers.
+      chat: () => deskInbound.stop(),
       updates: () => workspaceUpdates.stop(),
       deliveries: () => deliveries.stop(),
       scanner: () => scanner.stop(),
@@ -431,11 +442,13 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
     detectAgents: detection.detectAgents,
     ...createAgentReadiness({ ...stores, config, detection, launch, executions, chatWorkspace }),
     computeSpawnPlan: launch.computeSpawnPlan,
-    scheduleSnapshot: () => scanner.snapshot(),
+    ...issueViews,
     ...createConnectorDesks({ registry }),
-    ...issueRuns,
+    issueTracker: tracker,
+    issueRuns,
+    startIssueRun: issueRuns.startIssueRun,
+    issueDiscussion,
     conversation,
-    discussion,
     sessionWaits: waits,
     replyToIssue: (request: Parameters<ScheduleScanner['runIssueComment']>[0]) => scanner.runIssueComment(request),
     ...createSessionPresence({ registry, sessionRegistry, resumeRegistry, headlessTasks, claims, refreshSessionTitles }),

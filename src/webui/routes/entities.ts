@@ -1,0 +1,63 @@
+import { Hono } from 'hono';
+import type { EntityStore, TrackedEntity } from '../../core/entity-store.ts';
+import { createBacklinks, linkKey, type Backlink } from '../../workspaces/backlinks.ts';
+import type { WorkspaceRegistry } from '../../workspaces/lifecycle/workspace-registry.ts';
+import { refusal } from './session-request.ts';
+
+type Entities = Pick<EntityStore, 'list' | 'get'>;
+
+const entityNodeId = ({ name }: TrackedEntity): string => `entity:${encodeURIComponent(linkKey(name))}`;
+const artifactNodeId = ({ workspaceId, path }: Backlink): string =>
+  `artifact:${encodeURIComponent(workspaceId)}:${encodeURIComponent(path)}`;
+
+function artifactNode(link: Backlink) {
+  const issueId = /^\.nerith\/issues\/(.+)\.md$/.exec(link.path)?.[1];
+  return {
+    id: artifactNodeId(link),
+    kind: 'artifact' as const,
+    label: issueId ?? link.path.replace(/^.*\//, '').replace(/\.md$/, ''),
+    artifactType: issueId === undefined ? ('note' as const) : ('issue' as const),
+    ...link,
+  };
+}
+
+/** The assets and topics that agents keep track of, and the notes and Issues that mention them. */
+export function createEntityRoutes(entities: Entities, registry: Pick<WorkspaceRegistry, 'list'>) {
+  const backlinks = createBacklinks(registry);
+  backlinks().catch(() => undefined); // so that the first page need not wait
+  const linked = async () => {
+    const [listed, links] = await Promise.all([entities.list(), backlinks()]);
+    return listed.map((entity) => ({ entity, links: links.get(linkKey(entity.name)) ?? [] }));
+  };
+  return new Hono()
+    .get('/', async (c) => c.json({ entities: (await linked()).map(({ entity, links }) => ({ ...entity, backlinkCount: links.length })) }))
+    .get('/relationships/graph', async (c) => {
+      const all = await linked();
+      const entityNodes = all.map(({ entity }) => {
+        const { name: label, type: entityType, description, createdAt } = entity;
+        return { id: entityNodeId(entity), kind: 'entity' as const, label, entityType, description, createdAt };
+      });
+      const artifacts = new Map(all.flatMap(({ links }) => links.map((link) => [artifactNodeId(link), artifactNode(link)])));
+      const edges = all.flatMap(({ entity, links }) =>
+        links.map((link) => {
+          const [source, target] = [artifactNodeId(link), entityNodeId(entity)];
+          return { id: `${source}->${target}`, source, target };
+        }),
+      );
+      return c.json({ nodes: [...entityNodes, ...artifacts.values()], edges });
+    })
+    .get('/:name', async (c) => {
+      const entity = await entities.get(c.req.param('name'));
+      if (entity === undefined) throw refusal(404, 'not_found');
+      return c.json({ entity, backlinks: (await backlinks()).get(linkKey(entity.name)) ?? [] });
+    });
+}
+
+/** What a name in double square brackets stands for. */
+export const createWikilinkRoutes = (entities: Entities, issues: { resolveIssuesByName(name: string): Promise<object[]> }) =>
+  new Hono().get('/resolve', async (c) => {
+    const name = c.req.query('name') ?? '';
+    if (name.trim() === '') throw refusal(400, 'name_required');
+    const [entity = null, named] = await Promise.all([entities.get(name), issues.resolveIssuesByName(name)]);
+    return c.json({ name, entity, issues: named });
+  });

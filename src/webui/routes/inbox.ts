@@ -1,0 +1,77 @@
+import { Hono } from 'hono';
+import * as z from 'zod';
+import { errorMessage } from '@corvask/base/error-code.ts';
+import { inboxFiles } from '@corvask/connector-protocol/content-references.ts';
+import { readJson } from '../../core/http-error.ts';
+import type { InboxEntry, InboxStore } from '../../core/inbox-store.ts';
+import { resolveInboxFile } from '../../workspaces/inbox-file.ts';
+import { serveFile } from '../served-file.ts';
+import { refusal } from './session-request.ts';
+
+const filled = z.string().min(1);
+const seedSchema = z.object({
+  workspaceId: z.string('workspaceId required').min(1, 'workspaceId required'),
+  workspaceLabel: filled.optional().catch(undefined),
+  body: z.string('non-empty body required').refine((text) => text.trim() !== '', 'non-empty body required'),
+});
+
+function known(found: boolean): void {
+  if (!found) throw refusal(404, 'not_found');
+}
+
+/** What agents have reported to the owner, with the files that their reports refer to as they are now. */
+export function createInboxRoutes(inbox: InboxStore, directoryOf: (workspaceId: string) => string | undefined) {
+  const entryOf = async (id: string): Promise<InboxEntry> => {
+    const entry = await inbox.get(id);
+    if (entry === null) throw refusal(404, 'not_found');
+    return entry;
+  };
+  return new Hono()
+    .get('/history', async (c) => {
+      const { limit, before, workspaceId } = c.req.query();
+      return c.json(await inbox.read({ limit: Number(limit) || 100, before: before || undefined, workspaceId: workspaceId || undefined }));
+    })
+    .post('/seed', async (c) => {
+      const body = await readJson(c).catch(() => {
+        throw refusal(400, 'invalid json');
+      });
+      const { data, error } = seedSchema.safeParse(body ?? {});
+      if (data === undefined) throw refusal(400, error.issues[0]?.message ?? '');
+      const entry = await inbox.append(data).catch((cause: unknown) => {
+        throw refusal(400, errorMessage(cause));
+      });
+      return c.json({ entry });
+    })
+    .get('/:id/files', async (c) => {
+      const entry = await entryOf(c.req.param('id'));
+      const root = directoryOf(entry.workspaceId);
+      const href = `/api/inbox/${encodeURIComponent(entry.id)}/files`;
+      const files = inboxFiles(entry).map(async (file, index) => {
+        const available = (await resolveInboxFile(root, file.path)) !== undefined;
+        return { ...file, available, href: `${href}/${index}` };
+      });
+      return c.json({ files: await Promise.all(files) });
+    })
+    .get('/:id/files/:index{\\d+}', async (c) => {
+      const entry = await entryOf(c.req.param('id'));
+      const path = inboxFiles(entry)[Number(c.req.param('index'))]?.path ?? '';
+      const file = await resolveInboxFile(directoryOf(entry.workspaceId), path);
+      if (file === undefined) throw refusal(404, 'file_not_found');
+      return serveFile(c, file, path);
+    })
+    .put('/:id/read', async (c) => {
+      const { id } = c.req.param();
+      const readAt = Date.now();
+      known(await inbox.markRead(id, readAt));
+      return c.json({ ok: true, id, readAt });
+    })
+    .delete('/:id/read', async (c) => {
+      const { id } = c.req.param();
+      known(await inbox.markUnread(id));
+      return c.json({ ok: true, id });
+    })
+    .delete('/:id', async (c) => {
+      known(await inbox.delete(c.req.param('id')));
+      return c.body(null, 204);
+    });
+}
