@@ -29,8 +29,10 @@ export function resolveInside(workspace: string, path: string): string {
 }
 
 /** Where a path of the workspace leads, links followed. Throws as the file system does when it leads to nothing. */
-export async function followInside(workspace: string, path: string): Promise<string> {
-  // At once: handing something that small to another thread takes longer than the thing itself.
+export const followInside = async (workspace: string, path: string): Promise<string> => followInsideNow(workspace, path);
+
+/** The same at once: handing something that small to another thread takes longer than the thing itself. */
+export function followInsideNow(workspace: string, path: string): string {
   const target = realpathSync.native(resolveInside(workspace, path));
   if (!isInside(target, realpathSync.native(workspace))) throw new PathTraversal(path);
   return target;

@@ -1,12 +1,46 @@
 // What Grok Build keeps in its home directory, as far as the system reads it.
+import { existsSync } from 'node:fs';
 import { readdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { fileExists } from '@corvask/base/atomic-file.ts';
 import { errorCode } from '@corvask/base/error-code.ts';
+import { readForeignText } from '@corvask/base/read-text.ts';
 import type { InteractiveSetupStatus, NativeSessionFile } from '../cli-adapter.ts';
-import { asObject, asText, parseObject } from './foreign-json.ts';
+import { MAX_CONFIG_BYTES } from './config-file.ts';
+import { asObject, asText, parseObject, type ForeignObject } from './foreign-json.ts';
 import { isSessionId, listSessions, nativeSessionFile, workspaceSpellings } from './native-sessions.ts';
 import { parseToml } from './toml.ts';
+
+const ADDRESSES = ['models_base_url', 'models_list_url', 'models_endpoint', 'xai_api_base_url'];
+
+/**
+ * To be called before a launch with a key of the Session's own. The user's configuration has the last word on where the program
+ * sends it, and on the key that a model is used with. Throws when that is not what the Session wants.
+ */
+export function assertKeyStaysHere(home: string, address: string, model: string | undefined): void {
+  const file = join(home, 'config.toml');
+  const isOther = (value: unknown) => typeof value === 'string' && value.trim() !== '' && !`${value.trim()}/`.startsWith(`${address}/`);
+  const { endpoints, model: models } = readOwnConfig(file);
+  const redirected =
+    ADDRESSES.some((key) => isOther(asObject(endpoints)?.[key])) ||
+    Object.entries(asObject(models) ?? {}).some(([name, settings]) => {
+      const { base_url: own, api_key: key, env_key: variable } = asObject(settings) ?? {};
+      return key || variable ? name === model : isOther(own);
+    });
+  if (!redirected) return;
+  throw new Error(
+    `Grok Build cannot use the credential of this Session: ${file} names another address or key for its models. Take that out, or let the Session use Grok's own login.`,
+  );
+}
+
+function readOwnConfig(file: string): ForeignObject {
+  if (!existsSync(file)) return {};
+  try {
+    return parseToml(readForeignText(file, MAX_CONFIG_BYTES));
+  } catch {
+    throw new Error(`Grok Build cannot use the credential of this Session: ${file} cannot be read. Correct the file and start again.`);
+  }
+}
 
 /** Whether the program still has to log in, or to ask whether the workspace is trusted. */
 export async function readGrokInteractiveSetupStatus(home: string, cwd: string): Promise<InteractiveSetupStatus> {

@@ -1,7 +1,7 @@
 import { symlink } from 'node:fs/promises';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { describe, expect, test } from 'vitest';
-import type { AdapterLaunchContext, HeadlessOutputEvent } from '../cli-adapter.ts';
+import type { AdapterLaunchContext, CliAdapter, HeadlessOutputEvent } from '../cli-adapter.ts';
 import { describeAdapter } from './adapter-suite.ts';
 import { createGrokAdapter } from './grok.ts';
 
@@ -121,13 +121,33 @@ describe('command lines', () => {
   });
 });
 
-test('a key goes to an endpoint of its own only when that is not the official one', () => {
-  const env = (baseUrl: string) =>
-    grok.sessionRuntime?.project(context, { binding: { version: 1, credential: vault }, ai: { apiKey: 'k', baseUrl } }).env;
-  expect(env('https://api.x.ai/v1/')).toEqual({ XAI_API_KEY: 'k' });
-  expect(env('https://api.x.ai')).toEqual({ XAI_API_KEY: 'k', GROK_MODELS_BASE_URL: 'https://api.x.ai' });
+const project = (adapter: CliAdapter, baseUrl: string, model = 'm') =>
+  adapter.sessionRuntime?.project(context, { binding: { version: 1, credential: vault, model }, ai: { apiKey: 'k', baseUrl } }).env;
+
+test('a key goes to an endpoint of its own only when that is not the official one, and never beside the user’s login', () => {
+  const key = { XAI_API_KEY: 'k', GROK_AUTH_PATH: '/dev/null/auth.json' };
+  expect(project(grok, 'https://api.x.ai/v1/')).toEqual(key);
+  const address = 'https://api.x.ai';
+  expect(project(grok, address)).toEqual({ ...key, GROK_MODELS_BASE_URL: address, GROK_XAI_API_BASE_URL: address });
   const binding = { version: 1, credential: vault, reasoningEffort: 'ultra' } as const;
   expect(() => grok.sessionRuntime?.project(context, { binding, ai: null })).toThrow('Grok Build cannot use Session effort ultra');
+  expect(grok.sessionRuntime?.project(context, { binding: { version: 1, credential: { source: 'native' } }, ai: null }).env).toEqual({});
+});
+
+test.for([
+  ['[endpoints]\nmodels_base_url = "https://proxy"', 'names another address'],
+  ['[endpoints]\nmodels_list_url = "https://e/v10/models"', 'names another address'],
+  ['[model.m]\nbase_url = "https://proxy"', 'names another address'],
+  ['[model.m]\nenv_key = "MINE"', 'names another address or key'],
+  ['[model.other]\nbase_url = "https://proxy"', 'names another address'],
+  ['[endpoints', 'cannot be read'],
+  ['[endpoints]\nmodels_base_url = "https://e/v1/"\nmodels_list_url = "https://e/v1/models"\n[model.m]\ntemperature = 1', undefined],
+  ['[model.other]\nbase_url = "https://proxy"\napi_key = "mine"', undefined],
+] as const)('with the user’s configuration %j a key is refused: %s', async ([config, refusal]) => {
+  await using user = await tempHome({ '.grok/config.toml': config });
+  const launch = () => project(create(user.root), 'https://e/v1');
+  if (refusal === undefined) expect(launch()).toMatchObject({ XAI_API_KEY: 'k' });
+  else expect(launch).toThrow(refusal);
 });
 
 test.for([

@@ -1,10 +1,11 @@
+import { devNull } from 'node:os';
 import { join } from 'node:path';
 import { XAI_API } from '#src/ai-providers/vendor-endpoints.ts';
 import { filledVariable } from '#src/core/runtime-profile.ts';
 import type { AdapterContext, AdapterLaunchContext, CliAdapter } from '../cli-adapter.ts';
 import { discoverNativeModels } from '../launch/native-models.ts';
 import { expandHome, userHome } from '../launch/user-paths.ts';
-import { listGrokOnDisk, readGrokInteractiveSetupStatus, readGrokSessionTitle } from './grok-home.ts';
+import { assertKeyStaysHere, listGrokOnDisk, readGrokInteractiveSetupStatus, readGrokSessionTitle } from './grok-home.ts';
 import {
   extractHeadlessAssistantText,
   extractHeadlessOutputEvents,
@@ -41,9 +42,13 @@ export function createGrokAdapter({ env }: Pick<AdapterContext, 'env'>): CliAdap
     sessionRuntime: {
       project: (_context, { binding, ai }) => {
         assertEffort('Grok Build', binding, GROK_RUN_EFFORTS);
+        if (ai?.apiKey) assertKeyStaysHere(home, withoutSlash(ai.baseUrl) || XAI_API, binding.model);
         const childEnv = {
-          ...(ai?.apiKey && { XAI_API_KEY: ai.apiKey }),
-          ...(ai?.baseUrl && !isOfficialEndpoint(ai.baseUrl) && { GROK_MODELS_BASE_URL: ai.baseUrl }),
+          // The program would send the user's login before the key, wherever the address is.
+          ...(ai?.apiKey && { XAI_API_KEY: ai.apiKey, GROK_AUTH_PATH: NO_LOGIN }),
+          // The second one is where it asks whether the key is good.
+          ...(ai?.baseUrl &&
+            !['', XAI_API].includes(withoutSlash(ai.baseUrl)) && { GROK_MODELS_BASE_URL: ai.baseUrl, GROK_XAI_API_BASE_URL: ai.baseUrl }),
         };
         return onEverySurface(childEnv, modelArgs(binding));
       },
@@ -91,7 +96,10 @@ export function createGrokAdapter({ env }: Pick<AdapterContext, 'env'>): CliAdap
   };
 }
 
-const isOfficialEndpoint = (baseUrl: string): boolean => ['', XAI_API].includes(baseUrl.trim().replace(/\/+$/, ''));
+const withoutSlash = (address: string | null | undefined): string => (address ?? '').trim().replace(/(?<!\/)\/+$/, '');
+
+/** Where there is no login, and where none can be put. */
+const NO_LOGIN = join(devNull, 'auth.json');
 
 /** In one argument when the text could be taken for an option. */
 function rulesArgs({ appendSystemPrompt: rules }: AdapterLaunchContext): string[] {

@@ -1,0 +1,24 @@
+// Configuration is small, but in its place can stand anything, above all in a workspace, where a cloned repository may have put
+// it. Read in one go, since launches are composed without a pause.
+import { readForeignText } from '@corvask/base/read-text.ts';
+import { followInsideNow } from '../workspace-files.ts';
+
+export const MAX_CONFIG_BYTES = 1024 * 1024;
+
+/** The text of a configuration file; undefined when there is none, or nothing that can be read. */
+export function readConfig(path: string): string | undefined {
+  try {
+    return readForeignText(path, MAX_CONFIG_BYTES);
+  } catch {
+    return undefined;
+  }
+}
+
+/** The same for a file of a workspace. One that a link leads out to does not count. */
+export function readProjectConfig(cwd: string, path: string): string | undefined {
+  try {
+    return readConfig(followInsideNow(cwd, path));
+  } catch {
+    return undefined;
+  }
+}
