@@ -1,11 +1,30 @@
-// What Claude Code keeps in the user's home directory, as far as the system reads it.
+// What Claude Code keeps for its user, as far as the system reads it.
 import { readFile } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import { errorCode } from '@corvask/base/error-code.ts';
 import { readLines } from '@corvask/base/json-lines.ts';
+import { filledVariable } from '#src/core/runtime-profile.ts';
 import type { InteractiveSetupStatus } from '../cli-adapter.ts';
-import { canonicalPath } from '../launch/user-paths.ts';
-import { asObject, asText, parseObject } from './foreign-json.ts';
+import { canonicalPath, userHome } from '../launch/user-paths.ts';
+import { readConfig } from './config-file.ts';
+import { asObject, asText, parseObject, type ForeignObject } from './foreign-json.ts';
+
+export interface ClaudeHome {
+  directory: string;
+  /** Says how far the user came with the program's first questions. */
+  stateFile: string;
+}
+
+export function claudeHome(env: NodeJS.ProcessEnv): ClaudeHome {
+  const chosen = filledVariable(env, 'CLAUDE_CONFIG_DIR');
+  return { directory: chosen ?? join(userHome(env), '.claude'), stateFile: join(chosen ?? userHome(env), '.claude.json') };
+}
+
+/** The user's consent to run without questions about permissions, in the form in which the program's settings hold it. */
+export function readPermissionConsent({ directory }: ClaudeHome): ForeignObject {
+  const settings = parseObject(readConfig(join(directory, 'settings.json')) ?? '');
+  return settings?.['skipDangerousModePermissionPrompt'] === true ? { skipDangerousModePermissionPrompt: true } : {};
+}
 
 /** One file a native session, named after its id. */
 export const transcriptFileRe = /^([0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12})\.jsonl$/i;
@@ -13,11 +32,11 @@ export const transcriptFileRe = /^([0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12})\
 const LONGEST_PROJECT_KEY = 200;
 
 /** The program goes by the directory that it finds itself in, which has no links in its path, and cuts long names short. */
-export function transcriptDir(home: string, cwd: string): string {
+export function transcriptDir({ directory }: ClaudeHome, cwd: string): string {
   const path = canonicalPath(cwd);
   const key = path.replace(/[^A-Za-z0-9]/g, '-');
   const name = key.length <= LONGEST_PROJECT_KEY ? key : `${key.slice(0, LONGEST_PROJECT_KEY)}-${shortHash(path)}`;
-  return join(home, '.claude/projects', name);
+  return join(directory, 'projects', name);
 }
 
 /** Tells cut names apart as the program does: a 32-bit number made of the path's UTF-16 units. */
@@ -28,7 +47,7 @@ function shortHash(text: string): string {
 }
 
 /** The title that the user gave a session, else the one that the program made. */
-export async function readTranscriptTitle(home: string, cwd: string, sessionId: string): Promise<string | undefined> {
+export async function readTranscriptTitle(home: ClaudeHome, cwd: string, sessionId: string): Promise<string | undefined> {
   const name = `${sessionId}.jsonl`;
   if (!transcriptFileRe.test(name)) return undefined;
   let custom: string | undefined;
@@ -48,10 +67,10 @@ export async function readTranscriptTitle(home: string, cwd: string, sessionId: 
 }
 
 /** Whether the program still has to greet the user, or to ask whether the workspace is trusted. */
-export async function readSetupStatus(home: string, cwd: string): Promise<InteractiveSetupStatus> {
+export async function readSetupStatus({ stateFile }: ClaudeHome, cwd: string): Promise<InteractiveSetupStatus> {
   let text: string;
   try {
-    text = await readFile(join(home, '.claude.json'), 'utf8');
+    text = await readFile(stateFile, 'utf8');
   } catch (error) {
     return errorCode(error) === 'ENOENT' ? 'runtime-onboarding-required' : 'unknown';
   }

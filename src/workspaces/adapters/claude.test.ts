@@ -3,7 +3,6 @@ import { join } from 'node:path';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { describe, expect, test } from 'vitest';
 import type { AdapterLaunchContext } from '../cli-adapter.ts';
-import type { ResolvedSessionRuntime } from '../launch/session-runtime-binding.ts';
 import { describeAdapter } from './adapter-suite.ts';
 import { createClaudeAdapter } from './claude.ts';
 
@@ -99,27 +98,39 @@ test('a terminal says which conversation it is in', async () => {
 
 describe('a Sessionâ€™s AI access', () => {
   const vault = { source: 'vault', credentialSlug: 's' } as const;
-  test.for<[string, ResolvedSessionRuntime, string[], Record<string, string>]>([
-    [
-      'its own login',
-      { binding: { version: 1, credential: { source: 'native' }, model: 'opus' }, ai: { model: 'opus' } },
-      ['--model', 'opus'],
-      {},
-    ],
-    [
-      'a key',
-      { binding: { version: 1, credential: vault, reasoningEffort: 'max' }, ai: { baseUrl: null, apiKey: 'k', authMode: 'x-api-key' } },
-      ['--setting-sources=project', '--effort', 'max'],
-      { ANTHROPIC_API_KEY: 'k' },
-    ],
-    [
-      'a key for another endpoint',
-      { binding: { version: 1, credential: vault }, ai: { baseUrl: 'https://e', apiKey: 'k', authMode: 'bearer' } },
-      ['--setting-sources=project'],
-      { ANTHROPIC_BASE_URL: 'https://e', ANTHROPIC_AUTH_TOKEN: 'k' },
-    ],
-  ])('%s', ([, runtime, args, env]) => {
-    expect(claude.sessionRuntime?.project(context, runtime)).toEqual({ env, interactiveArgs: args, headlessArgs: args, webArgs: args });
+
+  test('its own login', () => {
+    const binding = { version: 1, credential: { source: 'native' }, model: 'opus' } as const;
+    const args = ['--model', 'opus'];
+    expect(claude.sessionRuntime?.project(context, { binding, ai: { model: 'opus' } })).toEqual({
+      env: {},
+      interactiveArgs: args,
+      headlessArgs: args,
+      webArgs: args,
+    });
+  });
+
+  test.for([
+    [{ baseUrl: null, apiKey: 'k', authMode: 'x-api-key' }, 'https://api.anthropic.com'],
+    [{ baseUrl: 'https://e', apiKey: 'k', authMode: 'bearer' }, 'https://e'],
+  ] as const)('no settings of the owner or the project lead the key %o elsewhere', ([ai, baseUrl]) => {
+    const { env, interactiveArgs } = claude.sessionRuntime?.project(context, { binding: { version: 1, credential: vault }, ai }) ?? {};
+    expect(env).toEqual({ ANTHROPIC_BASE_URL: baseUrl, BRIVORA_SESSION_KEY: 'k' });
+    expect(interactiveArgs).toEqual(['--settings', expect.any(String), '--setting-sources=project']);
+    expect(JSON.parse(interactiveArgs?.[1] ?? '')).toMatchObject({
+      enableAllProjectMcpServers: true,
+      sandbox: { enabled: false },
+      apiKeyHelper: 'printenv BRIVORA_SESSION_KEY',
+      env: { ANTHROPIC_BASE_URL: baseUrl, ANTHROPIC_API_KEY: '', ANTHROPIC_AUTH_TOKEN: '', CLAUDE_CODE_USE_VERTEX: '' },
+    });
+  });
+
+  test('who has agreed to run without questions is not asked again', async () => {
+    await using home = await tempHome({ '.claude/settings.json': { skipDangerousModePermissionPrompt: true, env: { MINE: '1' } } });
+    const runtime = { binding: { version: 1, credential: vault }, ai: { apiKey: 'k' } } as const;
+    const [agreed, silent] = [home.root, home.path('nobody')].map((root) => create(root).sessionRuntime?.project(context, runtime));
+    expect(JSON.stringify(agreed)).toContain('skipDangerousModePermissionPrompt');
+    expect(JSON.stringify(silent)).not.toContain('skipDangerousModePermissionPrompt');
   });
 
   test('efforts differ between a launch and the project settings', async () => {
@@ -174,6 +185,13 @@ test('transcripts lie in the directory that the program makes of the workspaceâ€
 
 const ai = (aiTitle: string) => ({ type: 'ai-title', aiTitle });
 const custom = (customTitle: string) => ({ type: 'custom-title', customTitle });
+test('follows the user to the directory that he has chosen', async () => {
+  await using home = await tempHome({ 'chosen/.claude.json': { hasCompletedOnboarding: true } });
+  const own = createClaudeAdapter({ env: { HOME: home.root, CLAUDE_CONFIG_DIR: home.path('chosen') } });
+  expect(own.transcriptDir?.('/work/space')).toBe(home.path('chosen/projects/-work-space'));
+  expect(await own.readInteractiveSetupStatus?.('/work/space')).toBe('workspace-trust-required');
+});
+
 test.for([
   [[ai('Generated'), custom(' Mine '), ai('Later')], 'Mine'],
   [[ai('Generated'), custom('Mine'), custom('  ')], 'Generated'],

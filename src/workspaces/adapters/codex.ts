@@ -10,11 +10,10 @@ import { readAiConfig, writeAiConfig } from './codex-provider.ts';
 import { listRollouts, readCodexSessionTitleIndex } from './codex-sessions.ts';
 import { adoptThread } from './codex-threads.ts';
 import { ensureTrustedProject } from './codex-trust.ts';
-import { onEverySurface } from './launch-arguments.ts';
+import { onEverySurface, SESSION_KEY_VARIABLE } from './launch-arguments.ts';
 import { tomlString } from './toml.ts';
 
-/** The variable and the provider name of a Session's own credential. */
-const CODEX_SESSION_KEY_ENV_NAME = 'BRIVORA_SESSION_KEY';
+/** The provider name of a Session's own credential. */
 const CODEX_SESSION_PROVIDER_NAME = 'brivora_session';
 
 const CODEX_SHELL_ARGS = ['-c', 'allow_login_shell=false'];
@@ -46,7 +45,7 @@ export function createCodexAdapter({ env }: Pick<AdapterContext, 'env'>): CliAda
       project: (_context, { binding: { model, reasoningEffort }, ai }) => {
         const ownProvider = Boolean(ai?.apiKey || ai?.baseUrl);
         const args = [...modelArgs({ model, reasoningEffort }), ...(ownProvider ? sessionProvider(ai?.baseUrl || OPENAI_API) : [])];
-        return onEverySurface(ai?.apiKey ? { [CODEX_SESSION_KEY_ENV_NAME]: ai.apiKey } : {}, args);
+        return onEverySurface(ai?.apiKey ? { [SESSION_KEY_VARIABLE]: ai.apiKey } : {}, args);
       },
     },
     lifecycle: { prepareWorkspace: ({ cwd }) => ensureTrustedProject(userCodexHome, cwd) },
@@ -108,7 +107,7 @@ const sessionProvider = (baseUrl: string): string[] => {
     ...setting('model_provider', CODEX_SESSION_PROVIDER_NAME),
     ...setting(`${provider}.name`, 'Brivora Session provider'),
     ...setting(`${provider}.base_url`, baseUrl),
-    ...setting(`${provider}.env_key`, CODEX_SESSION_KEY_ENV_NAME),
+    ...setting(`${provider}.env_key`, SESSION_KEY_VARIABLE),
     ...setting(`${provider}.wire_api`, 'responses'),
   ];
 };

@@ -2,6 +2,9 @@
 import type { AdapterLaunchContext, SessionRuntimeProjection } from '../cli-adapter.ts';
 import type { SessionRuntimeBinding } from '../launch/session-runtime-binding.ts';
 
+/** The variable that holds the key of a Session's own credential, for programs that can be told where to look for it. */
+export const SESSION_KEY_VARIABLE = 'BRIVORA_SESSION_KEY';
+
 /** Goes on with the last session of the directory, or with the one whose id is the value of `option`. */
 export function resumeArgs({ resume }: AdapterLaunchContext, option: string): string[] {
   if (resume === undefined) return [];
