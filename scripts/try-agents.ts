@@ -1,5 +1,6 @@
 // Runs agent CLIs as the system runs them: pinned versions in a folder of their own, each with a home directory of its own, no
-// account, no network but loopback, and a stand-in for the model. Prints what each did; the exit status is 1 when one failed.
+// account, no network but loopback, and a stand-in for the model. In the end each gets the logins and the settings of an owner, and
+// it is seen what it sends to whom. Prints what each did; the exit status is 1 when one failed.
 // Words choose agents, and with "@" other versions than the pinned ones: npm run try:agents -- claude pi@1.10.0
 import { execFile } from 'node:child_process';
 import { chown, mkdir, mkdtemp, rm } from 'node:fs/promises';

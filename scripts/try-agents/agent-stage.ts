@@ -26,9 +26,17 @@ export interface AgentTurn {
 
 export type AgentStage = Awaited<ReturnType<typeof openAgentStage>>;
 
-export async function openAgentStage(adapter: CliAdapter, cwd: string, model: ModelEndpointOptions = {}) {
+export interface AgentStageOptions extends ModelEndpointOptions {
+  /** The key is one for the vendor's own address. */
+  official?: boolean;
+}
+
+/** Launches inherit `env`, which may be added to. */
+export async function openAgentStage(adapter: CliAdapter, cwd: string, { official = false, ...model }: AgentStageOptions = {}) {
+  const env = { ...process.env };
   const endpoint = await modelEndpoint(model);
-  const wires = { anthropic: endpoint.url, 'openai-chat': `${endpoint.url}/v1`, 'openai-responses': `${endpoint.url}/v1` };
+  const address = (path = '') => (official ? '' : endpoint.url + path);
+  const wires = { anthropic: address(), 'openai-chat': address('/v1'), 'openai-responses': address('/v1') };
   const runtime = await createSessionRuntimeBinding({
     adapter,
     home: cwd,
@@ -40,12 +48,12 @@ export async function openAgentStage(adapter: CliAdapter, cwd: string, model: Mo
 
   async function composeLaunch(resume?: ResumeIntent): Promise<AdapterLaunchContext> {
     await prepareAgentRuntimeWorkspace(adapter, { wsId: 'try', cwd, launcherRepoRoot: process.cwd() });
-    const base = buildSpawnEnv(process.env, { VD_WS_ID: 'try' }, cwd);
+    const base = buildSpawnEnv(env, { VD_WS_ID: 'try' }, cwd);
     const sessionRuntime = adapter.sessionRuntime?.project({ cwd, env: base }, runtime);
     if (sessionRuntime === undefined) throw new Error(`${adapter.id} is no agent`);
     const context = { cwd, env: base, sessionRuntime, ...(resume && { resume }) };
-    const env = { ...withoutInheritedCredentials(base, sessionRuntime.env), ...adapter.composeEnv?.(context), ...sessionRuntime.env };
-    return { ...context, env };
+    const own = { ...adapter.composeEnv?.(context), ...sessionRuntime.env };
+    return { ...context, env: { ...withoutInheritedCredentials(base, own), ...own } };
   }
 
   /** One headless run; `options` go right behind the program's name. Throws what the owner would be told when it fails. */
@@ -64,7 +72,7 @@ export async function openAgentStage(adapter: CliAdapter, cwd: string, model: Mo
     return { sessionId, answer, blocks: structured.blocks, received };
   }
 
-  return { endpoint, composeLaunch, turn, [Symbol.asyncDispose]: () => endpoint[Symbol.asyncDispose]() };
+  return { env, endpoint, composeLaunch, turn, [Symbol.asyncDispose]: () => endpoint[Symbol.asyncDispose]() };
 }
 
 const userTexts = (messages: unknown): string[] =>

@@ -33,7 +33,7 @@ export async function tryWebConversation(adapter: CliAdapter, cwd: string): Prom
   return `called off: ${inShort(conversation.shown()).slice(live.length).join(' | ')}`;
 }
 
-async function openConversation(adapter: CliAdapter, stage: AgentStage, nativeSessionId?: string) {
+export async function openConversation(adapter: CliAdapter, stage: AgentStage, nativeSessionId?: string) {
   const web = adapter.capabilities.web;
   if (web === undefined) throw new Error(`${adapter.id} has no Web conversations`);
   const resume = nativeSessionId === undefined ? undefined : { sessionId: nativeSessionId };
