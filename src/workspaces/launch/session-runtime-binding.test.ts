@@ -39,6 +39,7 @@ const credentials: Record<string, Credential> = {
   mine: { vendor: 'custom', authType: 'api-key', apiKey: 'k', wires: { 'openai-chat': 'https://c' }, lastModel: 'last' },
   plain: { vendor: 'custom', authType: 'api-key', apiKey: 'k', wires: { anthropic: 'https://c' } },
   google: { vendor: 'google', authType: 'api-key', apiKey: 'k', wires: { 'google-generative-ai': '' } },
+  unsealed: { vendor: 'custom', authType: 'api-key', wires: { 'openai-chat': 'https://c' } },
 };
 
 const native: SessionRuntimeBinding = { version: 1, credential: { source: 'native' } };
@@ -85,6 +86,7 @@ describe('a new binding', () => {
     [{ credentialSlug: 'gone' }, 'credential_not_found'],
     [{ credentialSlug: 'constructor' }, 'credential_not_found'],
     [{ credentialSlug: 'google' }, 'credential_incompatible'],
+    [{ credentialSlug: 'unsealed' }, 'credential_key_missing'],
   ])('%o: %s', async ([selection, code]) => {
     await expect(createSessionRuntimeBinding({ adapter, home, selection, credentials })).rejects.toMatchObject({ code });
   });
@@ -110,6 +112,7 @@ describe('a stored binding', () => {
 
   test.for<[SessionRuntimeBinding, string, string]>([
     [vault('gone'), '/', 'credential_not_found'],
+    [vault('unsealed'), '/', 'credential_key_missing'],
     [vault('plain'), '/', 'credential_incompatible'], // it no longer speaks the stored shape
     [workspace('old'), '/', 'workspace_binding_changed'],
     [workspace('old'), '/empty', 'workspace_binding_missing'],

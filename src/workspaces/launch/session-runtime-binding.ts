@@ -49,6 +49,7 @@ export type SessionRuntimeBindingErrorCode =
   | 'adapter_contract_missing'
   | 'credential_selection_conflict'
   | 'credential_not_found'
+  | 'credential_key_missing'
   | 'credential_incompatible'
   | 'workspace_binding_missing'
   | 'workspace_binding_changed';
@@ -206,6 +207,13 @@ function projectVaultCredential(
   const credential = Object.hasOwn(credentials, slug) ? credentials[slug] : undefined;
   if (credential === undefined) {
     throw new SessionRuntimeBindingError('credential_not_found', `Session credential "${slug}" is no longer available`);
+  }
+  // Without it, the agent would go on with another account of its user, or send that account's login to the credential's address.
+  if (credential.authType === 'api-key' && !credential.apiKey?.trim()) {
+    throw new SessionRuntimeBindingError(
+      'credential_key_missing',
+      `The key of credential "${slug}" is missing or can no longer be read. Enter it again in the settings.`,
+    );
   }
   const choice = { ...overrides, model: model || resolveInjectionModel(credential) };
   const ai = credentialToWorkspaceAiCred(credential, adapter, choice, { slug, home });
