@@ -1,5 +1,5 @@
 // Servers to measure: ours as `npm start` runs them, and bare ones beside them.
-import { spawn } from 'node:child_process';
+import { execFileSync, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { connect } from 'node:net';
 import { resolve } from 'node:path';
@@ -78,3 +78,7 @@ async function answers(port: number, path: string): Promise<boolean> {
 }
 
 export const median = (values: readonly number[]): number => values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)] ?? Number.NaN;
+
+/** The memory that a server has now. */
+export const megabytesOf = ({ pid }: MeasuredServer): number =>
+  Number(execFileSync('ps', ['-o', 'rss=', '-p', String(pid)], { encoding: 'utf8' })) / 1024;

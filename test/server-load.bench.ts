@@ -1,7 +1,6 @@
-import { execFileSync } from 'node:child_process';
 import { once } from 'node:events';
 import { connect } from 'node:net';
-import { median, requestOf, startMeasured, type MeasuredServer } from './measured-server.ts';
+import { median, megabytesOf, requestOf, startMeasured, type MeasuredServer } from './measured-server.ts';
 
 const connections = 32;
 const rounds = 31;
@@ -86,6 +85,3 @@ async function lengthOfAnswer(port: number, path: string): Promise<number> {
   }
   throw new Error(`GET ${path} has no answer of a known length`);
 }
-
-const megabytesOf = ({ pid }: MeasuredServer): number =>
-  Number(execFileSync('ps', ['-o', 'rss=', '-p', String(pid)], { encoding: 'utf8' })) / 1024;

@@ -12,7 +12,7 @@ import { loadConfig } from '#src/workspaces/config.ts';
 import { SessionPool } from '#src/workspaces/terminal/session-pool.ts';
 
 const { env } = process;
-const home = env['BRIVORA_HOME'] ?? tmpdir();
+const home = env['HOME'] ?? tmpdir();
 const log = openLogger(home, { WEB_TERMINAL_LOG_LEVEL: 'warn', ...env });
 const config = loadConfig({ env, roots: { launcherRoot: home, appHome: home }, webPort: 0 });
 const commands = new Map<string, string[]>();

@@ -14,7 +14,7 @@ test.for<[from: string, program: () => Promise<string>]>([
   await using home = await tempHome();
   const [port] = await freePorts(1);
   await using _ = await startProgram(await program(), {
-    env: { PORT: String(port), BRIVORA_HOME: home.root },
+    env: { PORT: String(port), HOME: home.root },
     readyLine: 'listening',
   });
   const connect = async () => {
