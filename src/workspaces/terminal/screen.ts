@@ -116,13 +116,17 @@ export class Screen {
 
   /** The emulator does each repetition that a sequence asks for, up to two thousand million: hours in which no terminal goes on. */
   #limitRepetition(): void {
-    for (const final of ['I', 'L', 'M', 'S', 'T', 'Z', '^', 'b']) {
-      this.#core.registerCsiHandler({ final }, ({ params }) => {
-        const most = final === 'b' ? this.#terminal.cols * this.#terminal.rows : Math.max(this.#terminal.cols, this.#terminal.rows);
-        params[0] = Math.min(params[0] ?? 0, most);
-        return false;
-      });
-    }
+    const limit = (finals: string, most: () => number) => {
+      for (const final of finals) {
+        this.#core.registerCsiHandler({ final }, ({ params }) => {
+          params[0] = Math.min(params[0] ?? 0, most());
+          return false;
+        });
+      }
+    };
+    limit('LMST^', () => this.#terminal.rows);
+    limit('IZ', () => this.#terminal.cols);
+    limit('b', () => this.#terminal.rows * this.#terminal.cols);
   }
 }
 

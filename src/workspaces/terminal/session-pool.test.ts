@@ -30,8 +30,9 @@ class Client extends EventEmitter implements TerminalClientSocket {
     else if (done) setImmediate(done);
   }
 
-  close(...reason: unknown[]): void {
-    this.closed ??= reason;
+  close(code: number, reason: string): void {
+    if (Buffer.byteLength(reason) > 123) throw new RangeError('A WebSocket refuses this');
+    this.closed ??= [code, reason];
     this.readyState = 3;
   }
 

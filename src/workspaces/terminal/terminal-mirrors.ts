@@ -62,7 +62,10 @@ class MirrorThread {
     const file = new URL(`./mirror-worker${extname(import.meta.filename)}`, import.meta.url);
     this.#worker = new Worker(file, { workerData: this.#sleep.buffer, env: {}, name: 'terminal mirrors' });
     this.#worker.unref();
-    this.#worker.on('message', ({ id, report }: MirrorReport) => this.#mirrors.get(id)?.receive(report));
+    this.#worker.on('message', ({ id, report }: MirrorReport) => {
+      if (report.type === 'failed') log.warn('terminal_mirrors.failed', { message: report.message });
+      this.#mirrors.get(id)?.receive(report);
+    });
     this.#worker.on('error', (error) => this.end(error));
     this.#worker.on('exit', (code) => this.end(new Error(`The thread ended with code ${code}`)));
   }
