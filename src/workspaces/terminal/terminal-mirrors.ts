@@ -132,10 +132,11 @@ export class TerminalMirror {
 
   /** Tells of new output. True asks to hold the terminal, lest output be overwritten before it was read. */
   advance(): boolean {
+    if (this.#failed) return false;
     const { tailSeq, memory } = this.#buffer;
     Atomics.store(this.#numbers, shared.tail, tailSeq | 0);
     const behind = (tailSeq - Atomics.load(this.#numbers, shared.read)) | 0;
-    const hold = behind >= memory.byteLength / 2 && !this.#failed;
+    const hold = behind >= memory.byteLength / 2;
     if (hold && this.#endWatch === undefined) {
       Atomics.store(this.#numbers, shared.held, 1);
       this.#watch();
