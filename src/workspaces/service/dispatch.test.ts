@@ -3,6 +3,7 @@ import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test, vi } from 'vitest';
 import { headlessService } from '#test/headless-service.ts';
 import type { CliAdapter } from '../cli-adapter.ts';
+import type { ExecutionOutcome } from '../sessions/execution-driver.ts';
 import type { HeadlessDispatchRequest } from './dispatch.ts';
 import { HeadlessCapacityError } from './headless-places.ts';
 import { SessionWaits } from './session-waits.ts';
@@ -159,6 +160,41 @@ test('a run whose record cannot be completed at its start is over at once', asyn
   await expect(service.dispatch(talk, { resumeId })).rejects.toThrow();
   expect(await service.held()).toEqual(nothing);
   expect(service.headlessTasks.runningCount()).toBe(0);
+});
+
+test('a terminal is closed only with its owner’s approval, and not for a turn that has no place', async () => {
+  await using service = await opened();
+  const { executions, places, headlessTasks } = service;
+  const { resumeId } = await service.dispatch(talk);
+  await service.held();
+  const row = service.sessions.findByResumeId('desk', resumeId)!;
+  const completed = Promise.withResolvers<ExecutionOutcome>();
+  const typing = { workspaceId: 'desk', resumeId, recordId: row.id, agent: 'claude', surface: 'terminal', intent: 'resume' } as const;
+  await executions.start(
+    { ...typing, origin: { kind: 'user', entry: 'session-resume' }, configuration: { credentialSource: 'native' } },
+    {
+      start: async () => ({ value: undefined, completed: completed.promise }),
+      stop: async () => completed.resolve({ reason: 'closed', failed: false }),
+    },
+  );
+  const taken = Array.from({ length: 8 }, () => places.reserve());
+  await expect(service.dispatch(talk, { resumeId })).rejects.toMatchObject({ code: 'capacity' });
+  expect(executions.takeovers.list().filter(({ state }) => state === 'pending')).toEqual([]);
+  for (const free of taken) free();
+
+  const decide = async (decision: 'approve' | 'reject') => {
+    const turn = service.dispatch(talk, { resumeId });
+    const waiting = () => executions.takeovers.list().find(({ state }) => state === 'pending' || state === 'waiting-idle');
+    await vi.waitFor(() => expect(waiting()).toBeDefined(), { timeout: 20_000 });
+    expect(executions.current(resumeId)).toMatchObject({ surface: 'terminal' });
+    await Promise.allSettled([turn, executions.takeovers.decide(waiting()?.id ?? '', decision)]);
+    return turn;
+  };
+  await expect(decide('reject')).rejects.toMatchObject({ code: 'takeover_declined' });
+  expect(executions.current(resumeId)).toMatchObject({ surface: 'terminal' });
+  const { taskId } = await decide('approve');
+  expect(await service.held()).toEqual(nothing);
+  expect(headlessTasks.get(taskId)).toMatchObject({ status: 'done', output: { assistantPreview: 'n-1' } });
 });
 
 test('Sessions that would wait for each other in a ring are told so', () => {

@@ -2,6 +2,7 @@ import { readFile, writeFile } from 'node:fs/promises';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test, vi } from 'vitest';
 import { headlessService } from '#test/headless-service.ts';
+import { readIssueComments } from '../issues/issue-comments.ts';
 import { readIssue } from '../issues/workspace-issues.ts';
 import { ScheduleMarkerStore } from '../schedule/schedule-markers.ts';
 import { ScheduleScanner } from '../schedule/schedule-scanner.ts';
@@ -98,4 +99,33 @@ test('only a failed latest run is run again, and no agent waits for itself', asy
     ['busy', () => it.startIssueRun('desk', 'a', undefined, resumeId)],
   ] as const;
   for (const [code, run] of refused) await expect(run(), code).rejects.toMatchObject({ code });
+});
+
+test('the owner follows his desk in the chat, and finds there what was said', async () => {
+  const text = `${settings}\nconnectorDesk: telegram`;
+  await using it = await scheduled({ desk: issue('echo session: n-1; echo Looking.; echo "error: no price"; echo Gold fell.', text) });
+  await it.scanner.scan();
+  await it.service.held();
+  const [{ taskId, resumeId } = { taskId: '', resumeId: '' }] = it.service.headlessTasks.list();
+  expect(it.service.sent.map(({ phase, text: said, conversationId }) => [phase, said, conversationId])).toEqual([
+    ['accepted', undefined, taskId],
+    ['progress', 'Looking.', taskId],
+    ['final', 'Gold fell.', taskId],
+  ]);
+  const thread = await readIssueComments(it.home.path('desk'), 'desk');
+  expect(thread.ok && thread.comments).toMatchObject([{ id: `comment-fire-${taskId}`, author: `@${resumeId}`, markdown: 'Gold fell.' }]);
+});
+
+test('an Issue for one moment is done after its run, by the one who did it, unless it was given another time', async () => {
+  const once = 'title: T\nassignee: "@new-each-run"\nagent: pi\nwhen: { kind: at, at: 2020-01-01T00:00Z }';
+  await using it = await scheduled({
+    once: issue('echo done', once),
+    again: issue('sed -i s/2020/2100/ .nerith/issues/again.md', once),
+  });
+  await it.scanner.scan();
+  await it.service.held();
+  expect([(await it.read('once'))?.status, (await it.read('again'))?.status]).toEqual(['done', 'todo']);
+  const artifact = { kind: 'issue', workspaceId: 'desk', issueId: 'once' } as const;
+  const { taskId } = it.service.headlessTasks.list({ issue: { workspaceId: 'desk', issueId: 'once' } })[0]!;
+  expect(it.service.provenanceStore.latest({ artifact })?.origin).toMatchObject({ execution: { kind: 'headless', taskId } });
 });
