@@ -4,7 +4,7 @@ import { createLogger, LEVELS } from '#src/core/logger.ts';
 import type { CliAdapter } from '#src/workspaces/cli-adapter.ts';
 import { WebSessionHost } from '#src/workspaces/web-session/web-session-host.ts';
 import type { WebSessionSnapshot } from '#src/workspaces/web-session/web-transport.ts';
-import { openAgentStage, type AgentStage } from './agent-stage.ts';
+import { MODEL, openAgentStage, type AgentStage } from './agent-stage.ts';
 
 const ROW = 'row';
 const LIMIT_MS = 60_000;
@@ -42,7 +42,7 @@ export async function openConversation(adapter: CliAdapter, stage: AgentStage, n
   const command = adapter.composeWebCommand?.(['claude'], context) ?? [];
   const host = new WebSessionHost({ log });
   const row = { recordId: ROW, wsId: 'try', resumeId: 'try', agent: adapter.id, wire: web.wire };
-  await host.start({ ...row, command, cwd, env, nativeSessionId });
+  await host.start({ ...row, command, cwd, env, nativeSessionId, model: MODEL });
   const shown = (): WebSessionSnapshot => {
     const snapshot = host.get(ROW);
     if (snapshot === null) throw new Error('the agent ended');

@@ -1,7 +1,9 @@
 import { AcpTransport } from './acp-transport.ts';
+import { CodexTransport } from './codex-transport.ts';
 import type { WebTransportFactory, WebWire } from './web-transport.ts';
 
 /** How to talk with the agents of each protocol. */
 export const WEB_TRANSPORTS: Partial<Record<WebWire, WebTransportFactory>> = {
   acp: (context) => new AcpTransport(context),
+  'codex-app-server': (context) => new CodexTransport(context),
 };
