@@ -24,7 +24,7 @@ export async function startNerithRuntime(): Promise<void> {
       // What this process starts must not take the home from it, nor keep its own compiled code here.
       delete env['BRIVORA_TAKEOVER'];
       delete env['NODE_COMPILE_CACHE'];
-      return composeRuntime({ roots, env, stops });
+      return composeRuntime({ roots, env, fetch, stops });
     },
     { env, stopBudgetMs: 4000 },
   );

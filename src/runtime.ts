@@ -34,6 +34,8 @@ import { createWorkspaceService } from './workspaces/service/workspace-service.t
 export interface RuntimeOptions {
   roots: Roots;
   env: NodeJS.ProcessEnv;
+  /** The way to the services of the internet. */
+  fetch: typeof globalThis.fetch;
   /** Learns of everything that has to be stopped, as soon as it runs. */
   stops: StopList;
 }
@@ -43,7 +45,7 @@ export interface Runtime {
   idleMs: () => number;
 }
 
-export async function composeRuntime({ roots, env, stops }: RuntimeOptions): Promise<Runtime> {
+export async function composeRuntime({ roots, env, fetch, stops }: RuntimeOptions): Promise<Runtime> {
   const { home } = roots;
   const log = openLogger(home, env);
   printLegacyDataNotice('[nerith]', { env, home });

@@ -59,11 +59,13 @@ export async function openUTA(home: string): Promise<UTA> {
   return { ...utaClient(home, port), stop, [Symbol.asyncDispose]: stop };
 }
 
-/** The runtime within this process. */
+const offline = () => Promise.reject(new TypeError('fetch failed'));
+
+/** The runtime within this process, without the internet. */
 export async function openRuntime(home: string, env: Record<string, string> = {}, stops = new StopList()) {
   const [port] = await freePorts(1);
   const settings = { ...within(home), BRIVORA_WEB_PORT: String(port), BRIVORA_LOCAL_CLI_ON_WEB: '1', ...env };
-  const stop = await opened(composeRuntime({ roots: rootsFromEnv(settings), env: settings, stops }), stops);
+  const stop = await opened(composeRuntime({ roots: rootsFromEnv(settings), env: settings, fetch: offline, stops }), stops);
   return { url: `http://127.0.0.1:${port}`, stop, [Symbol.asyncDispose]: stop };
 }
 

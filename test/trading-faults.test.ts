@@ -141,7 +141,9 @@ test('a home never trades the accounts of another one, whose service has taken i
   const [own, foreign] = [homes.path('own'), homes.path('foreign')];
   await writeUTAsConfig(() => [utaConfigSchema.parse({ id: 'theirs', presetId: 'mock-simulator' })], foreign);
   await using service = await openUTA(foreign);
+  using warned = vi.spyOn(console, 'warn').mockReturnValue();
   await using runtime = await openRuntime(own, { BRIVORA_UTA_URL: service.url, BRIVORA_TRADING_MODE: 'pro' });
+  await vi.waitFor(() => expect(warned).toHaveBeenCalledWith(expect.stringContaining('uta: unavailable')), 10_000);
   const order = { nerithId: 'theirs|AAPL', action: 'BUY', orderType: 'MKT', totalQuantity: '1' };
   for (const [method, path] of [
     ['GET', 'uta'],
