@@ -28,8 +28,8 @@ export interface PersistentSessionOptions extends TerminalLaunch {
   wsId: string;
   recordId: string;
   name: string;
-  /** A shell ends with the status of its last command, which says nothing about the Session. */
-  anyExitIsClean: boolean;
+  /** It ends with the status of its last command, which says nothing about the Session. */
+  isShell: boolean;
   pty: PtyBackend;
   mirrors: TerminalMirrors;
   clock: Clock;
@@ -200,6 +200,8 @@ export class PersistentSession {
 
   /** Ends the program with all that it started. Throws when that cannot be confirmed; the terminal then stays as it is. */
   async disposeAndWait(reason: string): Promise<void> {
+    // A shell does not end when it is only asked to.
+    if (this.#options.isShell) this.#child.hangUp();
     await this.#child.terminateTree();
     if (!this.#ended) this.#end(reason, { reason, failed: false });
   }
@@ -276,7 +278,7 @@ export class PersistentSession {
     this.#firstExit.resolve(exit);
     this.#begin?.();
     this.#viewer?.tellExit(code, signal);
-    const failed = !this.#options.anyExitIsClean && (code !== 0 || signal !== undefined);
+    const failed = !this.#options.isShell && (code !== 0 || signal !== undefined);
     this.#end('child exited', { reason: `child-exit:${code}:${signal ?? 'none'}`, failed });
   }
 

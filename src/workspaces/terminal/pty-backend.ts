@@ -32,6 +32,8 @@ export interface PtyChild {
   /** Holds the output, and with it a program that writes on. What is held when the program ends still comes. */
   pause(): void;
   resume(): void;
+  /** Tells the program that its terminal is gone, which ends a shell. */
+  hangUp(): void;
   /** Ends the program with all that it started; throws when that cannot be confirmed, and may be called again. */
   terminateTree(): Promise<void>;
 }
@@ -104,6 +106,10 @@ class LibraryChild implements PtyChild {
     } catch {
       // The program has just ended.
     }
+  }
+
+  hangUp(): void {
+    if (this.#stream?.destroyed === false) this.#terminal.kill();
   }
 
   pause(): void {

@@ -1,4 +1,5 @@
 import { EventEmitter } from 'node:events';
+import { readFile } from 'node:fs/promises';
 import { processStartedAt } from '@corvask/base/process-identity.ts';
 import { manualClock } from '@corvask/testing/manual-clock.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
@@ -245,4 +246,12 @@ test('runs an execution, and ends it with all that it started', async () => {
   expect([pid, child].map((id) => processStartedAt(id ?? 0))).toEqual([undefined, undefined]);
   expect(await completed).toMatchObject({ reason: expect.any(String) });
   expect(pool.liveSessionsFor('ws')).toEqual([]);
+});
+
+test('a shell, which does not end when asked to, ends as with its window', async () => {
+  await using home = await tempHome();
+  const shell = run(`trap '' TERM; trap 'echo hung up > ${home.path('end')}; exit' HUP; printf ready; read line`, { agentId: 'shell' });
+  await attach(shell).sees('ready');
+  await shell.disposeAndWait('paused');
+  expect(await readFile(home.path('end'), 'utf8')).toBe('hung up\n');
 });

@@ -84,7 +84,7 @@ export class SessionPool implements TerminalPool {
       pty,
       clock,
       mirrors: this.#mirrors,
-      anyExitIsClean: adapter.kind === 'utility',
+      isShell: adapter.kind === 'utility',
       viewAttributes: this.#viewAttributes,
       onViewAttributes: (attributes) => this.setTerminalViewAttributes(attributes),
       onEnded: () => {

@@ -126,7 +126,7 @@ export class TerminalViewer {
   }
 
   #control(message: ServerControlMessage): void {
-    this.#options.socket.send(JSON.stringify(message), { binary: false });
+    this.#options.socket.send(JSON.stringify(message), { binary: false }, this.#sent);
   }
 }
 
