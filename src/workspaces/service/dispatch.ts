@@ -263,9 +263,12 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
       await turns.get(taskId)?.ended;
     },
 
-    /** Settles when no run is left, and everybody knows. */
-    async settled(): Promise<void> {
-      await Promise.all([...turns.values()].map(({ over }) => over));
+    /** Settles when no run is left and everybody knows, at the latest after `limitMs`. What is cut off then, the next start completes. */
+    async settled(limitMs?: number): Promise<void> {
+      const late = Promise.withResolvers<void>();
+      const cancel = limitMs === undefined ? undefined : clock.after(limitMs, late.resolve);
+      await Promise.race([Promise.all([...turns.values()].map(({ over }) => over)), late.promise]);
+      cancel?.();
     },
   };
 }

@@ -97,6 +97,9 @@ export interface WorkspaceServiceOptions {
   scheduleScannerIntervalMs?: number | undefined;
 }
 
+/** How long a runtime that ends waits for what follows the runs that it has stopped: it is killed after 5 seconds itself. */
+const FOLLOW_UP_MS = 2000;
+
 export type WorkspaceService = Awaited<ReturnType<typeof createWorkspaceService>>;
 
 export async function createWorkspaceService(options: WorkspaceServiceOptions) {
@@ -365,7 +368,7 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
       scanner: () => scanner.stop(),
       surfaces: () => harnessSurfaces.dispose(),
       executions: () => executions.stopAll('plugin-shutdown'),
-      dispatches: () => Promise.all([scanner.waitForDispatches(), dispatches.settled()]),
+      dispatches: () => Promise.all([scanner.waitForDispatches(), dispatches.settled(FOLLOW_UP_MS)]),
       transcripts: () => transcriptWatcher.disposeAll(),
     };
     for (const [step, stop] of Object.entries(steps)) {
