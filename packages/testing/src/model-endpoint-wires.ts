@@ -33,7 +33,7 @@ const anthropic: ModelWire = {
   tools: ({ tools }) => list(tools).map(({ name, input_schema }) => ({ name: String(name), schema: fields(input_schema) })),
   hasCalledTool: ({ messages }) => list(lastTurn(messages)?.['content']).some(({ type }) => type === 'tool_use'),
   answer: (turn, model) => ({
-    id: 'msg_standin',
+    id: callId('msg'),
     type: 'message',
     role: 'assistant',
     model,

@@ -1,0 +1,83 @@
+import { readdir, stat } from 'node:fs/promises';
+import { join } from 'node:path';
+import { isRecord } from '@corvask/base/is-record.ts';
+import { readJsonLines } from '@corvask/base/json-lines.ts';
+import { claudeHome, transcriptDir } from '../adapters/claude-home.ts';
+import { isSessionId } from '../adapters/native-sessions.ts';
+
+/** One message of a transcript. Claude writes each block of an answer as an entry of its own, with the id of the whole. */
+export interface ClaudeEntry {
+  type: 'user' | 'assistant';
+  message: Record<string, unknown>;
+}
+
+interface Link extends Partial<ClaudeEntry> {
+  uuid: string;
+  parentUuid: unknown;
+}
+
+export interface ClaudeConversation {
+  cwd: string;
+  sessionId: string;
+  env: NodeJS.ProcessEnv;
+}
+
+/** What was said in a conversation, oldest first, without what was taken back. */
+export async function readClaudeHistory({ cwd, sessionId, env }: ClaudeConversation): Promise<ClaudeEntry[]> {
+  if (!isSessionId(sessionId)) throw new Error('Claude requires a valid native session id');
+  const home = claudeHome(env);
+  const file = await findTranscript(join(home.directory, 'projects'), transcriptDir(home, cwd), `${sessionId}.jsonl`);
+  if (file !== undefined) return selectClaudeHistory(readJsonLines(file));
+  const advice = 'Open the original Session in the terminal to check its location.';
+  throw new Error(`Claude session history was not found for this workspace. ${advice}`);
+}
+
+/** The conversation may have begun before its workspace came to where it is. */
+async function findTranscript(projects: string, own: string, name: string): Promise<string | undefined> {
+  const others = await readdir(projects).catch(() => []);
+  for (const directory of [own, ...others.map((project) => join(projects, project))]) {
+    const file = join(directory, name);
+    if ((await stat(file).catch(() => undefined))?.isFile()) return file;
+  }
+  return undefined;
+}
+
+/** Takes the lines of a transcript, in which each entry names the one that it follows. */
+export async function selectClaudeHistory(lines: AsyncIterable<unknown> | Iterable<unknown>): Promise<ClaudeEntry[]> {
+  const links = new Map<string, Link>();
+  let last: Link | undefined;
+  for await (const line of lines) {
+    if (!isRecord(line) || typeof line['uuid'] !== 'string' || line['isSidechain'] === true) continue;
+    const { uuid, parentUuid, type, message, isMeta } = line;
+    const said = type === 'user' || type === 'assistant';
+    // What the program itself puts in for the model is no message of anybody's.
+    const link: Link = { uuid, parentUuid, ...(said && isRecord(message) && isMeta !== true && { type, message }) };
+    links.set(uuid, link);
+    if (said) last = link;
+  }
+
+  const shown = new Set<Link>();
+  for (let link = last; link !== undefined && !shown.has(link); link = links.get(String(link.parentUuid))) shown.add(link);
+  addParallelCalls(links, shown);
+  return [...links.values()].filter((link): link is Link & ClaudeEntry => shown.has(link) && link.message !== undefined);
+}
+
+/** Calls of one answer follow each other and each result its call, so that only one result, and not every call, leads on. */
+function addParallelCalls(links: ReadonlyMap<string, Link>, shown: Set<Link>): void {
+  const unanswered = new Set<unknown>();
+  for (const link of links.values()) {
+    const before = links.get(String(link.parentUuid));
+    const answer = link.type === 'assistant' ? link.message?.['id'] : undefined;
+    if (answer !== undefined && before !== undefined && shown.has(before) && before.message?.['id'] === answer) shown.add(link);
+    if (shown.has(link)) for (const { id } of blocksOf(link, 'tool_use')) unanswered.add(id);
+  }
+  const results = [...links.values()].map((link) => ({ link, ids: blocksOf(link, 'tool_result').map((block) => block['tool_use_id']) }));
+  for (const { link, ids } of results) if (shown.has(link)) for (const id of ids) unanswered.delete(id);
+  for (const { link, ids } of results) if (ids.some((id) => unanswered.delete(id))) shown.add(link);
+}
+
+/** The blocks of one kind in a message. */
+export function blocksOf({ message }: Partial<ClaudeEntry>, type: string): Record<string, unknown>[] {
+  const content = message?.['content'];
+  return (Array.isArray(content) ? content : []).filter(isRecord).filter((block) => block['type'] === type);
+}

@@ -1,0 +1,124 @@
+import { isRecord } from '@corvask/base/is-record.ts';
+import type { WebSessionRequest } from './web-message.ts';
+import type { WebSessionTransportContext } from './web-transport.ts';
+
+type Members = Record<string, unknown>;
+type Question = Members & { question: string };
+
+interface Asked {
+  /** The id that Claude gave its request, which may hold several questions. */
+  claudeId: string;
+  input: Members;
+  /** Helpers wait on when Claude's own turn ends. */
+  ofHelper: boolean;
+  /** Without an answer so far; the first one is shown. */
+  questions: Question[];
+  answers: readonly (readonly [question: string, answer: string])[];
+}
+
+/** What Claude asks the owner: whether it may use a tool, and questions, which come one after another. */
+export class ClaudeRequests {
+  readonly #context: WebSessionTransportContext;
+  /** By the ids of the requests that are shown. */
+  readonly #waiting = new Map<string, Asked>();
+
+  constructor(context: WebSessionTransportContext) {
+    this.#context = context;
+  }
+
+  ask(claudeId: string, { subtype, tool_name: toolName, input: given, description, agent_id: helper }: Members): void {
+    const { state, clock } = this.#context;
+    if (subtype !== 'can_use_tool') {
+      const error = `Brivora does not handle ${String(subtype)}`;
+      this.#send({ subtype: 'error', request_id: claudeId, error }).catch(() => undefined);
+      return;
+    }
+    const input = isRecord(given) ? given : {};
+    const name = typeof toolName === 'string' ? toolName : 'tool';
+    const questions = name === 'AskUserQuestion' ? questionsIn(input) : [];
+    const asked: Asked = { claudeId, input, ofHelper: typeof helper === 'string', questions, answers: [] };
+    if (questions.length > 0) {
+      this.#showQuestion(asked);
+      return;
+    }
+    const id = `claude-${claudeId}`;
+    this.#waiting.set(id, asked);
+    state.addRequest({
+      id,
+      kind: 'permission',
+      title: name,
+      description: typeof description === 'string' && description !== '' ? description : 'Claude wants to use this tool.',
+      tool: { name, input },
+      options: [
+        { id: 'allow', label: 'Allow', tone: 'allow' },
+        { id: 'deny', label: 'Deny', tone: 'deny' },
+      ],
+      createdAt: clock.now(),
+    });
+  }
+
+  async respond(requestId: string, optionId: string, text: string | undefined): Promise<void> {
+    const { state } = this.#context;
+    const asked = this.#waiting.get(requestId);
+    const request = state.requests.find(({ id }) => id === requestId);
+    if (asked === undefined || request === undefined) throw new Error(`no pending request ${requestId}`);
+    if (text === undefined && !request.options.some(({ id }) => id === optionId))
+      throw new Error(`option ${optionId} is not offered by request ${requestId}`);
+    this.#waiting.delete(requestId);
+    state.removeRequest(requestId);
+
+    const { claudeId, input } = asked;
+    const [question, ...questions] = asked.questions;
+    const answers = question === undefined ? [] : [...asked.answers, [question.question, text ?? optionId] as const];
+    if (questions.length > 0) {
+      this.#showQuestion({ ...asked, questions, answers });
+      return;
+    }
+    const updatedInput = question === undefined ? input : { ...input, answers: Object.fromEntries(answers) };
+    const denied = { behavior: 'deny', message: 'The user declined this tool use in Brivora.' };
+    const response = question === undefined && optionId === 'deny' ? denied : { behavior: 'allow', updatedInput };
+    await this.#send({ subtype: 'success', request_id: claudeId, response });
+  }
+
+  /** Takes back requests that Claude no longer waits for. */
+  cancel(which: (asked: Asked) => boolean): void {
+    for (const [id, asked] of this.#waiting) {
+      if (!which(asked)) continue;
+      this.#waiting.delete(id);
+      this.#context.state.removeRequest(id);
+    }
+  }
+
+  forgetAll(): void {
+    this.#waiting.clear();
+  }
+
+  #showQuestion(asked: Asked): void {
+    const { state, clock } = this.#context;
+    const { claudeId, questions, answers } = asked;
+    const [{ header, question, options } = { question: '' } as Question] = questions;
+    const id = answers.length === 0 ? `claude-${claudeId}` : `claude-${claudeId}-${answers.length + 1}`;
+    this.#waiting.set(id, asked);
+    state.addRequest({
+      id,
+      kind: 'question',
+      title: typeof header === 'string' && header !== '' ? header : 'Claude has a question',
+      description: question,
+      options: optionsIn(options),
+      allowText: true,
+      createdAt: clock.now(),
+    });
+  }
+
+  #send(response: Members): Promise<void> {
+    return this.#context.channel.send({ type: 'control_response', response });
+  }
+}
+
+const questionsIn = ({ questions }: Members): Question[] =>
+  (Array.isArray(questions) ? questions : []).filter(isRecord).filter((entry): entry is Question => typeof entry['question'] === 'string');
+
+const optionsIn = (options: unknown): WebSessionRequest['options'] =>
+  (Array.isArray(options) ? options : []).filter(isRecord).flatMap(({ label }) => {
+    return typeof label === 'string' ? [{ id: label, label, tone: 'neutral' as const }] : [];
+  });
