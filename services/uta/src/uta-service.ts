@@ -55,7 +55,9 @@ export async function openUTAService(env: NodeJS.ProcessEnv, stops: StopList): P
   stops.add('event log', () => eventLog.close());
   /** The snapshots that follow decisions about commits. A broker that does not answer holds nothing up. */
   const decided = new Set<Promise<unknown>>();
-  stops.add('last snapshots', async () => void (await endsWithin(Promise.all(decided), 1000, systemClock)));
+  stops.add('last snapshots', async () => {
+    await endsWithin(Promise.all(decided), 1000, systemClock);
+  });
   let answered: Promise<unknown> = Promise.resolve();
   stops.add('requests', () => answered.then(() => undefined));
   const fxService = new FxService({

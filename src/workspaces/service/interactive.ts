@@ -11,6 +11,7 @@ import {
   type ResolvedSessionRuntime,
   type SessionRuntimeSelection,
 } from '../launch/session-runtime-binding.ts';
+import { redactLaunchCommand } from '../launch/shown-command.ts';
 import type { WorkspaceOperationGuard } from '../lifecycle/operation-guard.ts';
 import type { WorkspaceMeta } from '../lifecycle/workspace-registry.ts';
 import type { SessionRecord } from '../session-record.ts';
@@ -77,7 +78,7 @@ export const createTerminalLaunches =
     });
     const { replayBufferBytes, bpHighWatermarkBytes: highWatermarkBytes, bpLowWatermarkBytes: lowWatermarkBytes } = config;
     const agent = adapter.id;
-    log.info('path.trace', {
+    log.event('path.trace', {
       where: 'session.spawn',
       wsId,
       recordId,
@@ -88,7 +89,7 @@ export const createTerminalLaunches =
       envHOME: env['HOME'] ?? null,
       transcriptDir: transcriptDir ?? null,
       projectKey: transcriptDir === undefined ? null : basename(transcriptDir),
-      composedCommand: command,
+      composedCommand: redactLaunchCommand(command),
       resumeMode: resume === undefined ? 'fresh' : resume === 'last' ? 'last' : 'by-id',
       resumeId: typeof resume === 'object' ? resume.sessionId : null,
       seeded: isFresh && Boolean(initialPrompt),
@@ -238,7 +239,7 @@ export function createInteractiveSessions(needs: InteractiveNeeds) {
       ...webOptions,
     });
     const { wire } = capability;
-    log.info('path.trace', {
+    log.event('path.trace', {
       where: 'web_session.spawn',
       wsId,
       recordId,
@@ -247,7 +248,7 @@ export function createInteractiveSessions(needs: InteractiveNeeds) {
       wire,
       nativeSessionId: nativeSessionId ?? null,
       spawnCwd: cwd,
-      composedCommand: command,
+      composedCommand: redactLaunchCommand(command),
     });
     await executions.stop(resumeId, 'switch to Web');
     const { binding } = runtime;
