@@ -177,7 +177,7 @@ export class ProductActivityJournal {
     return pageOf(events, total, request);
   }
 
-  /** The latest event of every Session, oldest first. */
+  /** The latest event of every Session's own life and work, oldest first. */
   projectionEvents(): ActivityEvent[] {
     return [...this.#latestOfSession.values()].toSorted(bySeq);
   }
@@ -205,7 +205,7 @@ export class ProductActivityJournal {
     if (this.#first === 0 || event.seq < this.#first) this.#first = event.seq;
     tallyOf(this.#families, this.#familyOf(event.type)).add(event);
     tallyOf(this.#types, event.type).add(event);
-    if (event.type === developerTestType) return;
+    if (!isAgentType(event.type)) return;
     const { workspaceId, resumeId, surface } = event.payload;
     if (!isText(workspaceId) || !isText(resumeId)) return;
     const session = `${workspaceId}\0${resumeId}`;
