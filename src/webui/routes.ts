@@ -29,6 +29,7 @@ import { createMarketRoutes } from './routes/market.ts';
 import { createMediaRoutes } from './routes/media.ts';
 import { nerithProjectRoutes } from './routes/nerith-project.ts';
 import { createNewsRoutes } from './routes/news.ts';
+import { createOfficeRoutes } from './routes/office.ts';
 import { createPreferencesRoutes } from './routes/preferences.ts';
 import { createReferenceRoutes } from './routes/reference.ts';
 import { terminalViewRoutes } from './routes/terminal-view.ts';
@@ -104,6 +105,7 @@ function workspaceRoutes(
     ['/api/agent-conversations', createAgentConversationRoutes(service.agentConversationLog)],
     ['/api/schedule', createScheduleRoutes(service)],
     ['/api/issues', createIssuesRoutes(service, log)],
+    ['/api/office', createOfficeRoutes(service)],
     ['/api/inquiries', createInquiryRoutes(service, service.inboxStore)],
     ['/api/entities', createEntityRoutes(entities, service.registry)],
     ['/api/wikilink', createWikilinkRoutes(entities, service)],

@@ -33,6 +33,8 @@ import { createProjectWorkspaces } from '../lifecycle/project-workspaces.ts';
 import { createWorkspaceCreator } from '../lifecycle/workspace-creator.ts';
 import { createWorkspaceLifecycle } from '../lifecycle/workspace-lifecycle.ts';
 import { WorkspaceRegistry, type WorkspaceMeta } from '../lifecycle/workspace-registry.ts';
+import { openOfficeDayStore } from '../office/day-store.ts';
+import { openRoutineFollowUpStore } from '../office/follow-up-store.ts';
 import { ScheduleMarkerStore } from '../schedule/schedule-markers.ts';
 import { ScheduleScanner } from '../schedule/schedule-scanner.ts';
 import { SessionRegistry } from '../session-registry.ts';
@@ -130,6 +132,8 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
     provenance: provenanceStore,
     log: logOf('issue-change-tracker'),
   });
+  const officeDayStore = await openOfficeDayStore({ home, log: logOf('office') });
+  const routineFollowUpStore = await openRoutineFollowUpStore({ home, log: logOf('office') });
   const scrollbackStore = new ScrollbackStore({ stateDirectory: join(launcherRoot, 'state'), log: logOf('scrollback') });
   const templates = await TemplateRegistry.load({ directory: config.templatesDir, log: logOf('templates') });
   if (config.legacyBootstrapScript !== null) {
@@ -459,6 +463,8 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
     resumeRegistry,
     provenanceStore,
     inboxStore,
+    officeDayStore,
+    routineFollowUpStore,
     agentConversationLog: conversationLog,
     activityJournal,
     recordAgentRuntime: async (type: string, payload: ActivityPayload, more?: RecordOptions): Promise<void> => {

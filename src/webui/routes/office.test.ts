@@ -1,0 +1,139 @@
+import { rm } from 'node:fs/promises';
+import { expect, test } from 'vitest';
+import { askedAgents } from '#test/asked-agents.ts';
+import { routeClient } from '#test/route-client.ts';
+import { openInboxStore, type InboxInput } from '../../core/inbox-store.ts';
+import { openOfficeDayStore } from '../../workspaces/office/day-store.ts';
+import { openRoutineFollowUpStore } from '../../workspaces/office/follow-up-store.ts';
+import { ResumeClaims } from '../../workspaces/service/resume-claims.ts';
+import { createSessionPresence } from '../../workspaces/service/session-presence.ts';
+import { createOfficeRoutes, type OfficeService } from './office.ts';
+
+const issueFile = (settings: string) => `---\ntitle: Gold\n${settings}\n---\n\nLook at gold.\n`;
+const scheduled = issueFile('when: { kind: every, every: 4h }');
+
+const refreshSessionTitles = async () => undefined;
+
+/** "gold" runs every four hours, "silver" only when asked. */
+async function office(files: Record<string, unknown> = {}) {
+  const at = await askedAgents({ 'desk/.nerith/issues/gold.md': scheduled, 'desk/.nerith/issues/silver.md': issueFile(''), ...files });
+  const { log, clock } = at;
+  const given = { home: at.home.root, log, clock, timeZone: 'UTC' };
+  const inboxStore = await openInboxStore(given);
+  const sessionRegistry = { findByResumeId: () => undefined };
+  const service: OfficeService = {
+    ...at,
+    ...createSessionPresence({ ...at, sessionRegistry, claims: new ResumeClaims(), refreshSessionTitles }),
+    sessionRegistry,
+    inboxStore,
+    officeDayStore: await openOfficeDayStore(given),
+    routineFollowUpStore: await openRoutineFollowUpStore(given),
+  };
+  const call = routeClient(createOfficeRoutes(service));
+  const origin = { kind: 'headless', issueWorkspaceId: 'desk', issueId: 'gold' } as const;
+  return {
+    ...at,
+    inboxStore,
+    call,
+    report: async (more: Partial<InboxInput['origin']> = {}) =>
+      (await inboxStore.append({ workspaceId: 'desk', body: 'Up', origin: { ...origin, ...more } })).id,
+    put: (id: string) => call('PUT', `/routine-follow-ups/${id}`),
+    decide: (id: string, outcome: string, more = {}) => call('POST', `/routine-follow-ups/${id}/decision`, { outcome, ...more }),
+    [Symbol.asyncDispose]: () => at[Symbol.asyncDispose](),
+  };
+}
+
+const refused = (status: number, error: string) => [status, expect.objectContaining({ error, message: expect.any(String) as string })];
+
+test('the day is opened and worked on', async () => {
+  await using at = await office();
+  const [, { dayKey }] = (await at.call('GET', '/day')) as [number, { dayKey: string }];
+  expect(await at.call('POST', '/day/open', { dayKey, slots: ['a'] })).toMatchObject([200, { applied: true, revision: 1 }]);
+  const defer = { type: 'defer-duty', dayKey, shiftId: 9, dutyId: 'a' };
+  expect(await at.call('POST', '/day/commands', defer)).toMatchObject([200, { applied: false, reason: 'stale-shift', revision: 1 }]);
+  for (const body of ['{', {}, { ...defer, more: 1 }]) {
+    expect(await at.call('POST', '/day/commands', body)).toEqual(refused(400, 'invalid_office_day_request'));
+  }
+});
+
+test('what cannot be loaded is told, and the rest goes on', async () => {
+  await using at = await office({ 'data/office/day.json': '{', 'data/inbox/routine-follow-ups.json': { version: 1 } });
+  expect(await at.call('GET', '/day')).toEqual(refused(503, 'office_day_unavailable'));
+  expect(await at.call('POST', '/day/open', {})).toEqual(refused(503, 'office_day_unavailable'));
+  expect(await at.call('POST', '/day/open', '{')).toEqual(refused(400, 'invalid_office_day_request'));
+  expect(await at.call('GET', '/routine-follow-ups')).toEqual(refused(503, 'routine_follow_up_unavailable'));
+  expect(await at.call('GET', '/floor')).toMatchObject([200, { offices: [{}, {}] }]);
+});
+
+test('a report is carried until the owner has decided', async () => {
+  await using at = await office();
+  const id = await at.report();
+  const followUp = { inboxEntryId: id, issueWorkspaceId: 'desk', issueId: 'gold' };
+  expect(await at.decide(id, 'maintain-plan')).toEqual(refused(409, 'routine_follow_up_decision_missing'));
+  expect(await at.put(id)).toMatchObject([200, { followUp, created: true }]);
+  await at.inboxStore.markRead(id);
+  expect(await at.put(id)).toMatchObject([200, { followUp, created: false }]);
+  expect(await at.decide(id, 'evidence-unavailable')).toEqual(refused(409, 'routine_follow_up_evidence_available'));
+  expect(await at.decide(id, 'revise-plan', { note: ' ' })).toEqual(refused(400, 'invalid_routine_follow_up_decision'));
+  expect(await at.decide(id, 'revise-plan', { note: ' Less ' })).toMatchObject([
+    200,
+    { decision: { ...followUp, note: 'Less' }, created: true },
+  ]);
+  // Whatever has become of the report since.
+  await at.inboxStore.delete(id);
+  expect(await at.decide(id, 'revise-plan', { note: 'Less' })).toMatchObject([200, { created: false }]);
+  expect(await at.decide(id, 'revise-plan', { note: 'More' })).toEqual(refused(409, 'routine_follow_up_decision_conflict'));
+  expect(await at.put(id)).toEqual(refused(409, 'routine_follow_up_no_longer_active'));
+  expect(await at.call('GET', '/routine-follow-ups')).toMatchObject([200, { followUps: [], decisions: [{ outcome: 'revise-plan' }] }]);
+});
+
+test('without the report or its schedule there is nothing to judge', async () => {
+  await using at = await office();
+  const ids = [await at.report(), await at.report()] as const;
+  for (const id of ids) await at.put(id);
+  await at.inboxStore.delete(ids[0]);
+  expect(await at.put(ids[0])).toEqual(refused(404, 'inbox_entry_not_found'));
+  await rm(at.home.path('desk/.nerith/issues/gold.md'));
+  for (const id of ids) {
+    expect(await at.decide(id, 'maintain-plan')).toEqual(refused(409, 'routine_follow_up_evidence_unavailable'));
+    expect(await at.decide(id, 'evidence-unavailable')).toMatchObject([200, { created: true }]);
+  }
+});
+
+test('only unread reports of scheduled runs can be carried', async () => {
+  await using at = await office();
+  const read = await at.report();
+  await at.inboxStore.markRead(read);
+  expect(await at.put(read)).toEqual(refused(409, 'routine_report_already_reviewed'));
+  expect(await at.put(await at.report({ kind: 'interactive' }))).toEqual(refused(422, 'not_a_routine_report'));
+  expect(await at.put(await at.report({ issueId: undefined }))).toEqual(refused(422, 'not_a_routine_report'));
+  expect(await at.put(await at.report({ issueId: 'silver' }))).toEqual(refused(422, 'routine_issue_not_scheduled'));
+  expect(await at.put(await at.report({ issueId: 'lead' }))).toEqual(refused(404, 'routine_issue_not_found'));
+});
+
+test('the floor shows every room, now or as it was', async () => {
+  await using at = await office();
+  at.workspaces.push({ ...at.workspaces[0]!, id: 'z', tag: 'chat', template: 'chat' });
+  await at.session('r');
+  const of = { workspaceId: 'desk', resumeId: 'r', surface: 'headless' };
+  await at.activityJournal.record('runtime.started', of);
+  await at.activityJournal.record('runtime.turn.tool', { ...of, toolName: 'grep' });
+  // A report on the way is not the end of the work.
+  at.activityJournal.registerTypes('inbox', ['inbox.received']);
+  await at.activityJournal.record('inbox.received', of);
+  const [status, live] = await at.call('GET', '/floor?asOfSeq=x&workspaceId=+');
+  expect([status, live]).toMatchObject([
+    200,
+    {
+      lastSeq: 3,
+      firstSeq: 1,
+      offices: [{ workspace: { id: 'z', harness: 'chat' } }, { workspace: { id: 'desk', harness: 'other' } }, {}],
+    },
+  ]);
+  expect(live).not.toHaveProperty('asOfSeq');
+  expect(live).toMatchObject({ offices: [{}, { employees: [{ name: 'r', mood: 'working', bubble: { name: 'grep' }, drawers: [] }] }, {}] });
+  const past = await at.call('GET', '/floor?asOfSeq=1&workspaceId=desk');
+  expect(past).toMatchObject([200, { asOfSeq: 1, offices: [{ employees: [{ mood: 'working', bubble: null, lastSeq: 1 }] }] }]);
+  expect(await at.call('GET', '/floor?asOfSeq=99')).toMatchObject([200, { asOfSeq: 3 }]);
+  expect(await at.call('GET', '/floor?workspaceId=none')).toEqual([404, { error: 'workspace_not_found' }]);
+});

@@ -1,0 +1,106 @@
+import { join } from 'node:path';
+import { systemClock, type Clock } from '@corvask/base/clock.ts';
+import { readJson, writeJson } from '@corvask/base/json-file.ts';
+import { WriteQueue } from '@corvask/base/write-queue.ts';
+import type { StructuredLogger } from '#src/core/logger.ts';
+import { nextCronFire, resolveScheduleTimezone } from '#src/core/schedule.ts';
+import { changeOfficeDay, newOfficeDay, type OfficeDayRefusal } from './day-changes.ts';
+import { officeDayCommandSchema, officeDayFileSchema, openOfficeDaySchema, type OfficeDay } from './day-record.ts';
+
+export class OfficeDayUnavailableError extends Error {
+  override name = 'OfficeDayUnavailableError';
+  readonly code = 'office_day_unavailable';
+  constructor(cause: unknown) {
+    super('Office Day storage is unavailable because its durable state could not be loaded.', { cause });
+  }
+}
+
+export interface OfficeDayStoreOptions {
+  home: string;
+  log: Pick<StructuredLogger, 'warn'>;
+  clock?: Pick<Clock, 'now'>;
+  timeZone?: string;
+}
+
+export type OfficeDayStore = Awaited<ReturnType<typeof openOfficeDayStore>>;
+
+const dayPath = (home: string): string => join(home, 'data', 'office', 'day.json');
+
+/**
+ * The owner's working day; a new one takes the place of the last. Every answer tells the server's time and the state, so that a
+ * page that is behind sees it. A file that cannot be used stays as it is, and everything fails until the next start.
+ */
+export async function openOfficeDayStore({ home, log, clock = systemClock, timeZone = resolveScheduleTimezone() }: OfficeDayStoreOptions) {
+  const path = dayPath(home);
+  const writes = new WriteQueue();
+  let unavailable: OfficeDayUnavailableError | undefined;
+  let file = await readJson(path, officeDayFileSchema.optional(), undefined).catch((err: unknown) => {
+    log.warn('office.day_unavailable', { path, err });
+    unavailable = new OfficeDayUnavailableError(err);
+    return undefined;
+  });
+
+  const today = (): Calendar => calendarOf(clock.now(), timeZone);
+  const observed = (calendar: Calendar) => ({
+    ...calendar,
+    revision: file?.revision ?? 0,
+    day: file !== undefined && isOf(file.day, calendar) ? file.day : null,
+  });
+
+  function assertAvailable(): void {
+    if (unavailable !== undefined) throw unavailable;
+  }
+
+  /** `change` gives the new day, or why there is none. */
+  const apply = (dayKey: string, change: (day: OfficeDay | null, calendar: Calendar, revision: number) => OfficeDay | OfficeDayRefusal) =>
+    writes.run(async () => {
+      const calendar = today();
+      const { revision, day } = observed(calendar);
+      const next = dayKey === calendar.dayKey ? change(day, calendar, revision + 1) : 'stale-day';
+      if (typeof next === 'string') return { ...observed(calendar), applied: false as const, reason: next };
+      const written = officeDayFileSchema.parse({ version: 1, revision: revision + 1, day: next });
+      await writeJson(path, written, { mode: 0o600 });
+      file = written;
+      return { ...observed(calendar), applied: true as const };
+    });
+
+  return {
+    observe() {
+      assertAvailable();
+      return observed(today());
+    },
+
+    /** Begins today's day with its first shift. A malformed request, and a day that is full, throw a `ZodError`, here and below. */
+    async open(request: unknown) {
+      assertAvailable();
+      const { dayKey, slots } = openOfficeDaySchema.parse(request);
+      return apply(dayKey, (day, calendar, revision) =>
+        day === null ? newOfficeDay(calendar, slots, { revision, at: calendar.serverNow }) : 'no-change',
+      );
+    },
+
+    async execute(request: unknown) {
+      assertAvailable();
+      const command = officeDayCommandSchema.parse(request);
+      return apply(command.dayKey, (day, { serverNow }, revision) => {
+        if (day === null) return 'stale-day';
+        // The clock may have been set back meanwhile.
+        return changeOfficeDay(day, command, { revision, at: Math.max(serverNow, day.openedAt) });
+      });
+    },
+  };
+}
+
+const isOf = (day: OfficeDay, { dayKey, timeZone }: Calendar): boolean => day.dayKey === dayKey && day.timeZone === timeZone;
+
+type Calendar = ReturnType<typeof calendarOf>;
+
+function calendarOf(serverNow: number, timeZone: string) {
+  const parts = new Intl.DateTimeFormat('en-u-ca-gregory-nu-latn', { timeZone, year: 'numeric', month: '2-digit', day: '2-digit' })
+    .formatToParts(serverNow)
+    .map(({ type, value }) => [type, value]);
+  const { year, month, day } = Object.fromEntries(parts) as Record<'year' | 'month' | 'day', string>;
+  const nextRolloverAt = nextCronFire('0 0 * * *', serverNow, timeZone);
+  if (nextRolloverAt === null) throw new Error('Office Day could not resolve its next local midnight.');
+  return { serverNow, dayKey: `${year}-${month}-${day}`, timeZone, nextRolloverAt };
+}

@@ -1,0 +1,133 @@
+// Each workspace as a room, with its Sessions at their desks: what each is doing, by what the activity journal tells of it.
+import type { ActivityEvent } from '../agent-runtime-log.ts';
+
+/** How long a finished run is shown for review, and how long a conversation seems to go on after its last event. */
+const HOLD_MS = 30_000;
+
+/** For the interface, which gets it with every floor. */
+export const OFFICE_CONFIG = {
+  workspaceSleepAfterMs: 3 * 86_400_000,
+  harnessMinimumVisibleGroups: { chat: 1, verdane: 1, prediction: 1, other: 0 },
+};
+
+export type OfficeMood = 'idle' | 'working' | 'talking' | 'failed' | 'waiting' | 'review';
+
+export type OfficeBubble =
+  | { kind: 'tool'; name: string }
+  | { kind: 'text'; text: string }
+  | { kind: 'error'; text: string }
+  /** A question to this Session was refused. */
+  | { kind: 'rejected' };
+
+export interface OfficeRosterEntry {
+  resumeId: string;
+  agent: string;
+  name: string;
+  title?: string | undefined;
+  displayName?: string | undefined;
+  sessionRecordId?: string | undefined;
+  presence?: 'archived' | 'deleted' | undefined;
+  lifecycle: 'active' | 'retired';
+  /** It runs now. */
+  active: boolean;
+  lastInteractionAt: number;
+}
+
+export type OfficeFloor = ReturnType<typeof projectOfficeFloor>;
+
+interface Activity {
+  mood: OfficeMood;
+  bubble: OfficeBubble | null;
+  surface?: string | undefined;
+  lastSeq: number;
+  lastTs: number;
+}
+
+const UNSEEN: Activity = { mood: 'idle', bubble: null, lastSeq: 0, lastTs: 0 };
+
+/** The floor of one workspace at `now`. The events come in the order in which they happened. */
+export function projectOfficeFloor(
+  workspaceId: string,
+  roster: readonly OfficeRosterEntry[],
+  events: readonly ActivityEvent[],
+  now: number,
+) {
+  const activities = new Map<string, Activity>();
+  for (const event of events) {
+    const resumeId = text(event.payload['resumeId']);
+    if (event.payload['workspaceId'] !== workspaceId || resumeId === undefined) continue;
+    activities.set(resumeId, afterEvent(activities.get(resumeId) ?? UNSEEN, event, now));
+  }
+  const employees = roster.filter(isOnFloor).map((entry) => {
+    const { resumeId, agent, name, title, displayName, sessionRecordId, active } = entry;
+    const { mood, bubble, surface, lastSeq, lastTs } = settled(activities.get(resumeId) ?? UNSEEN, now);
+    return {
+      resumeId,
+      agent,
+      name,
+      ...(title && { title }),
+      ...(displayName && { displayName }),
+      ...(sessionRecordId && { sessionRecordId }),
+      mood,
+      awake: active,
+      ...(surface !== undefined && { surface }),
+      bubble,
+      lastSeq,
+      lastInteractionAt: Math.max(entry.lastInteractionAt, lastTs),
+    };
+  });
+  const lastInteractionAt = Math.max(0, ...employees.map((employee) => employee.lastInteractionAt));
+  const sleeping = lastInteractionAt === 0 || now - lastInteractionAt >= OFFICE_CONFIG.workspaceSleepAfterMs;
+  return { workspaceId, lastInteractionAt, sleeping, employees };
+}
+
+const isOnFloor = ({ lifecycle, presence }: OfficeRosterEntry): boolean => lifecycle !== 'retired' && presence === undefined;
+
+const afterEvent = (before: Activity, event: ActivityEvent, now: number): Activity => ({
+  ...before,
+  surface: text(event.payload['surface']) ?? before.surface,
+  ...appearance(event, now),
+  lastSeq: event.seq,
+  lastTs: event.ts,
+});
+
+/** Undefined for events that say nothing of what the Session does. */
+function appearance({ type, ts, payload }: ActivityEvent, now: number): Pick<Activity, 'mood' | 'bubble'> | undefined {
+  switch (type) {
+    case 'runtime.started':
+      return { mood: payload['surface'] === 'headless' ? 'working' : 'idle', bubble: null };
+    case 'runtime.turn.tool': {
+      const name = text(payload['toolName']);
+      return { mood: payload['toolStatus'] === 'failed' ? 'failed' : 'working', bubble: name ? { kind: 'tool', name } : null };
+    }
+    case 'runtime.turn.text':
+      return { mood: 'talking', bubble: said('text', payload['text']) };
+    case 'runtime.turn.error':
+    case 'runtime.spawn_failed':
+      return { mood: 'failed', bubble: said('error', payload['message']) ?? said('error', payload['error']) };
+    case 'runtime.rejected':
+      return { mood: 'waiting', bubble: { kind: 'rejected' } };
+    case 'runtime.stopped': {
+      const { status, error, assistantText } = payload;
+      if (status === 'failed') return { mood: 'failed', bubble: said('error', error) };
+      if (status === 'done' && now - ts < HOLD_MS) return { mood: 'review', bubble: said('text', assistantText) };
+      return { mood: 'idle', bubble: null };
+    }
+    default:
+      return undefined;
+  }
+}
+
+/** Nobody tells when a turn ends on a terminal or in the browser. */
+function settled(activity: Activity, now: number): Activity {
+  const { surface, mood, lastTs } = activity;
+  const isOver = surface !== 'headless' && (mood === 'working' || mood === 'talking') && now - lastTs >= HOLD_MS;
+  return isOver ? { ...activity, mood: 'idle', bubble: null } : activity;
+}
+
+const text = (value: unknown): string | undefined => (typeof value === 'string' && value !== '' ? value : undefined);
+
+function said(kind: 'text' | 'error', value: unknown): OfficeBubble | null {
+  const words = text(value);
+  return words === undefined ? null : { kind, text: words };
+}

@@ -1,0 +1,187 @@
+import { join } from 'node:path';
+import { systemClock, type Clock } from '@corvask/base/clock.ts';
+import { readJson, writeJson } from '@corvask/base/json-file.ts';
+import { WriteQueue } from '@corvask/base/write-queue.ts';
+import * as z from 'zod';
+import type { StructuredLogger } from '#src/core/logger.ts';
+
+const identity = z
+  .string()
+  .min(1)
+  .refine((value) => value === value.trim(), 'identity must not have leading or trailing whitespace');
+const timestamp = z.int().min(0);
+
+/** What a run of a scheduled Issue has told the owner. */
+export const routineReportSchema = z.strictObject({
+  inboxEntryId: identity,
+  reportTs: timestamp,
+  issueWorkspaceId: identity,
+  issueId: identity,
+});
+
+/** A report that the owner wants to come back to. */
+const followUpSchema = routineReportSchema.extend({ createdAt: timestamp });
+export type RoutineFollowUp = z.infer<typeof followUpSchema>;
+
+const note = z.string().trim().min(1).max(280);
+export const routineDecisionInputSchema = z.discriminatedUnion('outcome', [
+  z.strictObject({ outcome: z.literal('maintain-plan') }),
+  z.strictObject({ outcome: z.literal('revise-plan'), note }),
+  /** The report or its Issue is gone, so that nobody can judge. */
+  z.strictObject({ outcome: z.literal('evidence-unavailable') }),
+]);
+export type RoutineDecisionInput = z.infer<typeof routineDecisionInputSchema>;
+
+const decided = followUpSchema.extend({ decidedAt: timestamp });
+const decisionSchema = z.discriminatedUnion('outcome', [
+  decided.extend({ outcome: z.literal('maintain-plan') }),
+  decided.extend({ outcome: z.literal('revise-plan'), note }),
+  decided.extend({ outcome: z.literal('evidence-unavailable') }),
+]);
+/** The owner's judgment, which is final. */
+export type RoutineDecision = z.infer<typeof decisionSchema>;
+
+const fileSchema = z
+  .strictObject({ version: z.literal(2), active: z.array(followUpSchema), decisions: z.array(decisionSchema) })
+  .refine(({ active, decisions }) => {
+    const ids = [...active, ...decisions].map(({ inboxEntryId }) => inboxEntryId);
+    return new Set(ids).size === ids.length;
+  }, 'an Inbox entry is there more than once');
+
+const { compare } = new Intl.Collator('en');
+const inOrder = (decisions: readonly RoutineDecision[]): RoutineDecision[] =>
+  decisions.toSorted((a, b) => a.decidedAt - b.decidedAt || compare(a.inboxEntryId, b.inboxEntryId));
+
+export class RoutineFollowUpError extends Error {
+  override name = 'RoutineFollowUpError';
+  readonly code: string;
+  constructor(code: string, message: string, options?: ErrorOptions) {
+    super(message, options);
+    this.code = code;
+  }
+}
+
+export type RoutineFollowUpStore = Awaited<ReturnType<typeof openRoutineFollowUpStore>>;
+
+/**
+ * Reports that the owner comes back to, and what he then decided. Whoever adds one first observes the entry, looks into the
+ * matter, and passes on the revision that he saw: if another request was quicker, his is refused. A file that cannot be used
+ * stays as it is, and everything fails until the next start.
+ */
+export async function openRoutineFollowUpStore({
+  home,
+  log,
+  clock = systemClock,
+}: {
+  home: string;
+  log: Pick<StructuredLogger, 'warn'>;
+  clock?: Pick<Clock, 'now'>;
+}) {
+  const path = join(home, 'data', 'inbox', 'routine-follow-ups.json');
+  const writes = new WriteQueue();
+  const revisions = new Map<string, number>();
+  let unavailable: RoutineFollowUpError | undefined;
+  let { active, decisions } = await readJson(path, fileSchema, { version: 2, active: [], decisions: [] }).catch((err: unknown) => {
+    log.warn('office.follow_ups_unavailable', { path, err });
+    const message = 'Routine follow-up storage is unavailable because its durable state could not be loaded.';
+    unavailable = new RoutineFollowUpError('routine_follow_up_unavailable', message, { cause: err });
+    return { active: [], decisions: [] };
+  });
+  decisions = inOrder(decisions); // other languages sort otherwise
+
+  function assertAvailable(): void {
+    if (unavailable !== undefined) throw unavailable;
+  }
+  const revisionOf = (id: string): number => revisions.get(id) ?? 0;
+  const followUpOf = (id: string) => active.find(({ inboxEntryId }) => inboxEntryId === id);
+  const decisionOf = (id: string) => decisions.find(({ inboxEntryId }) => inboxEntryId === id);
+
+  async function write(id: string, next: { active: RoutineFollowUp[]; decisions: RoutineDecision[] }): Promise<void> {
+    await writeJson(path, fileSchema.parse({ version: 2, ...next }), { mode: 0o600 });
+    ({ active, decisions } = next);
+    revisions.set(id, revisionOf(id) + 1);
+  }
+
+  return {
+    /** The follow-ups in the order in which they were added, the decisions by time. */
+    list() {
+      assertAvailable();
+      return { followUps: active, decisions };
+    },
+
+    observe(id: string) {
+      assertAvailable();
+      return { followUp: followUpOf(id) ?? null, decision: decisionOf(id) ?? null, revision: revisionOf(id) };
+    },
+
+    /** Gives the one that is there already, if it is about the same report. */
+    async put(
+      report: z.infer<typeof routineReportSchema>,
+      { allowCreate, observedRevision }: { allowCreate: boolean; observedRevision: number },
+    ): Promise<{ followUp: RoutineFollowUp; created: boolean }> {
+      assertAvailable();
+      const candidate = followUpSchema.parse({ ...report, createdAt: clock.now() });
+      const { inboxEntryId: id } = candidate;
+      return writes.run(async () => {
+        const known = followUpOf(id);
+        if (known !== undefined) {
+          if (isSameReport(known, candidate)) return { followUp: known, created: false };
+          const message = `Routine follow-up already exists with different authority for Inbox entry ${id}`;
+          throw new RoutineFollowUpError('routine_follow_up_conflict', message);
+        }
+        if (revisionOf(id) !== observedRevision) {
+          const message = 'This decision changed while the request was in flight. Refresh before retrying.';
+          throw new RoutineFollowUpError('routine_follow_up_no_longer_active', message);
+        }
+        if (decisionOf(id) !== undefined) {
+          throw new RoutineFollowUpError(
+            'routine_follow_up_no_longer_active',
+            'This report already has an authoritative decision receipt.',
+          );
+        }
+        if (!allowCreate) {
+          const message = 'This Inbox report was already reviewed and cannot be carried again.';
+          throw new RoutineFollowUpError('routine_report_already_reviewed', message);
+        }
+        await write(id, { active: [...active, candidate], decisions });
+        return { followUp: candidate, created: true };
+      });
+    },
+
+    /** The follow-up ends with it. The same decision may be sent again. */
+    async decide(
+      id: string,
+      input: RoutineDecisionInput,
+      { observedRevision }: { observedRevision: number },
+    ): Promise<{ decision: RoutineDecision; created: boolean }> {
+      assertAvailable();
+      const decidedAt = clock.now();
+      return writes.run(async () => {
+        const known = decisionOf(id);
+        if (known !== undefined) {
+          if (isSameDecision(known, input)) return { decision: known, created: false };
+          const message = `Routine follow-up ${id} already has a different decision receipt.`;
+          throw new RoutineFollowUpError('routine_follow_up_decision_conflict', message);
+        }
+        if (revisionOf(id) !== observedRevision) {
+          const message = 'This follow-up changed while the judgment was in flight. Refresh before retrying.';
+          throw new RoutineFollowUpError('routine_follow_up_stale_observation', message);
+        }
+        const followUp = followUpOf(id);
+        if (followUp === undefined) {
+          const message = `Routine follow-up ${id} has neither an active carry nor a decision receipt.`;
+          throw new RoutineFollowUpError('routine_follow_up_decision_missing', message);
+        }
+        const decision = decisionSchema.parse({ ...followUp, decidedAt, ...input });
+        await write(id, { active: active.filter((other) => other !== followUp), decisions: inOrder([...decisions, decision]) });
+        return { decision, created: true };
+      });
+    },
+  };
+}
+
+const isSameReport = (a: RoutineFollowUp, b: RoutineFollowUp): boolean =>
+  a.reportTs === b.reportTs && a.issueWorkspaceId === b.issueWorkspaceId && a.issueId === b.issueId;
+
+const isSameDecision = (a: RoutineDecisionInput, b: RoutineDecisionInput): boolean =>
+  a.outcome === b.outcome && (a.outcome === 'revise-plan' && a.note) === (b.outcome === 'revise-plan' && b.note);

@@ -1,0 +1,111 @@
+// The rooms of the office, as the owner sees them now or saw them at an earlier event.
+import { systemClock, type Clock } from '@corvask/base/clock.ts';
+import type { ArtifactProvenanceStore } from '#src/core/provenance-store.ts';
+import type { ActivityEvent, ProductActivityJournal } from '../agent-runtime-log.ts';
+import type { HeadlessTaskRegistry } from '../headless-task-registry.ts';
+import type { WorkspaceMeta, WorkspaceRegistry } from '../lifecycle/workspace-registry.ts';
+import { sessionPreferredTitle, type SessionRegistry } from '../session-registry.ts';
+import type { SessionDirectory, SessionDirectoryEntry } from '../sessions/session-directory.ts';
+import { projectOfficeDrawer } from './drawer.ts';
+import { OFFICE_CONFIG, projectOfficeFloor, type OfficeRosterEntry } from './floor.ts';
+
+const MAX_SESSIONS = 200;
+const NEWEST_RECORDS = 24;
+
+const HARNESSES = new Map([
+  ['chat', 'chat'],
+  ['verdane-v2', 'verdane'],
+  ['auto-prediction', 'prediction'],
+] as const) as ReadonlyMap<string | undefined, keyof typeof OFFICE_CONFIG.harnessMinimumVisibleGroups>;
+
+/** The default workspaces have these tags, and come first. */
+const FIRST_TAGS = ['chat', 'verdane', 'prediction'];
+const { compare } = new Intl.Collator('en');
+
+export interface OfficeNeeds {
+  registry: Pick<WorkspaceRegistry, 'get' | 'list'>;
+  sessionDirectory: (wsId: string, limit: number) => Promise<SessionDirectory | undefined>;
+  sessionRegistry: Pick<SessionRegistry, 'findByResumeId'>;
+  headlessTasks: Pick<HeadlessTaskRegistry, 'get'>;
+  provenanceStore: Pick<ArtifactProvenanceStore, 'list'>;
+  activityJournal: Pick<ProductActivityJournal, 'read' | 'projectionEvents' | 'firstSeq' | 'lastSeq'>;
+  clock?: Pick<Clock, 'now'>;
+}
+
+interface Moment {
+  events: readonly ActivityEvent[];
+  now: number;
+  /** What Sessions have last said is known of the present only. */
+  isLive: boolean;
+}
+
+/** Every room, or that of one workspace; undefined when there is no such workspace. */
+export async function projectOffice(needs: OfficeNeeds, { workspaceId, asOfSeq }: { workspaceId?: string; asOfSeq?: number | undefined }) {
+  const { registry, activityJournal, clock = systemClock } = needs;
+  const lastSeq = activityJournal.lastSeq();
+  const only = workspaceId === undefined ? undefined : registry.get(workspaceId);
+  if (workspaceId !== undefined && only === undefined) return undefined;
+  const until = asOfSeq === undefined ? undefined : Math.min(asOfSeq, lastSeq);
+  const events =
+    until === undefined ? activityJournal.projectionEvents() : (await activityJournal.read()).filter(({ seq }) => seq <= until);
+  const isPast = until !== undefined && until < lastSeq;
+  const moment = { events, now: (isPast ? events.at(-1)?.ts : undefined) ?? clock.now(), isLive: until === undefined };
+  const workspaces = only === undefined ? registry.list().toSorted(byRank) : [only];
+  const rooms = await Promise.all(workspaces.map((workspace) => roomOf(needs, workspace, moment)));
+  return {
+    config: OFFICE_CONFIG,
+    offices: rooms.filter((room) => room !== undefined),
+    lastSeq,
+    firstSeq: activityJournal.firstSeq(),
+    ...(until !== undefined && { asOfSeq: until }),
+  };
+}
+
+const rankOf = ({ tag }: WorkspaceMeta): number => (FIRST_TAGS.includes(tag) ? FIRST_TAGS.indexOf(tag) : FIRST_TAGS.length);
+const byRank = (a: WorkspaceMeta, b: WorkspaceMeta): number => rankOf(a) - rankOf(b) || compare(a.id, b.id);
+
+async function roomOf(needs: OfficeNeeds, { id, template }: WorkspaceMeta, { events, now, isLive }: Moment) {
+  const directory = await needs.sessionDirectory(id, MAX_SESSIONS);
+  if (directory === undefined) return undefined; // it has left meanwhile
+  const { workspace, sessions } = directory;
+  const latest = new Map(sessions.map(({ resumeId, latestExecution }) => [resumeId, latestExecution]));
+  const roster = sessions.map((entry) => rosterEntry(needs, id, entry));
+  const floor = projectOfficeFloor(id, roster, events, now);
+  return {
+    workspace: { ...workspace, harness: HARNESSES.get(template) ?? 'other' },
+    lastInteractionAt: floor.lastInteractionAt,
+    sleeping: floor.sleeping,
+    employees: floor.employees.map((employee) => {
+      const { resumeId } = employee;
+      const { status, assistantPreview: text, finishedAt: at = Infinity } = latest.get(resumeId) ?? {};
+      const records = needs.provenanceStore.list({ resumeId, limit: NEWEST_RECORDS });
+      return {
+        ...employee,
+        drawers: projectOfficeDrawer(id, resumeId, records),
+        ...(isLive && status === 'done' && text && at <= now && { latestResult: { text, at } }),
+      };
+    }),
+  };
+}
+
+function rosterEntry({ sessionRegistry, headlessTasks }: OfficeNeeds, wsId: string, entry: SessionDirectoryEntry): OfficeRosterEntry {
+  const { resumeId, agent, displayName, presence, lifecycle, active, latestExecution, interactive, updatedAt } = entry;
+  const record = sessionRegistry.findByResumeId(wsId, resumeId);
+  const prompt = latestExecution && headlessTasks.get(latestExecution.taskId)?.prompt.trim();
+  return {
+    resumeId,
+    agent,
+    name: record?.name ?? resumeId,
+    title: prompt || (record && sessionPreferredTitle(record)),
+    displayName,
+    sessionRecordId: record?.id,
+    presence,
+    lifecycle,
+    active,
+    lastInteractionAt: Math.max(
+      updatedAt,
+      Date.parse(interactive?.lastActiveAt ?? '') || 0,
+      latestExecution?.finishedAt ?? latestExecution?.startedAt ?? 0,
+    ),
+  };
+}
