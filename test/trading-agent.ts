@@ -17,7 +17,7 @@ import { CONNECT_GRACE_MS } from '#uta/domain/trading/broker-connection.ts';
 import { MockBroker } from '#uta/domain/trading/brokers/mock/mock-broker.ts';
 import { FxService } from '#uta/domain/trading/fx-service.ts';
 import { createSnapshotService } from '#uta/domain/trading/snapshot/snapshot-service.ts';
-import { endsWithin } from '#uta/domain/trading/time-limit.ts';
+import { endsWithin } from '@corvask/base/time-limit.ts';
 import { UTAManager } from '#uta/domain/trading/uta-manager.ts';
 import { createUTAApp } from '#uta/http/uta-app.ts';
 

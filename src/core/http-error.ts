@@ -21,7 +21,7 @@ const jsonLimit = 4 << 20;
 const depthLimit = 100;
 
 /** The request's JSON body as it came. Throws a `SyntaxError` for anything else, and an `HttpError` when it is too much to take in. */
-export const readJson = async (c: Context): Promise<unknown> => parseJson(await readText(c));
+export const readJson = async (c: Context, maxBytes: number = jsonLimit): Promise<unknown> => parseJson(await readText(c, maxBytes));
 
 /** The same for a body that may be left out: undefined when it is blank. */
 export async function readOptionalJson(c: Context): Promise<unknown> {
@@ -29,16 +29,16 @@ export async function readOptionalJson(c: Context): Promise<unknown> {
   return text.trim() === '' ? undefined : parseJson(text);
 }
 
-async function readText(c: Context): Promise<string> {
-  const tooLarge = () => new HttpError(413, 'body_too_large', { message: `The request holds more than ${jsonLimit >> 20} MB` });
+async function readText(c: Context, maxBytes: number = jsonLimit): Promise<string> {
+  const tooLarge = () => new HttpError(413, 'body_too_large', { message: `The request holds more than ${maxBytes >> 20} MB` });
   const length = c.req.header('content-length');
-  if (Number(length) > jsonLimit) throw tooLarge();
+  if (Number(length) > maxBytes) throw tooLarge();
   if (length !== undefined || c.req.raw.body === null) return c.req.text();
   let text = '';
   const decoder = new TextDecoder();
   for await (const chunk of c.req.raw.body as unknown as AsyncIterable<Uint8Array>) {
     text += decoder.decode(chunk, { stream: true });
-    if (text.length > jsonLimit) throw tooLarge();
+    if (text.length > maxBytes) throw tooLarge();
   }
   return text + decoder.decode();
 }

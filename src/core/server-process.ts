@@ -47,3 +47,10 @@ export async function runServerProcess<T>(
     throw error;
   }
 }
+
+/** The port that a variable names. One that is no port ends the start: whoever set it looks for the process there. */
+export function portFromEnv(env: NodeJS.ProcessEnv, name: string, missing: number): number {
+  const port = Number(env[name] || missing);
+  if (!Number.isInteger(port) || port < 1 || port > 65_535) throw new Error(`${name} is no port number: ${env[name]}`);
+  return port;
+}

@@ -13,13 +13,15 @@ export interface LoopbackRequest {
   headers?: Record<string, string>;
   body?: string | Readable;
   signal?: AbortSignal;
+  /** A local socket or named pipe to go through, instead of the port that the address names. */
+  socketPath?: string | undefined;
 }
 
 /** Sends a request and gives the answer once its head is there, whatever its status. Redirects are not followed. */
 export function requestLoopback(url: string | URL, options: LoopbackRequest = {}): Promise<IncomingMessage> {
-  const { method = 'GET', headers = {}, body, signal } = options;
+  const { method = 'GET', headers = {}, body, signal, socketPath } = options;
   return new Promise((resolve, reject) => {
-    const outgoing = request(url, { agent, method, headers, ...(signal && { signal }) }, resolve);
+    const outgoing = request(url, { agent, method, headers, ...(signal && { signal }), ...(socketPath && { socketPath }) }, resolve);
     outgoing.on('error', reject);
     if (body instanceof Readable) pipeline(body, outgoing).catch(reject);
     else outgoing.end(body);

@@ -29,6 +29,9 @@ export interface OwnershipLock {
 /** Held by the trading account service of a home for as long as it may write ledgers. */
 export const accountServiceLock = (home: string): string => resolve(home, 'data/state/uta.lock');
 
+/** Held by the connector service of a home for as long as it may answer for the owner's bots and write what waits in them. */
+export const connectorServiceLock = (home: string): string => resolve(home, 'data/state/connector.lock');
+
 /** Whether this process was started to take the home over from its present owner. */
 export const takeoverRequested = (env: Record<string, string | undefined>): boolean => env['BRIVORA_TAKEOVER'] === '1';
 
@@ -48,7 +51,8 @@ async function own(role: 'runtime' | 'guardian', other: 'runtime' | 'guardian', 
 
   if (role === 'guardian') {
     // A supervisor that was killed leaves its services running, with nobody to restart or stop them.
-    for (const directory of [...directories('runtime'), accountServiceLock(options.userDataHome)]) {
+    const { userDataHome: home } = options;
+    for (const directory of [...directories('runtime'), accountServiceLock(home), connectorServiceLock(home)]) {
       const holder = await lockHolder(directory);
       if (holder !== undefined && hasLostItsSupervisor(holder)) await stopOwner(holder, takeoverGraceMs);
     }

@@ -11,7 +11,7 @@ import { purgeEphemeralUTAs, readUTAsConfig } from '#src/core/accounts.ts';
 import { loadConfig } from '#src/core/config.ts';
 import { createEventLog } from '#src/core/event-log.ts';
 import { dataPath, rootsFromEnv } from '#src/core/paths.ts';
-import { runServerProcess } from '#src/core/server-process.ts';
+import { portFromEnv, runServerProcess } from '#src/core/server-process.ts';
 import type { StopList } from '#src/core/stop-list.ts';
 import { createCurrencyRates } from '#src/domain/market-data/clients/currency-rates.ts';
 import { listen } from '#src/core/listen.ts';
@@ -45,7 +45,7 @@ export async function openUTAService(env: NodeJS.ProcessEnv, stops: StopList): P
   const startedAt = new Date().toISOString();
   console.log(`[uta] bootstrap @ ${startedAt}`);
   reportProxy(env);
-  const port = readPort(env['BRIVORA_UTA_PORT']);
+  const port = portFromEnv(env, 'BRIVORA_UTA_PORT', DEFAULT_UTA_PORT);
   const roots = rootsFromEnv(env);
   const { home } = roots;
   const lock = await acquireRuntimeLock(accountServiceLock(home), lockOptionsFromEnv(env));
@@ -138,12 +138,6 @@ function refreshCatalogs(utaManager: UTAManager): void {
   for (const account of utaManager.resolve()) {
     account.refreshCatalog().catch((error: unknown) => console.warn(`[uta] catalog-refresh ${account.id} failed:`, errorMessage(error)));
   }
-}
-
-function readPort(text: string | undefined): number {
-  const port = Number(text || DEFAULT_UTA_PORT);
-  if (!Number.isInteger(port) || port < 1 || port > 65_535) throw new Error(`BRIVORA_UTA_PORT is no port number: ${text}`);
-  return port;
 }
 
 /** How often to look for orders that were placed elsewhere; 0 for never. */

@@ -50,14 +50,14 @@ export function createConnectorWorkQueue({ home, clock = systemClock }: { home: 
     });
 
   return {
-    /** An id that waits already, of whatever kind, is not added again. Fails when too much of the kind waits. */
-    enqueue: (kind: ConnectorWorkKind, id: string, payload: z.infer<typeof workItemSchema>['payload']): Promise<void> =>
+    /** Keeps a record as JSON has it. An id that waits already, of whatever kind, is not added again. Fails when too much of the kind waits. */
+    enqueue: (kind: ConnectorWorkKind, id: string, payload: unknown): Promise<void> =>
       change((current) => {
         if (current.some((item) => item.id === id)) return current;
         if (current.filter((item) => item.kind === kind).length >= capacities[kind]) {
           throw new Error(`Connector ${kind} queue is full. Try again.`);
         }
-        return [...current, { id, kind, payload, enqueuedAt: clock.now() }];
+        return [...current, { id, kind, payload: payload as ConnectorWorkItem['payload'], enqueuedAt: clock.now() }];
       }),
 
     /** Lends the oldest items that nobody holds. */

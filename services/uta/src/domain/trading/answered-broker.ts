@@ -2,7 +2,7 @@ import type { Clock } from '@corvask/base/clock.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
 import { BrokerError } from '@corvask/uta-protocol/broker-error.ts';
 import type { IBroker } from '@corvask/uta-protocol/broker.ts';
-import { endsWithin } from './time-limit.ts';
+import { endsWithin } from '@corvask/base/time-limit.ts';
 import { workingAccount } from './working-account.ts';
 
 const seconds = 1000;

@@ -5,7 +5,7 @@ import { errorMessage } from '@corvask/base/error-code.ts';
 import type { AccountTier, BrokerHealth, BrokerHealthInfo, BrokerReach } from '@corvask/uta-protocol/account-summary.ts';
 import { BrokerError, isTransportFailure } from '@corvask/uta-protocol/broker-error.ts';
 import type { BrokerConnectionEvent, IBroker } from '@corvask/uta-protocol/broker.ts';
-import { endsWithin } from './time-limit.ts';
+import { endsWithin } from '@corvask/base/time-limit.ts';
 
 export const REACH_RANK: Record<BrokerReach, number> = { down: 0, connected: 1, readable: 2 };
 /** Failed calls in a row. */

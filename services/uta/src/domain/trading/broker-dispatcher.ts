@@ -8,7 +8,7 @@ import type { Operation } from '@corvask/uta-protocol/ledger.ts';
 import type { Decimal } from 'decimal.js';
 import { endedFill } from './open-order.ts';
 import { toDecimal } from './position.ts';
-import { endsWithin } from './time-limit.ts';
+import { endsWithin } from '@corvask/base/time-limit.ts';
 
 /** The order has gone out: asking for its price must not hold the push. */
 const fillReadMs = 3000;

@@ -2,7 +2,7 @@ import { type Clock, systemClock } from '@corvask/base/clock.ts';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import type { OrderStatusUpdate } from '@corvask/uta-protocol/ledger.ts';
 import { createPump } from '#src/core/pump.ts';
-import { endsWithin } from './time-limit.ts';
+import { endsWithin } from '@corvask/base/time-limit.ts';
 import type { UnifiedTradingAccount } from './unified-trading-account.ts';
 
 type PolledAccount = Pick<UnifiedTradingAccount, 'id' | 'keyless' | 'health' | 'getPendingOrderIds' | 'sync' | 'observeExternalOrders'>;

@@ -50,7 +50,7 @@ import { readCancelOrder, readClosePosition, readModifyOrder, readPlaceOrder } f
 import { OrderSync } from './order-sync.ts';
 import { toDecimal } from './position.ts';
 import { SubAccounts } from './sub-accounts.ts';
-import { endsWithin } from './time-limit.ts';
+import { endsWithin } from '@corvask/base/time-limit.ts';
 import { WalletPositions } from './wallet-positions.ts';
 
 /** Called with the account's id; nobody waits for it, nor hears of its failure. */

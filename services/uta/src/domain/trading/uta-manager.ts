@@ -12,7 +12,7 @@ import { aggregateEquity } from './aggregated-equity.ts';
 import { createBroker } from './brokers/create-broker.ts';
 import type { LoadBrokerEngine } from './brokers/engine-loader.ts';
 import { openLedgerFile, type LedgerFile } from './git/ledger-file.ts';
-import { endsWithin } from './time-limit.ts';
+import { endsWithin } from '@corvask/base/time-limit.ts';
 import { UnifiedTradingAccount, type UnifiedTradingAccountOptions } from './unified-trading-account.ts';
 
 export type SnapshotHooks = Required<Pick<UnifiedTradingAccountOptions, 'onPostPush' | 'onPostReject'>>;

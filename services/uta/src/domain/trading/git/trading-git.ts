@@ -32,7 +32,7 @@ import { OrderIndex } from './order-index.ts';
 import { PendingHashConflictError } from './pending-hash-conflict.ts';
 import { simulatePriceChange } from './price-simulation.ts';
 import type { PushJournal } from './push-journal.ts';
-import { endsWithin } from '../time-limit.ts';
+import { endsWithin } from '@corvask/base/time-limit.ts';
 
 export interface TradingGitConfig {
   /**

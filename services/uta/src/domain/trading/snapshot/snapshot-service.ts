@@ -2,7 +2,7 @@ import { systemClock, type Clock } from '@corvask/base/clock.ts';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { isAccountId } from '#src/core/account-dir.ts';
 import type { EventLog } from '#src/core/event-log.ts';
-import { endsWithin } from '../time-limit.ts';
+import { endsWithin } from '@corvask/base/time-limit.ts';
 import { buildSnapshot, type AccountSnapshot, type SnapshotSource, type SnapshotTrigger } from './account-snapshot.ts';
 import { createSnapshotStore } from './snapshot-store.ts';
 

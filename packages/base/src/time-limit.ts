@@ -1,4 +1,4 @@
-import type { Clock } from '@corvask/base/clock.ts';
+import type { Clock } from './clock.ts';
 
 /** Waits for work to end, well or badly, but not longer than `ms`. Gives whether it ended; the work itself goes on. */
 export async function endsWithin(work: Promise<unknown>, ms: number, clock: Clock): Promise<boolean> {
@@ -15,4 +15,10 @@ export async function endsWithin(work: Promise<unknown>, ms: number, clock: Cloc
   } finally {
     cancel();
   }
+}
+
+/** What the work gives, or an error with this message when that takes longer than `ms`; the work itself goes on. */
+export async function resultWithin<T>(work: Promise<T>, ms: number, clock: Clock, message: string): Promise<T> {
+  if (await endsWithin(work, ms, clock)) return work;
+  throw new Error(message);
 }

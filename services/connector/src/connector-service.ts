@@ -1,0 +1,95 @@
+// The life of the connector service: it builds its parts in order, serves, starts the bots, and stops in order.
+import { once } from 'node:events';
+import { DEFAULT_CONNECTOR_PORT } from '@corvask/connector-protocol/connector-client.ts';
+import { connectorServiceLock } from '@corvask/guardian-runtime/home-ownership.ts';
+import { resolveNerithProjectIdentity } from '@corvask/guardian-runtime/project-identity.ts';
+import { acquireRuntimeLock, lockOptionsFromEnv } from '@corvask/guardian-runtime/runtime-lock.ts';
+import { readConnectorConfig, updateConnectorAdapterSettings } from '#src/core/connector-config.ts';
+import { listen } from '#src/core/listen.ts';
+import { dataPath, rootsFromEnv } from '#src/core/paths.ts';
+import { portFromEnv, runServerProcess } from '#src/core/server-process.ts';
+import type { StopList } from '#src/core/stop-list.ts';
+import type { ConnectorAdapterRegistration } from './core/connector-adapter.ts';
+import { ConnectorRegistry } from './core/connector-registry.ts';
+import { createDeliveryManager, type DeliveryManager } from './core/delivery-manager.ts';
+import { ConnectorIOJournal } from './core/io-journal.ts';
+import { installConnectorProxyTransport, type ConnectorProxyTransport } from './core/proxy-transport.ts';
+import { createConnectorWorkQueue } from './core/work-queue.ts';
+import { createConnectorApp } from './http/connector-app.ts';
+import { createRuntimeClient } from './runtime-client.ts';
+
+/** Whoever supervises this process kills it five seconds after asking. */
+const stopBudgetMs = 4000;
+/** Where a runtime that was started alone serves its tools. */
+const defaultToolPort = 3001;
+
+export type AdapterRegistrations = (proxy: ConnectorProxyTransport) => ConnectorAdapterRegistration[];
+
+/** Settles once every bot that is switched on has had its first start. */
+export async function startConnectorService(env: NodeJS.ProcessEnv, registrations: AdapterRegistrations): Promise<void> {
+  const { host } = await runServerProcess((stops) => start(env, registrations, stops), {
+    env,
+    stopBudgetMs,
+    onStop: (reason) => console.log(`[connector] ${reason} → shutdown`),
+  });
+  await host.start();
+}
+
+async function start(env: NodeJS.ProcessEnv, registrations: AdapterRegistrations, stops: StopList): Promise<DeliveryManager> {
+  const startedAt = new Date().toISOString();
+  console.log(`[connector] bootstrap @ ${startedAt}`);
+  const port = portFromEnv(env, 'BRIVORA_CONNECTOR_PORT', DEFAULT_CONNECTOR_PORT);
+  const { home } = rootsFromEnv(env);
+  const project = resolveNerithProjectIdentity({ home, env }).id;
+  const lock = await acquireRuntimeLock(connectorServiceLock(home), lockOptionsFromEnv(env));
+  stops.add('lock', () => lock.release());
+  const configuration = await readConnectorConfig(home);
+  const proxy = await installConnectorProxyTransport(env);
+  stops.add('proxy', () => proxy.close());
+  if (proxy.active) console.log('[connector] shared HTTP proxy transport enabled');
+  const registry = new ConnectorRegistry();
+  for (const registration of registrations(proxy)) registry.register(registration);
+  const journal = new ConnectorIOJournal({
+    path: dataPath(home, 'logs/connector-io.jsonl'),
+    warn: (text) => console.warn(`[connector] ${text}`),
+  });
+  stops.add('journal', () => journal.flush());
+  let answered: Promise<unknown> = Promise.resolve();
+  stops.add('requests', () => answered.then(() => undefined));
+  const runtime = createRuntimeClient({
+    toolSocket: env['BRIVORA_TOOL_SOCKET'] || undefined,
+    toolPort: portFromEnv(env, 'BRIVORA_MCP_PORT', defaultToolPort),
+    project,
+  });
+  const manager = createDeliveryManager({
+    registry,
+    configuration,
+    startedAt,
+    recorder: journal,
+    queue: createConnectorWorkQueue({ home }),
+    readWorkspaceFile: (workspaceId, path) => runtime.readWorkspaceFile(workspaceId, path),
+    sessionModel: (connectorId, request) => runtime.sessionModel(connectorId, request),
+    updateAdapterSettings: (connectorId, patch) => updateConnectorAdapterSettings(connectorId, patch, home),
+  });
+  stops.add('bots', () => manager.stop());
+  surviveStrayErrors(manager);
+  manager.host.installEnabled(); // so that the first answer about them names them all
+  const app = createConnectorApp({
+    project,
+    manager,
+    definitions: () => registry.definitions(),
+    readConfiguration: () => readConnectorConfig(home),
+  });
+  const server = await listen(app, { host: '127.0.0.1', port });
+  stops.add('listener', () => {
+    answered = once(server, 'close');
+    server.close();
+  });
+  console.log(`[connector] listening on http://127.0.0.1:${port}`);
+  return manager;
+}
+
+/** A promise that one platform's client forgot must not silence the bots of all. */
+function surviveStrayErrors({ host }: DeliveryManager): void {
+  process.on('uncaughtException', (error) => console.error(`[connector] uncaught error: ${host.describe(error)}`));
+}

@@ -1,0 +1,261 @@
+// The chat adapters that run: how each is started, tried again, replaced and stopped, and the one way to call them.
+import { isDeepStrictEqual } from 'node:util';
+import { systemClock, type Clock } from '@corvask/base/clock.ts';
+import { endsWithin, resultWithin } from '@corvask/base/time-limit.ts';
+import type { ConnectorAdapterConfig, ConnectorConfig } from '@corvask/connector-protocol/connector-config.ts';
+import type { ConnectorSettingValue } from '@corvask/connector-protocol/connector-definition.ts';
+import type { ConnectorAdapterHealth, ConnectorServiceHealth } from '@corvask/connector-protocol/connector-health.ts';
+import { formatAdapterError, secretsOf } from './adapter-error.ts';
+import { CommandRegistry } from './command-registry.ts';
+import type { ConnectorAdapter, ConnectorAdapterContext } from './connector-adapter.ts';
+import type { ConnectorRegistry } from './connector-registry.ts';
+import type { ConnectorIORecorder } from './io-journal.ts';
+
+export const DEFAULT_ADAPTER_START_RETRY_DELAY_MS = 5000;
+export const MAX_ADAPTER_START_RETRY_DELAY_MS = 60_000;
+/** How long one platform may keep those after it from being started; its own start goes on. */
+const bootTurnMs = 30_000;
+/** A start that was called off has to see that by itself. */
+const abandonedStartMs = 2000;
+/** Long texts go out in parts, and platforms make their bots wait between them. */
+const callLimitMs = 120_000;
+
+export interface AdapterHostOptions {
+  registry: ConnectorRegistry;
+  /** Kept and changed: by what adapters learn, and by `reconcile`. */
+  configuration: ConnectorConfig;
+  startedAt: string;
+  recorder: ConnectorIORecorder;
+  updateAdapterSettings: (connectorId: string, patch: Record<string, ConnectorSettingValue>) => Promise<void>;
+  /** What adapters may ask of the rest of the service. */
+  servicesFor: (connectorId: string) => Omit<ConnectorAdapterContext, 'signal' | 'commands' | 'updateSettings' | 'getServiceStatus'>;
+  startRetryDelayMs?: number | undefined;
+  clock?: Clock | undefined;
+}
+
+interface Installed {
+  id: string;
+  adapter: ConnectorAdapter;
+  /** Aborted when the adapter is to stop. */
+  end: AbortController;
+  /** The start that runs or was the last one. */
+  start?: Promise<void>;
+  cancelRetry?: () => void;
+}
+
+interface Reconcile {
+  config: ConnectorAdapterConfig;
+  begun: boolean;
+  result: Promise<ConnectorAdapterHealth>;
+}
+
+export class AdapterHost {
+  readonly #options: AdapterHostOptions;
+  readonly #clock: Clock;
+  readonly #installed = new Map<string, Installed>();
+  /** The last one asked for of each connector. */
+  readonly #reconciles = new Map<string, Reconcile>();
+  #stopped = false;
+
+  constructor(options: AdapterHostOptions) {
+    this.#options = options;
+    this.#clock = options.clock ?? systemClock;
+  }
+
+  get stopped(): boolean {
+    return this.#stopped;
+  }
+
+  /** The connectors whose adapters are installed, running or not. */
+  ids(): string[] {
+    return [...this.#installed.keys()];
+  }
+
+  settingsOf(id: string): ConnectorAdapterConfig['settings'] {
+    return this.#configOf(id)?.settings ?? {};
+  }
+
+  /** To see what an adapter can do; it is called through `use`. */
+  adapter(id: string): ConnectorAdapter {
+    const installed = this.#installed.get(id);
+    if (installed === undefined) throw new Error(`Connector is not running: ${id}`);
+    return installed.adapter;
+  }
+
+  /** Calls an adapter. A failure is told without the adapter's secrets, and a platform that never answers is one. */
+  async use(id: string, call: (adapter: ConnectorAdapter) => Promise<void>): Promise<void> {
+    const adapter = this.adapter(id);
+    const silent = `${id} did not answer within ${callLimitMs / 1000} s`;
+    try {
+      await resultWithin(call(adapter), callLimitMs, this.#clock, silent);
+    } catch (error) {
+      throw this.#fault(id, error);
+    }
+  }
+
+  /** Makes the adapters that are switched on, so that health names them, and starts none. */
+  installEnabled(): void {
+    const { configuration, registry } = this.#options;
+    for (const [id, { enabled }] of Object.entries(configuration.adapters)) {
+      if (enabled && registry.has(id) && !this.#installed.has(id)) this.#install(id);
+    }
+  }
+
+  /** Starts them one after another. Never fails: an adapter that does not start says so in its health. */
+  async start(): Promise<void> {
+    this.installEnabled();
+    for (const installed of this.#installed.values()) {
+      if (installed.start !== undefined || installed.end.signal.aborted) continue;
+      await endsWithin(this.#bootOrRetry(installed, 0), bootTurnMs, this.#clock);
+    }
+  }
+
+  /** Starts an adapter anew with the settings that it has. */
+  async reconnect(id: string): Promise<ConnectorAdapterHealth> {
+    const config = this.#reconciles.get(id)?.config ?? this.#configOf(id);
+    if (!config?.enabled) throw new Error(`Connector is not enabled: ${id}`);
+    return this.reconcile(id, config);
+  }
+
+  /**
+   * Replaces, starts or stops an adapter as its new configuration says. One at a time: whoever asks for the same as the last
+   * one joins it, and of those that wait only the latest is carried out, for all of them.
+   */
+  reconcile(id: string, config: ConnectorAdapterConfig): Promise<ConnectorAdapterHealth> {
+    const last = this.#reconciles.get(id);
+    if (last !== undefined && !last.begun) last.config = config;
+    if (last !== undefined && isDeepStrictEqual(last.config, config)) return last.result;
+    const run = async (): Promise<ConnectorAdapterHealth> => {
+      await last?.result.catch(() => undefined);
+      next.begun = true;
+      try {
+        return await this.#reconcile(id, next.config);
+      } finally {
+        if (this.#reconciles.get(id) === next) this.#reconciles.delete(id);
+      }
+    };
+    const next: Reconcile = { config, begun: false, result: Promise.resolve().then(run) };
+    this.#reconciles.set(id, next);
+    return next.result;
+  }
+
+  health(): ConnectorServiceHealth {
+    const { configuration, startedAt } = this.#options;
+    const adapters = Object.entries(configuration.adapters).map(([id, { enabled }]): ConnectorAdapterHealth => {
+      const installed = this.#installed.get(id);
+      if (installed !== undefined) return installed.adapter.health();
+      if (!enabled) return { id, enabled, status: 'disabled' };
+      return { id, enabled, status: 'degraded', detail: 'Adapter is configured but not running.' };
+    });
+    const status = adapters.some((adapter) => adapter.status === 'degraded') ? 'degraded' : 'healthy';
+    return { status, startedAt, adapters };
+  }
+
+  /** For good. */
+  async stop(): Promise<void> {
+    this.#stopped = true;
+    await Promise.allSettled(Array.from(this.#installed.values(), (installed) => this.#remove(installed)));
+  }
+
+  /** The text of an error without the secrets of any adapter, for errors of which nobody knows whose they are. */
+  describe(error: unknown): string {
+    return formatAdapterError(
+      error,
+      Object.keys(this.#options.configuration.adapters).flatMap((id) => this.#secretsOf(id)),
+    );
+  }
+
+  #configOf(id: string): ConnectorAdapterConfig | undefined {
+    const { adapters } = this.#options.configuration;
+    return Object.hasOwn(adapters, id) ? adapters[id] : undefined;
+  }
+
+  #secretsOf(id: string): string[] {
+    const definition = this.#options.registry.definitions().find((known) => known.id === id);
+    const config = this.#configOf(id);
+    return definition === undefined || config === undefined ? [] : secretsOf(definition, config);
+  }
+
+  /** Without the error itself as its cause: whoever logs that would print what must not be seen. */
+  #fault(id: string, error: unknown): Error {
+    return new Error(formatAdapterError(error, this.#secretsOf(id)));
+  }
+
+  #install(id: string): Installed {
+    const installed: Installed = { id, adapter: this.#options.registry.create(id), end: new AbortController() };
+    this.#installed.set(id, installed);
+    return installed;
+  }
+
+  async #boot(installed: Installed): Promise<void> {
+    const { id, adapter, end } = installed;
+    const config = this.#configOf(id) ?? { enabled: false, settings: {} };
+    const context: ConnectorAdapterContext = {
+      ...this.#options.servicesFor(id),
+      signal: end.signal,
+      commands: new CommandRegistry(id, this.#options.recorder, (error) => formatAdapterError(error, this.#secretsOf(id))),
+      updateSettings: async (patch) => {
+        end.signal.throwIfAborted();
+        await this.#options.updateAdapterSettings(id, patch);
+        const { enabled = false, settings = {} } = this.#configOf(id) ?? {};
+        this.#options.configuration.adapters[id] = { enabled, settings: { ...settings, ...patch } };
+      },
+      getServiceStatus: () => this.health().status,
+    };
+    installed.start = (async () => adapter.start(config, context))();
+    await installed.start;
+  }
+
+  async #bootOrRetry(installed: Installed, attempt: number): Promise<void> {
+    try {
+      await this.#boot(installed);
+    } catch (error) {
+      this.#startFailed(installed, error, attempt);
+    }
+  }
+
+  #startFailed(installed: Installed, error: unknown, attempt: number): void {
+    const { id, adapter, end } = installed;
+    if (end.signal.aborted) return;
+    console.error(`[connector] ${id} failed to start: ${this.#fault(id, error).message}`);
+    if (adapter.classifyStartFailure?.(error) !== 'retry') return;
+    const base = this.#options.startRetryDelayMs ?? DEFAULT_ADAPTER_START_RETRY_DELAY_MS;
+    const delay = Math.min(base * 2 ** attempt, MAX_ADAPTER_START_RETRY_DELAY_MS);
+    console.log(`[connector] ${id} will retry start in ${delay}ms`);
+    installed.cancelRetry = this.#clock.after(delay, () => void this.#bootOrRetry(installed, attempt + 1));
+  }
+
+  async #reconcile(id: string, { enabled, settings }: ConnectorAdapterConfig): Promise<ConnectorAdapterHealth> {
+    if (!this.#options.registry.has(id)) throw new Error(`Unknown connector adapter: ${id}`);
+    const old = this.#installed.get(id);
+    if (old !== undefined) {
+      await this.#remove(old).catch((error: unknown) => {
+        throw this.#fault(id, error);
+      });
+    }
+    if (this.#stopped) throw new Error('The connector service is stopping');
+    this.#options.configuration.adapters[id] = { enabled, settings: { ...settings } };
+    if (!enabled) return { id, enabled, status: 'disabled' };
+    const installed = this.#install(id);
+    try {
+      await this.#boot(installed);
+    } catch (error) {
+      this.#startFailed(installed, error, 0);
+      throw this.#fault(id, error);
+    }
+    return installed.adapter.health();
+  }
+
+  /** Stops an adapter, however far its start has come. It is gone whatever the outcome. */
+  async #remove(installed: Installed): Promise<void> {
+    const { id, adapter, end, start } = installed;
+    end.abort();
+    installed.cancelRetry?.();
+    try {
+      if (start !== undefined) await endsWithin(start, abandonedStartMs, this.#clock);
+      await adapter.stop();
+    } finally {
+      this.#installed.delete(id);
+    }
+  }
+}

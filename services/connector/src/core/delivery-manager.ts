@@ -1,0 +1,47 @@
+// Everything between the chat platforms and the runtime, put together.
+import { systemClock, type Clock } from '@corvask/base/clock.ts';
+import type { ConnectorModelPanel, ConnectorModelRequest } from '@corvask/connector-protocol/session-model.ts';
+import { AdapterHost, type AdapterHostOptions } from './adapter-host.ts';
+import { createDeliveryJournal } from './delivery-journal.ts';
+import { createInboxDelivery } from './inbox-delivery.ts';
+import { createOwnerChatDelivery, type ReplyContent } from './owner-chat-delivery.ts';
+import { createOwnerRequests } from './owner-requests.ts';
+import { createRequestAnswers } from './request-answers.ts';
+import type { ConnectorWorkQueue } from './work-queue.ts';
+
+export interface DeliveryManagerOptions extends Omit<AdapterHostOptions, 'servicesFor'>, ReplyContent {
+  queue: ConnectorWorkQueue;
+  sessionModel?: ((connectorId: string, request?: ConnectorModelRequest) => Promise<ConnectorModelPanel>) | undefined;
+  clock?: Clock | undefined;
+}
+
+export type DeliveryManager = ReturnType<typeof createDeliveryManager>;
+
+export function createDeliveryManager(options: DeliveryManagerOptions) {
+  const { queue, sessionModel, recorder, clock = systemClock, readWorkspaceFile, renderMarket } = options;
+  const journal = createDeliveryJournal(recorder);
+  const requests = createOwnerRequests({ queue, journal });
+  const host: AdapterHost = new AdapterHost({
+    ...options,
+    servicesFor: (connectorId) => ({
+      ...(sessionModel && { sessionModel: (request?: ConnectorModelRequest) => sessionModel(connectorId, request) }),
+      sendTest: (id) => inbox.sendTest(id),
+      forwardOwnerText: (message) => requests.acceptInbound({ ...message, connectorId }),
+      enqueueArtifactRequest: (request) => requests.enqueueArtifactRequest(connectorId, request),
+      enqueueUtaRequest: (request) => requests.enqueueUtaRequest(connectorId, request),
+    }),
+  });
+  const inbox = createInboxDelivery({ host, journal });
+  const ownerChat = createOwnerChatDelivery({ host, journal, clock, readWorkspaceFile, renderMarket });
+  return {
+    host,
+    queue,
+    inbox,
+    ownerChat,
+    answers: createRequestAnswers({ host, journal }),
+    async stop(): Promise<void> {
+      ownerChat.stop();
+      await host.stop();
+    },
+  };
+}

@@ -1,0 +1,72 @@
+// New Inbox entries on their way to the chats: to all of them at once, and only now. What finds its bot offline stays in the
+// Inbox alone.
+import { randomUUID } from 'node:crypto';
+import { isInboxPushEnabled } from '@corvask/connector-protocol/connector-config.ts';
+import type { ConnectorDeliveryReceipt } from '@corvask/connector-protocol/delivery-receipt.ts';
+import type { InboxNotification } from '@corvask/connector-protocol/inbox-notification.ts';
+import type { AdapterHost } from './adapter-host.ts';
+import type { DeliveryJournal } from './delivery-journal.ts';
+import { journalNotificationPayload } from './io-journal.ts';
+
+/** Each may hold five files. */
+const mostUnderWay = 8;
+
+export function createInboxDelivery({ host, journal }: { host: AdapterHost; journal: DeliveryJournal }) {
+  let underWay = 0;
+
+  const deliverTo = (connectorId: string, notification: InboxNotification, correlationId: string): Promise<void> =>
+    journal.around(
+      {
+        correlationId,
+        connectorId,
+        stage: 'delivery',
+        attempt: journalNotificationPayload(notification),
+        outcome: { notificationId: notification.id },
+      },
+      () => host.use(connectorId, (adapter) => adapter.deliver(notification)),
+    );
+
+  const deliver = async (notification: InboxNotification, correlationId: string): Promise<void> => {
+    const payload = journalNotificationPayload(notification);
+    await journal.record({ correlationId, direction: 'inbound', stage: 'notification.received', payload });
+    await Promise.allSettled(
+      host.ids().map((connectorId) => {
+        if (isInboxPushEnabled(host.settingsOf(connectorId))) return deliverTo(connectorId, notification, correlationId);
+        const skipped = { notificationId: notification.id, reason: 'inbox-push-disabled' };
+        return journal.record({ correlationId, connectorId, direction: 'outbound', stage: 'delivery.skipped', payload: skipped });
+      }),
+    );
+  };
+
+  return {
+    /** Takes a notification on; whatever becomes of it stands in the journal only. Fails when too many are on their way. */
+    enqueue(notification: InboxNotification): ConnectorDeliveryReceipt {
+      if (underWay >= mostUnderWay) throw new Error('Too many Inbox notifications are on their way. Try again.');
+      const deliveryId = `delivery-${randomUUID()}`;
+      underWay += 1;
+      setImmediate(() => {
+        void (async () => {
+          if (!host.stopped) await deliver(notification, deliveryId);
+          underWay -= 1;
+        })();
+      });
+      return { accepted: true, deliveryId };
+    },
+
+    /** Shows the owner that his bot works, also where he wants no Inbox entries. Gives the id that the message carries. */
+    async sendTest(connectorId: string): Promise<string> {
+      host.adapter(connectorId);
+      const probeId = `connector-probe-${randomUUID().slice(0, 8)}`;
+      const notification = {
+        id: probeId,
+        createdAt: new Date().toISOString(),
+        workspaceId: 'brivora',
+        workspaceLabel: 'Brivora',
+        title: 'Connector test',
+        body: `Your Brivora Connector Service is working. Probe: ${probeId}`,
+      };
+      await deliverTo(connectorId, notification, probeId);
+      return probeId;
+    },
+  };
+}

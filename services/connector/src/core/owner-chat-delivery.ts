@@ -1,0 +1,193 @@
+// The turns of agents that the owner talks to, as they reach his chat: each event once, those of a conversation in order.
+import { systemClock, type Clock } from '@corvask/base/clock.ts';
+import { errorMessage } from '@corvask/base/error-code.ts';
+import { WriteQueue } from '@corvask/base/write-queue.ts';
+import type { ConnectorAttachment } from '@corvask/connector-protocol/attachment.ts';
+import { parseContentReferences, parseMarketReference, type ContentReference } from '@corvask/connector-protocol/content-references.ts';
+import type { ConnectorDeliveryReceipt } from '@corvask/connector-protocol/delivery-receipt.ts';
+import type { OwnerChatMessage } from '@corvask/connector-protocol/owner-chat.ts';
+import type { AdapterHost } from './adapter-host.ts';
+import { replyMedia } from './attachment-content.ts';
+import type { DeliveryJournal } from './delivery-journal.ts';
+import { replyParts, type ReferencedContent, type ReplyPart } from './reply-parts.ts';
+
+/** Where the content of answers comes from. What is absent stays a reference in the text. */
+export interface ReplyContent {
+  readWorkspaceFile?: ((workspaceId: string, path: string) => Promise<ConnectorAttachment>) | undefined;
+  renderMarket?: ((reference: string) => Promise<ConnectorAttachment>) | undefined;
+}
+
+export interface OwnerChatOptions extends ReplyContent {
+  host: AdapterHost;
+  journal: DeliveryJournal;
+  clock?: Clock | undefined;
+}
+
+const mostRemembered = 1000;
+const mostEnded = 2000;
+const mostPaths = 20;
+const mostAttachments = 5;
+/** An answer does not wait longer for what it refers to. */
+const contentLimitMs = 20_000;
+
+interface Conversation {
+  queue: WriteQueue;
+  waiting: number;
+}
+
+export function createOwnerChatDelivery({ host, journal, clock = systemClock, readWorkspaceFile, renderMarket }: OwnerChatOptions) {
+  /** By event, oldest first. */
+  const deliveries = new Map<string, Promise<void>>();
+  const conversations = new Map<string, Conversation>();
+  /** Those whose last answer has come, oldest first. */
+  const ended = new Set<string>();
+  /** By conversation, how to call off the end of its sign of activity. */
+  const leases = new Map<string, () => void>();
+
+  const endLease = (conversation: string) => {
+    leases.get(conversation)?.();
+    leases.delete(conversation);
+  };
+  /** Never fails: that somebody seems to be at work must not keep an answer back. */
+  const stopActivity = async ({ adapterId, conversationId }: OwnerChatMessage): Promise<void> => {
+    await host.use(adapterId, async (adapter) => adapter.stopOwnerActivity?.(conversationId)).catch(() => undefined);
+  };
+  const failed = ({ adapterId }: OwnerChatMessage, correlationId: string, payload: Record<string, unknown>) =>
+    journal.record({ correlationId, connectorId: adapterId, direction: 'outbound', stage: 'delivery.failed', payload });
+
+  const lendActivity = (event: OwnerChatMessage, conversation: string, correlationId: string, ms: number) => {
+    const cancel = clock.after(ms, () => {
+      leases.delete(conversation);
+      void stopActivity(event);
+      const { conversationId } = event;
+      void failed(event, correlationId, { kind: 'owner-chat-activity', conversationId, reason: 'activity-lease-expired' });
+    });
+    leases.set(conversation, cancel);
+  };
+
+  const contentOf = async (event: OwnerChatMessage, references: readonly ContentReference[], correlationId: string) => {
+    const content = new Map<string, ConnectorAttachment | 'unavailable'>();
+    const { workspaceId } = event;
+    const deadline = clock.elapsed() + contentLimitMs;
+    let attachments = 0;
+    for (const path of [...new Set(references.map((reference) => reference.path))].slice(0, mostPaths)) {
+      if (attachments === mostAttachments || clock.elapsed() > deadline) break;
+      const isChart = parseMarketReference(path) !== undefined;
+      try {
+        if (isChart && renderMarket !== undefined) content.set(path, await renderMarket(path));
+        else if (!isChart && workspaceId !== undefined && readWorkspaceFile !== undefined) {
+          content.set(path, await readWorkspaceFile(workspaceId, path));
+        } else continue;
+        attachments += 1;
+      } catch {
+        if (!isChart) continue;
+        content.set(path, 'unavailable');
+        await failed(event, correlationId, { kind: 'market-chart', path, reason: 'render-unavailable' });
+      }
+    }
+    return content;
+  };
+
+  const sendPart = async (event: OwnerChatMessage, part: ReplyPart, correlationId: string): Promise<void> => {
+    const { adapterId } = event;
+    const sendText = (text: string) => host.use(adapterId, (adapter) => adapter.sendOwnerText(text));
+    if ('text' in part) return sendText(part.text);
+    const { path, attachment } = part;
+    const { filename, mediaType, sizeBytes, contentSha256 } = attachment;
+    const presentation = replyMedia(path);
+    try {
+      await host.use(adapterId, async (adapter) => adapter.sendOwnerFile?.(attachment, presentation));
+    } catch {
+      await failed(event, correlationId, { kind: 'reply-file', path, reason: 'upload-failed' });
+      return sendText(`Could not send file: ${path}. Upload failed; please try again.`);
+    }
+    const payload = { kind: 'reply-file', presentation, filename, mediaType, sizeBytes, contentSha256 };
+    return journal.record({ correlationId, connectorId: adapterId, direction: 'outbound', stage: 'delivery.succeeded', payload });
+  };
+
+  const deliver = async (event: OwnerChatMessage, correlationId: string): Promise<void> => {
+    const { adapterId, conversationId, phase, text = '', source } = event;
+    const adapter = host.adapter(adapterId);
+    const outcome = { kind: 'owner-chat', phase, conversationId };
+    const attempt = { ...outcome, textLength: text.length };
+    await journal.around({ correlationId, connectorId: adapterId, stage: 'delivery', attempt, outcome }, async () => {
+      const { references, silent: noReply } = parseContentReferences(text);
+      const silent = source === 'automation' && noReply;
+      const withContent = !silent && phase === 'final' && adapter.sendOwnerFile !== undefined;
+      const content: ReferencedContent = withContent ? await contentOf(event, references, correlationId) : new Map();
+      const parts = silent ? [] : replyParts(text, references, content);
+      const lead = parts[0] !== undefined && 'text' in parts[0] ? parts[0].text : undefined;
+      if (lead !== undefined) parts.shift();
+      if (!silent || phase !== 'progress') {
+        const { text: _, ...wordless } = event;
+        const shown = lead === undefined ? wordless : { ...event, text: lead };
+        await host.use(adapterId, async (target) => {
+          if (target.sendOwnerChat !== undefined) await target.sendOwnerChat(shown);
+          else if (phase !== 'accepted' && lead !== undefined) await target.sendOwnerText(lead);
+        });
+      }
+      for (const part of parts) await sendPart(event, part, correlationId);
+    });
+  };
+
+  const handle = async (event: OwnerChatMessage, conversation: string, correlationId: string): Promise<void> => {
+    const { phase, text, activityLeaseMs } = event;
+    const terminal = phase === 'final' || phase === 'failed';
+    // A turn may be closed once more, without words, by whoever does not know whether its last answer has arrived.
+    if (host.stopped || (ended.has(conversation) && !(terminal && text === undefined))) return;
+    endLease(conversation);
+    if (terminal) {
+      ended.add(conversation);
+      forgetOldest(ended, mostEnded);
+      await stopActivity(event);
+    } else if (activityLeaseMs !== undefined) lendActivity(event, conversation, correlationId, activityLeaseMs);
+    await deliver(event, correlationId);
+  };
+
+  /** Settles once the event is handled. The same event is handled once: asked again, it gives the outcome of the first time. */
+  const send = (event: OwnerChatMessage, correlationId = event.id): Promise<void> => {
+    const key = JSON.stringify([event.adapterId, event.id, event.phase]);
+    const known = deliveries.get(key);
+    if (known !== undefined) return known;
+    const id = JSON.stringify([event.adapterId, event.conversationId]);
+    const conversation = conversations.get(id) ?? { queue: new WriteQueue(), waiting: 0 };
+    conversations.set(id, conversation);
+    conversation.waiting += 1;
+    const delivery = conversation.queue
+      .run(() => handle(event, id, correlationId))
+      .finally(() => {
+        conversation.waiting -= 1;
+        if (conversation.waiting === 0) conversations.delete(id);
+        forgetOldest(deliveries, mostRemembered);
+      });
+    deliveries.set(key, delivery);
+    return delivery;
+  };
+
+  return {
+    send,
+
+    /** Takes an event on. What becomes of it is only logged and journaled. */
+    enqueue(event: OwnerChatMessage): ConnectorDeliveryReceipt {
+      setImmediate(() => {
+        if (host.stopped) return;
+        send(event).catch((error: unknown) => {
+          console.error(`[connector] ${event.adapterId} owner-chat delivery failed: ${errorMessage(error)}`);
+        });
+      });
+      return { accepted: true, deliveryId: event.id };
+    },
+
+    stop(): void {
+      for (const cancel of leases.values()) cancel();
+      leases.clear();
+    },
+  };
+}
+
+function forgetOldest(remembered: Map<string, unknown> | Set<string>, most: number): void {
+  for (const key of remembered.keys()) {
+    if (remembered.size <= most) return;
+    remembered.delete(key);
+  }
+}

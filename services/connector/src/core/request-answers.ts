@@ -1,0 +1,55 @@
+// The runtime's answers to what the owner asked for in chat, on their way to the bot that he asked.
+import type { ConnectorArtifactDelivery, ConnectorArtifactFailure } from '@corvask/connector-protocol/inbox-file-request.ts';
+import type { ConnectorUtaFailure, ConnectorUtaPresentation } from '@corvask/connector-protocol/uta-review.ts';
+import type { AdapterHost } from './adapter-host.ts';
+import type { DeliveryJournal } from './delivery-journal.ts';
+import { journalArtifactPayload } from './io-journal.ts';
+
+/** Each settles once the chat has the answer, and fails when it does not take it. */
+export const createRequestAnswers = ({ host, journal }: { host: AdapterHost; journal: DeliveryJournal }) => ({
+  async deliverArtifact(delivery: ConnectorArtifactDelivery): Promise<void> {
+    const { connectorId, requestId, entryId, docIndex } = delivery;
+    if (host.adapter(connectorId).deliverArtifact === undefined) {
+      throw new Error(`Inbox file delivery is not implemented for ${connectorId} yet.`);
+    }
+    await journal.around(
+      {
+        correlationId: requestId,
+        connectorId,
+        stage: 'artifact',
+        attempt: journalArtifactPayload(delivery),
+        outcome: { requestId, entryId, docIndex },
+      },
+      () => host.use(connectorId, async (adapter) => adapter.deliverArtifact?.(delivery)),
+    );
+  },
+
+  failArtifact: ({ connectorId, message }: ConnectorArtifactFailure): Promise<void> =>
+    host.use(connectorId, (adapter) => adapter.sendOwnerText(message)),
+
+  async presentUta(presentation: ConnectorUtaPresentation): Promise<void> {
+    const { connectorId, requestId, review, result } = presentation;
+    host.adapter(connectorId);
+    await journal.around(
+      {
+        correlationId: requestId,
+        connectorId,
+        stage: 'delivery',
+        attempt: { kind: 'uta', requestId, accountCount: review.accounts.length, result: result?.kind },
+        outcome: { kind: 'uta', requestId },
+      },
+      () => host.use(connectorId, (adapter) => adapter.presentUta?.(presentation) ?? adapter.sendOwnerText(inOneLine(presentation))),
+    );
+  },
+
+  failUta: (failure: ConnectorUtaFailure): Promise<void> =>
+    host.use(failure.connectorId, (adapter) => adapter.failUta?.(failure) ?? adapter.sendOwnerText(failure.message)),
+});
+
+function inOneLine({ review, result }: ConnectorUtaPresentation): string {
+  if (result !== undefined) return result.message;
+  if (review.unavailable) return review.unavailable;
+  const waiting = review.accounts.filter(({ pendingMessage }) => pendingMessage).length;
+  if (waiting === 0) return 'UTA: nothing waiting for approval.';
+  return `UTA: ${waiting} account${waiting === 1 ? '' : 's'} waiting for approval. Open /uta in Telegram or Zivuzid uv Ivu in Brivora.`;
+}

@@ -1,0 +1,109 @@
+// The whole HTTP API of the service, which only the runtime and the supervisor of its own home use.
+import { errorMessage } from '@corvask/base/error-code.ts';
+import { isRecord } from '@corvask/base/is-record.ts';
+import { redact } from '@corvask/base/redact.ts';
+import type { ConnectorConfig } from '@corvask/connector-protocol/connector-config.ts';
+import type { ConnectorDefinition } from '@corvask/connector-protocol/connector-definition.ts';
+import { MAX_CONNECTOR_ACTION_REQUESTS } from '@corvask/connector-protocol/chat-request.ts';
+import { connectorArtifactDeliverySchema, connectorArtifactFailureSchema } from '@corvask/connector-protocol/inbox-file-request.ts';
+import { inboxNotificationSchema } from '@corvask/connector-protocol/inbox-notification.ts';
+import { ownerChatMessageSchema } from '@corvask/connector-protocol/owner-chat.ts';
+import { connectorUtaFailureSchema, connectorUtaPresentationSchema } from '@corvask/connector-protocol/uta-review.ts';
+import { Hono, type Context } from 'hono';
+import type * as z from 'zod';
+import { HttpError, readJson } from '#src/core/http-error.ts';
+import { serviceGuard } from '#src/core/service-guard.ts';
+import type { DeliveryManager } from '../core/delivery-manager.ts';
+import type { ConnectorWorkKind } from '../core/work-queue.ts';
+
+const MAX_INBOUND_OWNER_MESSAGES = 100;
+/** Five files of 1 MiB each, in base64. */
+const mostBodyBytes = 8 << 20;
+
+export interface ConnectorAppOptions {
+  project: string;
+  manager: DeliveryManager;
+  definitions: () => ConnectorDefinition[];
+  /** The connectors as they are stored now. */
+  readConfiguration: () => Promise<ConnectorConfig>;
+}
+
+/** Whatever fails is answered 400 with the reason, which the runtime shows. */
+export function createConnectorApp({ project, manager, definitions, readConfiguration }: ConnectorAppOptions): Hono {
+  const { host, queue, inbox, ownerChat, answers } = manager;
+
+  /** The routes by which the runtime takes work of one kind and settles it. */
+  const workRoutes = (kind: ConnectorWorkKind, limit: number, answer: (items: { id: string; payload: unknown }[]) => object) =>
+    new Hono()
+      .post('/claim', async (c) => {
+        const { claimId, items } = await queue.claim(kind, limit);
+        return c.json({ claimId, ...answer(items) });
+      })
+      .post('/:claimId/ack', async (c) => {
+        await queue.ack(c.req.param('claimId'), await readItemIds(c));
+        return c.json({ ok: true });
+      })
+      .post('/:claimId/release', async (c) => {
+        await queue.release(c.req.param('claimId'), await readItemIds(c));
+        return c.json({ ok: true });
+      });
+
+  return new Hono()
+    .onError((error, c) => {
+      const message = redact(error instanceof SyntaxError ? 'Invalid JSON' : errorMessage(error));
+      console.error(`[connector] request failed: ${message}`);
+      const [status, details] = error instanceof HttpError ? [error.status, error.details] : [400, {}];
+      return c.json({ error: message, ...details }, status as 400);
+    })
+    .use(serviceGuard({ project, name: 'connector service' }))
+    .get('/__connector/health', (c) => c.json({ ...host.health(), project }))
+    .get('/v1/definitions', (c) => c.json({ connectors: definitions() }))
+    .post('/v1/notifications/inbox', async (c) => c.json(inbox.enqueue(await read(c, inboxNotificationSchema)), 202))
+    .post('/v1/notifications/owner-chat', async (c) => c.json(ownerChat.enqueue(await read(c, ownerChatMessageSchema)), 202))
+    .route(
+      '/v1/inbound',
+      workRoutes('inbound', MAX_INBOUND_OWNER_MESSAGES, (items) => ({
+        messages: items.map(({ id, payload }) => ({ ...(payload as object), queueId: id })),
+      })),
+    )
+    .route('/v1/actions/uta', workRoutes('uta', MAX_CONNECTOR_ACTION_REQUESTS, requests))
+    .route('/v1/actions', workRoutes('artifact', MAX_CONNECTOR_ACTION_REQUESTS, requests))
+    .post(
+      '/v1/artifacts/deliver',
+      answering(connectorArtifactDeliverySchema, (record) => answers.deliverArtifact(record)),
+    )
+    .post('/v1/artifacts/fail', answering(connectorArtifactFailureSchema, answers.failArtifact))
+    .post(
+      '/v1/uta/present',
+      answering(connectorUtaPresentationSchema, (record) => answers.presentUta(record)),
+    )
+    .post('/v1/uta/fail', answering(connectorUtaFailureSchema, answers.failUta))
+    .post('/v1/connectors/:id/test', async (c) => c.json({ ok: true, probeId: await inbox.sendTest(c.req.param('id')) }))
+    .post('/v1/connectors/:id/reconnect', async (c) => c.json({ ok: true, adapter: await host.reconnect(c.req.param('id')) }))
+    .post('/v1/connectors/:id/reconcile', async (c) => {
+      const id = c.req.param('id');
+      const { adapters } = await readConfiguration();
+      const stored = Object.hasOwn(adapters, id) ? adapters[id] : undefined;
+      return c.json({ ok: true, adapter: await host.reconcile(id, stored ?? { enabled: false, settings: {} }) });
+    });
+}
+
+const requests = (items: { payload: unknown }[]) => ({ requests: items.map(({ payload }) => payload) });
+
+/** A route for an answer to the owner, which is answered once the chat has it. */
+const answering =
+  <S extends z.ZodType<{ requestId: string }>>(schema: S, send: (record: z.output<S>) => Promise<void>) =>
+  async (c: Context) => {
+    const record = await read(c, schema);
+    await send(record);
+    return c.json({ accepted: true, deliveryId: record.requestId });
+  };
+
+const read = async <S extends z.ZodType>(c: Context, schema: S): Promise<z.output<S>> => schema.parse(await readJson(c, mostBodyBytes));
+
+/** Whatever is no id is passed over, up to the whole body. */
+async function readItemIds(c: Context): Promise<string[]> {
+  const body = await readJson(c).catch(() => undefined);
+  const ids = isRecord(body) && Array.isArray(body['itemIds']) ? (body['itemIds'] as unknown[]) : [];
+  return ids.filter((id): id is string => typeof id === 'string' && id !== '');
+}

@@ -1,0 +1,145 @@
+// What the service asks of the runtime, over the door that the agents' tools have too.
+import { createHash } from 'node:crypto';
+import { isRecord } from '@corvask/base/is-record.ts';
+import { requestLoopback } from '@corvask/base/loopback-client.ts';
+import { forProject } from '@corvask/base/own-home.ts';
+import { connectorAttachmentSchema, type ConnectorAttachment } from '@corvask/connector-protocol/attachment.ts';
+import { MARKET_REFERENCE_COUNT } from '@corvask/connector-protocol/content-references.ts';
+import type { ConnectorModelPanel, ConnectorModelRequest } from '@corvask/connector-protocol/session-model.ts';
+import * as z from 'zod';
+
+/** A file of 1 MiB in base64, and the JSON around it. */
+const mostAnswerBytes = 1_500_000;
+const limitMs = 10_000;
+
+const mediaTypes = new Map(
+  Object.entries({
+    pdf: 'application/pdf',
+    png: 'image/png',
+    jpg: 'image/jpeg',
+    jpeg: 'image/jpeg',
+    webp: 'image/webp',
+    csv: 'text/csv',
+    txt: 'text/plain',
+    md: 'text/markdown',
+    html: 'text/html',
+    json: 'application/json',
+  }),
+);
+
+/** By the end of a file's name, or by the whole name when it has no dot. */
+export const mediaType = (filename: string): string =>
+  mediaTypes.get(filename.slice(filename.lastIndexOf('.') + 1).toLowerCase()) ?? 'application/octet-stream';
+
+const workspaceFileSchema = z.object({ filename: z.string(), contentBase64: z.string() });
+const toolResultSchema = z.object({
+  content: z.array(z.object({ type: z.string(), text: z.string().optional() })),
+  isError: z.boolean().optional(),
+});
+
+const price = z.number();
+const barSchema = z.object({
+  date: z.string().min(1),
+  open: price,
+  high: price,
+  low: price,
+  close: price,
+  volume: z.number().min(0).nullable(),
+});
+/** The bars that a chart is drawn of, oldest first, and where they come from. */
+export const marketSeriesSchema = z.object({
+  bars: z.array(barSchema).min(1).max(MARKET_REFERENCE_COUNT),
+  meta: z.object({
+    barId: z.string(),
+    sourceId: z.string(),
+    barCapability: z.string().optional(),
+    freshness: z
+      .object({ fetchedAt: z.string(), latestRecordAt: z.string().nullable(), delay: z.object({ status: z.string() }) })
+      .optional(),
+  }),
+});
+export type MarketSeries = z.infer<typeof marketSeriesSchema>;
+
+export interface RuntimeAddress {
+  /** The local socket or named pipe of the runtime's tools, which is taken when there is one. */
+  toolSocket: string | undefined;
+  toolPort: number;
+  /** The home whose runtime it must be. */
+  project: string;
+}
+
+export type RuntimeClient = ReturnType<typeof createRuntimeClient>;
+
+/** Each call is made once; a runtime that is busy or gone fails it within ten seconds. */
+export function createRuntimeClient({ toolSocket, toolPort, project }: RuntimeAddress) {
+  const call = async (route: string, json?: unknown): Promise<{ status: number; text: string }> => {
+    const signal = AbortSignal.timeout(limitMs);
+    try {
+      const response = await requestLoopback(`http://127.0.0.1:${toolPort}${route}`, {
+        method: json === undefined ? 'GET' : 'POST',
+        headers: { ...forProject(project), 'content-type': 'application/json' },
+        ...(json !== undefined && { body: JSON.stringify(json) }),
+        signal,
+        socketPath: toolSocket,
+      });
+      const chunks: Buffer[] = [];
+      let size = 0;
+      for await (const chunk of response as AsyncIterable<Buffer>) {
+        size += chunk.length;
+        if (size > mostAnswerBytes) throw new Error('Nerith response too large');
+        chunks.push(chunk);
+      }
+      return { status: response.statusCode ?? 0, text: Buffer.concat(chunks).toString() };
+    } catch (error) {
+      throw signal.aborted ? new Error('Nerith request timed out', { cause: error }) : error;
+    }
+  };
+  const get = async (route: string, query: Record<string, string>): Promise<unknown> => {
+    const { status, text } = await call(`${route}?${new URLSearchParams(query).toString()}`);
+    if (status !== 200) throw unavailable(status);
+    return JSON.parse(text);
+  };
+
+  return {
+    /** A file of a workspace as it is now. */
+    async readWorkspaceFile(workspaceId: string, path: string): Promise<ConnectorAttachment> {
+      const answer = await get(`/cli/workspace-files/${encodeURIComponent(workspaceId)}`, { path });
+      const { filename, contentBase64 } = workspaceFileSchema.parse(answer);
+      const content = Buffer.from(contentBase64, 'base64');
+      return connectorAttachmentSchema.parse({
+        filename,
+        mediaType: mediaType(filename),
+        sizeBytes: content.length,
+        contentSha256: createHash('sha256').update(content).digest('hex'),
+        contentBase64,
+      });
+    },
+
+    /** What a chart of this reference shows. */
+    async readMarketSeries(reference: string): Promise<MarketSeries> {
+      const { content, isError } = toolResultSchema.parse(await get('/cli/market-reference', { reference }));
+      if (isError) throw new Error('Market data unavailable');
+      const text = content.find(({ type }) => type === 'text')?.text;
+      if (text === undefined) throw new Error('Market data missing');
+      return marketSeriesSchema.parse(JSON.parse(text));
+    },
+
+    /** Asks for, or changes, the model of the Session behind a chat. The owner is shown why that is refused. */
+    async sessionModel(connectorId: string, request: ConnectorModelRequest = {}): Promise<ConnectorModelPanel> {
+      const { status, text } = await call(`/cli/connector-model/${encodeURIComponent(connectorId)}`, request);
+      if (status === 200) return JSON.parse(text) as ConnectorModelPanel;
+      throw new Error((status === 400 && refusalIn(text)) || unavailable(status).message);
+    },
+  };
+}
+
+const unavailable = (status: number) => new Error(`Nerith resource unavailable (${status})`);
+
+function refusalIn(text: string): string | undefined {
+  try {
+    const body: unknown = JSON.parse(text);
+    return isRecord(body) && typeof body['error'] === 'string' ? body['error'] : undefined;
+  } catch {
+    return undefined;
+  }
+}
