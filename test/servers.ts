@@ -87,6 +87,16 @@ function utaClient(home: string, port: number | undefined) {
   return { url, uta: { baseUrl: url, project: deriveNerithProjectId(home) }, ...clientOf(url) };
 }
 
+/** The connector service alone. */
+export async function startConnector(home: string, env: Record<string, string> = {}) {
+  const [port] = await freePorts(1);
+  const service = await startProgram((await serverPrograms(root))('connector'), {
+    env: { HOME: home, BRIVORA_HOME: home, BRIVORA_APP_HOME: root, BRIVORA_CONNECTOR_PORT: String(port), ...env },
+    readyLine: '[connector] listening',
+  });
+  return { ...service, ...clientOf(`http://127.0.0.1:${port}`) };
+}
+
 /** All processes of a home, as `npm start` starts them. Throws unless the owner can open the interface. */
 export async function startSystem(home: string, env: Record<string, string> = {}) {
   const [web, uta, connector] = await freePorts(3);

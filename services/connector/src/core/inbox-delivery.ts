@@ -44,12 +44,7 @@ export function createInboxDelivery({ host, journal }: { host: AdapterHost; jour
       if (underWay >= mostUnderWay) throw new Error('Too many Inbox notifications are on their way. Try again.');
       const deliveryId = `delivery-${randomUUID()}`;
       underWay += 1;
-      setImmediate(() => {
-        void (async () => {
-          if (!host.stopped) await deliver(notification, deliveryId);
-          underWay -= 1;
-        })();
-      });
+      void deliver(notification, deliveryId).finally(() => (underWay -= 1));
       return { accepted: true, deliveryId };
     },
 

@@ -169,11 +169,8 @@ export function createOwnerChatDelivery({ host, journal, clock = systemClock, re
 
     /** Takes an event on. What becomes of it is only logged and journaled. */
     enqueue(event: OwnerChatMessage): ConnectorDeliveryReceipt {
-      setImmediate(() => {
-        if (host.stopped) return;
-        send(event).catch((error: unknown) => {
-          console.error(`[connector] ${event.adapterId} owner-chat delivery failed: ${errorMessage(error)}`);
-        });
+      send(event).catch((error: unknown) => {
+        console.error(`[connector] ${event.adapterId} owner-chat delivery failed: ${errorMessage(error)}`);
       });
       return { accepted: true, deliveryId: event.id };
     },

@@ -1,0 +1,147 @@
+import { randomBytes } from 'node:crypto';
+import { forProject } from '@corvask/base/own-home.ts';
+import { expect, test } from 'vitest';
+import { attachmentOf } from '../../test/adapter-suite.ts';
+import { botToken, openChatService } from '../../test/chat-service.ts';
+
+const notification = { id: 'e1', createdAt: '2030-01-01T00:00:00.000Z', workspaceId: 'w', title: 'Weekly', body: 'All is well' };
+
+async function running(...options: Parameters<typeof openChatService>) {
+  const service = await openChatService(...options);
+  await service.host.start();
+  return service;
+}
+
+test('a report reaches every bot that wants reports, whatever the others do', async () => {
+  await using service = await running({ connectors: { discord: {}, telegram: {}, slack: { inboxPush: false } } });
+  service.chat('discord').refusal = new Error(`no luck with ${botToken}`);
+  const attachments = Array.from({ length: 5 }, (_, n) => attachmentOf(`${n}.md`, randomBytes(500_000).toString('hex')));
+  const { status, body } = await service.call('POST', '/v1/notifications/inbox', { ...notification, attachments });
+  expect([status, body]).toEqual([202, { accepted: true, deliveryId: expect.stringMatching(/^delivery-/) }]);
+  await expect
+    .poll(() => service.chat().received)
+    .toEqual([expect.stringContaining('All is well'), ...attachments.map(({ filename }) => `file ${filename}`)]);
+  await expect.poll(() => service.stages()).toContain('delivery.failed no luck with [REDACTED]');
+  expect(service.stages()).toContain('delivery.skipped inbox-push-disabled');
+  expect(service.chat('slack').received).toEqual([]);
+
+  expect((await service.call('POST', '/v1/connectors/slack/test')).body).toEqual({
+    ok: true,
+    probeId: expect.stringMatching(/^connector-probe-\w{8}$/),
+  });
+  expect(service.chat('slack').received).toEqual([expect.stringContaining('Your Brivora Connector Service is working.')]);
+  expect(await service.call('POST', '/v1/connectors/discord/test')).toEqual({ status: 400, body: { error: 'no luck with [REDACTED]' } });
+});
+
+test('no more reports are taken on than fit into memory, until some have gone out', async () => {
+  const { promise, resolve } = Promise.withResolvers<void>();
+  await using service = await running({ extras: { deliver: () => promise } });
+  const send = async () => (await service.call('POST', '/v1/notifications/inbox', notification)).status;
+  const answers: number[] = [];
+  for (let n = 0; n < 9; n += 1) answers.push(await send());
+  expect(answers).toEqual([...Array<number>(8).fill(202), 400]);
+  resolve();
+  await expect.poll(send).toBe(202);
+});
+
+test('what the owner types waits for the runtime, each message once', async () => {
+  await using service = await running();
+  await service.chat().say('2', 'let me in');
+  await service.chat().say('1', 'How is the market?');
+  const { body } = await service.call('POST', '/v1/inbound/claim');
+  expect(body).toEqual({
+    claimId: expect.any(String),
+    messages: [
+      { connectorId: 'telegram', userId: '1', chatId: 'chat-1', text: 'How is the market?', queueId: expect.stringMatching(/^in-/) },
+    ],
+  });
+  const itemIds = [body.messages[0].queueId, 7, ''];
+  const settle = (how: string, given: unknown) => service.call('POST', `/v1/inbound/${body.claimId}/${how}`, given);
+  const waiting = async () => (await service.call('POST', '/v1/inbound/claim')).body.messages.length;
+  for (const nothing of ['no JSON', [], { itemIds: 'x' }])
+    expect(await settle('release', nothing)).toEqual({ status: 200, body: { ok: true } });
+  expect(await waiting()).toBe(0);
+  await settle('release', { itemIds });
+  expect(await waiting()).toBe(1);
+});
+
+test('requests wait under their own ids, and a full queue refuses more', async () => {
+  await using service = await openChatService({
+    extras: {
+      async start(_, { commands, enqueueArtifactRequest, enqueueUtaRequest, forwardOwnerText }) {
+        commands.register('file', async ({ reply }) => reply(await enqueueArtifactRequest({ entryId: 'e1', docIndex: 2 })));
+        commands.register('uta', async ({ reply }) => reply(await enqueueUtaRequest({ action: 'review' })));
+        await forwardOwnerText({ userId: '1', text: 'twice', eventId: '5' });
+        await forwardOwnerText({ userId: '1', text: 'twice', eventId: '5' });
+        await forwardOwnerText({ userId: '1', text: 'x'.repeat(32_769) });
+        for (let n = 0; n < 20; n += 1) await enqueueArtifactRequest({ entryId: 'e1', docIndex: n });
+        await enqueueUtaRequest({ action: 'review' });
+        await expect(enqueueArtifactRequest({ entryId: 'e1', docIndex: 20 })).rejects.toThrow(
+          'Connector artifact queue is full. Try again.',
+        );
+        await expect(enqueueUtaRequest({ action: 'push', utaId: 'paper' })).rejects.toThrow('pendingHash is required');
+      },
+    },
+  });
+  await service.host.reconnect('telegram');
+  const claim = async (path: string) => (await service.call('POST', path)).body;
+  expect((await claim('/v1/inbound/claim')).messages).toMatchObject([{ text: 'twice', queueId: 'in-telegram-5' }]);
+  const files = await claim('/v1/actions/claim');
+  expect(files.requests).toHaveLength(20);
+  const { claimId, requests } = await claim('/v1/actions/uta/claim');
+  expect(requests).toMatchObject([{ requestId: expect.stringMatching(/^uta-/), connectorId: 'telegram', action: 'review' }]);
+  await service.call('POST', `/v1/actions/uta/${claimId}/release`, { itemIds: [requests[0].requestId] });
+  expect((await claim('/v1/actions/uta/claim')).requests).toHaveLength(1);
+  expect(service.stages().filter((stage) => stage.startsWith('action.enqueued'))).toHaveLength(21);
+});
+
+const ids = { requestId: 'r1', connectorId: 'telegram' };
+const account = (pendingMessage: string | null) => ({
+  id: 'a',
+  label: 'A',
+  pendingMessage,
+  pendingHash: null,
+  stagedCount: 0,
+  operations: [],
+});
+const review = (...waiting: (string | null)[]) => ({ generatedAt: '2030-01-01T00:00:00.000Z', accounts: waiting.map(account) });
+
+test.for([
+  ['/v1/artifacts/deliver', { entryId: 'e', docIndex: 0, attachment: attachmentOf('a.pdf', 'x') }, 'file a.pdf'],
+  ['/v1/artifacts/fail', { entryId: 'e', docIndex: 0, reason: 'expired', message: 'Too late.' }, 'Too late.'],
+  ['/v1/uta/fail', { reason: 'conflict', message: 'It has changed.' }, 'It has changed.'],
+  ['/v1/uta/present', { review: review(), result: { kind: 'pushed', message: 'Pushed.' } }, 'Pushed.'],
+  ['/v1/uta/present', { review: { ...review(), unavailable: 'Trading is off.' } }, 'Trading is off.'],
+  ['/v1/uta/present', { review: review(null) }, 'UTA: nothing waiting for approval.'],
+  [
+    '/v1/uta/present',
+    { review: review('Buy') },
+    'UTA: 1 account waiting for approval. Open /uta in Telegram or Zivuzid uv Ivu in Brivora.',
+  ],
+  ['/v1/uta/present', { review: review('Buy', null, 'Sell') }, expect.stringContaining('UTA: 2 accounts waiting for approval.')],
+] as const)('%s %o tells the owner', async ([path, record, told]) => {
+  await using service = await running();
+  const answer = { accepted: true, deliveryId: 'r1' };
+  expect(await service.call('POST', path, { ...ids, ...record })).toEqual({ status: 200, body: answer });
+  expect(service.chat().received).toEqual([told]);
+  service.chat().refusal = new Error('Forbidden: bot was blocked');
+  expect(await service.call('POST', path, { ...ids, ...record })).toEqual({ status: 400, body: { error: 'Forbidden: bot was blocked' } });
+  const elsewhere = await service.call('POST', path, { ...ids, connectorId: 'slack', ...record });
+  expect(elsewhere).toEqual({ status: 400, body: { error: 'Connector is not running: slack' } });
+});
+
+test.for([
+  [200, 'GET', '/__connector/health', {}],
+  [200, 'GET', '/__connector/health', forProject('own')],
+  [409, 'GET', '/__connector/health', forProject('other')],
+  [403, 'GET', '/v1/definitions', { host: 'rebound.example:47334' }],
+  [403, 'POST', '/v1/inbound/claim', { origin: 'https://page.example' }],
+  [403, 'POST', '/v1/inbound/claim', { origin: 'http://localhost:3000' }],
+  [403, 'POST', '/v1/inbound/claim', { 'x-forwarded-for': '10.0.0.1' }],
+  [404, 'GET', '/v1/inbound/claim', {}],
+  [400, 'POST', '/v1/notifications/inbox', {}],
+  [400, 'POST', '/v1/connectors/matrix/reconcile', {}],
+] as const)('answers %i to %s %s with %o', async ([status, method, path, headers]) => {
+  await using service = await openChatService();
+  expect((await service.call(method, path, method === 'POST' ? { id: 'no title' } : undefined, headers)).status).toBe(status);
+});
