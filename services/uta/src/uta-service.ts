@@ -22,7 +22,7 @@ import { startOrderSyncPoller } from './domain/trading/order-sync-poller.ts';
 import { createSnapshotScheduler } from './domain/trading/snapshot/snapshot-scheduler.ts';
 import { createSnapshotService } from './domain/trading/snapshot/snapshot-service.ts';
 import type { SnapshotTrigger } from './domain/trading/snapshot/account-snapshot.ts';
-import { endsWithin } from './domain/trading/time-limit.ts';
+import { endsWithin } from '@corvask/base/time-limit.ts';
 import { UTAManager } from './domain/trading/uta-manager.ts';
 import { workingAccount } from './domain/trading/working-account.ts';
 import { createUTAApp } from './http/uta-app.ts';
