@@ -51,7 +51,6 @@ const serverEnvironment = (name: ServerName, env: NodeJS.ProcessEnv, home: strin
     launcher: 'standalone',
     launcherRoot: resolve(home, 'workspaces'),
     guardianStartedAt: currentProcessStartedAt(),
-    takeover: false,
     home,
     appHome,
     managedRuntime: {},

@@ -1,12 +1,12 @@
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { basename, delimiter, join } from 'node:path';
 import { cacheDirectory } from './made-programs.ts';
 import type { SelectedPorts } from './ports.ts';
 
 export type ServerName = 'uta' | 'connector' | 'nerith';
 
 export interface SharedEnvironment {
-  /** The supervisor's own environment, which every child starts from. */
+  /** The supervisor's own environment, which the children's are made from. */
   env: Record<string, string | undefined>;
   ports: SelectedPorts;
   /** How the runtime is reached: over TCP by a browser, or only over its message channel by a window. */
@@ -14,7 +14,6 @@ export interface SharedEnvironment {
   launcher: string;
   launcherRoot: string;
   guardianStartedAt: number;
-  takeover: boolean;
   home: string;
   appHome: string;
   managedRuntime: Record<string, string>;
@@ -23,6 +22,23 @@ export interface SharedEnvironment {
 
 export const toolSocketPath = (pid: number = process.pid): string =>
   process.platform === 'win32' ? `\\\\.\\pipe\\brivora-${pid}-tools` : join(tmpdir(), `brivora-${pid}-tools.sock`);
+
+/**
+ * The environment that the owner's shell had. Agents and terminals inherit it: what npm adds for its scripts would give them
+ * this installation's tools in place of the owner's. The wish to take the home over was for this process alone.
+ */
+function withoutStarter(env: SharedEnvironment['env']): SharedEnvironment['env'] {
+  const { BRIVORA_TAKEOVER: _, ...rest } = env;
+  if (env['npm_lifecycle_event'] === undefined) return rest;
+  const own = Object.entries(rest).filter(([name]) => !/^(?:npm_.*|INIT_CWD|NODE|COLOR)$/.test(name));
+  return Object.fromEntries(own.map(([name, value]) => [name, name.toUpperCase() === 'PATH' ? withoutNpmPaths(value ?? '') : value]));
+}
+
+/** npm puts its directories first, and that of its build tool last among them. */
+function withoutNpmPaths(path: string): string {
+  const entries = path.split(delimiter);
+  return entries.slice(entries.findIndex((entry) => basename(entry) === 'node-gyp-bin') + 1).join(delimiter);
+}
 
 /** The environment of one server process: where everything lies and how the processes reach each other. */
 export function childEnvironment(name: ServerName, shared: SharedEnvironment): Record<string, string | undefined> {
@@ -44,13 +60,12 @@ export function childEnvironment(name: ServerName, shared: SharedEnvironment): R
     },
   };
   return {
-    ...shared.env,
+    ...withoutStarter(shared.env),
     ...own[name],
     BRIVORA_LAUNCHER: shared.launcher,
     BRIVORA_GUARDIAN_PID: String(process.pid),
     BRIVORA_GUARDIAN_STARTED_AT: String(shared.guardianStartedAt),
     VD_LAUNCHER_ROOT: shared.launcherRoot,
-    ...(shared.takeover && { BRIVORA_TAKEOVER: '1' }),
     BRIVORA_HOME: shared.home,
     BRIVORA_APP_HOME: shared.appHome,
     // Compiled code is kept where only this installation's owner can put any.

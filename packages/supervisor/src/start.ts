@@ -28,7 +28,6 @@ async function start(env: NodeJS.ProcessEnv): Promise<void> {
   const appHome = env['BRIVORA_APP_HOME'] || fileURLToPath(new URL('../../..', import.meta.url));
   const home = resolve(env['BRIVORA_HOME'] ?? resolve(homedir(), '.brivora'));
   const launcherRoot = resolve(env['VD_LAUNCHER_ROOT']?.trim() || resolve(home, 'workspaces'));
-  const takeover = takeoverRequested(env);
   assertTradingMode(env['BRIVORA_TRADING_MODE']);
 
   let servers: ServerProcesses | undefined;
@@ -52,7 +51,7 @@ async function start(env: NodeJS.ProcessEnv): Promise<void> {
     userDataHome: home,
     launcherRoot,
     launcher,
-    takeover,
+    takeover: takeoverRequested(env),
     onOwnershipLost: (error) => {
       console.error(`[guardian] runtime ownership lost: ${error.message}`);
       void stop(1);
@@ -70,7 +69,6 @@ async function start(env: NodeJS.ProcessEnv): Promise<void> {
       launcher,
       launcherRoot,
       guardianStartedAt: currentProcessStartedAt(),
-      takeover,
       home,
       appHome,
       managedRuntime: resolveManagedRuntimeEnv({ appHome, launcherMode: 'dev' }),

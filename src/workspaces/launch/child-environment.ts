@@ -16,6 +16,9 @@ const STRIP_EXACT = [
   'BRIVORA_TOOL_SOCKET',
   'BRIVORA_TERMINAL_THEME',
   'BRIVORA_WORKSPACE_CLI_BIN_PATH',
+  // An agent that starts a system of its own would end this one, and every Node would write into this installation.
+  'BRIVORA_TAKEOVER',
+  'NODE_COMPILE_CACHE',
   // Of the agent in whose terminal the runtime was started.
   'VD_WS_ID',
   'VD_RUN_ID',

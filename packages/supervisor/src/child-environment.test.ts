@@ -1,0 +1,32 @@
+import { expect, test } from 'vitest';
+import { childEnvironment } from './child-environment.ts';
+
+const shared = {
+  ports: { utaPort: 1, connectorPort: 2, utaUrl: 'http://127.0.0.1:1', connectorUrl: 'http://127.0.0.1:2' },
+  webTransport: 'http' as const,
+  launcher: 'standalone',
+  launcherRoot: '/home/workspaces',
+  guardianStartedAt: 0,
+  home: '/home',
+  appHome: '/app',
+  managedRuntime: {},
+  proxy: {},
+};
+
+test('servers get the environment of the owner’s shell, and no wish to take the home over', () => {
+  const shell = { PATH: '/mine/node_modules/.bin:/usr/bin', EDITOR: 'nano', NPM_TOKEN: 'mine' };
+  const env = {
+    ...shell,
+    PATH: ['/app/node_modules/.bin', '/node_modules/.bin', '/npm/lib/node-gyp-bin', shell.PATH].join(':'),
+    BRIVORA_TAKEOVER: '1',
+    INIT_CWD: '/app',
+    NODE: '/usr/bin/node',
+    npm_config_local_prefix: '/app',
+    npm_lifecycle_event: 'start',
+  };
+  for (const name of ['uta', 'connector', 'nerith'] as const) {
+    expect(childEnvironment(name, { ...shared, env })).toEqual(childEnvironment(name, { ...shared, env: shell }));
+    expect(childEnvironment(name, { ...shared, env })).toMatchObject(shell);
+  }
+  expect(childEnvironment('nerith', { ...shared, env: { ...shell, NODE: 'mine' } })).toMatchObject({ ...shell, NODE: 'mine' });
+});
