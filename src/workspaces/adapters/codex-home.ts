@@ -1,9 +1,9 @@
 // Codex keeps its configuration and its conversations in one home directory. A workspace with a provider of its own has a home
 // of its own as well; every other workspace uses the user's.
-import { readFileSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { isModelReasoningEffort, type ModelReasoningEffort } from '#src/ai-providers/model-semantics.ts';
 import { isRegularFile } from '../launch/agent-detection.ts';
+import { readProjectConfig } from './config-file.ts';
 import { asText, parseObject } from './foreign-json.ts';
 
 export const CODEX_CONFIG_PATH = '.codex/config.toml';
@@ -24,9 +24,9 @@ export function isolatedHomePath(cwd: string): string | undefined {
 /** Whether `.codex` itself is such a home, as older versions made it. */
 export function isLegacyIsolatedHome(cwd: string): boolean {
   if (isRegularFile(join(cwd, CODEX_ISOLATED_HOME_PATH, 'config.toml'))) return false;
-  const config = readText(join(cwd, CODEX_CONFIG_PATH)) ?? '';
-  if (/^\s*(?:model_provider = "workspace"|\[model_providers\.workspace\])\s*$/m.test(config)) return true;
-  return asText(parseObject(readText(join(cwd, CODEX_LEGACY_ENV_PATH)) ?? '')?.[CODEX_KEY_ENV_NAME]) !== undefined;
+  const config = readProjectConfig(cwd, CODEX_CONFIG_PATH) ?? '';
+  if (/^[ \t]*(?:model_provider = "workspace"|\[model_providers\.workspace\])[ \t]*\r?$/m.test(config)) return true;
+  return asText(parseObject(readProjectConfig(cwd, CODEX_LEGACY_ENV_PATH) ?? '')?.[CODEX_KEY_ENV_NAME]) !== undefined;
 }
 
 export const codexHome = (cwd: string, userCodexHome: string): string => {
@@ -38,11 +38,10 @@ export const codexHome = (cwd: string, userCodexHome: string): string => {
 export function codexEnvironment(cwd: string): Record<string, string> {
   const isolated = isolatedHomePath(cwd);
   if (isolated === undefined) return {};
-  const home = resolve(cwd, isolated);
-  const stored = Object.entries(parseObject(readText(join(home, 'env.json')) ?? '') ?? {}).filter(
+  const stored = Object.entries(parseObject(readProjectConfig(cwd, join(isolated, 'env.json')) ?? '') ?? {}).filter(
     (entry): entry is [string, string] => /^[A-Za-z_][A-Za-z0-9_]*$/.test(entry[0]) && typeof entry[1] === 'string',
   );
-  return { CODEX_HOME: home, ...Object.fromEntries(stored) };
+  return { CODEX_HOME: resolve(cwd, isolated), ...Object.fromEntries(stored) };
 }
 
 export interface CodexSelection {
@@ -60,13 +59,5 @@ export function selectionOf(config: string): CodexSelection {
 /** The choice in the workspace's own home, undefined when it has none. */
 export function readCustomProviderSelection(cwd: string): CodexSelection | undefined {
   const isolated = isolatedHomePath(cwd);
-  return isolated === undefined ? undefined : selectionOf(readText(join(cwd, isolated, 'config.toml')) ?? '');
-}
-
-function readText(path: string): string | undefined {
-  try {
-    return readFileSync(path, 'utf8');
-  } catch {
-    return undefined;
-  }
+  return isolated === undefined ? undefined : selectionOf(readProjectConfig(cwd, join(isolated, 'config.toml')) ?? '');
 }

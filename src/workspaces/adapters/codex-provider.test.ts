@@ -1,4 +1,5 @@
-import { readFile, writeFile } from 'node:fs/promises';
+import { execFileSync } from 'node:child_process';
+import { readFile, symlink, writeFile } from 'node:fs/promises';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test } from 'vitest';
 import type { WorkspaceAiCred } from '../launch/credential-projection.ts';
@@ -41,6 +42,34 @@ wire_api = "responses"
   );
   expect(ws.env()).toEqual({ CODEX_HOME: ws.path('.codex/brivora-home'), BRIVORA_WORKSPACE_KEY: 'k' });
   expect(ws.launch()).toEqual(['--model', 'b', '-c', 'model_reasoning_effort="high"', '-c', 'model_provider="workspace"']);
+});
+
+test('a provider on this machine keeps its address', async () => {
+  await using ws = await workspace();
+  const cred = { baseUrl: 'http://[::1]:8080/v1', apiKey: 'local' };
+  await ws.write(cred);
+  expect(await ws.read()).toMatchObject(cred);
+  await writeFile(ws.path('.codex/brivora-home/config.toml'), 'model = own');
+  expect(await ws.read()).toBeUndefined();
+});
+
+const large = 100_000;
+test.for([
+  ['blank lines', '\n'.repeat(large)],
+  ['blanks', ' '.repeat(large)],
+  ['half a table', '[model_providers.workspace]'.repeat(large / 10)],
+] as const)('a configuration of %s holds nobody up', async ([, config]) => {
+  await using ws = await workspace({ '.codex/config.toml': config });
+  const started = process.cpuUsage();
+  expect([ws.env(), await ws.read()]).toEqual([{}, undefined]);
+  expect(process.cpuUsage(started).user / 1000).toBeLessThan(2000); // it was 6 s and grew with the square
+});
+
+test('what is no file of the workspace is not read', async () => {
+  await using ws = await workspace({ '.codex/other': '' });
+  execFileSync('mkfifo', [ws.path('.codex/config.toml')]);
+  await symlink('/dev/zero', ws.path('.codex/env.json'));
+  expect(ws.env()).toEqual({});
 });
 
 test('clearing the provider keeps the conversations that were held with it', async () => {

@@ -16,10 +16,11 @@ import {
   isolatedHomePath,
   selectionOf,
 } from './codex-home.ts';
-import { asText, parseObject } from './foreign-json.ts';
+import { MAX_CONFIG_BYTES } from './config-file.ts';
+import { asObject, asText, parseObject, type ForeignObject } from './foreign-json.ts';
 import { writeOrRemove } from './owned-file.ts';
 import { joinToml, resetOwnedTomlConfig, splitToml, writeOwnedTomlConfig } from './owned-toml.ts';
-import { changesOnly, tomlString } from './toml.ts';
+import { changesOnly, parseToml, tomlString } from './toml.ts';
 
 const isolatedConfig = `${CODEX_ISOLATED_HOME_PATH}/config.toml`;
 const isolatedEnv = `${CODEX_ISOLATED_HOME_PATH}/env.json`;
@@ -109,17 +110,29 @@ async function removeLegacyProvider(cwd: string): Promise<void> {
 
 export async function readAiConfig(cwd: string): Promise<WorkspaceAiCred | undefined> {
   const home = isolatedHomePath(cwd);
-  const config = (await readWorkspaceFile(cwd, home === CODEX_ISOLATED_HOME_PATH ? isolatedConfig : CODEX_CONFIG_PATH)) ?? '';
-  const env = home === undefined ? undefined : await readWorkspaceFile(cwd, `${home}/env.json`);
-  const block = /\[model_providers\.workspace\]([^[]*)/.exec(config)?.[1] ?? '';
+  const limit = { maxBytes: MAX_CONFIG_BYTES };
+  const config = (await readWorkspaceFile(cwd, home === CODEX_ISOLATED_HOME_PATH ? isolatedConfig : CODEX_CONFIG_PATH, limit)) ?? '';
+  const env = home === undefined ? undefined : await readWorkspaceFile(cwd, `${home}/env.json`, limit);
+  const provider = providerTable(config);
+  if (provider === undefined) return undefined;
+  const { base_url: baseUrl, wire_api: wireApi } = provider;
   const { model = null, reasoningEffort } = selectionOf(config);
   const cred: WorkspaceAiCred = {
-    baseUrl: /base_url\s*=\s*"([^"]*)"/.exec(block)?.[1] ?? null,
+    baseUrl: asText(baseUrl) ?? null,
     apiKey: asText(parseObject(env ?? '')?.[CODEX_KEY_ENV_NAME]) ?? null,
     model,
-    wireApi: /wire_api\s*=\s*"(chat|responses)"/.exec(block)?.[1],
+    wireApi: wireApi === 'chat' || wireApi === 'responses' ? wireApi : undefined,
     wireShape: 'openai-responses',
     reasoningEffort,
   };
   return cred.baseUrl || cred.apiKey || cred.model || cred.wireApi || cred.reasoningEffort ? cred : undefined;
+}
+
+/** What a configuration says of the workspace's provider; undefined when it is no TOML, which Codex refuses too. */
+function providerTable(config: string): ForeignObject | undefined {
+  try {
+    return asObject(asObject(parseToml(config)['model_providers'])?.[CODEX_PROVIDER_NAME]) ?? {};
+  } catch {
+    return undefined;
+  }
 }
