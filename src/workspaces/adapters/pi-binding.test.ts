@@ -93,7 +93,27 @@ describe('a workspace’s own provider', () => {
     await symlink(ws.path('outside.json'), ws.path(settings));
     await expect(ws.write(cred)).rejects.toThrow('refused to escape workspace');
     await ws.prepare();
+    await ws.write(nothing);
     expect(await ws.json('outside.json')).toEqual({});
+    expect([await fileExists(join(ws.cwd, state)), await fileExists(join(ws.cwd, extension))]).toEqual([false, false]);
+  });
+
+  test('leaves no key behind when it is refused or when the settings have become unreadable', async () => {
+    await using ws = await workspace({ 'outside.json': {}, 'ws/.pi/other': '' });
+    await symlink(ws.path('outside.json'), ws.path(settings));
+    await expect(ws.write(cred)).rejects.toThrow('refused to escape workspace');
+    expect(await fileExists(join(ws.cwd, state))).toBe(false);
+    await rm(ws.path(settings));
+    await ws.write(cred);
+    await writeFile(ws.path(settings), 'not json');
+    await expect(ws.write(nothing)).rejects.toThrow('Pi project settings is not valid JSON');
+    expect(await fileExists(join(ws.cwd, state))).toBe(false);
+  });
+
+  test('is not waited for when a pipe stands in the place of the settings', async () => {
+    await using ws = await workspace({ 'ws/.pi/other': '' });
+    await run('mkfifo', [ws.path(settings)]);
+    await expect(ws.prepare()).rejects.toThrow('is not a regular file');
   });
 
   test('an edited extension is never touched', async () => {
@@ -133,6 +153,8 @@ test.for([
   await mkdir(ws.path('ws/.pi'));
   await writeFile(join(ws.cwd, state), text);
   await expect(ws.prepare()).rejects.toThrow(sentence);
+  await expect(ws.write(nothing)).rejects.toThrow(sentence);
+  await ws.write(nothing);
 });
 
 describe('bindings of earlier releases', () => {

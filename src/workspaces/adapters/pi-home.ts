@@ -5,6 +5,8 @@ import { exclusively, writeJson } from '@corvask/base/json-file.ts';
 import { readText } from '@corvask/base/read-text.ts';
 import { filledVariable } from '#src/core/runtime-profile.ts';
 import { canonicalPath, expandHome, userHome } from '../launch/user-paths.ts';
+import { readWorkspaceFile } from '../workspace-files.ts';
+import { MAX_CONFIG_BYTES } from './config-file.ts';
 import { asObject, parseObject, type ForeignObject } from './foreign-json.ts';
 import { parseJson } from './owned-file.ts';
 import { PI_PROVIDER_NAME_PREFIX } from './pi-provider.ts';
@@ -14,9 +16,15 @@ export function resolvePiAgentDir(env: NodeJS.ProcessEnv): string {
   return chosen === undefined ? join(userHome(env), '.pi/agent') : expandHome(chosen, env);
 }
 
-/** A JSON file that holds an object, undefined when there is none. `label` names it in messages. */
-export async function readJsonRecord(path: string, label: string): Promise<ForeignObject | undefined> {
-  const text = await readText(path);
+/** A JSON file of the user's that holds an object, undefined when there is none. `label` names it in messages. */
+export const readJsonRecord = async (path: string, label: string): Promise<ForeignObject | undefined> =>
+  asRecord(await readText(path), label, path);
+
+/** The same for a file of a workspace. Throws `PathTraversal` when a link leads out of it. */
+export const readProjectRecord = async (cwd: string, path: string, label: string): Promise<ForeignObject | undefined> =>
+  asRecord(await readWorkspaceFile(cwd, path, { maxBytes: MAX_CONFIG_BYTES }), label, join(cwd, path));
+
+function asRecord(text: string | undefined, label: string, path: string): ForeignObject | undefined {
   if (text === undefined) return undefined;
   const value = asObject(parseJson(text, `${label} is not valid JSON: ${path}`));
   if (value === undefined) throw new Error(`${label} must contain a JSON object: ${path}`);

@@ -8,7 +8,7 @@ import { createGit } from '../git.ts';
 import { buildSpawnEnv } from '../launch/child-environment.ts';
 import { asObject, asText, type ForeignObject } from './foreign-json.ts';
 import { writeProjectBinding } from './pi-binding.ts';
-import { addMissing, addMissingProviders, providersObject, readJsonRecord, resolvePiAgentDir } from './pi-home.ts';
+import { addMissing, addMissingProviders, providersObject, readProjectRecord, resolvePiAgentDir } from './pi-home.ts';
 import { readPiProvider } from './pi-provider.ts';
 
 export const LEGACY_PI_AGENT_DIR = '.pi-agent';
@@ -22,12 +22,12 @@ export async function migrateLegacyPiAgentDir(cwd: string, env: NodeJS.ProcessEn
 
   const agentDir = resolvePiAgentDir(env);
   await mkdir(agentDir, { recursive: true, mode: 0o700 });
-  const provider = await mergeLegacyModels(legacy, agentDir);
-  const settings = (await readJsonRecord(join(legacy, 'settings.json'), 'Legacy Pi settings.json')) ?? {};
+  const provider = await mergeLegacyModels(cwd, agentDir);
+  const settings = (await readProjectRecord(cwd, join(LEGACY_PI_AGENT_DIR, 'settings.json'), 'Legacy Pi settings.json')) ?? {};
   const { defaultProvider: _provider, defaultModel: _model, defaultThinkingLevel: _level, shellPath, ...general } = settings;
   await addMissing(join(agentDir, 'settings.json'), 'Pi settings.json', general);
   for (const name of ['auth.json', 'trust.json']) {
-    const source = await readJsonRecord(join(legacy, name), `Pi ${name}`);
+    const source = await readProjectRecord(cwd, join(LEGACY_PI_AGENT_DIR, name), `Pi ${name}`);
     if (source !== undefined) await addMissing(join(agentDir, name), `Pi ${name}`, source);
   }
   await mergeDirectoryMissing(legacy, agentDir, MERGED_FILES);
@@ -52,9 +52,10 @@ async function isTracked(cwd: string, env: NodeJS.ProcessEnv): Promise<boolean> 
 }
 
 /** Gives the workspace's own provider. */
-async function mergeLegacyModels(legacy: string, agentDir: string): Promise<ForeignObject | undefined> {
-  const path = join(legacy, 'models.json');
-  const models = await readJsonRecord(path, 'Legacy Pi models.json');
+async function mergeLegacyModels(cwd: string, agentDir: string): Promise<ForeignObject | undefined> {
+  const name = join(LEGACY_PI_AGENT_DIR, 'models.json');
+  const path = join(cwd, name);
+  const models = await readProjectRecord(cwd, name, 'Legacy Pi models.json');
   if (models === undefined) return undefined;
   const { workspace, ...providers } = providersObject(models, path);
   const provider = asObject(workspace);
