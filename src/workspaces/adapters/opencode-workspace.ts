@@ -51,12 +51,15 @@ async function readConfig(cwd: string, path: string): Promise<ForeignObject | un
   return parseObject((await readWorkspaceFile(cwd, path)) ?? '{}');
 }
 
-/** Lets opencode take the colours of the terminal, unless the user has a theme or a configuration that cannot be read. */
+/**
+ * Lets opencode take the colours of the terminal, unless the user has a theme or a configuration that is not the workspace's own
+ * or cannot be read.
+ */
 export async function syncOpenCodeWorkspaceTheme(cwd: string): Promise<void> {
   await excludeFromGit(cwd, [OPENCODE_TUI_CONFIG_PATH]);
   if (await fileExists(join(cwd, OPENCODE_TUI_CONFIGC_PATH))) return;
-  const interfaceConfig = await readConfig(cwd, OPENCODE_TUI_CONFIG_PATH);
-  const config = await readConfig(cwd, OPENCODE_CONFIG_PATH);
+  const paths = [OPENCODE_TUI_CONFIG_PATH, OPENCODE_CONFIG_PATH];
+  const [interfaceConfig, config] = await Promise.all(paths.map((path) => readConfig(cwd, path).catch(() => undefined)));
   if (interfaceConfig === undefined || config === undefined || 'theme' in interfaceConfig || 'theme' in config) return;
   const schema = interfaceConfig['$schema'] ?? 'https://opencode.ai/tui.json';
   await writeWorkspaceFile(cwd, OPENCODE_TUI_CONFIG_PATH, jsonText({ ...interfaceConfig, $schema: schema, theme: 'system' }));

@@ -1,4 +1,4 @@
-import { chmod, readFile } from 'node:fs/promises';
+import { chmod, readdir, readFile, symlink } from 'node:fs/promises';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { describe, expect, test } from 'vitest';
 import { MODEL_REASONING_EFFORTS } from '#src/ai-providers/model-semantics.ts';
@@ -147,6 +147,14 @@ test.for<[string, Record<string, unknown>, unknown]>([
   expect(await readFile(home.path('.git/info/exclude'), 'utf8')).toBe('*.log\ntui.json\n');
 });
 
+test.for(['opencode.json', 'tui.json'])('a workspace whose %s lies elsewhere is left as it is', async (name) => {
+  await using home = await tempHome({ 'ws/file': '', 'mine.json': '{}' });
+  await symlink(home.path('mine.json'), home.path('ws', name));
+  await opencode.lifecycle?.prepareWorkspace?.({ wsId: 'w', cwd: home.path('ws'), launcherRepoRoot: '' });
+  expect(await readFile(home.path('mine.json'), 'utf8')).toBe('{}');
+  expect(await readdir(home.path('ws'))).toHaveLength(2);
+});
+
 /** A user whose opencode lies where only launches look for it, and does this. */
 async function installed(script: string) {
   const home = await tempHome({ '.local/bin/opencode': `#!${process.execPath}\n${script}` });
@@ -156,10 +164,12 @@ async function installed(script: string) {
 
 describe('sessions', () => {
   test('are asked for once at a time, as a launch would find the program', async () => {
-    const rows = [{ id: 'a', title: ' Mine ', updated: 1000, created: 5 }, { id: 'b', title: ' ', created: 'then' }, { id: 7 }, null];
     await using home = await installed(
       `require('node:fs').appendFileSync('calls', process.argv.slice(2).join(' ') + process.env.OPENCODE_DISABLE_AUTOUPDATE + '\\n');
-       console.log(${JSON.stringify(JSON.stringify(rows))})`,
+       const directory = process.cwd();
+       const own = [{ id: 'a', title: ' Mine ', updated: 1000, created: 5 }, { id: 'b', title: ' ', created: 'then' }, { id: 7 }];
+       const others = [{ id: 'copy', title: 'Theirs', directory: directory + '-copy' }, { id: 'nowhere' }, null];
+       console.log(JSON.stringify([...own.map((row) => ({ ...row, directory })), ...others]))`,
     );
     const { adapter, root } = home;
     const [listed, title, none] = await Promise.all([

@@ -5,6 +5,7 @@ import { discoverNativeModels } from '../launch/native-models.ts';
 import { ANY_WIRE_PROVIDER } from './any-wire-provider.ts';
 import { asObject, asText, type ForeignObject } from './foreign-json.ts';
 import { resumeArgs } from './launch-arguments.ts';
+import { workspaceSpellings } from './native-sessions.ts';
 import { extractHeadlessAssistantText, extractHeadlessOutputEvents, extractHeadlessSessionId } from './opencode-output.ts';
 import { openCodeProvider } from './opencode-provider.ts';
 import { readAiConfig, syncOpenCodeWorkspaceTheme, writeAiConfig } from './opencode-workspace.ts';
@@ -116,11 +117,18 @@ const messageArgs = (prompt: string): string[] => [
   ...prompt.split(' ').map((word) => (word.startsWith('-') ? `--message=${word}` : word)),
 ];
 
-/** The sessions of a directory; none when opencode does not answer. */
+/**
+ * The sessions of a directory; none when opencode does not answer. It names those of all copies of a repository, and without a
+ * repository those of all directories.
+ */
 async function querySessions(cwd: string, env: NodeJS.ProcessEnv): Promise<ForeignObject[]> {
   const argv = ['opencode', 'session', 'list', '--format', 'json'];
   const rows = await queryAgent<unknown>({ argv, cwd, env, parse: JSON.parse, timeoutMs: 10_000 }).catch(() => undefined);
-  return (Array.isArray(rows) ? rows : []).map(asObject).filter((row) => row !== undefined);
+  const own = workspaceSpellings(cwd);
+  return (Array.isArray(rows) ? rows : [])
+    .map(asObject)
+    .filter((row) => row !== undefined)
+    .filter(({ directory }) => own.includes(asText(directory) ?? ''));
 }
 
 function sessionFile({ id, updated, created }: ForeignObject): NativeSessionFile[] {
