@@ -8,16 +8,33 @@ const excludePath = '.git/info/exclude';
 /** What a killed writer leaves beside a file, with all that the file was to hold. */
 export const UNFINISHED_FILES = '.*.*-*.tmp';
 
-/** Keeps files out of the workspace's git history without touching a file that git tracks. Does nothing without a repository. */
-export function excludeFromGit(cwd: string, lines: readonly string[]): Promise<void> {
-  return inQueue(`git-exclude:${resolve(cwd)}`, async () => {
+/**
+ * Keeps files out of the workspace's git history without touching a file that git tracks. Gives the lines that were not there
+ * yet. Does nothing without a repository.
+ */
+export async function excludeFromGit(cwd: string, lines: readonly string[]): Promise<string[]> {
+  let added: string[] = [];
+  await editExcludes(cwd, (text) => {
+    const present = text.split(/\r?\n/);
+    added = lines.filter((line) => !present.includes(line));
+    const separator = text === '' || text.endsWith('\n') ? '' : '\n';
+    return added.length === 0 ? text : `${text}${separator}${added.join('\n')}\n`;
+  });
+  return added;
+}
+
+/** Takes such lines out again. */
+export const includeInGit = (cwd: string, lines: readonly string[]): Promise<void> =>
+  editExcludes(cwd, (text) => {
+    const present = text.split(/(?<=\n)/);
+    return present.filter((line) => !lines.includes(line.replace(/\r?\n$/, ''))).join('');
+  });
+
+const editExcludes = (cwd: string, edit: (text: string) => string): Promise<void> =>
+  inQueue(`git-exclude:${resolve(cwd)}`, async () => {
     const git = await lstat(join(cwd, '.git')).catch(() => undefined);
     if (!git?.isDirectory()) return;
-    const text = (await readWorkspaceFile(cwd, excludePath)) ?? '';
-    const present = text.split(/\r?\n/);
-    const added = lines.filter((line) => !present.includes(line));
-    if (added.length === 0) return;
-    const separator = text === '' || text.endsWith('\n') ? '' : '\n';
-    await writeWorkspaceFile(cwd, excludePath, `${text}${separator}${added.join('\n')}\n`);
+    const before = (await readWorkspaceFile(cwd, excludePath)) ?? '';
+    const after = edit(before);
+    if (after !== before) await writeWorkspaceFile(cwd, excludePath, after);
   });
-}

@@ -171,6 +171,14 @@ function describeProviderFiles(create: AdapterCase['create'], ownConfig: Readonl
     }
     const seen = execFileSync('git', ['status', '--short', '--untracked-files=all'], { cwd: ws.cwd, encoding: 'utf8' });
     for (const path of holders) expect(seen).not.toContain(basename(path));
+
+    // What the owner makes there afterwards is his to commit.
+    await ws.reset();
+    for (const [path, text] of Object.entries(ownConfig)) {
+      await mkdir(dirname(join(ws.cwd, path)), { recursive: true });
+      await writeFile(join(ws.cwd, path), text);
+      execFileSync('git', ['add', path], { cwd: ws.cwd, stdio: 'pipe' });
+    }
   });
 
   test('what a broken configuration holds is in no message', async () => {

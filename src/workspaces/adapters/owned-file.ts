@@ -6,7 +6,7 @@ import { dirname, relative, resolve } from 'node:path';
 import { writeLinkAtomic } from '@corvask/base/atomic-file.ts';
 import { jsonText } from '@corvask/base/json-file.ts';
 import * as z from 'zod';
-import { excludeFromGit, UNFINISHED_FILES } from '../git-exclude.ts';
+import { excludeFromGit, includeInGit, UNFINISHED_FILES } from '../git-exclude.ts';
 import { readWorkspaceFile, removeWorkspaceFile, resolveInside, writeWorkspaceFile } from '../workspace-files.ts';
 
 /** Both relative to the workspace. */
@@ -35,6 +35,8 @@ export const ownershipStateSchema = <K extends z.ZodRawShape, S extends z.ZodTyp
     ),
     /** The owner's file before the first injection. */
     original: originalSchema.optional(),
+    /** What git was told to leave out because of the injections. */
+    excluded: z.array(z.string()).optional(),
   });
 
 interface Injection<Saved> {
@@ -84,19 +86,38 @@ export async function writeOwnedFile(
   {
     entries,
     original,
+    excluded = [],
     text,
     holdsKey,
-  }: { entries: readonly Injection<unknown>[]; original: Original | undefined; text: string; holdsKey: boolean },
+  }: {
+    entries: readonly Injection<unknown>[];
+    original: Original | undefined;
+    /** As an earlier write recorded it. */
+    excluded: readonly string[] | undefined;
+    text: string;
+    holdsKey: boolean;
+  },
 ): Promise<void> {
+  const added = await excludeFromGit(cwd, [`/${statePath}`, ...(holdsKey ? [`/${configPath}`, UNFINISHED_FILES] : [])]);
+  // The last one stays for good: others may count on it.
+  const record = { ...(original && { original }), excluded: [...excluded, ...added].filter((line) => line !== UNFINISHED_FILES) };
   const writeState = (written: readonly unknown[]) =>
-    writeWorkspaceFile(cwd, statePath, jsonText({ version: 1, entries: written, ...(original && { original }) }), { mode: 0o600 });
-  await excludeFromGit(cwd, [`/${statePath}`, ...(holdsKey ? [`/${configPath}`, UNFINISHED_FILES] : [])]);
+    writeWorkspaceFile(cwd, statePath, jsonText({ version: 1, entries: written, ...record }), { mode: 0o600 });
   // The state goes first: a crash before the configuration is written must not lose what the owner had there.
   await writeState(entries);
   await writeOrRemove(cwd, configPath, text, holdsKey ? { mode: 0o600 } : {});
   if (entries.some(({ replaced }) => replaced !== undefined)) {
     await writeState(entries.map((entry) => ({ ...entry, replaced: undefined })));
   }
+}
+
+/** To be called once the configuration is the owner's again, who may want it in the history. */
+export async function forgetOwnedFile(
+  { cwd, statePath }: OwnedFile,
+  state: { excluded?: string[] | undefined } | undefined,
+): Promise<void> {
+  await removeWorkspaceFile(cwd, statePath);
+  await includeInGit(cwd, state?.excluded ?? []);
 }
 
 /** An empty text stands for no file. */

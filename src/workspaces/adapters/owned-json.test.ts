@@ -135,9 +135,11 @@ test.for([
   }
 });
 
-test('both files stay out of the git history', async () => {
+test('both files stay out of the git history, until a reset', async () => {
   await using ws = await workspace({ '.git/info/exclude': '# mine' });
   await ws.write({ url: 'https://one' });
   await ws.write({ url: 'https://two' });
   expect(await ws.text('.git/info/exclude')).toBe(`# mine\n/${statePath}\n/${configPath}\n${UNFINISHED_FILES}\n`);
+  await ws.reset();
+  expect(await ws.text('.git/info/exclude')).toBe(`# mine\n${UNFINISHED_FILES}\n`);
 });

@@ -2,8 +2,9 @@ import { isDeepStrictEqual } from 'node:util';
 import { isRecord } from '@corvask/base/is-record.ts';
 import { exclusively, jsonText } from '@corvask/base/json-file.ts';
 import * as z from 'zod';
-import { readWorkspaceFile, removeWorkspaceFile, resolveInside } from '../workspace-files.ts';
+import { readWorkspaceFile, resolveInside } from '../workspace-files.ts';
 import {
+  forgetOwnedFile,
   isInjected,
   ownershipStateSchema,
   parseJson,
@@ -60,7 +61,7 @@ export function writeOwnedJsonConfig({ entries, ...file }: OwnedJsonFile & { ent
       return { path, ...injection };
     });
     const original = state === undefined ? await readOriginal(file) : state.original;
-    await writeOwnedFile(file, { entries: injections, original, text: jsonText(config), holdsKey: true });
+    await writeOwnedFile(file, { entries: injections, original, excluded: state?.excluded, text: jsonText(config), holdsKey: true });
   });
 }
 
@@ -88,7 +89,7 @@ export function resetOwnedJsonConfig({
         await writeOrRemove(file.cwd, file.configPath, after);
       }
     }
-    await removeWorkspaceFile(file.cwd, file.statePath);
+    await forgetOwnedFile(file, state);
   });
 }
 

@@ -2,8 +2,9 @@
 import { isDeepStrictEqual } from 'node:util';
 import { exclusively } from '@corvask/base/json-file.ts';
 import * as z from 'zod';
-import { readWorkspaceFile, removeWorkspaceFile, resolveInside } from '../workspace-files.ts';
+import { readWorkspaceFile, resolveInside } from '../workspace-files.ts';
 import {
+  forgetOwnedFile,
   isInjected,
   ownershipStateSchema,
   readOriginal,
@@ -67,7 +68,7 @@ export function writeOwnedTomlConfig({
       entries.map(({ key }) => key),
     );
     const original = state === undefined ? await readOriginal(file) : state.original;
-    await writeOwnedFile(file, { entries: injections, original, text: edited, holdsKey: false });
+    await writeOwnedFile(file, { entries: injections, original, excluded: state?.excluded, text: edited, holdsKey: false });
   });
 }
 
@@ -88,7 +89,7 @@ export function resetOwnedTomlConfig({ legacyOwnedKeys = [], ...file }: OwnedTom
         await writeOrRemove(file.cwd, file.configPath, checkedEdit(file, text, lines, keys));
       }
     }
-    await removeWorkspaceFile(file.cwd, file.statePath);
+    await forgetOwnedFile(file, state);
   });
 }
 

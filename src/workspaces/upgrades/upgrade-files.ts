@@ -100,7 +100,7 @@ export async function writeSnapshotFile(workspace: string, path: string, snapsho
 }
 
 /** Keeps all of it out of the workspace's history and out of `git status`. */
-export const excludeUpgradeFiles = (workspace: string, { directory, state }: UpgradePaths): Promise<void> =>
+export const excludeUpgradeFiles = (workspace: string, { directory, state }: UpgradePaths): Promise<unknown> =>
   excludeFromGit(workspace, [`/${directory}/`, ...(state.startsWith(`${directory}/`) ? [] : [`/${state}`])]);
 
 export const isSkillPath = (skill: string, path: string): boolean => SKILL_TREES.some((tree) => path.startsWith(`${tree}/${skill}/`));
