@@ -65,10 +65,13 @@ function textDelta(content: unknown): HeadlessOutputEvent[] {
   return text === undefined ? [] : [{ type: 'text', text, delta: true }];
 }
 
-function textFromContent(value: unknown): string | undefined {
+const DEEPEST_CONTENT = 20;
+
+function textFromContent(value: unknown, depth = 0): string | undefined {
+  if (depth > DEEPEST_CONTENT) return undefined;
   if (typeof value === 'string') return value || undefined;
   if (!Array.isArray(value)) return asFilledText(asObject(value)?.['text']) ?? asFilledText(asObject(value)?.['data']);
-  const texts = value.map(asObject).map((item) => textFromContent(item?.['type'] === 'content' ? item['content'] : item));
+  const texts = value.map(asObject).map((item) => textFromContent(item?.['type'] === 'content' ? item['content'] : item, depth + 1));
   return texts.join('') || undefined;
 }
 

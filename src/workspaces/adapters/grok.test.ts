@@ -58,6 +58,11 @@ test.for<[object, unknown]>([
   expect(grok.extractHeadlessOutputEvents?.(record)).toEqual([finish]);
 });
 
+test('content that is nested beyond reason has no text', () => {
+  const content = `${'[{"type":"content","content":'.repeat(5000)}"hidden"${'}]'.repeat(5000)}`;
+  expect(grok.extractHeadlessOutputEvents?.(`{"type":"text","data":${content}}`)).toEqual([]);
+});
+
 test.for([
   ['Welcome', true],
   [line({ type: 'thought', data: 'hm' }), false],
