@@ -97,3 +97,14 @@ test.for([
   if (models === undefined) expect(parse).toThrow();
   else expect(parse()).toEqual(models);
 });
+
+test.for(['cursor', 'grok', 'agy'])('a line of %s that never ends holds nobody up', (kind) => {
+  for (const start of ['a - b', '- a', 'a\tb', '\u001b[', '']) {
+    for (const piece of [' ', ';', '\u001b', '\u001b]a', '(']) {
+      const began = process.cpuUsage();
+      const text = `${start}${piece.repeat(100_000)}x\n- a\na - b\na\tb`;
+      expect(parseNativeModelText(kind, text).length).toBeGreaterThan(0);
+      expect(process.cpuUsage(began).user / 1000, JSON.stringify([start, piece])).toBeLessThan(1000);
+    }
+  }
+});

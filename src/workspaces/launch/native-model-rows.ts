@@ -1,6 +1,6 @@
 // What agent CLIs say of their models, each in its own form, read as one. Throws when a list is not what it should be.
-import { stripVTControlCharacters } from 'node:util';
 import { isRecord } from '@corvask/base/is-record.ts';
+import stripAnsi from 'strip-ansi';
 import * as z from 'zod';
 import {
   asTokenCount,
@@ -100,19 +100,20 @@ function genericEfforts(kind: string, row: Row): ModelReasoningEffort[] | undefi
   return effortsOf(offered);
 }
 
+/** Of lines without the blanks around them. */
 const lineForms: Record<string, RegExp> = {
-  cursor: /^\s*([\w./:[\]-]+) - (.+?)\s*$/,
-  grok: /^\s*[-*] ([\w./:-]+)(?:\s+\(default\))?\s*$/,
+  cursor: /^([\w./:[\]-]+) - (.+)$/,
+  grok: /^[-*] ([\w./:-]+)(?:\s+\(default\))?$/,
 };
 const tabbedLine = /^([\w./:-]+)\t(.+)$/;
 
 /** For agents that print their models as text; "opencode" prints JSON objects between other lines. */
 export function parseNativeModelText(kind: string, output: string): DiscoveredModel[] {
-  const lines = stripVTControlCharacters(output).split(/\r?\n/);
+  const lines = stripAnsi(output).split(/\r?\n/);
   if (kind === 'opencode') return parseNativeModels(kind, readBlocks(lines));
-  const form = lineForms[kind] ?? tabbedLine;
+  const form = lineForms[kind];
   const models = lines.flatMap((line) => {
-    const [, id, label = id] = form.exec(line) ?? [];
+    const [, id, label = id] = (form === undefined ? tabbedLine.exec(line) : form.exec(line.trim())) ?? [];
     return id === undefined || label === undefined ? [] : [{ id, label: label.replace(/ \((?:current, )?default\)$/, '') }];
   });
   return z.array(discoveredModelSchema).nonempty().parse(models);
