@@ -21,6 +21,7 @@ const files = {
   'percent/agent.cmd': run('%x%.js'),
   'percent/%x%.js': '',
   'batch/agent.cmd': 'anything',
+  'r&d/agent.cmd': 'anything',
   'git/bash.exe': '',
 };
 
@@ -29,14 +30,14 @@ const prompt = 'say "hi" & %PATH%\n';
 // Each row: the directories on PATH, what is started, and how; "~" stands for the directory with the files.
 test.for([
   ['both', {}, 'direct', ['~/both/agent.exe']],
-  ['batch;both', {}, 'cmd-shim', ['cmd.exe', '/d', '/c', '~/batch/agent.cmd']],
+  ['batch;both', {}, 'cmd-shim', ['cmd.exe', '/d', '/c', 'call', '~/batch/agent.cmd']],
   ['stock', {}, 'node-shim', ['node', '~/stock/lib/cli.js']],
   ['modules/.bin', {}, 'node-shim', ['node', '~/modules/pkg/cli.mjs']],
   ['binary', {}, 'direct', ['~/binary/real.EXE']],
   ['two;git', {}, 'bash-shim', ['~/git/bash.exe', '~/two/agent']],
-  ['two', {}, 'cmd-shim', ['cmd.exe', '/d', '/c', '~/two/agent.cmd']],
-  ['escaping/sub', {}, 'cmd-shim', ['cmd.exe', '/d', '/c', '~/escaping/sub/agent.cmd']],
-  ['percent', {}, 'cmd-shim', ['cmd.exe', '/d', '/c', '~/percent/agent.cmd']],
+  ['two', {}, 'cmd-shim', ['cmd.exe', '/d', '/c', 'call', '~/two/agent.cmd']],
+  ['escaping/sub', {}, 'cmd-shim', ['cmd.exe', '/d', '/c', 'call', '~/escaping/sub/agent.cmd']],
+  ['percent', {}, 'cmd-shim', ['cmd.exe', '/d', '/c', 'call', '~/percent/agent.cmd']],
   ['nowhere', {}, 'direct', ['agent']],
   ['stock', { platform: 'linux' }, 'direct', ['agent']],
 ] as const)('agent on PATH "%s" %o: %s', async ([path, options, mode, argv]) => {
@@ -63,7 +64,7 @@ test.for([
   expect(resolveLaunchCommand([name], { ...base, ...options }).argv.at(-1)).toBe(last.replace('~', home.root));
 });
 
-test('arguments that the command interpreter would read differently are refused, only when it is used', async () => {
+test('what the command interpreter would read differently is refused, only when it is used', async () => {
   await using home = await tempHome(files);
   const resolve = (directory: string, argument: string) =>
     resolveLaunchCommand(['agent', argument], { platform: 'win32', env: { PATH: home.path(directory) } });
@@ -72,4 +73,5 @@ test('arguments that the command interpreter would read differently are refused,
     assertShellSafe(resolve('stock', argument));
   }
   assertShellSafe(resolve('batch', '{"a": "b (c)"}'));
+  expect(() => assertShellSafe(resolve('r&d', 'fine'))).toThrow('is a batch file');
 });

@@ -44,20 +44,21 @@ export function resolveLaunchCommand(command: readonly string[], options: Launch
     return { argv: [bash, twin.replaceAll('\\', '/'), ...args], viaShell: false, mode: 'bash-shim' };
   }
   const shell = env['ComSpec'] || env['COMSPEC'] || 'cmd.exe';
-  return { argv: [shell, '/d', '/c', file, ...args], viaShell: true, mode: 'cmd-shim' };
+  // Without a word before the path, the interpreter would take away the path's first and the last argument's last quote.
+  return { argv: [shell, '/d', '/c', 'call', file, ...args], viaShell: true, mode: 'cmd-shim' };
 }
 
-/** An argument that the Windows command interpreter would not pass on as it stands. */
+/** A command with a text that the Windows command interpreter would not take as it stands. */
 export class UnsafeShellArgumentError extends Error {
   override name = 'UnsafeShellArgumentError';
 }
 
-/** Throws when a command that goes through the command interpreter has an argument that could change what runs. */
+/** Throws when a command that goes through the command interpreter has a text in it that could change what runs. */
 export function assertShellSafe({ argv, viaShell }: ResolvedLaunchCommand): void {
-  const [, , , launcher = '', ...args] = argv;
-  if (!viaShell || !args.some((argument) => /[&|<>^%\r\n]/.test(argument))) return;
+  const [launcher = '', ...args] = argv.slice(4);
+  if (!viaShell || ![launcher, ...args].some((text) => /[&|<>^%\r\n]/.test(text))) return;
   throw new UnsafeShellArgumentError(
-    `${launcher} is a batch file, and one of its arguments holds a character that Windows would read as a command (& | < > ^ % or a line end). ` +
+    `${launcher} is a batch file, and its path or one of its arguments holds a character that Windows would read as a command (& | < > ^ % or a line end). ` +
       'Install the agent as an .exe, or install Git for Windows, and start again.',
   );
 }
