@@ -44,3 +44,17 @@ test('a chat answer may stand in the reasoning, and may be empty', async () => {
   expect(await probe()).toEqual({ text: 'thought' });
   expect(await probe()).toEqual({ text: '' });
 });
+
+test('a model that wants its limit under another name is asked once more with that', async () => {
+  const refusal = "Unsupported parameter: 'max_tokens' is not supported with this model. Use 'max_completion_tokens' instead.";
+  await using peer = await scripted(
+    [400, { error: { message: refusal } }],
+    [200, message('Hello')],
+    [400, { error: { message: 'no credit' } }],
+  );
+  const probe = () => probeByWireShape('openai-chat', { baseUrl: peer.url, apiKey: 'k', model: 'm' });
+  expect(await probe()).toEqual({ text: 'Hello' });
+  await expect(probe()).rejects.toThrow('no credit');
+  const limits = peer.bodies.map((body) => Object.keys(body as object).filter((key) => key.startsWith('max_')));
+  expect(limits).toEqual([['max_tokens'], ['max_completion_tokens'], ['max_tokens']]);
+});

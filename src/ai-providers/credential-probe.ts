@@ -66,14 +66,14 @@ async function probeAnthropic(input: ProbeInput): Promise<ProbeResult> {
   try {
     return await send({ max_tokens: 512 }); // enough for a model that thinks before it speaks
   } catch (error) {
-    if (!isThinkingRequiredError(error)) throw error;
+    // Some models answer only when told to think.
+    if (!isRefusedOver(error, /thinking/i)) throw error;
     return send({ max_tokens: 2048, thinking: { type: 'enabled', budget_tokens: 1024 } });
   }
 }
 
-/** The model answers only when told to think. */
-const isThinkingRequiredError = (error: unknown): boolean =>
-  error instanceof ProbeRefusedError && error.status === 400 && /thinking/i.test(error.message);
+const isRefusedOver = (error: unknown, field: RegExp): boolean =>
+  error instanceof ProbeRefusedError && error.status === 400 && field.test(error.message);
 
 const responseSchema = z.object({
   output: z.array(z.object({ content: z.array(z.object({ type: z.string(), text: z.string().optional() })).nullish() })),
@@ -90,7 +90,12 @@ async function probeOpenAI(input: ProbeInput, form: 'chat' | 'responses'): Promi
     return { text: partsText(output.flatMap(({ content }) => content ?? []).filter(({ type }) => type === 'output_text')) };
   }
   const messages = [{ role: 'user', content: 'Hi' }];
-  const { choices } = await ask(input, '/chat/completions', headers, { model, messages, max_tokens: 512 }, completionSchema);
+  const send = (limit: object) => ask(input, '/chat/completions', headers, { model, messages, ...limit }, completionSchema);
+  const { choices } = await send({ max_tokens: 512 }).catch((error: unknown) => {
+    // OpenAI's newer models want the limit under another name, which other vendors do not know.
+    if (isRefusedOver(error, /max_completion_tokens/)) return send({ max_completion_tokens: 512 });
+    throw error;
+  });
   const message = choices[0]?.message;
   // Some vendors' reasoning models put all they say into their reasoning.
   return { text: message?.content?.trim() || message?.reasoning_content?.trim() || '' };
