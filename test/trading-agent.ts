@@ -69,6 +69,7 @@ export async function tradingAgent({ accounts = { paper: {} }, tradingMode = 'pr
     client: createUTAClient({ baseUrl: `http://127.0.0.1:${(server.address() as AddressInfo).port}`, project: 'own' }),
     unavailableReason: () => liteUnavailableReason(policy),
     readonlyMutationReason: () => readonlyMutationReason(policy),
+    readAccountIds: async () => Object.keys(accounts),
     restartService: async () => ({ triggered: false, ready: false }),
   });
   const tools = new ToolCenter(async () => []);

@@ -8,5 +8,6 @@ export const tradingClient = (uta: UTAAddress): UTAManagerSDK =>
     client: createUTAClient(uta),
     unavailableReason: () => undefined,
     readonlyMutationReason: () => undefined,
+    readAccountIds: async () => [],
     restartService: () => Promise.reject(new Error('The trading service was to be restarted')),
   });

@@ -23,6 +23,7 @@ export async function startTrading({ home, projectId, env, config }: TradingOpti
     client: createUTAClient(uta),
     unavailableReason: () => liteUnavailableReason(tradingModePolicy()),
     readonlyMutationReason: () => readonlyMutationReason(tradingModePolicy()),
+    readAccountIds: async () => (await readUTAsConfig(home)).map(({ id }) => id),
     restartService: restartUTA,
   });
   void reportUTA(initialMode.mode === 'lite', uta);

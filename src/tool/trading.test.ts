@@ -115,6 +115,8 @@ test('while agents may not push, no order of calls sends anything', async () => 
   }
 });
 
+const notInService = 'Account "good" is not in service at the moment. Nothing was changed.';
+
 test('a commit or a push for one account leaves those alone whose ids begin with its own', async () => {
   await using agent = await tradingAgent({ accounts: { good: {}, 'good-two': {} }, allowAiTrading: () => true });
   for (const id of ['good', 'good-two']) await agent.call('placeOrder', { ...buy, nerithId: `${id}|AAPL` });
@@ -123,6 +125,17 @@ test('a commit or a push for one account leaves those alone whose ids begin with
   await agent.call('tradingCommit', { source: 'good-two', message: 'm' });
   expect(await agent.call('tradingPush', { source: 'good' })).toMatchObject({ results: [{ source: 'good' }] });
   expect(agent.broker('good-two').callCount('placeOrder')).toBe(0);
+  await agent.utaManager.removeUTA('good'); // as while it is built anew
+  for (const [name, args] of [
+    ['tradingPush', {}],
+    ['tradingReject', {}],
+    ['cancelOrder', { orderId: '1' }],
+  ] as const) {
+    expect(await agent.call(name, { source: 'good', ...args })).toEqual(
+      name === 'tradingReject' ? expect.objectContaining({ error: notInService }) : expect.stringContaining(notInService),
+    );
+  }
+  expect(agent.utaManager.get('good-two')?.status().pendingMessage).toBe('m');
 });
 
 test('an allowed push sends what was read, and nothing that took its place', async () => {

@@ -37,6 +37,7 @@ async function tradingService({
     client,
     unavailableReason: () => undefined,
     readonlyMutationReason: () => undefined,
+    readAccountIds: async () => [],
     restartService: async () => ({ triggered: true, ready: true }),
     ...options,
   });

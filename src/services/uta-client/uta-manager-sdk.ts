@@ -17,6 +17,8 @@ export interface UTAManagerSDKOptions {
   unavailableReason: () => string | undefined;
   /** Gives why nothing may change at a venue, if so; asked at each call. */
   readonlyMutationReason: () => string | undefined;
+  /** Gives the ids of all accounts that the owner has, in service or not. */
+  readAccountIds: () => Promise<readonly string[]>;
   /** Has the whole trading service started anew. */
   restartService: () => Promise<UTARestartResult>;
 }
@@ -57,7 +59,12 @@ export class UTAManagerSDK {
   async resolveForChange(source?: string): Promise<UTAAccountSDK[]> {
     const accounts = await this.resolve(source);
     const exact = accounts.find(({ id }) => id === source);
-    return exact ? [exact] : accounts;
+    if (exact) return [exact];
+    // It may be switched off, or be built anew at this moment.
+    if (source && accounts.length > 0 && (await this.#options.readAccountIds()).includes(source)) {
+      throw new BrokerError('CONNECTING', `Account "${source}" is not in service at the moment. Nothing was changed.`);
+    }
+    return accounts;
   }
 
   /** The one account that the source means. */
