@@ -157,7 +157,8 @@ export function brokerageAccountKey(broker: BrokerPreset, presetConfig: Record<s
   const { exchange, sandbox, demoTrading, paper, apiKey, walletAddress, host, port, accountId } = broker.toEngineConfig(form.data);
   const real = !sandbox && !demoTrading && !paper; // no key is good for two venues without real money
   const machine = /^(localhost|\[?::1\]?)$/i.test(String(host)) ? '127.0.0.1' : host;
-  return JSON.stringify([broker.engine, exchange, real, apiKey, walletAddress, machine, port, accountId].map((part) => part ?? ''));
+  const wallet = /^0x[\da-f]+$/i.test(String(walletAddress)) ? String(walletAddress).toLowerCase() : walletAddress;
+  return JSON.stringify([broker.engine, exchange, real, apiKey, wallet, machine, port, accountId].map((part) => part ?? ''));
 }
 
 /** Tells one simulated account from the next: goes into the form as `_instanceId`. */

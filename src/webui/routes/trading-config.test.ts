@@ -128,6 +128,11 @@ test.for<[stored: object, given: { presetId: string; presetConfig: object }, sta
   [gateway({}), { presetId: 'ibkr-tws', presetConfig: { host: 'localhost' } }, 409],
   [gateway({ host: '127.0.0.1' }), { presetId: 'ibkr-tws', presetConfig: { port: '7497', clientId: 3 } }, 409],
   [gateway({}), { presetId: 'ibkr-tws', presetConfig: { port: 7496 } }, 201],
+  [
+    { id: 'wallet', presetId: 'hyperliquid', presetConfig: { walletAddress: '0xAb12', privateKey: key } },
+    { presetId: 'hyperliquid', presetConfig: { walletAddress: '0xab12', privateKey: key } },
+    409,
+  ],
 ])('beside %o, %o is answered with %i', async ([stored, given, status]) => {
   await using accounts = await openAccounts({ accounts: [stored] });
   expect((await accounts.call('POST', '/uta', given))[0]).toBe(status);
