@@ -35,11 +35,17 @@ const transportCode = /^(?:E(?:CONN|TIMEDOUT|PIPE|HOST|NET|NOTFOUND|AI_AGAIN)|UN
 const transportName = /abort|timeout|network/i;
 const transportText = /time[d-]?[ -]?out|socket hang up|fetch failed|\baborted\b|bad gateway|connection (?:was )?(?:reset|closed|lost)/i;
 
-/** Whether a call failed on its way, so that nobody can say whether the other side has acted on it. */
-export function isTransportFailure(thrown: unknown): boolean {
+const transportWord = /time|out|hang|fetch|abort|gateway|connection/i;
+
+/**
+ * Whether a call failed on its way, so that nobody can say whether the other side has acted on it. A refusal may repeat what was
+ * `asked` for, such as a symbol "TIMEOUT": then its text proves nothing.
+ */
+export function isTransportFailure(thrown: unknown, asked = ''): boolean {
+  const isText = (message: string) => transportText.test(message) && !transportWord.test(asked);
   for (let error = thrown, depth = 0; error instanceof Error && depth < 5; error = error.cause, depth += 1) {
     const code = errorCode(error);
-    if (code === 'NETWORK' || transportCode.test(code ?? '') || transportName.test(error.name) || transportText.test(error.message)) {
+    if (code === 'NETWORK' || transportCode.test(code ?? '') || transportName.test(error.name) || isText(error.message)) {
       return true;
     }
   }

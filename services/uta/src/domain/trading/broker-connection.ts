@@ -104,9 +104,12 @@ export class BrokerConnection {
     return this.#pass(run, () => true);
   }
 
-  /** The same for a question about the market, such as the quote of a symbol that does not exist: a refusal says nothing against the connection. */
-  ask<T>(run: () => Promise<T>): Promise<T> {
-    return this.#pass(run, isTransportFailure);
+  /**
+   * The same for a question about what the caller names, such as the quote of a symbol that does not exist: a refusal says
+   * nothing against the connection. `asked` are the names.
+   */
+  ask<T>(run: () => Promise<T>, asked?: string): Promise<T> {
+    return this.#pass(run, (error) => isTransportFailure(error, asked));
   }
 
   /** Runs the probe that is waited for at once; the pauses start again at the shortest. */

@@ -71,15 +71,24 @@ export function brokerDispatcher({ broker, clock, readPositions, assertMaySend, 
       if (!isTransportFailure(error)) throw error;
       throw new Error(`${errorMessage(error)} ${outcomeUnknown}`, { cause: error });
     }
-    if (!answer) return answer;
+    if (!isAnswer(answer)) {
+      onOutcomeUnknown();
+      return { success: false, error: `Invalid response from trading engine ${outcomeUnknown}`, answer };
+    }
+    // Nobody could follow an order without an id, unless it is found at the broker.
+    if (answer.success && !answer.orderId && ['placeOrder', 'closePosition'].includes(operation.action)) onOutcomeUnknown();
     // Some engines answer, instead of throwing, that a call was lost on its way.
-    if (answer.success !== true && isTransportFailure(new Error(answer.error))) {
+    if (!answer.success && isTransportFailure(new Error(answer.error))) {
       onOutcomeUnknown();
       return { ...answer, error: `${answer.error} ${outcomeUnknown}` };
     }
     return withFill(answer);
   };
 }
+
+/** Whether the broker says yes or no. Anything else, such as nothing or the text of a web page, refuses no order. */
+const isAnswer = (answer: Partial<PlaceOrderResult> | null | undefined): answer is Partial<PlaceOrderResult> =>
+  typeof answer?.success === 'boolean' || Boolean(answer?.error);
 
 /** A close that is larger than its position would open one in the other direction. */
 function assertCloseQuantity(broker: IBroker, contract: Contract, quantity: Decimal, positions: Position[]): void {

@@ -14,6 +14,8 @@ export interface OrderSyncOptions {
   wallet: WalletPositions;
   clock: Clock;
   call: <T>(run: () => Promise<T>) => Promise<T>;
+  /** The same for an order that the broker may have forgotten, which says nothing against the connection. */
+  ask: <T>(run: () => Promise<T>) => Promise<T>;
   stamp: (contract: Contract) => Contract;
   getState: () => Promise<GitState>;
   warn: (line: string) => void;
@@ -53,7 +55,7 @@ export class OrderSync {
     const failures: unknown[] = [];
     const look = async (ref: PendingOrderRef, isNews: (found: OpenOrder) => boolean) => {
       try {
-        const found = await this.#options.call(() => this.#options.broker.getOrder(ref.orderId, ref.localSymbol));
+        const found = await this.#options.ask(() => this.#options.broker.getOrder(ref.orderId, ref.localSymbol));
         if (found && isNews(found)) updates.push(this.#updateOf(ref, found));
       } catch (error) {
         failures.push(error);

@@ -70,6 +70,18 @@ describe('staging', () => {
     expect(broker.callCount('placeOrder')).toBe(0);
   });
 
+  test('a symbol in a question teaches nothing, also when the broker repeats it', async () => {
+    const { account } = await open({
+      ...byNumber,
+      getQuote: async (contract) => ({ contract, last: '1', bid: '1', ask: '1', volume: '1', timestamp: new Date() }),
+      getContractDetails: async (contract) => ({ contract }),
+    });
+    const question = Object.assign(new Contract(), { conId: 2, symbol: 'AAPL' });
+    await account.getQuote(question);
+    await account.getContractDetails(question);
+    expect(() => account.stagePlaceOrder({ ...params, nerithId: 'acct|2' })).toThrow('Try again shortly.');
+  });
+
   test('a symbol that cannot be looked up is asked for again, and the reason is told', async () => {
     const { account, clock } = await open({ ...byNumber, getContractDetails: refuse });
     const stage = () => account.stagePlaceOrder({ ...params, nerithId: 'acct|2' });
@@ -152,19 +164,29 @@ describe('push', () => {
     expect([account.getHealthInfo().consecutiveFailures, broker.callCount('closePosition')]).toEqual([0, 1]);
   });
 
-  test('an agent that asks for what does not exist keeps nobody from trading', async () => {
-    const questions = {
-      getQuote: refuse,
-      getHistorical: refuse,
-      getContractDetails: refuse,
-      searchContracts: refuse,
-      expandContract: refuse,
-    };
-    const { account, buy, push } = await open(questions);
-    const contract = new Contract();
-    for (let count = 0; count < 2; count += 1) {
-      const asked = [account.getQuote(contract), account.getHistorical(contract, {}), account.getContractDetails(contract)];
-      await Promise.allSettled([...asked, account.searchContracts('X'), account.expandContract('acct|X', {})]);
+  test.for(['X', 'TIMEOUT'])('an agent that asks for %s, which does not exist, keeps nobody from trading', async (name) => {
+    const unknown = () => Promise.reject(new Error(`There is no ${name}`));
+    const { account, buy, push, broker } = await open({
+      getQuote: unknown,
+      getHistorical: unknown,
+      getContractDetails: unknown,
+      searchContracts: unknown,
+      expandContract: unknown,
+      getOrders: async (ids) => (ids.includes(name) ? unknown() : []),
+    });
+    const contract = Object.assign(new Contract(), { symbol: name });
+    const read = broker.getAccount.bind(broker);
+    broker.getAccount = (wallet) => (wallet === undefined ? read() : unknown());
+    for (let count = 0; count < 3; count += 1) {
+      await Promise.allSettled([
+        account.getQuote(contract),
+        account.getHistorical(contract, {}),
+        account.getContractDetails(contract),
+        account.searchContracts(name),
+        account.expandContract(`acct|${name}`, {}),
+        account.getOrders([name]),
+        account.getAccount(name),
+      ]);
     }
     buy(1);
     expect((await push()).submitted).toHaveLength(1);
@@ -199,6 +221,9 @@ describe('push', () => {
   test.for([
     ['an answer', async () => ({ success: false, error: 'venue POST /order: fetch failed' })],
     ['an error that nobody knows', () => Promise.reject(new TypeError('Unexpected token <'))],
+    ['no answer', async () => undefined as never],
+    ['a web page', async () => '<html>Welcome</html>' as never],
+    ['an answer without yes or no', async () => ({ orderId: '1' }) as never],
   ] as const)('a lost order is looked for again when %s told of it, since it may turn up late', async ([, answer]) => {
     const { account, buyAt, push, broker, clock } = await open();
     const place = broker.placeOrder.bind(broker);
@@ -207,7 +232,7 @@ describe('push', () => {
       return answer();
     };
     buyAt(1);
-    expect((await push()).rejected).toHaveLength(1);
+    expect((await push()).rejected).toMatchObject([{ status: 'rejected' }]);
     await clock.advance(34_000);
     expect(account.getPendingOrderIds()).toEqual([]);
     await clock.advance(2_000);
@@ -433,6 +458,18 @@ describe('orders that were placed', () => {
     await expect(account.sync()).rejects.toThrow('OrderNotFound');
     expect(account.tradeHistory()).toMatchObject([{ orderId: 'mock-ord-2', quantity: '1', price: '85' }]);
     expect(account.getPendingOrderIds()).toMatchObject([{ orderId: 'mock-ord-1' }]);
+  });
+
+  test('and that the venue has forgotten keep nobody from trading', async () => {
+    const { account, buy, buyAt, push } = await open({
+      getOpenOrders: async () => [],
+      getOrder: () => Promise.reject(new Error('OrderNotFound')),
+    });
+    for (let count = 0; count < 6; count += 1) buyAt(90);
+    await push();
+    await expect(account.sync()).rejects.toThrow('OrderNotFound');
+    buy(1);
+    expect((await push()).submitted).toHaveLength(1);
   });
 
   test('and were replaced by the venue are asked about for some minutes only', async () => {

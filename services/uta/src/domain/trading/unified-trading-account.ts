@@ -80,6 +80,8 @@ const closeBrokerMs = 1000;
 /** The pauses between the looks for what the broker has not told yet. */
 const lookAgainMs = [5_000, 30_000, 120_000];
 
+const namesIn = (question: object): string => JSON.stringify(Object.values(question));
+
 export class UnifiedTradingAccount {
   readonly id: string;
   readonly label: string;
@@ -160,6 +162,7 @@ export class UnifiedTradingAccount {
       wallet: this.#wallet,
       clock,
       call: (run) => this.#call(run),
+      ask: (run) => this.#connection.ask(run),
       stamp: (contract) => this.#stamp(contract),
       getState: () => this.getState(),
       warn,
@@ -305,7 +308,7 @@ export class UnifiedTradingAccount {
 
   /** The profit agrees with the positions, as far as they are in the account's own currency. */
   async getAccount(subAccountId?: string): Promise<AccountInfo> {
-    const account = await this.#call(() => this.broker.getAccount(subAccountId));
+    const account = await this.#readOf(subAccountId, () => this.broker.getAccount(subAccountId));
     const positions = await this.getPositions(subAccountId);
     if (positions.some(({ currency }) => currency && currency !== account.baseCurrency)) return account;
     const unrealizedPnL = positions.reduce((sum, position) => sum.add(toDecimal(position.unrealizedPnL)), new Decimal(0));
@@ -314,36 +317,39 @@ export class UnifiedTradingAccount {
 
   async getPositions(subAccountId?: string): Promise<Position[]> {
     const commitsBefore = this.git.commitCount;
-    const positions = this.#stampAll(await this.#call(() => this.broker.getPositions(subAccountId)));
+    const positions = this.#stampAll(await this.#readOf(subAccountId, () => this.broker.getPositions(subAccountId)));
     const book = subAccountId === undefined && !this.git.inflightWrite && this.git.commitCount === commitsBefore;
     await this.#wallet.reconcile(positions, { book });
     return positions;
   }
 
   async getOrders(orderIds: string[]): Promise<OpenOrder[]> {
-    return this.#stampAll(await this.#call(() => this.broker.getOrders(orderIds)));
+    return this.#stampAll(await this.#connection.ask(() => this.broker.getOrders(orderIds), orderIds.join()));
   }
 
   async getQuote(contract: Contract): Promise<Quote> {
     const full = this.#identity.expand(contract);
-    return this.#stamped(await this.#connection.ask(() => this.broker.getQuote(full)));
+    const quote = await this.#connection.ask(() => this.broker.getQuote(full), namesIn(full));
+    return { ...quote, contract: this.#identity.stamp(quote.contract) }; // often the caller's own, so no symbol is learnt from it
   }
 
   async getContractDetails(query: Contract): Promise<ContractDetails | null> {
     const full = this.#identity.expand(query);
-    const details = await this.#connection.ask(() => this.broker.getContractDetails(full));
-    return details ? this.#stamped(details) : null;
+    const details = await this.#connection.ask(() => this.broker.getContractDetails(full), namesIn(full));
+    if (!details) return null;
+    // Some brokers repeat the question, and a symbol in it is the caller's word.
+    return query.symbol ? { ...details, contract: this.#identity.stamp(details.contract) } : this.#stamped(details);
   }
 
   async searchContracts(pattern: string): Promise<ContractDescription[]> {
-    return this.#stampAll(await this.#connection.ask(() => this.broker.searchContracts(pattern)));
+    return this.#stampAll(await this.#connection.ask(() => this.broker.searchContracts(pattern), pattern));
   }
 
   async getHistorical(contract: Contract, params: HistoricalBarParams): Promise<HistoricalBar[]> {
     const read = this.broker.getHistorical?.bind(this.broker);
     if (!read) throw this.#unsupported('historical bars');
     const full = this.#identity.expand(contract);
-    return this.#connection.ask(() => read(full, params));
+    return this.#connection.ask(() => read(full, params), namesIn(full) + namesIn(params));
   }
 
   getMarketClock(): Promise<MarketClock> {
@@ -358,7 +364,7 @@ export class UnifiedTradingAccount {
     if (!parsed) throw new BrokerError('CONFIG', `Invalid nerithId "${nerithId}" — expected format: accountId|nativeKey`);
     const { utaId, nativeKey } = parsed;
     if (utaId !== this.id) throw new BrokerError('CONFIG', `nerithId "${nerithId}" belongs to UTA "${utaId}", not "${this.id}".`);
-    const expansion = await this.#connection.ask(() => expand(nativeKey, filters));
+    const expansion = await this.#connection.ask(() => expand(nativeKey, filters), namesIn({ ...filters, nativeKey }));
     if (!('contracts' in expansion)) return expansion;
     return { ...expansion, contracts: expansion.contracts.map((contract) => this.#stamp(contract)) };
   }
@@ -413,6 +419,11 @@ export class UnifiedTradingAccount {
 
   #call<T>(run: () => Promise<T>): Promise<T> {
     return this.#connection.call(run);
+  }
+
+  /** Reads a part of the account that the caller names, or all of it. */
+  #readOf<T>(subAccountId: string | undefined, run: () => Promise<T>): Promise<T> {
+    return subAccountId === undefined ? this.#call(run) : this.#connection.ask(run, subAccountId);
   }
 
   #stage(operation: Operation, subAccountId?: string): AddResult {
