@@ -1,4 +1,5 @@
 // Holds a Web conversation with an agent: two turns, one that is called off, and the same conversation opened again.
+import { randomUUID } from 'node:crypto';
 import { isDeepStrictEqual } from 'node:util';
 import { createLogger, LEVELS } from '#src/core/logger.ts';
 import type { CliAdapter } from '#src/workspaces/cli-adapter.ts';
@@ -36,13 +37,14 @@ export async function tryWebConversation(adapter: CliAdapter, cwd: string): Prom
 export async function openConversation(adapter: CliAdapter, stage: AgentStage, nativeSessionId?: string) {
   const web = adapter.capabilities.web;
   if (web === undefined) throw new Error(`${adapter.id} has no Web conversations`);
-  const resume = nativeSessionId === undefined ? undefined : { sessionId: nativeSessionId };
+  const sessionId = nativeSessionId ?? (adapter.capabilities.assignsSessionId ? randomUUID() : undefined);
+  const resume = sessionId === undefined ? undefined : { sessionId };
   const context = await stage.composeLaunch(resume);
   const { cwd, env } = context;
   const command = adapter.composeWebCommand?.(['claude'], context) ?? [];
   const host = new WebSessionHost({ log });
   const row = { recordId: ROW, wsId: 'try', resumeId: 'try', agent: adapter.id, wire: web.wire };
-  await host.start({ ...row, command, cwd, env, nativeSessionId, model: MODEL });
+  await host.start({ ...row, command, cwd, env, nativeSessionId: sessionId, model: MODEL });
   const shown = (): WebSessionSnapshot => {
     const snapshot = host.get(ROW);
     if (snapshot === null) throw new Error('the agent ended');
@@ -56,14 +58,14 @@ export async function openConversation(adapter: CliAdapter, stage: AgentStage, n
       await host.prompt(ROW, prompt);
       for (;;) {
         await new Promise((resolve) => setTimeout(resolve, 50));
-        const { phase, requests, streamingMessage, stderrTail, error } = shown();
+        const { phase, requests, messages, streamingMessage, stderrTail, error } = shown();
         if (phase === 'idle' && error === null) return;
         if (error !== null) throw new Error(error);
         if (performance.now() > deadline) throw new Error(`"${prompt}" is still ${phase}: ${stderrTail.slice(-500)}`);
         const [request] = requests;
         const option = request?.options.find(({ tone }) => tone === 'allow');
         if (request !== undefined && option !== undefined) await host.respond(ROW, request.id, option.id);
-        else if (callOff && JSON.stringify(streamingMessage).includes('sleep 600')) {
+        else if (callOff && JSON.stringify([messages, streamingMessage]).includes('sleep 600')) {
           callOff = false;
           await host.abort(ROW);
         }
