@@ -9,6 +9,7 @@ import { readBody } from '#src/core/http-error.ts';
 import { answeredBroker } from '../domain/trading/answered-broker.ts';
 import { createBroker } from '../domain/trading/brokers/create-broker.ts';
 import { searchTradeableContracts } from '../domain/trading/contract-search.ts';
+import { endsWithin } from '@corvask/base/time-limit.ts';
 import type { UnifiedTradingAccount } from '../domain/trading/unified-trading-account.ts';
 import { answer } from './json-exchange.ts';
 import type { UTARouteContext } from './route-context.ts';
@@ -63,15 +64,17 @@ export const serviceRoutes = ({ utaManager, fxService, loadBrokerEngine }: UTARo
       return answer(result, result.success ? 200 : 500);
     });
 
+/** The rates themselves take their time as well, and the owner's page waits for half a minute. */
+const currenciesLimitMs = 10_000;
+
 /** The currencies beside USD that an account holds or counts in. Accounts that hold nothing, or do not answer, have none. */
 async function foreignCurrencies(account: UnifiedTradingAccount): Promise<string[]> {
   const found: string[] = [];
   if (account.keyless || account.health === 'offline') return found;
-  try {
+  const read = async () => {
     for (const { currency } of await account.getPositions()) found.push(currency);
     found.push((await account.getAccount()).baseCurrency);
-  } catch {
-    // What was found so far counts.
-  }
+  };
+  await endsWithin(read(), currenciesLimitMs, systemClock); // what was found by then counts
   return found.filter((currency) => currency && currency !== 'USD');
 }

@@ -225,6 +225,19 @@ test('a broker that does not answer hides no other account', async () => {
   expect(manager.get('silent')?.health).toBe('degraded');
 });
 
+test('a broker that is slow to answer each of several calls hides no other account either', async () => {
+  await using opened = await open();
+  const { manager, start, brokers, clock } = opened;
+  await start('slow', 'well');
+  const [slow] = brokers;
+  if (!slow) throw new Error('no broker');
+  const read = slow.getAccount.bind(slow);
+  slow.getAccount = () => new Promise((resolve) => void clock.after(15_000, () => resolve(read())));
+  slow.getPositions = never;
+  const asked = Promise.race([manager.getAggregatedEquity(), clock.advance(29_000).then(() => undefined)]);
+  expect(await asked).toMatchObject({ totalEquity: '100000', accounts: [{ id: 'slow', health: 'degraded' }, { id: 'well' }] });
+});
+
 test('a search asks every source of market data, or the one that is named', async () => {
   await using opened = await open({
     a: { assetClassFor: () => 'equity' },

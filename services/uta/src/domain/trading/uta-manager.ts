@@ -179,7 +179,7 @@ export class UTAManager {
 
   /** What all funded accounts are worth together, in USD. */
   getAggregatedEquity(): Promise<AggregatedEquity> {
-    return aggregateEquity(this.resolve(), this.#fxService);
+    return aggregateEquity(this.resolve(), this.#fxService, this.#clock);
   }
 
   /** Accounts that find nothing, or cannot be asked, are left out. */
