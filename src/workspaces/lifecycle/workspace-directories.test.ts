@@ -44,3 +44,14 @@ test.skipIf(!twoDrives)('a workspace arrives whole on another drive, links, time
     await removeDirectory(elsewhere);
   }
 });
+
+test('a directory goes with all that its owner may not write to', async () => {
+  await using home = await tempHome(Object.fromEntries(Array.from({ length: 40 }, (_, index) => [`ws/${index}/deep/file`, ''])));
+  for (const name of await readdir(home.path('ws'))) {
+    await chmod(home.path('ws', name, 'deep'), 0o555);
+    await chmod(home.path('ws', name), 0o555);
+  }
+  await removeDirectory(home.path('ws'));
+  await removeDirectory(home.path('ws'));
+  expect(await readdir(home.root)).toEqual([]);
+});

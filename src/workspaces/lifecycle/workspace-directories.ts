@@ -101,18 +101,20 @@ export async function removeUnfinishedMoves(launcherRoot: string): Promise<void>
 /** Deletes a directory with everything in it, directories that may not be written to included; a missing one is fine. */
 export async function removeDirectory(directory: string): Promise<void> {
   const options = { recursive: true, force: true, maxRetries: 5, retryDelay: 100 };
-  try {
-    await rm(directory, options);
-  } catch (error) {
-    if (errorCode(error) !== 'EACCES') throw error;
-    await makeWritable(directory);
-    await rm(directory, options);
+  for (let attempt = 1; ; attempt += 1) {
+    try {
+      return await rm(directory, options);
+    } catch (error) {
+      if (errorCode(error) !== 'EACCES' || attempt === 5 || !lstatSync(directory).isDirectory()) throw error;
+      await makeWritable(directory);
+    }
   }
 }
 
+/** What is gone already is fine: a removal that has failed at one place may still go on at others. */
 async function makeWritable(directory: string): Promise<void> {
-  await chmod(directory, 0o700);
-  for (const entry of await readdir(directory, { withFileTypes: true })) {
+  await chmod(directory, 0o700).catch(() => undefined);
+  for (const entry of await readdir(directory, { withFileTypes: true }).catch(() => [])) {
     if (entry.isDirectory()) await makeWritable(join(directory, entry.name));
   }
 }
