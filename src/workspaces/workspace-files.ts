@@ -63,7 +63,7 @@ export async function readWorkspaceBytes(
     .catch(ifMissing(undefined));
 }
 
-export interface WorkspaceWriteOptions extends Pick<WriteOptions, 'mode' | 'onlyIfFree' | 'onlyIf'> {
+export interface WorkspaceWriteOptions extends Pick<WriteOptions, 'mode' | 'sync' | 'onlyIfFree' | 'onlyIf'> {
   /** The mode of directories that have to be made. */
   directoryMode?: number;
   /** Write to where a link in the file's place leads, instead of replacing the link. */

@@ -55,9 +55,10 @@ const CHUNK_BYTES = 1 << 20;
 export function* foreignFileChunks(path: string): Generator<Buffer, void, undefined> {
   const file = openForeign(path);
   try {
-    if (!fstatSync(file).isFile()) throw new UnfitFileError(path, 'not_a_file', 0);
+    const found = fstatSync(file);
+    if (!found.isFile()) throw new UnfitFileError(path, 'not_a_file', 0);
     for (;;) {
-      const chunk = Buffer.allocUnsafe(CHUNK_BYTES);
+      const chunk = Buffer.allocUnsafe(Math.min(found.size + 1, CHUNK_BYTES));
       const length = readSync(file, chunk);
       if (length === 0) return;
       yield chunk.subarray(0, length);

@@ -1,15 +1,13 @@
 // What one workspace would take over from another, and why that may be refused.
 import { createHash } from 'node:crypto';
-import { lstat } from 'node:fs/promises';
 import { join, posix } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import { errorCode } from '@corvask/base/error-code.ts';
 import { foreignFileChunks } from '@corvask/base/read-text.ts';
 import { gitStatus } from '../git-views.ts';
 import type { Git } from '../git.ts';
 import type { OffboardingAssessment, WorkspaceRuntimeActivity } from '../lifecycle/offboarding-assessment.ts';
 import type { WorkspaceMeta } from '../lifecycle/workspace-registry.ts';
-import { unsafeParent } from './managed-files.ts';
+import { entryAt, unsafeParent } from './managed-files.ts';
 
 /** What to do with a file that the target has too, but not the same. */
 export type AbsorbResolution = 'source' | 'target' | 'both';
@@ -92,12 +90,9 @@ export interface AbsorbEntry {
 
 /** A file of any size as it is now; undefined when there is nothing, "other" for anything that is no plain file in plain directories. */
 export async function readAbsorbEntry(workspace: string, path: string): Promise<AbsorbEntry | 'other' | undefined> {
-  if ((await unsafeParent(workspace, path)) !== undefined) return 'other';
+  if (unsafeParent(workspace, path) !== undefined) return 'other';
   const file = join(workspace, path);
-  const found = await lstat(file).catch((error: unknown) => {
-    if (errorCode(error) === 'ENOENT' || errorCode(error) === 'ENOTDIR') return undefined;
-    throw error;
-  });
+  const found = entryAt(file);
   if (!found?.isFile()) return found && 'other';
   const hash = createHash('sha256');
   const decoder = new TextDecoder('utf-8', { fatal: true, ignoreBOM: true });
@@ -113,7 +108,7 @@ export async function readAbsorbEntry(workspace: string, path: string): Promise<
     }
   };
   for (const chunk of foreignFileChunks(file)) {
-    if (size > 0) await nextTurn(); // others have something to do too
+    await giveWay();
     size += chunk.length;
     hash.update(chunk);
     read(chunk);
@@ -129,14 +124,23 @@ export async function readAbsorbEntry(workspace: string, path: string): Promise<
   };
 }
 
-async function chooseImportRoot(source: WorkspaceMeta, target: string): Promise<string> {
-  const entryOf = (path: string) => lstat(join(target, path)).catch(() => undefined);
+let workedSince = performance.now();
+
+/** Lets others have their turn now and then: there may be many files, and large ones. */
+async function giveWay(): Promise<void> {
+  if (performance.now() - workedSince < 20) return;
+  await nextTurn();
+  workedSince = performance.now();
+}
+
+function chooseImportRoot(source: WorkspaceMeta, target: string): string {
+  const entryOf = (path: string) => entryAt(join(target, path));
   const name = `${source.tag.replace(/[^A-Za-z0-9._-]+/g, '-').replace(/^-+|-+$/g, '') || 'workspace'}-${source.id.slice(-6)}`;
-  const imports = await entryOf('imports');
+  const imports = entryOf('imports');
   const base = imports === undefined || imports.isDirectory() ? `imports/${name}` : `imported-${name}`;
   for (let number = 1; ; number += 1) {
     const root = number === 1 ? base : `${base}-${number}`;
-    if ((await entryOf(root)) === undefined) return root;
+    if (entryOf(root) === undefined) return root;
   }
 }
 
@@ -158,7 +162,7 @@ export async function planAbsorb(given: {
   const { source, target, git, assessment, activity } = given;
   const listed = await git.run(['ls-files', '-co', '--exclude-standard', '-z'], source.dir, ABSORB_GIT_LIMITS);
   const paths = [...new Set(listed.split('\0').filter((path) => path !== ''))].toSorted();
-  const importRoot = await chooseImportRoot(source, target.dir);
+  const importRoot = chooseImportRoot(source, target.dir);
   const compared: ComparedEntry[] = [];
   for (const path of paths.filter(isTransferable)) {
     const theirs = await readAbsorbEntry(source.dir, path);

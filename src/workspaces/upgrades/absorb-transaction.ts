@@ -6,7 +6,13 @@ import { errorMessage } from '@corvask/base/error-code.ts';
 import { foreignFileChunks } from '@corvask/base/read-text.ts';
 import * as z from 'zod';
 import { excludeFromGit } from '../git-exclude.ts';
-import { followInside, readWorkspaceFile, removeWorkspaceFile, writeWorkspaceFile } from '../workspace-files.ts';
+import {
+  followInside,
+  readWorkspaceFile,
+  removeWorkspaceFile,
+  writeWorkspaceFile,
+  type WorkspaceWriteOptions,
+} from '../workspace-files.ts';
 import { readAbsorbEntry, type AbsorbEntry } from './absorb-plan.ts';
 
 const ROOT = '.nerith/workspace-absorb';
@@ -45,8 +51,11 @@ export async function readAbsorbJournal(workspace: string): Promise<WorkspaceAbs
 }
 
 /** Copies a file into a workspace in one step, whatever its size. */
-export const copyInto = (workspace: string, path: string, { from, mode }: { from: string; mode: number }): Promise<boolean> =>
-  writeWorkspaceFile(workspace, path, foreignFileChunks(from), { mode });
+export const copyInto = (
+  workspace: string,
+  path: string,
+  { from, ...options }: { from: string } & Pick<WorkspaceWriteOptions, 'mode' | 'sync'>,
+): Promise<boolean> => writeWorkspaceFile(workspace, path, foreignFileChunks(from), options);
 
 export async function openAbsorbTransaction(
   workspace: string,

@@ -98,7 +98,7 @@ export function createWorkspaceAbsorb({ registry, catalog, lifecycle, guard, git
     }
     const changedPaths = [...copies.keys()].toSorted();
     const { dir } = target;
-    const limits = { timeoutMs: ABSORB_GIT_LIMITS.timeoutMs };
+    const limits = { timeoutMs: commitTimeout([...replaced.values(), ...[...copies.values()].map(({ file }) => file)]) };
 
     await commitUnsaved(git, dir, [...replaced.keys()], { message: 'workspace: keep edits before an absorb', ...limits });
     const targetHead = (await git.run(['rev-parse', 'HEAD'], dir, ABSORB_GIT_LIMITS)).trim();
@@ -122,7 +122,8 @@ export function createWorkspaceAbsorb({ registry, catalog, lifecycle, guard, git
           const message = `${from} was changed during the absorb. Review the refreshed plan before absorbing.`;
           throw new WorkspaceAbsorbError('stale_plan', message);
         }
-        await copyInto(dir, path, { from: join(departedDir, from), mode: file.mode });
+        // There may be thousands, and the source keeps its own.
+        await copyInto(dir, path, { from: join(departedDir, from), mode: file.mode, sync: false });
       }
       const subject = `workspace: absorb ${source.tag} into ${target.tag}`;
       const message = `${subject}\n\nBrivora-Absorb-Source: ${sourceWorkspaceId}\n${TRAILER}${planDigest}`;
@@ -222,6 +223,10 @@ export function createWorkspaceAbsorb({ registry, catalog, lifecycle, guard, git
     },
   };
 }
+
+/** Git takes in some hundred files and some megabytes in a second, and fewer on a busy machine. */
+const commitTimeout = (files: readonly AbsorbEntry[]): number =>
+  ABSORB_GIT_LIMITS.timeoutMs + files.reduce((total, { size }) => total + 20 + size / 1000, 0);
 
 function refuseSame(targetId: string, sourceId: string): void {
   if (targetId === sourceId) throw new WorkspaceAbsorbError('same_workspace', 'A Workspace cannot absorb itself.');
