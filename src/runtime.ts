@@ -23,6 +23,8 @@ import { chooseToolAddresses } from './server/tool-addresses.ts';
 import { createToolGateway } from './server/tool-gateway.ts';
 import { createWorkspaceTools } from './server/workspace-tools.ts';
 import { scheduleInstalledBrokerPackReconciliation } from './services/broker-packs/auto-updater.ts';
+import { startConnectorActionBridge } from './services/connector/action-bridge.ts';
+import { startInboxConnectorBridge } from './services/connector/inbox-bridge.ts';
 import { startTrading } from './services/trading.ts';
 import { marketTools } from './tool/market.ts';
 import { createThinkingTools } from './tool/thinking.ts';
@@ -30,6 +32,7 @@ import { createTradingTools } from './tool/trading.ts';
 import { workspaceToolFactories } from './tool/workspace-tools.ts';
 import { openWeb } from './webui/web-server.ts';
 import { createWorkspaceService } from './workspaces/service/workspace-service.ts';
+import { readWorkspaceBytes } from './workspaces/workspace-files.ts';
 
 export interface RuntimeOptions {
   roots: Roots;
@@ -80,6 +83,8 @@ export async function composeRuntime({ roots, env, fetch, stops }: RuntimeOption
   const proofs = createCallerProofs();
   const entities = createEntityStore({ home, log });
   const inboxStore = await openInboxStore({ home, log });
+  const connectorAddress = { baseUrl: resolveConnectorUrl(env), project: project.id };
+  const connector = createConnectorClient(connectorAddress);
   const workspaces = await createWorkspaceService({
     roots,
     projectId: project.id,
@@ -88,12 +93,23 @@ export async function composeRuntime({ roots, env, fetch, stops }: RuntimeOption
     tools: { toolBaseUrl, mcpBaseUrl, toolSocketPath },
     proofs,
     commands: policyCommands,
-    connector: createConnectorClient({ baseUrl: resolveConnectorUrl(env), project: project.id }),
+    connector,
     inboxStore,
     log,
     scheduleScannerIntervalMs: env['BRIVORA_DESKTOP_SMOKE_WORKSPACE_ACCEPTANCE'] === '1' ? 100 : undefined,
   });
   stops.add('workspaces', () => workspaces.dispose('plugin stop'));
+
+  const chats = {
+    home,
+    inboxStore,
+    client: connector,
+    workspaces: { directoryOf: (id: string) => workspaces.registry.get(id)?.dir, readFile: readWorkspaceBytes },
+  };
+  const inboxBridge = startInboxConnectorBridge({ ...chats, address: connectorAddress, publicUrl: env['BRIVORA_PUBLIC_URL'] });
+  stops.add('Inbox notifications', () => inboxBridge.stop());
+  const actionBridge = startConnectorActionBridge({ ...chats, accounts: trading.utaManager, tradingModePolicy: trading.tradingModePolicy });
+  stops.add('requests from chats', () => actionBridge.stop());
 
   // From here on others reach the system.
   const center = new WorkspaceToolCenter();

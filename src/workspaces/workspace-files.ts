@@ -8,6 +8,7 @@ import { readForeignFile } from '@corvask/base/read-text.ts';
 
 export class PathTraversal extends Error {
   override name = 'PathTraversal';
+  readonly code = 'path_escape';
   /** As the caller gave it. */
   readonly attempted: string;
   constructor(attempted: string) {

@@ -39,11 +39,25 @@ export function readForeignFile(path: string, maxBytes: number): Buffer {
     const found = fstatSync(file);
     if (!found.isFile()) throw new UnfitFileError(path, 'not_a_file', 0);
     if (found.size > maxBytes) throw new UnfitFileError(path, 'file_too_large', found.size);
-    return readFileSync(file);
+    return readUpTo(file, maxBytes, path, found.size);
   } catch (error) {
     throw namingFile(error, path);
   } finally {
     closeSync(file);
+  }
+}
+
+/** A file may grow while it is read: never more than one byte too many is taken in. */
+function readUpTo(file: number, maxBytes: number, path: string, expected: number): Buffer {
+  const pieces: Buffer[] = [];
+  let size = 0;
+  for (;;) {
+    const piece = Buffer.allocUnsafe(Math.min(maxBytes + 1 - size, Math.max(expected - size, 0) + 1));
+    const length = readSync(file, piece);
+    if (length === 0) return pieces.length === 1 && pieces[0] ? pieces[0] : Buffer.concat(pieces);
+    size += length;
+    if (size > maxBytes) throw new UnfitFileError(path, 'file_too_large', size);
+    pieces.push(piece.subarray(0, length));
   }
 }
 

@@ -1,0 +1,113 @@
+// Tells the owner's chats of each new Inbox entry, once and at once. Whatever comes in the way, the entry is in the Inbox.
+import { errorMessage } from '@corvask/base/error-code.ts';
+import { MAX_CONNECTOR_ATTACHMENTS, type ConnectorAttachment } from '@corvask/connector-protocol/attachment.ts';
+import type { ConnectorClient } from '@corvask/connector-protocol/connector-client.ts';
+import { connectorServiceHealthSchema, type ConnectorServiceHealth } from '@corvask/connector-protocol/connector-health.ts';
+import type { InboxNotification } from '@corvask/connector-protocol/inbox-notification.ts';
+import { readConnectorServiceEnabled } from '../../core/connector-config.ts';
+import type { InboxEntry, InboxStore } from '../../core/inbox-store.ts';
+import { probeOptionalCarrier, type OptionalCarrierProbe } from '../optional-carrier.ts';
+import { reportAttachments, type ReportWorkspaces } from './report-files.ts';
+
+/** How the way to the chats is, as the settings page shows it. */
+export interface ConnectorBridgeHealth {
+  enabled: boolean;
+  status: 'disabled' | 'healthy' | 'degraded';
+  checkedAt?: string;
+  latencyMs?: number;
+  service?: ConnectorServiceHealth | undefined;
+  reason?: OptionalCarrierProbe<unknown>['reason'] | undefined;
+  lastError?: string | undefined;
+  lastAttemptAt?: string;
+  lastSuccessAt?: string;
+}
+
+export interface InboxBridgeOptions {
+  home: string;
+  inboxStore: Pick<InboxStore, 'onAppended'>;
+  workspaces: ReportWorkspaces;
+  /** Where the connector service listens, and which home it must be of. */
+  address: { baseUrl: string; project: string };
+  client: Pick<ConnectorClient, 'pushInbox'>;
+  /** Where the owner opens the interface from elsewhere. */
+  publicUrl?: string | undefined;
+  warn?: (line: string) => void;
+}
+
+export type InboxConnectorBridge = ReturnType<typeof startInboxConnectorBridge>;
+
+export function startInboxConnectorBridge(options: InboxBridgeOptions) {
+  const { home, inboxStore, workspaces, address, client, publicUrl, warn = console.warn } = options;
+  const health: ConnectorBridgeHealth = { enabled: false, status: 'disabled' };
+  const tell = (text: string) => warn(`[connector] Inbox notification delivery unavailable: ${text}`);
+
+  const deliver = async (entry: InboxEntry): Promise<void> => {
+    if (!(await readConnectorServiceEnabled(home))) return;
+    Object.assign(health, { enabled: true, lastAttemptAt: new Date().toISOString() });
+    const warnings: string[] = [];
+    const attachments = await reportAttachments(entry, workspaces, (text) => {
+      warnings.push(text);
+      tell(text);
+    });
+    try {
+      await client.pushInbox(toNotification(entry, attachments, publicUrl));
+    } catch (error) {
+      Object.assign(health, { status: 'degraded', lastError: errorMessage(error) });
+      tell(errorMessage(error));
+      return;
+    }
+    const troubled = warnings.length > 0;
+    Object.assign(health, {
+      lastSuccessAt: new Date().toISOString(),
+      status: troubled ? 'degraded' : 'healthy',
+      lastError: troubled ? warnings.join('; ') : undefined,
+    });
+  };
+
+  return {
+    /** Looks at the service now. */
+    async health(): Promise<ConnectorBridgeHealth> {
+      health.enabled = await readConnectorServiceEnabled(home);
+      if (!health.enabled)
+        return Object.assign(health, { status: 'disabled', service: undefined, reason: undefined, lastError: undefined });
+      const { checkedAt, latencyMs, body, reason, detail } = await probeOptionalCarrier({
+        id: 'connector',
+        enabled: true,
+        ...address,
+        healthPath: '/__connector/health',
+        timeoutMs: 2000,
+        decode: (answer) => connectorServiceHealthSchema.parse(answer),
+      });
+      Object.assign(health, { checkedAt, latencyMs, service: body, reason, status: body?.status ?? 'degraded' });
+      if (body === undefined) health.lastError = detail ?? reason ?? 'Connector Service health probe failed.';
+      else health.lastError = body.status === 'healthy' ? undefined : troubleOf(body);
+      return { ...health };
+    },
+    /** No further entry is told of. */
+    stop: inboxStore.onAppended((entry) => {
+      deliver(entry).catch((error: unknown) => tell(errorMessage(error)));
+    }),
+  };
+}
+
+function troubleOf({ adapters }: ConnectorServiceHealth): string {
+  const degraded = adapters.filter(({ status }) => status === 'degraded');
+  const texts = degraded.map(({ id, lastError, detail }) => `${id}: ${lastError ?? detail ?? 'degraded'}`);
+  return texts.join('; ') || 'One or more connectors are degraded.';
+}
+
+export function toNotification(entry: InboxEntry, attachments: ConnectorAttachment[], publicUrl?: string): InboxNotification {
+  const { id, ts, workspaceId, workspaceLabel, body, origin } = entry;
+  const { resumeId, agent } = origin ?? {};
+  return {
+    id,
+    createdAt: new Date(ts).toISOString(),
+    workspaceId,
+    ...(workspaceLabel && { workspaceLabel }),
+    title: `Inbox update from ${workspaceLabel || workspaceId}`,
+    body,
+    ...(attachments.length > 0 && { attachments: attachments.slice(0, MAX_CONNECTOR_ATTACHMENTS) }),
+    ...(publicUrl && { href: `${publicUrl.replace(/\/+$/, '')}/inbox` }),
+    ...((resumeId || agent) && { provenance: { ...(resumeId && { resumeId }), ...(agent && { actorLabel: agent }) } }),
+  };
+}

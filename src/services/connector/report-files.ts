@@ -1,0 +1,134 @@
+// The files that an Inbox entry refers to, as a chat gets them: as they are in the workspace now, and never from outside of it.
+import { createHash } from 'node:crypto';
+import { basename, extname } from 'node:path';
+import { errorCode, errorMessage } from '@corvask/base/error-code.ts';
+import {
+  MAX_CONNECTOR_ATTACHMENT_BYTES,
+  MAX_CONNECTOR_ATTACHMENTS,
+  type ConnectorAttachment,
+} from '@corvask/connector-protocol/attachment.ts';
+import { inboxFiles } from '@corvask/connector-protocol/content-references.ts';
+import { artifactFailureMessage, type ConnectorArtifactFailureReason } from '@corvask/connector-protocol/inbox-file-request.ts';
+import type { InboxEntry } from '../../core/inbox-store.ts';
+import { asMarkedUtf8 } from './report-encoding.ts';
+
+export interface ReportWorkspaces {
+  /** The directory of a workspace; undefined when there is no such workspace. */
+  directoryOf: (workspaceId: string) => string | undefined;
+  /** The content of a file of a workspace, undefined when there is none. Throws for what leads out of there or is too large. */
+  readFile: (directory: string, path: string, limits: { maxBytes: number }) => Promise<Buffer | undefined>;
+}
+
+type Warn = (text: string) => void;
+
+const reportTypes = new Map([
+  ['.md', 'text/markdown'],
+  ['.markdown', 'text/markdown'],
+  ['.html', 'text/html'],
+]);
+const reportType = (path: string): string | undefined => reportTypes.get(extname(path).toLowerCase());
+const maxBytes = MAX_CONNECTOR_ATTACHMENT_BYTES;
+
+class ReportFileError extends Error {
+  readonly code: string;
+  constructor(code: string, message: string) {
+    super(message);
+    this.code = code;
+  }
+}
+
+/** The reports that go out with a new entry. What is left out is told to `warn`. */
+export async function reportAttachments(
+  entry: InboxEntry,
+  { directoryOf, readFile }: ReportWorkspaces,
+  warn: Warn,
+): Promise<ConnectorAttachment[]> {
+  const paths = inboxFiles(entry)
+    .map(({ path }) => path)
+    .filter((path) => reportType(path) !== undefined);
+  if (paths.length === 0) return [];
+  const directory = directoryOf(entry.workspaceId);
+  if (directory === undefined) {
+    warn(`Workspace unavailable for Inbox attachments: ${entry.workspaceId}`);
+    return [];
+  }
+  const attachments: ConnectorAttachment[] = [];
+  for (const path of paths.slice(0, MAX_CONNECTOR_ATTACHMENTS)) {
+    const filename = freeName(path, new Set(attachments.map((attachment) => attachment.filename)));
+    try {
+      attachments.push(attachmentOf(path, filename, await readFile(directory, path, { maxBytes }), warn));
+    } catch (error) {
+      warn(`Inbox attachment skipped (${path}): ${errorMessage(error)}`);
+    }
+  }
+  const skipped = paths.length - MAX_CONNECTOR_ATTACHMENTS;
+  if (skipped > 0) warn(`Inbox attachment limit reached; skipped ${skipped} file(s)`);
+  return attachments;
+}
+
+export type RequestedFile =
+  | { ok: true; attachment: ConnectorAttachment }
+  | { ok: false; reason: ConnectorArtifactFailureReason; message: string };
+
+/** The one file of an entry that the owner asked for, of whatever kind. */
+export async function requestedFile(
+  entry: InboxEntry,
+  docIndex: number,
+  { directoryOf, readFile }: ReportWorkspaces,
+  warn: Warn,
+): Promise<RequestedFile> {
+  const path = inboxFiles(entry)[docIndex]?.path;
+  if (path === undefined) return refused('doc_not_found');
+  const directory = directoryOf(entry.workspaceId);
+  if (directory === undefined) return refused('workspace_unavailable');
+  const filename = freeName(path, new Set());
+  try {
+    return { ok: true, attachment: attachmentOf(path, filename, await readFile(directory, path, { maxBytes }), warn) };
+  } catch (error) {
+    return refused(reasons.get(errorCode(error)) ?? 'file_missing', filename);
+  }
+}
+
+const refused = (reason: ConnectorArtifactFailureReason, name?: string): RequestedFile => ({
+  ok: false,
+  reason,
+  message: artifactFailureMessage(reason, name),
+});
+
+const reasons = new Map<string | undefined, ConnectorArtifactFailureReason>([
+  ['file_too_large', 'file_too_large'],
+  ['path_escape', 'path_escape'],
+]);
+
+function attachmentOf(path: string, filename: string, bytes: Buffer | undefined, warn: Warn): ConnectorAttachment {
+  if (bytes === undefined) throw new ReportFileError('file_missing', 'there is no such file');
+  const source = { sizeBytes: bytes.length, contentSha256: digest(bytes) };
+  const type = reportType(path);
+  const report = type === undefined ? undefined : asMarkedUtf8(bytes);
+  if (report !== undefined && 'warning' in report) warn(`Inbox attachment encoding unchanged (${path}): ${report.warning}`);
+  if (report === undefined || 'warning' in report) {
+    return { filename, mediaType: type ?? 'application/octet-stream', ...source, source, contentBase64: bytes.toString('base64') };
+  }
+  const { content, encoding, confidence } = report;
+  if (content.length > maxBytes) throw new ReportFileError('file_too_large', `encoding-normalized file exceeds ${maxBytes} bytes`);
+  return {
+    filename,
+    mediaType: `${type}; charset=utf-8`,
+    sizeBytes: content.length,
+    contentSha256: digest(content),
+    source: { ...source, detectedEncoding: encoding, detectionConfidence: confidence },
+    contentBase64: content.toString('base64'),
+  };
+}
+
+const digest = (bytes: Buffer): string => createHash('sha256').update(bytes).digest('hex');
+
+/** Two files of one name come from two directories; the second "a.md" is sent as "a-2.md". */
+function freeName(path: string, used: ReadonlySet<string>): string {
+  const name = basename(path).trim() || 'report.md';
+  const extension = extname(name);
+  const stem = name.slice(0, name.length - extension.length);
+  let free = name;
+  for (let number = 2; used.has(free); number += 1) free = `${stem}-${number}${extension}`;
+  return free;
+}

@@ -1,0 +1,144 @@
+// What the owner decides in chat about commits that wait for him. Money moves here: each decision is about the very commit that
+// he saw, holds for a minute, and he is told what has become of it, also when an answer was lost on the way.
+import type { Clock } from '@corvask/base/clock.ts';
+import { errorCode, errorMessage } from '@corvask/base/error-code.ts';
+import { ConnectorRefusedError, type ConnectorClient } from '@corvask/connector-protocol/connector-client.ts';
+import { isConnectorActionExpired } from '@corvask/connector-protocol/chat-request.ts';
+import {
+  MAX_CONNECTOR_UTA_OPERATIONS,
+  utaFailureMessage,
+  type ConnectorUtaFailureReason,
+  type ConnectorUtaRequest,
+  type ConnectorUtaResult,
+} from '@corvask/connector-protocol/uta-review.ts';
+import { UTAHttpError } from '@corvask/uta-protocol/uta-http-error.ts';
+import { describeTradingMode, type TradingModePolicy } from '../trading-mode.ts';
+import type { UTAAccountSDK } from '../uta-client/uta-account-sdk.ts';
+import { buildUtaReview, inOneLine, type ReviewedAccounts } from './uta-review.ts';
+
+type DecidedAccount = Pick<UTAAccountSDK, 'id' | 'label' | 'status' | 'show' | 'push' | 'reject'>;
+
+export interface UtaRequestOptions {
+  accounts: Pick<ReviewedAccounts, 'listUTAs'> & { get(id: string): Promise<DecidedAccount | undefined> };
+  tradingModePolicy: () => Pick<TradingModePolicy, 'mode'>;
+  client: Pick<ConnectorClient, 'presentUta' | 'failUta'>;
+  clock: Clock;
+  warn: (text: string) => void;
+}
+
+/** A request that is not carried out, and what the owner reads. */
+class Refusal extends Error {
+  readonly reason: ConnectorUtaFailureReason;
+  constructor(reason: ConnectorUtaFailureReason, message = utaFailureMessage(reason)) {
+    super(message);
+    this.reason = reason;
+  }
+}
+
+/** Gives a function that carries out a request and tells whether it is finished; else it is to be tried again. */
+export function createUtaRequests({ accounts, tradingModePolicy, client, clock, warn }: UtaRequestOptions) {
+  const assertFresh = ({ createdAt }: ConnectorUtaRequest) => {
+    if (isConnectorActionExpired(createdAt, clock.now())) throw new Refusal('expired');
+  };
+
+  const decide = async (request: ConnectorUtaRequest): Promise<ConnectorUtaResult | undefined> => {
+    const { action, utaId, pendingHash } = request;
+    if (action === 'review') {
+      assertFresh(request);
+      return undefined;
+    }
+    const { mode } = tradingModePolicy();
+    if (mode === 'lite') throw new Refusal('unavailable', describeTradingMode('lite'));
+    if (!utaId) throw new Refusal('not_found');
+    if (!pendingHash) throw new Refusal('conflict');
+    const account = await accounts.get(utaId);
+    if (account === undefined) throw new Refusal('not_found');
+    const error = (message: string): ConnectorUtaResult => ({ kind: 'error', utaId, message });
+    const { pendingMessage, pendingHash: waiting, staged } = await account.status();
+    // It may have been carried out before, and the answer lost: he must not order the same again.
+    if (waiting !== pendingHash) {
+      const done = await outcomeOf(account, pendingHash);
+      if (done !== undefined) return done;
+    }
+    assertFresh(request);
+    if (!pendingMessage) return error('Nothing is waiting for approval on that account.');
+    if (staged.length > MAX_CONNECTOR_UTA_OPERATIONS) {
+      return error(`This commit has ${staged.length} operations. Approve it in Brivora → Zivuzid uv Ivu.`);
+    }
+    if (action === 'push' && mode === 'readonly') throw new Refusal('readonly');
+    try {
+      if (action === 'reject') {
+        const { hash } = await account.reject(undefined, pendingHash);
+        return resultOf(account, { hash });
+      }
+      const { hash, submitted, rejected } = await account.push(pendingHash);
+      return resultOf(account, { hash, submitted: submitted.length, rejected: rejected.length });
+    } catch (failure) {
+      if (failure instanceof UTAHttpError) throw failure; // the service answered: nothing was lost
+      const done = await outcomeOf(account, pendingHash).catch(() => undefined);
+      if (done === undefined) throw failure;
+      return done;
+    }
+  };
+
+  const fail = async ({ requestId, connectorId, createdAt }: ConnectorUtaRequest, { reason, message }: Refusal): Promise<boolean> => {
+    try {
+      await client.failUta({ requestId, connectorId, reason, message });
+      return true;
+    } catch (error) {
+      warn(errorMessage(error));
+      // Nobody will ever take the answer to a request that is out of date.
+      return isConnectorActionExpired(createdAt, clock.now()) && error instanceof ConnectorRefusedError;
+    }
+  };
+
+  return async (request: ConnectorUtaRequest): Promise<boolean> => {
+    const { requestId, connectorId } = request;
+    let result: ConnectorUtaResult | undefined;
+    try {
+      result = await decide(request);
+    } catch (error) {
+      const refusal = refusalOf(error);
+      if (refusal.reason === 'delivery_failed') warn(errorMessage(error));
+      return fail(request, refusal);
+    }
+    const review = await buildUtaReview(accounts, tradingModePolicy());
+    try {
+      await client.presentUta({ requestId, connectorId, review, ...(result && { result }) });
+      return true;
+    } catch (error) {
+      warn(errorMessage(error));
+      return fail(request, new Refusal('delivery_failed'));
+    }
+  };
+}
+
+const conflicts = new Set<string | undefined>(['PENDING_HASH_CONFLICT', 'PENDING_HASH_REQUIRED']);
+
+function refusalOf(error: unknown): Refusal {
+  if (error instanceof Refusal) return error;
+  if ((error instanceof UTAHttpError && error.status === 409) || conflicts.has(errorCode(error))) return new Refusal('conflict');
+  const message = inOneLine(errorMessage(error), 400);
+  if (/readonly/i.test(message)) return new Refusal('readonly', message);
+  return new Refusal('delivery_failed', message || undefined);
+}
+
+/** What became of a commit that no longer waits; undefined when the ledger knows none. */
+async function outcomeOf(account: DecidedAccount, hash: string): Promise<ConnectorUtaResult | undefined> {
+  const results = (await account.show(hash))?.results;
+  if (results === undefined) return undefined;
+  if (results.length > 0 && results.every(({ status }) => status === 'user-rejected')) return resultOf(account, { hash });
+  const submitted = results.filter(({ success, status }) => success && status !== 'rejected').length;
+  return resultOf(account, { hash, submitted, rejected: results.length - submitted });
+}
+
+/** Without counts the commit was rejected by the owner. */
+function resultOf(
+  { id, label }: Pick<DecidedAccount, 'id' | 'label'>,
+  { hash, submitted, rejected }: { hash: string; submitted?: number; rejected?: number },
+): ConnectorUtaResult {
+  const told = `${inOneLine(label || id, 80)} · ${hash}`;
+  if (submitted === undefined) return { kind: 'rejected', utaId: id, message: `Rejected ${told}` };
+  const refused = rejected ? `, ${rejected} rejected` : '';
+  return { kind: 'pushed', utaId: id, message: `Pushed ${told} · ${submitted} submitted${refused}` };
+}

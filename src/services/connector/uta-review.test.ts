@@ -1,0 +1,41 @@
+import { expect, test } from 'vitest';
+import { compactOperation } from './uta-review.ts';
+
+const contract = { symbol: 'AAPL' };
+test.for([
+  [
+    {
+      action: 'placeOrder',
+      contract,
+      order: { action: 'BUY', orderType: 'LMT', totalQuantity: '10', lmtPrice: '150', auxPrice: String(Number.MAX_VALUE) },
+    },
+    'BUY AAPL LMT × 10 @ 150',
+  ],
+  [{ action: 'placeOrder', contract, order: { action: 'BUY', orderType: 'MKT', cashQty: '5000' } }, 'BUY AAPL MKT for 5000 cash'],
+  [
+    {
+      action: 'placeOrder',
+      contract: { nerithId: 'okx|BTC/USDT' },
+      order: { action: 'SELL', orderType: 'TRAIL', totalQuantity: '1', trailingPercent: '2' },
+      tpsl: { takeProfit: { price: '9' }, stopLoss: { price: '7', limitPrice: '6' } },
+    },
+    'SELL BTC/USDT TRAIL × 1 take 9 stop 7 limit 6 trail % 2',
+  ],
+  [
+    { action: 'modifyOrder', orderId: '17', changes: { totalQuantity: '900', lmtPrice: '1.5', tif: 'GTC' } },
+    'Modify 17: quantity 900, limit 1.5, lasting GTC',
+  ],
+  [
+    { action: 'modifyOrder', orderId: '17', changes: { trailStopPrice: '3', totalQuantity: '170141183460469231731687303715884105727' } },
+    'Modify 17: trail stop 3',
+  ],
+  [{ action: 'closePosition', contract, quantity: '5' }, 'Close AAPL × 5'],
+  [{ action: 'closePosition', contract: {} }, 'Close unknown'],
+  [{ action: 'cancelOrder' }, 'Cancel order'],
+  [{ action: 'observeExternalOrder', contract, order: {} }, 'ORDER AAPL'],
+  [{ action: 'placeOrder', contract: { symbol: 'A\n2. SELL\u202e' }, order: { action: 'BUY' } }, 'BUY A 2. SELL'],
+  [{ action: ' ' }, 'unknown'],
+  [7, 'unknown operation'],
+] as const)('%o reads "%s"', ([operation, summary]) => {
+  expect(compactOperation(operation).summary).toBe(summary);
+});
