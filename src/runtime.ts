@@ -19,6 +19,7 @@ import { recordNewsActivity } from './domain/news/news-activity.ts';
 import { startNews } from './domain/news/news.ts';
 import { policyCommands } from './server/cli-commands.ts';
 import { publishCliEndpoint } from './server/cli-endpoint.ts';
+import { createConnectorSupportRoutes } from './server/connector-support.ts';
 import { chooseToolAddresses } from './server/tool-addresses.ts';
 import { createToolGateway } from './server/tool-gateway.ts';
 import { createWorkspaceTools } from './server/workspace-tools.ts';
@@ -122,12 +123,18 @@ export async function composeRuntime({ roots, env, fetch, stops }: RuntimeOption
     inboxStore,
     entityStore: entities,
   });
-  const tools = createToolGateway({ project: project.id, toolCenter, workspaceTools, log });
+  const tools = createToolGateway({
+    project: project.id,
+    toolCenter,
+    workspaceTools,
+    connectorSupport: createConnectorSupportRoutes({ home, service: workspaces, toolCenter }),
+    log,
+  });
   if (!localCliOnWeb || mcpBaseUrl !== undefined) {
     const listener = await tools.listen({ port: config.mcp.port, mcp: mcpBaseUrl !== undefined });
     stops.add('tool listener', () => void listener.close());
   }
-  await web.serve({ context, workspaces, entities, tools, localCliOnWeb });
+  await web.serve({ context, workspaces, entities, tools, chats: { address: connectorAddress, bridge: inboxBridge }, localCliOnWeb });
   stops.add('tool endpoint file', await publishCliEndpoint(roots, project.id, toolBaseUrl, toolSocketPath));
   const { restartUTA } = trading;
   stops.add('broker packs', scheduleInstalledBrokerPackReconciliation({ ...roots, env, restartUTA }));

@@ -16,12 +16,14 @@ export interface ToolGatewayOptions extends WorkspaceCliOptions {
   /** The home whose system this is. */
   project: string;
   toolCenter: ToolCenter;
+  /** What the connector service asks for. */
+  connectorSupport?: Hono;
 }
 
 export type ToolGateway = ReturnType<typeof createToolGateway>;
 
 export function createToolGateway(options: ToolGatewayOptions) {
-  const { project } = options;
+  const { project, connectorSupport = new Hono() } = options;
   const workspaceCli = createWorkspaceCli(options);
   const ownCallers: MiddlewareHandler = (c, next) => {
     const header = (name: string) => c.req.header(name);
@@ -34,6 +36,7 @@ export function createToolGateway(options: ToolGatewayOptions) {
     .onError(errorHandler('tools'))
     .use(ownCallers)
     .route('/project', createProjectCliRoutes(options))
+    .route('/', connectorSupport)
     .route('/', workspaceCli.routes);
 
   return {

@@ -17,6 +17,7 @@ import { createAgentStatusRoutes } from './routes/agent-status.ts';
 import { createBarsRoutes } from './routes/bars.ts';
 import { createChannelsRoutes } from './routes/channels.ts';
 import { createConfigRoutes } from './routes/config.ts';
+import { createConnectorRoutes, type ConnectorRouteOptions } from './routes/connectors.ts';
 import { createEntityRoutes, createWikilinkRoutes } from './routes/entities.ts';
 import { createHarnessSurfaceRoutes } from './routes/harness-surfaces.ts';
 import { createHeadlessRoutes } from './routes/headless-tasks.ts';
@@ -52,6 +53,7 @@ export interface RouteInputs {
   entities: EntityStore;
   tools: Pick<ToolGateway, 'manifestRoutes'>;
   channels: WebChannels;
+  chats: Pick<ConnectorRouteOptions, 'address' | 'bridge'>;
   log: StructuredLogger;
   surfaceGatewayPort: () => number | undefined;
 }
@@ -60,7 +62,7 @@ export type RouteRow = readonly [path: string, router: Hono];
 
 /** Mounted in this order behind the login. */
 export function webRoutes(inputs: RouteInputs): RouteRow[] {
-  const { context, roots, project, env, workspaces, tools, channels } = inputs;
+  const { context, roots, project, env, workspaces, tools, channels, chats } = inputs;
   const { home } = roots;
   const { config, market } = context;
   const adapters = createBuiltinAdapterRegistry({ ...roots, env });
@@ -73,6 +75,7 @@ export function webRoutes(inputs: RouteInputs): RouteRow[] {
     ['/api/media', createMediaRoutes(dataPath(home, 'media'))],
     ['/api/config', createConfigRoutes({ ...context, roots, env, adapters, modelCatalog })],
     ['/api/preferences', createPreferencesRoutes({ home, env, adapters })],
+    ['/api/connectors', createConnectorRoutes({ ...chats, home, service: workspaces })],
     ['/api/trading/config', createTradingConfigRoutes(context, { ...roots, env })],
     ['/api/trading', tradingProxy],
     ['/api/simulator', tradingProxy],

@@ -18,7 +18,7 @@ import { bootstrapToken, getTokenInfo } from '../services/auth/admin-token.ts';
 import { loginSessionsPath, openLoginSessions } from '../services/auth/login-sessions.ts';
 import { firstTokenNotice } from './first-token.ts';
 import { parentChannel } from './parent-channel.ts';
-import { webRoutes } from './routes.ts';
+import { webRoutes, type RouteInputs } from './routes.ts';
 import { surfaceNotFound, surfacesBefore } from './surface-proxy.ts';
 import { attachHarnessSurfaceWS } from './surface-upgrades.ts';
 import { attachWorkspacesIpc } from './terminal-ipc.ts';
@@ -41,6 +41,7 @@ interface Served {
   workspaces: WorkspaceService;
   entities: EntityStore;
   tools: ToolGateway;
+  chats: RouteInputs['chats'];
   /** Whether the web listener serves the agents' commands too. */
   localCliOnWeb: boolean;
 }
@@ -61,12 +62,12 @@ export async function openWeb({ roots, project, env, stops, log }: WebOptions) {
   stops.add('web listener', () => void server?.close()); // after the workspaces, whose last news the page still gets
 
   return {
-    async serve({ context, workspaces, entities, tools, localCliOnWeb }: Served): Promise<void> {
+    async serve({ context, workspaces, entities, tools, chats, localCliOnWeb }: Served): Promise<void> {
       const channel = parentChannel();
       const surfaces = [attachHarnessSurfaceWS(workspaces)];
       let surfaceGateway: Server | undefined;
       const surfaceGatewayPort = () => (surfaceGateway?.address() as AddressInfo | null | undefined)?.port;
-      const routes = webRoutes({ context, roots, project, env, workspaces, entities, tools, channels, surfaceGatewayPort, log });
+      const routes = webRoutes({ context, roots, project, env, workspaces, entities, tools, chats, channels, surfaceGatewayPort, log });
       const app = createWebApp({
         project: project.id,
         settings,

@@ -1,0 +1,168 @@
+// The owner's settings for his chat bots, and the desk behind each chat.
+import { errorMessage } from '@corvask/base/error-code.ts';
+import { isRecord } from '@corvask/base/is-record.ts';
+import { callLoopback, type LoopbackAnswer } from '@corvask/base/loopback-client.ts';
+import { forProject } from '@corvask/base/own-home.ts';
+import {
+  BUILTIN_CONNECTOR_DEFINITIONS,
+  builtinConnector,
+  builtinConnectorHasCapability,
+} from '@corvask/connector-protocol/connector-catalogue.ts';
+import { connectorServiceMutationSchema, type PublicConnectorConfig } from '@corvask/connector-protocol/connector-config.ts';
+import { Hono, type Context } from 'hono';
+import {
+  mutateConnectorServiceEnabled,
+  mutatePublicConnectorAdapter,
+  readPublicConnectorConfig,
+  triggerConnectorRestart,
+} from '../../core/connector-config.ts';
+import { HttpError, readJson } from '../../core/http-error.ts';
+import type { InboxConnectorBridge } from '../../services/connector/inbox-bridge.ts';
+import { isConnectorDeskCadence, type ConnectorDesk } from '../../workspaces/issues/connector-desk.ts';
+import { detailIssue } from '../../workspaces/issues/issue-detail.ts';
+import type { WorkspaceService } from '../../workspaces/service/workspace-service.ts';
+import { refusal, safeJson } from './session-request.ts';
+
+export interface ConnectorRouteOptions {
+  home: string;
+  /** Where the connector service listens, and which home it must be of. */
+  address: { baseUrl: string; project: string };
+  bridge: Pick<InboxConnectorBridge, 'health'>;
+  service: Pick<WorkspaceService, 'connectorDesk' | 'createConnectorDesk' | 'updateConnectorDesk' | 'disableConnectorDesk'>;
+}
+
+const callLimitMs = 10_000;
+
+export function createConnectorRoutes({ home, address, bridge, service }: ConnectorRouteOptions): Hono {
+  /** The service's answer, whatever its status; an error when there is none. */
+  const ask = (id: string, what: 'test' | 'reconnect' | 'reconcile'): Promise<LoopbackAnswer | Error> =>
+    callLoopback(`${address.baseUrl.replace(/\/+$/, '')}/v1/connectors/${encodeURIComponent(id)}/${what}`, {
+      method: 'POST',
+      headers: forProject(address.project),
+      signal: AbortSignal.timeout(callLimitMs),
+    }).catch((error: unknown) => new Error(errorMessage(error)));
+
+  return new Hono()
+    .get('/', async (c) => {
+      const [config, health] = await Promise.all([readPublicConnectorConfig(home), bridge.health()]);
+      return c.json({ definitions: BUILTIN_CONNECTOR_DEFINITIONS, config, health });
+    })
+    .patch('/service', async (c) => {
+      const change = async () => {
+        const { enabled } = connectorServiceMutationSchema.parse(await readJson(c));
+        const result = await mutateConnectorServiceEnabled(enabled, home);
+        if (result.serviceChanged) await triggerConnectorRestart(home);
+        return result;
+      };
+      return c.json(await change().catch(badRequest));
+    })
+    .patch('/:id', async (c) => {
+      const id = knownConnector(c);
+      const change = async () => {
+        const result = await mutatePublicConnectorAdapter(id, await readJson(c), home);
+        if (result.serviceChanged) {
+          await triggerConnectorRestart(home);
+          return c.json({ ...result, runtime: { scope: 'service', status: 'starting' } }, 202);
+        }
+        if (!result.adapterChanged || !result.serviceEnabled) {
+          return c.json({ ...result, runtime: { scope: 'adapter', status: 'unchanged' } });
+        }
+        const answer = await ask(id, 'reconcile');
+        if (answer instanceof Error) {
+          await triggerConnectorRestart(home);
+          return c.json({ ...result, runtime: { scope: 'service', status: 'starting' } }, 202);
+        }
+        if (isSuccess(answer)) return c.json({ ...result, runtime: { scope: 'adapter', status: 'reconciled' } });
+        const message = reasonIn(answer) ?? `Adapter reconcile failed: ${answer.status}`;
+        return c.json({ ...result, runtime: { scope: 'adapter', status: 'degraded', message } });
+      };
+      return change().catch(badRequest);
+    })
+    .post('/:id/test', async (c) => {
+      const answer = await ask(c.req.param('id'), 'test');
+      if (answer instanceof Error) throw new HttpError(503, answer.message);
+      if (!isSuccess(answer)) throw new HttpError(503, `Connector Service test failed: ${answer.status}`);
+      return Response.json(answer.body);
+    })
+    .post('/:id/reconnect', async (c) => {
+      const adapterId = knownConnector(c);
+      const answer = await ask(adapterId, 'reconnect');
+      if (answer instanceof Error) {
+        await triggerConnectorRestart(home);
+        return c.json({ ok: true, scope: 'service', adapterId }, 202);
+      }
+      if (isSuccess(answer)) return c.json({ ok: true, scope: 'adapter', adapterId });
+      throw refusal(503, 'adapter_reconnect_failed', reasonIn(answer) ?? `Connector Service reconnect failed: ${answer.status}`);
+    })
+    .get('/:id/desk', async (c) => c.json({ desk: shownDesk(await service.connectorDesk(c.req.param('id'))) }))
+    .post('/:id/desk', async (c) => {
+      const id = c.req.param('id');
+      const { wsId } = await safeJson(c);
+      const workspaceId = typeof wsId === 'string' ? wsId.trim() : '';
+      if (workspaceId === '') throw refusal(400, 'invalid', 'wsId is required');
+      const create = async () => {
+        if (!isConnectorOwnerLinked(await readPublicConnectorConfig(home), id)) {
+          throw refusal(409, 'not_linked', 'Link this connector to its private owner chat before turning on chat');
+        }
+        return service.createConnectorDesk(id, workspaceId);
+      };
+      const desk = await create().catch((error: unknown) => {
+        if (error instanceof HttpError) throw error;
+        const message = errorMessage(error);
+        if (nameOf(error) === 'ConnectorDeskConflict') throw refusal(409, 'conflict', message);
+        if (message.startsWith('workspace not found')) throw refusal(404, 'not_found', message);
+        throw refusal(400, 'failed', message);
+      });
+      return c.json({ desk: shownDesk(desk) }, 201);
+    })
+    .patch('/:id/desk', async (c) => {
+      const patch = deskPatch(await safeJson(c));
+      const desk = await service.updateConnectorDesk(c.req.param('id'), patch).catch((error: unknown) => {
+        const isMissing = nameOf(error) === 'ConnectorDeskNotFound';
+        throw refusal(isMissing ? 404 : 400, isMissing ? 'not_found' : 'invalid', errorMessage(error));
+      });
+      return c.json({ desk: shownDesk(desk) });
+    })
+    .delete('/:id/desk', async (c) => c.json({ desk: shownDesk(await service.disableConnectorDesk(c.req.param('id'))) }));
+}
+
+const shownDesk = (desk: ConnectorDesk | undefined) => (desk === undefined ? null : { wsId: desk.wsId, issue: detailIssue(desk.issue) });
+const isSuccess = ({ status }: LoopbackAnswer): boolean => status >= 200 && status < 300;
+const reasonIn = ({ body }: LoopbackAnswer): string | undefined =>
+  isRecord(body) && typeof body['error'] === 'string' ? body['error'] : undefined;
+const nameOf = (error: unknown): string | undefined => (error instanceof Error ? error.name : undefined);
+
+function badRequest(error: unknown): never {
+  if (error instanceof HttpError) throw error;
+  throw new HttpError(400, error instanceof SyntaxError ? 'Invalid JSON' : errorMessage(error));
+}
+
+function knownConnector(c: Context): string {
+  const id = c.req.param('id') ?? '';
+  if (builtinConnector(id) === undefined) throw refusal(404, 'unknown_connector', `Unknown connector: ${id}`);
+  return id;
+}
+
+function deskPatch(body: Record<string, unknown>) {
+  const what = typeof body['what'] === 'string' ? body['what'] : undefined;
+  if (what?.trim() === '') throw refusal(400, 'invalid', 'what must be non-empty markdown');
+  if (!('when' in body)) {
+    if (what === undefined) throw refusal(400, 'invalid', 'what or when is required');
+    return { what };
+  }
+  const { kind, every } = isRecord(body['when']) ? body['when'] : {};
+  if (kind !== 'every' || !isConnectorDeskCadence(every)) throw refusal(400, 'invalid', 'when must use a supported heartbeat');
+  return { what, when: { kind, every: String(every) } as const };
+}
+
+/** Whether the owner can be reached there: a desk without him would talk to nobody. */
+export function isConnectorOwnerLinked({ adapters }: Pick<PublicConnectorConfig, 'adapters'>, id: string): boolean {
+  const definition = builtinConnector(id);
+  const adapter = Object.hasOwn(adapters, id) ? adapters[id] : undefined;
+  if (definition === undefined || adapter === undefined || !builtinConnectorHasCapability(id, 'desk')) return false;
+  return definition.fields.every(({ key, kind, required, learnedBy }) => {
+    if (kind === 'secret' && required && !adapter.configuredSecrets.includes(key)) return false;
+    const setting = adapter.settings[key];
+    return learnedBy !== 'link' || (typeof setting === 'string' && setting.trim() !== '');
+  });
+}
