@@ -29,6 +29,12 @@ await manager.run(
     if (moment === 'before the process is noted') end();
     ready(child.pid);
     if (moment === 'while it runs') setTimeout(end, 500);
+    if (moment === 'together with the launcher of its agent') {
+      setTimeout(() => {
+        child.kill('SIGKILL');
+        end();
+      }, 500);
+    }
     await once(child, 'exit');
   },
   () => ({ reason: 'child-exit:0', failed: false }),

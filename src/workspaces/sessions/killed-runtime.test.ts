@@ -10,7 +10,7 @@ import { SessionExecutionManager } from './execution-manager.ts';
 
 const owner = fileURLToPath(import.meta.resolve('#test/execution-owner.ts'));
 
-test.skipIf(process.platform !== 'linux').for(['before the process is noted', 'while it runs'])(
+test.skipIf(process.platform !== 'linux').for(['before the process is noted', 'while it runs', 'together with the launcher of its agent'])(
   'an agent whose runtime was killed %s is ended before the next one can start',
   async (moment) => {
     await using home = await tempHome();
@@ -23,7 +23,7 @@ test.skipIf(process.platform !== 'linux').for(['before the process is noted', 'w
       return noted;
     });
     const running = () => pids.filter((pid) => processStartedAt(pid) !== undefined);
-    expect(running()).toEqual(pids);
+    expect(running()).toContain(pids[1]);
     const manager = await SessionExecutionManager.open({ path, project: async () => undefined, log: recordedLogger().logger });
     expect(running()).toEqual([]);
     expect(await manager.list('amber-fox')).toMatchObject([{ phase: 'interrupted', reason: 'owner-restarted' }]);
