@@ -37,7 +37,7 @@ export type EventLog = Awaited<ReturnType<typeof createEventLog>>;
 /** Opens an append-only log of typed entries. One process may write a file. */
 export async function createEventLog({ logPath, bufferSize = DEFAULT_BUFFER_SIZE, onStored }: EventLogOptions) {
   mkdirSync(dirname(logPath), { recursive: true });
-  const writer = new JsonLinesWriter(logPath);
+  const writer = new JsonLinesWriter(logPath, { mode: 0o600 }); // it tells what agents were asked and said
   const ring = new Newest<EventLogEntry>(bufferSize);
   /** By type of entry; under `undefined` those that hear every one. */
   const listeners = new Map<string | undefined, Set<Listener>>();

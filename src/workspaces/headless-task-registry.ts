@@ -93,7 +93,16 @@ export class HeadlessTaskRegistry {
 
   static async load(path: string, logger: StructuredLogger): Promise<HeadlessTaskRegistry> {
     const parse = (row: unknown) => (isTask(row) ? withValidCommunication(row, logger) : undefined);
-    const file = await RecordFile.open({ path, name: 'headless_registry', logger, version: 3, key: 'tasks', parse, lineEnd: false });
+    const file = await RecordFile.open({
+      path,
+      name: 'headless_registry',
+      logger,
+      version: 3,
+      key: 'tasks',
+      parse,
+      lineEnd: false,
+      mode: 0o600,
+    });
     // These were left behind by a runtime that stopped under them.
     const cutOff = file.records.filter(({ status }) => status === 'running');
     for (const task of cutOff) {

@@ -140,7 +140,7 @@ export class SessionRegistry {
     const path = this.#path(wsId);
     const roster = this.#rosters.get(wsId);
     if (roster === undefined) return;
-    const file = this.#files.get(wsId) ?? new SnapshotFile(path, () => rosterText(roster.values()));
+    const file = this.#files.get(wsId) ?? new SnapshotFile(path, () => rosterText(roster.values()), { mode: 0o600 });
     this.#files.set(wsId, file);
     await file.save();
   }

@@ -7,6 +7,7 @@ import { errorCode } from './error-code.ts';
 import { namingFile } from './read-text.ts';
 
 export interface JsonLinesOptions {
+  /** The mode of the file, also of one that is there already. */
   mode?: number;
   /** Put each batch on the disk before answering (default false). */
   sync?: boolean;
@@ -71,7 +72,9 @@ export class JsonLinesWriter {
     const file = await this.#open();
     try {
       if (clear) await file.truncate();
-      const { size } = fstatSync(file.fd); // the file is open: going through another thread would cost more than the answer
+      const { size, mode } = fstatSync(file.fd); // the file is open: going through another thread would cost more than the answer
+      const wanted = this.#options.mode ?? mode;
+      if (this.#end === undefined && (mode & 0o7777) !== (wanted & 0o7777)) await file.chmod(wanted).catch(() => undefined); // some disks know no modes
       const bytes = Buffer.from(size === this.#end || (await endsWithLine(file, size)) ? text : `\n${text}`);
       try {
         await file.appendFile(bytes);
