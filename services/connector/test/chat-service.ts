@@ -58,6 +58,7 @@ export async function openChatService({ connectors = { telegram: {} }, extras = 
   const chat = (id = 'telegram'): MemoryChat => chats[id] ?? expect.unreachable(id);
   return {
     ...manager,
+    app,
     chat,
     stored,
     events,
