@@ -168,6 +168,15 @@ test.for<[what: string, candidates: BarCandidate[], picked: string]>([
   expect(await market({ candidates }).call('marketSnapshot', { query: 'nvda' })).toMatchObject({ autoPickedSource: picked });
 });
 
+test('a search for an asset class takes no other, although the symbol is the same', async () => {
+  const candidates = [candidate('v|BTC', 'delayed'), candidate('v|BTC-USD', 'delayed', { assetClass: 'crypto' })];
+  const { call } = market({ candidates });
+  expect(await call('marketSnapshot', { query: 'BTC', asset: 'crypto' })).toMatchObject({ autoPickedSource: 'v|BTC-USD (delayed)' });
+  expect(await call('marketSnapshot', { query: 'BTC', asset: 'currency' })).toMatchObject({
+    error: expect.stringMatching(/^No bar source found/),
+  });
+});
+
 test('what cannot be looked at or simulated is told in a sentence', async () => {
   const { call, asked } = market({ candidates: [candidate('paper|AAPL', 'simulated')] });
   const none = { error: 'No bar source found for "bitcoin". Try searchBars to see candidates, or pass a barId.' };

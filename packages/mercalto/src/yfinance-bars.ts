@@ -1,6 +1,7 @@
 // Price bars of "yfinance", dated as the exchange dates them.
 import * as z from 'zod';
 import { commodities } from './commodities.ts';
+import { MarketDataError } from './market-data-error.ts';
 import { supply, type ProviderCall, type Row, type Supply } from './provider.ts';
 import { optionalChoice, optionalDate, text } from './query-fields.ts';
 import type { YfinanceSession } from './yfinance-session.ts';
@@ -33,7 +34,7 @@ const answerSchema = z.object({
     result: z
       .array(
         z.object({
-          meta: z.object({ exchangeTimezoneName: z.string() }),
+          meta: z.object({ exchangeTimezoneName: z.string(), instrumentType: z.string().optional() }),
           timestamp: z.array(z.number()).optional(),
           indicators: z.object({ quote: z.array(quoteSchema) }),
         }),
@@ -52,16 +53,25 @@ export interface Bar extends Row {
   volume: number | null;
 }
 
+/** What the service may call an instrument that is asked for as one of a kind: its "BTC" is a fund, and its "WTI" a share. */
+const kinds = {
+  crypto: ['CRYPTOCURRENCY'],
+  currency: ['CURRENCY'],
+  commodity: ['FUTURE', 'CURRENCY', 'INDEX'],
+} as const;
+type Kind = keyof typeof kinds;
+
 export const yfinanceBars = (session: YfinanceSession): Record<string, Supply> => {
-  const prices = supply(query, (wanted, call) => fetchBars(session, wanted, call));
+  const pricesOf = (kind?: Kind) => supply(query, (wanted, call) => fetchBars(session, wanted, call, kind));
+  const prices = pricesOf();
   return {
     EquityPriceHistorical: prices,
-    CryptoPriceHistorical: prices,
-    CurrencyPriceHistorical: prices,
+    CryptoPriceHistorical: pricesOf('crypto'),
+    CurrencyPriceHistorical: pricesOf('currency'),
     EtfHistorical: prices,
     IndexPriceHistorical: prices,
     PriceSpot: supply(query.omit({ interval: true }), ({ symbol, ...window }, call) =>
-      fetchBars(session, { ...window, symbol: futureOf(symbol), interval: '1d' }, call),
+      fetchBars(session, { ...window, symbol: futureOf(symbol), interval: '1d' }, call, 'commodity'),
     ),
   };
 };
@@ -72,7 +82,7 @@ function futureOf(symbol: string): string {
   return commodities.find((commodity) => commodity.id === id)?.aliases.find((alias) => alias.endsWith('=F')) ?? symbol;
 }
 
-async function fetchBars(session: YfinanceSession, wanted: Query, call: ProviderCall): Promise<Bar[]> {
+async function fetchBars(session: YfinanceSession, wanted: Query, call: ProviderCall, kind?: Kind): Promise<Bar[]> {
   const { symbol, interval = '1d' } = wanted;
   const [name, days] = intervals[interval];
   const now = call.now();
@@ -90,6 +100,11 @@ async function fetchBars(session: YfinanceSession, wanted: Query, call: Provider
     call,
   );
   const [series] = answer.chart.result;
+  const type = series?.meta.instrumentType;
+  if (kind !== undefined && type !== undefined && !kinds[kind].some((known) => known === type.toUpperCase())) {
+    const message = `yfinance knows "${symbol}" as ${type.toLowerCase()}, not as ${kind}: search for the symbol that is meant`;
+    throw new MarketDataError('invalid_query', message);
+  }
   if (series?.timestamp === undefined) return [];
   const quote = series.indicators.quote[0] ?? {};
   // Swedish writes "2030-01-31 09:30:00".

@@ -52,6 +52,21 @@ test('daily bars carry the day of their exchange, and the last day is asked for 
   expect(Number(url.searchParams.get('period2'))).toBeGreaterThan(at('2030-01-04T23:59:00Z'));
 });
 
+test.for<[model: string, symbol: string, type: string, error?: string]>([
+  ['CryptoPriceHistorical', 'BTC', 'ETF', 'yfinance knows "BTC" as etf, not as crypto'],
+  ['CurrencyPriceHistorical', 'EUR', 'EQUITY', 'yfinance knows "EUR" as equity, not as currency'],
+  ['PriceSpot', 'WTI', 'EQUITY', 'yfinance knows "WTI" as equity, not as commodity'],
+  ['CryptoPriceHistorical', 'BTC-USD', 'CRYPTOCURRENCY'],
+  ['CurrencyPriceHistorical', 'EURUSD=X', 'CURRENCY'],
+  ['PriceSpot', 'gold', 'FUTURE'],
+  ['EquityPriceHistorical', 'SPY', 'ETF'],
+])('%s of %s, a thing of type %s', async ([model, symbol, type, error]) => {
+  const answer = chart('UTC', [['2030-01-08T00:00:00Z', 1, 1, 1, 1, 1]]);
+  Object.assign(answer.chart.result[0]!.meta, { instrumentType: type });
+  const asked = yfinance(() => answer).ask(model, { symbol });
+  await (error === undefined ? expect(asked).resolves.toHaveLength(1) : expect(asked).rejects.toThrow(error));
+});
+
 test('the latest day of an open market belongs to its week, and is told once among days', async () => {
   const rows = chart('America/New_York', [
     ['2029-12-31T05:00:00Z', 5, 6, 4, 5, 100],

@@ -7,7 +7,7 @@ export interface SourceQuery {
   query?: string | undefined;
   /** Wins over the query. */
   barId?: string | undefined;
-  /** Of the bar id. */
+  /** Of the bar id, or of what is searched: "BTC" is a coin and a fund. */
   asset?: BarAssetClass | undefined;
 }
 
@@ -21,7 +21,9 @@ export async function resolveBarSource(
 ): Promise<{ ref: BarRef; pickedFrom?: string } | { error: string }> {
   if (barId) return { ref: { barId, assetClass: asset } };
   if (!query) return { error: 'Pass either query (a symbol) or barId.' };
-  const found = (await barService.searchBarSources(query, { limit: 12 })).filter(({ barCapability }) => barCapability !== simulated);
+  const found = (await barService.searchBarSources(query, { limit: 12 })).filter(
+    ({ barCapability, assetClass }) => barCapability !== simulated && (!asset || assetClass === asset || assetClass === 'unknown'),
+  );
   const wanted = query.trim().toLowerCase();
   const named = found.filter(({ symbol }) => symbol.toLowerCase() === wanted);
   const [picked] = (named.length > 0 ? named : found).toSorted(byFreshness);
