@@ -194,3 +194,15 @@ test('a long script lets others have their turn', async () => {
   await delay(0);
   expect(turns).toBeGreaterThan(2);
 });
+
+test('lists of lists that a short script multiplies are refused, whatever the answer would have been', async () => {
+  const many = (entry: string) => `[${Array.from({ length: 200 }, () => entry).join()}]`;
+  const texts = `a = "${'x'.repeat(10_000)}"\n`;
+  for (const script of [
+    `a = ${many('1')}\nb = ${many('a')}\nc = ${many('b')}\nd = ${many('c')}\n${many('d')}`,
+    `${texts}b = ${many('a')}\n${many('b')}`,
+    `a = 1\n${'a = [a]\n'.repeat(20_000)}a`,
+  ]) {
+    expect(await run(script)).toMatchObject({ error: { kind: 'type', message: expect.stringMatching(/^The result is too large/) } });
+  }
+});

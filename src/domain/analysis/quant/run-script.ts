@@ -16,6 +16,10 @@ export interface ScriptOptions {
   withDates?: boolean | undefined;
 }
 
+/** Numbers and characters of an answer, and how deep it may be nested. */
+const mostContent = 1_000_000;
+const deepest = 200;
+
 /** Runs a script of the quant language. What is wrong with the script is a result; an indicator that cannot be computed throws. */
 export async function runScript(script: string, { barService, precision, withDates }: ScriptOptions): Promise<ScriptResult> {
   const round = precision === undefined ? roundPrice : (value: number) => roundTo(value, precision);
@@ -30,9 +34,23 @@ export async function runScript(script: string, { barService, precision, withDat
   }
 }
 
+/** A name may stand for a list many times over, so that a few lines can mean more than any memory holds. */
 function roundAll(value: PlainValue, round: (value: number) => number): PlainValue {
-  if (typeof value === 'number') return round(value);
-  if (typeof value === 'string') return value;
-  if (Array.isArray(value)) return value.map((entry) => roundAll(entry, round));
-  return Object.fromEntries(Object.entries(value).map(([key, entry]) => [key, roundAll(entry, round)]));
+  let room = mostContent;
+  const take = (size: number, depth: number) => {
+    room -= size;
+    if (room < 0 || depth > deepest) throw new CalcError('type', 'The result is too large — return fewer values, or fewer at a time');
+  };
+  const roundOne = (one: PlainValue, depth: number): PlainValue => {
+    take(typeof one === 'string' ? one.length : 1, depth);
+    if (typeof one === 'number') return round(one);
+    if (typeof one === 'string') return one;
+    if (Array.isArray(one)) return one.map((entry) => roundOne(entry, depth + 1));
+    const entries = Object.entries(one).map(([key, entry]) => {
+      take(key.length, depth);
+      return [key, roundOne(entry, depth + 1)] as const;
+    });
+    return Object.fromEntries(entries);
+  };
+  return roundOne(value, 0);
 }
