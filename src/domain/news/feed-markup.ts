@@ -2,30 +2,31 @@
 // the last one ended, so that a hostile feed takes no longer than a long one.
 
 /** The text of each item or entry, tags included. */
-export function feedItems(document: string): string[] {
-  const items: string[] = [];
+export function* feedItems(document: string): Generator<string> {
   const start = /<(?:item|entry)(?=[\s>])/gi;
   const end = /<\/(?:item|entry)\s{0,9}>/gi;
   for (let opened = start.exec(document); opened !== null; opened = start.exec(document)) {
     end.lastIndex = start.lastIndex;
     const closed = end.exec(document);
     if (closed === null) break;
-    items.push(document.slice(opened.index, closed.index));
+    yield document.slice(opened.index, closed.index);
     start.lastIndex = end.lastIndex;
   }
-  return items;
 }
 
 /** The inner text of the first element of that name, null without one. One that is a single CDATA section goes first, and needs no decoding. */
 export function elementText(markup: string, name: string): { text: string; literal: boolean } | null {
   const closing = new RegExp(`</${name}\\s{0,9}>`, 'gi');
   let first: string | undefined;
+  let sectionsEnd = true;
   for (let tag = nextTag(markup, name, 0); tag !== undefined; tag = nextTag(markup, name, closing.lastIndex)) {
     closing.lastIndex = tag.end;
     if (tag.text.endsWith('/>')) continue;
     const section = /\s{0,999}<!\[CDATA\[/y;
     section.lastIndex = tag.end;
-    const cdataEnd = section.test(markup) ? markup.indexOf(']]>', section.lastIndex) : -1;
+    const isSection = section.test(markup);
+    const cdataEnd: number = isSection && sectionsEnd ? markup.indexOf(']]>', section.lastIndex) : -1;
+    sectionsEnd &&= !isSection || cdataEnd !== -1; // once no end lies ahead, none does further on
     if (cdataEnd !== -1) closing.lastIndex = cdataEnd;
     const closed = closing.exec(markup);
     if (closed === null) break;

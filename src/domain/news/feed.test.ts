@@ -54,6 +54,7 @@ test('a hostile feed takes no longer than a long one', () => {
     '<img ',
     '&#',
     '<item><title><![CDATA[]]>',
+    '<title><![CDATA[</title>',
   ];
   for (const piece of pieces) {
     const began = process.cpuUsage();
@@ -62,6 +63,15 @@ test('a hostile feed takes no longer than a long one', () => {
     parseRSSXml(`<item><description>${piece.repeat(100_000)}</description></item>`);
     expect(process.cpuUsage(began).user / 1000, JSON.stringify(piece)).toBeLessThan(3000);
   }
+});
+
+test('others get their turn while a feed of very many items is read', async () => {
+  const { fetch } = peerFetch(() => new Response('<item><title>a</title></item>'.repeat(20_000)));
+  let turns = 0;
+  const timer = setInterval(() => (turns += 1), 1);
+  expect(await fetchAndParseFeed('https://x/feed', { fetch })).toHaveLength(20_000);
+  clearInterval(timer);
+  expect(turns).toBeGreaterThan(5);
 });
 
 test('a feed is read in its own charset, asked for twice, and refused when it never ends', async () => {

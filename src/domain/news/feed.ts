@@ -1,3 +1,4 @@
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { systemClock, type Clock } from '@corvask/base/clock.ts';
 import { attributeOf, decodeEntities, elementText, feedItems, startTags, withoutTags } from './feed-markup.ts';
 
@@ -14,16 +15,30 @@ const attempts = 2;
 const pauseMs = 2000;
 const timeLimitMs = 15_000;
 const sizeLimit = 10_000_000;
+/** How long a feed may be read before whoever else waits gets a turn. */
+const turnMs = 10;
 
 export async function fetchAndParseFeed(url: string, { fetch, clock = systemClock }: { fetch: typeof globalThis.fetch; clock?: Clock }) {
   for (let attempt = 1; ; attempt += 1) {
     try {
-      return parseRSSXml(await fetchFeed(url, fetch));
+      return await readInTurns(await fetchFeed(url, fetch));
     } catch (error) {
       if (attempt === attempts) throw error;
       await new Promise<void>((resolve) => void clock.after(pauseMs, resolve));
     }
   }
+}
+
+async function readInTurns(document: string): Promise<FeedItem[]> {
+  const items: FeedItem[] = [];
+  let turnStart = performance.now();
+  for (const item of feedItems(document)) {
+    items.push(readItem(item));
+    if (performance.now() - turnStart < turnMs) continue;
+    await nextTurn();
+    turnStart = performance.now();
+  }
+  return items;
 }
 
 async function fetchFeed(url: string, fetch: typeof globalThis.fetch): Promise<string> {
@@ -53,19 +68,20 @@ function decoderFor(charset = 'utf-8') {
 }
 
 /** The items of an RSS or Atom document. Never fails: a broken one has fewer. */
-export const parseRSSXml = (document: string): FeedItem[] =>
-  feedItems(document).map((item) => {
-    const content = rawText(item, 'content:encoded', 'description', 'summary', 'content') ?? '';
-    const image = imageOf(item, content);
-    return {
-      title: cleanText(rawText(item, 'title') ?? ''),
-      content: cleanText(content),
-      link: plainText(item, 'link') ?? attributeIn(item, 'link', 'href') ?? null,
-      guid: plainText(item, 'guid', 'id') ?? null,
-      pubDate: readDate(plainText(item, 'pubDate', 'published', 'updated') ?? ''),
-      ...(image !== undefined && { image }),
-    };
-  });
+export const parseRSSXml = (document: string): FeedItem[] => Array.from(feedItems(document), readItem);
+
+function readItem(item: string): FeedItem {
+  const content = rawText(item, 'content:encoded', 'description', 'summary', 'content') ?? '';
+  const image = imageOf(item, content);
+  return {
+    title: cleanText(rawText(item, 'title') ?? ''),
+    content: cleanText(content),
+    link: plainText(item, 'link') ?? attributeIn(item, 'link', 'href') ?? null,
+    guid: plainText(item, 'guid', 'id') ?? null,
+    pubDate: readDate(plainText(item, 'pubDate', 'published', 'updated') ?? ''),
+    ...(image !== undefined && { image }),
+  };
+}
 
 const firstOf = (item: string, names: readonly string[]) => {
   for (const name of names) {
