@@ -51,6 +51,14 @@ test('numbers may come as texts, and a key reaches the provider that names it', 
   expect([suppliersOf('Open'), suppliersOf('constructor')]).toEqual([['quotes'], []]);
 });
 
+test('an answer that never ends is refused before it fills the memory', async () => {
+  let sent = 0;
+  const endless = new ReadableStream({ pull: (out) => ((sent += 1), out.enqueue(new Uint8Array(1 << 20))) });
+  const { execute } = createExecutor({ fetch: peerFetch(() => new Response(endless)).fetch, providers: [quotes] });
+  await expect(execute('quotes', 'Open', {}, {})).rejects.toThrow('quotes answered more than 50 MB');
+  expect(sent).toBeLessThan(60);
+});
+
 test('a provider gets four requests at once, and a silent one gives its places back after ten seconds', async () => {
   const clock = manualClock();
   let silent = true;

@@ -4,6 +4,8 @@ import { isRecord } from '@corvask/base/is-record.ts';
 import { MarketDataError } from './market-data-error.ts';
 
 const atOnce = 4;
+/** The longest lists that providers have are a tenth of this. */
+const mostMegabytes = 50;
 
 /** Lets a few tasks run at once; the others wait for their turn, and stop waiting when their signal says so. */
 export class Turns {
@@ -53,20 +55,33 @@ export const providerFetch =
   (input, init) =>
     turns.run(signal, async () => {
       let response: Response;
-      let body: ArrayBuffer;
+      let body: Buffer<ArrayBuffer> | undefined;
       try {
         response = await fetch(input, { ...init, signal });
-        body = await response.arrayBuffer();
+        body = await wholeBody(response);
       } catch (error) {
         signal.throwIfAborted();
         const cause = error instanceof Error && error.cause !== undefined ? error.cause : error;
         const reason = errorCode(cause) ?? errorMessage(cause);
         throw new MarketDataError('unreachable', `cannot reach ${provider} (${reason})`, { cause: error });
       }
+      if (body === undefined) throw new MarketDataError('refused', `${provider} answered more than ${mostMegabytes} MB`);
       const { status, statusText, headers } = response;
       if (status === 429) throw new MarketDataError('rate_limited', `${provider} takes no more requests for now`, { status });
       return new Response(body.byteLength === 0 ? null : body, { status, statusText, headers });
     });
+
+/** Nothing for a body that is too long; the rest of it is not read. */
+async function wholeBody(response: Response): Promise<Buffer<ArrayBuffer> | undefined> {
+  const chunks: Uint8Array[] = [];
+  let size = 0;
+  for await (const chunk of (response.body ?? []) as AsyncIterable<Uint8Array>) {
+    size += chunk.length;
+    if (size > mostMegabytes * 1_000_000) return undefined;
+    chunks.push(chunk);
+  }
+  return Buffer.concat(chunks);
+}
 
 /** The answer if it is a success; fails with the provider's own reason if not. */
 export async function successOf(provider: string, response: Response): Promise<Response> {
