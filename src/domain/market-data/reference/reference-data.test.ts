@@ -63,13 +63,23 @@ test('movers: a list that fails is empty, and when all fail the last good board 
   let failing = ['EquityDiscoveryLosers'];
   const rows = Array.from({ length: 30 }, (_, id) => ({ id }));
   const { reference, clock } = boards((model, params) => (failing.includes(model) || failing.includes('all') ? down(model, params) : rows));
-  expect(await reference.movers()).toMatchObject({ gainers: rows.slice(0, 25), losers: [], meta: { provider: 'main', origin: 'local' } });
+  expect(await reference.movers()).toMatchObject({
+    gainers: rows.slice(0, 25),
+    losers: [],
+    errors: { losers: expect.any(String) },
+    meta: { provider: 'main', origin: 'local' },
+  });
   failing = ['all'];
   await clock.advance(60_000);
   expect(await reference.movers()).toMatchObject({ gainers: rows.slice(0, 25), meta: { stale: true } });
 
   const offline = boards((model, params) => (failing.length > 0 ? down(model, params) : rows));
-  expect(await offline.reference.movers()).toMatchObject({ gainers: [], undervaluedLarge: [], meta: { origin: 'local' } });
+  expect(await offline.reference.movers()).toMatchObject({
+    gainers: [],
+    undervaluedLarge: [],
+    errors: { gainers: expect.any(String) },
+    meta: { origin: 'local' },
+  });
   failing = [];
   expect(await offline.reference.movers()).toMatchObject({ gainers: rows.slice(0, 25) });
 });

@@ -11,7 +11,7 @@ import { fetchShipping, fetchTermStructure } from './flow-boards.ts';
 import { fetchGlobalMacro } from './global-macro.ts';
 import { fetchFedBoard, fetchMacroBoard, fetchValuationStrip } from './macro-boards.ts';
 import type { ReferenceBoard } from './reference-board.ts';
-import { settleAll } from './settled-calls.ts';
+import { settleAll, type SettledCalls } from './settled-calls.ts';
 
 export interface ReferenceDataOptions {
   /** The equity client with the hub's calendars. */
@@ -35,7 +35,11 @@ export function createReferenceData({ clients, equityProvider, hubBoard, clock =
   const calendar = board('calendar', 30, (now) => fetchCalendar(equity, calendarDays, now));
   return {
     /** Without any answer and without an earlier board, an empty one: the next caller tries again. */
-    movers: () => movers().catch(() => markLocal(moversBoard({}, equityProvider, clock.now()))),
+    movers: () =>
+      movers().catch((error: unknown) => {
+        const errors = Object.fromEntries(listNames.map((name) => [name, errorMessage(error)]));
+        return markLocal(moversBoard({ answers: {}, errors }, equityProvider, clock.now()));
+      }),
     /** Another number of days than the usual 14 is fetched anew each time. */
     calendar: ({ days }: { days?: number | undefined } = {}) =>
       !days || days === calendarDays ? calendar() : explained(fetchCalendar(equity, days, clock.now())),
@@ -69,12 +73,13 @@ const listNames = Object.keys(lists) as ListName[];
 const mostMovers = 25;
 
 async function fetchMovers(equity: MarketDataClient<'equity'>, provider: string, now: number): Promise<ReferenceBoard> {
-  const { answers } = await settleAll(listNames.map((name) => [name, equity[lists[name]]()] as const));
-  return moversBoard(answers, provider, now);
+  return moversBoard(await settleAll(listNames.map((name) => [name, equity[lists[name]]()] as const)), provider, now);
 }
 
-const moversBoard = (found: Partial<Record<ListName, Row[]>>, provider: string, now: number): ReferenceBoard => ({
-  ...Object.fromEntries(listNames.map((name) => [name, (found[name] ?? []).slice(0, mostMovers)])),
+/** An empty list may be a failure: then `errors` tells of it. */
+const moversBoard = ({ answers, ...errors }: SettledCalls<ListName, Row[]>, provider: string, now: number): ReferenceBoard => ({
+  ...Object.fromEntries(listNames.map((name) => [name, (answers[name] ?? []).slice(0, mostMovers)])),
+  ...errors,
   meta: { provider, asOf: new Date(now).toISOString() },
 });
 
