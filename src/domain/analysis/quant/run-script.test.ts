@@ -195,8 +195,9 @@ test('a long script lets others have their turn', async () => {
   expect(turns).toBeGreaterThan(2);
 });
 
+const many = (entry: string) => `[${Array.from({ length: 200 }, () => entry).join()}]`;
+
 test('lists of lists that a short script multiplies are refused, whatever the answer would have been', async () => {
-  const many = (entry: string) => `[${Array.from({ length: 200 }, () => entry).join()}]`;
   const texts = `a = "${'x'.repeat(10_000)}"\n`;
   for (const script of [
     `a = ${many('1')}\nb = ${many('a')}\nc = ${many('b')}\nd = ${many('c')}\n${many('d')}`,
