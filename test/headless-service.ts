@@ -108,6 +108,8 @@ export async function headlessService(root: string, spawn: HeadlessProbeOptions[
     delivery,
     log,
   };
+  const looseConversations: string[] = [];
+  const onLooseConversation = (nativeId: string) => void looseConversations.push(nativeId);
   const headlessRuns = createHeadlessRuns({
     ...stores,
     home: root,
@@ -118,6 +120,7 @@ export async function headlessService(root: string, spawn: HeadlessProbeOptions[
     guard,
     activity,
     pty: { spawn },
+    onLooseConversation,
   });
   const completion = createDispatchCompletion({
     ...stores,
@@ -142,6 +145,8 @@ export async function headlessService(root: string, spawn: HeadlessProbeOptions[
     waits,
     sent,
     logged,
+    onLooseConversation,
+    looseConversations,
     desk,
     /** What is still held by somebody; nothing once all turns are over. */
     async held() {

@@ -124,13 +124,19 @@ test('a turn waits while something else is done to its workspace, a caller who w
   const { guard, headlessRuns, headlessTasks, identities, adapters, desk: workspace } = service;
   const upgrade = guard.acquire('desk', 'template-upgrade');
   const { taskId } = await service.dispatch('echo done');
-  const run = { workspace, adapter: adapters.resolve('pi'), prompt: 'echo "$VD_RUN_ID$BRIVORA_RESUME_ID."', origin } as const;
+  const run = {
+    workspace,
+    adapter: adapters.resolve('pi'),
+    prompt: 'echo session: w-1; echo "$VD_RUN_ID$BRIVORA_RESUME_ID."',
+    origin,
+  } as const;
   await expect(headlessRuns.wait(run)).rejects.toThrow('workspace is busy with template-upgrade');
   expect([headlessTasks.get(taskId)?.status, identities.list().length]).toEqual(['running', 1]);
   upgrade?.release();
   expect(await service.held()).toEqual(nothing);
   expect(headlessTasks.get(taskId)?.status).toBe('done');
   expect(await headlessRuns.wait(run)).toMatchObject({ exitCode: 0, assistantText: '.' });
+  expect(service.looseConversations).toEqual(['w-1']); // lest a terminal takes it for its own
   expect(headlessTasks.list()).toHaveLength(1);
 });
 

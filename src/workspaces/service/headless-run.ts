@@ -39,6 +39,8 @@ export interface HeadlessRunsOptions {
   identities: Pick<ResumeRegistry, 'list'>;
   sessions: Pick<SessionRegistry, 'ensureLoaded' | 'findByResumeId'>;
   pty: HeadlessProbeOptions['pty'];
+  /** Told of each conversation of a waited run, with which no Session goes on. */
+  onLooseConversation: (nativeId: string) => void;
   log: StructuredLogger;
   clock?: Clock | undefined;
 }
@@ -180,7 +182,8 @@ export function createHeadlessRuns(options: HeadlessRunsOptions) {
       try {
         assertActive(catalog, workspace);
         composeHeadlessCommandOf(adapter);
-        return await start({ ...run, session: await headlessSessions.create({ workspace, adapter, prompt }) }, lease);
+        const session = await headlessSessions.create({ workspace, adapter, prompt });
+        return await start({ ...run, session, onSessionId: options.onLooseConversation }, lease);
       } finally {
         lease.release();
       }

@@ -28,7 +28,7 @@ async function tried(scripts: Record<string, string>) {
 }
 
 test('each agent is asked once in the chat workspace, which is found or made once for all', async () => {
-  await using it = await tried({ claude: 'pwd', pi: 'echo "Please log in" >&2; exit 1', codex: '', omp: 'kill $$' });
+  await using it = await tried({ claude: 'echo session: trial; pwd', pi: 'echo "Please log in" >&2; exit 1', codex: '', omp: 'kill $$' });
   const { readiness, service, resolveOrCreate, home } = it;
   const begun = readiness.beginAgentRuntimeReadinessProbe();
   expect(begun.snapshot.agents['claude']).toMatchObject({ status: 'checking' });
@@ -44,6 +44,7 @@ test('each agent is asked once in the chat workspace, which is found or made onc
   const tries = (await service.executions.list()).map(({ intent, phase }) => `${intent} ${phase}`);
   expect(tries.toSorted()).toEqual(['probe ended', 'probe failed', 'probe failed']);
   expect(service.sessions.listAll()).toEqual([]);
+  expect(service.looseConversations).toEqual(['trial']);
 });
 
 test.for<[Record<string, string>, object]>([

@@ -24,6 +24,8 @@ export interface AgentReadinessOptions {
   executions: Pick<SessionExecutionManager, 'run'>;
   /** Where the owner chats, and where the agents are tried as he would use them. */
   chatWorkspace: Pick<WorkspaceResolver, 'resolveOrCreate'>;
+  /** Told of each conversation that is begun for a trial; no Session goes on with it. */
+  onLooseConversation: (nativeId: string) => void;
   log: StructuredLogger;
   clock?: Clock | undefined;
 }
@@ -71,6 +73,7 @@ export function createAgentReadiness(options: AgentReadinessOptions) {
           timeoutMs: RUNTIME_READINESS_TIMEOUT_MS,
           allowShellShim: true, // what it asks is always the same
           decoders: adapter,
+          onSessionId: options.onLooseConversation,
           log: log.child({ scope: 'runtime-readiness', agent: adapter.id }),
           ...clock,
         }),

@@ -191,6 +191,7 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
     log: logOf('transcript-watch'),
     clock,
   });
+  const onLooseConversation = (nativeId: string) => transcriptWatcher.announced(nativeId);
   const launching = { config, adapters, launch, sessionRegistry, rememberConversation, log };
   const pool = new SessionPool({
     launch: createTerminalLaunches({ ...launching, resolveRuntimeWorkspace }),
@@ -240,6 +241,7 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
     activity: headlessActivity,
     executions,
     pty: ptyBackend,
+    onLooseConversation,
   });
   const completion = createDispatchCompletion({
     ...named,
@@ -447,7 +449,7 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
       refreshSessionTitles,
     }),
     detectAgents: detection.detectAgents,
-    ...createAgentReadiness({ ...stores, config, detection, launch, executions, chatWorkspace }),
+    ...createAgentReadiness({ ...stores, config, detection, launch, executions, chatWorkspace, onLooseConversation }),
     computeSpawnPlan: launch.computeSpawnPlan,
     ...issueViews,
     ...createConnectorDesks({ registry }),

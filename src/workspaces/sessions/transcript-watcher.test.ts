@@ -41,6 +41,7 @@ async function watched(told = false) {
       cwd: '/w',
       pid: sessions.listAll().length,
       startedAt: clock.now(),
+      lastInputAt: undefined,
       setAgentSessionId: () => undefined,
     };
     await watcher.register(terminal, adapter);

@@ -19,7 +19,7 @@ export interface WatchedTerminal {
   readonly pid: number;
   readonly startedAt: number;
   /** When somebody typed into it last. */
-  readonly lastInputAt?: number | undefined;
+  readonly lastInputAt: number | undefined;
   setAgentSessionId(id: string): void;
 }
 
@@ -67,7 +67,7 @@ export class TranscriptWatcher {
     this.#options = options;
   }
 
-  /** To be told of the conversation of every process that is no terminal and belongs to no Session. */
+  /** To be told of the conversation of every process that is no terminal and with which no Session goes on. */
   announced(nativeId: string): void {
     this.#announced.add(nativeId);
   }

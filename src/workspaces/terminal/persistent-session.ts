@@ -46,6 +46,9 @@ type Hold = 'client' | 'attach' | 'mirror';
 /** Ends what an editor or another full-screen program had set when its shell was stopped: keys and mouse would type garbage. */
 const MODES_OFF = Buffer.from('\x1b\\\x1b[<9u\x1b[?1049l\x1b[<9u\x1b[?9;1000;1002;1003;1004;1006;2004;2031l\x1b[!p\x1b[?1l\x1b>\x1b[0m');
 
+/** A page also sends what a terminal answers and where the mouse is. All of that begins with an escape; so do keys in the kitty protocol. */
+const isTyped = (data: Buffer): boolean => data[0] !== 0x1b || /^\[\d[\d:;]*u/.test(data.toString('latin1', 1, 64));
+
 const clampSize = (value: number): number => Math.min(1000, Math.max(1, Math.floor(value)));
 
 /** One program in a terminal, for as long as it runs. Clients come and go; one at a time sees it and types. */
@@ -64,6 +67,7 @@ export class PersistentSession {
   /** Shows the terminal to a new client, which waits for its screen. */
   #begin: ((view?: MirrorView) => void) | undefined;
   #agentSessionId: string | null = null;
+  #lastInputAt: number | undefined;
   #ended = false;
 
   /** Starts the program. */
@@ -114,6 +118,11 @@ export class PersistentSession {
   }
   get name(): string {
     return this.#options.name;
+  }
+
+  /** When somebody typed into it last, in epoch milliseconds. */
+  get lastInputAt(): number | undefined {
+    return this.#lastInputAt;
   }
 
   /** The agent's own id of its conversation, once it is known. */
@@ -248,6 +257,7 @@ export class PersistentSession {
 
   #onMessage(data: Buffer, binary: boolean): void {
     if (binary) {
+      if (isTyped(data)) this.#lastInputAt = this.#options.clock.now();
       this.#child.write(data);
       return;
     }

@@ -117,6 +117,19 @@ test('a page that leaves and comes back at any moment misses nothing and gets no
   expect(visits).toBeGreaterThan(5);
 });
 
+test('a terminal knows when somebody typed into it, which its page does not do by itself', async () => {
+  const session = run('stty raw -echo; cat > /dev/null');
+  const client = attach(session);
+  await clock.advance(5000);
+  for (const answer of ['\x1b[?1u', '\x1b]11;rgb:00/00/00\x1b\\', '\x1b[<35;10;5M', '\x1b[I']) client.type(answer);
+  expect(session.lastInputAt).toBeUndefined();
+  for (const key of ['y', '\r', '\x1b[13;1u']) {
+    await clock.advance(1000);
+    client.type(key);
+    expect(session.lastInputAt).toBe(clock.now());
+  }
+});
+
 const claim = (controllerId: string, takeover = false): ControllerClaim => ({ controllerId, controllerKind: '', takeover });
 
 test('one page at a time has a terminal, and only a claim keeps out another claim', async () => {
