@@ -103,6 +103,15 @@ test('a stop of its Session ends it for good, and the Session is free', async ()
   expect(sessions.current('amber-fox')).toBeNull();
 });
 
+test('an agent whose launcher was killed is ended with it', async () => {
+  const { result, pids, clock } = run('sleep 600 & echo $!; kill -9 $$');
+  const left = await pids(1);
+  await vi.waitFor(() => expect(clock.waiting()).toEqual([2000]));
+  await clock.advance(2000);
+  expect(await result).toMatchObject({ signal: 'SIGKILL', killed: false });
+  expect(running(left)).toEqual([]);
+});
+
 test('a server that an agent leaves behind does not hold up its end, and a stop reaches it until then', async () => {
   const script = 'sleep 60 & echo $!';
   const [left, stopped] = [run(script, { timeoutMs: 1000 }), run(script)];

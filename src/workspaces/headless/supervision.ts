@@ -27,7 +27,7 @@ export interface RunInterruption {
 }
 
 /** Waits for the end of a process. Throws a `SessionTerminationError` when it cannot be ended; after any other error it is gone. */
-export async function supervise<End extends object>(
+export async function supervise<End extends { signal: unknown }>(
   { exited, ended, stop, announce }: SupervisedProcess<End>,
   { timeoutMs, signal, clock }: RunLimits & { clock: Clock },
 ): Promise<End & RunInterruption> {
@@ -54,6 +54,8 @@ export async function supervise<End extends object>(
   try {
     announce();
     const end = await Promise.race([ended, unstoppable.promise]);
+    // What was killed may only have launched the agent, which would work on beside the next one.
+    if (end.signal !== null) terminate();
     await stopping;
     return { ...end, ...found };
   } catch (error) {

@@ -1,9 +1,11 @@
 import type { Clock } from '@corvask/base/clock.ts';
+import { errorMessage } from '@corvask/base/error-code.ts';
 import { redact } from '@corvask/base/redact.ts';
 import type { StructuredLogger } from '#src/core/logger.ts';
 import type { ControllerClaim, TerminalClientSocket } from '#src/core/workspace-service.ts';
 import { assertShellSafe, resolveLaunchCommand } from '../launch/launch-command.ts';
 import type { ExecutionOutcome } from '../sessions/execution-driver.ts';
+import { SessionTerminationError } from '../sessions/process-stop.ts';
 import { closings, readClientControl } from './attach-protocol.ts';
 import type { MirrorView } from './mirror-protocol.ts';
 import type { PtyBackend, PtyChild, PtyExit } from './pty-backend.ts';
@@ -55,7 +57,7 @@ const clampSize = (value: number): number => Math.min(1000, Math.max(1, Math.flo
 export class PersistentSession {
   readonly startedAt: number;
   readonly completed: Promise<ExecutionOutcome>;
-  readonly #complete: (outcome: ExecutionOutcome) => void;
+  readonly #complete: (outcome: ExecutionOutcome | Promise<ExecutionOutcome>) => void;
   readonly #options: PersistentSessionOptions;
   readonly #log: StructuredLogger;
   readonly #buffer: ReplayBuffer;
@@ -77,6 +79,7 @@ export class PersistentSession {
     this.#log = options.logger.child({ wsId, recordId, name });
     this.startedAt = options.clock.now();
     ({ promise: this.completed, resolve: this.#complete } = Promise.withResolvers<ExecutionOutcome>());
+    this.completed.catch(() => undefined); // nobody waits for the end of a start that failed
 
     const launch = resolveLaunchCommand(command, { env, cwd });
     assertShellSafe(launch);
@@ -289,10 +292,20 @@ export class PersistentSession {
     this.#begin?.();
     this.#viewer?.tellExit(code, signal);
     const failed = !this.#options.isShell && (code !== 0 || signal !== undefined);
-    this.#end('child exited', { reason: `child-exit:${code}:${signal ?? 'none'}`, failed });
+    const outcome = { reason: `child-exit:${code}:${signal ?? 'none'}`, failed };
+    this.#end('child exited', signal === undefined || this.#options.isShell ? outcome : this.#endRest(outcome));
   }
 
-  #end(reason: string, outcome: ExecutionOutcome): void {
+  /** What was killed may only have launched the agent, which would work on beside the next one. */
+  async #endRest(outcome: ExecutionOutcome): Promise<ExecutionOutcome> {
+    const stop = () => this.#child.terminateTree();
+    await stop().catch((cause: unknown) => {
+      throw new SessionTerminationError(errorMessage(cause), stop, { cause });
+    });
+    return outcome;
+  }
+
+  #end(reason: string, outcome: ExecutionOutcome | Promise<ExecutionOutcome>): void {
     this.#ended = true;
     this.#detach([1000, `disposed: ${reason}`]);
     this.#mirror.close();

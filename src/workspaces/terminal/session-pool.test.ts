@@ -174,6 +174,14 @@ test('a program that fails or is killed has failed; a shell that is left has not
   expect(pool.size).toBe(0);
 });
 
+test('an agent whose launcher was killed is ended before its Session is free', async () => {
+  const session = run('trap "" HUP; sleep 600 & echo "pid=$!."; kill -9 $$');
+  const client = attach(session);
+  expect(await session.completed).toMatchObject({ failed: true });
+  const pid = Number(/pid=(\d+)\./.exec(client.output.toString())?.[1]);
+  expect([pid > 0, processStartedAt(pid)]).toEqual([true, undefined]);
+});
+
 test('a page that takes nothing holds the program for ten seconds, and never the end of its output', async () => {
   const flood = run("printf begin; read go; while :; do printf '%01000d' 0; done");
   const page = attach(flood);
