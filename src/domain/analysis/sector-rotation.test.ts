@@ -66,9 +66,10 @@ test('the histories are asked for at once, and one that fails costs only its own
     if (request['symbol'] === 'XLK') throw new Error('down');
     return [{ date: '2024-01-02', close: 5, volume: null }, { date: '2024-01-03', close: null }, { close: 4 }];
   };
-  const { asOf, sectors } = await fetchSectorRotation({ getHistorical }, Date.parse('2024-10-27T23:00Z'));
+  const { asOf, sectors, errors } = await fetchSectorRotation({ getHistorical }, Date.parse('2024-10-27T23:00Z'));
   expect(requests).toHaveLength(12);
   expect(requests[11]).toEqual({ symbol: 'SPY', start_date: '2024-01-01', interval: '1d' });
   expect([asOf, ...sectors.map(({ bars }) => bars)]).toEqual(['2024-01-02', 0, ...Array.from({ length: 10 }, () => 1)]);
+  expect(errors).toEqual({ XLK: 'down' });
   expect(board({}).asOf).toBe('');
 });

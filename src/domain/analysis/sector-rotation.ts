@@ -1,4 +1,5 @@
 // Which of the eleven sectors money moves into or out of, read from their exchange-traded funds.
+import { errorMessage } from '@corvask/base/error-code.ts';
 import type { Row } from '@corvask/mercalto/provider.ts';
 import { addDays, dayOf } from '../market-data/bars/day.ts';
 import type { MarketDataClients } from '../market-data/clients/market-data-clients.ts';
@@ -59,6 +60,8 @@ export interface SectorRotation {
   /** What money moves into comes first. */
   sectors: SectorRow[];
   methodology: string;
+  /** Why a history could not be had, by symbol. The shares of the others are then of fewer than eleven sectors. */
+  errors?: Record<string, string>;
 }
 
 /** Fetches the histories and computes the board. One that cannot be had leaves its row without numbers. */
@@ -68,13 +71,17 @@ export async function fetchSectorRotation(
 ): Promise<SectorRotation> {
   const start = addDays(dayOf(now), -historyDays);
   const symbols = [...sectorFunds.map(([symbol]) => symbol), benchmark];
+  const errors = new Map<string, string>();
   const histories = await Promise.all(
     symbols.map(async (symbol): Promise<[string, DailyBar[]]> => {
-      const rows = await equityClient.getHistorical({ symbol, start_date: start, interval: '1d' }).catch(() => []);
+      const rows = await equityClient.getHistorical({ symbol, start_date: start, interval: '1d' }).catch((error: unknown) => {
+        errors.set(symbol, errorMessage(error));
+        return [];
+      });
       return [symbol, rows.flatMap(dailyBar)];
     }),
   );
-  return computeSectorRotation(new Map(histories));
+  return { ...computeSectorRotation(new Map(histories)), ...(errors.size > 0 && { errors: Object.fromEntries(errors) }) };
 }
 
 const dailyBar = ({ date, close, volume }: Row): DailyBar[] =>

@@ -8,8 +8,12 @@ export const createBarsRoutes = ({ barService }: { barService: BarService }) =>
     .get('/search', async (c) => {
       const query = (c.req.query('query') ?? '').trim();
       const limit = Number(c.req.query('limit') ?? 20);
-      const candidates = query === '' ? [] : await barService.searchBarSources(query, { limit });
-      return c.json({ candidates, count: candidates.length });
+      try {
+        const candidates = query === '' ? [] : await barService.searchBarSources(query, { limit });
+        return c.json({ candidates, count: candidates.length });
+      } catch (error) {
+        return c.json({ candidates: [], count: 0, error: errorMessage(error) });
+      }
     })
     .get('/', async (c) => {
       const { barId, symbol, assetClass, interval = '1d', count, start, end, asOf } = c.req.query();

@@ -26,8 +26,12 @@ export const createMarketRoutes = ({ config, marketSearch, equityClient, rotatio
   new Hono()
     .get('/search', async (c) => {
       const limit = Number(c.req.query('limit')) || 20;
-      const results = await aggregateSymbolSearch(marketSearch, c.req.query('query') ?? '', Math.min(Math.max(limit, 1), 100));
-      return c.json({ results, count: results.length });
+      try {
+        const results = await aggregateSymbolSearch(marketSearch, c.req.query('query') ?? '', Math.min(Math.max(limit, 1), 100));
+        return c.json({ results, count: results.length });
+      } catch (error) {
+        return c.json({ results: [], count: 0, error: errorMessage(error) });
+      }
     })
     .get('/sector-rotation', async (c) => c.json(await sectorRotationBoard(rotation, config.marketData.providers.equity)))
     .get('/equity/:endpoint', async (c) => {

@@ -307,8 +307,7 @@ describe('a search', () => {
     expect(await service({ ...needs, searchSymbols: fails }).searchBarSources('aapl')).toHaveLength(4);
     const without = { ...needs.utaManager, getBarCapabilities: fails };
     expect(await service({ ...needs, utaManager: without }).searchBarSources('aapl')).toHaveLength(3);
-    expect(await service({ searchSymbols: fails, utaManager: { ...without, searchContracts: fails } }).searchBarSources('aapl')).toEqual(
-      [],
-    );
+    const nobody = service({ searchSymbols: fails, utaManager: { ...without, searchContracts: fails } });
+    await expect(nobody.searchBarSources('aapl')).rejects.toThrow();
   });
 });

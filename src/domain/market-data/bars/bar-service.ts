@@ -86,7 +86,9 @@ export function createBarService(needs: BarServiceNeeds): BarService {
       const known = capabilities.status === 'fulfilled' ? capabilities.value : new Map<string, string>();
       const atVendors = symbols.status === 'fulfilled' ? symbols.value.map((hit) => vendorCandidate(hit, vendorProviders)) : [];
       const atAccounts = contracts.status === 'fulfilled' ? contracts.value.flatMap((hit) => accountCandidate(hit, known) ?? []) : [];
-      return rankCandidates(query, [...atVendors, ...atAccounts]).slice(0, most);
+      const found = rankCandidates(query, [...atVendors, ...atAccounts]).slice(0, most);
+      if (found.length === 0 && symbols.status === 'rejected') throw symbols.reason;
+      return found;
     },
 
     async getBars(ref: BarRef, asked) {

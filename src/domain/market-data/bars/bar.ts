@@ -86,7 +86,7 @@ export interface BarCandidate {
 
 /** The one way to price bars. It keeps nothing between calls and never takes another source than the one asked for. */
 export interface BarService {
-  /** Best match first. A source that fails is left out. */
+  /** Best match first. A source that fails is left out; without any other, the vendors' failure is thrown. */
   searchBarSources(query: string, options?: { limit?: number | undefined }): Promise<BarCandidate[]>;
   /** Throws a sentence for whoever asked, or the source's own error. */
   getBars(ref: BarRef, window: BarWindow): Promise<BarSeries>;

@@ -1,3 +1,4 @@
+import { MarketDataError } from '@corvask/mercalto/market-data-error.ts';
 import { expect, test } from 'vitest';
 import { searchEntries } from './entry-search.ts';
 import { matchScore } from './match-score.ts';
@@ -61,4 +62,15 @@ test('a blank word asks nobody, and a limit is brought into its bounds', async (
   ).toEqual([]);
   const counts = [0, -5, 2.7, Number.NaN].map(async (limit) => (await aggregateSymbolSearch(sources(), 'gold', limit)).length);
   expect(await Promise.all(counts)).toEqual([1, 1, 2, 6]);
+});
+
+test.for([
+  ['unreachable', 'qqq', 'NETWORK_UNREACHABLE: off'],
+  ['unreachable', 'gold', undefined],
+  ['not_supplied', 'qqq', undefined],
+] as const)('when sources are %s, nothing found for "%s" means %s', async ([code, word, error]) => {
+  const down = { search: () => Promise.reject(new MarketDataError(code, 'off')) };
+  const none = { symbolIndex: { search: () => [] }, equityClient: down, cryptoClient: down, currencyClient: down };
+  const asked = aggregateSymbolSearch(sources(none), word);
+  await (error === undefined ? expect(asked).resolves.toHaveLength(word === 'gold' ? 1 : 0) : expect(asked).rejects.toThrow(error));
 });

@@ -1,4 +1,5 @@
 // One search over everything that has a price: shares, coins, currencies and commodities.
+import { errorCode } from '@corvask/base/error-code.ts';
 import { commodities } from '@corvask/mercalto/commodities.ts';
 import type { Row } from '@corvask/mercalto/provider.ts';
 import type { MarketDataClients } from '../clients/market-data-clients.ts';
@@ -25,10 +26,11 @@ export interface SymbolSearchResult extends Row {
 
 const mostResults = 100;
 
-const found = (rows: Promise<Row[]>): Promise<Row[]> => rows.catch(() => []);
+/** Failures of the moment. Others, such as a vendor without a search, are there each time and say nothing about an empty result. */
+const passing = new Set(['unreachable', 'rate_limited']);
 const keyOf = (sourceId: string, symbol: string): string => `${sourceId}|${symbol.toUpperCase()}`;
 
-/** Best match first. A source that fails is left out. */
+/** Best match first. A source that fails is left out; when nothing is found and one could not be reached, its error says so. */
 export async function aggregateSymbolSearch(search: MarketSearch, query: string, limit = 20): Promise<SymbolSearchResult[]> {
   const wanted = query.trim();
   if (wanted === '') return [];
@@ -36,6 +38,12 @@ export async function aggregateSymbolSearch(search: MarketSearch, query: string,
   const vendors = await search.equityVendors();
   const primary = vendors[0] ?? 'yfinance';
 
+  const failures: unknown[] = [];
+  const found = (rows: Promise<Row[]>): Promise<Row[]> =>
+    rows.catch((error: unknown) => {
+      if (passing.has(errorCode(error) ?? '')) failures.push(error);
+      return [];
+    });
   const common = { query: wanted, provider: 'yfinance' };
   const [coins, currencies, ...shares] = await Promise.all([
     found(search.cryptoClient.search(common)),
@@ -65,6 +73,7 @@ export async function aggregateSymbolSearch(search: MarketSearch, query: string,
     ...currencies.map((row) => ({ ...row, assetClass: 'currency' as const })),
     ...goods.map((row) => ({ ...row, assetClass: 'commodity' as const })),
   ];
+  if (all.length === 0 && failures.length > 0) throw failures[0];
   return all
     .map((row) => ({ row, score: matchScore(wanted, row) }))
     .toSorted((a, b) => b.score - a.score)
