@@ -59,6 +59,14 @@ test('an answer that never ends is refused before it fills the memory', async ()
   expect(sent).toBeLessThan(60);
 });
 
+test.for([
+  [() => Response.json({ message: 'Invalid key abcdefgh12345678.' }, { status: 403 }), 'quotes answered 403: Invalid key [REDACTED].'],
+  [() => Promise.reject(new TypeError('No way to https://me:hidden@hub/')), /cannot reach quotes \(No way to https:\/\/\[REDACTED\]@hub/],
+] as const)('a failure tells no key', async ([answer, message]) => {
+  const { execute } = createExecutor({ fetch: peerFetch(answer).fetch, providers: [quotes] });
+  await expect(execute('quotes', 'Open', {}, { quotes_key: 'abcdefgh12345678' })).rejects.toThrow(message);
+});
+
 test('a provider gets four requests at once, and a silent one gives its places back after ten seconds', async () => {
   const clock = manualClock();
   let silent = true;

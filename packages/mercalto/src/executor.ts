@@ -66,6 +66,11 @@ export function createExecutor({ fetch, clock = systemClock, providers = createP
       };
       try {
         return await Promise.race([provider.models[model]?.({ ...params }, call) ?? [], late]);
+      } catch (error) {
+        if (error instanceof MarketDataError) {
+          for (const key of Object.values(credentials)) if (key.length > 4) error.message = error.message.replaceAll(key, '[REDACTED]');
+        }
+        throw error;
       } finally {
         stopTimer();
         end.abort(); // what a failed call has left running

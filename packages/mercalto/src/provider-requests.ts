@@ -1,6 +1,7 @@
 // How providers are asked: a few requests at a time, each within its call's time, and failures told in one way.
 import { errorCode, errorMessage } from '@corvask/base/error-code.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
+import { redact } from '@corvask/base/redact.ts';
 import { MarketDataError } from './market-data-error.ts';
 
 const atOnce = 4;
@@ -62,7 +63,7 @@ export const providerFetch =
       } catch (error) {
         signal.throwIfAborted();
         const cause = error instanceof Error && error.cause !== undefined ? error.cause : error;
-        const reason = errorCode(cause) ?? errorMessage(cause);
+        const reason = errorCode(cause) ?? redact(errorMessage(cause)); // it may name the address, with the login of a hub
         throw new MarketDataError('unreachable', `cannot reach ${provider} (${reason})`, { cause: error });
       }
       if (body === undefined) throw new MarketDataError('refused', `${provider} answered more than ${mostMegabytes} MB`);
