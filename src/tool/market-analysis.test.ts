@@ -169,9 +169,12 @@ test.for<[what: string, candidates: BarCandidate[], picked: string]>([
 });
 
 test('a search for an asset class takes no other, although the symbol is the same', async () => {
-  const candidates = [candidate('v|BTC', 'delayed'), candidate('v|BTC-USD', 'delayed', { assetClass: 'crypto' })];
+  const candidates = [candidate('v|BTC', 'delayed', { name: 'Coin Trust' }), candidate('v|BTC-USD', 'delayed', { assetClass: 'crypto' })];
   const { call } = market({ candidates });
   expect(await call('marketSnapshot', { query: 'BTC', asset: 'crypto' })).toMatchObject({ autoPickedSource: 'v|BTC-USD (delayed)' });
+  const fund = { barId: 'a|X', name: 'Coin Trust' };
+  expect(await call('marketSnapshot', { query: 'BTC' })).toMatchObject(fund);
+  expect(await call('simulate', { query: 'BTC', entryDate: '2024-01-02', exitRule: 'hold' })).toMatchObject(fund);
   expect(await call('marketSnapshot', { query: 'BTC', asset: 'currency' })).toMatchObject({
     error: expect.stringMatching(/^No bar source found/),
   });

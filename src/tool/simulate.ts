@@ -42,7 +42,8 @@ export const createSimulateTools = ({ barService, clock }: { barService: BarServ
       const source = await resolveBarSource(barService, { query, barId, asset });
       if ('error' in source) return source;
       const asked = { entryDate, exit, interval: interval || undefined, asOf: asOf || undefined };
-      return simulate(barService, source.ref, { ...asked, now: clock.now() });
+      const result = await simulate(barService, source.ref, { ...asked, now: clock.now() });
+      return { ...result, ...(source.name !== undefined && { name: source.name }) };
     },
   }),
 });

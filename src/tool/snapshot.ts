@@ -51,7 +51,8 @@ export const createSnapshotTools = ({ barService, clock }: { barService: BarServ
       if ('error' in source) return source;
       const asked = { asOf: asOf || undefined, interval: interval || undefined, count, barsOut: bars };
       const snapshot = await getSnapshot(barService, source.ref, { ...asked, now: clock.now() });
-      return { ...snapshot, ...(source.pickedFrom !== undefined && { autoPickedSource: source.pickedFrom }) };
+      const { pickedFrom, name } = source;
+      return { ...snapshot, ...(pickedFrom !== undefined && { autoPickedSource: pickedFrom }), ...(name !== undefined && { name }) };
     },
   }),
 });

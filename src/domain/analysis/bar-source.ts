@@ -13,12 +13,13 @@ export interface SourceQuery {
 
 /**
  * The source that is meant, or the freshest of those that a search finds. A source with just this symbol comes before all
- * others, however fresh, and one with made-up prices is only taken by its id.
+ * others, however fresh, and one with made-up prices is only taken by its id. The name tells what has been taken: without
+ * an account for coins, "BTC" is a fund of that symbol.
  */
 export async function resolveBarSource(
   barService: Pick<BarService, 'searchBarSources'>,
   { query, barId, asset }: SourceQuery,
-): Promise<{ ref: BarRef; pickedFrom?: string } | { error: string }> {
+): Promise<{ ref: BarRef; pickedFrom?: string; name?: string } | { error: string }> {
   if (barId) return { ref: { barId, assetClass: asset } };
   if (!query) return { error: 'Pass either query (a symbol) or barId.' };
   const found = (await barService.searchBarSources(query, { limit: 12 })).filter(
@@ -29,5 +30,9 @@ export async function resolveBarSource(
   const [picked] = (named.length > 0 ? named : found).toSorted(byFreshness);
   if (picked === undefined) return { error: `No bar source found for "${query}". Try searchBars to see candidates, or pass a barId.` };
   const assetClass = picked.assetClass === 'unknown' ? undefined : picked.assetClass;
-  return { ref: { barId: picked.barId, assetClass }, pickedFrom: `${picked.barId} (${picked.barCapability ?? 'unknown'})` };
+  return {
+    ref: { barId: picked.barId, assetClass },
+    pickedFrom: `${picked.barId} (${picked.barCapability ?? 'unknown'})`,
+    ...(picked.name !== undefined && { name: picked.name }),
+  };
 }
