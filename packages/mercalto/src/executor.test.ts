@@ -55,8 +55,8 @@ test('an answer that never ends is refused before it fills the memory', async ()
   let sent = 0;
   const endless = new ReadableStream({ pull: (out) => ((sent += 1), out.enqueue(new Uint8Array(1 << 20))) });
   const { execute } = createExecutor({ fetch: peerFetch(() => new Response(endless)).fetch, providers: [quotes] });
-  await expect(execute('quotes', 'Open', {}, {})).rejects.toThrow('quotes answered more than 50 MB');
-  expect(sent).toBeLessThan(60);
+  await expect(execute('quotes', 'Open', {}, {})).rejects.toThrow('quotes answered more than 20 MB');
+  expect(sent).toBeLessThan(30);
 });
 
 test.for([

@@ -6,7 +6,7 @@ import { MarketDataError } from './market-data-error.ts';
 
 const atOnce = 4;
 /** The longest lists that providers have are a tenth of this. */
-const mostMegabytes = 50;
+const mostMegabytes = 20;
 
 /** Lets a few tasks run at once; the others wait for their turn, and stop waiting when their signal says so. */
 export class Turns {

@@ -67,6 +67,12 @@ test.for<[model: string, symbol: string, type: string, error?: string]>([
   await (error === undefined ? expect(asked).resolves.toHaveLength(1) : expect(asked).rejects.toThrow(error));
 });
 
+test('a history longer than any is refused instead of read', async () => {
+  const answer = chart('UTC', []);
+  Object.assign(answer.chart.result[0]!, { timestamp: Array.from({ length: 200_001 }, () => now / 1000) });
+  await expect(yfinance(() => answer).ask('EquityPriceHistorical', { symbol: 'A' })).rejects.toThrow('unknown form');
+});
+
 test('the latest day of an open market belongs to its week, and is told once among days', async () => {
   const rows = chart('America/New_York', [
     ['2029-12-31T05:00:00Z', 5, 6, 4, 5, 100],
