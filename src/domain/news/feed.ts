@@ -1,6 +1,7 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { systemClock, type Clock } from '@corvask/base/clock.ts';
 import { attributeOf, decodeEntities, elementText, feedItems, startTags, withoutTags } from './feed-markup.ts';
+import { instantOf } from './instant.ts';
 
 export interface FeedItem {
   title: string;
@@ -102,7 +103,7 @@ const cleanText = (markup: string): string => decodeEntities(withoutTags(markup)
 /** The forms of RSS and Atom only: the platform reads dates into almost anything. */
 function readDate(text: string): Date | null {
   if (!/^(?:[a-z]{3,9},?\s+)?\d{1,2}\s+[a-z]{3,9}\s+\d{2,4}\b|^\d{4}-\d{2}-\d{2}/i.test(text.trim())) return null;
-  const date = new Date(text.trim());
+  const date = instantOf(text);
   return Number.isNaN(date.getTime()) ? null : date;
 }
 
