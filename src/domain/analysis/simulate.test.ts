@@ -62,7 +62,18 @@ test.for<[what: string, bars: number[], exit: ExitRule, result: object]>([
     { type: 'ma_break', period: 3 },
     { barsHeld: 2, exit: { reason: 'close 9.9 broke below SMA3 10.3' } },
   ],
-  ['a mean of more bars than there are', [9, 10, 1], { type: 'ma_break', period: 4 }, { exit: null }],
+  [
+    'a mean of more bars than there are',
+    [9, 10, 1],
+    { type: 'ma_break', period: 4 },
+    { exit: null, note: expect.stringMatching(/too few bars before the entry for SMA4: the rule was tested at no close\.$/) },
+  ],
+  [
+    'a mean that comes late',
+    [9, 10, 1, 11, 1],
+    { type: 'ma_break', period: 4 },
+    { barsHeld: 3, note: expect.stringMatching(/the rule was tested only from 2024-01-\d\d on\.$/) },
+  ],
   ['a flat price', Array.from({ length: 40 }, () => 0.1), { type: 'ma_break', period: 7 }, { exit: null }],
   [
     'a coin worth almost nothing',

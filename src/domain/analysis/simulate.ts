@@ -59,6 +59,7 @@ export async function simulate(barService: Pick<BarService, 'getBars'>, ref: Bar
       ? []
       : [`Requested entryDate ${entryDate} was not a trading day; entered the next session ${entry.date}.`]),
     ...(reason === undefined ? [`Still open at asOf ${asOf} — return is mark-to-market, not realized.`] : []),
+    ...untestedNote(bars, entryIndex, last, rule),
   ];
   return {
     symbol: meta.symbol,
@@ -79,6 +80,14 @@ export async function simulate(barService: Pick<BarService, 'getBars'>, ref: Bar
     path: samplePath(bars.slice(entryIndex, last + 1)),
     ...(notes.length > 0 && { note: notes.join(' ') }),
   };
+}
+
+/** A history that begins shortly before the entry leaves the first closes without a mean to compare them with. */
+function untestedNote(bars: readonly OhlcvBar[], entryIndex: number, last: number, rule: ExitRule): string[] {
+  if (rule.type !== 'ma_break' || last === entryIndex || entryIndex + 1 >= rule.period - 1) return [];
+  const first = bars[rule.period - 1];
+  const until = first === undefined || rule.period - 1 > last ? 'at no close' : `only from ${first.date} on`;
+  return [`The source has too few bars before the entry for SMA${rule.period}: the rule was tested ${until}.`];
 }
 
 function beginsTooLate(entry: OhlcvBar, index: number, entryDate: string, { truncatedRows }: BarMeta): boolean {
