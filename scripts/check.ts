@@ -4,6 +4,7 @@ import { spawn } from 'node:child_process';
 const checks = {
   format: ['oxfmt', '--check'],
   types: ['tsc'],
+  'types of the interface': ['tsc', '-p', 'ui'],
   lint: ['oxlint', '--type-aware', '--deny-warnings'],
 };
 

@@ -9,6 +9,8 @@ export function interfaceFiles(bundle: string, apiPaths: readonly string[]): Hon
     await next();
     // In a frame of another site the owner's clicks would serve that site.
     c.header('content-security-policy', "frame-ancestors 'self'");
+    // The page names the scripts of one version, which the next one replaces.
+    if (c.res.headers.get('content-type')?.startsWith('text/html')) c.header('cache-control', 'no-cache');
   });
   if (existsSync(bundle)) {
     return app.use('*', serveStatic({ root: bundle })).get('*', serveStatic({ root: bundle, path: 'index.html' }));

@@ -57,16 +57,28 @@ export async function madePrograms<Name extends string>(appHome: string, entries
 async function currentSet(appHome: string, recordFile: string): Promise<string | undefined> {
   const record = (await loadJsonFile(recordFile).catch(() => undefined)) as ProgramRecord | undefined;
   if (record === undefined || !existsSync(join(recordFile, '..', record.set))) return undefined;
-  return versionsOf(appHome, record.sources) === record.versions ? record.set : undefined;
+  return isCurrent(appHome, record) ? record.set : undefined;
 }
 
-interface ProgramRecord {
-  /** The directory that holds the programs. */
-  set: string;
+/** What something was made of. */
+export interface SourceRecord {
   sources: string[];
-  /** As the sources were when the programs were made. */
+  /** As the sources were then. */
   versions: string;
 }
+
+interface ProgramRecord extends SourceRecord {
+  /** The directory that holds the programs. */
+  set: string;
+}
+
+export const isCurrent = (appHome: string, { sources, versions }: SourceRecord): boolean => versionsOf(appHome, sources) === versions;
+
+/** Undefined when one of them has changed since `started`: it may or may not be in what was made. */
+export const recordOf = (appHome: string, sources: string[], started: number): SourceRecord | undefined =>
+  sources.every((path) => statSync(resolve(appHome, path)).mtimeMs < started)
+    ? { sources, versions: versionsOf(appHome, sources) }
+    : undefined;
 
 const userPrefix = 'used-by-';
 const digest = (text: string): string => createHash('sha256').update(text).digest('hex').slice(0, 16);
@@ -111,11 +123,8 @@ async function make<Name extends string>(
   }).finally(stop); // its own process would stay as long as this one
   const set = digest(outputFiles.map(({ path, hash }) => `${basename(path)} ${hash}`).join('\n'));
   for (const { path, contents } of outputFiles) await writeFileAtomic(join(recordFile, '..', set, basename(path)), contents);
-  const sources = [...Object.keys(metafile.inputs), import.meta.filename];
-  // What was changed meanwhile may or may not be in the programs.
-  if (sources.every((path) => statSync(resolve(appHome, path)).mtimeMs < started)) {
-    await writeJson(recordFile, { set, sources, versions: versionsOf(appHome, sources) } satisfies ProgramRecord);
-  }
+  const record = recordOf(appHome, [...Object.keys(metafile.inputs), import.meta.filename], started);
+  if (record !== undefined) await writeJson(recordFile, { set, ...record } satisfies ProgramRecord);
   return set;
 }
 

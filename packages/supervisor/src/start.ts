@@ -18,6 +18,7 @@ import { prefixLines } from './line-prefix.ts';
 import { resolveManagedRuntimeEnv } from './managed-runtime-env.ts';
 import { selectPorts, webUrlOf } from './ports.ts';
 import { watchRestartFlags } from './restart-flags.ts';
+import { makeInterface } from './made-interface.ts';
 import { serverPrograms } from './made-programs.ts';
 import { readConnectorServiceEnabled, ServerProcesses, UTA_READY_TIMEOUT_MS } from './server-processes.ts';
 
@@ -76,7 +77,7 @@ async function start(env: NodeJS.ProcessEnv): Promise<void> {
     };
     /** By then the owner has been told the first token, which belongs above the address. */
     const runtimeStarted = Promise.withResolvers<void>();
-    const programOf = await serverPrograms(appHome);
+    const [programOf] = await Promise.all([serverPrograms(appHome), makeInterface(appHome)]);
     const lastLines: Record<ServerName, string[]> = { uta: [], connector: [], nerith: [] };
     const spawnServer = (name: ServerName) => () => {
       lastLines[name].length = 0;

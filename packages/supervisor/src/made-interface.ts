@@ -1,0 +1,66 @@
+// The browser interface, made of its sources for whoever serves it.
+import { existsSync } from 'node:fs';
+import { readdir, readFile, rm } from 'node:fs/promises';
+import { basename, join, resolve } from 'node:path';
+import { writeFileAtomic } from '@corvask/base/atomic-file.ts';
+import { withDirectoryLock } from '@corvask/base/directory-lock.ts';
+import { errorMessage } from '@corvask/base/error-code.ts';
+import { loadJsonFile, writeJson } from '@corvask/base/json-file.ts';
+import { cacheDirectory, isCurrent, recordOf, type SourceRecord } from './made-programs.ts';
+
+const PAGE = 'ui/index.html';
+const SCRIPT = 'ui/src/main.tsx';
+
+/** Makes the interface unless it is there and no source has changed since. Without one, the system runs all the same. */
+export async function makeInterface(appHome: string): Promise<void> {
+  if (!existsSync(resolve(appHome, SCRIPT))) return; // a release brings it along
+  const recordFile = join(cacheDirectory(appHome), 'interface.json');
+  const target = resolve(appHome, 'ui/dist');
+  const isMade = async () => {
+    const record = (await loadJsonFile(recordFile).catch(() => undefined)) as SourceRecord | undefined;
+    return record !== undefined && existsSync(join(target, 'index.html')) && isCurrent(appHome, record);
+  };
+  try {
+    if (await isMade()) return;
+    await withDirectoryLock(`${recordFile}.lock`, async () => {
+      if (!(await isMade())) await make(appHome, target, recordFile);
+    });
+  } catch (error) {
+    console.warn(`[guardian] the browser interface could not be made: ${errorMessage(error)}`);
+  }
+}
+
+async function make(appHome: string, target: string, recordFile: string): Promise<void> {
+  const { build, stop } = await import('esbuild');
+  const started = Date.now();
+  const { outputFiles, metafile } = await build({
+    absWorkingDir: appHome,
+    entryPoints: [SCRIPT],
+    outdir: target,
+    entryNames: '[name]-[hash]',
+    assetNames: '[name]-[hash]',
+    chunkNames: '[name]-[hash]',
+    publicPath: '/',
+    bundle: true,
+    splitting: true,
+    minify: true,
+    platform: 'browser',
+    format: 'esm',
+    jsx: 'automatic',
+    jsxImportSource: 'preact',
+    loader: { '.woff2': 'file' },
+    write: false,
+    metafile: true,
+    logLevel: 'silent',
+  }).finally(stop); // its own process would stay as long as this one
+  for (const { path, contents } of outputFiles) await writeFileAtomic(path, contents);
+  const entry = (ending: string) =>
+    outputFiles.map(({ path }) => basename(path)).find((name) => name.startsWith('main-') && name.endsWith(ending));
+  const tags = `<link rel="stylesheet" href="/${entry('.css')}" />\n    <script type="module" src="/${entry('.js')}"></script>`;
+  const page = (await readFile(resolve(appHome, PAGE), 'utf8')).replace('<!-- styles and script -->', tags);
+  await writeFileAtomic(join(target, 'index.html'), page); // last: it names the others
+  const kept = new Set(['index.html', ...outputFiles.map(({ path }) => basename(path))]);
+  for (const name of await readdir(target)) if (!kept.has(name)) await rm(join(target, name), { recursive: true });
+  const record = recordOf(appHome, [...Object.keys(metafile.inputs), PAGE, import.meta.filename], started);
+  if (record !== undefined) await writeJson(recordFile, record);
+}

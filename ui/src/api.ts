@@ -1,0 +1,49 @@
+// The one way to the web API. The types of its answers come from the code that gives them.
+import { QueryClient } from '@tanstack/preact-query';
+
+/** A refusal as the server told it. */
+export class ApiError extends Error {
+  readonly status: number;
+  /** The whole answer. */
+  readonly answer: Record<string, unknown>;
+  constructor(status: number, answer: Record<string, unknown>) {
+    const { message, error } = answer;
+    super(
+      ([message, error].find((text) => typeof text === 'string' && text !== '') as string | undefined) ?? `The server answered ${status}`,
+    );
+    this.status = status;
+    this.answer = answer;
+  }
+}
+
+async function request<T>(method: string, path: string, body?: unknown): Promise<T> {
+  const response = await fetch(`/api${path}`, {
+    method,
+    ...(body !== undefined && { headers: { 'content-type': 'application/json' }, body: JSON.stringify(body) }),
+  });
+  if (response.status === 204) return undefined as T;
+  // A path that the server does not know leads to a page.
+  if (!response.headers.get('content-type')?.includes('json')) throw new ApiError(404, { error: 'This part of the system is not there.' });
+  const answer = (await response.json()) as T;
+  if (response.status === 401) void queries.invalidateQueries({ queryKey: ['login'] });
+  if (!response.ok) throw new ApiError(response.status, answer as Record<string, unknown>);
+  return answer;
+}
+
+export const get = <T>(path: string): Promise<T> => request<T>('GET', path);
+export const post = <T>(path: string, body: unknown = {}): Promise<T> => request<T>('POST', path, body);
+export const put = <T>(path: string, body: unknown = {}): Promise<T> => request<T>('PUT', path, body);
+export const del = (path: string): Promise<void> => request('DELETE', path);
+
+/** Where something may wait for the owner, and everywhere else. */
+export const [SOON, LATER] = [3000, 10_000];
+
+/** For a query's `refetchInterval`: while the server does not answer, it is asked less and less often. */
+export const every =
+  (ms: number) =>
+  ({ state }: { state: { fetchFailureCount: number } }): number =>
+    Math.min(30_000, ms * 2 ** state.fetchFailureCount);
+
+export const queries = new QueryClient({
+  defaultOptions: { queries: { retry: false, refetchInterval: every(LATER), refetchOnWindowFocus: true } },
+});

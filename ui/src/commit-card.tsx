@@ -1,0 +1,65 @@
+import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
+import type { PushResult, WalletStatus } from '@corvask/uta-protocol/ledger.ts';
+import { useMutation, useQueryClient } from '@tanstack/preact-query';
+import { useEffect, useState } from 'preact/hooks';
+import { ApiError, post } from './api.ts';
+import { everyField, inWords } from './operation.ts';
+import type { Account } from './trading-queries.ts';
+
+/** A click that was meant for the commit before must not decide about this one. */
+const SETTLE_MS = 600;
+
+/** A commit that waits for its owner, with exactly what will be sent. */
+export function CommitCard({ account, wallet }: { account: Account; wallet: JsonForm<WalletStatus> }) {
+  const { pendingHash: hash, pendingMessage, staged } = wallet;
+  const client = useQueryClient();
+  const [settled, setSettled] = useState<string | null>(null);
+  useEffect(() => {
+    const timer = setTimeout(() => setSettled(hash), SETTLE_MS);
+    return () => clearTimeout(timer);
+  }, [hash]);
+
+  const decision = useMutation({
+    mutationFn: (verb: 'push' | 'reject') =>
+      post<JsonForm<PushResult>>(`/trading/uta/${encodeURIComponent(account.id)}/wallet/${verb}`, { expectedPendingHash: hash }),
+    onSettled: () => client.invalidateQueries({ queryKey: ['trading'] }),
+  });
+  const isIdle = settled !== hash || decision.isPending;
+  const count = `${staged.length} operation${staged.length === 1 ? '' : 's'}`;
+
+  return (
+    <article class="card waits" aria-labelledby={`commit-${account.id}`}>
+      <header>
+        <h2 id={`commit-${account.id}`}>{account.label}</h2>
+        <span class={account.isReal ? 'tag real' : 'tag'}>{account.money}</span>
+        <code>{hash?.slice(0, 12)}</code>
+      </header>
+      <p>{pendingMessage}</p>
+      <ul class="operations">
+        {staged.map((operation, index) => (
+          <li key={index}>
+            {inWords(operation)}
+            <details>
+              <summary>Every field</summary>
+              <pre>{everyField(operation)}</pre>
+            </details>
+          </li>
+        ))}
+      </ul>
+      {decision.error && <p role="alert">{whatHappened(decision.error)}</p>}
+      <footer>
+        <button type="button" disabled={isIdle} onClick={() => decision.mutate('reject')}>
+          Reject
+        </button>
+        <button type="button" class="main" disabled={isIdle} onClick={() => decision.mutate('push')}>
+          {decision.isPending ? 'Waiting for the answer' : `Send ${count} to ${account.label}`}
+        </button>
+      </footer>
+    </article>
+  );
+}
+
+function whatHappened(error: Error): string {
+  const code = error instanceof ApiError ? error.answer['code'] : undefined;
+  return code === 'PENDING_HASH_CONFLICT' ? 'This commit has changed. Nothing was sent.' : error.message;
+}

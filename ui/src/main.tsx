@@ -1,0 +1,15 @@
+import { QueryClientProvider } from '@tanstack/preact-query';
+import { render } from 'preact';
+import { LocationProvider } from 'preact-iso';
+import { queries } from './api.ts';
+import { App } from './app.tsx';
+import './styles.css';
+
+render(
+  <QueryClientProvider client={queries}>
+    <LocationProvider>
+      <App />
+    </LocationProvider>
+  </QueryClientProvider>,
+  document.body,
+);
