@@ -112,9 +112,11 @@ export async function startSystem(home: string, env: Record<string, string> = {}
     readyLine: 'Brivora is running',
   });
   if (system.child.exitCode !== null) throw new Error(`The system did not start:\n${system.output()}`);
+  const url = `http://127.0.0.1:${web}`;
   return {
     ...system,
-    ...clientOf(`http://127.0.0.1:${web}`),
+    ...clientOf(url),
+    url,
     uta: { baseUrl: `http://127.0.0.1:${uta}`, project: deriveNerithProjectId(home) },
     /** As if the terminal were gone. */
     closeOutput() {
