@@ -19,6 +19,8 @@ interface StoredAccount {
 }
 
 async function readAccounts(): Promise<Account[]> {
+  // Without an account there is no trading service to ask.
+  if ((await get<{ reason?: string }>('/trading/status')).reason === 'lite_mode') return [];
   const [{ utas }, stored] = await Promise.all([
     get<{ utas: Summary[] }>('/trading/uta'),
     get<{ utas: StoredAccount[] }>('/trading/config'),
@@ -47,5 +49,5 @@ export const usePendingCommits = () =>
     },
   });
 
-export const useEquity = () =>
-  useQuery({ queryKey: ['trading', 'equity'], queryFn: () => get<JsonForm<AggregatedEquity>>('/trading/equity') });
+export const useEquity = (isOpen: boolean) =>
+  useQuery({ queryKey: ['trading', 'equity'], queryFn: () => get<JsonForm<AggregatedEquity>>('/trading/equity'), enabled: isOpen });

@@ -8,7 +8,7 @@ import { useAccounts, useEquity, usePendingCommits, type Account } from '../trad
 
 export function Trading() {
   const accounts = useAccounts();
-  const equity = useEquity();
+  const equity = useEquity(accounts.data !== undefined && accounts.data.length > 0);
   const { data: pending = [] } = usePendingCommits();
   const total = equity.data;
   return (
@@ -37,7 +37,7 @@ export function Trading() {
           <Positions account={account} />
         </section>
       ))}
-      {accounts.data && <PaperAccount />}
+      <PaperAccount />
     </>
   );
 }
