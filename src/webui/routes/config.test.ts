@@ -15,7 +15,7 @@ import { routeClient } from '#test/route-client.ts';
 import { rootsIn } from '#test/roots.ts';
 
 /** An agent that speaks two wires and must be told the facts of a model. */
-const claude = createClaudeAdapter({ env: {} });
+const claude = createClaudeAdapter({ env: {}, appHome: '/' });
 const versatile: CliAdapter = {
   ...claude,
   id: 'versatile',

@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process';
 import { mkdir, symlink, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { tempHome } from '@corvask/testing/temp-home.ts';
@@ -7,7 +8,7 @@ import { describeAdapter } from './adapter-suite.ts';
 import { createClaudeAdapter } from './claude.ts';
 
 const sessionId = '11111111-2222-4333-8444-555555555555';
-const create = (home: string) => createClaudeAdapter({ env: { HOME: home } });
+const create = (home: string) => createClaudeAdapter({ env: { HOME: home }, appHome: '/app' });
 const claude = create('/home/nobody');
 
 const line = (event: object) => JSON.stringify({ ...event, session_id: sessionId });
@@ -115,7 +116,11 @@ describe('a Session’s AI access', () => {
     [{ baseUrl: 'https://e', apiKey: 'k', authMode: 'bearer' }, 'https://e'],
   ] as const)('no settings of the owner or the project lead the key %o elsewhere', ([ai, baseUrl]) => {
     const { env, interactiveArgs } = claude.sessionRuntime?.project(context, { binding: { version: 1, credential: vault }, ai }) ?? {};
-    expect(env).toEqual({ ANTHROPIC_BASE_URL: baseUrl, BRIVORA_SESSION_KEY: 'k' });
+    expect(env).toEqual({
+      ANTHROPIC_BASE_URL: baseUrl,
+      BRIVORA_SESSION_KEY: 'k',
+      CLAUDE_ENV_FILE: '/app/src/workspaces/cli/bin/claude-commands.sh',
+    });
     expect(interactiveArgs).toEqual(['--settings', expect.any(String), '--setting-sources=project']);
     expect(JSON.parse(interactiveArgs?.[1] ?? '')).toMatchObject({
       enableAllProjectMcpServers: true,
@@ -131,6 +136,18 @@ describe('a Session’s AI access', () => {
     const [agreed, silent] = [home.root, home.path('nobody')].map((root) => create(root).sessionRuntime?.project(context, runtime));
     expect(JSON.stringify(agreed)).toContain('skipDangerousModePermissionPrompt');
     expect(JSON.stringify(silent)).not.toContain('skipDangerousModePermissionPrompt');
+  });
+
+  test('what the agent starts itself gets none of it, but what the owner has it read before each command', async () => {
+    await using home = await tempHome({ 'mine.sh': 'export MINE=1' });
+    const own = createClaudeAdapter({ env: {}, appHome: process.cwd() });
+    const inherited = { CLAUDE_ENV_FILE: home.path('mine.sh') };
+    const runtime = { binding: { version: 1, credential: vault }, ai: { apiKey: 'k' } } as const;
+    const env = { PATH: '/usr/bin:/bin', ...own.sessionRuntime?.project({ ...context, env: inherited }, runtime).env };
+    const seen = execFileSync('sh', ['-c', '. "$CLAUDE_ENV_FILE"; env'], { env, encoding: 'utf8' });
+    expect(seen).toContain(`MINE=1\n`);
+    expect(seen).toContain(`CLAUDE_ENV_FILE=${inherited.CLAUDE_ENV_FILE}\n`);
+    expect(seen).not.toContain('ANTHROPIC_');
   });
 
   test('efforts differ between a launch and the project settings', async () => {
@@ -187,7 +204,7 @@ const ai = (aiTitle: string) => ({ type: 'ai-title', aiTitle });
 const custom = (customTitle: string) => ({ type: 'custom-title', customTitle });
 test('follows the user to the directory that he has chosen', async () => {
   await using home = await tempHome({ 'chosen/.claude.json': { hasCompletedOnboarding: true } });
-  const own = createClaudeAdapter({ env: { HOME: home.root, CLAUDE_CONFIG_DIR: home.path('chosen') } });
+  const own = createClaudeAdapter({ env: { HOME: home.root, CLAUDE_CONFIG_DIR: home.path('chosen') }, appHome: '/app' });
   expect(own.transcriptDir?.('/work/space')).toBe(home.path('chosen/projects/-work-space'));
   expect(await own.readInteractiveSetupStatus?.('/work/space')).toBe('workspace-trust-required');
 });

@@ -124,7 +124,7 @@ describe('a stored binding', () => {
 
 test('an agent that would fall back to another account is not launched without a model', () => {
   const pi = createPiAdapter({ env: {}, appHome: '/' });
-  const claude = createClaudeAdapter({ env: {} });
+  const claude = createClaudeAdapter({ env: {}, appHome: '/' });
   const { model: _, ...binding } = vault('mine');
   expect(() => assertModelChosen(pi, { binding, ai: { apiKey: 'k' } })).toThrow('Pi cannot use the credential of this Session');
   assertModelChosen(pi, { binding: vault('mine'), ai: { apiKey: 'k' } });
