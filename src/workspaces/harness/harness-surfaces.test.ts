@@ -3,7 +3,7 @@ import { systemClock } from '@corvask/base/clock.ts';
 import { pidExists } from '@corvask/base/process-identity.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { recordedLogger } from '#test/recorded-logger.ts';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { parseHarnessManifest } from './harness-manifest.ts';
 import { HarnessSurfaceManager } from './harness-surfaces.ts';
 
@@ -59,7 +59,8 @@ test('runs one program for a surface, on a route that leads to this start only',
   const pid = Number(await (await fetch(`http://${target?.host}:${target?.port}/`)).text());
   expect(manager.hasWorkspace('w')).toBe(true);
   await manager.restart('w', 'studio');
-  expect([pidExists(pid), manager.resolveHost(routeHost)]).toEqual([false, null]);
+  expect(manager.resolveHost(routeHost)).toBe(null);
+  await vi.waitFor(() => expect(pidExists(pid)).toBe(false)); // it keeps its id until somebody has asked for its end
   expect(await settled('studio')).toMatchObject({ phase: 'ready', generation: 2 });
   await manager.stopWorkspace('w');
   expect([manager.snapshot('w', 'studio').phase, manager.hasWorkspace('w')]).toEqual(['stopped', false]);
