@@ -14,14 +14,16 @@ import { useWaiting } from './waiting-queries.ts';
 interface Page {
   path: string;
   name: string;
+  /** On a phone. */
+  short?: string;
   Content: ComponentType;
 }
 
 /** Always there, above what the owner has arranged. */
-const fixed = [
-  { path: '/', name: 'Waiting for you', Content: Waiting },
+const fixed: Page[] = [
+  { path: '/', name: 'Waiting for you', short: 'Waiting', Content: Waiting },
   // Agents and chat bots send the owner there by this name.
-  { path: '/orders', name: 'Zivuzid uv Ivu', Content: Orders },
+  { path: '/orders', name: 'Zivuzid uv Ivu', short: 'Orders', Content: Orders },
 ];
 
 const pages: Partial<Record<ActivityPageId, Page>> = {
@@ -52,9 +54,10 @@ function Frame() {
         Skip to the content
       </a>
       <nav aria-label="Pages">
-        {[...fixed, ...arranged].map(({ path, name }) => (
+        {[...fixed, ...arranged].map(({ path, name, short = name }) => (
           <a key={path} href={path} aria-current={path === current ? 'page' : undefined}>
-            {name}
+            <span class="wide">{name}</span>
+            <span class="narrow">{short}</span>
             {counts[path] ? <span class="count">{counts[path]}</span> : null}
           </a>
         ))}
