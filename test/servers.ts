@@ -1,6 +1,7 @@
 // For tests: the server processes as the owner runs them, each with ports of its own.
 import { join, resolve } from 'node:path';
 import { lockHolder } from '@corvask/base/directory-lock.ts';
+import { writeJson } from '@corvask/base/json-file.ts';
 import { callLoopback } from '@corvask/base/loopback-client.ts';
 import { accountServiceLock } from '@corvask/guardian-runtime/home-ownership.ts';
 import { deriveNerithProjectId } from '@corvask/guardian-runtime/project-identity.ts';
@@ -64,6 +65,8 @@ const offline = () => Promise.reject(new TypeError('fetch failed'));
 /** The runtime within this process, without the internet. */
 export async function openRuntime(home: string, env: Record<string, string> = {}, stops = new StopList()) {
   const [port] = await freePorts(1);
+  // A collector would go on trying, and tell of its failures in the middle of a later test.
+  await writeJson(join(home, 'data/config/news.json'), { enabled: false });
   const settings = { ...within(home), BRIVORA_WEB_PORT: String(port), BRIVORA_LOCAL_CLI_ON_WEB: '1', ...env };
   const stop = await opened(composeRuntime({ roots: rootsFromEnv(settings), env: settings, fetch: offline, stops }), stops);
   return { url: `http://127.0.0.1:${port}`, stop, [Symbol.asyncDispose]: stop };
