@@ -19,7 +19,7 @@ test('the runtime starts on an empty home, keeps others out, and leaves nothing 
   expect(await (await fetch(`${runtime.url}/api/nerith-project`)).json()).toMatchObject({
     project: { home: home.root, product: 'trader' },
   });
-  expect(await (await fetch(runtime.url)).text()).toContain('/api/version');
+  expect(await (await fetch(runtime.url)).text()).toContain('<title>Brivora</title>');
   await access(home.path('state/cli-endpoint.json'));
   expect((await fetch(`${runtime.url}/api/config/trading`, { method: 'PUT', body: '{"mode":"readonly"}' })).status).toBe(200);
 
