@@ -1,4 +1,4 @@
-import { readFile } from 'node:fs/promises';
+import { readFile, writeFile } from 'node:fs/promises';
 import { modelEndpoint } from '@corvask/testing/model-endpoint.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test } from 'vitest';
@@ -87,6 +87,13 @@ test('saving the trading settings as they are brings back a service that is down
   await using settings = await openConfig({ running: false });
   await settings.call('PUT', '/trading', settings.config.trading);
   expect(settings.restarts).toHaveLength(1);
+});
+
+test('the trading mode that was saved counts also while the file of another section is broken', async () => {
+  await using settings = await openConfig();
+  await writeFile(settings.home.path('data/config/snapshot.json'), '{');
+  expect(await settings.call('PUT', '/trading', { mode: 'lite' })).toMatchObject([200, { mode: 'lite' }]);
+  expect(settings.restarts).toEqual(['lite']);
 });
 
 test('a section is written whole, applies at once, and restarts the account service where that reads it', async () => {

@@ -49,8 +49,9 @@ export function createConfigRoutes({ config, adapters, roots, env, modelCatalog,
       const written = await writeConfigSection(name, await readJson(c), roots).catch((error: unknown) => {
         throw error instanceof ZodError ? new HttpError(400, 'Validation failed', { details: error.issues }) : error;
       });
-      // Loads take turns, so an earlier one never brings back what a later write has replaced.
-      Object.assign(config, await loadConfig(roots, env));
+      // Loads take turns, so an earlier one never brings back what a later write has replaced. While the file of another section
+      // cannot be used, that one stays as it is in force, and this one counts all the same.
+      Object.assign(config, await loadConfig(roots, env).catch(() => ({ [name]: written })));
       if (name === 'trading' || name === 'snapshot') {
         void bringUTAInLine(!isDeepStrictEqual(before, config[name])).catch(() => undefined);
       }
