@@ -3,7 +3,7 @@ import type { AggregatedEquity } from '@corvask/uta-protocol/aggregated-equity.t
 import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
 import type { WalletStatus } from '@corvask/uta-protocol/ledger.ts';
 import { useQuery } from '@tanstack/preact-query';
-import { every, get, SOON } from './api.ts';
+import { every, get, queries, SOON } from './api.ts';
 
 type Summary = JsonForm<UTASummary>;
 
@@ -32,7 +32,9 @@ async function readAccounts(): Promise<Account[]> {
   });
 }
 
-export const useAccounts = () => useQuery({ queryKey: ['trading', 'accounts'], queryFn: readAccounts, refetchInterval: every(SOON) });
+const accountsQuery = { queryKey: ['trading', 'accounts'], queryFn: readAccounts };
+
+export const useAccounts = () => useQuery({ ...accountsQuery, refetchInterval: every(SOON) });
 
 /** The accounts with a commit that waits for the owner. */
 export const usePendingCommits = () =>
@@ -40,7 +42,7 @@ export const usePendingCommits = () =>
     queryKey: ['trading', 'pending'],
     refetchInterval: every(SOON),
     async queryFn() {
-      const accounts = await readAccounts();
+      const accounts = await queries.fetchQuery({ ...accountsQuery, staleTime: SOON }); // what the page has just asked for
       const wallets = accounts.map(async (account) => ({
         account,
         wallet: await get<JsonForm<WalletStatus>>(`/trading/uta/${encodeURIComponent(account.id)}/wallet/status`),
