@@ -6,7 +6,7 @@ import { writeFileAtomic } from '@corvask/base/atomic-file.ts';
 import { withDirectoryLock } from '@corvask/base/directory-lock.ts';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { loadJsonFile, writeJson } from '@corvask/base/json-file.ts';
-import { cacheDirectory, isCurrent, recordOf, type SourceRecord } from './made-programs.ts';
+import { cacheDirectory, isCurrent, recordOf, withBundler, type SourceRecord } from './made-programs.ts';
 
 const PAGE = 'ui/index.html';
 const SCRIPT = 'ui/src/main.tsx';
@@ -31,28 +31,29 @@ export async function makeInterface(appHome: string): Promise<void> {
 }
 
 async function make(appHome: string, target: string, recordFile: string): Promise<void> {
-  const { build, stop } = await import('esbuild');
   const started = Date.now();
-  const { outputFiles, metafile } = await build({
-    absWorkingDir: appHome,
-    entryPoints: [SCRIPT],
-    outdir: target,
-    entryNames: '[name]-[hash]',
-    assetNames: '[name]-[hash]',
-    chunkNames: '[name]-[hash]',
-    publicPath: '/',
-    bundle: true,
-    splitting: true,
-    minify: true,
-    platform: 'browser',
-    format: 'esm',
-    jsx: 'automatic',
-    jsxImportSource: 'preact',
-    loader: { '.woff2': 'file' },
-    write: false,
-    metafile: true,
-    logLevel: 'silent',
-  }).finally(stop); // its own process would stay as long as this one
+  const { outputFiles, metafile } = await withBundler(({ build }) =>
+    build({
+      absWorkingDir: appHome,
+      entryPoints: [SCRIPT],
+      outdir: target,
+      entryNames: '[name]-[hash]',
+      assetNames: '[name]-[hash]',
+      chunkNames: '[name]-[hash]',
+      publicPath: '/',
+      bundle: true,
+      splitting: true,
+      minify: true,
+      platform: 'browser',
+      format: 'esm',
+      jsx: 'automatic',
+      jsxImportSource: 'preact',
+      loader: { '.woff2': 'file' },
+      write: false,
+      metafile: true,
+      logLevel: 'silent',
+    }),
+  );
   for (const { path, contents } of outputFiles) await writeFileAtomic(path, contents);
   const entry = (ending: string) =>
     outputFiles.map(({ path }) => basename(path)).find((name) => name.startsWith('main-') && name.endsWith(ending));

@@ -34,3 +34,13 @@ test('a server starts from one file that follows its sources, and from the sourc
   expect((await serverPrograms(app.root))('nerith')).toBe(app.path('src/main.ts'));
   expect(warn).toHaveBeenCalledOnce();
 });
+
+test('who is done first does not end the making of others', async () => {
+  await using small = await tempHome({ 'src/main.ts': '' });
+  await using large = await tempHome({
+    'src/main.ts': Array.from({ length: 300 }, (_, index) => `import './part-${index}.ts';`).join('\n'),
+    ...Object.fromEntries(Array.from({ length: 300 }, (_, index) => [`src/part-${index}.ts`, `console.log(${index});`])),
+  });
+  const made = await Promise.all([large, small].map(async ({ root }) => (await serverPrograms(root))('nerith')));
+  expect(made.every((program) => program.endsWith('.mjs'))).toBe(true);
+});

@@ -94,6 +94,20 @@ const versionsOf = (appHome: string, paths: readonly string[]): string =>
       .join('\n'),
   );
 
+let bundling = 0;
+
+/** The bundler has a process of its own, which would stay as long as this one. It serves all who bundle at the same time. */
+export async function withBundler<T>(task: (bundler: typeof import('esbuild')) => Promise<T>): Promise<T> {
+  const bundler = await import('esbuild');
+  bundling += 1;
+  try {
+    return await task(bundler);
+  } finally {
+    bundling -= 1;
+    if (bundling === 0) await bundler.stop();
+  }
+}
+
 /** Gives the name of the new set. */
 async function make<Name extends string>(
   appHome: string,
@@ -101,26 +115,27 @@ async function make<Name extends string>(
   entries: Record<Name, string>,
   recordFile: string,
 ): Promise<string> {
-  const { build, stop } = await import('esbuild');
   const started = Date.now();
-  const { outputFiles, metafile } = await build({
-    absWorkingDir: appHome,
-    entryPoints: names.map((name) => ({ in: entries[name], out: name })),
-    outdir: '/',
-    outExtension: { '.js': '.mjs' },
-    bundle: true,
-    platform: 'node',
-    format: 'esm',
-    // Under a name of its own: libraries in the same file may import the function too.
-    banner: { js: "import { createRequire as requireFrom } from 'node:module'; const require = requireFrom(import.meta.url);" },
-    external: [
-      '@lydell/node-pty', // has parts that are no JavaScript
-      '@modelcontextprotocol/server', // is loaded by few, and late, which the libraries that it shares do not stand in one file
-    ],
-    write: false,
-    metafile: true,
-    logLevel: 'silent',
-  }).finally(stop); // its own process would stay as long as this one
+  const { outputFiles, metafile } = await withBundler(({ build }) =>
+    build({
+      absWorkingDir: appHome,
+      entryPoints: names.map((name) => ({ in: entries[name], out: name })),
+      outdir: '/',
+      outExtension: { '.js': '.mjs' },
+      bundle: true,
+      platform: 'node',
+      format: 'esm',
+      // Under a name of its own: libraries in the same file may import the function too.
+      banner: { js: "import { createRequire as requireFrom } from 'node:module'; const require = requireFrom(import.meta.url);" },
+      external: [
+        '@lydell/node-pty', // has parts that are no JavaScript
+        '@modelcontextprotocol/server', // is loaded by few, and late, which the libraries that it shares do not stand in one file
+      ],
+      write: false,
+      metafile: true,
+      logLevel: 'silent',
+    }),
+  );
   const set = digest(outputFiles.map(({ path, hash }) => `${basename(path)} ${hash}`).join('\n'));
   for (const { path, contents } of outputFiles) await writeFileAtomic(join(recordFile, '..', set, basename(path)), contents);
   const record = recordOf(appHome, [...Object.keys(metafile.inputs), import.meta.filename], started);
