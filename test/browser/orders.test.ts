@@ -1,0 +1,39 @@
+import { expect } from 'vitest';
+import { browserTest, faultsOf, openInterface, pictured } from './owner-browser.ts';
+
+browserTest('the owner opens a paper account, and sends only the commit that he has read', { timeout: 120_000 }, async () => {
+  await using owner = await openInterface();
+  const { system, problems } = owner;
+  const page = await owner.open('/portfolio');
+  await page.getByRole('button', { name: 'Open a paper account' }).click();
+  await page.getByRole('heading', { name: 'Paper', exact: true }).waitFor();
+
+  const { utas } = (await system.get('/api/trading/uta')).body as { utas: { id: string }[] };
+  const uta = `/api/trading/uta/${utas[0]?.id}`;
+  const prepare = async (totalQuantity: string, message: string) => {
+    const order = { nerithId: `${utas[0]?.id}|AAPL`, action: 'BUY', orderType: 'LMT', totalQuantity, lmtPrice: '95' };
+    await system.post(`${uta}/wallet/stage-place-order`, order);
+    expect((await system.post(`${uta}/wallet/commit`, { message })).status).toBe(200);
+  };
+  await prepare('2', '<b>Buy</b> two');
+  await page.getByRole('link', { name: /Waiting for you/ }).click();
+  const send = page.getByRole('button', { name: 'Send 1 operation to Paper' });
+  await page.getByText('<b>Buy</b> two').waitFor();
+  await page.getByText('Buy 2 AAPL, limit 95').waitFor();
+  await pictured(page, 'waiting');
+  expect(await faultsOf(page)).toEqual([]);
+
+  // The page still shows the first commit when the other one has taken its place.
+  await page.route('**/wallet/status', (route) => route.abort());
+  const { pendingHash } = (await system.get(`${uta}/wallet/status`)).body as { pendingHash: string };
+  await system.post(`${uta}/wallet/reject`, { expectedPendingHash: pendingHash });
+  await prepare('900', 'Buy more');
+  await send.click();
+  await page.getByText('This commit has changed. Nothing was sent.').waitFor();
+  await page.unroute('**/wallet/status');
+  await page.getByText('Buy 900 AAPL, limit 95').waitFor();
+  await send.click();
+  await page.getByText('Nothing waits for you.').waitFor();
+  expect((await system.get(`${uta}/wallet/log`)).body).toMatchObject({ commits: [{ message: 'Buy more' }, {}] });
+  expect(problems).toEqual([]);
+});

@@ -1,0 +1,87 @@
+// The interface as its owner meets it: real processes and a real browser. Without Chromium these tests are left out.
+import { existsSync } from 'node:fs';
+import { mkdir, readFile } from 'node:fs/promises';
+import { createRequire } from 'node:module';
+import { join, resolve } from 'node:path';
+import { makeInterface } from '@corvask/supervisor/made-interface.ts';
+import { tempHome } from '@corvask/testing/temp-home.ts';
+import type { AxeResults, RunOptions } from 'axe-core';
+import { chromium, type BrowserContextOptions, type Page } from 'playwright-core';
+import { test } from 'vitest';
+import { startSystem } from '../servers.ts';
+
+const executablePath = process.env['CHROMIUM_PATH'] ?? '/usr/bin/chromium';
+const hasBrowser = existsSync(executablePath);
+if (!hasBrowser) console.warn(`The tests of the browser interface are left out: there is no browser at ${executablePath}.`);
+
+/** For tests that open the interface. */
+export const browserTest = test.skipIf(!hasBrowser);
+
+const axe = createRequire(import.meta.url).resolve('axe-core');
+export const phone: BrowserContextOptions = { viewport: { width: 390, height: 844 }, hasTouch: true };
+
+/** A running system on a fresh home, or on the given one, with a browser that opens its pages. */
+export async function openInterface({ home, env }: { home?: string; env?: Record<string, string> } = {}) {
+  await makeInterface(resolve(import.meta.dirname, '../..'));
+  const own = home === undefined ? await tempHome() : undefined;
+  const system = await startSystem(home ?? own?.root ?? '', env);
+  const browser = await chromium.launch({ executablePath, args: ['--no-sandbox', '--force-device-scale-factor=1'] });
+  /** What the browser's console told of errors on any page. */
+  const problems: string[] = [];
+  return {
+    system,
+    browser,
+    problems,
+    async open(path: string, options: BrowserContextOptions = {}) {
+      const page = await (await browser.newContext({ baseURL: system.url, ...options })).newPage();
+      page.on('pageerror', ({ message }) => problems.push(message));
+      page.on('console', (message) => {
+        // An answer that is no success is told there as well; the page shows what it means.
+        if (message.type() === 'error' && !message.text().startsWith('Failed to load resource')) problems.push(message.text());
+      });
+      await page.goto(path);
+      return page;
+    },
+    async [Symbol.asyncDispose]() {
+      await browser.close();
+      await system[Symbol.asyncDispose]();
+      await own?.[Symbol.asyncDispose]();
+    },
+  };
+}
+
+/** What keeps somebody from using the page as it is now, and whether it has to be pushed sideways. */
+export async function faultsOf(page: Page): Promise<string[]> {
+  if (!(await page.evaluate(() => 'axe' in globalThis))) {
+    // As the browser's own script: the page allows no others.
+    const session = await page.context().newCDPSession(page);
+    await session.send('Runtime.evaluate', { expression: await readFile(axe, 'utf8') });
+  }
+  const { violations } = await page.evaluate(() =>
+    (globalThis as unknown as { axe: { run: (options: RunOptions) => Promise<AxeResults> } }).axe.run({ resultTypes: ['violations'] }),
+  );
+  const isWide = await page.evaluate<boolean>('document.documentElement.scrollWidth > document.documentElement.clientWidth');
+  return [
+    ...violations.map(({ id, nodes }) => `${id}: ${nodes.map(({ html }) => html).join(' ')}`),
+    ...(isWide ? ['the page scrolls sideways'] : []),
+  ];
+}
+
+/** With SCREENSHOTS=directory the tests leave pictures there: light, dark and on a phone. */
+export async function pictured(page: Page, name: string): Promise<void> {
+  const directory = process.env['SCREENSHOTS'];
+  if (directory === undefined) return;
+  await mkdir(directory, { recursive: true });
+  const size = page.viewportSize();
+  for (const [look, colorScheme, viewport] of [
+    ['light', 'light', size],
+    ['dark', 'dark', size],
+    ['phone', 'light', phone.viewport],
+  ] as const) {
+    await page.emulateMedia({ colorScheme });
+    if (viewport) await page.setViewportSize(viewport);
+    await page.screenshot({ path: join(directory, `${name}-${look}.png`), fullPage: true });
+  }
+  await page.emulateMedia({ colorScheme: null });
+  if (size) await page.setViewportSize(size);
+}

@@ -1,0 +1,28 @@
+// What every page does while the server has not answered, or not any more.
+import { useQueryClient, type UseQueryResult } from '@tanstack/preact-query';
+import type { ComponentChildren, JSX } from 'preact';
+import { useEffect, useState } from 'preact/hooks';
+import { clock } from './format.ts';
+
+/** Shows what a query has brought; old content stays when the server no longer answers. */
+export function Answer<T>({ of, children }: { of: UseQueryResult<T>; children: (data: T) => ComponentChildren }): JSX.Element {
+  if (of.data !== undefined) return <>{children(of.data)}</>;
+  return of.error ? <Problem error={of.error} /> : <div class="outline" aria-label="Loading" />;
+}
+
+/** Stands beside what failed, with the server's own sentence. */
+export const Problem = ({ error }: { error: Error | null | undefined }): JSX.Element | null =>
+  error ? <p role="alert">{error.message}</p> : null;
+
+/** One line for the whole page, while any part of what it shows is no longer kept up to date. */
+export function Staleness(): JSX.Element | null {
+  const cache = useQueryClient().getQueryCache();
+  const oldest = () => {
+    const old = cache.findAll({ type: 'active' }).filter(({ state }) => state.status === 'error' && state.dataUpdatedAt > 0);
+    return old.length === 0 ? undefined : Math.min(...old.map(({ state }) => state.dataUpdatedAt));
+  };
+  const [since, setSince] = useState(oldest);
+  useEffect(() => cache.subscribe(() => setSince(oldest())), [cache]);
+  if (since === undefined) return null;
+  return <p role="status">Not up to date since {clock(since)}: the server does not answer for all of it.</p>;
+}

@@ -1,0 +1,32 @@
+// Every page of the interface. A new one is a line here.
+import type { ComponentType } from 'preact';
+import type { ActivityPageId } from '../../src/core/ui-layout.ts';
+import { later } from './later.tsx';
+import { Orders } from './pages/orders.tsx';
+import { Waiting } from './pages/waiting.tsx';
+
+export interface Page {
+  path: string;
+  name: string;
+  /** On a phone, where it stands among the five buttons. */
+  short?: string;
+  Content: ComponentType;
+}
+
+/** Always there, above what the owner has arranged. */
+export const fixedPages: Page[] = [
+  { path: '/', name: 'Waiting for you', short: 'Waiting', Content: Waiting },
+  // Agents and chat bots send the owner there by this name.
+  { path: '/orders', name: 'Zivuzid uv Ivu', short: 'Orders', Content: Orders },
+];
+
+/** What the owner arranges in the settings. Each is fetched when it is opened, and shows what lies below its path itself. */
+export const pages: Partial<Record<ActivityPageId, Page>> = {
+  inbox: { path: '/inbox', name: 'Inbox', Content: later(async () => (await import('./pages/inbox.tsx')).Inbox) },
+  portfolio: {
+    path: '/portfolio',
+    name: 'Trading',
+    short: 'Trading',
+    Content: later(async () => (await import('./pages/trading.tsx')).Trading),
+  },
+};

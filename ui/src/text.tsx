@@ -1,0 +1,171 @@
+// What agents write, in Markdown. It is drawn as elements of our own: no HTML is ever made of it, nothing is fetched from
+// elsewhere, and links lead only where a reader expects.
+import { parseContentReferences, parseMarketReference } from '@corvask/connector-protocol/content-references.ts';
+import { lexer, type MarkedToken, type Token, type Tokens } from 'marked';
+import type { ComponentChildren, JSX } from 'preact';
+import { useMemo } from 'preact/hooks';
+import { later } from './later.tsx';
+
+const MarketChart = later(async () => (await import('./market-chart.tsx')).MarketChart);
+
+interface TextProps {
+  body: string;
+  /** Where its references lead. */
+  workspace?: string | undefined;
+}
+
+export function Text({ body, workspace }: TextProps): JSX.Element {
+  const content = useMemo(() => draw(body, workspace), [body, workspace]);
+  return <div class="text">{content}</div>;
+}
+
+/** A reference is set apart before the Markdown is read, so that no character of a path counts as a sign. */
+const [OPEN, CLOSE] = ['\uE000', '\uE001'];
+const LONGEST = 300_000;
+
+function draw(body: string, workspace: string | undefined): ComponentChildren {
+  const plain = <pre>{body}</pre>;
+  if (body.length > LONGEST) return plain;
+  const source = body.replace(/[\uE000\uE001]/g, '\uFFFD');
+  const { references } = parseContentReferences(source);
+  let marked = '';
+  let done = 0;
+  for (const [index, { start, end }] of references.entries()) {
+    marked += `${source.slice(done, start)}${OPEN}${index}${CLOSE}`;
+    done = end;
+  }
+  marked += source.slice(done);
+  const paths = references.map(({ path }) => path);
+  try {
+    return blocks(lexer(marked, { gfm: true, breaks: true }), { paths, workspace });
+  } catch {
+    return plain; // nested deeper than anybody means
+  }
+}
+
+interface Context {
+  paths: string[];
+  workspace: string | undefined;
+}
+
+const blocks = (tokens: readonly Token[], context: Context): ComponentChildren =>
+  tokens.map((token, index) => <Element key={index} token={token as MarkedToken} context={context} />);
+
+function Element({ token, context }: { token: MarkedToken; context: Context }): ComponentChildren {
+  const inner = () => ('tokens' in token && token.tokens ? blocks(token.tokens, context) : null);
+  switch (token.type) {
+    case 'space':
+    case 'def':
+      return null;
+    case 'paragraph':
+      return <p>{inner()}</p>;
+    case 'heading': {
+      // The page has a heading of its own above it.
+      const Heading = `h${Math.min(6, token.depth + 2)}` as 'h3';
+      return <Heading>{inner()}</Heading>;
+    }
+    case 'blockquote':
+      return <blockquote>{inner()}</blockquote>;
+    case 'list': {
+      const items = token.items.map((item, index) => <li key={index}>{blocks(item.tokens, context)}</li>);
+      return token.ordered ? <ol start={Number(token.start) || 1}>{items}</ol> : <ul>{items}</ul>;
+    }
+    case 'checkbox':
+      return <input type="checkbox" checked={token.checked} disabled aria-label={token.checked ? 'done' : 'open'} />;
+    case 'table':
+      return <Table token={token} context={context} />;
+    case 'code':
+      return <pre>{restored(token.text, context)}</pre>;
+    case 'codespan':
+      return <code>{restored(token.text, context)}</code>;
+    case 'hr':
+      return <hr />;
+    case 'br':
+      return <br />;
+    case 'strong':
+      return <strong>{inner()}</strong>;
+    case 'em':
+      return <em>{inner()}</em>;
+    case 'del':
+      return <del>{inner()}</del>;
+    case 'link':
+      return <Link href={restored(token.href, context)}>{inner()}</Link>;
+    case 'image': {
+      const name = restored(token.text || token.href, context);
+      return <Link href={restored(token.href, context)}>{name}</Link>; // a remote picture would tell others what is read here
+    }
+    case 'text':
+      return inner() ?? pieces(token.text, context);
+    default:
+      return restored(token.raw, context);
+  }
+}
+
+function Table({ token, context }: { token: Tokens.Table; context: Context }): JSX.Element {
+  return (
+    <div class="scroll">
+      <table>
+        <thead>
+          <tr>
+            {token.header.map((cell, index) => (
+              <th key={index} scope="col">
+                {blocks(cell.tokens, context)}
+              </th>
+            ))}
+          </tr>
+        </thead>
+        <tbody>
+          {token.rows.map((row, line) => (
+            <tr key={line}>
+              {row.map((cell, index) => (
+                <td key={index}>{blocks(cell.tokens, context)}</td>
+              ))}
+            </tr>
+          ))}
+        </tbody>
+      </table>
+    </div>
+  );
+}
+
+function Link({ href, children }: { href: string; children: ComponentChildren }): JSX.Element {
+  if (!/^(https?:|mailto:)/i.test(href)) return <span>{children}</span>;
+  return (
+    <a href={href} target="_blank" rel="noreferrer">
+      {children}
+    </a>
+  );
+}
+
+/** Puts references back where they are no references: in code and addresses. */
+const restored = (text: string, { paths }: Context): string =>
+  text.replace(/\uE000(\d+)\uE001/g, (_, index: string) => `[[${paths[Number(index)]}]]`);
+
+const pieces = (text: string, context: Context): ComponentChildren =>
+  text.split(/(\uE000\d+\uE001|\[\[[^\][\r\n]+\]\])/).map((piece, index) => {
+    if (piece.startsWith(OPEN)) return <Reference key={index} path={context.paths[Number(piece.slice(1, -1))] ?? ''} context={context} />;
+    if (piece.startsWith('[[')) return <Name key={index} name={piece.slice(2, -2).trim()} />;
+    return readable(piece);
+  });
+
+/** The lexer leaves `&amp;` and the like as they were written. */
+const readable = (text: string): string =>
+  text.replace(
+    /&(?:#\d+|#x[\da-f]+|[a-z]\w*);/gi,
+    (entity) => new DOMParser().parseFromString(entity, 'text/html').body.textContent ?? entity,
+  );
+
+function Reference({ path, context: { workspace } }: { path: string; context: Context }): JSX.Element {
+  const market = parseMarketReference(path);
+  if (market) return <MarketChart {...market} />;
+  if (workspace === undefined) return <code>{path}</code>;
+  const href = `/api/workspaces/${encodeURIComponent(workspace)}/content?path=${encodeURIComponent(path)}`;
+  if (/\.(png|jpe?g|gif|webp)$/i.test(path)) return <img src={href} alt={path} loading="lazy" />;
+  return (
+    <a href={href} target="_blank" rel="noreferrer">
+      {path}
+    </a>
+  );
+}
+
+const Name = ({ name }: { name: string }): JSX.Element => <a href={`/tracked?name=${encodeURIComponent(name)}`}>{name}</a>;
