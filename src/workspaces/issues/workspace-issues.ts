@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import { readdir } from 'node:fs/promises';
 import { setTimeout as delay } from 'node:timers/promises';
 import { errorCode, errorMessage } from '@corvask/base/error-code.ts';
@@ -43,7 +44,8 @@ export async function readWorkspaceIssues(workspace: string): Promise<WorkspaceI
       ],
     };
   } catch (error) {
-    if (errorCode(error) !== 'ENOENT') return { ok: false, reason: 'invalid', error: errorMessage(error) };
+    // A workspace that is not there may be on a disk that is just not connected.
+    if (errorCode(error) !== 'ENOENT' || !existsSync(workspace)) return { ok: false, reason: 'invalid', error: errorMessage(error) };
     const retired = await followInside(workspace, RETIRED_ISSUE_FILE).catch(() => undefined);
     if (retired === undefined) return { ok: false, reason: 'absent' };
     return {
@@ -70,9 +72,10 @@ export async function readOneIssue(workspace: string, name: string): Promise<(Pa
 /** The Issue as it is at this moment, or a moment later when somebody is just saving it. Undefined when there is none to be read. */
 export async function readIssue(workspace: string, issueId: string): Promise<IssueRecord | undefined> {
   for (let attempt = 1; ; attempt += 1) {
-    const found = (await readOneIssue(workspace, `${issueId}.md`)) ?? (await readOneIssue(workspace, `${issueId}.MD`));
-    if (found === undefined || found.ok) return found?.issue;
-    if (attempt === 4) return undefined;
+    const read = await readWorkspaceIssues(workspace);
+    const found = read.ok ? read.issues.find(({ id }) => id === issueId) : undefined;
+    const isUnread = read.ok ? read.invalid.some(({ id }) => id === issueId) : read.reason === 'invalid';
+    if (found !== undefined || !isUnread || attempt === 4) return found;
     await delay(attempt * 20);
   }
 }

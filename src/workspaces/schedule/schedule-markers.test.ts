@@ -39,9 +39,11 @@ test('a run that the last stop cut off has been one', async () => {
     run('b', 'interrupted', 8),
     run('c', 'interrupted', 9, 'by the owner'),
     run('d', 'interrupted', 3),
+    run('e', 'interrupted', 6), // by hand, while the time at 7 was missed
   ];
-  await using home = await markersOf({ markers: { 'w a': 5, 'w b': 5, 'w c': 5, 'w d': 5 } }, runs);
-  expect(home.marks('a', 'b', 'c', 'd')).toEqual([{ fired: 9 }, { fired: 5 }, { fired: 5 }, { fired: 5 }]);
+  await using home = await markersOf({ markers: { 'w a': 5, 'w b': 5, 'w c': 5, 'w d': 5, 'w e': { held: 7 } } }, runs);
+  const fired = [9, 5, 5, 5].map((at) => ({ fired: at }));
+  expect(home.marks('a', 'b', 'c', 'd', 'e')).toEqual([...fired, { fired: 6, held: 7 }]);
 });
 
 test.for(['{"markers":{"w a"', '', '[]'])('without a readable file (%s) every Issue has its newest run', async (content) => {

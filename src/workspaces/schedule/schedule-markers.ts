@@ -58,7 +58,7 @@ export class ScheduleMarkerStore {
       newest.add(key);
       const cutOff = status === 'interrupted' && interruptionReason === undefined;
       if ((!cutOff && !lost) || startedAt <= (markers.get(key)?.fired ?? 0)) continue;
-      markers.set(key, { fired: startedAt });
+      markers.set(key, { ...markers.get(key), fired: startedAt });
       changed = true;
     }
     if (changed) await store.flush();

@@ -97,6 +97,8 @@ export class ScheduleScanner {
   #snapshot: ScheduleSnapshot | null = null;
   #scanning = false;
   #lastScanAt: number | undefined;
+  /** The markers that the last scan found to be of use. */
+  #lastKept: (key: string) => boolean = () => true;
   #stopped = false;
 
   constructor({ clock = systemClock, intervalMs = DEFAULT_INTERVAL_MS, ...options }: ScheduleScannerOptions) {
@@ -110,6 +112,7 @@ export class ScheduleScanner {
   /** The first scan comes one interval later. */
   start(): void {
     if (this.#stopped) return;
+    this.#lastScanAt ??= this.#clock.now();
     this.#pump.start();
     this.#options.log.info('schedule.scanner_started', { intervalMs: this.#intervalMs });
   }
@@ -152,7 +155,10 @@ export class ScheduleScanner {
         waitForDispatch,
       };
       const rows = await Promise.all(workspaces.map(({ workspace, read }) => this.#scanWorkspace(workspace, read, scan)));
-      await markers.prune(this.#keptMarkers(workspaces, scan));
+      // Programs that replace a file, Git among them, remove it first: only what two scans have missed is gone.
+      const [before, isKept] = [this.#lastKept, this.#keptMarkers(workspaces, scan)];
+      this.#lastKept = isKept;
+      await markers.prune((key) => isKept(key) || before(key));
       this.#snapshot = { workspaces: rows };
       this.#lastScanAt = at;
     } finally {
