@@ -40,6 +40,8 @@ export interface IssueRunRequest {
   selection?: SessionRuntimeSelection | undefined;
   conversation?: ConversationDispatch | undefined;
   createdBy?: IssueSessionBirth | undefined;
+  /** Asked once the Session of `resumeId` is free, which can take days. A failure calls the run off. */
+  confirm?: (() => Promise<void>) | undefined;
 }
 
 const entries = { schedule: 'issue-schedule', manual: 'issue-manual', retry: 'issue-retry', comment: 'issue-comment' } as const;

@@ -1,4 +1,5 @@
 // Every run of an Issue starts here, whatever sets it off, so that no Issue runs twice at once.
+import { isDeepStrictEqual } from 'node:util';
 import { type Clock, systemClock } from '@corvask/base/clock.ts';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import type { StructuredLogger } from '../../core/logger.ts';
@@ -348,7 +349,12 @@ export class ScheduleScanner {
     if (!adapter.capabilities.headless || adapter.composeHeadlessCommand === undefined) {
       throw new Error(`agent runtime does not support headless work: ${adapter.id}`);
     }
-    const run = await hooks.dispatch(issueRunRequest({ issue, issueWorkspaceId: wsId, fire, workspace, adapter }));
+    const request = issueRunRequest({ issue, issueWorkspaceId: wsId, fire, workspace, adapter });
+    const confirm = async () => {
+      const isSame = isDeepStrictEqual(await readIssue(issueWorkspace.dir, issueId), issue);
+      if (!isSame) throw new Error('The Issue was changed while its run waited for its Session.');
+    };
+    const run = await hooks.dispatch({ ...request, ...(fire.kind !== 'comment' && { confirm }) });
     if (fire.kind === 'schedule') await markers.set(wsId, issueId, this.#settledAt(fire.scannedAt));
     log.info('schedule.issue_dispatched', {
       wsId,

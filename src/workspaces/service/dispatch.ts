@@ -216,7 +216,10 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
       composeHeadlessCommandOf(adapter);
       places.assertFree(); // before anybody has to leave his terminal
       await using held = new AsyncDisposableStack();
-      if (resumeId !== undefined) held.defer(await takeOver(request, resumeId));
+      if (resumeId !== undefined) {
+        held.defer(await takeOver(request, resumeId));
+        await request.confirm?.();
+      }
       const freePlace = held.adopt(places.reserve(), (free) => free());
       let session: HeadlessSession;
       if (resumeId === undefined) {

@@ -79,6 +79,24 @@ test('an owner who assigns the Issue himself is not overruled', async () => {
   expect(await it.read('a')).toMatchObject({ assignee: '@human' });
 });
 
+test('what the owner has canceled while its run waited for its Session does not run', async () => {
+  await using it = await scheduled({ a: issue('echo session: n-1') });
+  const { service, scanner } = it;
+  await scanner.scan();
+  await service.held();
+  await it.until(async () => expect((await it.read('a'))?.assignee).toMatch(/^@resume-/));
+  const { resumeId } = service.headlessTasks.list()[0]!;
+  const recordId = service.sessions.findByResumeId('desk', resumeId)!.id;
+  const user = { kind: 'user', entry: 'session-resume' } as const;
+  const free = await service.executions.takeovers.acquire({ workspaceId: 'desk', recordId, resumeId }, user, 60);
+  const waiting = it.runNow('desk', 'a');
+  await it.until(() => expect(service.executions.takeovers.list().at(-1)).toMatchObject({ blocker: 'queued' }));
+  const file = it.home.path('desk/.nerith/issues/a.md');
+  await writeFile(file, (await readFile(file, 'utf8')).replace('title: T', 'title: T\nstatus: canceled'));
+  await Promise.all([free(), expect(waiting).rejects.toThrow('The Issue was changed while its run waited')]);
+  expect(service.headlessTasks.list()).toHaveLength(1);
+});
+
 test('only a failed latest run is run again, and no agent waits for itself', async () => {
   await using it = await scheduled({
     a: issue('echo session: n-1'),
