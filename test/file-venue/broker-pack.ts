@@ -25,7 +25,7 @@ const openOrder = ({ orderId, symbol, action, orderType, quantity, price, status
     action,
     orderType,
     totalQuantity: new PackDecimal(quantity),
-    ...(price && { lmtPrice: new PackDecimal(price) }),
+    ...(price && { [orderType === 'STP' ? 'auxPrice' : 'lmtPrice']: new PackDecimal(price) }),
     ...(filled !== '0' && { filledQuantity: new PackDecimal(filled) }),
   }),
   orderState: { status },

@@ -8,8 +8,17 @@ import { describe, expect, test } from 'vitest';
 export interface BrokerUnderTest extends AsyncDisposable {
   /** Connected, with enough money and no positions or orders. */
   broker: IBroker;
-  /** Something to trade at about 100, in lots of 1. */
+  /** Something to trade at about 100, in lots of 1 or smaller. */
   contract: Contract;
+  /** What happens at the exchange. */
+  venue: {
+    /** Trades go on at this price: stops and limits that it crosses are filled. */
+    setPrice: (price: number) => unknown;
+    /** Fills a part of a waiting order. */
+    fill: (orderId: string, quantity: number) => unknown;
+  };
+  /** What a simulator leaves out; a broker that trades real money has them all. */
+  lacks?: readonly ('exits' | 'price steps')[];
 }
 
 const order = (fields: Partial<Order>) => copyOrder({ action: 'BUY', orderType: 'MKT', tif: 'DAY', ...fields });
@@ -61,6 +70,64 @@ export function describeBroker(name: string, open: () => Promise<BrokerUnderTest
       expect(await broker.cancelOrder(orderId)).toMatchObject({ success: true });
       expect((await broker.getOrder(orderId))?.orderState.status).toBe('Cancelled');
       expect((await broker.getOpenOrders?.()) ?? []).toEqual([]);
+    });
+
+    test('an order that was cancelled half-way tells what it had filled', async () => {
+      await using opened = await open();
+      const { broker, contract, venue } = opened;
+      const { orderId = '' } = await broker.placeOrder(contract, order({ orderType: 'LMT', totalQuantity: units(4), lmtPrice: units(90) }));
+      await venue.fill(orderId, 1);
+      const half = await broker.getOrder(orderId);
+      expect([half?.orderState.status, String(half?.order.filledQuantity)]).toEqual(['Submitted', '1']);
+      expect(await broker.cancelOrder(orderId)).toMatchObject({ success: true });
+      const ended = await broker.getOrder(orderId);
+      expect(ended).toMatchObject({ orderState: { status: 'Cancelled' }, avgFillPrice: expect.any(String) });
+      expect(String(ended?.order.filledQuantity)).toBe('1');
+      expect((await broker.getPositions()).map(({ quantity }) => String(quantity))).toEqual(['1']);
+    });
+
+    test('a stop waits for its price, is then sold, and keeps its id', async () => {
+      await using opened = await open();
+      const { broker, contract, venue } = opened;
+      await broker.placeOrder(contract, order({ totalQuantity: units(2) }));
+      const stop = order({ action: 'SELL', orderType: 'STP', totalQuantity: units(2), auxPrice: units(90) });
+      const placed = await broker.placeOrder(contract, stop);
+      expect(placed).toMatchObject({ success: true, orderState: { status: expect.stringMatching(/^(Pre)?Submitted$/) } });
+      const orderId = placed.orderId ?? '';
+      const [waiting] = await broker.getOrders([orderId]);
+      expect([waiting?.orderId, waiting?.order.orderType, String(waiting?.order.auxPrice)]).toEqual([orderId, 'STP', '90']);
+      expect((await broker.getOpenOrders?.())?.map((working) => working.orderId) ?? [orderId]).toEqual([orderId]);
+
+      await venue.setPrice(89);
+      const sold = await broker.getOrder(orderId);
+      expect(sold).toMatchObject({ orderId, orderState: { status: 'Filled' }, avgFillPrice: expect.any(String) });
+      expect(String(sold?.order.filledQuantity)).toBe('2');
+      expect(await broker.getPositions()).toEqual([]);
+    });
+
+    test('the exits of an order wait at the exchange, and one that is filled ends the other', async () => {
+      await using opened = await open();
+      const { broker, contract, venue, lacks = [] } = opened;
+      if (lacks.includes('exits')) return;
+      const exits = { takeProfit: { price: '120' }, stopLoss: { price: '80' } };
+      expect(await broker.placeOrder(contract, order({ totalQuantity: units(1) }), exits)).toMatchObject({ success: true });
+      expect(await broker.getOpenOrders?.()).not.toEqual([]);
+      await venue.setPrice(79);
+      expect(await broker.getPositions()).toEqual([]);
+      expect((await broker.getOpenOrders?.()) ?? []).toEqual([]);
+    });
+
+    test('a price between two that are allowed is refused with the nearest, never rounded', async () => {
+      await using opened = await open();
+      const { broker, contract, lacks = [] } = opened;
+      if (lacks.includes('price steps')) return;
+      const limit = (lmtPrice: Decimal) => order({ orderType: 'LMT', totalQuantity: units(1), lmtPrice });
+      const between = new Decimal('90.0000001');
+      const refused = { success: false, error: expect.stringMatching(/90(?![.\d])/) };
+      expect(await broker.placeOrder(contract, limit(between))).toMatchObject(refused);
+      const { orderId = '' } = await broker.placeOrder(contract, limit(units(90)));
+      expect(await broker.modifyOrder(orderId, { lmtPrice: between })).toMatchObject(refused);
+      expect(String((await broker.getOrder(orderId))?.order.lmtPrice)).toBe('90');
     });
 
     test('a limit leaves the newest bars, and without one they are all there', async () => {

@@ -15,7 +15,20 @@ describeBroker('an installed pack', async () => {
   const home = await tempHome();
   const venue = await installFileVenue(home.root);
   const broker = await createBroker(venue.account('a'), engines(home.root));
-  return { broker, contract: broker.resolveNativeKey('BTC/USD'), [Symbol.asyncDispose]: () => home[Symbol.asyncDispose]() };
+  return {
+    broker,
+    contract: broker.resolveNativeKey('BTC/USD'),
+    venue: {
+      setPrice(price) {
+        venue.setPrice('BTC/USD', String(price));
+        const crossed = venue.book().orders.filter((order) => order.orderType === 'STP' && Number(order.price) >= price);
+        for (const { orderId } of crossed) venue.fill(orderId);
+      },
+      fill: (orderId, quantity) => venue.fill(orderId, String(quantity)),
+    },
+    lacks: ['exits', 'price steps'],
+    [Symbol.asyncDispose]: () => home[Symbol.asyncDispose](),
+  };
 });
 
 test('the simulated broker needs nothing but its settings', async () => {

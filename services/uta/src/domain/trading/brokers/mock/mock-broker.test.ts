@@ -7,11 +7,19 @@ import { MockBroker } from './mock-broker.ts';
 
 const stock = Object.assign(new Contract(), { symbol: 'ACME', secType: 'STK', exchange: 'MOCK', currency: 'USD' });
 
-describeBroker('the simulated broker', async () => ({
-  broker: new MockBroker(),
-  contract: stock,
-  async [Symbol.asyncDispose]() {},
-}));
+describeBroker('the simulated broker', async () => {
+  const broker = new MockBroker();
+  return {
+    broker,
+    contract: stock,
+    venue: {
+      setPrice: (price) => broker.setMarkPrice('ACME', price),
+      fill: (orderId, qty) => broker.fillOrder(orderId, { qty }),
+    },
+    lacks: ['exits', 'price steps'],
+    async [Symbol.asyncDispose]() {},
+  };
+});
 
 const place = (broker: MockBroker, action: string, quantity: number, fields: Partial<Order> = {}) =>
   broker.placeOrder(stock, copyOrder({ action, orderType: 'MKT', totalQuantity: new Decimal(quantity), ...fields }));

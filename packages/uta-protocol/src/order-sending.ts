@@ -1,0 +1,190 @@
+// What every broker engine needs to send orders that somebody's money hangs on:
+//
+//   const problem = orderProblem(order, tpsl, { priceStep: '0.01', quantityStep: '1', minQuantity: '1' });
+//   if (problem !== undefined) return refusal(problem);
+//   return sendOrder({
+//     clock,
+//     send: (clientId) => ...,     // asks the broker once; nothing when its answer names no order
+//     find: (clientId) => ...,     // the order of that client id; nothing when the broker doesn't know it
+//     isRefused: (error) => ...,   // the broker has said no, so nothing is there
+//   });
+//
+// An id that an engine gives out is all that it gets back after a restart, so `orderIdOf` puts what else the broker wants to
+// know into it. A change or a cancellation goes through `changeOrder`.
+import { randomUUID } from 'node:crypto';
+import type { Clock } from '@corvask/base/clock.ts';
+import { errorMessage } from '@corvask/base/error-code.ts';
+import type { Order } from '@corvask/ibkr/order.ts';
+import { isSetDecimal } from '@corvask/ibkr/unset.ts';
+import { Decimal } from 'decimal.js';
+import { BrokerError } from './broker-error.ts';
+import type { OpenOrder, PlaceOrderResult, Tpsl } from './broker.ts';
+
+export const refusal = (error: string): PlaceOrderResult => ({ success: false, error });
+
+/** The answer of an order that the broker has. */
+export const accepted = ({ orderId, orderState }: Pick<OpenOrder, 'orderId' | 'orderState'>): PlaceOrderResult => ({
+  success: true,
+  orderId,
+  orderState,
+});
+
+// Ids
+
+/** What an order id holds: the broker's own, the native key, and the kind of an order that is kept in a list of its own. */
+export interface OrderName {
+  id: string;
+  key: string;
+  kind?: string | undefined;
+}
+
+/** "1001@BTC/USDT", or "1001!trigger@BTC/USDT" with a kind. */
+export const orderIdOf = ({ id, key, kind }: OrderName): string => `${id}${kind ? `!${kind}` : ''}@${key}`;
+
+export function parseOrderId(orderId: string): OrderName | undefined {
+  const [, id, kind, key] = /^([^!@]+)(?:!([^@]+))?@(.+)$/s.exec(orderId) ?? [];
+  return id === undefined || key === undefined ? undefined : { id, key, ...(kind !== undefined && { kind }) };
+}
+
+// Lost answers
+
+const lookForMs = 10_000;
+const lookEveryMs = 1000;
+
+interface Request {
+  clock: Clock;
+  /** Whether the broker said no, for a reason that lies in the request, the account, the rate or the clock. */
+  isRefused: (error: unknown) => boolean;
+}
+
+export interface OrderSending extends Request {
+  /** Sends the order, once. An answer that names no order is nothing. */
+  send: (clientId: string) => Promise<PlaceOrderResult | undefined>;
+  /** The order as it is now, or nothing when the broker does not know the id. */
+  find: (clientId: string) => Promise<PlaceOrderResult | undefined>;
+}
+
+/**
+ * Sends an order once, under a client id of its own (32 hexadecimal digits). Where nobody can say whether it arrived, it is
+ * looked up; one that does not turn up may still be on its way, so that is a failure "NETWORK" and no refusal.
+ */
+export async function sendOrder({ clock, isRefused, send, find }: OrderSending): Promise<PlaceOrderResult> {
+  const clientId = randomUUID().replaceAll('-', '');
+  let lost: unknown;
+  try {
+    const answer = await send(clientId);
+    if (answer !== undefined) return answer;
+  } catch (error) {
+    if (isRefused(error)) return refusal(errorMessage(error));
+    lost = error;
+  }
+  const found = await lookUntil(
+    clock,
+    () => find(clientId),
+    (order) => order !== undefined,
+  );
+  if (found !== undefined) return found;
+  const reason = lost === undefined ? 'it named no order' : errorMessage(lost);
+  throw new BrokerError('NETWORK', `The broker's answer to the order was lost: ${reason}`, { cause: lost });
+}
+
+export interface OrderChange extends Request {
+  /** Asks for the change, once. */
+  send: () => Promise<unknown>;
+  /** The order as it is now. */
+  read: () => Promise<OpenOrder | undefined>;
+  /** Whether the order shows the change. */
+  isDone: (order: OpenOrder) => boolean;
+}
+
+/** Changes or cancels an order. Whatever became of the answer, what counts is the order. */
+export async function changeOrder({ clock, isRefused, send, read, isDone }: OrderChange): Promise<PlaceOrderResult> {
+  let lost: unknown;
+  try {
+    await send();
+  } catch (error) {
+    if (isRefused(error)) return refusal(errorMessage(error));
+    lost = error;
+  }
+  const order = await lookUntil(clock, read, (found) => found !== undefined && isDone(found));
+  if (order === undefined) {
+    throw new BrokerError('NETWORK', `The order could not be read after the change${lost === undefined ? '' : `: ${errorMessage(lost)}`}`);
+  }
+  if (lost === undefined || isDone(order)) return accepted(order);
+  return refusal(`The order is as it was (${order.orderState.status}), and the broker's answer was lost: ${errorMessage(lost)}`);
+}
+
+/** Reads again and again until the answer is `enough`, but only for a while. Gives the last answer; a failed read is none. */
+export async function lookUntil<T>(
+  clock: Clock,
+  read: () => Promise<T | undefined>,
+  enough: (found: T | undefined) => boolean,
+  { forMs = lookForMs, everyMs = lookEveryMs }: { forMs?: number; everyMs?: number } = {},
+): Promise<T | undefined> {
+  const started = clock.elapsed();
+  let last: T | undefined;
+  for (;;) {
+    last = (await read().catch(() => undefined)) ?? last;
+    if (enough(last) || clock.elapsed() - started + everyMs > forMs) return last;
+    await new Promise<void>((resolve) => void clock.after(everyMs, resolve));
+  }
+}
+
+// Exact amounts
+
+type Amount = Decimal | string;
+
+export interface OrderSteps {
+  /** Where it depends on the price, a function of that. */
+  priceStep?: Amount | ((price: Decimal) => Amount) | undefined;
+  quantityStep?: Amount | undefined;
+  minQuantity?: Amount | undefined;
+  maxQuantity?: Amount | undefined;
+}
+
+/**
+ * What a broker would refuse, or silently round, in the amounts of an order: the owner approved these and no others. Names the
+ * nearest amounts that are allowed.
+ */
+export function orderProblem(order: Partial<Order>, tpsl: Tpsl | undefined, steps: OrderSteps): string | undefined {
+  const { takeProfit, stopLoss } = tpsl ?? {};
+  const prices: [string, Amount | undefined][] = [
+    ['limit price', order.lmtPrice],
+    ['stop price', order.auxPrice],
+    ['take-profit price', takeProfit?.price],
+    ['stop-loss price', stopLoss?.price],
+    ['stop-loss limit price', stopLoss?.limitPrice],
+  ];
+  for (const [name, given] of prices) {
+    const price = given === undefined ? undefined : new Decimal(given);
+    if (!isSetDecimal(price)) continue;
+    const step = typeof steps.priceStep === 'function' ? steps.priceStep(price) : steps.priceStep;
+    const problem = stepProblem(name, price, step);
+    if (problem !== undefined) return problem;
+  }
+  if (!isSetDecimal(order.totalQuantity)) return undefined;
+  const quantity = new Decimal(order.totalQuantity);
+  const { quantityStep, minQuantity, maxQuantity } = steps;
+  if (minQuantity !== undefined && quantity.lt(minQuantity)) {
+    return `The quantity ${quantity.toFixed()} is below the smallest order of ${new Decimal(minQuantity).toFixed()}`;
+  }
+  if (maxQuantity !== undefined && quantity.gt(maxQuantity)) {
+    return `The quantity ${quantity.toFixed()} is above the largest order of ${new Decimal(maxQuantity).toFixed()}`;
+  }
+  return stepProblem('quantity', quantity, quantityStep);
+}
+
+function stepProblem(name: string, value: Decimal, step: Amount | undefined): string | undefined {
+  if (step === undefined || new Decimal(step).lte(0)) return undefined;
+  const below = floorToStep(value, step);
+  if (below.eq(value)) return undefined;
+  const nearest = [below, new Decimal(new Exact(below).add(step))].filter((allowed) => !allowed.isZero());
+  const allowed = nearest.map((amount) => amount.toFixed()).join(' or ');
+  return `The ${name} ${value.toFixed()} is no multiple of ${new Decimal(step).toFixed()}: the nearest is ${allowed}`;
+}
+
+/** The usual 20 digits would round a large amount with a small step. */
+const Exact = Decimal.clone({ precision: 80 });
+
+/** The largest multiple of the step that is not above the value. */
+export const floorToStep = (value: Amount, step: Amount): Decimal => new Decimal(new Exact(value).div(step).floor().mul(step));
