@@ -181,6 +181,21 @@ function describeProviderFiles(create: AdapterCase['create'], ownConfig: Readonl
     }
   });
 
+  test('what makes a workspace ready for the program is nothing for git, what the owner sets there is', async () => {
+    await using ws = await workspace();
+    const git = (...args: string[]) => execFileSync('git', args, { cwd: ws.cwd, encoding: 'utf8', stdio: 'pipe' });
+    git('init', '--quiet');
+    await ws.prepare();
+    await ws.prepare();
+    expect(git('status', '--short')).toBe('');
+    for (const [path, text] of Object.entries(ownConfig)) {
+      await mkdir(dirname(join(ws.cwd, path)), { recursive: true });
+      await writeFile(join(ws.cwd, path), text);
+    }
+    await ws.prepare();
+    git('add', ...Object.keys(ownConfig));
+  });
+
   test('what a broken configuration holds is in no message', async () => {
     await using clean = await workspace();
     await clean.write();

@@ -6,7 +6,7 @@ import { isDeepStrictEqual } from 'node:util';
 import { jsonText } from '@corvask/base/json-file.ts';
 import * as z from 'zod';
 import { isModelReasoningEffort, type ModelReasoningEffort } from '#src/ai-providers/model-semantics.ts';
-import { excludeFromGit, UNFINISHED_FILES } from '../git-exclude.ts';
+import { excludeFromGit, includeInGit, UNFINISHED_FILES } from '../git-exclude.ts';
 import type { WorkspaceAiCred } from '../launch/credential-projection.ts';
 import { PathTraversal, readWorkspaceFile, removeWorkspaceFile, writeWorkspaceFile } from '../workspace-files.ts';
 import { asText, type ForeignObject } from './foreign-json.ts';
@@ -213,6 +213,10 @@ export async function readProjectBinding(cwd: string, agentDir: string): Promise
 export async function syncPiWorkspaceTheme(cwd: string): Promise<boolean> {
   try {
     const settings = await readSettings(cwd);
+    // As long as it holds no more than the system's choice, the file is nothing for the workspace's history.
+    const { theme = PI_AUTOMATIC_THEME_PAIR, ...others } = settings;
+    const isOwners = theme !== PI_AUTOMATIC_THEME_PAIR || Object.keys(others).length > 0;
+    await (isOwners ? includeInGit : excludeFromGit)(cwd, [`/${PI_PROJECT_SETTINGS_PATH}`]);
     if (Object.hasOwn(settings, 'theme')) return false;
     await writeSettings(cwd, { ...settings, theme: PI_AUTOMATIC_THEME_PAIR });
     return true;
