@@ -26,6 +26,8 @@ async function workspaceOfStrictOwner() {
   useConfigOnly = true
 [log]
   showSignature = true
+[diff]
+  orderFile = /nowhere
 [color]
   ui = always
 `,

@@ -47,6 +47,7 @@ const SETTINGS = [
   'core.safecrlf=false',
   'commit.gpgSign=false',
   'merge.verifySignatures=false',
+  'diff.orderFile=/dev/null', // one that is missing fails a commit too
   'gc.auto=0',
   'maintenance.auto=false',
 ].flatMap((setting) => ['-c', setting]);

@@ -17,10 +17,16 @@ async function git(...args) {
 
 const machineGit = (args) =>
   new Promise((done, fail) => {
-    execFile('git', args, { cwd: directory }, (error, stdout, stderr) => {
-      if (error && typeof error.code !== 'number') fail(error);
-      else done({ exitCode: error ? error.code : 0, stdout, stderr });
-    });
+    // The owner's hooks and line ends are for his own repositories.
+    execFile(
+      'git',
+      ['-c', 'core.hooksPath=/dev/null', '-c', 'core.autocrlf=false', ...args],
+      { cwd: directory },
+      (error, stdout, stderr) => {
+        if (error && typeof error.code !== 'number') fail(error);
+        else done({ exitCode: error ? error.code : 0, stdout, stderr });
+      },
+    );
   });
 
 /** Runs a script's one step. What fails is told in a sentence: the owner reads it. */
@@ -37,7 +43,7 @@ export async function bootstrap(step) {
 async function createRepository() {
   if (!directory) throw new Error('usage: bootstrap.mjs TAG DIRECTORY');
   await mkdir(directory, { recursive: true });
-  await git('init', '--quiet', '--template=', '--initial-branch=main');
+  await git('init', '--quiet', '--template=', '--initial-branch=main', '--object-format=sha1');
 }
 
 /** A workspace that begins with the template's own files. Its instructions are added by the runtime. */

@@ -1,5 +1,5 @@
 import { execFileSync, spawnSync } from 'node:child_process';
-import { readdirSync, readFileSync } from 'node:fs';
+import { chmodSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test } from 'vitest';
@@ -51,9 +51,14 @@ test('a script that cannot go on says why in one sentence', async () => {
 test.for(['verdane-v2', 'auto-prediction'])('%s ships the release that its files make, and workspaces start from it', async (name) => {
   const { source } = JSON.parse(readFileSync(join(templates, name, 'template.json'), 'utf8'));
   const [{ version, commit }] = source.versions;
-  await using home = await tempHome();
+  await using home = await tempHome({ 'hooks/reference-transaction': '#!/bin/sh\nexit 1\n' });
   const directory = home.path('desk');
+  // An owner has settings for his own repositories.
+  chmodSync(home.path('hooks/reference-transaction'), 0o755);
+  writeFileSync(home.path('gitconfig'), `[core]\nhooksPath = ${home.path('hooks')}\nautocrlf = true\n`);
   const env = {
+    GIT_CONFIG_GLOBAL: home.path('gitconfig'),
+    GIT_DEFAULT_HASH: 'sha256',
     BRIVORA_TEMPLATE_SOURCE_REPOSITORY: source.repository,
     BRIVORA_TEMPLATE_SOURCE_VERSION: version,
     BRIVORA_TEMPLATE_SOURCE_COMMIT: commit,
