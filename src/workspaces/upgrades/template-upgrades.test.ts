@@ -118,8 +118,9 @@ test('a link in the place of a managed file is never replaced', async () => {
 });
 
 /** An upgrade that gets as far as its commit or just past it, as when its process is killed there, and the next start. */
-async function killedUpgrade(at: 'before' | 'after') {
+async function killedUpgrade(at: 'before' | 'after', edits = '') {
   const its = await madeWorkspace();
+  await its.write('ws/AGENTS.md', text() + edits);
   await its.write('template/files/instruction.md', text({ 1: 'ONE' }));
   await its.write('default/skills/trade-plan/new.md', 'new');
   Object.assign(its.template, { version: '2' });
@@ -157,6 +158,16 @@ test('an upgrade that was killed before its commit is undone at the next start, 
   expect(await next.currentVersion(its.workspace)).toBe('1');
   const plan = await next.plan('w');
   expect(plan.blocked).toBe(false);
+});
+
+test('an upgrade that was killed while it saved edits stands in the way of no later one', async () => {
+  const { its, next } = await killedUpgrade('before', 'mine');
+  await using _ = its;
+  expect(await its.status()).toBe('M  AGENTS.md\n');
+  await next.recover();
+  expect(await its.status()).toBe(' M AGENTS.md\n');
+  await next.apply('w', await next.plan('w'));
+  expect(await its.read('AGENTS.md')).toBe(`${text({ 1: 'ONE' })}mine`);
 });
 
 test('an upgrade that was killed after its commit is finished at the next start', async () => {

@@ -176,8 +176,6 @@ export function createUpgradeEngine(line: UpgradeLine, { registry, git, guard, a
       .filter(({ file }) => file.status !== 'unchanged' && !changedPaths.includes(file.path))
       .map(({ file }) => file.path);
 
-    const replaced = changes.filter(({ local }) => local.kind === 'file').map(({ path }) => path);
-    await commitUnsaved(git, dir, replaced, { message: 'workspace: keep edits before an upgrade', ...GIT_LIMITS });
     await excludeUpgradeFiles(dir, paths);
     await writeSnapshotFile(dir, beforePath(paths), new Map(changes.map(({ path, local }) => [path, local])));
     await writeSnapshotFile(dir, incomingPath(paths), incoming);
@@ -195,6 +193,8 @@ export function createUpgradeEngine(line: UpgradeLine, { registry, git, guard, a
     };
     await writeUpgradeJournal(dir, paths, journal);
     try {
+      const replaced = changes.filter(({ local }) => local.kind === 'file').map(({ path }) => path);
+      await commitUnsaved(git, dir, replaced, { message: 'workspace: keep edits before an upgrade', ...GIT_LIMITS });
       for (const { path, local, next } of changes) {
         if (!sameFile(await readManagedFile(dir, path), local)) {
           throw new TemplateUpgradeError(

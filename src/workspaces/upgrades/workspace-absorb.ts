@@ -100,7 +100,6 @@ export function createWorkspaceAbsorb({ registry, catalog, lifecycle, guard, git
     const { dir } = target;
     const limits = { timeoutMs: commitTimeout([...replaced.values(), ...[...copies.values()].map(({ file }) => file)]) };
 
-    await commitUnsaved(git, dir, [...replaced.keys()], { message: 'workspace: keep edits before an absorb', ...limits });
     const targetHead = (await git.run(['rev-parse', 'HEAD'], dir, ABSORB_GIT_LIMITS)).trim();
     const touchedPaths = changedPaths.map((path) => ({ path, existed: replaced.has(path), written: copies.get(path)?.file.fingerprint }));
     let commit: string | undefined;
@@ -108,6 +107,7 @@ export function createWorkspaceAbsorb({ registry, catalog, lifecycle, guard, git
     let failure: unknown;
     try {
       await openAbsorbTransaction(dir, { sourceWorkspaceId, targetWorkspaceId, targetHead, planDigest, touchedPaths }, replaced);
+      await commitUnsaved(git, dir, [...replaced.keys()], { message: 'workspace: keep edits before an absorb', ...limits });
       const left = await lifecycle.offboardWithinOperation({
         id: sourceWorkspaceId,
         reason: `Absorbed into ${target.tag}`,
