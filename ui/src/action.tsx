@@ -1,0 +1,41 @@
+// What the owner sets going with a click.
+import { useMutation, useQueryClient, type UseMutationResult } from '@tanstack/preact-query';
+import type { ComponentChildren, JSX } from 'preact';
+import { Problem } from './answer.tsx';
+
+/** Calls the server, and reads anew what the change concerns: queries whose keys begin with one of `refresh`. */
+export function useAction<Given = void, Answered = unknown>(
+  act: (given: Given) => Promise<Answered>,
+  refresh: readonly string[],
+  onSuccess?: (answered: Answered) => void,
+): UseMutationResult<Answered, Error, Given> {
+  const client = useQueryClient();
+  return useMutation({
+    mutationFn: act,
+    onSuccess: (answered) => onSuccess?.(answered),
+    onSettled: () => Promise.all(refresh.map((key) => client.invalidateQueries({ queryKey: [key] }))),
+  });
+}
+
+interface ActionProps {
+  run: () => Promise<unknown>;
+  refresh: readonly string[];
+  /** The one that the owner most likely wants; one a card or view. */
+  main?: boolean;
+  disabled?: boolean;
+  done?: () => void;
+  children: ComponentChildren;
+}
+
+/** A button that is idle until the answer is there, with the refusal beside it. */
+export function Action({ run, refresh, main = false, disabled = false, done, children }: ActionProps): JSX.Element {
+  const action = useAction<void>(run, refresh, done);
+  return (
+    <>
+      <Problem error={action.error} />
+      <button type="button" class={main ? 'main' : undefined} disabled={disabled || action.isPending} onClick={() => action.mutate()}>
+        {children}
+      </button>
+    </>
+  );
+}

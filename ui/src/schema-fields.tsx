@@ -1,0 +1,89 @@
+// The fields of a form that the server describes as JSON Schema, and what the owner has entered in them.
+import type { JSX } from 'preact';
+
+/** As much of it as the server's forms use. */
+export interface FormSchema {
+  properties?: Record<string, FieldSchema>;
+  required?: string[];
+}
+interface FieldSchema {
+  type?: string;
+  title?: string;
+  description?: string;
+  enum?: unknown[];
+  default?: unknown;
+  readOnly?: boolean;
+}
+
+const isSecret = (name: string) => /key|secret|password|token/i.test(name);
+
+/** "apiKey" as a reader would write it. */
+const readable = (name: string) => {
+  const words = name.replace(/([a-z])([A-Z])/g, '$1 $2').toLowerCase();
+  return `${words.charAt(0).toUpperCase()}${words.slice(1)}`.replace(/^Api\b/, 'API');
+};
+
+export function SchemaFields({ schema, values = {} }: { schema: FormSchema; values?: Record<string, unknown> }): JSX.Element {
+  return (
+    <>
+      {shownFields(schema).map(([name, field]) => {
+        const { type, title = readable(name), description, default: preset } = field;
+        const value = values[name] ?? preset;
+        const required = schema.required?.includes(name) ?? false;
+        if (type === 'boolean') {
+          return (
+            <label key={name} class="check">
+              <input type="checkbox" name={name} defaultChecked={value === true} /> {title}
+            </label>
+          );
+        }
+        return (
+          <label key={name}>
+            {title}
+            {field.enum ? (
+              <select name={name} defaultValue={String(value ?? '')}>
+                {field.enum.map((option) => (
+                  <option key={String(option)}>{String(option)}</option>
+                ))}
+              </select>
+            ) : (
+              <Entry name={name} type={type} value={value} required={required && preset === undefined} />
+            )}
+            {description !== undefined && <span class="quiet">{description}</span>}
+          </label>
+        );
+      })}
+    </>
+  );
+}
+
+function Entry({ name, type, value, required }: { name: string; type?: string | undefined; value: unknown; required: boolean }) {
+  const common = {
+    name,
+    required,
+    autocomplete: 'off',
+    defaultValue: typeof value === 'string' || typeof value === 'number' ? value : '',
+  } as const;
+  if (isSecret(name)) return <input type="password" {...common} />;
+  return <input inputMode={type === 'number' || type === 'integer' ? 'decimal' : 'text'} {...common} />;
+}
+
+const shownFields = ({ properties = {} }: FormSchema) => Object.entries(properties).filter(([, { readOnly }]) => !readOnly);
+
+/** An empty field counts as left out. */
+export function enteredValues(schema: FormSchema, form: HTMLFormElement): Record<string, unknown> {
+  const data = new FormData(form);
+  return Object.fromEntries(
+    shownFields(schema).flatMap(([name, { type }]): [string, unknown][] => {
+      if (type === 'boolean') return [[name, data.has(name)]];
+      const text = entered(data, name);
+      return text === '' ? [] : [[name, text]];
+    }),
+  );
+}
+
+/** What stands in one field. */
+export function entered(form: HTMLFormElement | FormData, name: string): string {
+  const value = (form instanceof FormData ? form : new FormData(form)).get(name);
+  return typeof value === 'string' ? value.trim() : '';
+}
