@@ -41,9 +41,11 @@ export function SchemaFields({ schema, values = {} }: { schema: FormSchema; valu
           <label key={name}>
             {title}
             {field.enum ? (
-              <select name={name} defaultValue={String(value ?? '')}>
+              <select name={name}>
                 {field.enum.map((option) => (
-                  <option key={String(option)}>{String(option)}</option>
+                  <option key={String(option)} selected={option === value}>
+                    {String(option)}
+                  </option>
                 ))}
               </select>
             ) : (
