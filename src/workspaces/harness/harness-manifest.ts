@@ -1,7 +1,6 @@
-import { readFile } from 'node:fs/promises';
-import { join } from 'node:path';
 import { errorCode } from '@corvask/base/error-code.ts';
 import * as z from 'zod';
+import { readWorkspaceFile } from '../workspace-files.ts';
 
 const MAX_BYTES = 65_536;
 const MAX_ISSUES = 8;
@@ -45,14 +44,17 @@ export class HarnessManifestError extends Error {
 }
 
 export async function readHarnessManifest(workspaceDir: string): Promise<HarnessManifest> {
-  const text = await readFile(join(workspaceDir, 'harness.json'), 'utf8').catch((error: unknown) => {
-    throw errorCode(error) === 'ENOENT' ? new HarnessManifestError('missing', 'This Workspace has no harness.json') : error;
+  const text = await readWorkspaceFile(workspaceDir, 'harness.json', { maxBytes: MAX_BYTES }).catch((error: unknown) => {
+    throw errorCode(error) === 'file_too_large' ? tooLarge() : error;
   });
+  if (text === undefined) throw new HarnessManifestError('missing', 'This Workspace has no harness.json');
   return parseHarnessManifest(text);
 }
 
+const tooLarge = () => new HarnessManifestError('too_large', 'harness.json exceeds 64 KiB');
+
 export function parseHarnessManifest(text: string): HarnessManifest {
-  if (Buffer.byteLength(text) > MAX_BYTES) throw new HarnessManifestError('too_large', 'harness.json exceeds 64 KiB');
+  if (Buffer.byteLength(text) > MAX_BYTES) throw tooLarge();
   let content: unknown;
   try {
     content = JSON.parse(text);

@@ -1,10 +1,11 @@
+import { execFileSync } from 'node:child_process';
 import { setTimeout as delay } from 'node:timers/promises';
 import { systemClock } from '@corvask/base/clock.ts';
 import { pidExists } from '@corvask/base/process-identity.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { recordedLogger } from '#test/recorded-logger.ts';
 import { expect, test, vi } from 'vitest';
-import { parseHarnessManifest } from './harness-manifest.ts';
+import { parseHarnessManifest, readHarnessManifest } from './harness-manifest.ts';
 import { HarnessSurfaceManager } from './harness-surfaces.ts';
 
 const page = `
@@ -79,6 +80,12 @@ test('tells why a surface does not run', async () => {
   expect((await settled('missing')).error).toBe('Could not start /no/such/program');
   expect(await manager.stop('w', 'ends')).not.toHaveProperty('error');
   expect(await manager.stop('w', 'studio')).toEqual({ workspaceId: 'w', capability: 'studio', phase: 'stopped', generation: 0, logs: '' });
+});
+
+test('a pipe in the place of the manifest holds nobody up', async () => {
+  await using home = await tempHome({});
+  execFileSync('mkfifo', [home.path('harness.json')]);
+  await expect(readHarnessManifest(home.root)).rejects.toMatchObject({ code: 'not_a_file' });
 });
 
 test.for([
