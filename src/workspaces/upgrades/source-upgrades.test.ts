@@ -1,4 +1,5 @@
-import { mkdir, readFile, writeFile } from 'node:fs/promises';
+import { mkdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { dirname } from 'node:path';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { recordedLogger } from '#test/recorded-logger.ts';
 import { expect, test } from 'vitest';
@@ -66,6 +67,7 @@ async function sourcedWorkspace() {
     activity: () => activity,
     log: recordedLogger().logger,
   });
+  const write = (name: string, content: string) => writeFile(home.path('ws', name), content);
   return {
     home,
     git,
@@ -74,13 +76,22 @@ async function sourcedWorkspace() {
     activity,
     upgrades,
     updates: createWorkspaceUpdates({ home: home.root, registry, sourceUpgrades: upgrades }),
-    write: (name: string, content: string) => writeFile(home.path('ws', name), content),
+    write,
+    /** A file of the owner that git is to leave out. */
+    async ignored(name: string) {
+      await write('.git/info/exclude', '/new.md\n');
+      await mkdir(dirname(home.path('ws', name)), { recursive: true });
+      await write(name, 'ignored\n');
+    },
     read: (name: string) => readFile(home.path('ws', name), 'utf8').catch(() => undefined),
     version: async () => (JSON.parse(await readFile(receiptPath, 'utf8')) as { version: string }).version,
+    merge: (nth: 1 | 2) => git.run(['merge', '-q', '--no-ff', '--no-commit', commits[nth]], dir),
     status: () => git.run(['status', '--porcelain'], dir),
     [Symbol.asyncDispose]: home[Symbol.asyncDispose],
   };
 }
+
+type Its = Awaited<ReturnType<typeof sourcedWorkspace>>;
 
 test('moves a workspace to a release and keeps what was done there', async () => {
   await using its = await sourcedWorkspace();
@@ -105,10 +116,12 @@ test('moves a workspace to a release and keeps what was done there', async () =>
   await expect(its.upgrades.plan('w', false, 'v1.2.0')).rejects.toMatchObject({ code: 'unknown_release' });
 });
 
-test.for<[blocker: string, prepare: (its: Awaited<ReturnType<typeof sourcedWorkspace>>) => Promise<unknown> | void]>([
+test.for<[blocker: string, prepare: (its: Its) => Promise<unknown> | void]>([
   ['active_runtime', (its) => void (its.activity.busy = true)],
   ['working_tree_changes', (its) => its.write('rules.md', 'edited\n')],
   ['working_tree_changes', (its) => its.write('new.md', 'not known to git\n')],
+  ['working_tree_changes', (its) => its.ignored('new.md')],
+  ['working_tree_changes', (its) => its.ignored('new.md/inside.md')],
   [
     'merge_conflicts',
     async (its) => {
@@ -119,29 +132,63 @@ test.for<[blocker: string, prepare: (its: Awaited<ReturnType<typeof sourcedWorks
 ])('%s stands in the way', async ([blocker, prepare]) => {
   await using its = await sourcedWorkspace();
   await prepare(its);
-  const before = await its.read('rules.md');
+  const files = async () => [await its.read('rules.md'), await its.read('new.md'), await its.read('new.md/inside.md'), await its.version()];
+  const before = await files();
   const { blockers, planDigest } = await its.upgrades.plan('w', false);
   expect(blockers).toEqual([blocker]);
   await expect(its.upgrades.apply('w', false, { planDigest, targetVersion: '1.1.0' })).rejects.toThrow();
-  expect([await its.read('rules.md'), await its.version()]).toEqual([before, '1.0.0']);
+  expect(await files()).toEqual(before);
 });
 
-test('undoes an upgrade that was cut off, and leaves a merge of somebody else alone', async () => {
+const JOURNAL = '.nerith/transactions/harness-source-upgrade.json';
+
+test.for<[what: string, cutOff: (its: Its) => Promise<unknown>, left: Record<string, string | undefined>]>([
+  ['an upgrade that was cut off before its commit', (its) => its.merge(1), {}],
+  [
+    'one whose merge was killed half-way',
+    async (its) => {
+      await its.write('rules.md', 'two\n');
+      await its.write('new.md', 'new\n');
+    },
+    {},
+  ],
+  [
+    'one after which the owner has gone on working',
+    async (its) => {
+      await its.merge(1);
+      await its.write('rules.md', 'edited\n');
+      await its.write('own.md', 'own\n');
+      await its.git.run(['add', 'own.md'], its.dir);
+    },
+    { 'rules.md': 'edited\n', 'own.md': 'own\n' },
+  ],
+  ['nothing of a merge of somebody else', (its) => its.merge(2), { 'rules.md': 'three\n', 'new.md': 'new\n' }],
+])('undoes %s', async ([, cutOff, left]) => {
   await using its = await sourcedWorkspace();
-  const { git, dir, commits } = its;
   const fromReceipt = JSON.parse((await its.read('.nerith/harness-source.json')) ?? '') as object;
-  const target = { version: '1.1.0', commit: commits[1], verified: true };
-  const journal = JSON.stringify({ schemaVersion: 1, workspaceId: 'w', fromReceipt, target, planDigest: '', preparedAt: '' });
-  const cutOff = async (merged: string) => {
-    await mkdir(its.home.path('ws/.nerith/transactions'), { recursive: true });
-    await its.write('.nerith/transactions/harness-source-upgrade.json', journal);
-    await git.run(['merge', '-q', '--no-ff', '--no-commit', merged], dir);
-    await its.write('.nerith/harness-source.json', JSON.stringify({ ...fromReceipt, version: '1.1.0' }));
-    await its.upgrades.recover();
-    return [await its.read('rules.md'), await its.version(), await its.read('.nerith/transactions/harness-source-upgrade.json')];
-  };
-  expect(await cutOff(commits[1])).toEqual(['one\n', '1.0.0', undefined]);
-  expect(await cutOff(commits[2])).toEqual(['three\n', '1.0.0', undefined]);
+  const target = { version: '1.1.0', commit: its.commits[1], verified: true };
+  await mkdir(its.home.path('ws/.nerith/transactions'), { recursive: true });
+  await its.write(JOURNAL, JSON.stringify({ schemaVersion: 1, workspaceId: 'w', fromReceipt, target, planDigest: '', preparedAt: '' }));
+  await cutOff(its);
+  await its.write('.nerith/harness-source.json', JSON.stringify({ ...fromReceipt, version: '1.1.0' }));
+  await its.upgrades.recover();
+  for (const [name, content] of Object.entries({ 'rules.md': 'one\n', 'new.md': undefined, [JOURNAL]: undefined, ...left })) {
+    expect(await its.read(name)).toBe(content);
+  }
+  expect(await its.version()).toBe('1.0.0');
+  if (Object.keys(left).length === 0) expect(await its.status()).toBe('');
+});
+
+test('a journal that nobody can read holds up no upgrade, and a merge that fails leaves nothing', async () => {
+  await using its = await sourcedWorkspace();
+  await mkdir(its.home.path('ws', JOURNAL), { recursive: true });
+  expect(await its.upgrades.plan('w', false)).toMatchObject({ blocked: false });
+  await rm(its.home.path('ws', JOURNAL), { recursive: true });
+  await its.git.run(['rm', '-q', 'rules.md'], its.dir);
+  await commitAll(its.git, its.dir, { message: 'no rules' });
+  const { planDigest } = await its.upgrades.plan('w', false);
+  await expect(its.upgrades.apply('w', false, { planDigest, targetVersion: '1.1.0' })).rejects.toThrow('git merge exited 1');
+  expect([await its.status(), await its.read('new.md'), await its.version()]).toEqual(['', undefined, '1.0.0']);
 });
 
 test('updates by itself only to what the template vouches for, and only where the owner wants it', async () => {
