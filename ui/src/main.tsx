@@ -4,6 +4,7 @@ import { LocationProvider } from 'preact-iso';
 import { queries } from './api.ts';
 import { App } from './app.tsx';
 import './styles.css';
+import './sessions.css';
 
 render(
   <QueryClientProvider client={queries}>

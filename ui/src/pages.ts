@@ -22,6 +22,7 @@ export const fixedPages: Page[] = [
 
 /** What the owner arranges in the settings. Each is fetched when it is opened, and shows what lies below its path itself. */
 export const pages: Partial<Record<ActivityPageId, Page>> = {
+  chat: { path: '/chat', name: 'Chat', short: 'Chat', Content: later(async () => (await import('./pages/sessions.tsx')).Chat) },
   inbox: { path: '/inbox', name: 'Inbox', Content: later(async () => (await import('./pages/inbox.tsx')).Inbox) },
   portfolio: {
     path: '/portfolio',

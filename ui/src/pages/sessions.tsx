@@ -1,0 +1,58 @@
+import type { ComponentChildren } from 'preact';
+import { useLocation } from 'preact-iso';
+import { Answer } from '../answer.tsx';
+import { OpenSession } from '../open-session.tsx';
+import { SessionList } from '../session-list.tsx';
+import { useSessionGroups } from '../session-queries.ts';
+
+interface SessionsProps {
+  /** Where the page stands. The id of the open Session follows it. */
+  path: string;
+  name: string;
+  /** Leaves out the workspaces that were not made from it. */
+  template?: string;
+  /** Stands in the place of the open Session while there is none. */
+  children?: ComponentChildren;
+}
+
+/** The owner's Sessions by workspace, and the open one beside them. */
+export function Sessions({ path, name, template, children }: SessionsProps) {
+  const location = useLocation();
+  const openId = decodeURIComponent(location.path.slice(path.length + 1));
+  const groups = useSessionGroups();
+  return (
+    <div class="split sessions" data-open={openId !== ''}>
+      <section>
+        <h1>{name}</h1>
+        <Answer of={groups}>
+          {(all) => (
+            <SessionList
+              groups={all.filter((group) => template === undefined || group.template === template)}
+              openId={openId}
+              hrefOf={({ id }) => `${path}/${id}`}
+            />
+          )}
+        </Answer>
+      </section>
+      {openId === '' ? (
+        <div>{children}</div>
+      ) : (
+        <Answer of={groups}>
+          {(all) => {
+            const session = all.flatMap(({ sessions }) => sessions).find(({ id }) => id === openId);
+            return session ? <OpenSession key={openId} session={session} back={path} /> : <Gone back={path} />;
+          }}
+        </Answer>
+      )}
+    </div>
+  );
+}
+
+const Gone = ({ back }: { back: string }) => (
+  <div>
+    <p>This Session is no longer there.</p>
+    <a href={back}>See the others</a>
+  </div>
+);
+
+export const Chat = () => <Sessions path="/chat" name="Chat" />;

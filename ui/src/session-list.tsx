@@ -1,0 +1,84 @@
+import { useLocation } from 'preact-iso';
+import { useState } from 'preact/hooks';
+import { NewSession } from './new-session.tsx';
+import { sessionTitle, workspaceName, type Session, type SessionGroup } from './session-queries.ts';
+import { when } from './format.ts';
+
+interface SessionListProps {
+  groups: SessionGroup[];
+  openId: string;
+  hrefOf: (session: Pick<Session, 'id'>) => string;
+}
+
+export function SessionList({ groups, openId, hrefOf }: SessionListProps) {
+  const { route } = useLocation();
+  const [startIn, setStartIn] = useState<SessionGroup>();
+  return (
+    <>
+      {groups.length === 0 && <p class="quiet">Your Sessions appear here, by workspace.</p>}
+      {groups.map((group) => (
+        <Group key={group.id} group={group} openId={openId} hrefOf={hrefOf} onStart={() => setStartIn(group)} />
+      ))}
+      {startIn && (
+        <NewSession
+          workspace={startIn}
+          onClose={() => setStartIn(undefined)}
+          onStarted={(id) => {
+            setStartIn(undefined);
+            route(hrefOf({ id }));
+          }}
+        />
+      )}
+    </>
+  );
+}
+
+interface GroupProps extends Omit<SessionListProps, 'groups'> {
+  group: SessionGroup;
+  onStart: () => void;
+}
+
+/** A run of an agent that nobody has opened. */
+const isBackground = ({ surface, state }: Session) => surface === 'headless' && state === 'paused';
+
+function Group({ group, openId, hrefOf, onStart }: GroupProps) {
+  const { id, template, sessions } = group;
+  const name = workspaceName(group);
+  const newestFirst = sessions.toSorted((a, b) => Date.parse(b.lastActiveAt) - Date.parse(a.lastActiveAt));
+  const background = newestFirst.filter(isBackground);
+  const rows = (list: Session[]) => (
+    <ul class="list">
+      {list.map((session) => (
+        <li key={session.id}>
+          <a href={hrefOf(session)} aria-current={session.id === openId}>
+            {sessionTitle(session)}
+          </a>
+          <span class="quiet">
+            {session.agent} · {session.state === 'running' ? 'running' : when(session.lastActiveAt)}
+          </span>
+        </li>
+      ))}
+    </ul>
+  );
+  // The Workspace Manager begins with a prompt of its own.
+  const canStart = template !== undefined;
+  return (
+    <section aria-labelledby={`sessions-${id}`}>
+      <header>
+        <h2 id={`sessions-${id}`}>{name}</h2>
+        {canStart && (
+          <button type="button" aria-label={`New Session in ${name}`} onClick={onStart}>
+            New Session
+          </button>
+        )}
+      </header>
+      {rows(newestFirst.filter((session) => !isBackground(session)))}
+      {background.length > 0 && (
+        <details open={background.some((session) => session.id === openId)}>
+          <summary>{background.length} that ran in the background</summary>
+          {rows(background)}
+        </details>
+      )}
+    </section>
+  );
+}
