@@ -129,7 +129,14 @@ async function make<Name extends string>(
       banner: { js: "import { createRequire as requireFrom } from 'node:module'; const require = requireFrom(import.meta.url);" },
       external: [
         '@lydell/node-pty', // has parts that are no JavaScript
+        '@napi-rs/canvas', // too
         '@modelcontextprotocol/server', // is loaded by few, and late, which the libraries that it shares do not stand in one file
+        // The clients of the chat platforms: six times the code of all the rest, loaded only by a bot that is switched on.
+        'grammy',
+        '@grammyjs/auto-retry',
+        'discord.js',
+        '@slack/*',
+        '@larksuiteoapi/node-sdk',
       ],
       write: false,
       metafile: true,

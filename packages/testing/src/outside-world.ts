@@ -1,5 +1,5 @@
 import { mkdtemp, rm, writeFile } from 'node:fs/promises';
-import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
+import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
 import { createServer as createSecureServer } from 'node:https';
 import type { AddressInfo, Socket } from 'node:net';
 import { tmpdir } from 'node:os';
@@ -17,9 +17,10 @@ export interface OutsideRequest {
 
 /**
  * Stands for all hosts of the internet towards a child process that is started with `env`: the child's own `fetch` and TLS
- * are at work, and nothing leaves the machine. `answer` gives a `Response`, or any other value for its JSON.
+ * are at work, and nothing leaves the machine. `answer` gives a `Response`, or any other value for its JSON. A host that
+ * `serverOf` knows is that server, sockets included.
  */
-export async function outsideWorld(answer: (request: OutsideRequest) => unknown) {
+export async function outsideWorld(answer: (request: OutsideRequest) => unknown, serverOf?: (host: string) => Server | undefined) {
   const authority = createAuthority();
   const directory = await mkdtemp(join(tmpdir(), 'brivora-outside-'));
   const trusted = join(directory, 'authority.pem');
@@ -47,10 +48,15 @@ export async function outsideWorld(answer: (request: OutsideRequest) => unknown)
     contexts.set(host, context);
     return context;
   };
+  const respondSecurely = respond('https');
+  const ownServer = ({ headers }: IncomingMessage) => serverOf?.(headers.host ?? '');
   const hosts = createSecureServer(
     { SNICallback: (host, done) => done(null, contextFor(host)) },
-    (incoming, outgoing) => void respond('https')(incoming, outgoing),
+    (incoming, outgoing) => void (ownServer(incoming)?.emit('request', incoming, outgoing) ?? respondSecurely(incoming, outgoing)),
   );
+  hosts.on('upgrade', (incoming, socket, head) => {
+    if (!ownServer(incoming)?.emit('upgrade', incoming, socket, head)) socket.destroy();
+  });
   const proxy = createServer((incoming, outgoing) => void respond('http')(incoming, outgoing));
   const sockets = new Set<Socket>();
   proxy.on('connection', (socket: Socket) => sockets.add(socket.on('error', () => socket.destroy())));

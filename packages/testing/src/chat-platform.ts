@@ -1,0 +1,173 @@
+// What the stand-ins of the chat platforms share: a server on this machine, and all that can go wrong on the way to one.
+// A bot reaches it by its `url`, or by the platform's own address through the tunnel of `chatWorld`.
+import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import type { Duplex } from 'node:stream';
+import { buffer } from 'node:stream/consumers';
+import { setTimeout as pause } from 'node:timers/promises';
+import { WebSocketServer, type WebSocket } from 'ws';
+import { outsideWorld } from './outside-world.ts';
+
+/** A call of a bot's. */
+export interface PlatformCall {
+  method: string;
+  url: URL;
+  headers: IncomingMessage['headers'];
+  /** The members of its JSON or form; files are `File`s. */
+  fields: Record<string, unknown>;
+}
+
+export abstract class ChatPlatform implements AsyncDisposable {
+  /** The names under which bots look for it. */
+  abstract readonly hosts: RegExp;
+  readonly server: Server = createServer((request, response) => void this.#respond(request, response));
+  /** All calls, oldest first. */
+  readonly calls: PlatformCall[] = [];
+
+  /** Whether the bot's token is refused. */
+  loginRefused = false;
+  /** With this reason, whatever a bot sends is refused. */
+  refusal: string | undefined;
+  /** So many of the next things that a bot sends are refused for being too many; it may try again after a second. */
+  tooMany = 0;
+  /** So many of the next things that a bot sends do arrive, but the connection breaks before it hears so. */
+  lostAnswers = 0;
+  /** How long every answer takes. */
+  delayMs = 0;
+
+  #lost = false;
+  #answering: Promise<void> = Promise.resolve();
+  readonly #connections = new Set<Duplex>();
+  readonly #sockets = new WebSocketServer({ noServer: true });
+
+  constructor() {
+    this.server.on('upgrade', (request: IncomingMessage, socket: Duplex, head: Buffer) => {
+      if (!this.#admit(socket)) return;
+      this.#sockets.handleUpgrade(request, socket, head, (opened) => {
+        opened.on('error', () => opened.terminate());
+        void this.#answering.then(() => this.greet(opened, this.#urlOf(request)));
+      });
+    });
+  }
+
+  async open(): Promise<this> {
+    await new Promise<void>((resolve) => {
+      this.server.listen(0, '127.0.0.1', resolve);
+    });
+    return this;
+  }
+
+  /** Without a slash at its end. */
+  get url(): string {
+    return `http://127.0.0.1:${(this.server.address() as AddressInfo).port}`;
+  }
+
+  /** What a call is answered: a `Response`, or any other value for its JSON. An error breaks the connection. */
+  protected abstract answer(call: PlatformCall): unknown;
+
+  /** A bot has opened a socket. */
+  protected greet(socket: WebSocket, _url: URL): void {
+    socket.close();
+  }
+
+  /** How the platform says no to something that a bot sends; without a reason, since there was too much of it. */
+  protected abstract refuse(reason?: string): Response;
+
+  /** To be asked about everything that a bot sends; `take` puts it into the chat and gives the answer. */
+  protected sent(take: () => unknown): unknown {
+    if (this.tooMany > 0) {
+      this.tooMany -= 1;
+      return this.refuse();
+    }
+    if (this.refusal !== undefined) return this.refuse(this.refusal);
+    const answer = take();
+    if (this.lostAnswers === 0) return answer;
+    this.lostAnswers -= 1;
+    throw new Error('the answer is lost');
+  }
+
+  /** The platform falls silent: it takes connections, and answers when the function that this gives is called. */
+  hold(): () => void {
+    const { promise, resolve } = Promise.withResolvers<void>();
+    this.#answering = promise;
+    return resolve;
+  }
+
+  /** Breaks all connections; new ones are possible at once. */
+  cut(): void {
+    for (const connection of this.#connections) connection.destroy();
+  }
+
+  /** The network is gone, until the function that this gives is called. */
+  lose(): () => void {
+    this.#lost = true;
+    this.cut();
+    return () => {
+      this.#lost = false;
+    };
+  }
+
+  async [Symbol.asyncDispose](): Promise<void> {
+    this.cut();
+    this.server.closeAllConnections();
+    await new Promise((resolve) => {
+      this.server.close(resolve);
+    });
+  }
+
+  #urlOf({ url = '', headers }: IncomingMessage): URL {
+    return new URL(url, `http://${headers.host}`);
+  }
+
+  /** Whether the network lets the connection through. */
+  #admit(connection: Duplex): boolean {
+    if (this.#lost) {
+      connection.destroy();
+      return false;
+    }
+    if (!this.#connections.has(connection)) {
+      this.#connections.add(connection);
+      connection.once('close', () => this.#connections.delete(connection));
+    }
+    return true;
+  }
+
+  async #respond(request: IncomingMessage, outgoing: ServerResponse): Promise<void> {
+    try {
+      if (!this.#admit(request.socket)) return;
+      const { method = 'GET', headers } = request;
+      const call = { method, url: this.#urlOf(request), headers, fields: await fieldsOf(request) };
+      await this.#answering;
+      if (this.delayMs > 0) await pause(this.delayMs);
+      this.calls.push(call);
+      const answered = await this.answer(call);
+      const response = answered instanceof Response ? answered : Response.json(answered);
+      outgoing.statusCode = response.status;
+      outgoing.setHeaders(response.headers);
+      outgoing.end(Buffer.from(await response.arrayBuffer()));
+    } catch {
+      request.socket.destroy();
+    }
+  }
+}
+
+/** A text or number among the members of a call, as text; "" when there is none. */
+export function textField(fields: Record<string, unknown>, name: string): string {
+  const value = fields[name];
+  return typeof value === 'string' || typeof value === 'number' ? String(value) : '';
+}
+
+async function fieldsOf(request: IncomingMessage): Promise<Record<string, unknown>> {
+  const type = request.headers['content-type'] ?? '';
+  const body = await buffer(request);
+  if (type.startsWith('application/json')) return body.length === 0 ? {} : (JSON.parse(body.toString()) as Record<string, unknown>);
+  if (!/form/.test(type)) return { body };
+  return Object.fromEntries(await new Response(body, { headers: { 'content-type': type } }).formData());
+}
+
+/** The platforms as the internet of a child process that is started with `env`; nothing else is there. */
+export const chatWorld = (...platforms: ChatPlatform[]) =>
+  outsideWorld(
+    () => new Response('', { status: 404 }),
+    (host) => platforms.find(({ hosts }) => hosts.test(host))?.server,
+  );

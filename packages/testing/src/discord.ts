@@ -1,0 +1,173 @@
+import type { WebSocket } from 'ws';
+import { ChatPlatform, textField, type PlatformCall } from './chat-platform.ts';
+
+interface Command {
+  name: string;
+  options?: { name: string; type: number }[];
+}
+
+interface Interaction {
+  answers: string[];
+  /** Called when the bot has answered for good. */
+  settle: () => void;
+}
+
+const applicationId = '100';
+const bot = { id: applicationId, username: 'brivora', discriminator: '0', global_name: null, avatar: null, bot: true };
+const user = (id: string) => ({ id, username: `user${id}`, discriminator: '0', global_name: null, avatar: null });
+/** The channel between somebody and the bot. */
+const channelOf = (userId: string) => ({ id: `9${userId}`, type: 1, last_message_id: null, flags: 0, recipients: [user(userId)] });
+
+/** Discord's API and gateway as one bot sees them, with the people who talk to that bot. */
+export class Discord extends ChatPlatform {
+  override readonly hosts = /^discord\.com$/;
+  readonly applicationId = applicationId;
+  /** What the bot has written, a file as "file" and its name. */
+  readonly messages: { userId: string; text: string }[] = [];
+  /** The commands that the bot has published. */
+  commands: Command[] = [];
+
+  readonly #gateways = new Set<WebSocket>();
+  readonly #interactions = new Map<string, Interaction>();
+  #lastId = 1000;
+  #sequence = 0;
+
+  chatWith = (userId: string): string[] => this.messages.filter((message) => message.userId === userId).map(({ text }) => text);
+
+  /** Somebody gives a command, "/link CODE", in his chat with the bot; gives the answer, once it is there. */
+  async say(userId: string, text: string): Promise<string[]> {
+    const [name = '', ...words] = text.slice(1).split(' ');
+    const [option] = this.commands.find((command) => command.name === name)?.options ?? [];
+    const options = option && words.length > 0 ? [{ name: option.name, type: option.type, value: words.join(' ') }] : [];
+    return this.interact(userId, { type: 2, data: { id: '5', name, type: 1, options } });
+  }
+
+  /** Somebody does something with the bot; gives the answer, once it is there. */
+  async interact(userId: string, content: { type: number; data: object }): Promise<string[]> {
+    const id = String(this.#next());
+    const { promise, resolve } = Promise.withResolvers<void>();
+    const interaction = { answers: [], settle: resolve };
+    this.#interactions.set(id, interaction);
+    const channel = channelOf(userId);
+    this.#dispatch('INTERACTION_CREATE', {
+      ...content,
+      id,
+      token: `token-${id}`,
+      application_id: applicationId,
+      version: 1,
+      user: user(userId),
+      channel,
+      channel_id: channel.id,
+      context: 1,
+      authorizing_integration_owners: {},
+      entitlements: [],
+      app_permissions: '0',
+      locale: 'en-US',
+      attachment_size_limit: 10_485_760,
+    });
+    await promise;
+    return interaction.answers;
+  }
+
+  /** The gateway ends all connections with a reason of its own, 4004 for a token that is no longer valid. */
+  closeGateway(code: number): void {
+    for (const gateway of this.#gateways) gateway.close(code);
+  }
+
+  protected override greet(socket: WebSocket): void {
+    this.#gateways.add(socket);
+    socket.on('close', () => this.#gateways.delete(socket));
+    socket.on('message', (data: Buffer) => {
+      const { op } = JSON.parse(data.toString()) as { op: number };
+      if (op === 1) socket.send(JSON.stringify({ op: 11 }));
+      else if (op === 6) this.#dispatch('RESUMED', {}, [socket]);
+      else if (op === 2) this.#identified(socket);
+    });
+    socket.send(JSON.stringify({ op: 10, d: { heartbeat_interval: 40_000 } }));
+  }
+
+  #identified(socket: WebSocket): void {
+    if (this.loginRefused) {
+      socket.close(4004);
+      return;
+    }
+    const [session_id, resume_gateway_url] = ['session', this.#gatewayUrl()];
+    const application = { id: applicationId, flags: 0 };
+    this.#dispatch('READY', { v: 10, user: bot, guilds: [], session_id, resume_gateway_url, application, shard: [0, 1] }, [socket]);
+  }
+
+  protected override refuse(reason?: string): Response {
+    if (reason !== undefined) return Response.json({ code: 50_007, message: reason }, { status: 403 });
+    const limits = { 'retry-after': '1', 'x-ratelimit-scope': 'user' };
+    return Response.json({ message: 'You are being rate limited.', retry_after: 1, global: false }, { status: 429, headers: limits });
+  }
+
+  protected override answer({ method, url, fields }: PlatformCall): unknown {
+    const [area, id = '', part = '', last = ''] = url.pathname.replace(/^.*?\/v10\//, '').split('/');
+    if (area === 'interactions') return this.#answerInteraction(id, fields);
+    if (area === 'webhooks') return this.#answerInteraction(part.replace('token-', ''), { type: 4, data: fields });
+    if (this.loginRefused) return Response.json({ code: 0, message: '401: Unauthorized' }, { status: 401 });
+    if (area === 'applications' && part === 'commands') {
+      this.commands = fields as unknown as Command[];
+      return fields;
+    }
+    if (area === 'gateway') {
+      const session_start_limit = { total: 1000, remaining: 999, reset_after: 0, max_concurrency: 1 };
+      return { url: this.#gatewayUrl(), shards: 1, session_start_limit };
+    }
+    if (area === 'users' && part === 'channels') return channelOf(textField(fields, 'recipient_id'));
+    if (area === 'users') return id === '@me' ? bot : user(id);
+    if (area === 'channels' && method === 'GET') return channelOf(id.slice(1));
+    if (area === 'channels' && part === 'messages' && last === '') return this.sent(() => this.#write(id, fields));
+    return Response.json({ code: 0, message: '404: Not Found' }, { status: 404 });
+  }
+
+  #write(channel: string, fields: Record<string, unknown>): unknown {
+    const content = contentOf(fields);
+    if (content.length > 2000) return Response.json({ code: 50_035, message: 'Invalid Form Body' }, { status: 400 });
+    const files = Object.values(fields).filter((value) => value instanceof File);
+    for (const text of [content, ...files.map(({ name }) => `file ${name}`)]) {
+      if (text !== '') this.messages.push({ userId: channel.slice(1), text });
+    }
+    return this.#message(channel, content);
+  }
+
+  /** 5 promises an answer for later, which then replaces the promise. */
+  #answerInteraction(id: string, fields: Record<string, unknown>): unknown {
+    const interaction = this.#interactions.get(id);
+    if (interaction === undefined) return Response.json({ code: 10_062, message: 'Unknown interaction' }, { status: 404 });
+    const { type, data } = { ...fields, ...payloadOf(fields) } as { type: number; data?: Record<string, unknown> };
+    if (type === 4) {
+      interaction.answers.push(contentOf(data ?? {}));
+      interaction.settle();
+      return this.#message('1', '');
+    }
+    return new Response(null, { status: 204 });
+  }
+
+  #message(channel_id: string, content: string) {
+    const lists = { mentions: [], mention_roles: [], attachments: [], embeds: [], components: [] };
+    const flags = { tts: false, mention_everyone: false, pinned: false, type: 0 };
+    const timestamp = '2030-01-01T00:00:00.000Z';
+    return { id: String(this.#next()), channel_id, author: bot, content, timestamp, edited_timestamp: null, ...flags, ...lists };
+  }
+
+  /** Its client reaches the gateway without a proxy. */
+  #gatewayUrl = (): string => this.url.replace('http', 'ws');
+
+  #dispatch(type: string, data: object, gateways: Iterable<WebSocket> = this.#gateways): void {
+    this.#sequence += 1;
+    for (const gateway of gateways) gateway.send(JSON.stringify({ op: 0, t: type, s: this.#sequence, d: data }));
+  }
+
+  #next(): number {
+    this.#lastId += 1;
+    return this.#lastId;
+  }
+}
+
+/** A form with files has the other members in one text. */
+const payloadOf = ({ payload_json: payload }: Record<string, unknown>): Record<string, unknown> =>
+  typeof payload === 'string' ? (JSON.parse(payload) as Record<string, unknown>) : {};
+
+const contentOf = (fields: Record<string, unknown>): string => textField({ ...fields, ...payloadOf(fields) }, 'content');

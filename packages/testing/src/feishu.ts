@@ -1,0 +1,134 @@
+import type { WebSocket } from 'ws';
+import { ChatPlatform, textField, type PlatformCall } from './chat-platform.ts';
+
+/** The private chat between somebody and the app. */
+const chatOf = (userId: string): string => `oc_${userId}`;
+
+/** Feishu's and Lark's open platform as one app sees it, with the people who talk to that app. */
+export class Feishu extends ChatPlatform {
+  override readonly hosts = /^(open|msg-frontier)\.(feishu\.cn|larksuite\.com)$/;
+  /** What the app has written, a file or image as that word and its name. */
+  readonly messages: { chat: string; text: string; type: string }[] = [];
+  /** Whether it knows posts in Markdown. */
+  posts = true;
+
+  readonly #sockets = new Set<WebSocket>();
+  readonly #uploads = new Map<string, string>();
+  readonly #acknowledged = new Map<string, () => void>();
+  /** Who waits for the app to write something. */
+  readonly #waiting: (() => void)[] = [];
+  #lastId = 1000;
+
+  chatWith = (userId: string): string[] => this.messages.filter(({ chat }) => chat === chatOf(userId)).map((message) => message.text);
+
+  /** Somebody writes to the app in his private chat; gives what it has written there, once that is something. */
+  async say(userId: string, text: string): Promise<string[]> {
+    const before = this.messages.length;
+    const written = () => this.messages.slice(before).filter(({ chat }) => chat === chatOf(userId));
+    await this.hear(userId, { text });
+    while (written().length === 0) {
+      await new Promise<void>((resolve) => {
+        this.#waiting.push(resolve);
+      });
+    }
+    return written().map((message) => message.text);
+  }
+
+  /**
+   * Sends the app a message; settles when it has acknowledged it. The platform sends it again, with the same id, to an app
+   * that takes longer than three seconds for that.
+   */
+  async hear(userId: string, content: object, { id = `om_${this.#next()}`, group = false, type = 'text' } = {}): Promise<void> {
+    const chat = { chat_id: group ? 'oc_group' : chatOf(userId), chat_type: group ? 'group' : 'p2p' };
+    const event = {
+      schema: '2.0',
+      header: { event_id: this.#next(), event_type: 'im.message.receive_v1', token: '', app_id: 'cli_0123456789abcdef', tenant_key: 't' },
+      event: {
+        sender: { sender_id: { open_id: userId }, sender_type: 'user' },
+        message: { message_id: id, ...chat, message_type: type, content: JSON.stringify(content) },
+      },
+    };
+    const frameId = this.#next();
+    const { promise, resolve } = Promise.withResolvers<void>();
+    this.#acknowledged.set(frameId, resolve);
+    const headers = { type: 'event', message_id: frameId, sum: '1', seq: '0', trace_id: frameId };
+    for (const socket of this.#sockets) socket.send(frame(headers, JSON.stringify(event)));
+    await promise;
+  }
+
+  protected override greet(socket: WebSocket): void {
+    this.#sockets.add(socket);
+    socket.on('close', () => this.#sockets.delete(socket));
+    socket.on('message', (data: Buffer) => {
+      for (const [id, settle] of this.#acknowledged) {
+        if (!data.includes(id)) continue;
+        this.#acknowledged.delete(id);
+        settle();
+      }
+    });
+  }
+
+  protected override refuse(reason?: string): Response {
+    if (reason !== undefined) return Response.json({ code: 230_002, msg: reason }, { status: 400 });
+    return Response.json({ code: 99_991_400, msg: 'request trigger frequency limit' }, { status: 429 });
+  }
+
+  protected override answer({ url, fields }: PlatformCall): unknown {
+    const { pathname, hostname, searchParams } = url;
+    if (pathname === '/callback/ws/endpoint') {
+      if (this.loginRefused) return { code: 1_000_040_345, msg: 'app secret is wrong', data: {} };
+      const base = hostname === '127.0.0.1' ? this.url.replace('http', 'ws') : `wss://${hostname.replace('open', 'msg-frontier')}`;
+      const ClientConfig = { PingInterval: 120, ReconnectCount: -1, ReconnectInterval: 1, ReconnectNonce: 0 };
+      return { code: 0, msg: '', data: { URL: `${base}/ws?device_id=1&service_id=2`, ClientConfig } };
+    }
+    if (pathname.endsWith('/tenant_access_token/internal')) {
+      return this.loginRefused ? { code: 10_014, msg: 'app secret invalid' } : { code: 0, tenant_access_token: 't-1', expire: 7200 };
+    }
+    return this.sent(() => this.#perform(pathname, searchParams.get('receive_id_type'), fields));
+  }
+
+  #perform(path: string, idType: string | null, fields: Record<string, unknown>): unknown {
+    if (path.endsWith('/im/v1/files') || path.endsWith('/im/v1/images')) {
+      const kind = path.endsWith('files') ? 'file' : 'image';
+      const key = `${kind}_${this.#next()}`;
+      this.#uploads.set(key, textField(fields, 'file_name'));
+      return { code: 0, msg: 'success', data: { [`${kind}_key`]: key } };
+    }
+    if (!path.endsWith('/im/v1/messages')) return Response.json({ code: 404, msg: 'not found' }, { status: 404 });
+    const type = textField(fields, 'msg_type');
+    if (type === 'post' && !this.posts) return this.refuse('post is not supported');
+    const to = textField(fields, 'receive_id');
+    const content = JSON.parse(textField(fields, 'content')) as Record<string, unknown>;
+    this.messages.push({ chat: idType === 'open_id' ? chatOf(to) : to, text: this.#textOf(type, content), type });
+    for (const wake of this.#waiting.splice(0)) wake();
+    return { code: 0, msg: 'success', data: { message_id: `om_${this.#next()}` } };
+  }
+
+  #textOf(type: string, content: Record<string, unknown>): string {
+    if (type === 'text') return textField(content, 'text');
+    const key = textField(content, `${type}_key`);
+    if (key !== '') return `${type} ${this.#uploads.get(key)}`.trim();
+    const { zh_cn: post } = content as { zh_cn: { content: { text: string }[][] } };
+    return post.content.map((line) => line.map(({ text }) => text).join('')).join('\n');
+  }
+
+  #next(): string {
+    this.#lastId += 1;
+    return String(this.#lastId);
+  }
+}
+
+const numberPart = (field: number, value: number): Buffer => Buffer.from([field << 3, value]);
+
+function bytesPart(field: number, value: Buffer | string): Buffer {
+  const content = Buffer.from(value);
+  const size: number[] = [];
+  for (let rest = content.length; rest > 0 || size.length === 0; rest >>>= 7) size.push((rest & 127) | (rest > 127 ? 128 : 0));
+  return Buffer.concat([Buffer.from([(field << 3) | 2, ...size]), content]);
+}
+
+/** A message of the long connection: numbered parts, each a number or bytes behind their length. */
+function frame(headers: Record<string, string>, payload: string): Buffer {
+  const entries = Object.entries(headers).map(([key, value]) => bytesPart(5, Buffer.concat([bytesPart(1, key), bytesPart(2, value)])));
+  return Buffer.concat([numberPart(1, 1), numberPart(2, 1), numberPart(3, 2), numberPart(4, 1), ...entries, bytesPart(8, payload)]);
+}

@@ -1,0 +1,124 @@
+import type { WebSocket } from 'ws';
+import { ChatPlatform, textField, type PlatformCall } from './chat-platform.ts';
+
+/** The direct channel between somebody and the app. */
+const channelOf = (userId: string): string => `D${userId}`;
+
+/** Slack's Web API and Socket Mode as one app sees them, with the people who talk to that app. */
+export class Slack extends ChatPlatform {
+  override readonly hosts = /^((www|files|wss-primary)\.)?slack\.com$/;
+  /** What the app has written, a file as "file" and its name. */
+  readonly messages: { channel: string; text: string }[] = [];
+  /** The token with which the app opened its sockets. */
+  appToken: string | undefined;
+
+  readonly #sockets = new Set<WebSocket>();
+  /** By envelope, whom to tell that the app has acknowledged it. */
+  readonly #envelopes = new Map<string, () => void>();
+  /** Who waits for the app to write something. */
+  readonly #waiting: (() => void)[] = [];
+  readonly #uploads = new Map<string, string>();
+  #lastId = 1000;
+
+  chatWith = (userId: string): string[] =>
+    this.messages.filter(({ channel }) => channel === channelOf(userId)).map((message) => message.text);
+
+  /**
+   * Somebody gives a command, "/link CODE", in his chat with the app or in another channel; gives what the app has written
+   * there, once that is something.
+   */
+  async say(userId: string, text: string, channel: string = channelOf(userId)): Promise<string[]> {
+    const [command, ...words] = text.split(' ');
+    const before = this.messages.length;
+    const written = () => this.messages.slice(before).filter((message) => message.channel === channel);
+    await this.send('slash_commands', { command, text: words.join(' '), user_id: userId, channel_id: channel, team_id: 'T1' });
+    while (written().length === 0) {
+      await new Promise<void>((resolve) => {
+        this.#waiting.push(resolve);
+      });
+    }
+    return written().map((message) => message.text);
+  }
+
+  /** Sends the app an event; settles when it has acknowledged it. */
+  async send(type: string, payload: object): Promise<void> {
+    const envelope_id = this.#next();
+    const { promise, resolve } = Promise.withResolvers<void>();
+    this.#envelopes.set(envelope_id, resolve);
+    for (const socket of this.#sockets) {
+      socket.send(JSON.stringify({ type, envelope_id, payload, accepts_response_payload: true }));
+    }
+    await promise;
+  }
+
+  /** Slack ends connections now and then, and says so before. */
+  refreshSockets(): void {
+    for (const socket of this.#sockets) socket.send(JSON.stringify({ type: 'disconnect', reason: 'refresh_requested' }));
+  }
+
+  protected override greet(socket: WebSocket): void {
+    this.#sockets.add(socket);
+    const beat = setInterval(() => socket.ping(), 5000);
+    socket.on('close', () => {
+      clearInterval(beat);
+      this.#sockets.delete(socket);
+    });
+    socket.on('message', (data: Buffer) => {
+      const { envelope_id } = JSON.parse(data.toString()) as { envelope_id: string };
+      this.#envelopes.get(envelope_id)?.();
+      this.#envelopes.delete(envelope_id);
+    });
+    socket.send(JSON.stringify({ type: 'hello', num_connections: 1 }));
+  }
+
+  protected override refuse(reason?: string): Response {
+    if (reason !== undefined) return Response.json({ ok: false, error: reason });
+    return Response.json({ ok: false, error: 'ratelimited' }, { status: 429, headers: { 'retry-after': '1' } });
+  }
+
+  protected override answer({ url, headers, fields }: PlatformCall): unknown {
+    const method = url.pathname.split('/').at(-1) ?? '';
+    if (url.pathname.startsWith('/upload/')) return new Response('OK');
+    if (this.loginRefused) return { ok: false, error: 'invalid_auth' };
+    if (method === 'apps.connections.open') {
+      this.appToken = headers.authorization?.replace('Bearer ', '');
+      return { ok: true, url: url.hostname === '127.0.0.1' ? this.url.replace('http', 'ws') : 'wss://wss-primary.slack.com/link' };
+    }
+    if (method === 'auth.test') return { ok: true, user_id: 'UBOT', bot_id: 'B1' };
+    return this.sent(() => this.#perform(method, url, fields));
+  }
+
+  #perform(method: string, { origin, hostname }: URL, fields: Record<string, unknown>): unknown {
+    switch (method) {
+      case 'conversations.open':
+        return { ok: true, channel: { id: channelOf(textField(fields, 'users')) } };
+      case 'chat.postMessage':
+        if (!fields['text']) return { ok: false, error: 'no_text' };
+        return this.#write(textField(fields, 'channel'), textField(fields, 'text'));
+      case 'files.getUploadURLExternal': {
+        const file_id = `F${this.#next()}`;
+        this.#uploads.set(file_id, textField(fields, 'filename'));
+        const base = hostname === '127.0.0.1' ? origin : 'https://files.slack.com';
+        return { ok: true, file_id, upload_url: `${base}/upload/${file_id}` };
+      }
+      case 'files.completeUploadExternal': {
+        const files = JSON.parse(textField(fields, 'files')) as { id: string }[];
+        for (const { id } of files) this.#write(textField(fields, 'channel_id'), `file ${this.#uploads.get(id)}`);
+        return { ok: true, files };
+      }
+      default:
+        return { ok: false, error: 'unknown_method' };
+    }
+  }
+
+  #write(channel: string, text: string): unknown {
+    this.messages.push({ channel, text });
+    for (const wake of this.#waiting.splice(0)) wake();
+    return { ok: true, channel, ts: `${this.#next()}.0001`, message: { text } };
+  }
+
+  #next(): string {
+    this.#lastId += 1;
+    return String(this.#lastId);
+  }
+}

@@ -1,0 +1,244 @@
+import { ChatPlatform, textField, type PlatformCall } from './chat-platform.ts';
+
+export interface TelegramMessage {
+  id: number;
+  chat: string;
+  /** As the bot wrote it. For a file its kind, its name and what stands below it. */
+  text: string;
+  /** How the text was to be read. */
+  format: 'plain' | 'MarkdownV2' | 'rich';
+  buttons: { text: string; data: string }[][];
+}
+
+/** Where something happens; the private chat of whoever does it when no group is named. */
+interface Place {
+  group?: string;
+}
+
+interface Press extends Place {
+  /** Pressed so long ago that the platform lets nobody answer it any more. */
+  old?: boolean;
+  /** The message that the platform names, when it is another one than the one pressed; null for none. */
+  shownAs?: Pick<TelegramMessage, 'id' | 'chat'> | null;
+}
+
+const isGroup = (chat: string): boolean => chat.startsWith('-');
+const chatRecord = (chat: string) => ({ id: Number(chat), type: isGroup(chat) ? 'group' : 'private' });
+const userRecord = (id: string) => ({ id: Number(id), is_bot: false, first_name: `User ${id}` });
+const ok = (result: unknown) => ({ ok: true, result });
+const refusal = (code: number, description: string, parameters?: object) =>
+  Response.json({ ok: false, error_code: code, description, parameters }, { status: code });
+const badRequest = (reason: string) => refusal(400, `Bad Request: ${reason}`);
+
+/** Telegram's Bot API as one bot sees it, with the people who talk to that bot. */
+export class Telegram extends ChatPlatform {
+  override readonly hosts = /^api\.telegram\.org$/;
+  /** What the bot has written and nobody deleted, oldest first. */
+  readonly messages: TelegramMessage[] = [];
+  /** What each draft shows, by its id, and how often somebody was seen typing. */
+  readonly drafts = new Map<number, string>();
+  typing = 0;
+  /** Whether it knows messages in rich text. */
+  richText = true;
+  /** Whether it knows drafts. */
+  liveDrafts = true;
+
+  readonly #updates: { update_id: number }[] = [];
+  readonly #handled = new Map<number, () => void>();
+  /** What the bot said to a press; a press that is too old is not here. */
+  readonly #presses = new Map<string, string | undefined>();
+  #lastId = 1000;
+  /** Ends the request for updates that is open. */
+  #poll: ((conflict: boolean) => void) | undefined;
+
+  /** What the private chat with somebody shows. */
+  chatWith(userId: string): TelegramMessage[] {
+    return this.messages.filter(({ chat }) => chat === userId);
+  }
+
+  /** Somebody writes to the bot; gives what it has written to that chat by the time it asks for more. */
+  async say(userId: string, text: string, { group = userId }: Place = {}): Promise<string[]> {
+    const before = this.#lastId;
+    const command = /^\/\w+/.exec(text)?.[0];
+    const entities = command === undefined ? undefined : [{ type: 'bot_command', offset: 0, length: command.length }];
+    await this.#update({ message: { ...this.#received(userId, group), text, entities } });
+    return this.messages.filter(({ id, chat }) => id > before && chat === group).map((message) => message.text);
+  }
+
+  /** Somebody sends something that is no text. */
+  sendPhoto = (userId: string) => this.#update({ message: { ...this.#received(userId, userId), photo: [] } });
+
+  /** Somebody presses a button; gives the notice that he sees, "" for a press that is taken without one. */
+  async press(userId: string, message: TelegramMessage, data: string, { old = false, group, shownAs = message }: Press = {}) {
+    const id = String(this.#next());
+    if (!old) this.#presses.set(id, undefined);
+    const chat = group ?? shownAs?.chat ?? userId;
+    const shown = shownAs && { message_id: shownAs.id, date: 1, chat: chatRecord(chat), text: message.text };
+    const source = shown ? { message: shown } : { inline_message_id: 'elsewhere' };
+    await this.#update({ callback_query: { id, from: userRecord(userId), chat_instance: '1', data, ...source } });
+    return this.#presses.get(id);
+  }
+
+  /** Somebody presses the button with this label on the newest message of his chat. */
+  async tap(userId: string, label: string, press: Press = {}): Promise<string | undefined> {
+    const message = this.chatWith(userId).at(-1);
+    const button = message?.buttons.flat().find(({ text }) => text === label);
+    if (message === undefined || button === undefined) throw new Error(`No button "${label}" below: ${message?.text}`);
+    return this.press(userId, message, button.data, press);
+  }
+
+  protected override refuse(reason?: string): Response {
+    if (reason !== undefined) return refusal(403, `Forbidden: ${reason}`);
+    return refusal(429, 'Too Many Requests: retry after 1', { retry_after: 1 });
+  }
+
+  protected override answer({ url, fields }: PlatformCall): unknown {
+    const method = url.pathname.split('/').at(-1) ?? '';
+    if (this.loginRefused) return refusal(401, 'Unauthorized');
+    if (method === 'getMe') return ok({ id: 1, is_bot: true, first_name: 'Bot', username: 'brivora_test_bot' });
+    if (method === 'getUpdates') return this.#answerPoll(fields);
+    if (method === 'deleteWebhook' || method === 'setMyCommands') return ok(true);
+    return this.sent(() => this.#perform(method, fields));
+  }
+
+  #perform(method: string, fields: Record<string, unknown>): unknown {
+    const chat = textField(fields, 'chat_id');
+    const text = textField(fields, 'text');
+    const rich = (fields['rich_message'] as { markdown?: string } | undefined)?.markdown ?? '';
+    const draft = Number(fields['draft_id']);
+    switch (method) {
+      case 'sendMessage':
+        return this.#write(chat, text, fields, fields['parse_mode'] === 'MarkdownV2' ? 'MarkdownV2' : 'plain');
+      case 'sendRichMessage':
+        return this.richText ? this.#write(chat, rich, fields, 'rich') : refusal(404, 'Not Found');
+      case 'sendDocument':
+      case 'sendPhoto':
+      case 'sendSticker': {
+        const kind = method.slice(4).toLowerCase();
+        const file = Object.values(fields).find((value) => value instanceof File);
+        if (file === undefined) return badRequest(`there is no ${kind} in the request`);
+        return this.#write(chat, [kind, file.name, fields['caption']].filter(Boolean).join(' '), {}, 'plain');
+      }
+      case 'editMessageText':
+        return this.#edit(chat, Number(fields['message_id']), text, fields);
+      case 'answerCallbackQuery': {
+        const id = textField(fields, 'callback_query_id');
+        if (!this.#presses.has(id)) return badRequest('query is too old and response timeout expired or query ID is invalid');
+        this.#presses.set(id, text);
+        return ok(true);
+      }
+      case 'sendChatAction':
+        this.typing += 1;
+        return ok(true);
+      case 'sendMessageDraft':
+      case 'sendRichMessageDraft':
+        if (!this.liveDrafts || typeof fields['chat_id'] !== 'number') return refusal(404, 'Not Found');
+        this.drafts.set(draft, method === 'sendMessageDraft' ? text : rich);
+        return ok(true);
+      default:
+        return refusal(404, 'Not Found: method not found');
+    }
+  }
+
+  #write(chat: string, text: string, fields: Record<string, unknown>, format: TelegramMessage['format']): unknown {
+    const buttons = buttonsOf(fields);
+    const fault = textFault(text, format) ?? buttonFault(buttons);
+    if (fault !== undefined) return badRequest(fault);
+    const message = { id: this.#next(), chat, text, format, buttons };
+    this.messages.push(message);
+    return ok({ message_id: message.id, date: 1, chat: chatRecord(chat), text });
+  }
+
+  #edit(chat: string, id: number, text: string, fields: Record<string, unknown>): unknown {
+    const message = this.messages.find((written) => written.id === id && written.chat === chat);
+    if (message === undefined) return badRequest('message to edit not found');
+    const buttons = buttonsOf(fields);
+    const fault = textFault(text, 'plain') ?? buttonFault(buttons);
+    if (fault !== undefined) return badRequest(fault);
+    if (message.text === text && JSON.stringify(message.buttons) === JSON.stringify(buttons)) {
+      return badRequest(
+        'message is not modified: specified new message content and reply markup are exactly the same as a current content and reply markup of the message',
+      );
+    }
+    Object.assign(message, { text, buttons });
+    return ok({ message_id: id, date: 1, chat: chatRecord(chat), text });
+  }
+
+  #next(): number {
+    this.#lastId += 1;
+    return this.#lastId;
+  }
+
+  #received(userId: string, chat: string) {
+    return { message_id: this.#next(), date: 1, from: userRecord(userId), chat: chatRecord(chat) };
+  }
+
+  /** Settles when the bot has confirmed the update, as it does once it has handled it. */
+  async #update(content: object): Promise<void> {
+    const update_id = this.#next();
+    this.#updates.push({ update_id, ...content });
+    const { promise, resolve } = Promise.withResolvers<void>();
+    this.#handled.set(update_id, resolve);
+    this.#poll?.(false);
+    await promise;
+  }
+
+  /** Only one request for updates can be open, and an update comes again until a later one is asked for. */
+  async #answerPoll({ offset = 0, timeout = 0 }: Record<string, unknown>): Promise<unknown> {
+    this.#poll?.(true);
+    for (const [id, settle] of this.#handled) {
+      if (id >= Number(offset)) continue;
+      this.#handled.delete(id);
+      settle();
+    }
+    const waiting = () => this.#updates.filter(({ update_id }) => update_id >= Number(offset));
+    if (waiting().length > 0 || timeout === 0) return ok(waiting());
+    const { promise, resolve } = Promise.withResolvers<boolean>();
+    const timer = setTimeout(resolve, Number(timeout) * 1000, false);
+    this.#poll = resolve;
+    const conflict = await promise;
+    clearTimeout(timer);
+    if (conflict) return refusal(409, 'Conflict: terminated by other getUpdates request; make sure that only one bot instance is running');
+    this.#poll = undefined;
+    return ok(waiting());
+  }
+}
+
+/** Members of a form are texts. */
+function buttonsOf({ reply_markup: markup }: Record<string, unknown>): TelegramMessage['buttons'] {
+  const { inline_keyboard: rows = [] } = ((typeof markup === 'string' ? JSON.parse(markup) : markup) ?? {}) as {
+    inline_keyboard?: { text: string; callback_data: string }[][];
+  };
+  return rows.map((row) => row.map((button) => ({ text: button.text, data: button.callback_data })));
+}
+
+function buttonFault(buttons: TelegramMessage['buttons']): string | undefined {
+  if (buttons.flat().some(({ text }) => text === '')) return 'text buttons are unallowed in the inline keyboard';
+  return buttons.flat().some(({ data }) => data === '' || Buffer.byteLength(data) > 64) ? 'BUTTON_DATA_INVALID' : undefined;
+}
+
+function textFault(text: string, format: TelegramMessage['format']): string | undefined {
+  if (text.trim() === '') return 'message text is empty';
+  if (format === 'MarkdownV2') return markdownFault(text);
+  return text.length > (format === 'rich' ? 32_768 : 4096) ? 'message is too long' : undefined;
+}
+
+/** Why a text is no MarkdownV2: a mark that has no end, or a sign that needs a backslash and has none. */
+export function markdownFault(text: string): string | undefined {
+  const tokens = /\\[\s\S]|```(?:\\[\s\S]|[^\\])*?```|`(?:\\[\s\S]|[^`\\])*`|\]\((?:\\.|[^)\\])*\)|\|\||__|[\s\S]/g;
+  const open: string[] = [];
+  let visible = 0;
+  for (const { 0: token, index } of text.matchAll(tokens)) {
+    if (['*', '_', '__', '~', '||', '['].includes(token)) {
+      if (open.at(-1) === token && token !== '[') open.pop();
+      else if (open.includes(token)) return `can't parse entities: Can't find end of the entity that begins with "${open.at(-1)}"`;
+      else open.push(token);
+    } else if (token.startsWith('](') && open.at(-1) === '[') open.pop();
+    else if (token === '>' && (index === 0 || text[index - 1] === '\n')) continue;
+    else if (/^[\]()~`>#+\-=|{}.!]/.test(token) && !/^`[^]*`$/.test(token)) {
+      return `can't parse entities: Character '${token[0]}' is reserved and must be escaped with the preceding '\\'`;
+    } else visible += token.length;
+  }
+  if (open.length > 0) return `can't parse entities: Can't find end of the entity that begins with "${open.at(-1)}"`;
+  return visible > 4096 ? 'message is too long' : undefined;
+}
