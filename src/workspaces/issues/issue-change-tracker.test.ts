@@ -57,6 +57,11 @@ test('the first sight is where it begins; what differs later is told once', asyn
   const stored = JSON.parse(await readFile(home.path('seen.json'), 'utf8')) as { workspaces: { w: object } };
   expect(Object.keys(stored.workspaces.w)).toEqual(['a', 'd']);
 
+  const invalid = [{ id: 'a', error: 'half saved' }];
+  await home.tracker.observeWorkspace({ workspaceId: 'w', issues: [issue('d')], invalid, origin: owner });
+  await home.see([changed, issue('d')]);
+  expect(home.records()).toHaveLength(2);
+
   const later = await home.open(); // and a restart changes nothing
   await later.observeWorkspace({ workspaceId: 'w', issues: [changed, issue('d', { title: 'x'.repeat(1500) })], origin: byHand });
   expect(home.records().slice(2)).toEqual([['updated', 'd', 'unknown', `title T ${'x'.repeat(999)}…`]]);

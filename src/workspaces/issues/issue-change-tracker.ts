@@ -9,6 +9,7 @@ import { ACTIVITY_UPDATE_COALESCE_MS, type ArtifactProvenanceStore } from '../..
 import type { ProvenanceMutation, ProvenanceOrigin } from '../../core/provenance.ts';
 import { issueAuditSnapshot, issueMutation, issueMutationFingerprint, type IssueAuditSnapshot } from './issue-audit.ts';
 import type { IssueRecord } from './issue-document.ts';
+import type { ReadIssues } from './workspace-issues.ts';
 
 const text = z.string();
 const rowSchema = z.looseObject({
@@ -22,7 +23,7 @@ const rowSchema = z.looseObject({
 });
 const fileSchema = z.object({ version: z.literal(1), workspaces: z.record(text, z.unknown()) });
 
-export interface IssueObservation {
+export interface IssueObservation extends Partial<Pick<ReadIssues, 'invalid'>> {
   workspaceId: string;
   issues: readonly IssueRecord[];
   /** Who gets the credit for what has changed. */
@@ -108,10 +109,12 @@ export class IssueChangeTracker {
     });
   }
 
-  async #observe({ workspaceId, issues, origin, now: at = this.#options.clock.now() }: IssueObservation): Promise<void> {
+  async #observe(observation: IssueObservation): Promise<void> {
+    const { workspaceId, issues, invalid = [], origin, now: at = this.#options.clock.now() } = observation;
     const known = this.#seen.get(workspaceId);
-    const rows = new Map<string, IssueAuditSnapshot>();
-    let changed = known?.size !== issues.length;
+    // A file that somebody is just saving, or has to repair, is no new Issue afterwards.
+    const rows = new Map([...(known ?? [])].filter(([issueId]) => invalid.some(({ id }) => id === issueId)));
+    let changed = known?.size !== issues.length + rows.size;
     for (const issue of issues) {
       const act = { workspaceId, issueId: issue.id, origin, at };
       const before = known?.get(issue.id);

@@ -16,8 +16,13 @@ export interface InvalidIssue {
   error: string;
 }
 
+export interface ReadIssues {
+  issues: IssueRecord[];
+  invalid: InvalidIssue[];
+}
+
 export type WorkspaceIssues =
-  | { ok: true; issues: IssueRecord[]; invalid: InvalidIssue[] }
+  | (ReadIssues & { ok: true })
   /** "absent" is a workspace without Issues, "invalid" one whose Issues cannot be listed. */
   | { ok: false; reason: 'absent' }
   | { ok: false; reason: 'invalid'; error: string };

@@ -10,7 +10,7 @@ import type { ConversationSource } from '../dispatch-communication.ts';
 import { connectorDesksOf, extraConnectorDeskKeys, findConnectorDesks } from '../issues/connector-desk.ts';
 import { issueAssigneeClaimsFirstSession, issueAssigneeResumeId, NEW_EACH_RUN_ASSIGNEE } from '../issues/issue-assignee.ts';
 import { isFireable, type IssueRecord } from '../issues/issue-document.ts';
-import { readIssue, readWorkspaceIssues, type WorkspaceIssues } from '../issues/workspace-issues.ts';
+import { readIssue, readWorkspaceIssues, type ReadIssues, type WorkspaceIssues } from '../issues/workspace-issues.ts';
 import type { WorkspaceMeta, WorkspaceRegistry } from '../lifecycle/workspace-registry.ts';
 import { issueRunRequest, type IssueFire, type IssueRunRequest } from './issue-run.ts';
 import type { ScheduleMarkerStore } from './schedule-markers.ts';
@@ -47,7 +47,7 @@ export interface ScheduleScannerOptions {
   isIssueRunning: (workspaceId: string, issueId: string) => boolean;
   canRetryIssueRun: (workspaceId: string, issueId: string, taskId: string) => boolean;
   /** Takes in the Issues as they were just read. */
-  observeIssues: (workspace: WorkspaceMeta, issues: IssueRecord[]) => Promise<void>;
+  observeIssues: (workspace: WorkspaceMeta, read: ReadIssues) => Promise<void>;
   reconcileSessionRuntimeBindings: () => Promise<void>;
   intervalMs?: number | undefined;
   clock?: Clock | undefined;
@@ -192,9 +192,7 @@ export class ScheduleScanner {
       return { wsId, tag, status: 'invalid', error: read.error, tasks: [] };
     }
     if (read.invalid.length > 0) log.warn('schedule.issue_files_invalid', { wsId, invalid: read.invalid.map(({ id }) => id) });
-    await this.#options
-      .observeIssues(workspace, read.issues)
-      .catch((err: unknown) => log.warn('schedule.observation_failed', { wsId, err }));
+    await this.#options.observeIssues(workspace, read).catch((err: unknown) => log.warn('schedule.observation_failed', { wsId, err }));
     const tasks: ScheduledIssueSnapshot[] = [];
     for (const issue of read.issues) {
       if (!isScheduledIssue(issue) || scan.extraDesks.has(keyOf(wsId, issue.id))) continue;

@@ -1,8 +1,7 @@
 import type { ProvenanceOrigin, SessionOrigin } from '#src/core/provenance.ts';
 import type { HeadlessTaskRecord, HeadlessTaskRegistry } from '../headless-task-registry.ts';
 import type { IssueChangeTracker } from '../issues/issue-change-tracker.ts';
-import type { IssueRecord } from '../issues/issue-document.ts';
-import { readWorkspaceIssues } from '../issues/workspace-issues.ts';
+import { readWorkspaceIssues, type ReadIssues } from '../issues/workspace-issues.ts';
 import type { WorkspaceMeta, WorkspaceRegistry } from '../lifecycle/workspace-registry.ts';
 import type { SessionRegistry } from '../session-registry.ts';
 
@@ -38,9 +37,9 @@ export function createIssueObservation({
   }
 
   /** Takes in the Issues of a workspace as they were just read. */
-  async function observeIssueRecords(workspace: Pick<WorkspaceMeta, 'id'>, issues: readonly IssueRecord[], by?: ProvenanceOrigin) {
+  async function observeIssueRecords(workspace: Pick<WorkspaceMeta, 'id'>, { issues, invalid }: ReadIssues, by?: ProvenanceOrigin) {
     const origin = by ?? (await inferIssueMutationOrigin(workspace.id));
-    await tracker.observeWorkspace({ workspaceId: workspace.id, issues, origin });
+    await tracker.observeWorkspace({ workspaceId: workspace.id, issues, invalid, origin });
   }
 
   return {
@@ -56,7 +55,7 @@ export function createIssueObservation({
         const around = await inferIssueMutationOrigin(target.id);
         const isAlone = around.kind === 'unknown' && around.reason === 'direct-file-edit';
         const origin = isAlone ? runOrigin(task) : ({ kind: 'unknown', reason: 'concurrent-workspace-edit' } as const);
-        await observeIssueRecords(target, read.issues, origin);
+        await observeIssueRecords(target, read, origin);
       }
     },
   };

@@ -31,7 +31,7 @@ export function createIssueHooks(options: IssueHookOptions): IssueHooks {
   const { registry, adapters, identities, headlessTasks, launch, dispatches, observation, tracker, log } = options;
   return {
     dispatch: (request) => dispatches.dispatch(request),
-    observeIssues: (workspace, issues) => observation.observeIssueRecords(workspace, issues),
+    observeIssues: (workspace, read) => observation.observeIssueRecords(workspace, read),
     isIssueRunning: (workspaceId, issueId) => headlessTasks.count({ issue: { workspaceId, issueId }, status: 'running' }) > 0,
 
     canRetryIssueRun(workspaceId, issueId, taskId) {

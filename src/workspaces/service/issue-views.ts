@@ -89,7 +89,7 @@ export function createIssueViews(options: IssueViewOptions) {
     const owners = issues.flatMap(({ assignee }) => identities.get(issueAssigneeResumeId(assignee) ?? '')?.wsId ?? []);
     await Promise.all([
       ...[...new Set(owners)].map((wsId) => orNothing(wsId, sessions.ensureLoaded(wsId))),
-      orNothing(workspace.id, options.observation.observeIssueRecords(workspace, issues)),
+      orNothing(workspace.id, options.observation.observeIssueRecords(workspace, found)),
     ]);
     return found;
   }
