@@ -1,4 +1,4 @@
-import { readFile, writeFile } from 'node:fs/promises';
+import { readFile, symlink, writeFile } from 'node:fs/promises';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test } from 'vitest';
 import { renderIssueCommentPrompt } from './comment-prompt.ts';
@@ -91,6 +91,12 @@ test.for([
   expect(await readIssueComments(home.root, 'a')).toEqual({ ok: false, error: expect.stringMatching(error) });
   expect(await appendIssueComment(home.root, 'a', 'human', 'text')).toMatchObject({ ok: false, reason: 'invalid' });
   expect(await readFile(home.path(thread), 'utf8')).toBe(text);
+});
+
+test('a link that leads out is no thread', async () => {
+  await using home = await workspace();
+  await symlink('/etc/hosts', home.path(thread));
+  expect(await readIssueComments(home.root, 'a')).toEqual({ ok: false, error: expect.stringMatching(/^invalid comments sidecar: /) });
 });
 
 test('a prompt takes each value as it is', () => {

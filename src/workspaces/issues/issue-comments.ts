@@ -2,7 +2,6 @@
 import { randomUUID } from 'node:crypto';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { jsonText } from '@corvask/base/json-file.ts';
-import { UnfitFileError } from '@corvask/base/read-text.ts';
 import { inQueue } from '@corvask/base/write-queue.ts';
 import * as z from 'zod';
 import { progressChanged, type HeadlessTurnProgress } from '../headless-progress.ts';
@@ -59,7 +58,7 @@ const threadPath = (issueId: string): string => `${ISSUES_DIR_REL}/${issueId}.co
 
 const refused = (problem: string, error: unknown) => ({ ok: false, error: `${problem}: ${errorMessage(error)}` }) as const;
 
-/** Oldest first. Throws only when the disk cannot be read. */
+/** Oldest first. Never throws: an agent may have put anything in the file's place. */
 export async function readIssueComments(workspace: string, issueId: string): Promise<IssueThread> {
   let stored: unknown;
   try {
@@ -67,9 +66,7 @@ export async function readIssueComments(workspace: string, issueId: string): Pro
     if (json === undefined) return { ok: true, comments: [] };
     stored = JSON.parse(json);
   } catch (error) {
-    if (error instanceof UnfitFileError) return refused('invalid comments sidecar', error);
-    if (error instanceof SyntaxError) return refused('invalid comments JSON', error);
-    throw error;
+    return refused(error instanceof SyntaxError ? 'invalid comments JSON' : 'invalid comments sidecar', error);
   }
   const thread = issueCommentsFileSchema.safeParse(stored);
   if (!thread.success) return refused('invalid comments sidecar', thread.error);
