@@ -206,6 +206,16 @@ test('a file that is cut while a program saves it is waited for', async () => {
   expect(await updateIssueFields(home.root, 'a', { status: 'done' })).toMatchObject({ ok: true, issue: { what: 'Look.' } });
 });
 
+test('a file of an old editor keeps its letters', async () => {
+  await using home = await workspace({ a: '' });
+  const latin = Buffer.from(stored.replace('Look.', 'Prüfen.'), 'latin1');
+  writeFileSync(home.path(issuePath('a')), latin);
+  expect(await updateIssueFields(home.root, 'a', { status: 'done' })).toMatchObject({ error: expect.stringContaining('UTF-8') });
+  expect(await readFile(home.path(issuePath('a')))).toEqual(latin);
+  writeFileSync(home.path(issuePath('a')), stored.replace('Look.', 'A \uFFFD.'));
+  expect(await updateIssueFields(home.root, 'a', { status: 'done' })).toMatchObject({ ok: true, issue: { what: 'A \uFFFD.' } });
+});
+
 const startedAt = Date.UTC(2030, 0, 1, 9);
 const run = { status: 'done', exitCode: 0, killed: false, startedAt } as const;
 test.for([

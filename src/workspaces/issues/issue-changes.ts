@@ -104,8 +104,8 @@ function newSettings(title: string, input: IssueInput, { allowConnectorDesk }: I
   const { status, priority, assignee, when, agent, credential, credentialSource, model, effort, timeout, commentPrompt } = input;
   const connectorDesk = input.connectorDesk ?? (input.telegramConnector === true ? 'telegram' : undefined);
   if (assignee !== undefined) checkAssignee(assignee);
-  if (connectorDesk && !allowConnectorDesk) refuse('connectorDesk can only be set from Connector Settings');
   const prompt = commentPrompt === undefined ? undefined : checkedPrompt(commentPrompt);
+  if (connectorDesk && !allowConnectorDesk) refuse('connectorDesk can only be set from Connector Settings');
   const chosen = { title, status, priority, assignee, when, agent, credential, credentialSource, model, effort, timeout };
   return { ...chosen, commentPrompt: prompt, connectorDesk: connectorDesk || undefined };
 }

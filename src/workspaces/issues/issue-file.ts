@@ -1,9 +1,10 @@
 // How an Issue's file is written. Agents and people save these files too, at any moment and in place, so a change is made
 // to what the file says now, and only if it still says so when its new content is ready.
+import { isUtf8 } from 'node:buffer';
 import { lstatSync } from 'node:fs';
 import { readdir } from 'node:fs/promises';
 import { setTimeout as delay } from 'node:timers/promises';
-import { readForeignText } from '@corvask/base/read-text.ts';
+import { readForeignFile } from '@corvask/base/read-text.ts';
 import { inQueue } from '@corvask/base/write-queue.ts';
 import { resolveInside, writeWorkspaceFile } from '../workspace-files.ts';
 import type { IssueRecord } from './issue-document.ts';
@@ -50,9 +51,13 @@ export function changeIssueFile(
     for (let attempt = 0; attempt < 50; attempt += 1) {
       const stored = await readStoredIssue(workspace, id);
       if (!stored.ok) return stored;
+      if (stored.text.includes('\uFFFD') && !isUtf8(bytesNow(workspace, id) ?? Buffer.of())) {
+        return invalidIssue('the file is not saved as UTF-8, and a change would lose some of its letters');
+      }
       const next = rewrite(stored.issue, stored.text);
       if (!next.ok) return next;
-      const onlyIf = () => textNow(workspace, id) === stored.text;
+      const before = Buffer.from(stored.text);
+      const onlyIf = () => bytesNow(workspace, id)?.equals(before) === true;
       if (next.text === stored.text || (await writeWorkspaceFile(workspace, pathOf(id), next.text, { onlyIf }))) {
         return { ok: true, issue: next.issue, previous: stored.issue };
       }
@@ -70,9 +75,9 @@ export const hasIssueFile = (workspace: string, id: string): boolean =>
 export const createIssueFile = (workspace: string, id: string, text: string): Promise<boolean> =>
   inIssueQueue(workspace, id, () => writeWorkspaceFile(workspace, pathOf(id), text, { onlyIfFree: true }));
 
-function textNow(workspace: string, id: string): string | undefined {
+function bytesNow(workspace: string, id: string): Buffer | undefined {
   try {
-    return readForeignText(resolveInside(workspace, pathOf(id)), MAX_ISSUE_BYTES);
+    return readForeignFile(resolveInside(workspace, pathOf(id)), MAX_ISSUE_BYTES);
   } catch {
     return undefined;
   }
