@@ -166,6 +166,7 @@ test('a Session that cannot go on is not started, and nothing is left of the att
     ['busy', { resumeId, origin: { kind: 'session', entry: 'conversation-ask', resumeId } }],
   ];
   for (const [code, request] of refused) await expect(service.dispatch(talk, request)).rejects.toMatchObject({ code });
+  await expect(service.dispatch('x'.repeat(1_000_001))).rejects.toThrow('the prompt is too long');
   await identities.retireWorkspace('desk', { reason: 'over' });
   await expect(service.dispatch(talk, { resumeId })).rejects.toMatchObject({ code: 'retired' });
   expect(await service.held()).toEqual(nothing);

@@ -56,6 +56,9 @@ export interface HeadlessDispatchOptions {
   clock?: Clock | undefined;
 }
 
+/** More than any agent takes. Templates can repeat a text a thousand times, and the records of all runs are one file. */
+const MAX_PROMPT = 1_000_000;
+
 export type HeadlessDispatch = ReturnType<typeof createHeadlessDispatch>;
 
 export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
@@ -212,6 +215,7 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
     dispatch: async (request: HeadlessDispatchRequest): Promise<StartedTurn> => {
       const { workspace, adapter, resumeId, prompt, selection, createdBy } = request;
       executionOriginSchema.parse(request.origin);
+      if (prompt.length > MAX_PROMPT) throw new Error(`the prompt is too long (${prompt.length} characters, at most ${MAX_PROMPT})`);
       assertActive(catalog, workspace);
       composeHeadlessCommandOf(adapter);
       places.assertFree(); // before anybody has to leave his terminal
