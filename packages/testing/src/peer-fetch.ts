@@ -1,6 +1,8 @@
 export interface PeerRequest {
+  method: string;
   url: URL;
   headers: Headers;
+  body: string;
   signal: AbortSignal | undefined;
 }
 
@@ -9,8 +11,10 @@ export function peerFetch(answer: (request: PeerRequest) => unknown) {
   const requests: PeerRequest[] = [];
   const fetch: typeof globalThis.fetch = async (input, init) => {
     const request = {
+      method: init?.method ?? 'GET',
       url: new URL(input instanceof Request ? input.url : input),
       headers: new Headers(init?.headers),
+      body: typeof init?.body === 'string' ? init.body : '',
       signal: init?.signal ?? undefined,
     };
     requests.push(request);

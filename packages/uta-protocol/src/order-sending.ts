@@ -55,6 +55,8 @@ interface Request {
   clock: Clock;
   /** Whether the broker said no, for a reason that lies in the request, the account, the rate or the clock. */
   isRefused: (error: unknown) => boolean;
+  /** What to say of an error; its message where nothing is given. */
+  reasonOf?: (error: unknown) => string;
 }
 
 export interface OrderSending extends Request {
@@ -68,14 +70,14 @@ export interface OrderSending extends Request {
  * Sends an order once, under a client id of its own (32 hexadecimal digits). Where nobody can say whether it arrived, it is
  * looked up; one that does not turn up may still be on its way, so that is a failure "NETWORK" and no refusal.
  */
-export async function sendOrder({ clock, isRefused, send, find }: OrderSending): Promise<PlaceOrderResult> {
+export async function sendOrder({ clock, isRefused, reasonOf = errorMessage, send, find }: OrderSending): Promise<PlaceOrderResult> {
   const clientId = randomUUID().replaceAll('-', '');
   let lost: unknown;
   try {
     const answer = await send(clientId);
     if (answer !== undefined) return answer;
   } catch (error) {
-    if (isRefused(error)) return refusal(errorMessage(error));
+    if (isRefused(error)) return refusal(reasonOf(error));
     lost = error;
   }
   const found = await lookUntil(
@@ -84,8 +86,8 @@ export async function sendOrder({ clock, isRefused, send, find }: OrderSending):
     (order) => order !== undefined,
   );
   if (found !== undefined) return found;
-  const reason = lost === undefined ? 'it named no order' : errorMessage(lost);
-  throw new BrokerError('NETWORK', `The broker's answer to the order was lost: ${reason}`, { cause: lost });
+  const reason = lost === undefined ? 'it named no order' : reasonOf(lost);
+  throw new BrokerError('NETWORK', `The broker's answer to the order was lost: ${reason}`);
 }
 
 export interface OrderChange extends Request {
@@ -98,20 +100,27 @@ export interface OrderChange extends Request {
 }
 
 /** Changes or cancels an order. Whatever became of the answer, what counts is the order. */
-export async function changeOrder({ clock, isRefused, send, read, isDone }: OrderChange): Promise<PlaceOrderResult> {
+export async function changeOrder({
+  clock,
+  isRefused,
+  reasonOf = errorMessage,
+  send,
+  read,
+  isDone,
+}: OrderChange): Promise<PlaceOrderResult> {
   let lost: unknown;
   try {
     await send();
   } catch (error) {
-    if (isRefused(error)) return refusal(errorMessage(error));
+    if (isRefused(error)) return refusal(reasonOf(error));
     lost = error;
   }
   const order = await lookUntil(clock, read, (found) => found !== undefined && isDone(found));
   if (order === undefined) {
-    throw new BrokerError('NETWORK', `The order could not be read after the change${lost === undefined ? '' : `: ${errorMessage(lost)}`}`);
+    throw new BrokerError('NETWORK', `The order could not be read after the change${lost === undefined ? '' : `: ${reasonOf(lost)}`}`);
   }
   if (lost === undefined || isDone(order)) return accepted(order);
-  return refusal(`The order is as it was (${order.orderState.status}), and the broker's answer was lost: ${errorMessage(lost)}`);
+  return refusal(`The order is as it was (${order.orderState.status}), and the broker's answer was lost: ${reasonOf(lost)}`);
 }
 
 /** Reads again and again until the answer is `enough`, but only for a while. Gives the last answer; a failed read is none. */

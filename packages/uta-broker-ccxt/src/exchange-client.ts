@@ -1,0 +1,146 @@
+// The connection to one exchange: the library, set up so that it sends what we say and nothing else.
+import { AsyncLocalStorage } from 'node:async_hooks';
+import type { Clock } from '@corvask/base/clock.ts';
+import { BrokerError } from '@corvask/uta-protocol/broker-error.ts';
+import { errors, exchanges, type Exchange } from 'ccxt';
+import { brokerErrorOf, isClockError, reasonOf } from './exchange-errors.ts';
+import { habitsOf, type ExchangeHabits } from './exchange-habits.ts';
+import type { ExchangeSettings } from './exchange-settings.ts';
+import { requestPace } from './request-pace.ts';
+
+type Fetch = typeof globalThis.fetch;
+
+export class ExchangeClient {
+  readonly exchange: Exchange;
+  readonly habits: ExchangeHabits;
+  /** Why something failed, in the exchange's words and without a key. */
+  readonly reasonOf: (error: unknown) => string;
+  readonly #reads = new Map<string, Promise<unknown>>();
+  /** Set while an order is sent, also for what the library does on the way. */
+  readonly #sending = new AsyncLocalStorage<true>();
+
+  constructor(
+    { exchange: id, sandbox, demoTrading, keyless, ...keys }: ExchangeSettings,
+    { fetch, clock }: { fetch: Fetch; clock: Clock },
+  ) {
+    this.habits = habitsOf(id);
+    const secrets = Object.values(keys).filter((key) => key !== undefined);
+    this.reasonOf = (error) => secrets.reduce((text, secret) => text.replaceAll(secret, '[REDACTED]'), reasonOf(error));
+    const Library = exchanges[id as keyof typeof exchanges] as new (settings: object) => Exchange;
+    const exchange = new Library({
+      ...(keyless ? {} : keys),
+      number: String, // every digit, in what comes and in what goes
+      enableLastHttpResponse: false,
+      options: { warnOnFetchOpenOrdersWithoutSymbol: false, ...this.habits.options },
+    });
+    this.exchange = exchange;
+    // On connecting this one signs a fee for the library's makers with the owner's key.
+    if ('initializeClient' in exchange) Object.assign(exchange, { initializeClient: () => Promise.resolve(true) });
+    if (this.habits.readsNoCurrencies) exchange.has['fetchCurrencies'] = false;
+    exchange.httpExceptions['429'] = errors.RateLimitExceeded;
+    const pace = requestPace({ msPerRequest: exchange.rateLimit ?? 1000, clock });
+    Object.assign(exchange, { throttle: (weight = 1) => pace(weight, this.#sending.getStore() === true) });
+    const live = hostsOf(exchange);
+    if (sandbox || demoTrading) enterDemo(exchange, demoTrading);
+    const demo = hostsOf(exchange);
+    const forbidden = live.filter((host) => !demo.includes(host));
+    exchange.fetchImplementation = exactFetch(fetch, forbidden);
+  }
+
+  /** Measures the clock first: the first signed call needs it. A market list that once failed to load is asked for again. */
+  async connect(): Promise<void> {
+    await this.#call(async () => {
+      await this.setClock();
+      if (this.exchange.markets === undefined) await this.exchange.loadMarkets(true);
+    });
+  }
+
+  async reloadMarkets(): Promise<void> {
+    await this.#call(() => this.exchange.loadMarkets(true));
+  }
+
+  async setClock(): Promise<void> {
+    if (this.exchange.has['fetchTime'] === true) await this.exchange.loadTimeDifference();
+  }
+
+  /**
+   * Asks something. An exchange answers only so many requests, so equal questions of the same time share one answer.
+   */
+  read<T>(name: string, ask: (exchange: Exchange) => Promise<T>): Promise<T> {
+    const running = this.#reads.get(name);
+    if (running !== undefined) return running as Promise<T>;
+    const read = this.#call(() => ask(this.exchange)).finally(() => {
+      if (this.#reads.get(name) === read) this.#reads.delete(name);
+    });
+    this.#reads.set(name, read);
+    return read;
+  }
+
+  /** Sends a change. Answers from before it say nothing about the time after it. */
+  async change<T>(send: (exchange: Exchange) => Promise<T>): Promise<T> {
+    try {
+      return await this.#sending.run(true, () => send(this.exchange));
+    } catch (error) {
+      if (isClockError(error)) await this.setClock().catch(() => undefined); // for the next one: this one is not repeated
+      throw error;
+    } finally {
+      this.#reads.clear();
+    }
+  }
+
+  /** A computer that has slept has another time than the exchange; a question can be asked again. */
+  async #call<T>(ask: () => Promise<T>): Promise<T> {
+    try {
+      return await ask().catch(async (error: unknown) => {
+        if (!isClockError(error)) throw error;
+        await this.setClock();
+        return ask();
+      });
+    } catch (error) {
+      throw brokerErrorOf(error, this.reasonOf(error));
+    }
+  }
+}
+
+const hostsOf = (exchange: Exchange): string[] =>
+  [...JSON.stringify(exchange.urls['api']).matchAll(/https?:\/\/([^/"]+)/g)].map(([, host = '']) => exchange.implodeHostname(host));
+
+/** Some exchanges have a venue for demo accounts, some a header, and some a test network. Never the live one in its place. */
+function enterDemo(exchange: Exchange, demoTrading: boolean): void {
+  const { urls } = exchange;
+  if (demoTrading && ('demo' in urls || 'demotrading' in urls)) exchange.enableDemoTrading(true);
+  else if ('test' in urls) exchange.setSandboxMode(true);
+  else throw new BrokerError('CONFIG', `${exchange.name} has no demo accounts`);
+}
+
+/** Headers by which the library's makers earn on the owner's orders. */
+const partnerHeaders = ['Referer', 'X-CHANNEL-API-CODE'];
+
+/**
+ * Node's own fetch, which knows the proxy of the environment. An answer counts only when it is whole: an error page, or half an
+ * answer, would read as an account without money.
+ */
+function exactFetch(fetch: Fetch, forbidden: string[]): Fetch {
+  return async (url, init) => {
+    const { host } = new URL(url instanceof Request ? url.url : url);
+    if (forbidden.includes(host)) throw new BrokerError('CONFIG', `A demo account must not ask ${host}`);
+    const headers = new Headers(init?.headers);
+    for (const name of partnerHeaders) headers.delete(name);
+    const response = await fetch(url, { ...init, headers, redirect: 'error' });
+    const text = await response.text();
+    const { status, statusText } = response;
+    const tooMany = status === 429 || status === 418;
+    if (status >= 500 || (!tooMany && !isJson(text))) {
+      throw new TypeError('fetch failed', { cause: new Error(`the exchange answered ${status} ${statusText} without saying what it did`) });
+    }
+    return new Response(text, { status, statusText, headers: response.headers });
+  };
+}
+
+function isJson(text: string): boolean {
+  try {
+    return typeof JSON.parse(text) === 'object';
+  } catch {
+    return false;
+  }
+}

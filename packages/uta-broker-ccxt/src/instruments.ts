@@ -1,0 +1,46 @@
+// The library's symbols are the native keys: "BTC/USDT" is bought and sold, "BTC/USDT:USDT" is its perpetual.
+import { Contract } from '@corvask/ibkr/contract.ts';
+import { parsePlainDecimal } from '@corvask/uta-protocol/plain-decimal.ts';
+import type { MarketInterface } from 'ccxt';
+import { Decimal } from 'decimal.js';
+
+const spotOrPerpetual = /^([^/:\s]+)\/([^/:\s]+)(?::([^/:\s-]+))?$/;
+
+/** Says nothing about whether the exchange has it: staging may come before the list of markets. */
+export function contractOf(symbol: string, exchange: string): Contract {
+  const contract = describedContract(symbol, exchange);
+  if (contract.secType !== otherKind) return contract;
+  throw new Error(`"${symbol}" is not traded here: only coins, such as BTC/USDT, and perpetuals settled in money, such as BTC/USDT:USDT`);
+}
+
+const otherKind = 'FUT';
+
+/** The same for whatever the account holds; what this engine doesn't trade is a future to it. */
+export function describedContract(symbol: string, exchange: string): Contract {
+  const [, base = symbol.split('/', 1)[0], quote = 'USD', settle] = spotOrPerpetual.exec(symbol) ?? [];
+  const isKnown = spotOrPerpetual.test(symbol) && (settle === undefined || settle === quote);
+  const secType = isKnown ? (settle === undefined ? 'CRYPTO' : 'CRYPTO_PERP') : otherKind;
+  return Object.assign(new Contract(), { symbol: base, localSymbol: symbol, secType, exchange, currency: quote });
+}
+
+export function symbolOf({ localSymbol, symbol, secType, currency }: Contract): string {
+  if (localSymbol !== '') return localSymbol;
+  if (symbol.includes('/') || symbol === '') return symbol;
+  const money = currency === '' || currency === 'USD' ? 'USDT' : currency;
+  return secType === 'CRYPTO_PERP' ? `${symbol}/${money}:${money}` : `${symbol}/${money}`;
+}
+
+/** The library gives numbers as text, whatever its types say. */
+export function decimalOf(value: unknown): Decimal | undefined {
+  return (typeof value === 'string' && value !== '') || typeof value === 'number' ? parsePlainDecimal(value) : undefined;
+}
+
+/** The way back: no digit may be lost in a binary number. */
+export const toLibrary = (amount: Decimal): number => amount.toFixed() as unknown as number;
+
+export const isTradeable = (market: MarketInterface | undefined): market is MarketInterface =>
+  market !== undefined && (market.spot === true || (market.swap === true && market.linear === true));
+
+/** Perpetuals are counted in contracts there and in coins here. */
+export const coinsPerContract = (market: MarketInterface | undefined): Decimal =>
+  (market?.contract === true ? decimalOf(market.contractSize) : undefined) ?? new Decimal(1);

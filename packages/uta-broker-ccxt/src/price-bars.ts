@@ -1,0 +1,40 @@
+import type { HistoricalBar, HistoricalBarParams } from '@corvask/uta-protocol/broker.ts';
+import { BrokerError } from '@corvask/uta-protocol/broker-error.ts';
+import type { ExchangeClient } from './exchange-client.ts';
+
+const usualPage = 100;
+/** Without a start or a limit. */
+const usualCount = 100;
+
+/** Reads backwards from the end, so that a limit leaves the newest. An exchange may leave out times without a trade. */
+export async function readBars(
+  client: ExchangeClient,
+  symbol: string,
+  { interval = '1d', start, end = new Date(), limit }: HistoricalBarParams,
+): Promise<HistoricalBar[]> {
+  const { exchange } = client;
+  if (exchange.has['fetchOHLCV'] !== true || exchange.timeframes?.[interval] === undefined) {
+    throw new BrokerError('CONFIG', `${exchange.name} has no bars of ${interval}`);
+  }
+  const step = exchange.parseTimeframe(interval) * 1000;
+  const page = Number(exchange.featureValue(symbol, 'fetchOHLCV', 'limit') ?? usualPage);
+  const from = start?.getTime() ?? 0;
+  const wanted = limit ?? (start === undefined ? usualCount : Infinity);
+  const bars = new Map<number, HistoricalBar>();
+  let until = end.getTime() + 1;
+  while (bars.size < wanted && until > from) {
+    const since = Math.max(from, until - page * step);
+    const rows = await client.read(`bars ${symbol} ${interval} ${since} ${until}`, (library) =>
+      library.fetchOHLCV(symbol, interval, since, page, { until }),
+    );
+    const found = rows.filter(([time]) => Number(time) >= since && Number(time) < until);
+    for (const [time, open, high, low, close, volume] of found) {
+      const values = { open: String(open), high: String(high), low: String(low), close: String(close), volume: String(volume ?? 0) };
+      bars.set(Number(time), { timestamp: new Date(Number(time)), ...values });
+    }
+    if (found.length === 0) break; // before its first day
+    until = since;
+  }
+  const sorted = [...bars.values()].toSorted((a, b) => a.timestamp.getTime() - b.timestamp.getTime());
+  return Number.isFinite(wanted) ? sorted.slice(-wanted) : sorted;
+}

@@ -1,0 +1,17 @@
+import type { Clock } from '@corvask/base/clock.ts';
+
+/**
+ * Keeps an account's requests below the exchange's limit. The library's own queue gives no credit for quiet times, lets an order
+ * wait behind every question, and stands still when somebody sets the clock back.
+ */
+export function requestPace({ msPerRequest, clock }: { msPerRequest: number; clock: Clock }) {
+  const credit = Math.max(1000, 5 * msPerRequest);
+  /** When the requests so far are paid for. */
+  let paid = -Infinity;
+  return async (weight: number, isUrgent: boolean): Promise<void> => {
+    const now = clock.elapsed();
+    const wait = paid - now;
+    paid = Math.max(paid, now - credit) + weight * msPerRequest;
+    if (wait > 0 && !isUrgent) await new Promise<void>((resolve) => void clock.after(wait, resolve));
+  };
+}
