@@ -33,6 +33,7 @@ async function request<T>(method: string, path: string, body?: unknown): Promise
 export const get = <T>(path: string): Promise<T> => request<T>('GET', path);
 export const post = <T>(path: string, body: unknown = {}): Promise<T> => request<T>('POST', path, body);
 export const put = <T>(path: string, body: unknown = {}): Promise<T> => request<T>('PUT', path, body);
+export const patch = <T>(path: string, body: unknown = {}): Promise<T> => request<T>('PATCH', path, body);
 export const del = (path: string): Promise<void> => request('DELETE', path);
 
 /** Where something may wait for the owner, and everywhere else. */

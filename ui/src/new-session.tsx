@@ -1,8 +1,9 @@
-import { useMutation } from '@tanstack/preact-query';
+import { useAction } from './action.tsx';
 import { Problem } from './answer.tsx';
 import { post } from './api.ts';
 import { Dialog } from './dialog.tsx';
-import { refreshSessions, useAgents, workspaceName, type SessionGroup } from './session-queries.ts';
+import { entered } from './schema-fields.tsx';
+import { useAgents, workspaceName, type SessionGroup } from './session-queries.ts';
 
 interface NewSessionProps {
   workspace: SessionGroup;
@@ -13,39 +14,38 @@ interface NewSessionProps {
 /** Starts an agent, or a shell, in a terminal of the workspace. */
 export function NewSession({ workspace, onClose, onStarted }: NewSessionProps) {
   const agents = useAgents();
-  const start = useMutation({
-    mutationFn: (agent: string) => post<{ sessionId: string }>(`/workspaces/${workspace.id}/sessions/spawn`, { agent }),
-    async onSuccess({ sessionId }) {
-      await refreshSessions();
-      onStarted(sessionId);
-    },
-  });
+  const start = useAction(
+    (agent: string) => post<{ sessionId: string }>(`/workspaces/${workspace.id}/sessions/spawn`, { agent }),
+    ['sessions'],
+    ({ sessionId }) => onStarted(sessionId),
+  );
+  const installed = agents.data?.filter((agent) => agent.installed) ?? [];
+  const missing = agents.data?.filter((agent) => !agent.installed && agent.kind === 'agent') ?? [];
   return (
     <Dialog title={`New Session in ${workspaceName(workspace)}`} onClose={onClose}>
       <form
         onSubmit={(event) => {
           event.preventDefault();
-          const agent = new FormData(event.currentTarget).get('agent');
-          if (typeof agent === 'string') start.mutate(agent);
+          start.mutate(entered(event.currentTarget, 'agent'));
         }}
       >
         <label>
           Agent
           <select name="agent">
-            {agents.data?.map((agent) => (
-              <option key={agent.id} value={agent.id} disabled={!agent.installed}>
-                {agent.displayName}
-                {!agent.installed && ' (not installed)'}
+            {installed.map(({ id, displayName }) => (
+              <option key={id} value={id} selected={id === workspace.defaultAgent}>
+                {displayName}
               </option>
             ))}
           </select>
         </label>
+        {missing.length > 0 && <p class="quiet">Not installed: {missing.map(({ displayName }) => displayName).join(', ')}.</p>}
         <Problem error={agents.error ?? start.error} />
         <footer>
           <button type="button" onClick={onClose}>
             Cancel
           </button>
-          <button class="main" disabled={agents.data === undefined || start.isPending}>
+          <button class="main" disabled={installed.length === 0 || start.isPending}>
             Start
           </button>
         </footer>

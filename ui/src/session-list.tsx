@@ -42,7 +42,7 @@ interface GroupProps extends Omit<SessionListProps, 'groups'> {
 const isBackground = ({ surface, state }: Session) => surface === 'headless' && state === 'paused';
 
 function Group({ group, openId, hrefOf, onStart }: GroupProps) {
-  const { id, template, sessions } = group;
+  const { id, isManager, sessions } = group;
   const name = workspaceName(group);
   const newestFirst = sessions.toSorted((a, b) => Date.parse(b.lastActiveAt) - Date.parse(a.lastActiveAt));
   const background = newestFirst.filter(isBackground);
@@ -60,13 +60,11 @@ function Group({ group, openId, hrefOf, onStart }: GroupProps) {
       ))}
     </ul>
   );
-  // The Workspace Manager begins with a prompt of its own.
-  const canStart = template !== undefined;
   return (
     <section aria-labelledby={`sessions-${id}`}>
       <header>
         <h2 id={`sessions-${id}`}>{name}</h2>
-        {canStart && (
+        {!isManager && (
           <button type="button" aria-label={`New Session in ${name}`} onClick={onStart}>
             New Session
           </button>

@@ -3,26 +3,28 @@ import type { AdapterCapabilities } from '../../src/workspaces/cli-adapter.ts';
 import type { WorkspacePublicView } from '../../src/workspaces/service/public-view.ts';
 import type { PublicSession } from '../../src/workspaces/sessions/public-session.ts';
 import type { WorkspaceMetadata } from '../../src/workspaces/workspace-metadata.ts';
-import { every, get, queries, SOON } from './api.ts';
+import { every, get, SOON } from './api.ts';
 
 export type Session = PublicSession;
 
-/** A workspace with its Sessions. That of the Workspace Manager has no template. */
-export type SessionGroup = Pick<WorkspacePublicView, 'id' | 'tag' | 'sessions' | 'template'> & Pick<WorkspaceMetadata, 'displayName'>;
+/** A workspace with its Sessions. */
+export interface SessionGroup
+  extends Pick<WorkspacePublicView, 'id' | 'tag' | 'sessions' | 'template'>, Pick<WorkspaceMetadata, 'displayName'> {
+  defaultAgent?: string;
+  /** It looks after the others, and is no workspace of its own. */
+  isManager?: boolean;
+}
 
 async function readGroups(): Promise<SessionGroup[]> {
   const [{ workspaces }, { manager }] = await Promise.all([
     get<{ workspaces: SessionGroup[] }>('/workspaces'),
     get<{ manager: SessionGroup }>('/workspaces/manager'),
   ]);
-  return manager.sessions.length === 0 ? workspaces : [...workspaces, manager];
+  return manager.sessions.length === 0 ? workspaces : [...workspaces, { ...manager, isManager: true }];
 }
 
 /** Every Session of the owner, by workspace. */
 export const useSessionGroups = () => useQuery({ queryKey: ['sessions'], queryFn: readGroups, refetchInterval: every(SOON) });
-
-/** To be called after whatever starts, ends or changes one. */
-export const refreshSessions = () => queries.invalidateQueries({ queryKey: ['sessions'] });
 
 export interface Agent {
   id: string;

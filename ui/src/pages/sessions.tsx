@@ -1,9 +1,11 @@
 import type { ComponentChildren } from 'preact';
 import { useLocation } from 'preact-iso';
+import { useEffect } from 'preact/hooks';
 import { Answer } from '../answer.tsx';
 import { OpenSession } from '../open-session.tsx';
 import { SessionList } from '../session-list.tsx';
 import { useSessionGroups } from '../session-queries.ts';
+import { reportTerminalColours } from '../terminal-colours.ts';
 
 interface SessionsProps {
   /** Where the page stands. The id of the open Session follows it. */
@@ -20,6 +22,7 @@ export function Sessions({ path, name, template, children }: SessionsProps) {
   const location = useLocation();
   const openId = decodeURIComponent(location.path.slice(path.length + 1));
   const groups = useSessionGroups();
+  useEffect(reportTerminalColours, []);
   return (
     <div class="split sessions" data-open={openId !== ''}>
       <section>
@@ -39,8 +42,13 @@ export function Sessions({ path, name, template, children }: SessionsProps) {
       ) : (
         <Answer of={groups}>
           {(all) => {
-            const session = all.flatMap(({ sessions }) => sessions).find(({ id }) => id === openId);
-            return session ? <OpenSession key={openId} session={session} back={path} /> : <Gone back={path} />;
+            const group = all.find(({ sessions }) => sessions.some(({ id }) => id === openId));
+            const session = group?.sessions.find(({ id }) => id === openId);
+            return session ? (
+              <OpenSession key={openId} session={session} back={path} canRename={!group?.isManager} />
+            ) : (
+              <Gone back={path} />
+            );
           }}
         </Answer>
       )}

@@ -1,0 +1,88 @@
+// How the page reaches a terminal: over a WebSocket in a browser, through the bridge of the desktop window in there.
+import type { ClientControlMessage, ServerControlMessage } from '../../src/workspaces/terminal/attach-protocol.ts';
+
+export interface TerminalRequest {
+  sessionId: string;
+  cols: number;
+  rows: number;
+  /** The position of the first byte that is lacking; without one, the screen is drawn anew. */
+  since: number | undefined;
+  takeover: boolean;
+}
+
+export interface TerminalEvents {
+  onOutput: (bytes: Uint8Array) => void;
+  onControl: (message: ServerControlMessage) => void;
+  /** Nothing follows it. It is not called after `close`. */
+  onClose: (code: number) => void;
+}
+
+export interface TerminalConnection {
+  send(keys: Uint8Array): void;
+  resize(cols: number, rows: number): void;
+  close(): void;
+}
+
+/** Names this page to the terminals. A copy of the tab must not have the same. */
+const client = Array.from(crypto.getRandomValues(new Uint8Array(16)), (byte) => byte.toString(16).padStart(2, '0')).join('');
+
+export function connectTerminal(request: TerminalRequest, events: TerminalEvents): TerminalConnection {
+  const { brivora } = window as { brivora?: { pty?: DesktopTerminals } };
+  return brivora?.pty === undefined ? overWebSocket(request, events) : throughDesktop(brivora.pty, request, events);
+}
+
+function overWebSocket({ sessionId, cols, rows, since, takeover }: TerminalRequest, events: TerminalEvents): TerminalConnection {
+  const query = new URLSearchParams({ session: sessionId, cols: `${cols}`, rows: `${rows}`, client });
+  if (since !== undefined) query.set('since', `${since}`);
+  if (takeover) query.set('takeover', '1');
+  const socket = new WebSocket(`${location.origin.replace('http', 'ws')}/api/workspaces/pty?${query}`);
+  socket.binaryType = 'arraybuffer';
+  const done = new AbortController();
+  socket.addEventListener(
+    'message',
+    ({ data }: MessageEvent<ArrayBuffer | string>) => {
+      if (typeof data === 'string') events.onControl(JSON.parse(data) as ServerControlMessage);
+      else events.onOutput(new Uint8Array(data));
+    },
+    done,
+  );
+  socket.addEventListener('close', ({ code }) => events.onClose(code), done);
+  const send = (data: Uint8Array<ArrayBuffer> | string) => {
+    if (socket.readyState === WebSocket.OPEN) socket.send(data);
+  };
+  return {
+    send: (keys) => send(new Uint8Array(keys)),
+    resize(width, height) {
+      const message: ClientControlMessage = { type: 'resize', cols: width, rows: height };
+      send(JSON.stringify(message));
+    },
+    close() {
+      done.abort();
+      socket.close();
+    },
+  };
+}
+
+interface DesktopTerminals {
+  /** Gives the connection's id. */
+  connect(request: { sessionId: string; cols: number; rows: number; since?: number; controllerId: string; takeover: boolean }): string;
+  send(connectionId: string, data: Uint8Array): void;
+  resize(connectionId: string, cols: number, rows: number): void;
+  close(connectionId: string): void;
+  onMessage(connectionId: string, listener: (message: { type: 'data' | 'control'; data: unknown }) => void): void;
+  onClose(connectionId: string, listener: (closing: { code: number }) => void): void;
+}
+
+function throughDesktop(pty: DesktopTerminals, { since, ...request }: TerminalRequest, events: TerminalEvents): TerminalConnection {
+  const id = pty.connect({ ...request, controllerId: client, ...(since !== undefined && { since }) });
+  pty.onMessage(id, ({ type, data }) => {
+    if (type === 'control') events.onControl(JSON.parse(String(data)) as ServerControlMessage);
+    else events.onOutput(new Uint8Array(data as Uint8Array | ArrayBuffer));
+  });
+  pty.onClose(id, ({ code }) => events.onClose(code));
+  return {
+    send: (keys) => pty.send(id, keys),
+    resize: (cols, rows) => pty.resize(id, cols, rows),
+    close: () => pty.close(id),
+  };
+}

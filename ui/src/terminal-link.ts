@@ -1,0 +1,131 @@
+import type { ServerControlMessage } from '../../src/workspaces/terminal/attach-protocol.ts';
+import { connectTerminal, type TerminalConnection } from './terminal-connection.ts';
+
+export type Attached = ServerControlMessage & { type: 'attached' };
+
+/** `lost` mends itself; the owner decides about the last two. */
+export type LinkState = 'connecting' | 'open' | 'lost' | 'elsewhere' | 'ended';
+
+export interface LinkedScreen {
+  readonly cols: number;
+  readonly rows: number;
+  /** Shows a screen that is drawn anew, with its scrollback. */
+  draw(screen: Uint8Array, message: Attached): void;
+  /** Goes on with what was missed while nobody was connected. */
+  catchUp(missed: Uint8Array): void;
+  write(output: Uint8Array): void;
+}
+
+interface LinkOptions {
+  sessionId: string;
+  screen: LinkedScreen;
+  onState: (state: LinkState) => void;
+}
+
+const [FIRST_PAUSE_MS, LONGEST_PAUSE_MS] = [250, 10_000];
+
+/** Keeps a screen at one with the terminal of a Session: no byte missing, none twice, also when the network comes and goes. */
+export class TerminalLink {
+  readonly #options: LinkOptions;
+  readonly #end = new AbortController();
+  #state: LinkState = 'connecting';
+  #connection: TerminalConnection | undefined;
+  /** What the screen has got so far, and of which process. Undefined to have it drawn anew. */
+  #seen: { pid: number; position: number } | undefined;
+  #pause = FIRST_PAUSE_MS;
+  #retry: ReturnType<typeof setTimeout> | undefined;
+
+  constructor(options: LinkOptions) {
+    this.#options = options;
+    const { signal } = this.#end;
+    const retryNow = () => {
+      if (this.#state === 'lost' && !document.hidden) this.#connect();
+    };
+    addEventListener('online', retryNow, { signal });
+    document.addEventListener('visibilitychange', retryNow, { signal });
+    // The desktop window does not close the connections of a page that is loaded anew, and the new one would be refused.
+    addEventListener('pagehide', () => this.#drop('lost'), { signal });
+    addEventListener('pageshow', retryNow, { signal });
+  }
+
+  /** Shows the terminal from anew. */
+  open({ takeover = false } = {}): void {
+    this.#seen = undefined;
+    this.#connect(takeover);
+  }
+
+  send(keys: Uint8Array): void {
+    if (this.#state === 'open') this.#connection?.send(keys);
+  }
+
+  resize(cols: number, rows: number): void {
+    if (this.#state === 'open') this.#connection?.resize(cols, rows);
+  }
+
+  close(): void {
+    this.#end.abort();
+    clearTimeout(this.#retry);
+    this.#connection?.close();
+  }
+
+  #connect(takeover = false): void {
+    clearTimeout(this.#retry);
+    this.#connection?.close();
+    if (this.#state !== 'lost') this.#become('connecting');
+    const { sessionId, screen } = this.#options;
+    const seen = this.#seen;
+    const size = { cols: screen.cols, rows: screen.rows };
+    /** Comes first, in one piece. What it belongs to is told after it. */
+    let replay: Uint8Array = new Uint8Array();
+    let isAttached = false;
+    this.#connection = connectTerminal(
+      { sessionId, ...size, since: seen?.position, takeover },
+      {
+        onOutput: (bytes) => {
+          if (!isAttached) {
+            replay = bytes;
+            return;
+          }
+          if (this.#seen) this.#seen.position += bytes.length;
+          screen.write(bytes);
+        },
+        onControl: (message) => {
+          if (message.type !== 'attached') return;
+          const { pid, seq, scrollbackTruncated } = message;
+          if (seen !== undefined && (seen.pid !== pid || scrollbackTruncated)) {
+            this.open({ takeover }); // positions of another process, or more was missed than is kept
+            return;
+          }
+          isAttached = true;
+          if (seen === undefined) screen.draw(replay, message);
+          else screen.catchUp(replay);
+          this.#seen = { pid, position: seq };
+          this.#pause = FIRST_PAUSE_MS;
+          this.#become('open');
+          if (size.cols !== screen.cols || size.rows !== screen.rows) this.resize(screen.cols, screen.rows);
+        },
+        onClose: (code) => {
+          if (code === 4001 || code === 4409) this.#drop('elsewhere');
+          else if (code === 1000 || code === 4404) this.#drop('ended');
+          else {
+            this.#drop('lost');
+            this.#retry = setTimeout(() => this.#connect(), this.#pause);
+            this.#pause = Math.min(LONGEST_PAUSE_MS, this.#pause * 2);
+          }
+        },
+      },
+    );
+  }
+
+  #drop(state: LinkState): void {
+    if (this.#connection === undefined) return;
+    this.#connection.close();
+    this.#connection = undefined;
+    this.#become(state);
+  }
+
+  #become(state: LinkState): void {
+    this.#state = state;
+    this.#options.onState(state);
+  }
+}

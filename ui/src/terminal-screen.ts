@@ -1,0 +1,134 @@
+import { FitAddon } from '@xterm/addon-fit';
+import { WebglAddon } from '@xterm/addon-webgl';
+import { Terminal } from '@xterm/xterm';
+import { confirmed } from './dialog.tsx';
+import { onLookChange, terminalTheme } from './terminal-colours.ts';
+import type { Attached, LinkedScreen } from './terminal-link.ts';
+
+interface ScreenOptions {
+  /** `isTyped` is false for what the terminal itself answers to a program. */
+  onInput: (data: Uint8Array, isTyped: boolean) => void;
+  onResize: (cols: number, rows: number) => void;
+}
+
+/** The emulator does not tell in public whether somebody typed what it sends. */
+interface EmulatorCore {
+  coreService: { onUserInput: (listener: () => void) => unknown };
+}
+
+const encoder = new TextEncoder();
+
+/** A terminal as the owner sees it, as large as its box. */
+export class TerminalScreen implements LinkedScreen {
+  readonly #terminal: Terminal;
+  readonly #ends: (() => void)[] = [];
+  #webgl: WebglAddon | undefined;
+  /** Output that is shown again. What it asks was answered when it was new, so that an answer would be typed into whatever runs now. */
+  #repeated = 0;
+
+  constructor(box: HTMLElement, { onInput, onResize }: ScreenOptions) {
+    const terminal = new Terminal({
+      fontFamily: 'ui-monospace, monospace',
+      fontSize: matchMedia('(width < 720px)').matches ? 12 : 14,
+      scrollback: 10_000,
+      theme: terminalTheme(),
+      minimumContrastRatio: 4.5,
+      vtExtensions: { kittyKeyboard: true },
+      allowProposedApi: true,
+      linkHandler: { activate: (_event, address) => void openLink(address) },
+    });
+    this.#terminal = terminal;
+    let isTyped = false;
+    (terminal as unknown as { _core: EmulatorCore })['_core'].coreService.onUserInput(() => (isTyped = true));
+    terminal.onData((data) => {
+      const wasTyped = isTyped;
+      isTyped = false;
+      if (wasTyped || this.#repeated === 0) onInput(encoder.encode(data), wasTyped);
+    });
+    terminal.onBinary((data) =>
+      onInput(
+        Uint8Array.from(data, (character) => character.charCodeAt(0)),
+        true,
+      ),
+    );
+    terminal.onResize(({ cols, rows }) => onResize(cols, rows));
+    // With something selected, as everywhere else.
+    terminal.attachCustomKeyEventHandler(({ key, ctrlKey }) => !(ctrlKey && key === 'c' && terminal.hasSelection()));
+    terminal.open(box);
+
+    const fit = new FitAddon();
+    terminal.loadAddon(fit);
+    fit.fit();
+    const size = new ResizeObserver(() => fit.fit());
+    size.observe(box);
+    document.addEventListener('visibilitychange', this.#choosePainter);
+    this.#choosePainter();
+    this.#ends.push(
+      () => size.disconnect(),
+      () => document.removeEventListener('visibilitychange', this.#choosePainter),
+      onLookChange(() => (terminal.options.theme = terminalTheme())),
+      () => terminal.dispose(),
+    );
+  }
+
+  get cols(): number {
+    return this.#terminal.cols;
+  }
+
+  get rows(): number {
+    return this.#terminal.rows;
+  }
+
+  draw(screen: Uint8Array, { kittyKeyboardFlags, colorSchemeUpdatesSubscribed }: Attached): void {
+    this.#terminal.reset();
+    this.catchUp(screen);
+    // What a drawn screen does not hold.
+    this.#terminal.write(`\x1b[=${kittyKeyboardFlags};1u${colorSchemeUpdatesSubscribed ? '\x1b[?2031h' : ''}`);
+  }
+
+  catchUp(missed: Uint8Array): void {
+    this.#repeated += 1;
+    this.#terminal.write(missed, () => (this.#repeated -= 1));
+  }
+
+  write(output: Uint8Array): void {
+    this.#terminal.write(output);
+  }
+
+  focus(): void {
+    this.#terminal.focus();
+  }
+
+  /** As if it came from a keyboard: which bytes it means depends on what the program has set. */
+  press(key: string, keyCode: number, modifiers: { shiftKey?: boolean; ctrlKey?: boolean } = {}): void {
+    this.#terminal.textarea?.dispatchEvent(new KeyboardEvent('keydown', { key, code: key, keyCode, ...modifiers }));
+  }
+
+  close(): void {
+    for (const end of this.#ends) end();
+  }
+
+  /** A browser has few contexts for graphics and takes them from whoever has them longest, so that a hidden page keeps none. */
+  readonly #choosePainter = (): void => {
+    this.#webgl?.dispose();
+    this.#webgl = undefined;
+    if (document.hidden) return;
+    const webgl = new WebglAddon();
+    try {
+      this.#terminal.loadAddon(webgl);
+    } catch {
+      return; // slower, and all the same to the eye
+    }
+    webgl.onContextLoss(() => {
+      webgl.dispose();
+      this.#webgl = undefined;
+    });
+    this.#webgl = webgl;
+  };
+}
+
+/** The text of a link can say anything. */
+async function openLink(address: string): Promise<void> {
+  if (!/^(https?:|mailto:)/i.test(address)) return;
+  if (await confirmed({ title: 'Open this link?', text: address, yes: 'Open' })) open(address, '_blank', 'noreferrer');
+}

@@ -1,0 +1,74 @@
+import type { ComponentChildren } from 'preact';
+import { useEffect, useRef, useState } from 'preact/hooks';
+import { Action } from './action.tsx';
+import { post, queries } from './api.ts';
+import { sessionPath, type Session } from './session-queries.ts';
+import { TerminalLink, type LinkState } from './terminal-link.ts';
+import { TerminalScreen } from './terminal-screen.ts';
+
+/** The terminal of a Session, or what it showed last. */
+export function Terminal({ session }: { session: Session }) {
+  const { id, pid } = session;
+  const box = useRef<HTMLDivElement>(null);
+  const link = useRef<TerminalLink>(null);
+  const [state, setState] = useState<LinkState>('ended');
+
+  useEffect(() => {
+    if (box.current === null) return undefined;
+    const screen: TerminalScreen = new TerminalScreen(box.current, {
+      onInput: (data) => link.current?.send(data),
+      onResize: (cols, rows) => link.current?.resize(cols, rows),
+    });
+    link.current = new TerminalLink({
+      sessionId: id,
+      screen,
+      onState(next) {
+        setState(next);
+        if (next === 'ended') void queries.invalidateQueries({ queryKey: ['sessions'] });
+      },
+    });
+    return () => {
+      link.current?.close();
+      screen.close();
+    };
+  }, [id]);
+  // Each start of the Session is another process.
+  useEffect(() => {
+    if (pid !== null) link.current?.open();
+  }, [id, pid]);
+
+  return (
+    <div class="terminal">
+      {state === 'lost' && <Notice text="The connection is lost. It is tried again." />}
+      {state === 'elsewhere' && (
+        <Notice text="This terminal is open elsewhere.">
+          <button type="button" class="main" onClick={() => link.current?.open({ takeover: true })}>
+            Take over
+          </button>
+        </Notice>
+      )}
+      {state === 'ended' && pid === null && <Ended session={session} />}
+      <div class="screen" ref={box} />
+    </div>
+  );
+}
+
+const Notice = ({ text, children }: { text: string; children?: ComponentChildren }) => (
+  <div class="notice" role="status">
+    <span>{text}</span>
+    {children}
+  </div>
+);
+
+function Ended({ session }: { session: Session }) {
+  const { wsId, resumeId, state, surface } = session;
+  if (state === 'running') return <Notice text="An agent works on this in the background." />;
+  const resume = () => post(surface === 'headless' ? `/workspaces/${wsId}/resumes/${resumeId}/session` : `${sessionPath(session)}/resume`);
+  return (
+    <Notice text={surface === 'headless' ? 'This Session ran in the background.' : 'This Session is paused.'}>
+      <Action run={resume} refresh={['sessions']} main>
+        Resume
+      </Action>
+    </Notice>
+  );
+}
