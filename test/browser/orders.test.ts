@@ -1,11 +1,12 @@
 import { expect } from 'vitest';
 import { browserTest, faultsOf, openInterface, pictured } from './owner-browser.ts';
 
-browserTest('the owner opens a paper account, and sends only the commit that he has read', { timeout: 120_000 }, async () => {
+browserTest('the owner opens a paper account, and sends only the commit that he has read', async () => {
   await using owner = await openInterface();
   const { system, problems } = owner;
   const page = await owner.open('/portfolio');
-  await page.getByRole('button', { name: 'Open a paper account' }).click();
+  await page.getByRole('link', { name: 'Add account' }).click();
+  await page.getByRole('button', { name: 'Add account' }).click();
   await page.getByRole('heading', { name: 'Paper', exact: true }).waitFor();
 
   const { utas } = (await system.get('/api/trading/uta')).body as { utas: { id: string }[] };

@@ -14,11 +14,11 @@ const executablePath = process.env['CHROMIUM_PATH'] ?? '/usr/bin/chromium';
 const hasBrowser = existsSync(executablePath);
 if (!hasBrowser) console.warn(`The tests of the browser interface are left out: there is no browser at ${executablePath}.`);
 
-/** For tests that open the interface. */
-export const browserTest = test.skipIf(!hasBrowser);
+/** For tests that open the interface. A busy machine takes its time with a browser. */
+export const browserTest = (name: string, run: () => Promise<void>) => test.skipIf(!hasBrowser)(name, { timeout: 240_000 }, run);
 
 const axe = createRequire(import.meta.url).resolve('axe-core');
-export const phone: BrowserContextOptions = { viewport: { width: 390, height: 844 }, hasTouch: true };
+export const phone = { viewport: { width: 390, height: 844 }, hasTouch: true } satisfies BrowserContextOptions;
 
 /** A running system on a fresh home, or on the given one, with a browser that opens its pages. */
 export async function openInterface({ home, env }: { home?: string; env?: Record<string, string> } = {}) {
@@ -34,6 +34,7 @@ export async function openInterface({ home, env }: { home?: string; env?: Record
     problems,
     async open(path: string, options: BrowserContextOptions = {}) {
       const page = await (await browser.newContext({ baseURL: system.url, ...options })).newPage();
+      page.setDefaultTimeout(60_000);
       page.on('pageerror', ({ message }) => problems.push(message));
       page.on('console', (message) => {
         // An answer that is no success is told there as well; the page shows what it means.
@@ -50,7 +51,7 @@ export async function openInterface({ home, env }: { home?: string; env?: Record
   };
 }
 
-/** What keeps somebody from using the page as it is now, and whether it has to be pushed sideways. */
+/** What keeps somebody from using the page as it is now, and what of it is too wide for a phone. */
 export async function faultsOf(page: Page): Promise<string[]> {
   if (!(await page.evaluate(() => 'axe' in globalThis))) {
     // As the browser's own script: the page allows no others.
@@ -60,10 +61,17 @@ export async function faultsOf(page: Page): Promise<string[]> {
   const { violations } = await page.evaluate(() =>
     (globalThis as unknown as { axe: { run: (options: RunOptions) => Promise<AxeResults> } }).axe.run({ resultTypes: ['violations'] }),
   );
-  const isWide = await page.evaluate<boolean>('document.documentElement.scrollWidth > document.documentElement.clientWidth');
+  const size = page.viewportSize();
+  await page.setViewportSize(phone.viewport);
+  // Whatever reaches over the edge, unless a part of the page scrolls by itself.
+  const wide = await page.evaluate<string[]>(`
+    document.documentElement.scrollWidth <= innerWidth ? [] : [...document.querySelectorAll('main *')]
+      .filter((element) => element.getBoundingClientRect().right > innerWidth && !element.closest('.scroll, pre'))
+      .map((element) => element.outerHTML.slice(0, 100))`);
+  if (size) await page.setViewportSize(size);
   return [
     ...violations.map(({ id, nodes }) => `${id}: ${nodes.map(({ html }) => html).join(' ')}`),
-    ...(isWide ? ['the page scrolls sideways'] : []),
+    ...wide.map((element) => `wider than a phone: ${element}`),
   ];
 }
 

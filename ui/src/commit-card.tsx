@@ -4,7 +4,8 @@ import { useMutation, useQueryClient } from '@tanstack/preact-query';
 import { useEffect, useState } from 'preact/hooks';
 import { ApiError, post } from './api.ts';
 import { everyField, inWords } from './operation.ts';
-import type { Account } from './trading-queries.ts';
+import { accountPath, type Account } from './trading-queries.ts';
+import { tellRefusals } from './trading/outcome.tsx';
 
 /** A click that was meant for the commit before must not decide about this one. */
 const SETTLE_MS = 600;
@@ -20,8 +21,11 @@ export function CommitCard({ account, wallet }: { account: Account; wallet: Json
   }, [hash]);
 
   const decision = useMutation({
-    mutationFn: (verb: 'push' | 'reject') =>
-      post<JsonForm<PushResult>>(`/trading/uta/${encodeURIComponent(account.id)}/wallet/${verb}`, { expectedPendingHash: hash }),
+    async mutationFn(verb: 'push' | 'reject') {
+      const path = `${accountPath(account.id)}/wallet/${verb}`;
+      const result = await post<JsonForm<PushResult>>(path, { expectedPendingHash: hash });
+      if (verb === 'push') void tellRefusals(account.label, result);
+    },
     onSettled: () => client.invalidateQueries({ queryKey: ['trading'] }),
   });
   const isIdle = settled !== hash || decision.isPending;

@@ -27,8 +27,21 @@ export function Dialog({ title, onClose, children }: DialogProps): JSX.Element {
   );
 }
 
+interface Question {
+  title: string;
+  text: ComponentChildren;
+  yes: string;
+}
+
 /** Asks before something that cannot be taken back. */
-export function confirmed({ title, text, yes }: { title: string; text: string; yes: string }): Promise<boolean> {
+export const confirmed = (question: Question): Promise<boolean> => ask({ ...question, no: 'Cancel' });
+
+/** Says what the owner must not miss, and waits until he has read it. */
+export async function tell(title: string, text: ComponentChildren): Promise<void> {
+  await ask({ title, text, yes: 'OK' });
+}
+
+function ask({ title, text, yes, no }: Question & { no?: string }): Promise<boolean> {
   const place = document.createElement('div');
   document.body.append(place);
   return new Promise((resolve) => {
@@ -39,11 +52,13 @@ export function confirmed({ title, text, yes }: { title: string; text: string; y
     };
     render(
       <Dialog title={title} onClose={() => answer(false)}>
-        <p>{text}</p>
+        <div>{text}</div>
         <footer>
-          <button type="button" onClick={() => answer(false)}>
-            Cancel
-          </button>
+          {no !== undefined && (
+            <button type="button" onClick={() => answer(false)}>
+              {no}
+            </button>
+          )}
           <button type="button" class="main" onClick={() => answer(true)}>
             {yes}
           </button>

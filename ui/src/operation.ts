@@ -48,5 +48,5 @@ export function inWords(operation: ShownOperation): string {
 }
 
 /** The whole record as it will be sent, without numbers that were never set. */
-export const everyField = (operation: ShownOperation): string =>
-  JSON.stringify(operation, (_, value: unknown) => ((typeof value === 'number' && value > 1e300) || value === '' ? undefined : value), 2);
+export const everyField = (record: object): string =>
+  JSON.stringify(record, (_, value: unknown) => ((typeof value === 'number' && value > 1e300) || value === '' ? undefined : value), 2);

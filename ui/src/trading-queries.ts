@@ -2,10 +2,15 @@ import type { UTASummary } from '@corvask/uta-protocol/account-summary.ts';
 import type { AggregatedEquity } from '@corvask/uta-protocol/aggregated-equity.ts';
 import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
 import type { WalletStatus } from '@corvask/uta-protocol/ledger.ts';
+import type { BUILTIN_BROKER_PRESETS } from '@corvask/uta-protocol/presets.ts';
 import { useQuery } from '@tanstack/preact-query';
+import type { UTAConfig } from '../../src/core/accounts.ts';
 import { every, get, queries, SOON } from './api.ts';
+import { confirmed } from './dialog.tsx';
+import type { FormSchema } from './schema-fields.tsx';
 
-type Summary = JsonForm<UTASummary>;
+export type Summary = JsonForm<UTASummary>;
+export type Preset = Omit<(typeof BUILTIN_BROKER_PRESETS)[number], 'schema'> & { schema: FormSchema };
 
 export interface Account extends Summary {
   /** Whose money an order would move. */
@@ -13,21 +18,45 @@ export interface Account extends Summary {
   isReal: boolean;
 }
 
-interface StoredAccount {
-  id: string;
-  presetConfig?: { mode?: string };
+/** The address of an account's own routes. */
+export const accountPath = (id: string): string => `/trading/uta/${encodeURIComponent(id)}`;
+
+const presetsQuery = {
+  queryKey: ['presets'],
+  queryFn: async () => (await get<{ presets: Preset[] }>('/trading/config/broker-presets')).presets,
+  staleTime: Infinity,
+  refetchInterval: false,
+} as const;
+export const usePresets = () => useQuery(presetsQuery);
+
+const storedQuery = { queryKey: ['trading', 'stored'], queryFn: async () => (await get<{ utas: UTAConfig[] }>('/trading/config')).utas };
+/** The accounts as the owner entered them, keys masked. */
+export const useStoredAccounts = () => useQuery(storedQuery);
+
+/** Only a mode that is plainly another one makes money unreal. */
+function moneyOf({ simulated }: Summary, stored: UTAConfig | undefined, presets: Preset[]): string {
+  if (simulated) return 'Paper money';
+  const { mode, sandbox, demoTrading } = stored?.presetConfig ?? {};
+  const preset = presets.find(({ id }) => id === stored?.presetId);
+  const given = mode ?? preset?.schema.properties?.['mode']?.default;
+  if (typeof given === 'string' && given !== 'live') return `Practice money (${given})`;
+  return sandbox === true || demoTrading === true ? 'Practice money' : 'Real money';
 }
 
 async function readAccounts(): Promise<Account[]> {
   // Without an account there is no trading service to ask.
   if ((await get<{ reason?: string }>('/trading/status')).reason === 'lite_mode') return [];
-  const [{ utas }, stored] = await Promise.all([
+  const [{ utas }, stored, presets] = await Promise.all([
     get<{ utas: Summary[] }>('/trading/uta'),
-    get<{ utas: StoredAccount[] }>('/trading/config'),
+    queries.fetchQuery({ ...storedQuery, staleTime: SOON }),
+    queries.fetchQuery(presetsQuery),
   ]);
   return utas.map((account) => {
-    const mode = stored.utas.find(({ id }) => id === account.id)?.presetConfig?.mode ?? 'live';
-    const money = account.simulated ? 'Paper money' : mode === 'live' ? 'Real money' : `Practice money (${mode})`;
+    const money = moneyOf(
+      account,
+      stored.find(({ id }) => id === account.id),
+      presets,
+    );
     return { ...account, money, isReal: money === 'Real money' };
   });
 }
@@ -36,20 +65,37 @@ const accountsQuery = { queryKey: ['trading', 'accounts'], queryFn: readAccounts
 
 export const useAccounts = () => useQuery({ ...accountsQuery, refetchInterval: every(SOON) });
 
+export interface Pending {
+  account: Account;
+  wallet: JsonForm<WalletStatus>;
+}
+
+async function readPending(): Promise<Pending[]> {
+  const accounts = await queries.fetchQuery({ ...accountsQuery, staleTime: SOON }); // what the page has just asked for
+  const wallets = accounts.map(async (account) => ({
+    account,
+    wallet: await get<JsonForm<WalletStatus>>(`${accountPath(account.id)}/wallet/status`),
+  }));
+  return (await Promise.all(wallets)).filter(({ wallet }) => wallet.pendingHash !== null);
+}
+
 /** The accounts with a commit that waits for the owner. */
-export const usePendingCommits = () =>
-  useQuery({
-    queryKey: ['trading', 'pending'],
-    refetchInterval: every(SOON),
-    async queryFn() {
-      const accounts = await queries.fetchQuery({ ...accountsQuery, staleTime: SOON }); // what the page has just asked for
-      const wallets = accounts.map(async (account) => ({
-        account,
-        wallet: await get<JsonForm<WalletStatus>>(`/trading/uta/${encodeURIComponent(account.id)}/wallet/status`),
-      }));
-      return (await Promise.all(wallets)).filter(({ wallet }) => wallet.pendingHash !== null);
-    },
+export const usePendingCommits = () => useQuery({ queryKey: ['trading', 'pending'], refetchInterval: every(SOON), queryFn: readPending });
+
+/**
+ * A change to an account, or to what all of them share, drops commits that wait. Says whether to go on, and asks only when
+ * there are any.
+ */
+export async function maySpendCommits(accountId?: string): Promise<boolean> {
+  const waiting = (await readPending().catch(() => [])).filter(({ account }) => accountId === undefined || account.id === accountId);
+  if (waiting.length === 0) return true;
+  const names = waiting.map(({ account, wallet }) => `“${wallet.pendingMessage}” for ${account.label}`).join(', ');
+  return confirmed({
+    title: 'This drops what waits for your word',
+    text: `Nothing of it was sent: ${names}. Decide on it first, or go on without it.`,
+    yes: 'Drop it and go on',
   });
+}
 
 export const useEquity = (isOpen: boolean) =>
   useQuery({ queryKey: ['trading', 'equity'], queryFn: () => get<JsonForm<AggregatedEquity>>('/trading/equity'), enabled: isOpen });

@@ -1,0 +1,51 @@
+import { expect } from 'vitest';
+import { browserTest, faultsOf, openInterface, pictured } from './owner-browser.ts';
+
+browserTest('the owner opens a paper account, trades in it, and finds everything in its ledger', async () => {
+  await using owner = await openInterface();
+  const page = await owner.open('/portfolio');
+  await page.getByText('A paper account needs no key').waitFor();
+  await page.getByRole('link', { name: 'Add account' }).click();
+  expect(await faultsOf(page)).toEqual([]);
+  await pictured(page, 'account-new');
+  await page.getByLabel('Name').fill('Practice');
+  await page.getByText('Limits for every order').click();
+  await page.getByLabel(/No position above/).fill('10');
+  await page.getByRole('button', { name: 'Add account' }).click();
+  await page.getByRole('heading', { name: 'Practice' }).waitFor();
+  await page.getByText('No positions.').waitFor();
+
+  await page.getByLabel('Instrument').fill('AAPL');
+  await page.getByLabel('New price').fill('100');
+  await page.getByRole('button', { name: 'Set', exact: true }).click();
+  const order = async (quantity: string) => {
+    await page.getByText('Place an order').click();
+    await page.getByLabel('What to trade').fill('AAPL');
+    await page.getByRole('button', { name: 'Search' }).click();
+    await page.getByRole('button', { name: /^AAPL/ }).click();
+    await page.getByLabel('Quantity').fill(quantity);
+    await page.getByRole('button', { name: 'Check and send' }).click();
+    await page.getByText(`Buy ${quantity} AAPL in Practice, at the market, good today.`).waitFor();
+    await page.getByRole('button', { name: 'Send it' }).click();
+  };
+  await order('5');
+  await page.getByRole('row', { name: /AAPL 5 500/ }).waitFor();
+  await page.getByRole('row', { name: /Bought AAPL 5 100/ }).waitFor();
+  await pictured(page, 'account');
+  expect(await faultsOf(page)).toEqual([]);
+
+  await page.reload(); // what was refused is told, and nothing is bought
+  await order('900');
+  await page.getByText(/\[guard:max-position-size\]/).waitFor();
+
+  await page.getByRole('button', { name: 'Another instrument' }).click();
+  await page.getByRole('button', { name: 'Close', exact: true }).click();
+  await page.getByText('Sell 5 AAPL in Practice, at the market.').waitFor();
+  await page.getByRole('button', { name: 'Send it' }).click();
+  await page.getByText('No positions.').waitFor();
+  await page.getByRole('link', { name: 'All accounts' }).click();
+  await page.getByRole('link', { name: 'Practice' }).waitFor();
+  await pictured(page, 'trading');
+  expect(await faultsOf(page)).toEqual([]);
+  expect(owner.problems).toEqual([]);
+});

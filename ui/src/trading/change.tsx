@@ -1,0 +1,7 @@
+import { change } from '../format.ts';
+
+/** A gain or a loss. */
+export function Change({ amount, currency = '' }: { amount: string; currency?: string }) {
+  const { text, tone } = change(amount, currency);
+  return <span class={tone}>{text}</span>;
+}

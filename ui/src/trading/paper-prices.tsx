@@ -1,0 +1,54 @@
+import { useQuery } from '@tanstack/preact-query';
+import type { SimulatorState } from '../../../services/uta/src/domain/trading/brokers/mock/mock-venue.ts';
+import { useAction } from '../action.tsx';
+import { Answer, Problem } from '../answer.tsx';
+import { get, post } from '../api.ts';
+import { number } from '../format.ts';
+import { entered } from '../schema-fields.tsx';
+
+/** A paper account's prices are what the owner says they are. */
+export function PaperPrices({ id }: { id: string }) {
+  const path = `/simulator/uta/${encodeURIComponent(id)}`;
+  const venue = useQuery({ queryKey: ['trading', 'simulator', id], queryFn: () => get<SimulatorState>(`${path}/state`) });
+  const set = useAction((price: { nativeKey: string; price: string }) => post(`${path}/mark-price`, price), ['trading']);
+  return (
+    <section class="card">
+      <h2>Prices of the simulated market</h2>
+      <Answer of={venue}>
+        {({ markPrices }) =>
+          markPrices.length === 0 ? (
+            <p class="quiet">What was traded or asked for appears here with its price.</p>
+          ) : (
+            <ul class="list">
+              {markPrices.map(({ nativeKey, price }) => (
+                <li key={nativeKey} class="row">
+                  {nativeKey}
+                  <span>{number(price)}</span>
+                </li>
+              ))}
+            </ul>
+          )
+        }
+      </Answer>
+      <form
+        class="line"
+        onSubmit={(event) => {
+          event.preventDefault();
+          const form = event.currentTarget;
+          set.mutate({ nativeKey: entered(form, 'nativeKey'), price: entered(form, 'price') });
+        }}
+      >
+        <label>
+          Instrument
+          <input name="nativeKey" required autocomplete="off" />
+        </label>
+        <label>
+          New price
+          <input name="price" inputMode="decimal" required autocomplete="off" />
+        </label>
+        <button disabled={set.isPending}>Set</button>
+      </form>
+      <Problem error={set.error} />
+    </section>
+  );
+}
