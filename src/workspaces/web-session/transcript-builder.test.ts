@@ -109,6 +109,15 @@ test('every change counts once, and a view keeps the lists that it was given', (
   expect([requests.length, state.messages, state.error]).toEqual([1, [], 'gone']);
 });
 
+test('a conversation of years is told again at once, and a view of it stays as it was', () => {
+  const state = new WebSessionState();
+  const builder = new TranscriptBuilder(state);
+  builder.user('first');
+  const { messages } = state;
+  for (let count = 0; count < 20_000; count += 1) builder.toolResult(`t${count}`, 'done', false);
+  expect([messages.length, state.messages.length, state.messages === state.messages]).toEqual([1, 40_001, true]);
+});
+
 test.for([
   ['as it is', 'as it is'],
   [7, [{ type: 'data', value: 7 }]],

@@ -15,17 +15,29 @@ export class WebSessionState {
   phase: WebSessionPhase = 'starting';
   /** The agent's own id of the conversation. */
   nativeSessionId: string | null = null;
-  messages: readonly WebSessionMessage[] = [];
   /** The message that the agent is writing. */
   streamingMessage: WebSessionMessage | null = null;
   requests: readonly WebSessionRequest[] = [];
   error: string | null = null;
   revision: number;
+  #messages: readonly WebSessionMessage[] = [];
+  /** The end of the transcript that nobody has seen yet, so that a long one is not copied for each message. */
+  #added: WebSessionMessage[] = [];
   readonly #onChange: () => void;
 
   constructor({ revision = 0, onChange = () => undefined }: WebSessionStateOptions = {}) {
     this.revision = revision;
     this.#onChange = onChange;
+  }
+
+  get messages(): readonly WebSessionMessage[] {
+    if (this.#added.length > 0) this.#messages = [...this.#messages, ...this.#added.splice(0)];
+    return this.#messages;
+  }
+
+  set messages(messages: readonly WebSessionMessage[]) {
+    this.#messages = messages;
+    this.#added = [];
   }
 
   bump(): void {
@@ -50,7 +62,8 @@ export class WebSessionState {
   }
 
   append(message: WebSessionMessage): void {
-    this.replaceMessages([...this.messages, message]);
+    this.#added.push(message);
+    this.bump();
   }
 
   setStreaming(message: WebSessionMessage | null): void {
