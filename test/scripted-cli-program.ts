@@ -13,7 +13,10 @@ const ending = await playSteps(JSON.parse(readFileSync(file, 'utf8')) as CliStep
   act(what) {
     if (what === 'close-input') closeSync(0);
     if (what === 'ignore-sigterm') process.on('SIGTERM', () => undefined);
-    if (what === 'leave-child') spawn(process.execPath, ['-e', 'setTimeout(() => undefined, 60_000)'], { stdio: 'inherit' }).unref();
+    if (what !== 'leave-child') return;
+    const child = spawn(process.execPath, ['-e', 'setTimeout(() => undefined, 60_000)'], { stdio: 'inherit' });
+    child.unref();
+    appendFileSync(`${file}.received`, `${JSON.stringify({ left: child.pid })}\n`);
   },
 });
 // Pipes are written in the background; nothing may be cut off.

@@ -1,6 +1,5 @@
 import type { Clock } from '@corvask/base/clock.ts';
-import { errorMessage } from '@corvask/base/error-code.ts';
-import { SessionTerminationError } from '../sessions/process-stop.ts';
+import { endRest } from '../sessions/process-stop.ts';
 
 /** What ends an agent before it ends by itself. */
 export interface RunLimits {
@@ -34,9 +33,7 @@ export async function supervise<End extends { signal: unknown }>(
   const unstoppable = Promise.withResolvers<never>();
   let stopping: Promise<void> | undefined;
   const terminate = () => {
-    stopping ??= stop().catch((cause: unknown) => {
-      throw new SessionTerminationError(errorMessage(cause), stop, { cause });
-    });
+    stopping ??= endRest(stop);
     stopping.catch(unstoppable.reject);
   };
   const found: RunInterruption = { killed: false };

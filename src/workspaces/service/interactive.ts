@@ -170,7 +170,8 @@ export function createInteractiveSessions(needs: InteractiveNeeds) {
       const adapter = adapters.get(record.agent);
       if (adapter === undefined) throw new Error(`unknown agent runtime: ${record.agent}`);
       if (options.runtimeSelection !== undefined) await changeRuntime(workspace, record, adapter, options.runtimeSelection);
-      return webHost.get(record.id) ?? (await startWeb(workspace, record, adapter, origin, options));
+      const live = webHost.get(record.id);
+      return live?.pid ? live : await startWeb(workspace, record, adapter, origin, options);
     } finally {
       lease?.release();
       claims.release(resumeId);

@@ -1,3 +1,4 @@
+import { errorMessage } from '@corvask/base/error-code.ts';
 import { processStartedAt } from '@corvask/base/process-identity.ts';
 import { terminateProcessTree } from '@corvask/base/process-tree.ts';
 
@@ -11,6 +12,13 @@ export class SessionTerminationError extends Error {
     super(message, options);
     this.retry = retry;
   }
+}
+
+/** Ends what is left of an agent. A failure tells that it may still run. */
+export async function endRest(stop: () => Promise<void>): Promise<void> {
+  await stop().catch((cause: unknown) => {
+    throw new SessionTerminationError(errorMessage(cause), stop, { cause });
+  });
 }
 
 /**

@@ -1,11 +1,10 @@
 import type { Clock } from '@corvask/base/clock.ts';
-import { errorMessage } from '@corvask/base/error-code.ts';
 import { redact } from '@corvask/base/redact.ts';
 import type { StructuredLogger } from '#src/core/logger.ts';
 import type { ControllerClaim, TerminalClientSocket } from '#src/core/workspace-service.ts';
 import { assertShellSafe, resolveLaunchCommand } from '../launch/launch-command.ts';
 import type { ExecutionOutcome } from '../sessions/execution-driver.ts';
-import { SessionTerminationError } from '../sessions/process-stop.ts';
+import { endRest } from '../sessions/process-stop.ts';
 import { closings, readClientControl } from './attach-protocol.ts';
 import type { MirrorView } from './mirror-protocol.ts';
 import type { PtyBackend, PtyChild, PtyExit } from './pty-backend.ts';
@@ -298,10 +297,7 @@ export class PersistentSession {
 
   /** What was killed may only have launched the agent, which would work on beside the next one. */
   async #endRest(outcome: ExecutionOutcome): Promise<ExecutionOutcome> {
-    const stop = () => this.#child.terminateTree();
-    await stop().catch((cause: unknown) => {
-      throw new SessionTerminationError(errorMessage(cause), stop, { cause });
-    });
+    await endRest(() => this.#child.terminateTree());
     return outcome;
   }
 

@@ -5,6 +5,7 @@ import type { StructuredLogger } from '#src/core/logger.ts';
 import { launchError } from '../headless/agent-launch.ts';
 import { redactLaunchCommand } from '../launch/shown-command.ts';
 import type { ExecutionOutcome } from '../sessions/execution-driver.ts';
+import { endRest } from '../sessions/process-stop.ts';
 import { ErrorOutput } from './error-output.ts';
 import { JsonLinesChannel } from './json-lines-channel.ts';
 import { WebSessionState } from './web-session-state.ts';
@@ -37,7 +38,7 @@ export interface LiveWebSessionOptions {
 
 /** One agent process with its conversation, from its start to its end. */
 export class LiveWebSession {
-  /** Settles when the process has ended; never for one that did not start. */
+  /** Settles when the process has ended and nothing of it works on; never for one that did not start. */
   readonly completed: Promise<ExecutionOutcome>;
   readonly #options: LiveWebSessionOptions;
   readonly #startedAt: number;
@@ -58,6 +59,7 @@ export class LiveWebSession {
     this.#options = options;
     this.#startedAt = clock.now();
     this.completed = this.#over.promise;
+    this.completed.catch(() => undefined); // nobody waits for the end of a start that failed
 
     let known = input.nativeSessionId ?? null;
     const state = new WebSessionState({
@@ -195,8 +197,15 @@ export class LiveWebSession {
     state.clearRequests();
     state.bump();
     log.info('web_session.exited', { code, signal, intentional });
-    this.#over.resolve({ reason: `child-exit:${code}:${signal ?? 'none'}`, failed: !intentional && code !== 0 });
+    const outcome = { reason: `child-exit:${code}:${signal ?? 'none'}`, failed: !intentional && code !== 0 };
+    this.#over.resolve(signal === null || intentional ? outcome : this.#endRest(outcome));
     onExit({ code, signal, intentional, startupFailed: !this.#started });
+  }
+
+  /** What was killed leaves its commands at work, or was only the launcher of the agent. */
+  async #endRest(outcome: ExecutionOutcome): Promise<ExecutionOutcome> {
+    await endRest(async () => this.#options.child.terminateTree?.());
+    return outcome;
   }
 
   #dispose(): void {

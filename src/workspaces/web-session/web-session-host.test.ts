@@ -1,6 +1,6 @@
 import { manualClock } from '@corvask/testing/manual-clock.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
-import { pidExists } from '@corvask/base/process-identity.ts';
+import { pidExists, processStartedAt } from '@corvask/base/process-identity.ts';
 import { expect, test } from 'vitest';
 import { recordedLogger } from '#test/recorded-logger.ts';
 import type { CliStep } from '#test/cli-steps.ts';
@@ -156,6 +156,22 @@ test('a process that takes no notice ends with all that it started, also while i
   expect([host.has('row'), pidExists(pid)]).toEqual([false, false]);
   await expect(host.start({ ...input, command: [home.path('none')] })).rejects.toThrow('Agent executable "none" was not found.');
   await expect(host.start({ ...input, command: [] })).rejects.toThrow('Web session command is empty');
+});
+
+test('what a killed agent leaves at work is ended before its row is free', async () => {
+  await using home = await tempHome();
+  const host = new WebSessionHost({ log: recordedLogger().logger, transports });
+  const steps: CliStep[] = [ready, { expect: { message: 'go' } }, { act: 'leave-child' }, { exit: 'SIGKILL' }];
+  const { command, received } = await scriptedProgram(home.path('steps.json'), steps);
+  const launched = Promise.withResolvers<{ completed: Promise<unknown> }>();
+  const input = { recordId: 'row', wsId: 'ws', resumeId: 'r', agent: 'agent', wire: 'acp', cwd: home.root, env: process.env } as const;
+  await host.start({ ...input, command: [...command] }, launched.resolve);
+  await host.prompt('row', 'go');
+  const { completed } = await launched.promise;
+  expect(await completed).toEqual({ reason: 'child-exit:null:SIGKILL', failed: true });
+  const left = (await received()).at(-1)?.['left'];
+  expect([typeof left, processStartedAt(Number(left))]).toEqual(['number', undefined]);
+  await expect.poll(() => host.has('row')).toBe(false);
 });
 
 test('a process that survives being killed is not taken for gone', async () => {

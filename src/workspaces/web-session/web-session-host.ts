@@ -19,7 +19,7 @@ export interface WebSessionHostOptions {
 /** The process of a conversation that is being opened. */
 export interface LaunchedWebSession {
   pid: number | undefined;
-  /** Settles when it has ended; never for one that did not start. */
+  /** Settles when it has ended and nothing of it works on; never for one that did not start. */
   completed: Promise<ExecutionOutcome>;
 }
 
@@ -62,7 +62,12 @@ export class WebSessionHost {
       log: log.child({ scope: 'web-session', wsId, recordId, wire }),
       onExit: (exit) => {
         // Whoever starts or stops it also has to end what it left behind.
-        if (!exit.intentional && !exit.startupFailed) this.#forget(recordId, session);
+        if (!exit.intentional && !exit.startupFailed) {
+          session.completed.then(
+            () => this.#forget(recordId, session),
+            () => undefined, // it may still run: the row stays for another try
+          );
+        }
         onExit?.(recordId, exit);
       },
       onNativeSessionId: (id) => {
