@@ -97,6 +97,18 @@ test('a single skill can be removed, installed and restored', async () => {
   await expect(its.views.skillProjection('w', 'other')).rejects.toMatchObject({ code: 'not_found' });
 });
 
+test('a change that fails is undone, also when the same one was made before', async () => {
+  await using its = await harness();
+  for (const action of ['remove', 'install', 'remove', 'install'] as const) await its.project({ skill: 'helmspar', action });
+  const commitFails = (...given: Parameters<typeof its.git.run>) =>
+    given[0].includes('commit') ? Promise.reject(new Error('disk full')) : its.git.run(...given);
+  const failing = createHarnessUpgrades({ ...its.options, commands, git: { ...its.git, run: commitFails } });
+  const projection = { skill: 'helmspar', action: 'remove' } as const;
+  await expect(failing.apply('w', { ...(await failing.plan('w', projection)), projection })).rejects.toThrow('disk full');
+  expect([await its.read(FILES[0] ?? ''), await its.status()]).toEqual([text(), '']);
+  expect(await its.views.skillProjection('w', 'helmspar')).toMatchObject({ enabled: true, injectedVersion: expect.any(String) as string });
+});
+
 test.for([
   [{ schemaVersion: 1, cli: { other: {} } }, 'Unknown CLI or command group in other'],
   [{ schemaVersion: 1, cli: { nerith: { groups: { constructor: false } } } }, 'Unknown CLI or command group in nerith'],

@@ -186,6 +186,7 @@ export function createUpgradeEngine(line: UpgradeLine, { registry, git, guard, a
       fromVersion,
       toVersion: projection ? fromVersion : toVersion,
       planDigest,
+      head: (await git.run(['rev-parse', 'HEAD'], dir, GIT_LIMITS)).trim(),
       ...(projection && { projection: { ...projection, version: toVersion } }),
       touchedPaths: changedPaths,
       written: Object.fromEntries(changes.map(({ path, next }) => [path, next.fingerprint])),
@@ -237,7 +238,8 @@ export function createUpgradeEngine(line: UpgradeLine, { registry, git, guard, a
     const journal = await readUpgradeJournal(dir, paths);
     if (journal === undefined) return;
     await clearStaleLocks(git, dir);
-    const commit = await findCommit(git, dir, TRAILER + journal.planDigest, GIT_LIMITS);
+    const range = journal.head && `${journal.head}..HEAD`;
+    const commit = await findCommit(git, dir, TRAILER + journal.planDigest, GIT_LIMITS, range);
     const incoming = await readSnapshotFile(dir, incomingPath(paths));
     if (commit !== undefined && incoming !== undefined) {
       await finish(dir, journal, incoming, commit);

@@ -48,6 +48,8 @@ const journalSchema = z.object({
   /** What counts as applied afterwards. */
   toVersion: z.string(),
   planDigest: z.string(),
+  /** The commit that the upgrade begins from. An earlier one may have the same digest. */
+  head: z.string().optional(),
   projection: z
     .object({ skill: z.enum(NERITH_HARNESS_SKILLS), action: z.enum(['install', 'update', 'remove', 'restore']), version: z.string() })
     .optional(),
@@ -86,7 +88,7 @@ const snapshotSchema = z.object({ schemaVersion: z.literal(1), files: z.record(z
 
 /** Undefined when there is none, or one of another form. */
 export async function readSnapshotFile(workspace: string, path: string): Promise<ManagedSnapshot | undefined> {
-  const packed = await readWorkspaceBytes(workspace, path);
+  const packed = await readWorkspaceBytes(workspace, path, { maxBytes: MAX_UNPACKED });
   if (packed === undefined) return undefined;
   const { data } = snapshotSchema.safeParse(
     JSON.parse((await promisify<Buffer, ZlibOptions, Buffer>(gunzip)(packed, { maxOutputLength: MAX_UNPACKED })).toString()),
