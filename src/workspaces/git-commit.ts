@@ -14,7 +14,7 @@ interface Commit extends Limits {
 /** Commits a new workspace as it stands, save what its own ignore files leave out. Gives the commit's full hash. */
 export async function commitAll(git: Git, workspace: string, commit: Commit): Promise<string> {
   await git.run(['-c', 'core.excludesFile=/dev/null', 'add', '.'], workspace, { errorLength: 500 });
-  return commitStaged(git, workspace, commit);
+  return record(git, workspace, ['--allow-empty'], commit);
 }
 
 /**
@@ -68,9 +68,8 @@ export async function findCommit(
   return commit?.trim().split(' ', 1)[0];
 }
 
-/** Commits the index, and ends a merge that is under way. Gives the commit's full hash. */
-export const commitStaged = (git: Git, workspace: string, commit: Commit): Promise<string> =>
-  record(git, workspace, ['--allow-empty'], commit);
+/** Commits the index, and ends a merge that is under way. Refused when there is neither. Gives the commit's full hash. */
+export const commitStaged = (git: Git, workspace: string, commit: Commit): Promise<string> => record(git, workspace, [], commit);
 
 async function record(
   git: Git,

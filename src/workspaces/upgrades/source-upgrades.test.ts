@@ -112,6 +112,10 @@ test('moves a workspace to a release and keeps what was done there', async () =>
     '',
   ]);
   await expect(its.upgrades.plan('w', false)).rejects.toMatchObject({ code: 'no_update' });
+  const head = await its.git.run(['rev-parse', 'HEAD'], its.dir);
+  const again = await its.upgrades.plan('w', false, '1.1.0');
+  await expect(its.upgrades.apply('w', false, { ...again, targetVersion: '1.1.0' })).rejects.toThrow('git commit exited 1');
+  expect([await its.git.run(['rev-parse', 'HEAD'], its.dir), await its.status()]).toEqual([head, '']);
   expect(await its.upgrades.plan('w', true)).toMatchObject({ toVersion: 'v1.2.0', verified: false });
   await expect(its.upgrades.plan('w', false, 'v1.2.0')).rejects.toMatchObject({ code: 'unknown_release' });
 });
