@@ -24,6 +24,12 @@ export const fixedPages: Page[] = [
 export const pages: Partial<Record<ActivityPageId, Page>> = {
   chat: { path: '/chat', name: 'Chat', short: 'Chat', Content: later(async () => (await import('./pages/sessions.tsx')).Chat) },
   inbox: { path: '/inbox', name: 'Inbox', Content: later(async () => (await import('./pages/inbox.tsx')).Inbox) },
+  issue: { path: '/issue', name: 'Issues', Content: later(async () => (await import('./pages/issues.tsx')).Issues) },
+  automation: {
+    path: '/automation',
+    name: 'Automation',
+    Content: later(async () => (await import('./pages/automation.tsx')).Automation),
+  },
   portfolio: {
     path: '/portfolio',
     name: 'Trading',

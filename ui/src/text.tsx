@@ -2,7 +2,7 @@
 // elsewhere, and links lead only where a reader expects.
 import { parseContentReferences, parseMarketReference } from '@corvask/connector-protocol/content-references.ts';
 import { lexer, type MarkedToken, type Token, type Tokens } from 'marked';
-import type { ComponentChildren, JSX } from 'preact';
+import { Fragment, type ComponentChildren, type JSX } from 'preact';
 import { useMemo } from 'preact/hooks';
 import { later } from './later.tsx';
 
@@ -12,10 +12,12 @@ interface TextProps {
   body: string;
   /** Where its references lead. */
   workspace?: string | undefined;
+  /** The level of the heading that it stands under. */
+  under?: number;
 }
 
-export function Text({ body, workspace }: TextProps): JSX.Element {
-  const content = useMemo(() => draw(body, workspace), [body, workspace]);
+export function Text({ body, workspace, under = 1 }: TextProps): JSX.Element {
+  const content = useMemo(() => draw(body, workspace, under), [body, workspace, under]);
   return <div class="text">{content}</div>;
 }
 
@@ -23,7 +25,7 @@ export function Text({ body, workspace }: TextProps): JSX.Element {
 const [OPEN, CLOSE] = ['\uE000', '\uE001'];
 const LONGEST = 300_000;
 
-function draw(body: string, workspace: string | undefined): ComponentChildren {
+function draw(body: string, workspace: string | undefined, level: number): ComponentChildren {
   const plain = <pre>{body}</pre>;
   if (body.length > LONGEST) return plain;
   const source = body.replace(/[\uE000\uE001]/g, '\uFFFD');
@@ -37,7 +39,7 @@ function draw(body: string, workspace: string | undefined): ComponentChildren {
   marked += source.slice(done);
   const paths = references.map(({ path }) => path);
   try {
-    return blocks(lexer(marked, { gfm: true, breaks: true }), { paths, workspace });
+    return blocks(lexer(marked, { gfm: true, breaks: true }), { paths, workspace, level, top: level });
   } catch {
     return plain; // nested deeper than anybody means
   }
@@ -46,12 +48,15 @@ function draw(body: string, workspace: string | undefined): ComponentChildren {
 interface Context {
   paths: string[];
   workspace: string | undefined;
+  /** Of the last heading, and of the one above the text: headings go down a step at a time, whatever the author does. */
+  level: number;
+  top: number;
 }
 
 const blocks = (tokens: readonly Token[], context: Context): ComponentChildren =>
-  tokens.map((token, index) => <Element key={index} token={token as MarkedToken} context={context} />);
+  tokens.map((token, index) => <Fragment key={index}>{drawn(token as MarkedToken, context)}</Fragment>);
 
-function Element({ token, context }: { token: MarkedToken; context: Context }): ComponentChildren {
+function drawn(token: MarkedToken, context: Context): ComponentChildren {
   const inner = () => ('tokens' in token && token.tokens ? blocks(token.tokens, context) : null);
   switch (token.type) {
     case 'space':
@@ -60,8 +65,8 @@ function Element({ token, context }: { token: MarkedToken; context: Context }): 
     case 'paragraph':
       return <p>{inner()}</p>;
     case 'heading': {
-      // The page has a heading of its own above it.
-      const Heading = `h${Math.min(6, token.depth + 2)}` as 'h3';
+      context.level = Math.min(context.top + token.depth, context.level + 1, 6);
+      const Heading = `h${context.level}` as 'h2';
       return <Heading>{inner()}</Heading>;
     }
     case 'blockquote':

@@ -6,7 +6,8 @@ import { del, get, put } from '../api.ts';
 import { when } from '../format.ts';
 import { Text } from '../text.tsx';
 import { useReports } from '../waiting-queries.ts';
-import { titleOf } from './waiting.tsx';
+import { Questions } from '../questions.tsx';
+import { titleOf } from '../report-title.ts';
 
 export function Inbox() {
   const { query } = useLocation();
@@ -92,6 +93,7 @@ function Report({ entry: { id, body, workspaceId, readAt } }: { entry: InboxEntr
           Delete
         </button>
       </footer>
+      <Questions path={`/inquiries${path}`} hint="Asks the Session that wrote this report." />
     </article>
   );
 }

@@ -1,0 +1,242 @@
+import { useState } from 'preact/hooks';
+import type { IssueActivityEntry, IssueDetail } from '../../../src/workspaces/issues/issue-detail.ts';
+import type { IssueComment } from '../../../src/workspaces/issues/issue-comments.ts';
+import type { IssueRunRecord } from '../../../src/workspaces/issues/issue-runs.ts';
+import { Action, useAction } from '../action.tsx';
+import { Answer, Problem } from '../answer.tsx';
+import { patch, post } from '../api.ts';
+import { when } from '../format.ts';
+import { OpenConversation } from '../open-conversation.tsx';
+import { Questions } from '../questions.tsx';
+import { entered } from '../schema-fields.tsx';
+import { Text } from '../text.tsx';
+import { titleOf } from '../report-title.ts';
+import { assigneeName, issuePath, nextRun, priorityNames, scheduleInWords, statusNames, useIssue } from './issue-queries.ts';
+
+export function IssueView({ wsId, id }: { wsId: string; id: string }) {
+  const detail = useIssue(wsId, id);
+  return (
+    <article class="report">
+      <a class="back" href="/issue">
+        All Issues
+      </a>
+      <Answer of={detail}>{(known) => <Details wsId={wsId} detail={known} />}</Answer>
+    </article>
+  );
+}
+
+type Issue = IssueDetail['issue'];
+const usePatch = (wsId: string, { id }: Issue, done?: () => void) =>
+  useAction((change: object) => patch(issuePath(wsId, id), change), ['issues'], done);
+
+function Details({ wsId, detail: { issue, runs, inboxReports, activity, assigneeSession } }: { wsId: string; detail: IssueDetail }) {
+  const path = issuePath(wsId, issue.id);
+  const change = usePatch(wsId, issue);
+  const { automationHealth: health } = issue;
+  const isOver = issue.status === 'done' || issue.status === 'canceled';
+  const lastFailed = runs[0]?.status !== 'running' && runs[0]?.failure !== undefined;
+  return (
+    <>
+      <h2>{issue.title}</h2>
+      <p class="quiet">
+        {assigneeSession?.displayName ?? assigneeName(issue.assignee)}
+        {issue.when && ` · ${scheduleInWords(issue.when)}${isOver ? '' : `, next: ${nextRun(issue)}`}`}
+      </p>
+      <div class="line">
+        <Choice label="State" names={statusNames} value={issue.status} choose={(status) => change.mutate({ status })} />
+        <Choice label="Priority" names={priorityNames} value={issue.priority} choose={(priority) => change.mutate({ priority })} />
+      </div>
+      <Problem error={change.error} />
+      {health && health.state !== 'healthy' && health.state !== 'inactive' && <p role="status">{health.message}</p>}
+      {issue.when && !isOver && (
+        <footer>
+          {lastFailed && (
+            <Action run={() => post(`${path}/retry`)} refresh={['issues', 'schedule']}>
+              Retry the failed run
+            </Action>
+          )}
+          <Action run={() => post(`${path}/run`)} refresh={['issues', 'schedule']}>
+            Run now
+          </Action>
+        </footer>
+      )}
+      <What wsId={wsId} issue={issue} />
+      {runs.length > 0 && <Runs runs={runs} />}
+      {inboxReports.length > 0 && (
+        <section>
+          <h3>Reports</h3>
+          <ul class="list">
+            {inboxReports.map((report) => (
+              <li key={report.id}>
+                <a href={`/inbox?entry=${encodeURIComponent(report.id)}`}>{titleOf(report.body)}</a>
+                <span class="quiet">{when(report.ts)}</span>
+              </li>
+            ))}
+          </ul>
+        </section>
+      )}
+      <section>
+        <h3>What happened</h3>
+        <ol class="list">
+          {activity.map((entry) => (
+            <li key={`${entry.kind} ${entry.id}`}>
+              <Happened entry={entry} wsId={wsId} />
+            </li>
+          ))}
+        </ol>
+        <Comment path={path} />
+      </section>
+      <Questions
+        path={`/inquiries${path}`}
+        extra={issue.assignee.startsWith('@') && assigneeSession === undefined ? { relation: 'creator' } : { relation: 'owner' }}
+        hint={assigneeSession === undefined ? 'Asks the Session that made this Issue.' : 'Asks the Session that works on it.'}
+      />
+    </>
+  );
+}
+
+function Choice<Value extends string>({
+  label,
+  names,
+  value,
+  choose,
+}: {
+  label: string;
+  names: Record<Value, string>;
+  value: Value;
+  choose: (value: Value) => void;
+}) {
+  return (
+    <label>
+      {label}
+      <select value={value} onChange={(event) => choose(event.currentTarget.value as Value)}>
+        {Object.entries<string>(names).map(([id, name]) => (
+          <option key={id} value={id}>
+            {name}
+          </option>
+        ))}
+      </select>
+    </label>
+  );
+}
+
+/** What is to be done, as the agent reads it. */
+function What({ wsId, issue }: { wsId: string; issue: Issue }) {
+  const [isEditing, setIsEditing] = useState(false);
+  const save = usePatch(wsId, issue, () => setIsEditing(false));
+  if (!isEditing) {
+    return (
+      <>
+        <Text body={issue.what} workspace={wsId} under={2} />
+        <button type="button" onClick={() => setIsEditing(true)}>
+          Edit
+        </button>
+      </>
+    );
+  }
+  return (
+    <form
+      class="wide"
+      onSubmit={(event) => {
+        event.preventDefault();
+        save.mutate({ what: entered(event.currentTarget, 'what') });
+      }}
+    >
+      <label>
+        What is to be done
+        <textarea name="what" rows={12} required defaultValue={issue.what} />
+      </label>
+      <Problem error={save.error} />
+      <footer>
+        <button type="button" onClick={() => setIsEditing(false)}>
+          Cancel
+        </button>
+        <button class="main" disabled={save.isPending}>
+          Save
+        </button>
+      </footer>
+    </form>
+  );
+}
+
+function Runs({ runs }: { runs: IssueRunRecord[] }) {
+  return (
+    <section>
+      <h3>Runs</h3>
+      <ul class="list">
+        {runs.map(({ taskId, wsId, resumeId, agent, status, startedAt, durationMs, failure, resumable }) => (
+          <li key={taskId} class="row">
+            <span>
+              {when(startedAt)}{' '}
+              <span class="quiet">
+                {[agent, status, durationMs !== undefined && `${Math.round(durationMs / 1000)} s`].filter(Boolean).join(' · ')}
+              </span>
+              {failure && <div>{failure.message}</div>}
+            </span>
+            {resumable && status !== 'running' && (
+              <OpenConversation wsId={wsId} resumeId={resumeId}>
+                Go on with it
+              </OpenConversation>
+            )}
+          </li>
+        ))}
+      </ul>
+    </section>
+  );
+}
+
+const actions: Record<string, string> = { created: 'made it', updated: 'changed it', deleted: 'deleted it' };
+
+function Happened({ entry, wsId }: { entry: IssueActivityEntry; wsId: string }) {
+  if (entry.kind === 'comment') return <Said comment={entry.comment} wsId={wsId} />;
+  const { origin, action, at } = entry;
+  const who = origin.kind === 'human' ? 'You' : 'agent' in origin && typeof origin.agent === 'string' ? origin.agent : 'An agent';
+  return (
+    <span class="quiet">
+      {who} {actions[action] ?? action} · {when(at)}
+    </span>
+  );
+}
+
+function Said({ comment: { author, at, markdown, delivery, via }, wsId }: { comment: IssueComment; wsId: string }) {
+  return (
+    <>
+      <span class="quiet">
+        {author === 'human' ? 'You' : author}
+        {via !== undefined && ` on ${via}`} · {when(at)}
+      </span>
+      <Text body={markdown} workspace={wsId} under={3} />
+      {delivery?.state === 'pending' && <p class="quiet">{delivery.progress?.assistantText ?? 'The agent reads it.'}</p>}
+      {delivery?.state === 'failed' && <p role="alert">No answer: {delivery.error}</p>}
+    </>
+  );
+}
+
+function Comment({ path }: { path: string }) {
+  const [text, setText] = useState('');
+  const send = useAction(
+    () => post(`${path}/comments`, { text }),
+    ['issues'],
+    () => setText(''),
+  );
+  return (
+    <form
+      class="wide"
+      onSubmit={(event) => {
+        event.preventDefault();
+        send.mutate();
+      }}
+    >
+      <label>
+        Comment
+        <textarea rows={3} required value={text} onInput={(event) => setText(event.currentTarget.value)} />
+      </label>
+      <Problem error={send.error} />
+      <footer>
+        <button class="main" disabled={send.isPending || text.trim() === ''}>
+          Send
+        </button>
+      </footer>
+    </form>
+  );
+}

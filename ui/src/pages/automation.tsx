@@ -1,0 +1,60 @@
+import { Action } from '../action.tsx';
+import { Answer } from '../answer.tsx';
+import { post } from '../api.ts';
+import { when } from '../format.ts';
+import { allIssues, issueHref, issuePath, nextRun, scheduleInWords, useIssues, type ShownIssue } from '../issues/issue-queries.ts';
+
+/** What runs by itself, the next first. */
+export function Automation() {
+  const board = useIssues();
+  return (
+    <>
+      <h1>Automation</h1>
+      <Answer of={board}>
+        {(snapshot) => {
+          const scheduled = allIssues(snapshot)
+            .filter((issue) => issue.when !== undefined && issue.status !== 'done' && issue.status !== 'canceled')
+            .toSorted((a, b) => (a.nextDueAtMs ?? Infinity) - (b.nextDueAtMs ?? Infinity));
+          if (scheduled.length === 0)
+            return <p class="quiet">Issues with a schedule appear here. Ask an agent to do something every morning.</p>;
+          return (
+            <ul class="list">
+              {scheduled.map((issue) => (
+                <Row key={`${issue.wsId}/${issue.id}`} issue={issue} />
+              ))}
+            </ul>
+          );
+        }}
+      </Answer>
+    </>
+  );
+}
+
+function Row({ issue }: { issue: ShownIssue }) {
+  const { wsId, id, tag, title, when: schedule, lastFiredAtMs, automationHealth: health } = issue;
+  const path = issuePath(wsId, id);
+  const hasFailed = health?.state === 'failed' || health?.state === 'interrupted';
+  return (
+    <li class="row">
+      <div>
+        <a href={issueHref(wsId, id)}>{title}</a>
+        <div class="quiet">
+          {[tag, schedule && scheduleInWords(schedule), `next: ${nextRun(issue)}`, lastFiredAtMs != null && `last: ${when(lastFiredAtMs)}`]
+            .filter(Boolean)
+            .join(' · ')}
+        </div>
+        {health && !['healthy', 'not_started', 'due'].includes(health.state) && <div>{health.message}</div>}
+      </div>
+      <span class="actions">
+        {hasFailed && (
+          <Action run={() => post(`${path}/retry`)} refresh={['issues']}>
+            Retry
+          </Action>
+        )}
+        <Action run={() => post(`${path}/run`)} refresh={['issues']} disabled={health?.state === 'running'}>
+          Run now
+        </Action>
+      </span>
+    </li>
+  );
+}
