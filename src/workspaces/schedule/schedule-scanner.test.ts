@@ -95,6 +95,11 @@ test('the first time of a new cron Issue counts however far apart the scans are,
   expect(await home.at(HOUR + 5 * MINUTE)).toEqual(['a/new']);
   await home.write('a/late', daily());
   expect(await home.at(HOUR + 7 * MINUTE)).toEqual([]);
+  await home.at(25 * HOUR - 30_000);
+  await home.write('a/late', ''); // somebody is just saving it
+  await home.at(25 * HOUR + 30_000);
+  await home.write('a/late', daily());
+  expect(await home.at(25 * HOUR + 90_000 + 1)).toEqual(['a/late']);
 });
 
 test('an Issue that cannot be read for a moment has not forgotten its last run', async () => {
