@@ -44,6 +44,7 @@ test('what was given is written in one order', async () => {
 test.for<[IssueInput, string | RegExp]>([
   [{ title: ' ' }, 'title is required'],
   [{ title: 'Отчёт' }, 'cannot derive a valid id from title "Отчёт" (pass an explicit id)'],
+  [{ title: 'Watch '.repeat(60) }, /^cannot derive a valid id from title "Watch .* \(pass an explicit id\)$/],
   [{ title: 'T', id: '../x' }, 'cannot derive a valid id from title "T" (pass an explicit id)'],
   [{ title: 'T', assignee: '@New' }, '@New is deprecated; use @new-then-resume'],
   [{ title: 'T', assignee: ' @human' }, /^assignee must be @new-each-run/],

@@ -72,11 +72,14 @@ const refuse = (message: string): never => {
   throw new Refusal(message);
 };
 
+/** The names of its files, of its comments too, are longer and have to fit the disk. */
+const MAX_NEW_ID = 200;
+
 export async function createIssue(workspace: string, input: IssueInput, options: IssueWriteOptions = {}): Promise<CreatedIssue> {
   const title = input.title.trim();
   if (title === '') return invalidIssue('title is required');
   const id = input.id?.trim() || slugify(title);
-  if (!isIssueId(id)) return invalidIssue(`cannot derive a valid id from title "${title}" (pass an explicit id)`);
+  if (!isIssueId(id) || id.length > MAX_NEW_ID) return invalidIssue(`cannot derive a valid id from title "${title}" (pass an explicit id)`);
   if (hasIssueFile(workspace, id)) return { ok: false, reason: 'conflict', id };
   const settings = new Document({});
   try {
