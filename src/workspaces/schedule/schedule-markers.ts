@@ -86,6 +86,17 @@ export class ScheduleMarkerStore {
     await this.flush();
   }
 
+  /**
+   * The Issue has never run, and no time for it has passed until now. The next one counts also when the runtime is off then, or
+   * its file cannot be read. Only the first call for an Issue writes.
+   */
+  async moveOn(workspaceId: string, issueId: string, now: number): Promise<void> {
+    const key = this.key(workspaceId, issueId);
+    const isNew = !this.#markers.has(key);
+    this.#markers.set(key, { held: now });
+    if (isNew) await this.flush();
+  }
+
   /** Forgets every Issue that is not to be kept. */
   async prune(isKept: (key: string) => boolean): Promise<void> {
     const gone = [...this.#markers.keys()].filter((key) => !isKept(key));

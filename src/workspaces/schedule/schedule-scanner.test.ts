@@ -31,8 +31,9 @@ async function scheduler(issues: Record<string, string>, options: Partial<Schedu
   const requests: IssueRunRequest[] = [];
   const running = new Set<string>();
   const claims: unknown[] = [];
+  const registry = { list: () => workspaces, get: (id: string) => workspaces.find((workspace) => workspace.id === id) };
   const scanner = new ScheduleScanner({
-    registry: { list: () => workspaces, get: (id) => workspaces.find((workspace) => workspace.id === id) },
+    registry,
     markers,
     log: logger,
     clock,
@@ -63,7 +64,7 @@ async function scheduler(issues: Record<string, string>, options: Partial<Schedu
     return ran();
   };
   const reasons = () => taken().flatMap(({ msg, reason }) => (msg === 'schedule.fire_skipped' ? [reason] : []));
-  return Object.assign(home, { scanner, clock, markers, requests, running, claims, write, file, ran, at, taken, reasons });
+  return Object.assign(home, { registry, scanner, clock, markers, requests, running, claims, write, file, ran, at, taken, reasons });
 }
 
 test('each due time gives one run, also for two Issues of one workspace', async () => {
@@ -100,6 +101,17 @@ test('the first time of a new cron Issue counts however far apart the scans are,
   await home.at(25 * HOUR + 30_000);
   await home.write('a/late', daily());
   expect(await home.at(25 * HOUR + 90_000 + 1)).toEqual(['a/late']);
+});
+
+test('an Issue that has never run does so late when the system was off at its first time, but not for a time it did not have', async () => {
+  await using home = await scheduler({ 'a/new': daily(), 'a/weekly': daily().replace('* * *', '* * 1') });
+  await home.at(HOUR / 2);
+  await home.scanner.stop();
+  const markers = await ScheduleMarkerStore.load({ path: home.path('markers.json'), runs: [], log: recordedLogger().logger });
+  await using later = await scheduler({}, { markers, registry: home.registry });
+  expect(await later.at(2 * HOUR)).toEqual(['a/new']);
+  await home.write('a/weekly', daily());
+  expect(await later.at(3 * HOUR)).toEqual([]);
 });
 
 test('an Issue that cannot be read for a moment has not forgotten its last run', async () => {

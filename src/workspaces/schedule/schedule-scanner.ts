@@ -20,7 +20,6 @@ import {
   snapshotScheduledIssue,
   type ScheduledIssue,
   type ScheduledIssueSnapshot,
-  type ScheduleMoment,
 } from './scheduled-issue.ts';
 
 export const DEFAULT_INTERVAL_MS = 60_000;
@@ -81,12 +80,10 @@ const keyOf = (workspaceId: string, issueId: string): string => `${workspaceId}:
 /** One pass over all workspaces. */
 interface Scan {
   at: number;
+  lookbackMs: number;
   extraDesks: ReadonlySet<string>;
   waitForDispatch: boolean;
 }
-
-/** One look at an Issue in a scan. */
-type Look = Pick<Scan, 'at'> & Pick<ScheduleMoment, 'lookbackMs'>;
 
 /** Starts each scheduled Issue when it is due, and runs and answers of Issues that somebody asks for. */
 export class ScheduleScanner {
@@ -101,8 +98,6 @@ export class ScheduleScanner {
   #snapshot: ScheduleSnapshot | null = null;
   #scanning = false;
   #lastScanAt: number | undefined;
-  /** When each scheduled Issue was last read, by the key of its marker. */
-  readonly #lastReadAt = new Map<string, number>();
   /** The markers that the last scan found to be of use. */
   #lastKept: (key: string) => boolean = () => true;
   #stopped = false;
@@ -127,6 +122,7 @@ export class ScheduleScanner {
   async stop(): Promise<void> {
     this.#stopped = true;
     await this.#pump.stop();
+    await this.#options.markers.flush();
   }
 
   /** As of the last scan, null before the first. */
@@ -155,6 +151,8 @@ export class ScheduleScanner {
       );
       const scan: Scan = {
         at,
+        // The last scan may be long ago, as after a sleep of the machine; a new Issue's first time must not fall in between.
+        lookbackMs: Math.max(this.#intervalMs, at - (this.#lastScanAt ?? at)),
         extraDesks: extraConnectorDeskKeys(connectorDesksOf(workspaces)),
         waitForDispatch,
       };
@@ -162,9 +160,7 @@ export class ScheduleScanner {
       // Programs that replace a file, Git among them, remove it first: only what two scans have missed is gone.
       const [before, isKept] = [this.#lastKept, this.#keptMarkers(workspaces, scan)];
       this.#lastKept = isKept;
-      const isOfUse = (key: string) => isKept(key) || before(key);
-      for (const key of this.#lastReadAt.keys()) if (!isOfUse(key)) this.#lastReadAt.delete(key);
-      await markers.prune(isOfUse);
+      await markers.prune((key) => isKept(key) || before(key));
       this.#snapshot = { workspaces: rows };
       this.#lastScanAt = at;
     } finally {
@@ -201,44 +197,43 @@ export class ScheduleScanner {
     const tasks: ScheduledIssueSnapshot[] = [];
     for (const issue of read.issues) {
       if (!isScheduledIssue(issue) || scan.extraDesks.has(keyOf(wsId, issue.id))) continue;
-      const key = markers.key(wsId, issue.id);
-      // The last scan may be long ago, as after a sleep of the machine, and the file may have been cut then. The first time of
-      // a new schedule must not fall in between.
-      const lookbackMs = Math.max(this.#intervalMs, scan.at - (this.#lastReadAt.get(key) ?? this.#lastScanAt ?? scan.at));
-      this.#lastReadAt.set(key, scan.at);
-      if (this.#isDue(wsId, issue, { at: scan.at, lookbackMs })) {
-        const fire = this.#startFire(workspace, issue, { at: scan.at, lookbackMs });
-        if (scan.waitForDispatch) await fire;
+      if (this.#isDue(wsId, issue, scan)) {
+        if (!this.#stopped && !this.#pendingFires.has(keyOf(wsId, issue.id))) {
+          const fire = this.#startFire(workspace, issue, scan);
+          if (scan.waitForDispatch) await fire;
+        }
+      } else if (issue.when.kind === 'cron' && markers.marks(wsId, issue.id).fired === undefined) {
+        await markers.moveOn(wsId, issue.id, scan.at);
       }
-      tasks.push(snapshotScheduledIssue(issue, { marks: markers.marks(wsId, issue.id), now: scan.at, lookbackMs }));
+      tasks.push(snapshotScheduledIssue(issue, { marks: markers.marks(wsId, issue.id), now: scan.at, lookbackMs: scan.lookbackMs }));
     }
     return { wsId, tag, status: 'ok', tasks };
   }
 
-  #isDue(wsId: string, issue: ScheduledIssue, { at, lookbackMs }: Look): boolean {
-    if (this.#stopped || this.#pendingFires.has(keyOf(wsId, issue.id)) || !isFireable(issue)) return false;
+  #isDue(wsId: string, issue: ScheduledIssue, { at, lookbackMs }: Scan): boolean {
+    if (!isFireable(issue)) return false;
     const next = nextIssueRun(issue.when, { marks: this.#options.markers.marks(wsId, issue.id), now: at, lookbackMs });
     return next !== null && next <= at;
   }
 
-  #startFire(workspace: WorkspaceMeta, issue: ScheduledIssue, look: Look): Promise<void> {
+  #startFire(workspace: WorkspaceMeta, issue: ScheduledIssue, scan: Scan): Promise<void> {
     const key = keyOf(workspace.id, issue.id);
-    const fire = this.#fire(workspace, issue, look)
+    const fire = this.#fire(workspace, issue, scan)
       .catch((err: unknown) => this.#options.log.warn('schedule.fire_failed', { wsId: workspace.id, issueId: issue.id, err }))
       .finally(() => this.#pendingFires.delete(key));
     this.#pendingFires.set(key, fire);
     return fire;
   }
 
-  async #fire(workspace: WorkspaceMeta, issue: ScheduledIssue, look: Look): Promise<void> {
+  async #fire(workspace: WorkspaceMeta, issue: ScheduledIssue, scan: Scan): Promise<void> {
     const { log } = this.#options;
     const fields = { wsId: workspace.id, taskId: issue.id };
     try {
-      const { taskId: runId, resumeId } = await this.#dispatch(workspace, issue, { kind: 'schedule', scannedAt: look.at });
+      const { taskId: runId, resumeId } = await this.#dispatch(workspace, issue, { kind: 'schedule', scannedAt: scan.at });
       const owner = issueAssigneeResumeId(issue.assignee) === undefined ? { owner: 'workspace' } : { owner: 'session', resumeId };
       log.info('schedule.fired', { ...fields, runId, ...owner });
     } catch (error) {
-      await this.#noteCronMiss(workspace.id, issue, look);
+      await this.#noteCronMiss(workspace.id, issue, scan);
       log.info('schedule.fire_skipped', { ...fields, reason: errorMessage(error) });
     }
   }
@@ -250,7 +245,7 @@ export class ScheduleScanner {
   }
 
   /** Keeps the time that a cron schedule has missed due, or gives it up. The others stay due by themselves. */
-  async #noteCronMiss(wsId: string, { id, when }: ScheduledIssue, { at, lookbackMs }: Look): Promise<void> {
+  async #noteCronMiss(wsId: string, { id, when }: ScheduledIssue, { at, lookbackMs }: Scan): Promise<void> {
     if (when.kind !== 'cron') return;
     const { markers } = this.#options;
     const marks = markers.marks(wsId, id);
