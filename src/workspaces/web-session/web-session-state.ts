@@ -51,7 +51,7 @@ export class WebSessionState {
   }
 
   setNativeSessionId(id: string): void {
-    if (id === this.nativeSessionId) return;
+    if (id === '' || id === this.nativeSessionId) return; // an empty one would cost the Session its conversation
     this.nativeSessionId = id;
     this.bump();
   }
