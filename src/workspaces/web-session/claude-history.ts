@@ -4,16 +4,18 @@ import { isRecord } from '@corvask/base/is-record.ts';
 import { readJsonLines } from '@corvask/base/json-lines.ts';
 import { claudeHome, transcriptDir } from '../adapters/claude-home.ts';
 import { isSessionId } from '../adapters/native-sessions.ts';
+import { cutNesting } from './nesting.ts';
 
 /** One message of a transcript. Claude writes each block of an answer as an entry of its own, with the id of the whole. */
 export interface ClaudeEntry {
-  type: 'user' | 'assistant';
+  /** The last one says that the conversation was compacted. */
+  type: 'user' | 'assistant' | 'compacted';
   message: Record<string, unknown>;
 }
 
 interface Link extends Partial<ClaudeEntry> {
   uuid: string;
-  parentUuid: unknown;
+  before: unknown;
 }
 
 export interface ClaudeConversation {
@@ -48,25 +50,39 @@ export async function selectClaudeHistory(lines: AsyncIterable<unknown> | Iterab
   let last: Link | undefined;
   for await (const line of lines) {
     if (!isRecord(line) || typeof line['uuid'] !== 'string' || line['isSidechain'] === true) continue;
-    const { uuid, parentUuid, type, message, isMeta } = line;
-    const said = type === 'user' || type === 'assistant';
-    // What the program itself puts in for the model is no message of anybody's.
-    const link: Link = { uuid, parentUuid, ...(said && isRecord(message) && isMeta !== true && { type, message }) };
+    const { uuid, parentUuid, logicalParentUuid } = line;
+    const entry = entryOf(uuid, line);
+    // What was said before the conversation was compacted is followed by what came after it in this sense alone.
+    const link: Link = { uuid, before: parentUuid ?? logicalParentUuid, ...entry };
     links.set(uuid, link);
-    if (said) last = link;
+    if (entry !== undefined || line['type'] === 'user') last = link;
   }
 
   const shown = new Set<Link>();
-  for (let link = last; link !== undefined && !shown.has(link); link = links.get(String(link.parentUuid))) shown.add(link);
+  for (let link = last; link !== undefined && !shown.has(link); link = links.get(String(link.before))) shown.add(link);
   addParallelCalls(links, shown);
   return [...links.values()].filter((link): link is Link & ClaudeEntry => shown.has(link) && link.message !== undefined);
+}
+
+function entryOf(
+  uuid: string,
+  { type, subtype, message, content, isMeta, isCompactSummary }: Record<string, unknown>,
+): ClaudeEntry | undefined {
+  if (type === 'system' && subtype === 'compact_boundary') return { type: 'compacted', message: {} };
+  if (type === 'system' && subtype === 'local_command') {
+    const text = typeof content === 'string' ? /^<local-command-stdout>(.*)<\/local-command-stdout>$/s.exec(content)?.[1] : undefined;
+    return text ? { type: 'assistant', message: { id: uuid, content: [{ type: 'text', text }] } } : undefined;
+  }
+  // What the program itself puts in for the model is no message of anybody's.
+  const isSaid = (type === 'user' || type === 'assistant') && isRecord(message) && isMeta !== true && isCompactSummary !== true;
+  return isSaid ? { type, message: cutNesting(message) } : undefined;
 }
 
 /** Calls of one answer follow each other and each result its call, so that only one result, and not every call, leads on. */
 function addParallelCalls(links: ReadonlyMap<string, Link>, shown: Set<Link>): void {
   const unanswered = new Set<unknown>();
   for (const link of links.values()) {
-    const before = links.get(String(link.parentUuid));
+    const before = links.get(String(link.before));
     const answer = link.type === 'assistant' ? link.message?.['id'] : undefined;
     if (answer !== undefined && before !== undefined && shown.has(before) && before.message?.['id'] === answer) shown.add(link);
     if (shown.has(link)) for (const { id } of blocksOf(link, 'tool_use')) unanswered.add(id);

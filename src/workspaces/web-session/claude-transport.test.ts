@@ -90,6 +90,31 @@ test.for<[name: string, prompt: string, live: Line[], stored: [string, string | 
     [answer(call('a')), done('a')],
   ],
   [
+    'what was said before Claude compacted it, and what a command of the program printed',
+    'Go',
+    [
+      said('assistant', [text('Going')], 'm1'),
+      { type: 'system', subtype: 'compact_boundary' },
+      said('user', 'This session is being continued'),
+      said('assistant', [text('Gone')], 'm2'),
+      said('assistant', [text('Cost: $1\n$2')], 'm3'),
+    ],
+    [
+      ['1', null, said('user', 'Go')],
+      ['2', '1', said('assistant', [text('Going')], 'm1')],
+      ['3', null, { type: 'system', subtype: 'compact_boundary', logicalParentUuid: '2' }],
+      ['4', '3', { ...said('user', 'This session is being continued'), isCompactSummary: true }],
+      ['5', '4', said('assistant', [text('Gone')], 'm2')],
+      ['6', '5', { type: 'system', subtype: 'local_command', content: '<local-command-stdout>Cost: $1\n$2</local-command-stdout>' }],
+    ],
+    [
+      answer(text('Going')),
+      { role: 'notice', text: 'Claude compacted the conversation context.' },
+      answer(text('Gone')),
+      answer(text('Cost: $1\n$2')),
+    ],
+  ],
+  [
     'a call that never ended',
     'Go',
     [said('assistant', [use('a'), { type: 'image' }, text('')], 'm1')],
@@ -117,6 +142,19 @@ test.for<[name: string, prompt: string, live: Line[], stored: [string, string | 
   const [first, ...rest] = transcript(await again.start());
   expect(rest).toEqual(shown);
   expect([prompt, [text(prompt)]]).toContainEqual((first as Line)['content']);
+});
+
+test('what is nested too deeply to be shown is cut, live and when it is reopened', async () => {
+  const deep = `${'['.repeat(50_000)}1${']'.repeat(50_000)}`;
+  const line = JSON.stringify({ uuid: '1', parentUuid: null, ...said('assistant', [use('deep')], 'm1') }).replace('"deep"}', `${deep}}`);
+  await using home = await tempHome({ [`.claude/projects/w/${sessionId}.jsonl`]: line });
+  await using conversation = webConversation([prompted, { print: `${line}\n` }, ...events(ended())], { wire });
+  await conversation.start();
+  await conversation.prompt('Go');
+  await using again = webConversation([], { wire, nativeSessionId: sessionId, env: { HOME: home.root } });
+  for (const snapshot of [await conversation.until(({ phase }) => phase === 'idle'), await again.start()]) {
+    expect(JSON.stringify(snapshot)).toContain('[["…"]]');
+  }
 });
 
 test('what cannot be reopened says so, and an id that is new needs no history', async () => {

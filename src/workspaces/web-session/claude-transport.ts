@@ -96,6 +96,7 @@ export class ClaudeStreamJsonTransport implements WebSessionTransport {
 
   #retell(entry: ClaudeEntry): void {
     if (entry.type === 'assistant') this.#answered(entry.message);
+    else if (entry.type === 'compacted') this.#compacted();
     else if (blocksOf(entry, 'tool_result').length > 0) this.#takeResults(entry);
     else {
       const said = ownWords(entry.message['content']);
@@ -116,14 +117,16 @@ export class ClaudeStreamJsonTransport implements WebSessionTransport {
     if (type === 'control_response' && isRecord(response)) this.#controls.resolve(String(response['request_id']), response);
     // Helpers have conversations of their own.
     if (typeof event['parent_tool_use_id'] === 'string') return;
-    if (type === 'system' && subtype === 'compact_boundary') {
-      this.#commit();
-      this.#builder.notice('Claude compacted the conversation context.');
-    }
+    if (type === 'system' && subtype === 'compact_boundary') this.#compacted();
     if (type === 'stream_event' && isRecord(event['event'])) this.#streamed(event['event']);
     if (type === 'assistant' && isRecord(message)) this.#answered(message);
     if (type === 'user' && isRecord(message)) this.#takeResults({ message });
     if (type === 'result') this.#ended(event);
+  }
+
+  #compacted(): void {
+    this.#commit();
+    this.#builder.notice('Claude compacted the conversation context.');
   }
 
   #streamed({ type, message, delta }: Members): void {

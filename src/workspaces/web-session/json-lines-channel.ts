@@ -3,6 +3,7 @@ import { isRecord } from '@corvask/base/is-record.ts';
 import { redact } from '@corvask/base/redact.ts';
 import type { StructuredLogger } from '#src/core/logger.ts';
 import { lineReader } from './line-reader.ts';
+import { cutNesting } from './nesting.ts';
 import type { MessageChannel, WebSessionProcess } from './web-transport.ts';
 
 const LOGGED_CHARS = 500;
@@ -60,7 +61,7 @@ export class JsonLinesChannel implements MessageChannel {
     if (line.trim() === '') return;
     let message: unknown;
     try {
-      message = JSON.parse(line);
+      message = cutNesting(JSON.parse(line));
     } catch (error) {
       const shown = redact(line.slice(0, 2 * LOGGED_CHARS)).slice(0, LOGGED_CHARS);
       this.#log.warn('web_session.non_json_stdout', { error: redact(errorMessage(error)), line: shown });
