@@ -14,6 +14,8 @@ const update = (change: Line, sessionId = 'own'): CliStep => ({
 });
 const chunk = (kind: string, text: string, sessionId?: string): CliStep =>
   update({ sessionUpdate: `${kind}_chunk`, content: { type: 'text', text } }, sessionId);
+const numbered = (messageId: string, kind: string, text: string): CliStep =>
+  update({ sessionUpdate: `${kind}_chunk`, messageId, content: { type: 'text', text } });
 const prompted: CliStep = { expect: { method: 'session/prompt' } };
 const turnEnd = (stopReason: string): CliStep => ({ answer: { id: 'web-rpc-3', result: { stopReason } } });
 const ask = (id: string | number): CliStep => ({ answer: { id, method: 'session/request_permission', params: { sessionId: 'helper' } } });
@@ -53,6 +55,10 @@ test('a reopened conversation shows what the agent tells of it', async () => {
     update({ sessionUpdate: 'tool_call', toolCallId: 'c', kind: 'edit', status: 'failed', rawOutput: { code: 1 } }),
     update({ sessionUpdate: 'tool_call', toolCallId: 'd', status: 'in_progress' }),
     chunk('user_message', 'Stop'),
+    numbered('1', 'user_message', 'Wait, '),
+    numbered('1', 'user_message', 'no'),
+    numbered('2', 'agent_message', 'No?'),
+    numbered('3', 'agent_message', 'No.'),
     { answer: { id: '$.id', result: null } },
   ];
   await using conversation = webConversation(loaded, { wire: 'acp', nativeSessionId: 'own' });
@@ -62,6 +68,9 @@ test('a reopened conversation shows what the agent tells of it', async () => {
     { role: 'toolResult', toolCallId: 'c', toolName: 'edit', content: [{ type: 'data', value: { code: 1 } }], isError: true },
     { role: 'assistant', content: [call('d', 'tool')] },
     { role: 'user', content: 'Stop' },
+    { role: 'user', content: 'Wait, no' },
+    { role: 'assistant', content: [{ type: 'text', text: 'No?' }] },
+    { role: 'assistant', content: [{ type: 'text', text: 'No.' }] },
     { role: 'toolResult', toolCallId: 'd', toolName: 'tool', content: unfinished, isError: true },
   ]);
 });

@@ -35,6 +35,8 @@ export class AcpTransport implements WebSessionTransport {
   #sessionId: string | null;
   /** What the owner said in a turn that the agent tells again, as far as it has come. */
   #userText = '';
+  /** Of the message that was told last, from agents that number them. */
+  #messageId: unknown;
   #turn: 'none' | 'active' | 'aborted' = 'none';
 
   constructor(context: WebSessionTransportContext) {
@@ -167,7 +169,13 @@ export class AcpTransport implements WebSessionTransport {
   }
 
   #updated(update: Members): void {
-    const { sessionUpdate: kind, content, toolCallId: id, title, rawInput } = update;
+    const { sessionUpdate: kind, content, messageId, toolCallId: id, title, rawInput } = update;
+    if (messageId !== undefined && messageId !== this.#messageId) {
+      // Nobody else may have spoken in between, such as after a turn that failed.
+      this.#flushUserText();
+      this.#context.state.commitStreaming();
+      this.#messageId = messageId;
+    }
     if (kind === 'user_message_chunk') {
       // During a turn it only repeats the prompt.
       if (this.#turn === 'none') this.#userText += contentBlockText(content);
