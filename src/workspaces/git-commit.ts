@@ -99,7 +99,7 @@ const LOCK_MS = 15_000;
  * itself. Only for a workspace whose journal shows that a commit of ours was cut off.
  */
 export async function clearStaleLocks(git: Git, workspace: string): Promise<void> {
-  const head = (await git.exec(['symbolic-ref', '-q', 'HEAD'], workspace)).stdout.trim();
+  const head = (await git.exec(['symbolic-ref', '-q', 'HEAD'], workspace, { timeoutMs: LOCK_MS })).stdout.trim();
   for (const name of ['index', 'HEAD', ...(head === '' ? [] : [head])]) {
     const lock = join(workspace, '.git', `${name}.lock`);
     const patience = performance.now() + LOCK_MS; // its time may lie in the future

@@ -100,6 +100,12 @@ export async function removeWorkspaceFile(workspace: string, path: string): Prom
   await removeLeftovers(directory); // may hold what the file held
 }
 
+/** Removes what a killed process had not finished writing beside a file. */
+export async function removeUnfinishedWrites(workspace: string, path: string): Promise<void> {
+  const directory = await followInside(workspace, dirname(path)).catch(() => undefined);
+  if (directory !== undefined) await removeLeftovers(directory);
+}
+
 async function nearestExisting(directory: string): Promise<string> {
   try {
     return await realpath(directory);

@@ -166,7 +166,7 @@ async function readTemplate(templateDir: string, name: string): Promise<Template
       bootstrapScript: join(templateDir, script),
       filesDir: join(templateDir, 'files'),
       templateDir,
-      ...((await kindOf(readme)) === undefined ? { version: '0.0.0' } : { readmePath: readme, version: await readVersion(readme) }),
+      ...((await kindOf(readme)) === 'file' ? { readmePath: readme, version: await readVersion(readme) } : { version: '0.0.0' }),
     };
   }
   return undefined;

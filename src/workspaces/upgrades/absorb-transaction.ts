@@ -1,7 +1,6 @@
 // What the target of an absorb keeps until it is over: the files that are replaced, and a journal that lets a cut-off one be undone.
 import { rm, rmdir } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import { removeLeftovers } from '@corvask/base/atomic-file.ts';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { foreignFileChunks } from '@corvask/base/read-text.ts';
 import * as z from 'zod';
@@ -9,6 +8,7 @@ import { excludeFromGit } from '../git-exclude.ts';
 import {
   followInside,
   readWorkspaceFile,
+  removeUnfinishedWrites,
   removeWorkspaceFile,
   writeWorkspaceFile,
   type WorkspaceWriteOptions,
@@ -87,8 +87,7 @@ export async function closeAbsorbTransaction(workspace: string): Promise<void> {
 export async function undoAbsorb(workspace: string, { touchedPaths, planDigest }: WorkspaceAbsorbJournal): Promise<string[]> {
   const edited: string[] = [];
   for (const { path, existed, written } of touchedPaths) {
-    const directory = await followInside(workspace, dirname(path)).catch(() => undefined);
-    if (directory !== undefined) await removeLeftovers(directory);
+    await removeUnfinishedWrites(workspace, path);
     const former = existed ? await readAbsorbEntry(workspace, backupOf(path)) : undefined;
     if (former === 'other' || (existed && former === undefined)) throw new Error(`the copy of ${path} is missing`);
     const current = await readAbsorbEntry(workspace, path);

@@ -23,7 +23,7 @@ import type { WorkspaceMeta } from '../lifecycle/workspace-registry.ts';
 import { writeWorkspaceFile } from '../workspace-files.ts';
 import { previewOf } from './compare-files.ts';
 import type { HarnessUpgradeOptions, HarnessUpgrades } from './harness-upgrades.ts';
-import { MISSING, readManagedFile, readManagedSnapshot, sameFile, type ManagedFile, type ManagedSnapshot } from './managed-files.ts';
+import { fingerprintsOf, listManagedFiles, MISSING, readManagedFile, sameFile, type ManagedSnapshot } from './managed-files.ts';
 import { digestPlan } from './plan-digest.ts';
 import { snapshotOf } from './template-upgrades.ts';
 import { TemplateUpgradeError, type TemplateUpgradePlan } from './upgrade-plan.ts';
@@ -104,7 +104,8 @@ export function createHarnessViews(upgrades: HarnessUpgrades, options: HarnessUp
     const { dir } = workspace;
     const state = await upgrades.readState(workspace);
     const { files: baseline } = await upgrades.readBaseline(workspace);
-    const local = await readManagedSnapshot(dir);
+    const own = (await listManagedFiles(dir)).filter((path) => skills.some((name) => isSkillPath(name, path)));
+    const local = new Map(await Promise.all(own.map(async (path) => [path, await readManagedFile(dir, path)] as const)));
     const config = await readNerithHarnessConfig(dir, commands);
     return Promise.all(
       skills.map(async (name) => {
@@ -215,5 +216,4 @@ export function createHarnessViews(upgrades: HarnessUpgrades, options: HarnessUp
 const within = (snapshot: ManagedSnapshot, directory: string): ManagedSnapshot =>
   new Map([...snapshot].filter(([path]) => path.startsWith(directory)).map(([path, file]) => [path.slice(directory.length), file]));
 
-const fingerprints = (files: ReadonlyMap<string, ManagedFile>): string =>
-  digestPlan(new Map([...files].map(([path, { fingerprint }]) => [path, fingerprint])));
+const fingerprints = (files: ManagedSnapshot): string => digestPlan(fingerprintsOf(files));

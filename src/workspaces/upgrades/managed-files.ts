@@ -87,26 +87,39 @@ export async function readManagedFile(workspace: string, path: string): Promise<
   return managedFile(readForeignFile(target, MAX_WORKSPACE_FILE_BYTES), found.mode & 0o777);
 }
 
-/** All managed files that there are. */
-export async function readManagedSnapshot(workspace: string): Promise<ManagedSnapshot> {
-  const paths = [...ROOT_FILES];
-  const walk = async (directory: string): Promise<void> => {
+/** Some skills bring thousands of files of other programs, which no upgrade is about. */
+const MAX_SKILL_FILES = 500;
+
+/** The managed files that there are; of each skill the first few hundred. */
+export async function listManagedFiles(workspace: string): Promise<string[]> {
+  const list = async (directory: string) => {
     // One that is gone or is a link has nothing to tell.
-    if (!entryAt(join(workspace, directory))?.isDirectory()) return;
-    for (const entry of await readdir(join(workspace, directory), { withFileTypes: true })) {
-      const path = `${directory}/${entry.name}`;
-      if (entry.isDirectory()) await walk(path);
-      else if (isManagedPath(path) && !isTemporaryName(entry.name)) paths.push(path);
-    }
+    if (!entryAt(join(workspace, directory))?.isDirectory()) return [];
+    const entries = await readdir(join(workspace, directory), { withFileTypes: true });
+    return entries
+      .map((entry) => ({ path: `${directory}/${entry.name}`, isDirectory: entry.isDirectory(), name: entry.name }))
+      .filter(({ path, name }) => isManagedPath(path) && !isTemporaryName(name))
+      .toSorted((a, b) => (a.name < b.name ? -1 : 1));
   };
-  for (const tree of SKILL_TREES) if (unsafeParent(workspace, tree) === undefined) await walk(tree);
-  const snapshot = new Map<string, ManagedFile>();
-  for (const path of paths) {
-    const file = await readManagedFile(workspace, path);
-    if (file.kind !== 'missing') snapshot.set(path, file);
+  const below = async (directory: string, limit: number): Promise<string[]> => {
+    const paths: string[] = [];
+    for (const { path, isDirectory } of await list(directory)) {
+      if (paths.length >= limit) break;
+      paths.push(...(isDirectory ? await below(path, limit - paths.length) : [path]));
+    }
+    return paths;
+  };
+  const paths = ROOT_FILES.filter((path) => entryAt(join(workspace, path)) !== undefined);
+  for (const tree of SKILL_TREES) {
+    if (unsafeParent(workspace, tree) !== undefined) continue;
+    for (const { path, isDirectory } of await list(tree)) paths.push(...(isDirectory ? await below(path, MAX_SKILL_FILES) : [path]));
   }
-  return snapshot;
+  return paths;
 }
+
+/** Tells whether two snapshots hold the same, without their contents. */
+export const fingerprintsOf = (snapshot: ManagedSnapshot): ReadonlyMap<string, string> =>
+  new Map([...snapshot].map(([path, { fingerprint }]) => [path, fingerprint]));
 
 /** The managed files of a workspace as it was made, from its first commit. */
 export async function readFirstSnapshot(git: Git, workspace: string): Promise<ManagedSnapshot> {

@@ -96,6 +96,15 @@ test('a workspace without a record is measured against its first commit', async 
   expect(told(plan, 'ready').map(([path]) => path)).toContain('AGENTS.md');
 });
 
+test('a skill that brings thousands of files does not keep the others waiting', async () => {
+  await using its = await madeWorkspace();
+  for (let index = 0; index < 1000; index += 1) await its.write(`ws/${SKILL}/node_modules/${index}.js`, '');
+  await its.write('default/skills/trade-plan/SKILL.md', text({ 1: 'ONE' }));
+  const { files } = await createTemplateUpgrades(its.options).plan('w');
+  expect(files.length).toBeLessThan(600);
+  expect(files.find(({ path }) => path === `${SKILL}/SKILL.md`)).toMatchObject({ status: 'ready' });
+});
+
 test('a link in the place of a managed file is never replaced', async () => {
   await using its = await madeWorkspace();
   await its.remove('CLAUDE.md');

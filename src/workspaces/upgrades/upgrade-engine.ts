@@ -6,16 +6,17 @@ import type { Git } from '../git.ts';
 import type { WorkspaceRuntimeActivity } from '../lifecycle/offboarding-assessment.ts';
 import type { WorkspaceOperationGuard } from '../lifecycle/operation-guard.ts';
 import type { WorkspaceMeta, WorkspaceRegistry } from '../lifecycle/workspace-registry.ts';
-import { removeWorkspaceFile, writeWorkspaceFile } from '../workspace-files.ts';
+import { removeUnfinishedWrites, removeWorkspaceFile, writeWorkspaceFile } from '../workspace-files.ts';
 import { compareFile, type ComparedFile, type TemplateUpgradeFile } from './compare-files.ts';
 import {
   contentOf,
   GIT_LIMITS,
+  fingerprintsOf,
   isManagedPath,
+  listManagedFiles,
   MISSING,
   readFirstSnapshot,
   readManagedFile,
-  readManagedSnapshot,
   sameFile,
   writeManagedFile,
   type ManagedFile,
@@ -121,7 +122,7 @@ export function createUpgradeEngine(line: UpgradeLine, { registry, git, guard, a
     const target = await line.target(workspace, projection);
     const baseline = await readBaseline(workspace);
     const incoming = await line.incoming(workspace, baseline.files, projection);
-    const known = [baseline.files, await readManagedSnapshot(dir), incoming.files].flatMap((snapshot) => [...snapshot.keys()]);
+    const known = [...baseline.files.keys(), ...(await listManagedFiles(dir)), ...incoming.files.keys()];
     const candidates = [...new Set(known)].filter((path) => isManagedPath(path) && line.owns(path, projection)).toSorted();
     const compared = await Promise.all(
       candidates.map(async (path) => {
@@ -139,14 +140,13 @@ export function createUpgradeEngine(line: UpgradeLine, { registry, git, guard, a
     const count = (status: TemplateUpgradeFile['status']) => files.filter((file) => file.status === status).length;
     const fromVersion = (await readState(workspace))?.appliedVersion ?? line.unrecordedVersion(workspace) ?? line.unknownVersion;
     const named = { workspaceId: id, template: target.template, fromVersion, toVersion: target.version };
-    const local = Object.fromEntries(compared.map((each) => [each.file.path, each.local]));
     const planDigest = digestPlan({
       ...named,
-      baseline: baseline.files,
+      baseline: fingerprintsOf(baseline.files),
       projection,
       inputs: incoming.inputs,
-      incoming: incoming.files,
-      local,
+      incoming: fingerprintsOf(incoming.files),
+      local: fingerprintsOf(new Map(compared.map(({ file, local }) => [file.path, local]))),
     });
     const plan: TemplateUpgradePlan = {
       ...named,
@@ -303,6 +303,7 @@ export function createUpgradeEngine(line: UpgradeLine, { registry, git, guard, a
  * then it gives false.
  */
 async function restore(workspace: string, path: string, former: ManagedFile, written: string | undefined): Promise<boolean> {
+  await removeUnfinishedWrites(workspace, path);
   const current = await readManagedFile(workspace, path);
   if (sameFile(current, former)) return true;
   if (current.fingerprint === written) {
