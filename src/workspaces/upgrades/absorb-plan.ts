@@ -67,6 +67,8 @@ export class WorkspaceAbsorbError extends Error {
 
 export const ABSORB_GIT_LIMITS = { timeoutMs: 20_000, maxOutputBytes: 32 * 1024 * 1024 };
 const PREVIEW_CHARS = 8000;
+/** Of all previews of new files together, of duplicates, and of conflicts: nobody reads thousands, and they must fit an answer. */
+const ALL_PREVIEWS_CHARS = 8_000_000;
 
 /** What every workspace has of its own, and what can be made again. */
 const ROOT_FILES = new Set(['README.md', 'AGENTS.md', 'CLAUDE.md', '.gitignore', '.gitattributes', 'opencode.json', '.env']);
@@ -164,12 +166,20 @@ export async function planAbsorb(given: {
   const paths = [...new Set(listed.split('\0').filter((path) => path !== ''))].toSorted();
   const importRoot = chooseImportRoot(source, target.dir);
   const compared: ComparedEntry[] = [];
+  const room = { ready: ALL_PREVIEWS_CHARS, duplicate: ALL_PREVIEWS_CHARS, conflict: ALL_PREVIEWS_CHARS };
   for (const path of paths.filter(isTransferable)) {
     const theirs = await readAbsorbEntry(source.dir, path);
     if (theirs === undefined || theirs === 'other') continue;
     const own = await readAbsorbEntry(target.dir, path);
     const ownFile = own === 'other' ? undefined : own;
     const status = own === undefined ? 'ready' : ownFile?.fingerprint === theirs.fingerprint ? 'duplicate' : 'conflict';
+    for (const entry of [theirs, ownFile]) {
+      if (!entry?.preview) continue;
+      room[status] -= entry.preview.length;
+      if (room[status] >= 0) continue;
+      entry.preview = null;
+      entry.truncated = true;
+    }
     const file: WorkspaceAbsorbFile = {
       path,
       status,

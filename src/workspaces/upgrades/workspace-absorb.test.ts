@@ -157,6 +157,15 @@ test.for<[name: string, prepare: (its: Awaited<ReturnType<typeof desk>>) => unkn
   await expect(its.absorb.apply({ ...request, sourceWorkspaceId: 'into' })).rejects.toMatchObject({ code: 'same_workspace' });
 });
 
+test('a plan of thousands of files can still be sent to who reviews it', async () => {
+  await using its = await desk();
+  for (let index = 0; index < 1200; index += 1) await its.write('from-source', `cells/${index}.csv`, `${index},`.repeat(3000));
+  const plan = await its.absorb.plan('into', 'from-source');
+  expect(plan.summary.ready).toBeGreaterThan(1200);
+  expect(JSON.stringify(plan).length).toBeLessThan(10_000_000);
+  expect(plan.files.find(({ status }) => status === 'conflict')).toMatchObject({ sourcePreview: '1', targetPreview: '2' });
+});
+
 test('what is no plain file in the target can only be kept beside, and every conflict needs a decision', async () => {
   await using its = await desk();
   const into = its.active('into');
