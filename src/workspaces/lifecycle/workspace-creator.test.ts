@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs';
-import { mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { mkdir, readdir, readFile, rm, utimes, writeFile } from 'node:fs/promises';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test } from 'vitest';
 import { recordedLogger } from '#test/recorded-logger.ts';
@@ -244,9 +244,17 @@ test('what a killed process had not finished is cleared away, and nothing else',
   const whole = made.ok ? made.workspace.id : '';
   for (const id of ['half', "owner's"]) await mkdir(its.home.path('workspaces/workspaces', id));
   for (const id of ['half', 'gone', whole]) await writeFile(its.home.path('workspaces/state/unfinished-workspaces', id), '');
+  const marks = its.home.path('workspaces/state/unfinished-workspaces');
+  await utimes(`${marks}/gone`, 1e9, 1e9);
   await its.creator.removeUnfinished();
   expect((await its.left()).toSorted()).toEqual([whole, "owner's"].toSorted());
-  expect(await readdir(its.home.path('workspaces/state/unfinished-workspaces'))).toEqual([]);
+  expect(await readdir(marks)).toEqual(['half']);
+
+  await mkdir(its.home.path('workspaces/workspaces/half')); // by a script that outlived the process
+  await utimes(`${marks}/half`, 1e9, 1e9);
+  await its.creator.removeUnfinished();
+  expect((await its.left()).toSorted()).toEqual([whole, "owner's"].toSorted());
+  expect(await readdir(marks)).toEqual([]);
 });
 
 test('agents are prepared in the order of the template, the shell last', () => {

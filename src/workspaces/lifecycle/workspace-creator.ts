@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs';
-import { mkdir, readdir, rename, rm, statfs, writeFile } from 'node:fs/promises';
+import { mkdir, readdir, rename, rm, stat, statfs, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { errorCode, errorMessage } from '@corvask/base/error-code.ts';
 import type { StructuredLogger } from '#src/core/logger.ts';
@@ -113,8 +113,11 @@ export function createWorkspaceCreator(options: WorkspaceCreatorOptions) {
   async function removeUnfinished(): Promise<void> {
     for (const id of await readdir(marks).catch(() => [])) {
       const dir = join(root, id);
-      if (!registry.hasId(id) && !catalog.hasId(id)) await cleanupIncompleteWorkspace(dir, options.log.child({ id, dir }));
-      await rm(join(marks, id), { force: true });
+      const isWhole = registry.hasId(id) || catalog.hasId(id);
+      if (!isWhole) await cleanupIncompleteWorkspace(dir, options.log.child({ id, dir }));
+      // Its script may have outlived the process and write on: then the next start clears that away.
+      const { mtimeMs } = await stat(join(marks, id));
+      if (isWhole || Date.now() - mtimeMs > options.bootstrap.bootstrapTimeoutMs) await rm(join(marks, id));
     }
   }
 
