@@ -50,11 +50,11 @@ export async function readAbsorbJournal(workspace: string): Promise<WorkspaceAbs
   }
 }
 
-/** Copies a file into a workspace in one step, whatever its size. */
+/** Copies a file into a workspace in one step, whatever its size. Gives false only when `onlyIf` kept it from writing. */
 export const copyInto = (
   workspace: string,
   path: string,
-  { from, ...options }: { from: string } & Pick<WorkspaceWriteOptions, 'mode' | 'sync'>,
+  { from, ...options }: { from: string } & Pick<WorkspaceWriteOptions, 'mode' | 'sync' | 'onlyIf'>,
 ): Promise<boolean> => writeWorkspaceFile(workspace, path, foreignFileChunks(from), options);
 
 export async function openAbsorbTransaction(

@@ -143,20 +143,35 @@ export const GIT_LIMITS = { timeoutMs: 15_000, maxOutputBytes: 16 * 1024 * 1024 
 
 export const contentOf = (file: Extract<ManagedFile, { kind: 'file' }>): Buffer => Buffer.from(file.content, file.encoding ?? 'utf8');
 
-/** Puts a file back as a snapshot has it; one that is missing there is removed, with the directories of skills that it leaves empty. */
-export async function writeManagedFile(workspace: string, path: string, file: ManagedFile): Promise<void> {
+/** Tells later whether a file is still the one that lay there at first, without reading it. */
+export function untouchedSince(path: string): () => boolean {
+  const stamp = () => {
+    const found = lstatSync(path, { bigint: true, throwIfNoEntry: false });
+    return found && `${found.ino} ${found.size} ${found.mtimeNs}`;
+  };
+  const first = stamp();
+  return () => stamp() === first;
+}
+
+/**
+ * Puts a file as a snapshot has it in the place of the one that is expected there. One that is missing is removed, with the
+ * directories of skills that it leaves empty. Gives false, and changes nothing, when something else has come there meanwhile.
+ */
+export async function writeManagedFile(workspace: string, path: string, file: ManagedFile, expected: ManagedFile): Promise<boolean> {
   if (!isManagedPath(path)) throw new Error(`refusing unmanaged template path: ${path}`);
   const issue = unsafeParent(workspace, path);
   if (issue !== undefined) throw new Error(`refusing unsafe template path ${path}: ${issue}`);
   if (file.kind === 'other') throw new Error(`cannot restore non-file entry: ${path}`);
+  const onlyIf = untouchedSince(join(workspace, path));
+  if (!sameFile(await readManagedFile(workspace, path), expected)) return false;
   if (file.kind === 'file') {
-    await writeWorkspaceFile(workspace, path, contentOf(file), file.mode === undefined ? {} : { mode: file.mode });
-    return;
+    return writeWorkspaceFile(workspace, path, contentOf(file), { onlyIf, ...(file.mode !== undefined && { mode: file.mode }) });
   }
   await removeWorkspaceFile(workspace, path);
   let parent = dirname(path);
   while (SKILL_TREES.some((tree) => parent.startsWith(`${tree}/`)) && (await removeIfEmpty(join(workspace, parent))))
     parent = dirname(parent);
+  return true;
 }
 
 const removeIfEmpty = (directory: string): Promise<boolean> =>

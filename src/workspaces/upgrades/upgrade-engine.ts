@@ -197,13 +197,12 @@ export function createUpgradeEngine(line: UpgradeLine, { registry, git, guard, a
       const replaced = changes.filter(({ local }) => local.kind === 'file').map(({ path }) => path);
       await commitUnsaved(git, dir, replaced, { message: 'workspace: keep edits before an upgrade', ...GIT_LIMITS });
       for (const { path, local, next } of changes) {
-        if (!sameFile(await readManagedFile(dir, path), local)) {
+        if (!(await writeManagedFile(dir, path, next, local))) {
           throw new TemplateUpgradeError(
             'stale_plan',
             `${path} was changed during the upgrade. Review the refreshed plan before applying.`,
           );
         }
-        await writeManagedFile(dir, path, next);
       }
       const subject = projection
         ? `skill(${projection.skill}): ${projection.action} Project files`
@@ -306,10 +305,7 @@ async function restore(workspace: string, path: string, former: ManagedFile, wri
   await removeUnfinishedWrites(workspace, path);
   const current = await readManagedFile(workspace, path);
   if (sameFile(current, former)) return true;
-  if (current.fingerprint === written) {
-    await writeManagedFile(workspace, path, former);
-    return true;
-  }
+  if (current.fingerprint === written && (await writeManagedFile(workspace, path, former, current))) return true;
   if (former.kind === 'file') await writeWorkspaceFile(workspace, `${path}.before-upgrade-${Date.now()}`, contentOf(former));
   return false;
 }

@@ -27,6 +27,7 @@ import {
   undoAbsorb,
   type WorkspaceAbsorbJournal,
 } from './absorb-transaction.ts';
+import { untouchedSince } from './managed-files.ts';
 
 export interface WorkspaceAbsorbRequest {
   targetWorkspaceId: string;
@@ -118,12 +119,14 @@ export function createWorkspaceAbsorb({ registry, catalog, lifecycle, guard, git
         throw new WorkspaceAbsorbError('offboard_failed', left.ok ? 'Source Workspace archive path is missing.' : left.message);
       }
       for (const [path, { from, file }] of copies) {
-        if (!(await isSame(departedDir, from, file)) || !(await isSame(dir, path, replaced.get(path)))) {
+        const onlyIf = untouchedSince(join(dir, path));
+        const isReviewed = (await isSame(departedDir, from, file)) && (await isSame(dir, path, replaced.get(path)));
+        // There may be thousands, and the source keeps its own.
+        const copy = { from: join(departedDir, from), mode: file.mode, sync: false, onlyIf };
+        if (!isReviewed || !(await copyInto(dir, path, copy))) {
           const message = `${from} was changed during the absorb. Review the refreshed plan before absorbing.`;
           throw new WorkspaceAbsorbError('stale_plan', message);
         }
-        // There may be thousands, and the source keeps its own.
-        await copyInto(dir, path, { from: join(departedDir, from), mode: file.mode, sync: false });
       }
       const subject = `workspace: absorb ${source.tag} into ${target.tag}`;
       const message = `${subject}\n\nBrivora-Absorb-Source: ${sourceWorkspaceId}\n${TRAILER}${planDigest}`;
