@@ -67,7 +67,7 @@ export async function sessionWorkspaces({
   const prompts: string[] = [];
   const terminals = new Map<string, { pid: number; startedAt: number; dumpReplayBuffer: () => Uint8Array }>();
   const conversations = new Map<string, WebSessionSnapshot>();
-  const scrollback = new Map<string, Uint8Array>();
+  const scrollback = new Map<string, Buffer>();
   /** Runs before each start; what it throws is why the start fails. */
   const faults = { start: async () => undefined as unknown };
 
@@ -128,7 +128,7 @@ export async function sessionWorkspaces({
     adapters,
     scrollbackStore: {
       async dump(wsId, recordId, bytes) {
-        scrollback.set(`${wsId}/${recordId}`, bytes);
+        scrollback.set(`${wsId}/${recordId}`, Buffer.from(bytes));
         return `${wsId}/${recordId}`;
       },
       read: async (file) => scrollback.get(file),
@@ -180,7 +180,7 @@ export async function sessionWorkspaces({
     },
     publicMeta: async ({ id }) => ({ id }),
     refreshSessionTitles,
-    recordAgentRuntime: async (type, { surface, status }) => activity.push([type, surface, status].filter(Boolean).join(' ')),
+    recordAgentRuntime: async (type, { surface, status }) => void activity.push([type, surface, status].filter(Boolean).join(' ')),
   };
 
   return {

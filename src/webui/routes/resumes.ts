@@ -3,7 +3,7 @@ import { errorCode, errorMessage } from '@corvask/base/error-code.ts';
 import { errorHandler } from '../../core/http-error.ts';
 import { projectPublicSessionRuntime } from '../../workspaces/sessions/public-session.ts';
 import { sessionPresence, sessionPresenceSchema } from '../../workspaces/sessions/resume-registry.ts';
-import type { SessionRouteOptions } from './session-launch.ts';
+import { assertAvailable, type SessionRouteOptions } from './session-launch.ts';
 import { refusal, safeJson, validIds } from './session-request.ts';
 import { changeSessionRuntime } from './session-runtime-change.ts';
 
@@ -51,8 +51,7 @@ export function resumeRoutes(options: SessionRouteOptions) {
       if (workspace === undefined) throw refusal(404, 'workspace_not_found');
       const identity = service.resumeRegistry.get(resumeId);
       if (identity?.wsId !== wsId) throw refusal(404, 'resume_not_found', 'Assigned Session does not exist');
-      if (identity.lifecycle === 'retired') throw refusal(409, 'resume_retired', 'this Session retired with its Workspace');
-      if (identity.presence === 'deleted') throw refusal(409, 'resume_deleted', 'This Session is no longer available');
+      assertAvailable(identity);
       const busy = refusal(409, 'session_busy', 'Wait for the current turn to finish before changing credential, model, or effort');
       if (isAtWork(options, wsId, resumeId)) throw busy;
       const binding = await changeSessionRuntime(options, workspace, identity, choice, busy);

@@ -1,9 +1,8 @@
 // What the owner does to one Session of the roster.
-import type { WorkspaceOperation } from '../../workspaces/lifecycle/operation-guard.ts';
 import { resumeOfSession } from '../../workspaces/service/launch.ts';
 import type { SessionRecord } from '../../workspaces/session-record.ts';
 import { sessionPreferredTitle } from '../../workspaces/session-registry.ts';
-import { resumeBusy, workspaceBusy, type SessionRouteOptions } from './session-launch.ts';
+import { assertAvailable, resumeBusy, workspaceBusy, type SessionRouteOptions } from './session-launch.ts';
 import { refusal } from './session-request.ts';
 
 const subjectOf = ({ wsId: workspaceId, resumeId, agent, id: sessionRecordId }: SessionRecord) => ({
@@ -54,20 +53,24 @@ export async function deleteSession({ service, log }: SessionRouteOptions, recor
   return wasRunning;
 }
 
-/** These hold a workspace only until their process runs. */
-const starts: readonly WorkspaceOperation[] = ['interactive-session-start', 'web-session-start', 'headless-run', 'headless-probe'];
-
 /** Goes on with the Session in a terminal. */
 export async function resumeSession(options: SessionRouteOptions, record: SessionRecord) {
   const { service } = options;
   const { operationGuard } = service;
   const isRunning = () => !service.isResumeActive(record.resumeId) && service.pool.get(record.id) !== undefined;
   if (isRunning()) return { alreadyRunning: true };
-  const operation = operationGuard.current(record.wsId);
-  if (operation !== null && !starts.includes(operation)) throw workspaceBusy(operation);
-  const lease = await operationGuard.acquireWhenAvailable(record.wsId, 'interactive-session-start');
+  const lease = await operationGuard.acquireForStart(record.wsId, 'interactive-session-start');
+  if (lease === null) throw workspaceBusy(operationGuard.current(record.wsId));
   try {
-    return isRunning() ? { alreadyRunning: true } : await startTerminal(options, record);
+    if (isRunning()) return { alreadyRunning: true };
+    assertAvailable(service.resumeRegistry.get(record.resumeId));
+    // Before its AI access is looked up: a change meanwhile would be shown, but not used.
+    if (!service.claimResume(record.resumeId)) throw resumeBusy('this conversation already has a running headless turn');
+    try {
+      return await startTerminal(options, record);
+    } finally {
+      service.releaseResume(record.resumeId);
+    }
   } finally {
     lease.release();
   }
@@ -76,8 +79,6 @@ export async function resumeSession(options: SessionRouteOptions, record: Sessio
 async function startTerminal({ service, launch, log }: SessionRouteOptions, record: SessionRecord) {
   const { id: sessionId, wsId, resumeId, agent, name, scrollbackFile } = record;
   const identity = service.resumeRegistry.get(resumeId);
-  if (identity?.lifecycle === 'retired') throw refusal(409, 'resume_retired', 'this Session retired with its Workspace');
-  if (service.isResumeActive(resumeId)) throw resumeBusy('this conversation already has a running headless turn');
   const workspace = service.resolveRuntimeWorkspace(wsId);
   if (workspace === undefined) throw refusal(404, 'workspace_not_found');
   const adapter = service.adapters.get(agent);
@@ -89,7 +90,6 @@ async function startTerminal({ service, launch, log }: SessionRouteOptions, reco
   const resume = resumeOfSession(record, adapter, identity);
   await launch.prepareWorkspace(adapter, workspace);
   const initialReplayBytes = scrollbackFile === undefined ? undefined : await service.scrollbackStore.read(scrollbackFile);
-  if (!service.claimResume(resumeId)) throw resumeBusy();
   const subject = subjectOf(record);
   try {
     const context = { resume, agentId: agent, recordId: sessionId, recordName: name, sessionRuntime, initialReplayBytes };
@@ -106,7 +106,5 @@ async function startTerminal({ service, launch, log }: SessionRouteOptions, reco
     return { sessionId, resumeId, wsId, name, pid, agent, startedAt, title: sessionPreferredTitle(record) ?? null };
   } catch (err) {
     throw launch.startFailed('resume_failed', err, { ...subject, surface: 'terminal' });
-  } finally {
-    service.releaseResume(resumeId);
   }
 }

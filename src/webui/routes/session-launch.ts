@@ -63,14 +63,15 @@ export type SessionLaunch = ReturnType<typeof createSessionLaunch>;
 export function createSessionLaunch({ service, home, log }: SessionLaunchOptions) {
   const { operationGuard, resumeRegistry, sessionRegistry, executions } = service;
 
-  function identityToResume(resumeId: string, { id: wsId }: WorkspaceMeta): ResumeIdentityRecord & { agentSessionId: string } {
+  /** Gives what an existing Session is. Its caller holds the Session from then on: nobody else can start or change it. */
+  function holdToResume(resumeId: string, { id: wsId }: WorkspaceMeta): ResumeIdentityRecord & { agentSessionId: string } {
     const identity = resumeRegistry.get(resumeId);
     if (identity === undefined) throw refusal(404, 'resume_not_found');
     if (identity.wsId !== wsId) throw refusal(400, 'resume_wrong_workspace');
     if (identity.lifecycle === 'retired') throw refusal(409, 'resume_retired', 'this Session retired with its Workspace');
     const { agentSessionId } = identity;
     if (!agentSessionId) throw refusal(409, 'resume_not_ready', 'runtime session id has not been captured yet');
-    if (service.isResumeActive(resumeId)) throw resumeBusy();
+    if (!service.claimResume(resumeId)) throw resumeBusy();
     return { ...identity, agentSessionId };
   }
 
@@ -126,7 +127,8 @@ export function createSessionLaunch({ service, home, log }: SessionLaunchOptions
       for (const giveBack of held.splice(0)) giveBack();
     };
     try {
-      const identity = resumeId === undefined ? undefined : identityToResume(resumeId, workspace);
+      const identity = resumeId === undefined ? undefined : holdToResume(resumeId, workspace);
+      if (resumeId !== undefined) held.push(() => service.releaseResume(resumeId));
       const isFresh = identity === undefined && wsId !== MANAGER_WORKSPACE_ID;
       const settings = isFresh ? await settingsOf(workspace) : undefined;
       const adapter = await adapterFor(request.agentId ?? identity?.agent ?? (await service.resolveDefaultAgentId(workspace)));
@@ -147,10 +149,6 @@ export function createSessionLaunch({ service, home, log }: SessionLaunchOptions
           ? await toldAs('session_runtime_failed', () => createSessionRuntimeBinding({ adapter, selection: chosen, home }))
           : await resolveStoredRuntime(adapter, workspace, identity);
       await prepareWorkspace(adapter, workspace);
-      if (resumeId !== undefined) {
-        if (!service.claimResume(resumeId)) throw resumeBusy();
-        held.push(() => service.releaseResume(resumeId));
-      }
       const { session, created } = await service.sessionCoordinator
         .ensure({
           resumeId,
@@ -244,6 +242,12 @@ export function createSessionLaunch({ service, home, log }: SessionLaunchOptions
   }
 
   return { launch, recordOf, publicSession, startedRecord, resolveStoredRuntime, prepareWorkspace, startFailed };
+}
+
+/** Throws the answer to whoever wants to go on with a Session that has gone: nobody would see what runs there. */
+export function assertAvailable(identity: Pick<ResumeIdentityRecord, 'lifecycle' | 'presence'> | undefined): void {
+  if (identity?.lifecycle === 'retired') throw refusal(409, 'resume_retired', 'this Session retired with its Workspace');
+  if (identity?.presence === 'deleted') throw refusal(409, 'resume_deleted', 'This Session is no longer available');
 }
 
 export const resumeBusy = (message = 'this conversation already has a running turn'): HttpError => refusal(409, 'resume_busy', message);

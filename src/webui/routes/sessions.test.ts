@@ -38,6 +38,10 @@ test('a Session lives from its first prompt to its end', async () => {
   expect(starts[1]).toMatchObject({ origin: 'session-resume', resume: { sessionId: 'native' }, sessionRuntime: { binding } });
   expect(await call('DELETE', path)).toEqual([200, { ok: true, wasRunning: true }]);
   expect(service.resumeRegistry.get(resumeId)).toMatchObject({ presence: 'deleted' });
+  // A page that still shows it must not start an agent that no list shows.
+  for (const start of ['resume', 'web/open']) {
+    expect(await call('POST', `${path}/${start}`)).toMatchObject([409, { error: 'resume_deleted' }]);
+  }
   expect(activity).toEqual([
     'session.born',
     'runtime.started terminal',
@@ -162,6 +166,18 @@ test.for(['sessions', 'resumes'] as const)('the AI access that %s show is the on
   await call('POST', `${path}/resume`);
   expect(starts).toMatchObject([{ sessionRuntime: { binding: { model: 'opus', reasoningEffort: 'high' } } }]);
   expect(await call('PUT', own, choice)).toMatchObject([409, busy]);
+  await service.executions.stop(resumeId, 'end');
+
+  // A start has looked the access up, and has not started yet.
+  const preparing = Promise.withResolvers<void>();
+  const { adapters } = service;
+  const claude = adapters.get('claude')!;
+  service.adapters = { get: () => ({ ...claude, lifecycle: { prepareWorkspace: () => preparing.promise } }) };
+  const start = call('POST', `${path}/resume`);
+  await expect.poll(() => world.isFree()).toBe(false);
+  expect(await call('PUT', own, { ...choice, model: 'sonnet' })).toMatchObject([409, busy]);
+  preparing.resolve();
+  expect(await start).toMatchObject([200, { ok: true }]);
   await service.executions.stop(resumeId, 'end');
   expect(world.isFree(resumeId)).toBe(true);
 });

@@ -16,6 +16,9 @@ export type WorkspaceOperation =
   | 'web-session-start'
   | 'interactive-session-start';
 
+/** These hold a workspace only until an agent runs. */
+const starts: readonly WorkspaceOperation[] = ['interactive-session-start', 'web-session-start', 'headless-run', 'headless-probe'];
+
 interface Lease {
   operation: WorkspaceOperation;
   /** Only the first call counts. */
@@ -51,6 +54,12 @@ export class WorkspaceOperationGuard {
 
   async acquireWhenAvailable(workspaceId: string, operation: WorkspaceOperation): Promise<WorkspaceOperationLease> {
     return { workspaceId, ...(await this.#holdWhenFree([workspaceId], operation)) };
+  }
+
+  /** For the start of an agent on its owner's word: waits for other starts. Gives null while anything else is done to the workspace. */
+  async acquireForStart(workspaceId: string, operation: WorkspaceOperation): Promise<WorkspaceOperationLease | null> {
+    const current = this.current(workspaceId);
+    return current === null || starts.includes(current) ? this.acquireWhenAvailable(workspaceId, operation) : null;
   }
 
   /** All of the workspaces or none. */

@@ -119,7 +119,7 @@ interface InteractiveNeeds extends LaunchNeeds {
   resumeRegistry: Pick<ResumeRegistry, 'get' | 'ensure'>;
   replaceSessionRuntime: ReplaceSessionRuntime;
   claims: ResumeClaims;
-  operationGuard: Pick<WorkspaceOperationGuard, 'acquire' | 'current'>;
+  operationGuard: Pick<WorkspaceOperationGuard, 'acquireForStart' | 'current'>;
 }
 
 const handingOff = () => new HeadlessResumeError('busy', 'Session handoff is in progress');
@@ -164,16 +164,19 @@ export function createInteractiveSessions(needs: InteractiveNeeds) {
     const { resumeId } = record;
     admission.assertAllowed(resumeId);
     if (!claims.claim(resumeId)) throw new HeadlessResumeError('busy', 'this conversation already has a running turn');
-    const lease = operationGuard.acquire(workspace.id, 'web-session-start');
+    let release: (() => void) | undefined;
     try {
+      if (takeovers.isHandingOff(resumeId)) throw handingOff();
+      const lease = await operationGuard.acquireForStart(workspace.id, 'web-session-start');
       if (lease === null) throw new Error(`workspace is busy with ${operationGuard.current(workspace.id)}`);
+      release = lease.release;
       const adapter = adapters.get(record.agent);
       if (adapter === undefined) throw new Error(`unknown agent runtime: ${record.agent}`);
       if (options.runtimeSelection !== undefined) await changeRuntime(workspace, record, adapter, options.runtimeSelection);
       const live = webHost.get(record.id);
-      return live?.pid ? live : await startWeb(workspace, record, adapter, origin, options);
+      return live?.pid ? live : await startWeb(workspace, record, adapter, origin, options, release);
     } finally {
-      lease?.release();
+      release?.();
       claims.release(resumeId);
     }
   }
@@ -211,6 +214,7 @@ export function createInteractiveSessions(needs: InteractiveNeeds) {
     adapter: CliAdapter,
     origin: ExecutionOrigin,
     { runtimeSelection, ...webOptions }: WebLaunchOptions,
+    onLaunched: () => void,
   ): Promise<WebSessionSnapshot> {
     const { id: recordId, resumeId, agent } = record;
     const wsId = workspace.id;
@@ -275,6 +279,7 @@ export function createInteractiveSessions(needs: InteractiveNeeds) {
             { recordId, wsId, resumeId, agent, wire, command, cwd, env, nativeSessionId, model, reasoningEffort, onActivity },
             ({ pid, completed }) => {
               launched(pid);
+              onLaunched(); // the agent may take minutes to open a long conversation
               end.resolve(completed);
             },
           );

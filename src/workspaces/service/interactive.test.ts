@@ -1,0 +1,159 @@
+import { systemClock } from '@corvask/base/clock.ts';
+import { tempHome } from '@corvask/testing/temp-home.ts';
+import { expect, test } from 'vitest';
+import { headlessService, scriptedAdapter } from '#test/headless-service.ts';
+import { scriptedChild } from '#test/scripted-cli.ts';
+import type { CliAdapter } from '../cli-adapter.ts';
+import { SessionPool } from '../terminal/session-pool.ts';
+import { WebSessionHost } from '../web-session/web-session-host.ts';
+import type { WebTransportFactory } from '../web-session/web-transport.ts';
+import { WEB_TRANSPORTS } from '../web-session/web-transports.ts';
+import { createInteractiveSessions, createTerminalLaunches } from './interactive.ts';
+import { createNativeConversations } from './native-conversation.ts';
+import { createRuntimeReplacement } from './session-runtime.ts';
+
+const origin = { kind: 'user', entry: 'web-open' } as const;
+const spoken = scriptedAdapter('claude');
+const adapter: CliAdapter = {
+  ...spoken,
+  capabilities: { ...spoken.capabilities, web: { wire: 'acp', permissionPrompts: false, freshSession: true } },
+  composeCommand: () => ['cat'],
+  composeWebCommand: () => ['agent'],
+};
+
+/** No process has this id. */
+const nobody = 2 ** 30;
+
+/** A Session of the workspace "desk" that rests, with an agent that opens its conversation once `opening` settles. */
+async function rested() {
+  const home = await tempHome({ 'desk/README.md': '' });
+  const service = await headlessService(home.root);
+  const { sessions: sessionRegistry, identities: resumeRegistry, executions, guard, claims, launch, log } = service;
+  const { resumeId } = await service.dispatch('echo session: n-1');
+  await service.held();
+  const record = sessionRegistry.findByResumeId('desk', resumeId)!;
+  const agent = { opening: Promise.resolve() };
+  const acp: WebTransportFactory = ({ state }) => ({
+    start: () => agent.opening,
+    prompt: async () => state.setPhase('working'),
+    abort: async () => state.setPhase('idle'),
+    respond: async () => undefined,
+    dispose: () => undefined,
+  });
+  const transports = { ...WEB_TRANSPORTS, acp };
+  const needs = {
+    config: { command: ['agent'], replayBufferBytes: 1024, bpHighWatermarkBytes: 1024, bpLowWatermarkBytes: 512 },
+    adapters: { get: () => adapter, resolve: () => adapter },
+    launch,
+    sessionRegistry,
+    rememberConversation: createNativeConversations({ sessionRegistry, resumeRegistry, log }),
+    log,
+  };
+  const pool = new SessionPool({
+    launch: createTerminalLaunches({ ...needs, resolveRuntimeWorkspace: () => service.desk }),
+    log,
+    clock: systemClock,
+  });
+  const webHost = new WebSessionHost({ log, spawn: () => Object.assign(scriptedChild([]).child, { pid: nobody }), transports });
+  const interactive = createInteractiveSessions({
+    ...needs,
+    home: home.root,
+    executions,
+    pool,
+    webHost,
+    resumeRegistry,
+    replaceSessionRuntime: createRuntimeReplacement({ launch, identities: resumeRegistry, sessions: sessionRegistry, log }),
+    claims,
+    operationGuard: guard,
+  });
+  return Object.assign(service, {
+    record,
+    agent,
+    pool,
+    webHost,
+    ...interactive,
+    open: (options = {}) => interactive.web(service.desk, record, origin, options),
+    enter: () => interactive.terminal('desk', { recordId: record.id, recordName: record.name, agentId: 'claude', resume: 'last' }, origin),
+    async [Symbol.asyncDispose]() {
+      await executions.stopAll('test-over');
+      await home[Symbol.asyncDispose]();
+    },
+  });
+}
+
+test('one process at a time runs in a Session, wherever its owner talks to it', async () => {
+  await using service = await rested();
+  const { record, pool, webHost, executions, claims, guard } = service;
+  const live = () => [pool.get(record.id) !== undefined, webHost.has(record.id), claims.has(record.resumeId), guard.current('desk')];
+  await service.enter();
+  expect(live()).toEqual([true, false, false, null]);
+  expect(await service.open()).toMatchObject({ phase: 'idle', nativeSessionId: 'n-1' });
+  expect(live()).toEqual([false, true, false, null]);
+  await service.open();
+  await service.enter();
+  expect(live()).toEqual([true, false, false, null]);
+  const known = await executions.list(record.resumeId);
+  expect(known.map(({ surface, reason }) => [surface, reason])).toEqual([
+    ['headless', 'child-exit:0'],
+    ['terminal', 'switch to Web'],
+    ['webpi', 'switch to terminal'],
+    ['terminal', undefined],
+  ]);
+});
+
+test('a conversation that opens slowly keeps only its own Session', async () => {
+  await using service = await rested();
+  const { record, agent, webHost, guard } = service;
+  const opened = Promise.withResolvers<void>();
+  agent.opening = opened.promise;
+  const opening = service.open();
+  await expect.poll(() => webHost.has(record.id)).toBe(true);
+  expect(guard.current('desk')).toBeNull();
+  await expect(service.open()).rejects.toMatchObject({ code: 'busy', message: 'this conversation already has a running turn' });
+  opened.resolve();
+  expect(await opening).toMatchObject({ phase: 'idle' });
+});
+
+test('a conversation waits for other starts in its workspace, and for nothing that changes it', async () => {
+  await using service = await rested();
+  const { guard, claims, record } = service;
+  const start = guard.acquire('desk', 'headless-run');
+  const opening = service.open();
+  start?.release();
+  expect(await opening).toMatchObject({ phase: 'idle' });
+  const move = guard.acquire('desk', 'offboarding');
+  await expect(service.open()).rejects.toThrow('workspace is busy with offboarding');
+  expect(claims.has(record.resumeId)).toBe(false);
+  move?.release();
+});
+
+test('a Session that is handed to a background turn is not opened meanwhile', async () => {
+  await using service = await rested();
+  const { executions, record, claims } = service;
+  const { id: recordId, resumeId } = record;
+  const giveBack = await executions.takeovers.acquire(
+    { workspaceId: 'desk', recordId, resumeId },
+    { kind: 'schedule', entry: 'issue' },
+    60,
+  );
+  for (const start of [service.open, service.enter]) {
+    await expect(start()).rejects.toMatchObject({ code: 'busy', message: 'Session handoff is in progress' });
+  }
+  expect(claims.has(resumeId)).toBe(false);
+  await giveBack();
+  expect(await service.open()).toMatchObject({ phase: 'idle' });
+});
+
+test('another AI access waits for the answer that is being written, and is used from then on', async () => {
+  await using service = await rested();
+  const { record, executions, identities } = service;
+  const choice = { runtimeSelection: { credentialSource: 'native', model: 'other' } };
+  await service.open();
+  await service.prompt(record.id, 'Hello');
+  await expect(service.open(choice)).rejects.toMatchObject({ code: 'busy' });
+  expect(identities.get(record.resumeId)?.runtimeBinding?.model).toBeUndefined();
+  await service.webHost.abort(record.id);
+  await service.open(choice);
+  expect(executions.current(record.resumeId)).toMatchObject({ intent: 'reconfigure', configuration: { model: 'other' } });
+  expect(identities.get(record.resumeId)?.runtimeBinding?.model).toBe('other');
+});
