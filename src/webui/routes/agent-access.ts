@@ -16,11 +16,10 @@ import { getAgentCredentialReadiness } from '../../workspaces/launch/credential-
 import type { WorkspaceMeta } from '../../workspaces/lifecycle/workspace-registry.ts';
 import { refusal, safeJson, validIds } from './session-request.ts';
 import { failedAs, type RouteLog } from './workspace-request.ts';
+import type { WorkspaceService } from '../../workspaces/service/workspace-service.ts';
 
-export interface AgentAccessService {
+export interface AgentAccessService extends Pick<WorkspaceService, 'resolveRuntimeWorkspace'> {
   adapters: Pick<AdapterRegistry, 'get' | 'list'>;
-  /** Of active workspaces and of that in which the Workspace Manager runs. */
-  resolveRuntimeWorkspace(id: string): WorkspaceMeta | undefined;
 }
 
 export interface AgentAccessRouteOptions {

@@ -1,10 +1,10 @@
 import { randomUUID } from 'node:crypto';
 import { Hono } from 'hono';
 import { isAgentRuntime, type AdapterRegistry } from '../../workspaces/adapter-registry.ts';
-import type { AgentReadiness } from '../../workspaces/service/readiness.ts';
 import { refusal, safeJson } from './session-request.ts';
+import type { WorkspaceService } from '../../workspaces/service/workspace-service.ts';
 
-export interface AgentRuntimeService extends Pick<AgentReadiness, 'getAgentRuntimeReadiness' | 'beginAgentRuntimeReadinessProbe'> {
+export interface AgentRuntimeService extends Pick<WorkspaceService, 'getAgentRuntimeReadiness' | 'beginAgentRuntimeReadinessProbe'> {
   adapters: Pick<AdapterRegistry, 'get'>;
 }
 

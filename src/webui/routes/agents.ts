@@ -2,24 +2,18 @@ import { Hono, type Context } from 'hono';
 import type { ProviderModelCatalogStore } from '../../ai-providers/model-catalog.ts';
 import { isAgentRuntime, type AdapterRegistry } from '../../workspaces/adapter-registry.ts';
 import type { WorkspaceServiceConfig } from '../../workspaces/config.ts';
-import type { RuntimeReadinessSnapshot } from '../../workspaces/headless/runtime-readiness.ts';
 import { NativeAIProvider } from '../../workspaces/launch/native-provider.ts';
 import { redactLaunchCommand } from '../../workspaces/launch/shown-command.ts';
-import type { WorkspaceMeta } from '../../workspaces/lifecycle/workspace-registry.ts';
-import type { AgentDetection } from '../../workspaces/service/agent-availability.ts';
-import type { AgentLaunch } from '../../workspaces/service/launch.ts';
 import { refusal, safeJson, validIds } from './session-request.ts';
 import { failedAs, type RouteLog } from './workspace-request.ts';
+import type { WorkspaceService } from '../../workspaces/service/workspace-service.ts';
 
-export interface AgentsService {
+export interface AgentsService extends Pick<
+  WorkspaceService,
+  'detectAgents' | 'computeSpawnPlan' | 'resolveRuntimeWorkspace' | 'getAgentRuntimeReadiness' | 'probeAgentRuntimeReadiness'
+> {
   config: Pick<WorkspaceServiceConfig, 'launcherRepoRoot'>;
   adapters: Pick<AdapterRegistry, 'get' | 'list'>;
-  detectAgents: AgentDetection['detectAgents'];
-  computeSpawnPlan: AgentLaunch['computeSpawnPlan'];
-  /** Of active workspaces and of that in which the Workspace Manager runs. */
-  resolveRuntimeWorkspace(id: string): WorkspaceMeta | undefined;
-  getAgentRuntimeReadiness(): RuntimeReadinessSnapshot;
-  probeAgentRuntimeReadiness(agent?: string): Promise<RuntimeReadinessSnapshot>;
 }
 
 export interface AgentRouteOptions {

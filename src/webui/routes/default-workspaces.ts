@@ -6,13 +6,14 @@ import type { WorkspaceMeta, WorkspaceRegistry } from '../../workspaces/lifecycl
 import { creationStatuses } from './quick-chat.ts';
 import { refusal, safeJson, validId } from './session-request.ts';
 import { failedAs, type RouteLog } from './workspace-request.ts';
+import type { WorkspaceService } from '../../workspaces/service/workspace-service.ts';
 
-export interface DefaultWorkspacesService {
+export interface DefaultWorkspacesService extends Pick<
+  WorkspaceService,
+  'resolveOrCreateChatWorkspace' | 'resolveOrCreateVerdaneWorkspace' | 'resolveOrCreateAutoPredictionWorkspace'
+> {
   registry: Pick<WorkspaceRegistry, 'get' | 'list'>;
   projectWorkspaces: Pick<ProjectWorkspaces, 'read' | 'prepare'>;
-  resolveOrCreateChatWorkspace(preferredId?: string | null): Promise<WorkspaceResolution>;
-  resolveOrCreateVerdaneWorkspace(preferredId?: string | null): Promise<WorkspaceResolution>;
-  resolveOrCreateAutoPredictionWorkspace(preferredId?: string | null): Promise<WorkspaceResolution>;
   publicMeta: (workspace: WorkspaceMeta) => Promise<object>;
 }
 

@@ -7,10 +7,8 @@ import type { StructuredLogger } from '../../core/logger.ts';
 import { isAgentRuntime, type AdapterRegistry } from '../../workspaces/adapter-registry.ts';
 import type { CliAdapter, ResumeIntent } from '../../workspaces/cli-adapter.ts';
 import type { WorkspaceMeta, WorkspaceRegistry } from '../../workspaces/lifecycle/workspace-registry.ts';
-import type { HeadlessDispatch } from '../../workspaces/service/dispatch.ts';
 import { HeadlessCapacityError } from '../../workspaces/service/headless-places.ts';
-import type { HeadlessRuns } from '../../workspaces/service/headless-run.ts';
-import { resumeOfSession, type AgentLaunch } from '../../workspaces/service/launch.ts';
+import { resumeOfSession } from '../../workspaces/service/launch.ts';
 import { HeadlessResumeError } from '../../workspaces/service/resume-claims.ts';
 import type { SessionRecord } from '../../workspaces/session-record.ts';
 import type { SessionRegistry } from '../../workspaces/session-registry.ts';
@@ -18,6 +16,7 @@ import { SessionAdmissionError } from '../../workspaces/sessions/launch-block.ts
 import type { ResumeRegistry } from '../../workspaces/sessions/resume-registry.ts';
 import { readWorkspaceRuntimeSettings, resolveWorkspaceRuntimeAgent } from '../../workspaces/sessions/runtime-settings.ts';
 import { refusal, safeJson, validId, validIds } from './session-request.ts';
+import type { WorkspaceService } from '../../workspaces/service/workspace-service.ts';
 
 const MAX_PROMPT = 16_000;
 /** The longest that a timer takes. */
@@ -26,17 +25,16 @@ const MAX_PROBE_PROMPT = 8000;
 const PROBE_TIMEOUT_MS = 20_000;
 const MAX_PROBE_TIMEOUT_MS = 120_000;
 
-export interface HeadlessRunService {
+export interface HeadlessRunService extends Pick<
+  WorkspaceService,
+  'resolveRuntimeWorkspace' | 'resolveDefaultAgentId' | 'computeSpawnPlan'
+> {
   registry: Pick<WorkspaceRegistry, 'get'>;
-  /** Of active workspaces and of that in which the Workspace Manager runs. */
-  resolveRuntimeWorkspace(id: string): WorkspaceMeta | undefined;
   sessionRegistry: Pick<SessionRegistry, 'ensureLoaded' | 'get'>;
   resumeRegistry: Pick<ResumeRegistry, 'get'>;
   adapters: Pick<AdapterRegistry, 'get'>;
-  resolveDefaultAgentId: AgentLaunch['resolveDefaultAgentId'];
-  computeSpawnPlan: AgentLaunch['computeSpawnPlan'];
   pool: { get(recordId: string): { pid: number; startedAt: number } | undefined };
-  executions: Pick<HeadlessRuns, 'wait' | 'probe'> & Pick<HeadlessDispatch, 'dispatch'>;
+  executions: Pick<WorkspaceService['executions'], 'wait' | 'probe' | 'dispatch'>;
 }
 
 const positive = (value: unknown, max: number): number | undefined =>

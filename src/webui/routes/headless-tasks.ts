@@ -4,6 +4,7 @@ import type { HeadlessTaskRecord, HeadlessTaskRegistry } from '../../workspaces/
 import { readStoredOutput } from '../../workspaces/headless/stored-output.ts';
 import type { ResumeRegistry } from '../../workspaces/sessions/resume-registry.ts';
 import { refusal } from './session-request.ts';
+import type { WorkspaceService } from '../../workspaces/service/workspace-service.ts';
 
 const MAX_PAGE = 500;
 const DEFAULT_PAGE = 100;
@@ -12,11 +13,8 @@ const DEFAULT_TAIL_BYTES = 65_536;
 
 const statuses = ['running', 'done', 'failed', 'interrupted'] as const;
 
-export interface HeadlessTaskService {
+export interface HeadlessTaskService extends Pick<WorkspaceService, 'headlessLogsDir' | 'headlessCapacity'> {
   headlessTasks: Pick<HeadlessTaskRegistry, 'get' | 'list' | 'count' | 'runningCount'>;
-  headlessLogsDir: string;
-  /** How many runs there may be at once. */
-  headlessCapacity: number;
   resumeRegistry: Pick<ResumeRegistry, 'get'>;
   adapters: Pick<AdapterRegistry, 'get'>;
 }

@@ -11,14 +11,14 @@ import type { IssueDetail } from '../../workspaces/issues/issue-detail.ts';
 import { originOfInboxEntry, type CallerRecords } from '../../workspaces/tool-caller.ts';
 import { dispatchRefusal } from './dispatch-refusal.ts';
 import { refusal, validIds } from './session-request.ts';
+import type { WorkspaceService } from '../../workspaces/service/workspace-service.ts';
 
 const MAX_PROMPT_CHARS = 16_000;
 const LIST_LIMIT = 50;
 
-export interface InquiryRouteService extends CallerRecords {
+export interface InquiryRouteService extends CallerRecords, Pick<WorkspaceService, 'issueDetail'> {
   headlessTasks: Pick<HeadlessTaskRegistry, 'get' | 'list'>;
   conversation: Pick<WorkspaceConversationControl, 'ask' | 'read'>;
-  issueDetail(workspaceId: string, issueId: string): Promise<IssueDetail | undefined>;
 }
 
 type Filter = NonNullable<Parameters<HeadlessTaskRegistry['list']>[0]>['inquiry'];

@@ -2,7 +2,6 @@ import { Hono } from 'hono';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { HttpError } from '../../core/http-error.ts';
 import type { StructuredLogger } from '../../core/logger.ts';
-import type { IssueBoardSnapshot } from '../../workspaces/issues/issue-board.ts';
 import type { IssueChangeTracker } from '../../workspaces/issues/issue-change-tracker.ts';
 import { updateIssueFields } from '../../workspaces/issues/issue-changes.ts';
 import type { IssueComment } from '../../workspaces/issues/issue-comments.ts';
@@ -15,15 +14,14 @@ import { ScheduledIssueRunNowError } from '../../workspaces/schedule/schedule-sc
 import { dispatchRefusal } from './dispatch-refusal.ts';
 import { parseIssueEdit, type IssueEditOptions } from './issue-edit.ts';
 import { refusal, safeJson, validIds } from './session-request.ts';
+import type { WorkspaceService } from '../../workspaces/service/workspace-service.ts';
 
 const MAX_COMMENT = 16_000;
 
-export interface IssueRouteService extends IssueEditOptions {
+export interface IssueRouteService extends IssueEditOptions, Pick<WorkspaceService, 'issuesSnapshot' | 'issueDetail'> {
   registry: Pick<WorkspaceRegistry, 'get'>;
   issueTracker: Pick<IssueChangeTracker, 'change'>;
   issueDiscussion: Pick<IssueDiscussion, 'post'>;
-  issuesSnapshot(): Promise<IssueBoardSnapshot>;
-  issueDetail(workspaceId: string, issueId: string): Promise<IssueDetail | undefined>;
   /** Both start a run of a scheduled Issue; its schedule stays as it is. */
   issueRuns: Record<'retry' | 'runNow', (workspaceId: string, issueId: string) => Promise<unknown>>;
 }

@@ -3,23 +3,19 @@ import { Hono } from 'hono';
 import * as z from 'zod';
 import { failures, readBody, readJson } from '../../core/http-error.ts';
 import type { InboxEntry, InboxStore } from '../../core/inbox-store.ts';
-import type { IssueViews } from '../../workspaces/service/issue-views.ts';
 import type { OfficeDayStore } from '../../workspaces/office/day-store.ts';
 import {
   RoutineFollowUpError,
   routineDecisionInputSchema,
   routineReportSchema,
   type RoutineFollowUp,
-  type RoutineFollowUpStore,
 } from '../../workspaces/office/follow-up-store.ts';
 import { projectOffice, type OfficeNeeds } from '../../workspaces/office/rooms.ts';
 import { refusal } from './session-request.ts';
+import type { WorkspaceService } from '../../workspaces/service/workspace-service.ts';
 
-export interface OfficeService extends OfficeNeeds {
-  officeDayStore: OfficeDayStore;
-  routineFollowUpStore: RoutineFollowUpStore;
+export interface OfficeService extends OfficeNeeds, Pick<WorkspaceService, 'officeDayStore' | 'routineFollowUpStore' | 'issueDetail'> {
   inboxStore: Pick<InboxStore, 'get'>;
-  issueDetail: IssueViews['issueDetail'];
 }
 
 /** The owner's working day, the reports that he comes back to, and his agents at their desks. */

@@ -1,10 +1,10 @@
 import { Hono } from 'hono';
 import { sessionSignature } from '../../workspaces/issues/issue-assignee.ts';
-import type { createSessionPresence } from '../../workspaces/service/session-presence.ts';
 import type { ResumeRegistry } from '../../workspaces/sessions/resume-registry.ts';
 import { refusal, validIds } from './session-request.ts';
+import type { WorkspaceService } from '../../workspaces/service/workspace-service.ts';
 
-export interface SessionDirectoryService extends Pick<ReturnType<typeof createSessionPresence>, 'sessionDirectory'> {
+export interface SessionDirectoryService extends Pick<WorkspaceService, 'sessionDirectory'> {
   resumeRegistry: Pick<ResumeRegistry, 'get'>;
 }
 

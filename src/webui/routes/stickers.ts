@@ -5,14 +5,11 @@ import { errorMessage } from '@corvask/base/error-code.ts';
 import { errorHandler, HttpError, readJson } from '../../core/http-error.ts';
 import type { WorkspaceOperationGuard } from '../../workspaces/lifecycle/operation-guard.ts';
 import type { WorkspaceMeta, WorkspaceRegistry } from '../../workspaces/lifecycle/workspace-registry.ts';
-import type { StickerPacks } from '../../workspaces/upgrades/sticker-packs.ts';
-import type { StickerProjections } from '../../workspaces/upgrades/sticker-projection.ts';
+import type { WorkspaceService } from '../../workspaces/service/workspace-service.ts';
 
-export interface StickerService {
+export interface StickerService extends Pick<WorkspaceService, 'stickerPacks' | 'stickerProjections'> {
   registry: Pick<WorkspaceRegistry, 'get' | 'list'>;
   operationGuard: Pick<WorkspaceOperationGuard, 'acquire'>;
-  stickerPacks: StickerPacks;
-  stickerProjections: StickerProjections;
 }
 
 const selectionSchema = z.object({

@@ -2,15 +2,14 @@ import { Hono } from 'hono';
 import { UnfitFileError } from '@corvask/base/read-text.ts';
 import { HttpError } from '../../core/http-error.ts';
 import { gitLog, gitStatus } from '../../workspaces/git-views.ts';
-import type { Git } from '../../workspaces/git.ts';
 import type { WorkspaceRegistry } from '../../workspaces/lifecycle/workspace-registry.ts';
 import { listDir, readWorkspaceFile } from '../../workspaces/workspace-files.ts';
 import { refusal } from './session-request.ts';
 import { activeWorkspace, failedAs, type RouteLog } from './workspace-request.ts';
+import type { WorkspaceService } from '../../workspaces/service/workspace-service.ts';
 
-export interface WorkspaceFilesService {
+export interface WorkspaceFilesService extends Pick<WorkspaceService, 'git'> {
   registry: Pick<WorkspaceRegistry, 'get'>;
-  git: Git;
 }
 
 /** The longest text that is shown. */

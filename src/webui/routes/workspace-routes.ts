@@ -56,7 +56,6 @@ export function createWorkspaceRoutes({ service, roots, env, modelCatalog, log }
     sessionControlRoutes({ sessions, executions }),
     headlessRunRoutes(options),
     createWorkspaceSessionRoutes(options),
-    headlessRunRoutes(options),
     agentAccessRoutes(options),
     agentConfigRoutes(options),
   ];
