@@ -1,9 +1,9 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { access, readdir, readFile } from 'node:fs/promises';
+import { access, readdir, readFile, writeFile } from 'node:fs/promises';
 import { setTimeout as delay } from 'node:timers/promises';
 import { lockHolder } from '@corvask/base/directory-lock.ts';
-import { processStartedAt } from '@corvask/base/process-identity.ts';
+import { pidExists, processStartedAt } from '@corvask/base/process-identity.ts';
 import { freePorts } from '@corvask/testing/free-ports.ts';
 import { httpPeer } from '@corvask/testing/http-peer.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
@@ -138,6 +138,30 @@ test('whatever runs by the time it is asked to stop, the runtime stops', async (
     await runtime?.stop();
     expect([await readdir(home.path('state')).catch(() => []), await readdir(socket.root)], `after ${most} of them`).toEqual([[], []]);
   }
+});
+
+test('a silent peer keeps no agent running after the end', async () => {
+  await using home = await tempHome({ 'workspaces/workspaces/desk/README.md': '' });
+  const desk = { id: 'desk', tag: 'desk', dir: home.path('workspaces/workspaces/desk'), createdAt: new Date(0).toISOString() };
+  await writeFile(home.path('workspaces/workspaces.json'), JSON.stringify({ version: 1, workspaces: [desk] }));
+  // Once an agent runs, the connector hands over a message of a chat that takes none, and then says nothing any more.
+  const message = { queueId: 'q-1', connectorId: 'slack', userId: 'owner', text: 'Hello' };
+  let isAgentUp = false;
+  const silent = Promise.withResolvers<void>();
+  await using connector = await httpPeer(({ url }, response) => {
+    if (url?.endsWith('/ack')) silent.resolve();
+    if (url !== '/v1/inbound/claim') return;
+    response.setHeader('content-type', 'application/json');
+    response.end(JSON.stringify({ claimId: 'c-1', messages: isAgentUp ? [message] : [] }));
+  });
+  const env = { HOME: home.root, PATH: process.env['PATH'] ?? '', BRIVORA_CONNECTOR_URL: connector.url };
+  await using runtime = await openRuntime(home.root, env);
+  const started = await fetch(`${runtime.url}/api/workspaces/desk/sessions/spawn`, { method: 'POST', body: '{"agent":"shell"}' });
+  const { pid } = (await started.json()) as { pid: number };
+  isAgentUp = true;
+  await silent.promise;
+  await runtime.stop();
+  expect(pidExists(pid)).toBe(false);
 });
 
 test('a taken port leaves nothing behind', async () => {

@@ -88,6 +88,13 @@ export function createPublicView(options: PublicViewOptions) {
     }
   }
 
+  /** Undefined when it is not known, also because the workspace's record of it cannot be read. */
+  const versionOf = (workspace: WorkspaceMeta) =>
+    templateUpgrades.currentVersion(workspace).catch((err: unknown) => {
+      log.warn('template_upgrade.version_unknown', { wsId: workspace.id, err });
+      return undefined;
+    });
+
   return async function publicMeta(workspace: WorkspaceMeta) {
     const { id, tag, dir, createdAt, spawnedFromVersion } = workspace;
     const template = workspace.template === undefined ? undefined : templates.get(workspace.template);
@@ -95,7 +102,7 @@ export function createPublicView(options: PublicViewOptions) {
       readWorkspaceMetadata(dir),
       readWorkspaceRuntimeSettings(dir),
       readHarnessSource(dir),
-      template && templateUpgrades.currentVersion(workspace),
+      template && versionOf(workspace),
       sessionsOf(workspace),
       ownConfigurations(dir),
     ]);

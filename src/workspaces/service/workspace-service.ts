@@ -362,24 +362,26 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
   scanner.start();
 
   let disposed: Promise<void> | undefined;
-  /** Each step is taken, whatever became of the others. */
+  /** All begin to stop at once, so that no agent runs on while somebody waits for a silent peer. */
   async function dispose(reason: string): Promise<void> {
     log.info('workspaces.dispose', { reason, activeSessions: pool.size });
     endInboxActivity();
-    const steps: Record<string, () => unknown> = {
-      // Before the others, whose refusals would count as answers.
-      chat: () => deskInbound.stop(),
-      updates: () => workspaceUpdates.stop(),
-      deliveries: () => deliveries.stop(),
-      scanner: () => scanner.stop(),
-      surfaces: () => harnessSurfaces.dispose(),
-      executions: () => executions.stopAll('plugin-shutdown'),
-      dispatches: () => Promise.all([scanner.waitForDispatches(), dispatches.settled(FOLLOW_UP_MS)]),
-      transcripts: () => transcriptWatcher.disposeAll(),
-    };
-    for (const [step, stop] of Object.entries(steps)) {
+    const stopping = async (step: string, stop: () => unknown) => {
       await (async () => stop())().catch((err: unknown) => log.error('workspaces.dispose_failed', { step, err }));
-    }
+    };
+    const agents = async () => {
+      await stopping('executions', () => executions.stopAll('plugin-shutdown'));
+      await stopping('dispatches', () => Promise.all([scanner.waitForDispatches(), dispatches.settled(FOLLOW_UP_MS)]));
+      await stopping('transcripts', () => transcriptWatcher.disposeAll());
+    };
+    await Promise.all([
+      stopping('chat', () => deskInbound.stop()), // first: what is refused from now on is no answer
+      stopping('updates', () => workspaceUpdates.stop()),
+      stopping('deliveries', () => deliveries.stop()),
+      stopping('scanner', () => scanner.stop()),
+      stopping('surfaces', () => harnessSurfaces.dispose()),
+      agents(),
+    ]);
   }
 
   return {
