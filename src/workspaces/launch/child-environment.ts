@@ -31,6 +31,10 @@ const STRIP_EXACT = [
   'BRIVORA_UTA_PORT',
   'BRIVORA_CONNECTOR_URL',
   'BRIVORA_CONNECTOR_PORT',
+  // They tie git to one repository, wherever it is called: what agents commit would land there.
+  'GIT_DIR',
+  'GIT_WORK_TREE',
+  'GIT_INDEX_FILE',
   'OPENCODE_CONFIG_CONTENT',
   'COLORFGBG',
   'NO_COLOR',

@@ -17,6 +17,12 @@ const spoken = scriptedAdapter('claude');
 const adapter: CliAdapter = {
   ...spoken,
   capabilities: { ...spoken.capabilities, web: { wire: 'acp', permissionPrompts: false, freshSession: true } },
+  sessionRuntime: {
+    project(_context, { binding }) {
+      if (binding.model === 'none') throw new Error('no such model');
+      return { env: {}, interactiveArgs: [], headlessArgs: [], webArgs: [] };
+    },
+  },
   composeCommand: () => ['cat'],
   composeWebCommand: () => ['agent'],
 };
@@ -153,6 +159,9 @@ test('another AI access waits for the answer that is being written, and is used 
   await expect(service.open(choice)).rejects.toMatchObject({ code: 'busy' });
   expect(identities.get(record.resumeId)?.runtimeBinding?.model).toBeUndefined();
   await service.webHost.abort(record.id);
+  // One that the agent cannot start with leaves everything as it is.
+  await expect(service.open({ runtimeSelection: { model: 'none' } })).rejects.toThrow('no such model');
+  expect([service.webHost.has(record.id), identities.get(record.resumeId)?.runtimeBinding?.model]).toEqual([true, undefined]);
   await service.open(choice);
   expect(executions.current(record.resumeId)).toMatchObject({ intent: 'reconfigure', configuration: { model: 'other' } });
   expect(identities.get(record.resumeId)?.runtimeBinding?.model).toBe('other');

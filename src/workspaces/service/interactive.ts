@@ -194,6 +194,7 @@ export function createInteractiveSessions(needs: InteractiveNeeds) {
     if (!['idle', 'failed', 'stopped'].includes(phase)) {
       throw new HeadlessResumeError('busy', 'Wait for the current response before changing AI configuration');
     }
+    launch.composeSpawnInputs({ workspace, adapter, runtime }); // throws for a choice that the agent cannot start with
     await executions.stop(resumeId, 'AI configuration changed');
     await replaceSessionRuntime(workspace, adapter, resumeId, runtime);
   }

@@ -33,7 +33,7 @@ async function openLaunch({ env = {}, settings }: { env?: Record<string, string>
 }
 
 test('an agent knows where it is and as whom it calls, and nothing of the agent in whose terminal the runtime was started', async () => {
-  const env = { VD_SESSION_ID: 'other', BRIVORA_MCP_URL: 'http://other', NO_COLOR: '1', GIT_AUTHOR_NAME: 'owner' };
+  const env = { VD_SESSION_ID: 'other', BRIVORA_MCP_URL: 'http://other', NO_COLOR: '1', GIT_AUTHOR_NAME: 'owner', GIT_DIR: '/other/.git' };
   await using it = await openLaunch({ env });
   const adapter = it.adapters.resolve('claude');
   const caller = { kind: 'run', id: 'run-1', resumeId: 'r-1' } as const;
@@ -49,7 +49,7 @@ test('an agent knows where it is and as whom it calls, and nothing of the agent 
   });
   expect(it.proofs.holds('run', 'run-1', inputs.env['BRIVORA_CALLER'] ?? '')).toBe(true);
   expect(inputs.env['PATH']?.split(':')[0]).toBe(it.home.path('app/src/workspaces/cli/bin'));
-  for (const name of ['VD_SESSION_ID', 'BRIVORA_MCP_URL', 'NO_COLOR', 'BRIVORA_WORKSPACE_CLI_BIN_PATH']) {
+  for (const name of ['VD_SESSION_ID', 'BRIVORA_MCP_URL', 'NO_COLOR', 'GIT_DIR', 'BRIVORA_WORKSPACE_CLI_BIN_PATH']) {
     expect(inputs.env).not.toHaveProperty(name);
   }
   expect(JSON.stringify(inputs.environment)).not.toContain(inputs.env['BRIVORA_CALLER']);

@@ -31,8 +31,9 @@ export const createRuntimeReplacement =
     const record = sessions.findByResumeId(wsId, resumeId);
     const nativeId = identities.get(resumeId)?.agentSessionId ?? record?.resumeHint?.value;
     let adopted = nativeId;
+    // Also tells whether the agent can start with it at all.
+    const { cwd, env, sessionRuntimeProjection: sessionRuntime } = launch.composeSpawnInputs({ workspace, adapter, runtime });
     if (nativeId !== undefined && adapter.adoptSession !== undefined) {
-      const { cwd, env, sessionRuntimeProjection: sessionRuntime } = launch.composeSpawnInputs({ workspace, adapter, runtime });
       adopted = await adapter.adoptSession({ cwd, env, ...(sessionRuntime && { sessionRuntime }) }, nativeId);
     }
     await identities.replaceRuntimeBinding({ wsId, resumeId, agent: adapter.id }, runtime.binding);
