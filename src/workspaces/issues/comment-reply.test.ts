@@ -133,6 +133,17 @@ test('nobody waits for a Session that is open elsewhere, and its answer comes al
   await expect.poll(async () => (await at.comments())[0]?.delivery).toMatchObject({ taskId: expect.stringMatching(/^run-/) });
 });
 
+test('a comment that the stop left without anybody to answer it says so', async () => {
+  await using at = await discussion(scheduled);
+  at.agents.admit = () => new Promise(() => undefined); // until the stop
+  void at.post();
+  await expect.poll(() => at.requests.length).toBe(1);
+  const conversationLog = new AgentConversationLog({ path: at.home.path('conversations.jsonl'), log: at.log });
+  await settleLeftOpen({ ...at, ...(await at.load()), headlessLogsDir: at.service.headlessLogsDir, conversationLog });
+  const error = 'Brivora stopped before the Agent could be asked.';
+  expect((await at.comments()).map(({ delivery }) => delivery)).toEqual([{ state: 'failed', error }]);
+});
+
 test('a start settles every comment and conversation that the last runtime left open', async () => {
   await using at = await discussion();
   const conversationLog = new AgentConversationLog({ path: at.home.path('conversations.jsonl'), log: at.log });

@@ -40,7 +40,7 @@ export type PostedComment = IssueRefusal | { ok: true; issue: IssueRecord; comme
 
 /** Nobody waits longer than that for an agent to be asked; whose terminal is open is only asked with its owner's approval. */
 const PATIENCE_MS = 3000;
-/** Stands for the run of a Session that is still to be handed over, so that the next start sees what this one has left. */
+/** Stands for a run, and for a Session, that there is none of yet, so that the next start sees what this one has left. */
 export const NOT_STARTED = 'not-started';
 
 export type IssueDiscussion = ReturnType<typeof createIssueDiscussion>;
@@ -95,20 +95,23 @@ export function createIssueDiscussion({ conversation, provenanceStore, connector
   return {
     /** A comment that was saved stays saved, whatever fails after it. */
     async post(given: CommentPost): Promise<PostedComment> {
-      const { workspace, issueId, author, text, origin } = given;
-      const saved = await appendIssueComment(workspace.dir, issueId, author, text);
+      const { workspace, issueId, author, text, origin, source } = given;
+      // What a person writes is always answered: should the runtime stop before it has asked anybody, the next start says so.
+      const delivery =
+        source.kind === 'human' ? ({ state: 'pending', targetResumeId: NOT_STARTED, taskId: NOT_STARTED } as const) : undefined;
+      const saved = await appendIssueComment(workspace.dir, issueId, author, text, { delivery });
       if (!saved.ok) return saved;
       const { issue, comment } = saved;
       const fields = { wsId: workspace.id, issueId, commentId: comment.id };
       const attempt = (failure: string, step: Promise<unknown>) => step.catch((err: unknown) => log.warn(failure, { ...fields, err }));
       const artifact = { kind: 'issue', workspaceId: workspace.id, issueId } as const;
-      const [delivery] = await Promise.all([
+      const [reply] = await Promise.all([
         askForReply(given, issue, comment),
         attempt('issue.comment_provenance_failed', provenanceStore.append({ artifact, action: 'commented', origin, at: clock.now() })),
         attempt('telegram_desk.comment_project_failed', show(given, issue, comment)),
       ]);
       log.info('issue.comment_added', { ...fields, author });
-      return { ok: true, issue, comment, delivery };
+      return { ok: true, issue, comment, delivery: reply };
     },
   };
 }

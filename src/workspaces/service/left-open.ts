@@ -7,6 +7,7 @@ import { readStructuredOutput } from '../conversation-control.ts';
 import { headlessLogPaths, type HeadlessTaskRecord, type HeadlessTaskRegistry } from '../headless-task-registry.ts';
 import { recordIssueCommentReply } from '../issues/comment-reply.ts';
 import { readIssueComments, updateIssueCommentDelivery, type IssueComment } from '../issues/issue-comments.ts';
+import { NOT_STARTED } from '../issues/issue-discussion.ts';
 import { ISSUES_DIR_REL } from '../issues/workspace-issues.ts';
 import type { WorkspaceMeta, WorkspaceRegistry } from '../lifecycle/workspace-registry.ts';
 import type { AgentConversationLog } from '../sessions/conversation-log.ts';
@@ -81,7 +82,7 @@ async function settleComment(
     await recordIssueCommentReply({ issueWorkspace: workspace, issueId, commentId, task, assistantText }, options.provenanceStore);
   } else if (delivery !== undefined) {
     const error = 'Brivora stopped before the Agent could be asked.';
-    const { targetResumeId } = delivery;
+    const targetResumeId = delivery.targetResumeId === NOT_STARTED ? undefined : delivery.targetResumeId;
     await updateIssueCommentDelivery(workspace.dir, issueId, commentId, { state: 'failed', targetResumeId, error });
   }
 }
