@@ -1,0 +1,93 @@
+import { okxKeys, type OkxFault } from '@corvask/testing/okx-exchange.ts';
+import { expect, test, vi } from 'vitest';
+import { openAccount } from './okx-account.ts';
+
+const limit = { nerithId: 'okx|SOL/USDT', action: 'BUY', orderType: 'LMT', totalQuantity: '1', lmtPrice: '90' } as const;
+const stop = { ...limit, orderType: 'STP', lmtPrice: undefined, auxPrice: '110' } as const;
+const placing = /^POST trade\/order/;
+const reading = /^GET trade\/order/;
+const busy = { text: '{"code":"50013","msg":"System is busy, please try again later.","data":[]}' };
+
+type Case = [name: string, faults: Omit<OkxFault, 'request'>[], status: string, orders: number, error?: RegExp];
+
+test.for<Case>([
+  ['in time', [], 'submitted', 1],
+  ['by a rate limit', [{ act: 429 }], 'rejected', 0, /429/],
+  ['by a broken connection, and it never arrived', [{ act: 'drop' }], 'rejected', 0, /outcome unknown/],
+  ['by a broken connection, but it arrived', [{ act: 'drop', when: 'after' }], 'submitted', 1],
+  ['by an error page, but it arrived', [{ act: 503, when: 'after' }], 'submitted', 1],
+  ['by a page that says 200, but it arrived', [{ act: { text: '<html>' }, when: 'after' }], 'submitted', 1],
+  ['by half an answer, but it arrived', [{ act: { text: '{"code":"0","data":[{"ordId":' }, when: 'after' }], 'submitted', 1],
+  ['by an answer without an order, but it arrived', [{ act: { text: '{"code":"0","data":[]}' }, when: 'after' }], 'submitted', 1],
+  ['by "busy", but it arrived', [{ act: busy, when: 'after' }], 'submitted', 1],
+])('an order that is answered %s', async ([, faults, status, orders, error]) => {
+  for (const order of [limit, stop]) {
+    await using opened = await openAccount();
+    const { okx, account, push } = opened;
+    for (const fault of faults) okx.fail({ ...fault, request: placing });
+    account.stagePlaceOrder(order);
+    const { submitted, rejected } = await push();
+    const [result] = [...submitted, ...rejected];
+    expect([result?.status, okx.orders.length + okx.algos.length]).toEqual([status, orders]);
+    if (error) expect(result?.error).toMatch(error);
+    expect(okx.requests.filter((request) => /^POST trade\/order/.test(request))).toHaveLength(1);
+    if (status !== 'submitted') continue;
+    account.stageCancelOrder({ orderId: result?.orderId ?? '' });
+    expect((await push()).submitted).toMatchObject([{ status: 'cancelled' }]);
+    expect([...okx.orders, ...okx.algos].map(({ state }) => state)).toEqual(['canceled']);
+  }
+});
+
+test('an order that is refused says why, in the words of the exchange and without a key', async () => {
+  await using opened = await openAccount();
+  const { okx, account, push } = opened;
+  account.stagePlaceOrder({ ...limit, totalQuantity: '100000' });
+  const [refused] = (await push()).rejected;
+  expect(refused?.error).toBe('Order failed. Insufficient balance.');
+  okx.fail({ request: placing, act: { text: `{"code":"50111","msg":"Invalid key ${okxKeys.apiKey}","data":[]}` } });
+  account.stagePlaceOrder(limit);
+  expect((await push()).rejected[0]?.error).toBe('Invalid key [REDACTED]');
+});
+
+test('an order that nobody can look up is found later, followed and can be cancelled', async () => {
+  await using opened = await openAccount();
+  const { okx, account, push } = opened;
+  okx.fail({ request: placing, act: 'drop', when: 'after' });
+  okx.fail({ request: reading, act: 503, times: 1000 });
+  account.stagePlaceOrder(limit);
+  expect((await push()).rejected[0]?.error).toMatch(/lost: .*outcome unknown/);
+  okx.heal();
+  await vi.waitFor(() => expect(account.getPendingOrderIds()).toHaveLength(1), { timeout: 10_000 });
+  account.stageCancelOrder({ orderId: account.getPendingOrderIds()[0]!.orderId });
+  expect((await push()).submitted).toMatchObject([{ status: 'cancelled' }]);
+});
+
+test('a clock that is wrong refuses one order and is right for the next', async () => {
+  await using opened = await openAccount();
+  const { okx, account, push } = opened;
+  okx.setAhead(90_000);
+  account.stagePlaceOrder(limit);
+  expect((await push()).rejected[0]?.error).toBe('Timestamp request expired');
+  account.stagePlaceOrder(limit);
+  expect((await push()).submitted).toHaveLength(1);
+  expect(okx.orders).toHaveLength(1);
+});
+
+test.for([
+  ['a change', /amend-order/, { lmtPrice: '91' }],
+  ['a cancellation', /cancel-order/, undefined],
+] as const)('%s whose answer is lost is told by the order', async ([, request, changes]) => {
+  await using opened = await openAccount();
+  const { okx, account, push } = opened;
+  account.stagePlaceOrder(limit);
+  const { orderId = '' } = (await push()).submitted[0]!;
+  for (const when of ['before', 'after'] as const) {
+    okx.fail({ request, act: 'drop', when });
+    if (changes) account.stageModifyOrder({ orderId, ...changes });
+    else account.stageCancelOrder({ orderId });
+    const { submitted, rejected } = await push();
+    if (when === 'before') expect(rejected[0]?.error).toMatch(/as it was \(Submitted\)/);
+    else expect(submitted).toHaveLength(1);
+  }
+  expect(okx.orders).toMatchObject([changes ? { state: 'live', px: '91' } : { state: 'canceled' }]);
+});
