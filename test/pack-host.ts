@@ -5,7 +5,7 @@
 //   await installBrokerPack('ccxt', { home: home.root, env: host.env });
 import { createHash } from 'node:crypto';
 import { readFile, writeFile } from 'node:fs/promises';
-import { basename } from 'node:path';
+import { basename, resolve } from 'node:path';
 import { readJson, writeJson } from '@corvask/base/json-file.ts';
 import { httpPeer } from '@corvask/testing/http-peer.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
@@ -40,6 +40,14 @@ export async function packHost({ version = '1.0.0' }: { version?: string } = {})
     requests,
     readCatalog,
     change,
+    /** An engine of this repository. */
+    publishOwn: (engine: InstallableBrokerEngine) =>
+      packBroker({
+        engine,
+        source: resolve(import.meta.dirname, `../packages/uta-broker-${engine}/src/index.ts`),
+        directory: files.root,
+        version,
+      }),
     /** An engine whose `createBroker` gives its name only. */
     async publish(engine: InstallableBrokerEngine, name: string): Promise<void> {
       const source = files.path(`${engine}.ts`);

@@ -1,5 +1,6 @@
 // `npm start`: runs the whole system for an owner who reaches it with a browser.
 import { spawn } from 'node:child_process';
+import { existsSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { resolve } from 'node:path';
@@ -64,7 +65,7 @@ async function start(env: NodeJS.ProcessEnv): Promise<void> {
     const trading = await resolveGuardianTradingMode(env, home);
     const ports = await selectPorts({ home, env, tradingMode: trading.mode, web: true });
     const shared = {
-      env,
+      env: { ...ownEngines(appHome), ...env },
       ports,
       webTransport: 'http' as const,
       launcher,
@@ -141,6 +142,10 @@ async function start(env: NodeJS.ProcessEnv): Promise<void> {
     await stop(1);
   }
 }
+
+/** A checkout brings the broker engines along, so nobody has to install them as packs. */
+const ownEngines = (appHome: string): NodeJS.ProcessEnv =>
+  existsSync(resolve(appHome, 'packages/uta-broker-ccxt/src/index.ts')) ? { BRIVORA_BROKER_PACK_ALLOW_WORKSPACE: '1' } : {};
 
 /** A misspelt word would count as none, and the owner's money would be open to orders. */
 function assertTradingMode(word: string | undefined): void {
