@@ -183,11 +183,11 @@ test('equal questions share a request, but none from before an order', async () 
   const asked = () => okx.requests.filter((request) => request === 'GET account/balance').length;
   await Promise.all([broker.getAccount(), broker.getPositions(), broker.getAccount()]);
   expect(asked()).toBe(1);
-  let answer = () => {};
-  okx.hold(/balance/, new Promise<void>((resolve) => (answer = resolve)));
+  const answer = Promise.withResolvers<void>();
+  okx.hold(/balance/, answer.promise);
   const before = broker.getPositions();
   await place('SOL/USDT', 'BUY', 'MKT', { totalQuantity: '1' });
   const after = broker.getPositions();
-  answer();
+  answer.resolve();
   expect([(await before).length, (await after).length]).toEqual([0, 1]);
 });

@@ -30,7 +30,7 @@ test.for<Case>([
     const [result] = [...submitted, ...rejected];
     expect([result?.status, okx.orders.length + okx.algos.length]).toEqual([status, orders]);
     if (error) expect(result?.error).toMatch(error);
-    expect(okx.requests.filter((request) => /^POST trade\/order/.test(request))).toHaveLength(1);
+    expect(okx.requests.filter((request) => request.startsWith('POST trade/order'))).toHaveLength(1);
     if (status !== 'submitted') continue;
     account.stageCancelOrder({ orderId: result?.orderId ?? '' });
     expect((await push()).submitted).toMatchObject([{ status: 'cancelled' }]);
