@@ -5,6 +5,7 @@ import { connectorServiceLock } from '@corvask/guardian-runtime/home-ownership.t
 import { resolveNerithProjectIdentity } from '@corvask/guardian-runtime/project-identity.ts';
 import { acquireRuntimeLock, lockOptionsFromEnv } from '@corvask/guardian-runtime/runtime-lock.ts';
 import { readConnectorConfig, updateConnectorAdapterSettings } from '#src/core/connector-config.ts';
+import { createInboxReader, type InboxReader } from '#src/core/inbox-store.ts';
 import { listen } from '#src/core/listen.ts';
 import { dataPath, rootsFromEnv } from '#src/core/paths.ts';
 import { portFromEnv, runServerProcess } from '#src/core/server-process.ts';
@@ -23,7 +24,7 @@ const stopBudgetMs = 4000;
 /** Where a runtime that was started alone serves its tools. */
 const defaultToolPort = 3001;
 
-export type AdapterRegistrations = (proxy: ConnectorProxyTransport) => ConnectorAdapterRegistration[];
+export type AdapterRegistrations = (proxy: ConnectorProxyTransport, inbox: InboxReader) => ConnectorAdapterRegistration[];
 
 /** Settles once every bot that is switched on has had its first start. */
 export async function startConnectorService(env: NodeJS.ProcessEnv, registrations: AdapterRegistrations): Promise<void> {
@@ -48,7 +49,7 @@ async function start(env: NodeJS.ProcessEnv, registrations: AdapterRegistrations
   stops.add('proxy', () => proxy.close());
   if (proxy.active) console.log('[connector] shared HTTP proxy transport enabled');
   const registry = new ConnectorRegistry();
-  for (const registration of registrations(proxy)) registry.register(registration);
+  for (const registration of registrations(proxy, createInboxReader({ home }))) registry.register(registration);
   const journal = new ConnectorIOJournal({
     path: dataPath(home, 'logs/connector-io.jsonl'),
     warn: (text) => console.warn(`[connector] ${text}`),

@@ -13,20 +13,37 @@ export function formatInboxProvenance({ provenance }: InboxNotification): string
   return [actor, resumeId && `@${resumeId}`].filter(Boolean).join(' · ') || undefined;
 }
 
+/** How each part of a notification is written. */
+interface InboxWriting {
+  title: (text: string) => string;
+  /** For names. */
+  label: (text: string) => string;
+  /** For the Markdown of the body, and for the address of the Inbox. */
+  body: (text: string) => string;
+  link: (text: string) => string;
+}
+
+const asItIs = (text: string): string => text;
+
 /** As Markdown. */
 export const formatInboxNotification = (notification: InboxNotification): string =>
-  layOut(notification, `**${escapeMarkdown(notification.title)}**`, escapeMarkdown);
+  layOutInboxNotification(notification, {
+    title: (text) => `**${escapeMarkdown(text)}**`,
+    label: escapeMarkdown,
+    body: asItIs,
+    link: asItIs,
+  });
 
 export const formatPlainInboxNotification = (notification: InboxNotification): string =>
-  layOut(notification, notification.title, (text) => text);
+  layOutInboxNotification(notification, { title: asItIs, label: asItIs, body: asItIs, link: asItIs });
 
-function layOut(notification: InboxNotification, title: string, escape: (text: string) => string): string {
-  const { workspaceId, workspaceLabel, href } = notification;
+export function layOutInboxNotification(notification: InboxNotification, write: InboxWriting): string {
+  const { title, workspaceId, workspaceLabel, href } = notification;
   const provenance = formatInboxProvenance(notification);
   const body = truncate(notification.body.trim(), bodyMax);
-  const lines = [title, `Workspace: ${escape(workspaceLabel || workspaceId)}`];
-  if (provenance !== undefined) lines.push(`From: ${escape(provenance)}`);
-  if (body !== '') lines.push('', body);
-  if (href) lines.push('', href);
+  const lines = [write.title(title), `Workspace: ${write.label(workspaceLabel || workspaceId)}`];
+  if (provenance !== undefined) lines.push(`From: ${write.label(provenance)}`);
+  if (body !== '') lines.push('', write.body(body));
+  if (href) lines.push('', write.link(href));
   return lines.join('\n');
 }

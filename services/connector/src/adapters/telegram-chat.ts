@@ -1,0 +1,100 @@
+// What the bot does in a chat. Every call fails at once while the bot is not connected: nothing is sent later.
+import { systemClock, type Clock } from '@corvask/base/clock.ts';
+import type { Api } from 'grammy';
+import type { TelegramForm, TelegramPage } from './telegram-form.ts';
+import { telegramRefusal } from './telegram-rich-text.ts';
+
+/**
+ * Telegram keeps presses for a day, and lets them be answered for some seconds. One that took longer than this is as good as
+ * old: whoever pressed has gone on, and prices have too. It is less than a turn of `TelegramNews`, so that presses count in the
+ * order in which they were made.
+ */
+const PRESS_LIMIT_MS = 4000;
+
+type Signal = Parameters<Api['getMe']>[0];
+
+interface Edit {
+  abort: AbortController;
+  done: Promise<void>;
+}
+
+export class TelegramChat {
+  /** Set while the bot is connected. */
+  connection: Api | undefined;
+  readonly #clock: Clock;
+  /** The last change of each page that is not through yet. */
+  readonly #edits = new Map<string, Edit>();
+
+  constructor(clock: Clock = systemClock) {
+    this.#clock = clock;
+  }
+
+  get api(): Api {
+    if (this.connection === undefined) throw new Error('Telegram bot is not ready');
+    return this.connection;
+  }
+
+  async reply(chatId: string, text: string): Promise<void> {
+    await this.api.sendMessage(chatId, text);
+  }
+
+  /** Shows a page in a new message. */
+  async open(chatId: string, { text, actions }: TelegramForm): Promise<TelegramPage> {
+    const { message_id: messageId } = await this.api.sendMessage(chatId, text, keyboardOf(actions));
+    return { chatId, messageId };
+  }
+
+  /** Changes a page. Of several changes the last one holds, also when Telegram makes the bot wait with those before. */
+  async edit(page: TelegramPage, form: TelegramForm): Promise<void> {
+    const key = `${page.chatId}:${page.messageId}`;
+    const before = this.#edits.get(key);
+    const abort = new AbortController();
+    const done = this.#edit(page, form, abort.signal, before);
+    const edit = { abort, done };
+    this.#edits.set(key, edit);
+    try {
+      await done;
+    } finally {
+      if (this.#edits.get(key) === edit) this.#edits.delete(key);
+    }
+  }
+
+  async #edit({ chatId, messageId }: TelegramPage, { text, actions }: TelegramForm, signal: AbortSignal, before?: Edit): Promise<void> {
+    before?.abort.abort();
+    await before?.done.catch(() => undefined);
+    if (signal.aborted) return;
+    try {
+      await this.api.editMessageText(chatId, messageId, text, keyboardOf(actions), signal as Signal);
+    } catch (error) {
+      if (signal.aborted || telegramRefusal(error)?.description.includes('not modified')) return;
+      throw error;
+    }
+  }
+
+  /** Answers a press, with a notice if there is something to tell. Nobody waits for that, and nothing depends on it. */
+  async dismiss(pressId: string, text?: string): Promise<void> {
+    await this.#answer(pressId, text).catch(() => undefined);
+  }
+
+  /** Answers a press, and tells whether it may be acted on: one that is too old to be answered must not move anything. */
+  async accept(pressId: string, text?: string): Promise<boolean> {
+    const before = this.#clock.now();
+    try {
+      await this.#answer(pressId, text);
+    } catch {
+      return false;
+    }
+    return this.#clock.now() - before < PRESS_LIMIT_MS; // the machine may have slept in between
+  }
+
+  async #answer(pressId: string, text?: string): Promise<void> {
+    const signal = AbortSignal.timeout(PRESS_LIMIT_MS) as Signal;
+    await this.api.answerCallbackQuery(pressId, text === undefined ? {} : { text }, signal);
+  }
+}
+
+/** In the members that a call takes; without buttons, a changed page loses those that it had. */
+const keyboardOf = (actions: TelegramForm['actions']) =>
+  actions.length === 0
+    ? {}
+    : { reply_markup: { inline_keyboard: actions.map((row) => row.map(({ text, data }) => ({ text, callback_data: data }))) } };

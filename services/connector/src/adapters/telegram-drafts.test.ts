@@ -1,0 +1,58 @@
+import type { OwnerChatPhase } from '@corvask/connector-protocol/owner-chat.ts';
+import { manualClock } from '@corvask/testing/manual-clock.ts';
+import { expect, test } from 'vitest';
+import { openTelegramBot, owner } from '../../test/telegram-bot.ts';
+
+async function withTurn() {
+  const clock = manualClock();
+  const bot = await openTelegramBot({ clock });
+  const { telegram, adapter } = bot;
+  const tell = (phase: OwnerChatPhase, text?: string, conversationId = 'c') =>
+    adapter.sendOwnerChat({ id: phase, adapterId: 'telegram', conversationId, phase, ...(text !== undefined && { text }) });
+  const pass = async (ms: number) => {
+    const before = telegram.typing;
+    await clock.advance(ms);
+    await expect.poll(() => telegram.typing).toBeGreaterThan(before);
+  };
+  return { ...bot, clock, tell, pass, drafts: () => [...telegram.drafts.values()] };
+}
+
+test('the chat shows what the agent says while it works, and the answer takes its place', async () => {
+  await using turn = await withTurn();
+  const { telegram, clock, tell, pass, drafts } = turn;
+  await tell('accepted');
+  expect([telegram.typing, drafts()]).toEqual([1, ['']]);
+  await tell('progress', 'Reading');
+  await tell('progress', 'Counting');
+  expect(drafts()).toEqual(['Counting']);
+  const calls = () => telegram.calls.filter(({ url }) => url.pathname.endsWith('Draft')).length;
+  const sent = calls();
+  for (let beat = 0; beat < 4; beat += 1) await pass(4000);
+  expect(calls()).toBe(sent);
+  await pass(4000); // a draft vanishes by itself unless it is sent again
+  await expect.poll(calls).toBe(sent + 1);
+  await tell('final', 'Done');
+  expect(telegram.chatWith(owner).map(({ text }) => text)).toEqual(['Done']);
+  await tell('progress', 'late');
+  await tell('accepted');
+  const typing = telegram.typing;
+  expect(clock.waiting().filter((ms) => ms <= 4000)).toEqual([]);
+  await clock.advance(10_000);
+  expect([drafts(), telegram.typing]).toEqual([['Counting'], typing]);
+});
+
+test('a Telegram without drafts shows that somebody types, and one that is slow keeps no answer back', async () => {
+  await using turn = await withTurn();
+  const { telegram, tell, drafts } = turn;
+  telegram.liveDrafts = false;
+  await tell('progress', 'Reading');
+  await tell('progress', 'Counting');
+  expect([telegram.typing, drafts()]).toEqual([2, []]);
+  const release = telegram.hold();
+  const stuck = tell('progress', 'Still counting').catch(() => undefined);
+  const answered = tell('final', 'Done');
+  await stuck;
+  release();
+  await answered;
+  expect(telegram.chatWith(owner).map(({ text }) => text)).toEqual(['Done']);
+});

@@ -1,0 +1,125 @@
+// The bot's connection to Telegram: one long question for news after another. The client's own loop asks on for ever and
+// tells nobody when it gets no answer, and forgets what it has handled when it is started anew.
+import type { Clock } from '@corvask/base/clock.ts';
+import { endsWithin } from '@corvask/base/time-limit.ts';
+import type { Api } from 'grammy';
+import type { Update } from 'grammy/types';
+import { pause } from '../core/long-connection.ts';
+import { telegramRefusal } from './telegram-rich-text.ts';
+
+/** How long Telegram holds a question open, and how much longer the answer may take to arrive. */
+const HOLD_S = 10;
+const ANSWER_LIMIT_MS = 6000;
+const SECOND_TRY_MS = 1000;
+/** How long one piece of news keeps the next waiting. */
+const TURN_MS = 5000;
+const STOP_LIMIT_MS = 1500;
+
+export const TELEGRAM_RESUME_CHECK_INTERVAL_MS = 15_000;
+export const TELEGRAM_RESUME_GAP_MS = 45_000;
+
+export type TelegramStartupStage = 'bot_init' | 'webhook_cleanup' | 'polling';
+
+export class TelegramStartupError extends Error {
+  readonly stage: TelegramStartupStage;
+  constructor(stage: TelegramStartupStage, reason: string, cause?: unknown) {
+    super(`Telegram startup [${stage}] ${reason}`, { cause });
+    this.stage = stage;
+  }
+}
+
+type Signal = Parameters<Api['getMe']>[0];
+const limited = (ms: number, signal: AbortSignal) => AbortSignal.any([signal, AbortSignal.timeout(ms)]) as Signal;
+
+export interface TelegramNewsOptions {
+  signal: AbortSignal;
+  clock: Clock;
+  /** How long each step of the start may take. */
+  attemptLimitMs: number;
+  /** Never fails. */
+  handle: (update: Update) => Promise<void>;
+}
+
+export class TelegramNews {
+  readonly #options: TelegramNewsOptions;
+  /** The first update that has not been handled. It outlives a connection, so that nothing is handled twice. */
+  #next = 0;
+
+  constructor(options: TelegramNewsOptions) {
+    this.#options = options;
+  }
+
+  /** Makes sure that the bot is let in and that news come this way; gives the bot's name. */
+  async greet(api: Api): Promise<string> {
+    const { username } = await this.#step('bot_init', 'calling getMe', (signal) => api.getMe(signal));
+    await this.#step('webhook_cleanup', 'calling deleteWebhook', (signal) => api.deleteWebhook({}, signal));
+    return username;
+  }
+
+  /** Settles when the bot is to stop, and fails when the connection is lost. */
+  async follow(api: Api): Promise<void> {
+    const { signal, clock } = this.#options;
+    const session = new AbortController();
+    const until = AbortSignal.any([signal, session.signal]);
+    try {
+      await Promise.race([this.#poll(api, until), failAfterSleep(until, clock)]);
+    } finally {
+      session.abort();
+    }
+    // Else what was handled last would come again at the next start.
+    if (this.#next > 0) await this.#ask(api, 0, STOP_LIMIT_MS, new AbortController().signal).catch(() => undefined);
+  }
+
+  async #poll(api: Api, signal: AbortSignal): Promise<void> {
+    const { clock, handle } = this.#options;
+    let failed = false;
+    while (!signal.aborted) {
+      let updates: Update[] = [];
+      try {
+        updates = await this.#ask(api, failed ? 0 : HOLD_S, ANSWER_LIMIT_MS, signal);
+        failed = false;
+      } catch (error) {
+        if (signal.aborted) return;
+        if (failed || isFinal(error)) throw new TelegramStartupError('polling', 'failed', error);
+        failed = true;
+        await pause(SECOND_TRY_MS, signal, clock);
+      }
+      for (const update of updates) {
+        if (signal.aborted) return;
+        this.#next = update.update_id + 1;
+        await endsWithin(handle(update), TURN_MS, clock);
+      }
+    }
+  }
+
+  #ask = (api: Api, holdS: number, limitMs: number, signal: AbortSignal): Promise<Update[]> =>
+    api.getUpdates(
+      { offset: this.#next, timeout: holdS, allowed_updates: ['message', 'callback_query'] },
+      limited(holdS * 1000 + limitMs, signal),
+    );
+
+  async #step<T>(stage: TelegramStartupStage, what: string, call: (signal: Signal) => Promise<T>): Promise<T> {
+    const { signal, attemptLimitMs } = this.#options;
+    const limit = AbortSignal.timeout(attemptLimitMs);
+    try {
+      return await call(AbortSignal.any([signal, limit]) as Signal);
+    } catch (error) {
+      if (limit.aborted) throw new TelegramStartupError(stage, `timed out after ${attemptLimitMs}ms while ${what}`);
+      throw new TelegramStartupError(stage, 'failed', error);
+    }
+  }
+}
+
+/** A token that is refused, or another program that asks for the news of the same bot. */
+const isFinal = (error: unknown): boolean => [401, 404, 409].includes(telegramRefusal(error)?.code ?? 0);
+
+/** A machine that slept has lost its connections without knowing it. Settles only by failing or when the signal comes. */
+async function failAfterSleep(signal: AbortSignal, clock: Clock): Promise<void> {
+  while (!signal.aborted) {
+    const due = clock.now() + TELEGRAM_RESUME_CHECK_INTERVAL_MS;
+    await pause(TELEGRAM_RESUME_CHECK_INTERVAL_MS, signal, clock);
+    if (!signal.aborted && clock.now() - due >= TELEGRAM_RESUME_GAP_MS) {
+      throw new Error('Host resumed after sleep; reconnecting Telegram polling');
+    }
+  }
+}

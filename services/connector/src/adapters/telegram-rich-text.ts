@@ -1,0 +1,69 @@
+// The owner gets every text, in the best form that Telegram takes: as rich text, in its own Markdown, or plain.
+import { errorMessage } from '@corvask/base/error-code.ts';
+import { isRecord } from '@corvask/base/is-record.ts';
+import { TELEGRAM_PLAIN_TEXT_MAX } from '@corvask/connector-protocol/owner-chat.ts';
+import type { Api } from 'grammy';
+import { toTelegramMarkdownV2 } from './telegram-markdown-v2.ts';
+
+export interface RichText {
+  markdown: string;
+  plain?: string;
+  markdownV2?: string;
+}
+
+/** Settles once it is sent. Only a text that Telegram could not read is sent again in another form, never one that may have arrived. */
+export async function sendTelegramRichText(api: Api, chatId: string, text: RichText): Promise<void> {
+  const { markdown, plain = markdown, markdownV2 = toTelegramMarkdownV2(markdown) } = text;
+  const forms: [name: string, send: () => Promise<unknown>][] = [
+    ['rich message', () => api.sendRichMessage(chatId, { markdown })],
+    ['MarkdownV2', () => api.sendMessage(chatId, markdownV2, { parse_mode: 'MarkdownV2' })],
+  ];
+  for (const [name, send] of forms) {
+    try {
+      await send();
+      return;
+    } catch (error) {
+      if (!isRecoverableRichMessageError(error)) throw error;
+      console.warn(`[connector] Telegram ${name} fell back: ${errorMessage(error)}`);
+    }
+  }
+  for (const chunk of splitTelegramPlainText(plain)) if (chunk.trim() !== '') await api.sendMessage(chatId, chunk);
+}
+
+/** What Telegram answered when it refused a call; undefined when the call may have been carried out. */
+export function telegramRefusal(error: unknown): { code: number; description: string } | undefined {
+  if (!isRecord(error)) return undefined;
+  const { error_code: code, description } = error;
+  return typeof code === 'number' && typeof description === 'string' ? { code, description: description.toLowerCase() } : undefined;
+}
+
+const unreadable = ['parse', 'markdown', 'rich message', 'too long', 'method not found', 'unknown method'];
+
+/** Whether the same text may pass in a simpler form. */
+export function isRecoverableRichMessageError(error: unknown): boolean {
+  const { code, description = '' } = telegramRefusal(error) ?? {};
+  return code === 404 || (code === 400 && unreadable.some((reason) => description.includes(reason)));
+}
+
+const graphemes = new Intl.Segmenter(undefined, { granularity: 'grapheme' });
+
+/** In parts that Telegram takes, cut between paragraphs, lines or words where that leaves no part too short. */
+export function splitTelegramPlainText(text: string): string[] {
+  const chunks: string[] = [];
+  let rest = text;
+  while (rest.length > TELEGRAM_PLAIN_TEXT_MAX) {
+    const candidate = rest.slice(0, wholeCharacters(rest));
+    const breaks = ['\n\n', '\n', ' ', '\t'].map((mark) => (candidate.includes(mark) ? candidate.lastIndexOf(mark) + mark.length : -1));
+    const end = breaks.find((place) => place >= Math.floor(candidate.length / 2)) ?? candidate.length;
+    chunks.push(rest.slice(0, end));
+    rest = rest.slice(end);
+  }
+  return rest === '' ? chunks : [...chunks, rest];
+}
+
+/** The end of the last character, as a reader sees them, that fits into a message. One that fits into none is cut. */
+function wholeCharacters(text: string): number {
+  const next = graphemes.segment(text.slice(0, 2 * TELEGRAM_PLAIN_TEXT_MAX)).containing(TELEGRAM_PLAIN_TEXT_MAX);
+  if (next !== undefined && next.index > 0) return next.index;
+  return text.slice(0, TELEGRAM_PLAIN_TEXT_MAX).replace(/[\uD800-\uDBFF]$/, '').length;
+}

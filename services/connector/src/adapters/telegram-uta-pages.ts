@@ -1,0 +1,98 @@
+// The pages on which the owner decides about trades. What they show, and what becomes of a decision, comes from the runtime some
+// seconds after it was asked.
+import { errorMessage } from '@corvask/base/error-code.ts';
+import type { ConnectorUtaFailure, ConnectorUtaPresentation } from '@corvask/connector-protocol/uta-review.ts';
+import type { ConnectorAdapterContext } from '../core/connector-adapter.ts';
+import type { TelegramChat } from './telegram-chat.ts';
+import { notice, PageMap, remember, type TelegramForm, type TelegramPage } from './telegram-form.ts';
+import { telegramRefusal } from './telegram-rich-text.ts';
+import {
+  formatTelegramUtaListPage,
+  reviewOrder,
+  transitionTelegramUta,
+  type TelegramUtaControl,
+  type TelegramUtaOrder,
+  type TelegramUtaSession,
+} from './telegram-uta.ts';
+
+export interface TelegramUtaPagesOptions {
+  chat: TelegramChat;
+  enqueue: ConnectorAdapterContext['enqueueUtaRequest'];
+  /** Writes to the owner's chat. */
+  tell: (text: string) => Promise<void>;
+  warn: (what: string, error: unknown) => void;
+}
+
+export class TelegramUtaPages {
+  readonly #options: TelegramUtaPagesOptions;
+  readonly #sessions = new PageMap<TelegramUtaSession>();
+  /** The pages that wait for an answer, by request. */
+  readonly #pending = new Map<string, TelegramPage>();
+
+  constructor(options: TelegramUtaPagesOptions) {
+    this.#options = options;
+  }
+
+  /** A new page, which shows the accounts once the runtime has answered. */
+  async open(chatId: string): Promise<void> {
+    const { session, form, order } = reviewOrder();
+    const page = await this.#options.chat.open(chatId, form);
+    this.#sessions.set(page, session);
+    await this.#ask(page, order, 'Could not request the UTA review. Try again.');
+  }
+
+  async press(page: TelegramPage, control: TelegramUtaControl): Promise<void> {
+    const { chat, warn } = this.#options;
+    const next = transitionTelegramUta(this.#sessions.get(page), control);
+    if (next.kind === 'ignored') return;
+    if (next.kind === 'expired') {
+      await chat.edit(page, notice('This UTA page expired. Send /uta again.'));
+      return;
+    }
+    this.#sessions.set(page, next.session); // before anything is waited for: a second press must find the page changed
+    if (next.order === undefined) await chat.edit(page, next.form);
+    else if (await this.#ask(page, next.order, 'Could not send that UTA request. Try again.')) {
+      // The request is on its way, whether the page can say so or not.
+      await chat.edit(page, next.form).catch((error: unknown) => warn('a UTA page does not show that it waits', error));
+    }
+  }
+
+  async present({ requestId, review, result }: ConnectorUtaPresentation): Promise<void> {
+    await this.#answer(requestId, formatTelegramUtaListPage(review, result), { view: { kind: 'list' }, review, result });
+  }
+
+  async fail({ requestId, message }: ConnectorUtaFailure): Promise<void> {
+    await this.#answer(requestId, notice(message));
+  }
+
+  /** Whether the request is on its way; else the page says why not. */
+  async #ask(page: TelegramPage, order: TelegramUtaOrder, failure: string): Promise<boolean> {
+    const { chat, enqueue } = this.#options;
+    try {
+      remember(this.#pending, await enqueue(order), page);
+      return true;
+    } catch (error) {
+      await chat.edit(page, notice(errorMessage(error) || failure));
+      return false;
+    }
+  }
+
+  async #answer(requestId: string, form: TelegramForm, session?: TelegramUtaSession): Promise<void> {
+    const { chat, tell } = this.#options;
+    const page = this.#pending.get(requestId);
+    this.#pending.delete(requestId);
+    if (page === undefined) {
+      await tell(form.text);
+      return;
+    }
+    if (session !== undefined) this.#sessions.set(page, session);
+    try {
+      await chat.edit(page, form);
+    } catch (error) {
+      // He may have deleted the page, and has to know all the same.
+      if (telegramRefusal(error) === undefined) throw error;
+      const fresh = await chat.open(page.chatId, form);
+      if (session !== undefined) this.#sessions.set(fresh, session);
+    }
+  }
+}

@@ -1,0 +1,156 @@
+// The owner sends orders to brokers with these pages.
+import { setTimeout as pause } from 'node:timers/promises';
+import type { ConnectorUtaAccountReview, ConnectorUtaReview } from '@corvask/connector-protocol/uta-review.ts';
+import { expect, test } from 'vitest';
+import { openTelegramBot, owner, stranger } from '../../test/telegram-bot.ts';
+import { formatTelegramUtaListPage, parseTelegramUtaControl, transitionTelegramUta } from './telegram-uta.ts';
+
+const account = (id: string, more: Partial<ConnectorUtaAccountReview> = {}): ConnectorUtaAccountReview => ({
+  id,
+  label: id.toUpperCase(),
+  pendingMessage: `Buy for ${id}`,
+  pendingHash: `hash-${id}`,
+  stagedCount: 1,
+  hiddenOperationCount: 0,
+  operations: [{ action: 'placeOrder', summary: `BUY 2 AAPL for ${id}` }],
+  ...more,
+});
+const review = (...accounts: ConnectorUtaAccountReview[]): ConnectorUtaReview => ({ generatedAt: '2030-01-01T14:05:00.000Z', accounts });
+const order = (action: string, id: string) => ['uta', { action, utaId: id, pendingHash: `hash-${id}` }];
+
+/** A bot whose owner has just been shown these accounts. */
+async function reviewed(shown = review(account('a'), account('b'))) {
+  const bot = await openTelegramBot();
+  await bot.telegram.say(owner, '/uta');
+  await bot.adapter.presentUta({ requestId: 'uta-1', connectorId: 'telegram', review: shown });
+  bot.asked.length = 0;
+  return bot;
+}
+
+test('an order goes out after the owner has seen it, approved it and confirmed that, and he reads what became of it', async () => {
+  await using bot = await openTelegramBot();
+  const { telegram, adapter, asked, shown } = bot;
+  expect(await telegram.say(owner, '/uta')).toEqual(['UTA\n\nAsking Brivora for the current UTA review…']);
+  expect(asked).toEqual([['uta', { action: 'review' }]]);
+  await adapter.presentUta({ requestId: 'uta-1', connectorId: 'telegram', review: review(account('a'), account('b')) });
+  expect(shown().text).toMatch(/^UTA · 2 waiting\nUpdated 14:05 UTC\n\n1\. A\nwaiting for approval\n {3}BUY 2 AAPL for a\n/);
+  await telegram.tap(owner, '2 · B');
+  expect(shown()).toEqual({
+    text: 'B\nwaiting for approval\nCommit: Buy for b\n\n· BUY 2 AAPL for b',
+    buttons: [['Approve', 'Reject'], ['Back']],
+  });
+  await telegram.tap(owner, 'Approve');
+  expect(shown()).toMatchObject({ text: expect.stringMatching(/^Push to B\?[^]*BUY 2 AAPL for b/), buttons: [['Push', 'Cancel']] });
+  expect(asked).toHaveLength(1);
+  await telegram.tap(owner, 'Push');
+  expect(asked.slice(1)).toEqual([order('push', 'b')]);
+  expect(shown()).toEqual({ text: 'UTA\n\nPushing to the broker…', buttons: [] });
+  const result = { kind: 'pushed', message: 'Pushed B · hash-b · 1 submitted' } as const;
+  await adapter.presentUta({ requestId: 'uta-2', connectorId: 'telegram', review: review(account('a')), result });
+  expect(shown().text).toContain('Last: Pushed B · hash-b · 1 submitted');
+  expect(telegram.chatWith(owner)).toHaveLength(1);
+});
+
+test('nothing is sent by a press that is not the owner’s, not in his chat, too old, made twice, or about another page', async () => {
+  await using bot = await reviewed();
+  const { telegram, adapter, asked, shown } = bot;
+  await telegram.tap(owner, '1 · A');
+  await telegram.tap(owner, 'Approve');
+  const page = telegram.chatWith(owner).at(-1) ?? expect.unreachable();
+  const confirming = shown();
+
+  expect(await telegram.press(stranger, page, 'u:y')).toBe('Only the linked owner can use this.');
+  expect(await telegram.press(owner, page, 'u:y', { group: '-5' })).toBe('Only the linked owner can use this.');
+  expect(await telegram.press(owner, page, 'u:y', { shownAs: null })).toBe('');
+  await telegram.press(owner, page, 'u:y', { old: true });
+  expect([asked, shown()]).toEqual([[], confirming]);
+
+  const release = telegram.hold();
+  const pressed = telegram.press(owner, page, 'u:y');
+  await pause(4500); // by now the owner has given up
+  release();
+  await pressed;
+  expect([asked, shown()]).toEqual([[], confirming]);
+
+  // A forwarded copy, or a page from before a restart.
+  const copy = { ...page, id: page.id + 500 };
+  telegram.messages.push(copy);
+  await telegram.press(owner, copy, 'u:y');
+  expect(shown().text).toBe('This UTA page expired. Send /uta again.');
+  telegram.messages.pop();
+
+  await Promise.all([1, 2, 3].map(() => telegram.press(owner, page, 'u:y')));
+  expect(asked).toEqual([order('push', 'a')]);
+  await adapter.presentUta({ requestId: 'uta-1', connectorId: 'telegram', review: review(account('a')) });
+  await telegram.press(owner, page, 'u:y');
+  expect(asked).toHaveLength(1);
+});
+
+test('whoever presses "Reject" and "Approve" at once is asked one question, and its answer does that', async () => {
+  await using bot = await reviewed();
+  const { telegram, asked, shown } = bot;
+  await telegram.tap(owner, '1 · A');
+  const page = telegram.chatWith(owner).at(-1) ?? expect.unreachable();
+  await Promise.all([telegram.press(owner, page, 'u:x'), telegram.press(owner, page, 'u:p')]);
+  expect(shown()).toMatchObject({ text: expect.stringContaining('Reject the pending commit on A?'), buttons: [['Reject', 'Cancel']] });
+  await telegram.tap(owner, 'Reject');
+  expect(asked).toEqual([order('reject', 'a')]);
+});
+
+test('the owner learns what became of his order also when its page is gone, or the bot was started anew', async () => {
+  await using bot = await reviewed();
+  const { telegram, adapter, shown } = bot;
+  const result = { kind: 'pushed', message: 'Pushed A' } as const;
+  await adapter.presentUta({ requestId: 'uta-of-old', connectorId: 'telegram', review: review(), result });
+  expect(shown().text).toContain('Last: Pushed A');
+  telegram.messages.length = 0;
+  await telegram.say(owner, '/uta');
+  telegram.messages.length = 0;
+  await adapter.presentUta({ requestId: 'uta-1', connectorId: 'telegram', review: review(account('a')), result });
+  expect(shown()).toMatchObject({ text: expect.stringContaining('Last: Pushed A'), buttons: [['1 · A'], ['Refresh']] });
+  await telegram.tap(owner, '1 · A');
+  expect(shown().text).toContain('Commit: Buy for a');
+});
+
+test('an answer holds, also when Telegram was slow to show that the page waits for it', async () => {
+  await using bot = await reviewed();
+  const { telegram, adapter, shown } = bot;
+  telegram.tooMany = 2; // for the answer of the press, and for the page
+  await telegram.tap(owner, 'Refresh');
+  await adapter.failUta({ requestId: 'uta-1', connectorId: 'telegram', reason: 'unavailable', message: 'Not now.' });
+  expect(shown()).toEqual({ text: 'Not now.', buttons: [] });
+});
+
+const detail = (shown: ConnectorUtaReview) => ({ review: shown, view: { kind: 'detail', account: 0 } }) as const;
+const whole = account('a');
+
+test.for([
+  ['a commit that is shown whole', review(whole), 'u:p', 'confirm-push'],
+  ['one with hidden operations', review({ ...whole, hiddenOperationCount: 4 }), 'u:p', 'detail'],
+  ['one with hidden operations', review({ ...whole, hiddenOperationCount: 4 }), 'u:x', 'detail'],
+  ['staged operations', review({ ...whole, pendingMessage: null, pendingHash: null }), 'u:p', 'detail'],
+  ['a commit in readonly mode', { ...review(whole), readonly: true }, 'u:p', 'detail'],
+  ['a commit in readonly mode', { ...review(whole), readonly: true }, 'u:x', 'confirm-reject'],
+] as const)('%s, %o: "%s" leads to %s', ([, shown, data, view]) => {
+  const control = parseTelegramUtaControl(data) ?? expect.unreachable();
+  expect(transitionTelegramUta(detail(shown), control)).toMatchObject({ kind: 'show', session: { view: { kind: view } } });
+});
+
+test.for([
+  [review(), 'UTA\n\nNo trading accounts. Add one in Brivora → Trading.'],
+  [{ ...review(), unavailable: 'Lite mode' }, 'UTA\n\nLite mode'],
+  [
+    { ...review({ ...whole, stagedCount: 12, hiddenOperationCount: 4 }), generatedAt: 'x', hiddenAccountCount: 3 },
+    'UTA · 1 waiting\nUpdated just now\n\n1. A\nwaiting · too large for Telegram\n   12 operations · 4 not shown\n   BUY 2 AAPL for a\n\nAnd 3 more in Brivora → Zivuzid uv Ivu.',
+  ],
+  [
+    { ...review({ ...whole, pendingMessage: null, stagedCount: 3, operations: [] }), readonly: true },
+    'UTA · nothing waiting\nUpdated 14:05 UTC\nReadonly mode: reject is available, push is not.\n\n1. A\nstaged · 3 not committed',
+  ],
+] as const)('the list of %o reads %s', ([shown, text]) => {
+  expect(formatTelegramUtaListPage(shown as ConnectorUtaReview).text).toBe(text);
+});
+
+test.for(['', 'u:a:8', 'u:a:10', 'u:', 'u:y ', 'i:o', `u:r${' '.repeat(64)}`])('%j is no press on these pages', (data) => {
+  expect(parseTelegramUtaControl(data)).toBeUndefined();
+});

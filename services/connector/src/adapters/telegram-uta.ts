@@ -1,0 +1,169 @@
+// What the owner sees of his trading accounts on Telegram, and what each press on such a page leads to. He decides about money
+// here: a press counts only on the page that has its button, and each review is decided about once.
+import type {
+  ConnectorUtaAccountReview,
+  ConnectorUtaRequest,
+  ConnectorUtaResult,
+  ConnectorUtaReview,
+} from '@corvask/connector-protocol/uta-review.ts';
+import { button, fitPageText, TELEGRAM_CALLBACK_DATA_MAX, type TelegramForm } from './telegram-form.ts';
+
+export type TelegramUtaControl =
+  | { kind: 'refresh' | 'back' | 'push' | 'reject' | 'confirm' | 'cancel' }
+  | { kind: 'account'; account: number };
+
+export type TelegramUtaView =
+  | { kind: 'loading'; reason: string }
+  | { kind: 'list' }
+  | { kind: 'detail' | 'confirm-push' | 'confirm-reject'; account: number };
+
+/** What a page shows. */
+export interface TelegramUtaSession {
+  view: TelegramUtaView;
+  /** Absent until the first answer. */
+  review?: ConnectorUtaReview | undefined;
+  /** What became of the last decision. */
+  result?: ConnectorUtaResult | undefined;
+}
+
+export type TelegramUtaOrder = Pick<ConnectorUtaRequest, 'action' | 'utaId' | 'pendingHash'>;
+
+export type TelegramUtaTransition =
+  /** A press that came too late, or on a page that nobody remembers. */
+  | { kind: 'ignored' }
+  | { kind: 'expired' }
+  /** The page changes, and with `order` the runtime is asked for something. */
+  | { kind: 'show'; session: TelegramUtaSession; form: TelegramForm; order?: TelegramUtaOrder };
+
+/** A page that waits for the runtime. */
+type TelegramUtaQuestion = TelegramUtaTransition & { kind: 'show'; order: TelegramUtaOrder };
+
+const controls = new Map<string, TelegramUtaControl>([
+  ['u:r', { kind: 'refresh' }],
+  ['u:b', { kind: 'back' }],
+  ['u:p', { kind: 'push' }],
+  ['u:x', { kind: 'reject' }],
+  ['u:y', { kind: 'confirm' }],
+  ['u:c', { kind: 'cancel' }],
+]);
+
+export function parseTelegramUtaControl(data: string): TelegramUtaControl | undefined {
+  if (data.length > TELEGRAM_CALLBACK_DATA_MAX) return undefined;
+  const [, account] = /^u:a:([0-7])$/.exec(data) ?? [];
+  return account === undefined ? controls.get(data) : { kind: 'account', account: Number(account) };
+}
+
+/** Asks for how things stand now. */
+export const reviewOrder = (review?: ConnectorUtaReview): TelegramUtaQuestion =>
+  loading('Asking Brivora for the current UTA review…', { action: 'review' }, review);
+
+export function transitionTelegramUta(session: TelegramUtaSession | undefined, control: TelegramUtaControl): TelegramUtaTransition {
+  const { view, review, result } = session ?? {};
+  if (control.kind === 'refresh') return reviewOrder(review);
+  if (view === undefined || review === undefined) return { kind: 'expired' };
+  if (view.kind === 'loading') return { kind: 'ignored' };
+  const show = (next: TelegramUtaView, form: TelegramForm): TelegramUtaTransition => ({
+    kind: 'show',
+    session: { view: next, review, result },
+    form,
+  });
+  if (control.kind === 'back') return show({ kind: 'list' }, formatTelegramUtaListPage(review, result));
+
+  const index = control.kind === 'account' ? control.account : 'account' in view ? view.account : -1;
+  const account = review.accounts[index];
+  if (account === undefined) return { kind: 'expired' };
+  const detail = () => show({ kind: 'detail', account: index }, formatTelegramUtaDetailPage(account, review.readonly));
+  switch (control.kind) {
+    case 'account':
+    case 'cancel':
+      return detail();
+    case 'push':
+    case 'reject': {
+      // Two quick presses, on "Reject" and "Approve", must not leave him on one question while the other is asked.
+      if (view.kind !== 'detail') return { kind: 'ignored' };
+      if (!isRemoteActionable(account) || (control.kind === 'push' && review.readonly)) return detail();
+      return show({ kind: `confirm-${control.kind}`, account: index }, formatTelegramUtaConfirmPage(account, control.kind));
+    }
+    default: {
+      if (view.kind !== 'confirm-push' && view.kind !== 'confirm-reject') return { kind: 'expired' };
+      if (!isRemoteActionable(account)) return { kind: 'expired' };
+      const action = view.kind === 'confirm-push' ? 'push' : 'reject';
+      const reason = action === 'push' ? 'Pushing to the broker…' : 'Rejecting the pending commit…';
+      return loading(reason, { action, utaId: account.id, pendingHash: account.pendingHash }, review);
+    }
+  }
+}
+
+/** Until its answer is there, the page takes no other press. */
+const loading = (reason: string, order: TelegramUtaOrder, review?: ConnectorUtaReview): TelegramUtaQuestion => ({
+  kind: 'show',
+  session: { view: { kind: 'loading', reason }, review },
+  form: { text: `UTA\n\n${reason}`, actions: [] },
+  order,
+});
+
+/** Whether the owner can decide here: only about a commit that he sees whole. */
+const isRemoteActionable = (
+  account: ConnectorUtaAccountReview,
+): account is ConnectorUtaAccountReview & { pendingMessage: string; pendingHash: string } =>
+  Boolean(account.pendingMessage && account.pendingHash) && account.hiddenOperationCount === 0;
+
+const refresh = [button('Refresh', 'u:r')];
+
+export function formatTelegramUtaListPage(review: ConnectorUtaReview, result?: ConnectorUtaResult): TelegramForm {
+  const { accounts, unavailable, readonly, generatedAt, hiddenAccountCount = 0 } = review;
+  const last = result === undefined ? [] : ['', `Last: ${result.message}`];
+  if (unavailable || accounts.length === 0) {
+    const text = unavailable || 'No trading accounts. Add one in Brivora → Trading.';
+    return { text: fitPageText(['UTA', '', text, ...last].join('\n')), actions: [refresh] };
+  }
+  const waiting = accounts.filter(({ pendingMessage }) => pendingMessage).length;
+  const lines = [waiting > 0 ? `UTA · ${waiting} waiting` : 'UTA · nothing waiting', `Updated ${formatWhen(generatedAt)}`];
+  if (readonly) lines.push('Readonly mode: reject is available, push is not.');
+  lines.push(...last, '');
+  for (const [index, account] of accounts.entries()) {
+    const { label, stagedCount, hiddenOperationCount, operations } = account;
+    lines.push(`${index + 1}. ${label}`, accountStatusLine(account));
+    if (hiddenOperationCount > 0) lines.push(`   ${stagedCount} operations · ${hiddenOperationCount} not shown`);
+    if (operations[0] !== undefined) lines.push(`   ${operations[0].summary}`);
+    lines.push('');
+  }
+  if (hiddenAccountCount > 0) lines.push(`And ${hiddenAccountCount} more in Brivora → Zivuzid uv Ivu.`);
+  const rows = accounts.map(({ label }, index) => [button(`${index + 1} · ${label}`, `u:a:${index}`)]);
+  return { text: fitPageText(lines.join('\n')), actions: [...rows, refresh] };
+}
+
+export function formatTelegramUtaDetailPage(account: ConnectorUtaAccountReview, readonly = false): TelegramForm {
+  const { label, pendingMessage, stagedCount, hiddenOperationCount } = account;
+  const lines = [label, accountStatusLine(account)];
+  if (pendingMessage) lines.push(`Commit: ${pendingMessage}`);
+  lines.push('', ...operationLines(account));
+  if (hiddenOperationCount > 0) {
+    lines.push('', `${stagedCount} operations · ${hiddenOperationCount} not shown.`, 'Approve from Brivora → Zivuzid uv Ivu.');
+  }
+  const decisions = [...(readonly ? [] : [button('Approve', 'u:p')]), button('Reject', 'u:x')];
+  const actions = [...(isRemoteActionable(account) ? [decisions] : []), [button('Back', 'u:b')]];
+  return { text: fitPageText(lines.join('\n')), actions };
+}
+
+export function formatTelegramUtaConfirmPage(account: ConnectorUtaAccountReview, decision: 'push' | 'reject'): TelegramForm {
+  const { label, pendingMessage } = account;
+  const commit = pendingMessage ? [pendingMessage, ''] : [];
+  const [lines, yes] =
+    decision === 'push'
+      ? [[`Push to ${label}?`, '', ...commit, ...operationLines(account), '', 'This sends the committed operations to the broker.'], 'Push']
+      : [[`Reject the pending commit on ${label}?`, '', ...commit, 'Nothing is sent to the broker.'], 'Reject'];
+  return { text: fitPageText(lines.join('\n')), actions: [[button(yes, 'u:y'), button('Cancel', 'u:c')]] };
+}
+
+function accountStatusLine({ pendingMessage, hiddenOperationCount, stagedCount }: ConnectorUtaAccountReview): string {
+  if (pendingMessage) return hiddenOperationCount > 0 ? 'waiting · too large for Telegram' : 'waiting for approval';
+  return stagedCount > 0 ? `staged · ${stagedCount} not committed` : 'idle';
+}
+
+const operationLines = ({ operations }: ConnectorUtaAccountReview): string[] =>
+  operations.length === 0 ? ['No operations listed.'] : operations.map(({ summary }) => `· ${summary}`);
+
+/** "14:05 UTC" */
+const formatWhen = (time: string): string =>
+  Number.isNaN(Date.parse(time)) ? 'just now' : `${new Date(time).toISOString().slice(11, 16)} UTC`;

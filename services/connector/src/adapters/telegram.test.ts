@@ -1,0 +1,103 @@
+import { manualClock } from '@corvask/testing/manual-clock.ts';
+import { Telegram } from '@corvask/testing/telegram.ts';
+import { expect, test, vi } from 'vitest';
+import { attachmentOf, describeAdapter } from '../../test/adapter-suite.ts';
+import { botToken, emptyInbox, openTelegramBot, owner, stranger } from '../../test/telegram-bot.ts';
+import { telegramConnectorRegistration } from './telegram.ts';
+
+describeAdapter('Telegram', async () => {
+  const telegram = await new Telegram().open();
+  return {
+    registration: telegramConnectorRegistration({ inbox: emptyInbox, apiRoot: telegram.url, retryDelayMs: 20 }),
+    settings: { botToken },
+    people: { owner, stranger },
+    say: (userId, text) => telegram.say(userId, text),
+    received: () => telegram.chatWith(owner).map(({ text }) => text),
+    refuse: (reason) => {
+      telegram.refusal = reason;
+    },
+    hold: () => telegram.hold(),
+    [Symbol.asyncDispose]: () => telegram[Symbol.asyncDispose](),
+  };
+});
+
+test('the owner’s words go to the desk, once, and nobody else’s', async () => {
+  await using bot = await openTelegramBot();
+  const { telegram, asked } = bot;
+  expect(await telegram.say(owner, ' buy\nthe dip ')).toEqual([]);
+  await telegram.say(owner, '/help me');
+  await telegram.say(owner, 'hello', { group: '-5' });
+  await telegram.say(owner, '/status', { group: '-5' });
+  await telegram.say(stranger, 'hello');
+  await telegram.say(stranger, '/model');
+  await telegram.sendPhoto(owner);
+  expect(asked).toEqual([['text', { text: 'buy\nthe dip', userId: owner, chatId: owner, eventId: expect.stringMatching(/^\d+$/) }]]);
+  expect(telegram.messages).toEqual([]);
+});
+
+test('files arrive as what they are', async () => {
+  await using bot = await openTelegramBot();
+  const { telegram, adapter } = bot;
+  const name = `${'n'.repeat(250)}.md`;
+  await adapter.deliverArtifact({ attachment: attachmentOf(name, 'x') });
+  await adapter.sendOwnerFile(attachmentOf('a.png', 'x'), 'image');
+  await adapter.sendOwnerFile(attachmentOf('b.webp', 'x'), 'sticker');
+  const caption = `Current file: ${'n'.repeat(185)}…`;
+  expect(telegram.messages.map(({ text }) => text)).toEqual([`document ${name} ${caption}`, 'photo a.png', 'sticker b.webp']);
+});
+
+test('a bot without its network says so, comes back, hears what was said meanwhile, and does nothing twice', async () => {
+  const lines = vi.spyOn(console, 'warn');
+  await using bot = await openTelegramBot();
+  const { telegram, adapter, asked } = bot;
+  const back = telegram.lose();
+  await expect.poll(() => adapter.health().status).toBe('degraded');
+  await expect(adapter.sendOwnerText('too late')).rejects.toThrow('Telegram bot is not ready');
+  const said = telegram.say(owner, 'are you there?');
+  back();
+  await said;
+  await expect.poll(() => adapter.health().status).toBe('healthy');
+
+  telegram.loginRefused = true;
+  telegram.cut();
+  await expect.poll(() => adapter.health().lastError).toContain('Unauthorized');
+  telegram.loginRefused = false;
+  await expect.poll(() => adapter.health().status).toBe('healthy');
+
+  telegram.lostAnswers = 1;
+  await expect(adapter.sendOwnerText('once')).rejects.toThrow(/./);
+  await telegram.say(owner, 'thanks');
+  expect(telegram.messages.map(({ text }) => text)).toEqual(['once']);
+  expect(asked.map(([, message]) => message)).toMatchObject([{ text: 'are you there?' }, { text: 'thanks' }]);
+  expect(lines.mock.calls.flat().join('\n')).toMatch(/telegram session failed/);
+  expect(lines.mock.calls.flat().join('\n')).not.toContain(botToken);
+  lines.mockRestore();
+});
+
+test('a handler that fails stops nothing, and tells the owner', async () => {
+  await using bot = await openTelegramBot({ services: { forwardOwnerText: () => Promise.reject(new Error('queue full')) } });
+  const { telegram, adapter } = bot;
+  expect(await telegram.say(owner, 'hello')).toEqual(['Brivora could not accept this message. Check Connector Settings and logs.']);
+  expect(adapter.health()).toMatchObject({ status: 'degraded', lastError: 'queue full' });
+  expect(await telegram.say(owner, '/status')).toEqual(['Brivora Connector Service: healthy. Telegram: degraded.']);
+});
+
+test('a Telegram that answers nothing fails the attempt, which names the step', async () => {
+  await using bot = await openTelegramBot({ attemptLimitMs: 200 });
+  const { telegram, adapter } = bot;
+  const back = telegram.lose();
+  await expect.poll(() => adapter.health().status).toBe('degraded');
+  const release = telegram.hold();
+  back();
+  await expect.poll(() => adapter.health().lastError).toBe('Telegram startup [bot_init] timed out after 200ms while calling getMe');
+  release();
+  await expect.poll(() => adapter.health().status).toBe('healthy');
+});
+
+test('a machine that has slept connects anew', async () => {
+  const clock = manualClock();
+  await using bot = await openTelegramBot({ clock });
+  clock.set(60_000);
+  await clock.advance(15_000);
+  expect(bot.adapter.health().lastError).toBe('Host resumed after sleep; reconnecting Telegram polling');
+});

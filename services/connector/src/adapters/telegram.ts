@@ -1,0 +1,346 @@
+// The owner's bot on Telegram: reports and files, a talk with the desk's agent, and the pages on which he reads his Inbox and
+// decides about trades.
+import { systemClock, type Clock } from '@corvask/base/clock.ts';
+import { endsWithin, resultWithin } from '@corvask/base/time-limit.ts';
+import { truncate } from '@corvask/base/truncate.ts';
+import type { ConnectorAttachment } from '@corvask/connector-protocol/attachment.ts';
+import { TELEGRAM_CONNECTOR_DEFINITION } from '@corvask/connector-protocol/connector-catalogue.ts';
+import { isInboxPushEnabled, type ConnectorAdapterConfig } from '@corvask/connector-protocol/connector-config.ts';
+import type { OwnerChatMessage } from '@corvask/connector-protocol/owner-chat.ts';
+import type { ConnectorUtaFailure, ConnectorUtaPresentation } from '@corvask/connector-protocol/uta-review.ts';
+import type { Api } from 'grammy';
+import type { CallbackQuery, Message, Update } from 'grammy/types';
+import type { InboxReader } from '#src/core/inbox-store.ts';
+import { AdapterHealthTracker } from '../core/adapter-health.ts';
+import { decodeConnectorAttachment } from '../core/attachment-content.ts';
+import type {
+  ConnectorAdapter,
+  ConnectorAdapterContext,
+  ConnectorAdapterRegistration,
+  FilePresentation,
+} from '../core/connector-adapter.ts';
+import { formatInboxNotification, formatPlainInboxNotification } from '../core/inbox-message.ts';
+import { DEFAULT_CONNECTION_ATTEMPT_TIMEOUT_MS, superviseLongConnection } from '../core/long-connection.ts';
+import { linkOwner, textSetting, type OwnerLink } from '../core/owner-link.ts';
+import { DIRECT_CONNECTOR_PROXY_TRANSPORT, type ConnectorProxyTransport } from '../core/proxy-transport.ts';
+import { TelegramChat } from './telegram-chat.ts';
+import { parseTelegramControl } from './telegram-controls.ts';
+import { TelegramDrafts } from './telegram-drafts.ts';
+import { TelegramInboxPages } from './telegram-inbox-pages.ts';
+import { formatTelegramInboxMarkdownV2 } from './telegram-markdown-v2.ts';
+import { TelegramModelControls } from './telegram-model.ts';
+import { TelegramNews } from './telegram-news.ts';
+import { sendTelegramRichText, type RichText } from './telegram-rich-text.ts';
+import { TelegramUtaPages } from './telegram-uta-pages.ts';
+import { parseTelegramUtaControl } from './telegram-uta.ts';
+
+const definition = TELEGRAM_CONNECTOR_DEFINITION;
+/** For one call; a file may take its time. */
+const callLimitS = 60;
+const stopLimitMs = 3000;
+const captionMax = 200;
+
+export interface TelegramAdapterOptions {
+  inbox: InboxReader;
+  proxy?: ConnectorProxyTransport;
+  /** Another address than Telegram's. */
+  apiRoot?: string;
+  attemptLimitMs?: number;
+  retryDelayMs?: number;
+  clock?: Clock;
+}
+
+export const telegramConnectorRegistration = (options: TelegramAdapterOptions): ConnectorAdapterRegistration => ({
+  definition,
+  create: () => new TelegramConnectorAdapter(options),
+});
+
+/** What there is of a bot from its start to its stop. */
+interface Bot {
+  context: ConnectorAdapterContext;
+  owner: OwnerLink;
+  uta: TelegramUtaPages;
+  inbox: TelegramInboxPages;
+  model: TelegramModelControls;
+  drafts: TelegramDrafts;
+}
+
+interface Running extends Bot {
+  /** Ends it, and waits for that. */
+  stop: () => Promise<void>;
+}
+
+interface Session {
+  token: string;
+  news: TelegramNews;
+  owner: OwnerLink;
+  signal: AbortSignal;
+  /** To be called once it has come up. */
+  up: () => void;
+}
+
+const failures = new Map([
+  ['inbox', 'Could not load Inbox. Check Brivora logs.'],
+  ['settings', 'Could not open settings. Check Brivora logs.'],
+  ['uta', 'Could not open UTA. Check Brivora logs.'],
+]);
+
+export class TelegramConnectorAdapter implements ConnectorAdapter {
+  readonly id = definition.id;
+  readonly #options: TelegramAdapterOptions;
+  readonly #clock: Clock;
+  readonly #health: AdapterHealthTracker;
+  readonly #chat: TelegramChat;
+  #running: Running | undefined;
+
+  constructor(options: TelegramAdapterOptions) {
+    this.#options = options;
+    this.#clock = options.clock ?? systemClock;
+    this.#health = new AdapterHealthTracker(this.id, this.#clock);
+    this.#chat = new TelegramChat(this.#clock);
+  }
+
+  /** Begins to connect, and goes on for as long as the bot is not stopped. */
+  async start(config: ConnectorAdapterConfig, context: ConnectorAdapterContext): Promise<void> {
+    const owner = linkOwner({ definition, config, context, health: this.#health, chatRequired: true });
+    const token = textSetting(config, 'botToken');
+    if (token === undefined) {
+      const error = new Error('Telegram setting botToken is required');
+      this.#health.degraded(error);
+      throw error;
+    }
+    this.#health.connecting('Connecting to Telegram.');
+    const end = new AbortController();
+    const signal = AbortSignal.any([context.signal, end.signal]);
+    const running = { context, owner, ...this.#pages(config, context, owner) };
+    const { attemptLimitMs = DEFAULT_CONNECTION_ATTEMPT_TIMEOUT_MS, retryDelayMs } = this.#options;
+    const handle = (update: Update) => this.#handle(update, running);
+    const news = new TelegramNews({ signal, clock: this.#clock, attemptLimitMs, handle });
+    const supervision = superviseLongConnection({
+      label: 'telegram',
+      health: this.#health,
+      signal,
+      clock: this.#clock,
+      runSession: (up) => this.#runSession({ token, news, owner, signal, up }),
+      disconnect: () => undefined, // a session leaves nothing behind
+      ...(retryDelayMs !== undefined && { retryDelayMs }),
+    });
+    const stop = async () => {
+      end.abort();
+      await endsWithin(supervision, stopLimitMs, this.#clock);
+    };
+    this.#running = { ...running, stop };
+  }
+
+  async stop(): Promise<void> {
+    const running = this.#running;
+    this.#running = undefined;
+    this.#chat.connection = undefined;
+    running?.drafts.stopAll();
+    await running?.stop();
+    this.#health.stopped();
+  }
+
+  /** All that hangs off the chat, and its commands. */
+  #pages(config: ConnectorAdapterConfig, context: ConnectorAdapterContext, owner: OwnerLink) {
+    const chat = this.#chat;
+    const warn = (what: string, error: unknown) => this.#warn(what, error);
+    let pushes = isInboxPushEnabled(config.settings);
+    const setPush = async (on: boolean) => {
+      await context.updateSettings({ inboxPush: on });
+      pushes = on;
+    };
+    const uta = new TelegramUtaPages({ chat, enqueue: context.enqueueUtaRequest, tell: this.sendOwnerText, warn });
+    const push = { isOn: () => pushes, set: setPush };
+    const inbox = new TelegramInboxPages({ chat, inbox: this.#options.inbox, enqueue: context.enqueueArtifactRequest, push });
+    const model = new TelegramModelControls(chat, this.#clock);
+    const drafts = new TelegramDrafts({
+      api: () => chat.api,
+      chatId: () => owner.chatId ?? '',
+      clock: this.#clock,
+      warn,
+      failed: (error) => {
+        this.#health.degraded(error);
+        warn('Telegram owner-chat activity refresh failed', error);
+      },
+    });
+    const pages = {
+      uta: (id: string) => uta.open(id),
+      inbox: (id: string) => inbox.open(id),
+      settings: (id: string) => inbox.openSettings(id),
+    };
+    for (const [name, open] of Object.entries(pages)) {
+      context.commands.register(
+        name,
+        owner.ownerOnly(({ chatId = '' }) => open(chatId)),
+      );
+    }
+    context.commands.register('model', async ({ userId, chatId = '', argument, reply }) => {
+      if (!owner.isOwner(userId)) return;
+      if (context.sessionModel === undefined) await reply('Model controls are unavailable. Update Brivora.');
+      else await model.open(chatId, context.sessionModel, argument?.trim() || undefined);
+    });
+    return { uta, inbox, model, drafts };
+  }
+
+  health = () => this.#health.get();
+
+  deliver: ConnectorAdapter['deliver'] = (notification) =>
+    this.#sendText({
+      markdown: formatInboxNotification(notification),
+      plain: formatPlainInboxNotification(notification),
+      markdownV2: formatTelegramInboxMarkdownV2(notification),
+    });
+
+  sendOwnerText = (text: string): Promise<void> => this.#sendText({ markdown: text });
+
+  deliverArtifact = ({ attachment }: { attachment: ConnectorAttachment }): Promise<void> => this.sendOwnerFile(attachment);
+
+  async sendOwnerFile(attachment: ConnectorAttachment, presentation: FilePresentation = 'file'): Promise<void> {
+    const { filename, content } = decodeConnectorAttachment(attachment);
+    const { InputFile } = await import('grammy');
+    const file = new InputFile(content, filename);
+    await this.#send(async (api, chatId) => {
+      if (presentation === 'sticker') await api.sendSticker(chatId, file);
+      else if (presentation === 'image') await api.sendPhoto(chatId, file);
+      else await api.sendDocument(chatId, file, { caption: truncate(`Current file: ${filename}`, captionMax) });
+    });
+  }
+
+  sendOwnerChat = async ({ conversationId, phase, text }: OwnerChatMessage): Promise<void> => {
+    const { drafts } = this.#bot;
+    if (phase === 'accepted' || phase === 'progress') {
+      await this.#send(async () => drafts.show(conversationId, phase === 'progress' ? text : undefined));
+      return;
+    }
+    await drafts.finish(conversationId);
+    if (text !== undefined) await this.sendOwnerText(text);
+  };
+
+  stopOwnerActivity = async (conversationId: string): Promise<void> => this.#running?.drafts.stop(conversationId);
+
+  presentUta = async (presentation: ConnectorUtaPresentation): Promise<void> => this.#bot.uta.present(presentation);
+
+  failUta = async (failure: ConnectorUtaFailure): Promise<void> => this.#bot.uta.fail(failure);
+
+  get #bot(): Bot {
+    if (this.#running === undefined) throw new Error('Telegram bot is not ready');
+    return this.#running;
+  }
+
+  #sendText = (text: RichText): Promise<void> => this.#send((api, chatId) => sendTelegramRichText(api, chatId, text));
+
+  /** Sends to the owner, now or never. */
+  async #send(send: (api: Api, chatId: string) => Promise<void>): Promise<void> {
+    const { api } = this.#chat;
+    const { userId, chatId } = this.#running?.owner ?? {};
+    if (userId === undefined || chatId === undefined) throw new Error('Telegram private chat is not linked');
+    await this.#health.sending(userId, () => send(api, chatId));
+  }
+
+  async #runSession({ token, news, owner, signal, up }: Session): Promise<void> {
+    if (this.#health.get().status === 'degraded') this.#health.connecting('Reconnecting to Telegram.');
+    const api = await this.#openApi(token);
+    await news.greet(api);
+    if (signal.aborted) return;
+    this.#chat.connection = api;
+    try {
+      up();
+      owner.connected();
+      void this.#publishCommands(api);
+      await news.follow(api);
+    } finally {
+      if (this.#chat.connection === api) this.#chat.connection = undefined;
+      this.#running?.drafts.stopAll();
+    }
+  }
+
+  async #openApi(token: string): Promise<Api> {
+    const { apiRoot, proxy = DIRECT_CONNECTOR_PROXY_TRANSPORT } = this.#options;
+    const [{ Api: Client }, { autoRetry }] = await Promise.all([import('grammy'), import('@grammyjs/auto-retry')]);
+    const agentFor = proxy.nodeFetchAgent;
+    const agent = agentFor && (({ href }: URL) => agentFor(href));
+    const api = new Client(token, {
+      timeoutSeconds: callLimitS,
+      ...(apiRoot !== undefined && { apiRoot }),
+      ...(agent && { baseFetchConfig: { agent, compress: true } }),
+    });
+    // Only what Telegram refused for coming too fast: whatever else fails may have arrived, or would arrive too late.
+    api.config.use(autoRetry({ maxRetryAttempts: 3, maxDelaySeconds: 10, rethrowHttpErrors: true, rethrowInternalServerErrors: true }));
+    return api;
+  }
+
+  /** The menu of commands. The bot works without it. */
+  async #publishCommands(api: Api): Promise<void> {
+    const { attemptLimitMs = DEFAULT_CONNECTION_ATTEMPT_TIMEOUT_MS } = this.#options;
+    const late = `Telegram command menu publish exceeded ${attemptLimitMs}ms`;
+    try {
+      await resultWithin(
+        api.setMyCommands(definition.commands.map(({ name, description }) => ({ command: name, description }))),
+        attemptLimitMs,
+        this.#clock,
+        late,
+      );
+    } catch (error) {
+      this.#warn('Telegram command menu was not published', error);
+    }
+  }
+
+  /** Never fails. */
+  async #handle({ message, callback_query: press }: Update, running: Bot): Promise<void> {
+    if (press !== undefined) {
+      await this.#telling(press.message?.chat.id, 'That control failed.', () => this.#press(press, running));
+    } else if (message?.text !== undefined && message.from !== undefined && message.chat.type === 'private') {
+      await this.#hear(message.text.trim(), message.from.id, message, running);
+    }
+  }
+
+  async #hear(text: string, from: number, { message_id: eventId, chat }: Message, { context, owner }: Bot): Promise<void> {
+    const [userId, chatId] = [String(from), String(chat.id)];
+    const [, name = '', argument] = /^\/(\w+)(?:@\w+)?(?:\s+(.*))?$/s.exec(text) ?? [];
+    const command = name.toLowerCase();
+    if (definition.commands.some((known) => known.name === command)) {
+      const reply = (answer: string) => this.#chat.reply(chatId, answer);
+      await this.#telling(chat.id, failures.get(command) ?? 'Connector command failed. Check Brivora logs.', async () => {
+        const known = await context.commands.execute({ connectorId: this.id, command, argument, userId, chatId, reply });
+        if (!known) await reply('Unknown connector command.');
+      });
+    } else if (text !== '' && !text.startsWith('/') && owner.isOwner(userId)) {
+      await this.#telling(chat.id, 'Brivora could not accept this message. Check Connector Settings and logs.', () =>
+        context.forwardOwnerText({ text, userId, chatId, eventId: String(eventId) }),
+      );
+    }
+  }
+
+  /** Only the owner's presses in his private chat count, and only those that Telegram still lets the bot answer. */
+  async #press({ id, data = '', from, message }: CallbackQuery, { context, owner, uta, inbox, model }: Bot): Promise<void> {
+    const ofUta = parseTelegramUtaControl(data);
+    const ofInbox = parseTelegramControl(data);
+    const ofModel = data.startsWith('mdl:');
+    const { sessionModel } = context;
+    const isHis = message?.chat.type === 'private' && owner.isOwner(String(from.id));
+    const page = { chatId: String(message?.chat.id), messageId: message?.message_id ?? 0 };
+    if (message === undefined || !(ofModel || ofUta || ofInbox)) await this.#chat.dismiss(id);
+    else if (!isHis || (ofModel && sessionModel === undefined)) {
+      await this.#chat.dismiss(id, ofModel ? 'Only the linked owner can change settings.' : 'Only the linked owner can use this.');
+    } else if (ofModel && sessionModel !== undefined) await model.press(id, page, data, sessionModel);
+    else if (!(await this.#chat.accept(id))) return;
+    else if (ofUta) await uta.press(page, ofUta);
+    else if (ofInbox) await inbox.press(page, ofInbox);
+  }
+
+  /** Does something for somebody in a chat, and tells him if it fails. */
+  async #telling(chatId: number | undefined, failure: string, act: () => Promise<void>): Promise<void> {
+    try {
+      await act();
+    } catch (error) {
+      this.#health.degraded(error);
+      this.#warn(failure, error);
+      if (chatId !== undefined) await this.#chat.reply(String(chatId), failure).catch(() => undefined);
+    }
+  }
+
+  #warn(what: string, error: unknown): void {
+    console.warn(`[connector] ${what}: ${this.#health.describe(error)}`);
+  }
+}
