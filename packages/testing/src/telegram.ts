@@ -43,7 +43,7 @@ export class Telegram extends ChatPlatform {
   /** Whether it knows drafts. */
   liveDrafts = true;
 
-  readonly #updates: { update_id: number }[] = [];
+  #updates: { update_id: number }[] = [];
   readonly #handled = new Map<number, () => void>();
   /** What the bot said to a press; a press that is too old is not here. */
   readonly #presses = new Map<string, string | undefined>();
@@ -186,13 +186,15 @@ export class Telegram extends ChatPlatform {
   /** Only one request for updates can be open, and an update comes again until a later one is asked for. */
   async #answerPoll({ offset = 0, timeout = 0 }: Record<string, unknown>): Promise<unknown> {
     this.#poll?.(true);
+    this.#poll = undefined;
+    const isConfirmed = (id: number) => id < Number(offset);
+    this.#updates = this.#updates.filter(({ update_id: id }) => !isConfirmed(id));
     for (const [id, settle] of this.#handled) {
-      if (id >= Number(offset)) continue;
+      if (!isConfirmed(id)) continue;
       this.#handled.delete(id);
       settle();
     }
-    const waiting = () => this.#updates.filter(({ update_id }) => update_id >= Number(offset));
-    if (waiting().length > 0 || timeout === 0) return ok(waiting());
+    if (this.#updates.length > 0 || timeout === 0) return ok(this.#updates);
     const { promise, resolve } = Promise.withResolvers<boolean>();
     const timer = setTimeout(resolve, Number(timeout) * 1000, false);
     this.#poll = resolve;
@@ -200,7 +202,7 @@ export class Telegram extends ChatPlatform {
     clearTimeout(timer);
     if (conflict) return refusal(409, 'Conflict: terminated by other getUpdates request; make sure that only one bot instance is running');
     this.#poll = undefined;
-    return ok(waiting());
+    return ok(this.#updates);
   }
 }
 

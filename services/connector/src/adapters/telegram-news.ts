@@ -29,7 +29,6 @@ export class TelegramStartupError extends Error {
 }
 
 type Signal = Parameters<Api['getMe']>[0];
-const limited = (ms: number, signal: AbortSignal) => AbortSignal.any([signal, AbortSignal.timeout(ms)]) as Signal;
 
 export interface TelegramNewsOptions {
   signal: AbortSignal;
@@ -38,6 +37,8 @@ export interface TelegramNewsOptions {
   attemptLimitMs: number;
   /** Never fails. */
   handle: (update: Update) => Promise<void>;
+  /** The bot is heard, for the first time or again. */
+  connected: () => void;
 }
 
 export class TelegramNews {
@@ -67,16 +68,20 @@ export class TelegramNews {
       session.abort();
     }
     // Else what was handled last would come again at the next start.
-    if (this.#next > 0) await this.#ask(api, 0, STOP_LIMIT_MS, new AbortController().signal).catch(() => undefined);
+    if (this.#next > 0) await this.#ask(api, 0, AbortSignal.timeout(STOP_LIMIT_MS)).catch(() => undefined);
   }
 
   async #poll(api: Api, signal: AbortSignal): Promise<void> {
-    const { clock, handle } = this.#options;
+    const { clock, handle, connected } = this.#options;
     let failed = false;
+    connected();
     while (!signal.aborted) {
       let updates: Update[] = [];
+      const holdS = failed ? 0 : HOLD_S;
+      const limit = AbortSignal.timeout(holdS * 1000 + ANSWER_LIMIT_MS);
       try {
-        updates = await this.#ask(api, failed ? 0 : HOLD_S, ANSWER_LIMIT_MS, signal);
+        updates = await this.#ask(api, holdS, AbortSignal.any([signal, limit]));
+        if (failed) connected();
         failed = false;
       } catch (error) {
         if (signal.aborted) return;
@@ -92,11 +97,8 @@ export class TelegramNews {
     }
   }
 
-  #ask = (api: Api, holdS: number, limitMs: number, signal: AbortSignal): Promise<Update[]> =>
-    api.getUpdates(
-      { offset: this.#next, timeout: holdS, allowed_updates: ['message', 'callback_query'] },
-      limited(holdS * 1000 + limitMs, signal),
-    );
+  #ask = (api: Api, holdS: number, signal: AbortSignal): Promise<Update[]> =>
+    api.getUpdates({ offset: this.#next, timeout: holdS, allowed_updates: ['message', 'callback_query'] }, signal as Signal);
 
   async #step<T>(stage: TelegramStartupStage, what: string, call: (signal: Signal) => Promise<T>): Promise<T> {
     const { signal, attemptLimitMs } = this.#options;

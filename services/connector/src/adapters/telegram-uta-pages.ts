@@ -80,7 +80,6 @@ export class TelegramUtaPages {
   async #answer(requestId: string, form: TelegramForm, session?: TelegramUtaSession): Promise<void> {
     const { chat, tell } = this.#options;
     const page = this.#pending.get(requestId);
-    this.#pending.delete(requestId);
     if (page === undefined) {
       await tell(form.text);
       return;
@@ -94,5 +93,6 @@ export class TelegramUtaPages {
       const fresh = await chat.open(page.chatId, form);
       if (session !== undefined) this.#sessions.set(fresh, session);
     }
+    this.#pending.delete(requestId); // until then the runtime may try again
   }
 }

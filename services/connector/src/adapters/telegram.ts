@@ -73,7 +73,6 @@ interface Running extends Bot {
 interface Session {
   token: string;
   news: TelegramNews;
-  owner: OwnerLink;
   signal: AbortSignal;
   /** To be called once it has come up. */
   up: () => void;
@@ -115,13 +114,13 @@ export class TelegramConnectorAdapter implements ConnectorAdapter {
     const running = { context, owner, ...this.#pages(config, context, owner) };
     const { attemptLimitMs = DEFAULT_CONNECTION_ATTEMPT_TIMEOUT_MS, retryDelayMs } = this.#options;
     const handle = (update: Update) => this.#handle(update, running);
-    const news = new TelegramNews({ signal, clock: this.#clock, attemptLimitMs, handle });
+    const news = new TelegramNews({ signal, clock: this.#clock, attemptLimitMs, handle, connected: () => owner.connected() });
     const supervision = superviseLongConnection({
       label: 'telegram',
       health: this.#health,
       signal,
       clock: this.#clock,
-      runSession: (up) => this.#runSession({ token, news, owner, signal, up }),
+      runSession: (up) => this.#runSession({ token, news, signal, up }),
       disconnect: () => undefined, // a session leaves nothing behind
       ...(retryDelayMs !== undefined && { retryDelayMs }),
     });
@@ -238,7 +237,7 @@ export class TelegramConnectorAdapter implements ConnectorAdapter {
     await this.#health.sending(userId, () => send(api, chatId));
   }
 
-  async #runSession({ token, news, owner, signal, up }: Session): Promise<void> {
+  async #runSession({ token, news, signal, up }: Session): Promise<void> {
     if (this.#health.get().status === 'degraded') this.#health.connecting('Reconnecting to Telegram.');
     const api = await this.#openApi(token);
     await news.greet(api);
@@ -246,7 +245,6 @@ export class TelegramConnectorAdapter implements ConnectorAdapter {
     this.#chat.connection = api;
     try {
       up();
-      owner.connected();
       void this.#publishCommands(api);
       await news.follow(api);
     } finally {

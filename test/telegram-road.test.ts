@@ -1,0 +1,63 @@
+// The owner's chat on Telegram, from the code on the settings page to a filled order, with all real processes.
+import { readFile } from 'node:fs/promises';
+import { chatWorld } from '@corvask/testing/chat-platform.ts';
+import { Telegram } from '@corvask/testing/telegram.ts';
+import { tempHome } from '@corvask/testing/temp-home.ts';
+import { expect, test } from 'vitest';
+import { startSystem } from './servers.ts';
+
+const botToken = '123456789:AAHnot-a_real/token';
+const owner = '1001';
+
+test('the owner links his chat, approves an order there, and reads that it was sent', { timeout: 120_000 }, async () => {
+  await using telegram = await new Telegram().open();
+  await using world = await chatWorld(telegram);
+  await using home = await tempHome({
+    'data/config/connector-service.json': { enabled: true },
+    'data/config/connectors.json': { adapters: { telegram: { enabled: true, settings: { botToken } } } },
+    'data/config/news.json': { enabled: false },
+  });
+  await using system = await startSystem(home.root, world.env);
+  const shown = () => telegram.chatWith(owner).at(-1)?.text ?? '';
+
+  const settingsPage = async () => JSON.stringify((await system.get('/api/connectors')).body.health);
+  await expect.poll(settingsPage).toContain('awaiting_link');
+  const [, code] = /\/link (\w+)/.exec(await settingsPage()) ?? [];
+  expect(await telegram.say(owner, `/link ${code}`)).toEqual(['Telegram is linked to this Brivora installation.']);
+
+  const { body: account } = await system.post('/api/trading/config/uta', { presetId: 'mock-simulator', label: 'Paper' });
+  const uta = `/api/trading/uta/${account.id}`;
+  await expect.poll(async () => (await system.get(`${uta}/account`)).status).toBe(200);
+  const order = { nerithId: `${account.id}|AAPL`, action: 'BUY', orderType: 'LMT', totalQuantity: '2', lmtPrice: '95' };
+  await system.post(`${uta}/wallet/stage-place-order`, order);
+  await system.post(`${uta}/wallet/commit`, { message: 'Buy the dip' });
+
+  await telegram.say(owner, '/uta');
+  await expect.poll(shown).toMatch(/^UTA · 1 waiting/);
+  for (const label of ['1 · Paper', 'Approve']) await telegram.tap(owner, label);
+  expect(shown()).toMatch(/^Push to Paper\?[^]*Buy the dip[^]*AAPL/);
+  const pressed = performance.now();
+  await telegram.tap(owner, 'Push');
+  await expect.poll(shown).toMatch(/Last: Pushed Paper · \w+ · 1 submitted/);
+  console.log(`${Math.round(performance.now() - pressed)} ms from the press to the answer`);
+  await system.post(`/api/simulator/uta/${account.id}/mark-price`, { nativeKey: 'AAPL', price: '95' });
+  expect((await system.post(`${uta}/sync`)).body).toMatchObject({ updates: [{ currentStatus: 'filled', filledQty: '2' }] });
+
+  // A page that the bot no longer knows, since it was started anew, decides about nothing.
+  await system.post(`${uta}/wallet/stage-place-order`, order);
+  await system.post(`${uta}/wallet/commit`, { message: 'Buy more' });
+  await telegram.tap(owner, 'Refresh');
+  await expect.poll(shown).toMatch(/^UTA · 1 waiting/);
+  for (const label of ['1 · Paper', 'Approve']) await telegram.tap(owner, label);
+  expect((await system.post('/api/connectors/telegram/reconnect')).status).toBe(200);
+  await telegram.tap(owner, 'Push');
+  expect(shown()).toBe('This UTA page expired. Send /uta again.');
+  expect((await system.get(`${uta}/wallet/status`)).body).toMatchObject({ pendingMessage: 'Buy more' });
+
+  const back = telegram.lose();
+  await expect.poll(settingsPage).toContain('degraded');
+  const journal = await readFile(home.path('data/logs/connector-io.jsonl'), 'utf8');
+  for (const text of [system.output(), journal, await settingsPage()]) expect(text).not.toContain(botToken.slice(10));
+  back();
+  await expect.poll(settingsPage).toContain('"status":"healthy"');
+});
