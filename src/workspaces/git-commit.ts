@@ -43,7 +43,7 @@ export async function stagePaths(git: Git, workspace: string, paths: readonly st
 /** Takes these files out of the index again, where it differs from the last commit. The files themselves stay as they are. */
 export async function unstagePaths(git: Git, workspace: string, paths: readonly string[], limits: Limits = {}): Promise<void> {
   if (paths.length === 0) return; // git would take all
-  await git.exec(['reset', '-q', '--pathspec-from-file=-', '--pathspec-file-nul'], workspace, { ...limits, input: paths.join('\0') });
+  await git.run(['reset', '-q', '--pathspec-from-file=-', '--pathspec-file-nul'], workspace, { ...limits, input: paths.join('\0') });
 }
 
 /** Commits what these files hold that is in no commit yet, before they are replaced: so the history has every version. */

@@ -23,8 +23,11 @@ export function createUpdateRoutes({ home, projectWorkspaces, workspaceUpdates }
   let isActive = false;
   const activate = async () => {
     await projectWorkspaces
-      .prepare((kind, error) => console.log(`[workspace setup] ${error === undefined ? `Preparing ${kind}` : `${kind}: ${error}`}`))
-      .catch((error: unknown) => console.error('[workspace setup]', error));
+      .prepare((kind, error) => {
+        if (error === undefined) console.log(`[workspace setup] Preparing ${kind}…`);
+        else console.warn(`[workspace setup] ${kind}: ${error}. Retry from Quick Start or restart the Runtime.`);
+      })
+      .catch((error: unknown) => console.warn('[workspace setup] Could not prepare default Workspaces:', error));
     workspaceUpdates.start();
   };
   const state = async () => ({
