@@ -11,7 +11,7 @@ import { test } from 'vitest';
 import { startSystem } from '../servers.ts';
 
 const executablePath = process.env['CHROMIUM_PATH'] ?? '/usr/bin/chromium';
-const hasBrowser = existsSync(executablePath);
+export const hasBrowser = existsSync(executablePath);
 if (!hasBrowser) console.warn(`The tests of the browser interface are left out: there is no browser at ${executablePath}.`);
 
 /** For tests that open the interface. A busy machine takes its time with a browser. */

@@ -1,13 +1,16 @@
 import { useLocation } from 'preact-iso';
 import type { ComponentType } from 'preact';
 import { useState } from 'preact/hooks';
-import { Action, useAction } from './action.tsx';
+import { useAction } from './action.tsx';
 import { Problem } from './answer.tsx';
 import { del, patch, post } from './api.ts';
 import { confirmed, Dialog } from './dialog.tsx';
 import { later } from './later.tsx';
+import { Menu } from './menu.tsx';
 import { entered } from './schema-fields.tsx';
 import { sessionPath, sessionTitle, useAgents, type Session } from './session-queries.ts';
+import { TakeoverCard } from './takeover-card.tsx';
+import { useTakeovers } from './waiting-queries.ts';
 
 const Terminal = later(async () => (await import('./terminal.tsx')).Terminal);
 
@@ -30,38 +33,47 @@ export function OpenSession({ session, back, canRename }: OpenSessionProps) {
   const { route } = useLocation();
   const [isRenaming, setIsRenaming] = useState(false);
   const agent = useAgents().data?.find(({ id }) => id === session.agent);
+  const takeovers = useTakeovers().data?.filter(({ recordId }) => recordId === session.id) ?? [];
   const title = sessionTitle(session);
   const path = sessionPath(session);
-  const remove = async () => {
+  const pause = useAction<void>(() => post(`${path}/pause`), ['sessions']);
+  const remove = useAction<void>(
+    () => del(path),
+    ['sessions'],
+    () => route(back),
+  );
+  const askToRemove = async () => {
     const text = 'What runs in it ends, and it leaves the list.';
-    if (!(await confirmed({ title: `Delete “${title}”?`, text, yes: 'Delete' }))) return;
-    await del(path);
-    route(back);
+    if (await confirmed({ title: `Delete “${title}”?`, text, yes: 'Delete' })) remove.mutate();
   };
   return (
     <article class="open-session" aria-labelledby="open-session">
-      <a class="back" href={back}>
-        All Sessions
-      </a>
       <header>
-        <h2 id="open-session">{title}</h2>
+        <a class="back" href={back} aria-label="All Sessions">
+          ‹
+        </a>
+        <h1 id="open-session">{title}</h1>
         <span class="quiet">{agent?.displayName ?? session.agent}</span>
-        <span class="actions">
+        <Menu label="Options">
           {canRename && (
             <button type="button" onClick={() => setIsRenaming(true)}>
               Rename
             </button>
           )}
           {session.pid !== null && (
-            <Action run={() => post(`${path}/pause`)} refresh={['sessions']}>
+            <button type="button" disabled={pause.isPending} onClick={() => pause.mutate()}>
               Pause
-            </Action>
+            </button>
           )}
-          <Action run={remove} refresh={['sessions']}>
+          <button type="button" disabled={remove.isPending} onClick={() => void askToRemove()}>
             Delete
-          </Action>
-        </span>
+          </button>
+        </Menu>
       </header>
+      <Problem error={pause.error ?? remove.error} />
+      {takeovers.map((request) => (
+        <TakeoverCard key={request.id} request={request} />
+      ))}
       <Surface session={session} />
       {isRenaming && <Rename session={session} onClose={() => setIsRenaming(false)} />}
     </article>

@@ -52,10 +52,10 @@ function Group({ group, openId, hrefOf, onStart }: GroupProps) {
         <li key={session.id}>
           <a href={hrefOf(session)} aria-current={session.id === openId}>
             {sessionTitle(session)}
+            <span class="quiet">
+              {session.agent} · {session.state === 'running' ? 'running' : when(session.lastActiveAt)}
+            </span>
           </a>
-          <span class="quiet">
-            {session.agent} · {session.state === 'running' ? 'running' : when(session.lastActiveAt)}
-          </span>
         </li>
       ))}
     </ul>
@@ -66,7 +66,7 @@ function Group({ group, openId, hrefOf, onStart }: GroupProps) {
         <h2 id={`sessions-${id}`}>{name}</h2>
         {!isManager && (
           <button type="button" aria-label={`New Session in ${name}`} onClick={onStart}>
-            New Session
+            New
           </button>
         )}
       </header>

@@ -1,9 +1,11 @@
 import { useQuery } from '@tanstack/preact-query';
+import { useRef } from 'preact/hooks';
 import type { AdapterCapabilities } from '../../src/workspaces/cli-adapter.ts';
 import type { WorkspacePublicView } from '../../src/workspaces/service/public-view.ts';
 import type { PublicSession } from '../../src/workspaces/sessions/public-session.ts';
 import type { WorkspaceMetadata } from '../../src/workspaces/workspace-metadata.ts';
-import { every, get, SOON } from './api.ts';
+import { every, get, post, SOON } from './api.ts';
+import { useTakeovers } from './waiting-queries.ts';
 
 export type Session = PublicSession;
 
@@ -43,3 +45,17 @@ export const sessionPath = ({ wsId, id }: Pick<Session, 'wsId' | 'id'>): string 
 export const workspaceName = ({ displayName, tag }: Pick<SessionGroup, 'displayName' | 'tag'>): string => displayName ?? tag;
 
 export const sessionTitle = ({ displayName, title, name }: Session): string => displayName ?? title ?? name;
+
+const TELL_EVERY_MS = 10_000;
+
+/** To be called whenever the owner types into a Session: a background turn that wants it then goes on waiting. */
+export function useActivity(session: Session): () => void {
+  const { data: takeovers = [] } = useTakeovers();
+  const toldAt = useRef(0);
+  return () => {
+    const isWanted = takeovers.some(({ recordId }) => recordId === session.id);
+    if (!isWanted || Date.now() - toldAt.current < TELL_EVERY_MS) return;
+    toldAt.current = Date.now();
+    void post(`${sessionPath(session)}/activity`).catch(() => undefined); // the next key tells it again
+  };
+}

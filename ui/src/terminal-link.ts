@@ -32,6 +32,8 @@ export class TerminalLink {
   #connection: TerminalConnection | undefined;
   /** What the screen has got so far, and of which process. Undefined to have it drawn anew. */
   #seen: { pid: number; position: number } | undefined;
+  /** Typed before the terminal was there. */
+  #early: Uint8Array[] = [];
   #pause = FIRST_PAUSE_MS;
   #retry: ReturnType<typeof setTimeout> | undefined;
 
@@ -54,8 +56,10 @@ export class TerminalLink {
     this.#connect(takeover);
   }
 
+  /** What is typed while the connection is lost would meet something else than the owner sees: it is dropped. */
   send(keys: Uint8Array): void {
     if (this.#state === 'open') this.#connection?.send(keys);
+    else if (this.#state === 'connecting') this.#early.push(keys);
   }
 
   resize(cols: number, rows: number): void {
@@ -102,6 +106,7 @@ export class TerminalLink {
           this.#seen = { pid, position: seq };
           this.#pause = FIRST_PAUSE_MS;
           this.#become('open');
+          for (const keys of this.#early.splice(0)) this.send(keys);
           if (size.cols !== screen.cols || size.rows !== screen.rows) this.resize(screen.cols, screen.rows);
         },
         onClose: (code) => {
@@ -121,6 +126,7 @@ export class TerminalLink {
     if (this.#connection === undefined) return;
     this.#connection.close();
     this.#connection = undefined;
+    this.#early = [];
     this.#become(state);
   }
 

@@ -23,6 +23,7 @@ export class TerminalScreen implements LinkedScreen {
   readonly #terminal: Terminal;
   readonly #ends: (() => void)[] = [];
   #webgl: WebglAddon | undefined;
+  #control: (() => void) | undefined;
   /** Output that is shown again. What it asks was answered when it was new, so that an answer would be typed into whatever runs now. */
   #repeated = 0;
 
@@ -31,6 +32,7 @@ export class TerminalScreen implements LinkedScreen {
       fontFamily: 'ui-monospace, monospace',
       fontSize: matchMedia('(width < 720px)').matches ? 12 : 14,
       scrollback: 10_000,
+      scrollbar: { width: 8 },
       theme: terminalTheme(),
       minimumContrastRatio: 4.5,
       vtExtensions: { kittyKeyboard: true },
@@ -43,7 +45,8 @@ export class TerminalScreen implements LinkedScreen {
     terminal.onData((data) => {
       const wasTyped = isTyped;
       isTyped = false;
-      if (wasTyped || this.#repeated === 0) onInput(encoder.encode(data), wasTyped);
+      if (wasTyped && data.length === 1 && this.#control !== undefined) this.press(data, data.toUpperCase().charCodeAt(0));
+      else if (wasTyped || this.#repeated === 0) onInput(encoder.encode(data), wasTyped);
     });
     terminal.onBinary((data) =>
       onInput(
@@ -100,8 +103,18 @@ export class TerminalScreen implements LinkedScreen {
   }
 
   /** As if it came from a keyboard: which bytes it means depends on what the program has set. */
-  press(key: string, keyCode: number, modifiers: { shiftKey?: boolean; ctrlKey?: boolean } = {}): void {
-    this.#terminal.textarea?.dispatchEvent(new KeyboardEvent('keydown', { key, code: key, keyCode, ...modifiers }));
+  press(key: string, keyCode: number, { shiftKey = false } = {}): void {
+    const ctrlKey = this.#control !== undefined;
+    this.holdControl(undefined);
+    for (const type of ['keydown', 'keyup']) {
+      this.#terminal.textarea?.dispatchEvent(new KeyboardEvent(type, { key, keyCode, shiftKey, ctrlKey, cancelable: true }));
+    }
+  }
+
+  /** Makes the next key one with Ctrl, and tells when it has come. */
+  holdControl(onReleased: (() => void) | undefined): void {
+    this.#control?.();
+    this.#control = onReleased;
   }
 
   close(): void {

@@ -2,7 +2,8 @@ import type { ComponentChildren } from 'preact';
 import { useEffect, useRef, useState } from 'preact/hooks';
 import { Action } from './action.tsx';
 import { post, queries } from './api.ts';
-import { sessionPath, type Session } from './session-queries.ts';
+import { sessionPath, useActivity, type Session } from './session-queries.ts';
+import { TerminalKeys } from './terminal-keys.tsx';
 import { TerminalLink, type LinkState } from './terminal-link.ts';
 import { TerminalScreen } from './terminal-screen.ts';
 
@@ -10,15 +11,22 @@ import { TerminalScreen } from './terminal-screen.ts';
 export function Terminal({ session }: { session: Session }) {
   const { id, pid } = session;
   const box = useRef<HTMLDivElement>(null);
+  const shown = useRef<TerminalScreen>(null);
   const link = useRef<TerminalLink>(null);
   const [state, setState] = useState<LinkState>('ended');
+  const told = useRef(() => {});
+  told.current = useActivity(session);
 
   useEffect(() => {
     if (box.current === null) return undefined;
     const screen: TerminalScreen = new TerminalScreen(box.current, {
-      onInput: (data) => link.current?.send(data),
+      onInput(data, isTyped) {
+        if (isTyped) told.current();
+        link.current?.send(data);
+      },
       onResize: (cols, rows) => link.current?.resize(cols, rows),
     });
+    shown.current = screen;
     link.current = new TerminalLink({
       sessionId: id,
       screen,
@@ -49,6 +57,7 @@ export function Terminal({ session }: { session: Session }) {
       )}
       {state === 'ended' && pid === null && <Ended session={session} />}
       <div class="screen" ref={box} />
+      <TerminalKeys screen={shown} />
     </div>
   );
 }

@@ -9,21 +9,23 @@ export const useReports = () =>
 
 export type ShownTakeover = TakeoverRequest & { sessionTitle: string };
 
-const useTakeovers = () =>
+/** The background turns that want a Session and wait for the owner's word. */
+export const useTakeovers = () =>
   useQuery({
     queryKey: ['takeovers'],
     queryFn: () => get<{ requests: ShownTakeover[] }>('/workspaces/session-takeovers'),
     refetchInterval: every(SOON),
+    // A terminal that is left alone goes on waiting for it.
+    select: ({ requests }) => requests.filter(({ state, decision }) => decision === undefined && /^(pending|waiting-idle)$/.test(state)),
   });
 
 /** Everything that goes on only with the owner. */
 export function useWaiting() {
   const commits = usePendingCommits();
   const inbox = useReports();
-  const requests = useTakeovers();
+  const { data: takeovers } = useTakeovers();
   const accounts = useAccounts();
   const reports = inbox.data?.entries.filter(({ readAt }) => readAt === undefined);
-  const takeovers = requests.data?.requests.filter(({ state }) => state === 'pending');
   const offline = accounts.data?.filter(({ health }) => health.status === 'offline' && !health.disabled);
   const all = [commits.data, reports, takeovers, offline];
   return {

@@ -23,6 +23,7 @@ export function Sessions({ path, name, template, children }: SessionsProps) {
   const openId = decodeURIComponent(location.path.slice(path.length + 1));
   const groups = useSessionGroups();
   useEffect(reportTerminalColours, []);
+  useEffect(followKeyboard, []);
   return (
     <div class="split sessions" data-open={openId !== ''}>
       <section>
@@ -54,6 +55,18 @@ export function Sessions({ path, name, template, children }: SessionsProps) {
       )}
     </div>
   );
+}
+
+/** The keyboard of a phone lies over the page. What is typed into has to stay above it. */
+function followKeyboard() {
+  const { visualViewport: seen } = window;
+  const end = new AbortController();
+  const adapt = () => seen && document.body.style.setProperty('--seen-height', `${seen.height * seen.scale}px`);
+  seen?.addEventListener('resize', adapt, end);
+  return () => {
+    end.abort();
+    document.body.style.removeProperty('--seen-height');
+  };
 }
 
 const Gone = ({ back }: { back: string }) => (

@@ -1,0 +1,17 @@
+import type { ComponentChildren, JSX } from 'preact';
+import { useId } from 'preact/hooks';
+
+/** Buttons that are needed now and then, behind one. */
+export function Menu({ label, children }: { label: string; children: ComponentChildren }): JSX.Element {
+  const id = useId();
+  return (
+    <>
+      <button type="button" popovertarget={id}>
+        {label}
+      </button>
+      <div id={id} class="menu" popover="auto" onClick={(event) => event.currentTarget.hidePopover()}>
+        {children}
+      </div>
+    </>
+  );
+}

@@ -1,0 +1,35 @@
+import type { RefObject } from 'preact';
+import { useState } from 'preact/hooks';
+import type { TerminalScreen } from './terminal-screen.ts';
+
+const keys: [label: string, shown: string, key: string, keyCode: number, shiftKey?: boolean][] = [
+  ['Escape', 'Esc', 'Escape', 27],
+  ['Tab', 'Tab', 'Tab', 9],
+  ['Shift and Tab', '⇧Tab', 'Tab', 9, true],
+  ['Left', '←', 'ArrowLeft', 37],
+  ['Up', '↑', 'ArrowUp', 38],
+  ['Down', '↓', 'ArrowDown', 40],
+  ['Right', '→', 'ArrowRight', 39],
+];
+
+/** The keys that the keyboard of a phone lacks. */
+export function TerminalKeys({ screen }: { screen: RefObject<TerminalScreen | null> }) {
+  const [isControl, setIsControl] = useState(false);
+  const holdControl = () => {
+    screen.current?.holdControl(isControl ? undefined : () => setIsControl(false));
+    setIsControl(!isControl);
+  };
+  return (
+    // Touching a key must not take the focus from the terminal, or the keyboard closes.
+    <div class="keys" role="group" aria-label="Keys" onPointerDown={(event) => event.preventDefault()}>
+      <button type="button" aria-pressed={isControl} onClick={holdControl}>
+        Ctrl
+      </button>
+      {keys.map(([label, shown, key, keyCode, shiftKey = false]) => (
+        <button key={label} type="button" aria-label={label} onClick={() => screen.current?.press(key, keyCode, { shiftKey })}>
+          {shown}
+        </button>
+      ))}
+    </div>
+  );
+}
