@@ -1,18 +1,33 @@
-import { once } from 'node:events';
 import { existsSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
-import { connect, createServer, type AddressInfo, type Socket } from 'node:net';
 import { join } from 'node:path';
-import { tempHome } from '@corvask/testing/temp-home.ts';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, describe, expect } from 'vitest';
+import { breakableLine } from './breakable-line.ts';
+import { standInBridge } from './desktop-bridge.ts';
 import { browserTest, faultsOf, hasBrowser, openInterface, phone, pictured } from './owner-browser.ts';
+
+/** A shell in a terminal of the page. */
+async function openShell(page: Page) {
+  await page.goto(new URL('/chat', page.url()).href);
+  await page.getByRole('button', { name: 'New Session in chat' }).click();
+  await page.getByRole('combobox', { name: 'Agent' }).selectOption('Shell');
+  await page.getByRole('button', { name: 'Start' }).click();
+}
+
+async function type(page: Page, command: string) {
+  const terminal = page.getByRole('textbox', { name: 'Terminal input' });
+  await terminal.waitFor({ state: 'attached' });
+  await terminal.focus();
+  await page.keyboard.type(`${command}\n`);
+}
 
 // What a terminal shows is painted, so that the tests look at what the typed commands did.
 describe.skipIf(!hasBrowser)('the terminals of Sessions', () => {
   let owner: Awaited<ReturnType<typeof openInterface>>;
   let workspace: { id: string; dir: string };
-  const written = (name: string) => expect.poll(() => readFile(join(workspace.dir, name), 'utf8').catch(() => ''));
+  const path = (name: string) => join(workspace.dir, name);
+  const written = (name: string) => expect.poll(() => readFile(path(name), 'utf8').catch(() => undefined));
 
   beforeAll(async () => {
     // Enough is kept for a line that is away for long, as it is on a busy machine.
@@ -21,25 +36,12 @@ describe.skipIf(!hasBrowser)('the terminals of Sessions', () => {
   }, 120_000);
   afterAll(() => owner[Symbol.asyncDispose]());
 
-  /** A shell in a terminal of the page. */
-  const openShell = async (page: Page) => {
-    await page.goto(new URL('/chat', page.url()).href);
-    await page.getByRole('button', { name: 'New Session in chat' }).click();
-    await page.getByRole('combobox', { name: 'Agent' }).selectOption('Shell');
-    await page.getByRole('button', { name: 'Start' }).click();
-    await page.getByRole('textbox', { name: 'Terminal input' }).waitFor({ state: 'attached' });
-  };
-  const type = async (page: Page, command: string) => {
-    await page.getByRole('textbox', { name: 'Terminal input' }).focus();
-    await page.keyboard.type(`${command}\n`);
-  };
-
   browserTest('a terminal outlives its page, and another window takes it over', async () => {
     const page = await owner.open('/chat');
     await openShell(page);
     await type(page, 'echo $$ > process');
     await written('process').toMatch(/^\d+\n$/);
-    const shell = await readFile(join(workspace.dir, 'process'), 'utf8');
+    const shell = await readFile(path('process'), 'utf8');
     await page.reload();
     await type(page, 'echo $$ > reloaded');
     await written('reloaded').toBe(shell);
@@ -57,26 +59,51 @@ describe.skipIf(!hasBrowser)('the terminals of Sessions', () => {
     await other.getByText('This terminal is open elsewhere.').waitFor();
   });
 
+  browserTest('a phone has the keys that its keyboard lacks', async () => {
+    const page = await owner.open('/chat', phone);
+    await openShell(page);
+    await type(page, 'cat > typed');
+    await page.keyboard.type('one\n');
+    await page.getByRole('button', { name: 'Ctrl' }).tap();
+    await page.keyboard.type('d');
+    await written('typed').toBe('one\n');
+    await page.getByRole('button', { name: 'Up' }).tap();
+    await page.keyboard.type('.again\nonce more\n');
+    await written('typed.again').toBe('once more\n');
+    await pictured(page, 'terminal-phone');
+  });
+
   browserTest('the network drops during 200,000 lines: none is missing, none comes twice', async () => {
     await using line = await breakableLine(owner.system.url);
     const page = await owner.open(line.url);
     const received: Buffer[] = [];
     page.on('websocket', (socket) =>
-      socket.on('framereceived', ({ payload }) => (typeof payload === 'string' ? undefined : received.push(payload))),
+      socket.on('framereceived', ({ payload }) => {
+        if (typeof payload !== 'string') received.push(payload);
+      }),
     );
     await openShell(page);
-    await type(page, 'for part in $(seq 0 199); do seq $((part * 1000 + 1)) $((part * 1000 + 1000)); sleep 0.02; done; touch counted');
-    const isCounted = expect.poll(() => readFile(join(workspace.dir, 'counted')).catch(() => undefined)).toBeDefined();
+    await type(page, 'for part in {0..199}; do seq $((part * 1000 + 1)) $((part * 1000 + 1000)); sleep 0.02; done');
     for (let drop = 0; drop < 5; drop += 1) {
       await page.waitForTimeout(700);
       line.drop();
     }
-    await isCounted;
-    await expect.poll(() => Buffer.concat(received).toString()).toContain('\n200000\r\n');
-    const numbers = Buffer.concat(received)
-      .toString()
-      .match(/^\d+(?=\r$)/gm);
-    expect(numbers?.map(Number)).toEqual(Array.from({ length: 200_000 }, (_, index) => index + 1));
+    const output = () => Buffer.concat(received).toString();
+    await expect.poll(output).toContain('\n200000\r\n');
+    const numbers = output().match(/^\d+(?=\r$)/gm) ?? [];
+    expect(numbers.map(Number)).toEqual(Array.from({ length: 200_000 }, (_, index) => index + 1));
+
+    // What the page shows of it is in order as well, and can be copied.
+    await page.context().grantPermissions(['clipboard-read', 'clipboard-write']);
+    const { x, y, height } = (await page.locator('.xterm-screen').boundingBox()) ?? { x: 0, y: 0, height: 0 };
+    await page.mouse.click(x + 2, y + 2);
+    await page.keyboard.down('Shift');
+    await page.mouse.click(x + 2, y + height - 2);
+    await page.keyboard.up('Shift');
+    await page.keyboard.press('Control+c');
+    const shown = (await page.evaluate<string>('navigator.clipboard.readText()')).match(/^\d+$/gm) ?? [];
+    expect(shown.length).toBeGreaterThan(20);
+    expect(shown.map(Number)).toEqual(Array.from(shown, (_, index) => 200_001 - shown.length + index));
   });
 
   browserTest('what a program asked while nobody was there is answered once', async () => {
@@ -85,51 +112,23 @@ describe.skipIf(!hasBrowser)('the terminals of Sessions', () => {
     await openShell(page);
     const ask = String.raw`touch ready; sleep 1; printf '\e[c'; touch asked; sleep 4; read -rst 1 -n 99 answers; printf %s "$answers" > answers`;
     await type(page, ask);
-    await expect.poll(() => existsSync(join(workspace.dir, 'ready'))).toBe(true);
+    await expect.poll(() => existsSync(path('ready'))).toBe(true);
     line.cut();
-    await expect.poll(() => existsSync(join(workspace.dir, 'asked'))).toBe(true);
+    await expect.poll(() => existsSync(path('asked'))).toBe(true);
     line.mend();
     await written('answers').toBe('\x1b[?1;2c');
   });
-});
 
-/** Stands between a page and the system, and breaks as networks do. */
-async function breakableLine(system: string) {
-  const port = Number(new URL(system).port);
-  const ends = new Set<Socket>();
-  let isCut = false;
-  const line = createServer((page) => {
-    if (isCut) {
-      page.destroy();
-      return;
-    }
-    const server = connect(port, '127.0.0.1');
-    for (const [end, other] of [
-      [page, server],
-      [server, page],
-    ] as const) {
-      ends.add(end);
-      end.on('error', () => undefined).on('close', () => (ends.delete(end), other.destroy()));
-      end.pipe(other);
-    }
+  browserTest('the desktop window opens its terminals through its own bridge', async () => {
+    const page = await owner.open('/chat');
+    await page.addInitScript(standInBridge);
+    await openShell(page);
+    await type(page, 'tty > bridged; stty size >> bridged');
+    await written('bridged').toMatch(/^\/dev\/pts\/\d+\n\d+ \d+\n$/);
+    const { pathname } = new URL(page.url());
+    expect(await page.evaluate('connected')).toEqual([expect.objectContaining({ sessionId: pathname.split('/').at(-1), takeover: false })]);
+    const other = await owner.open(pathname);
+    await other.getByRole('button', { name: 'Take over' }).click();
+    await page.getByText('This terminal is open elsewhere.').waitFor();
   });
-  line.listen(0, '127.0.0.1');
-  await once(line, 'listening');
-  const drop = () => {
-    for (const end of ends) end.destroy();
-  };
-  return {
-    url: `http://127.0.0.1:${(line.address() as AddressInfo).port}/chat`,
-    drop,
-    cut() {
-      isCut = true;
-      drop();
-    },
-    mend: () => (isCut = false),
-    async [Symbol.asyncDispose]() {
-      drop();
-      line.close();
-      await once(line, 'close');
-    },
-  };
-}
+});

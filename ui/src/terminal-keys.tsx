@@ -3,7 +3,7 @@ import { useState } from 'preact/hooks';
 import type { TerminalScreen } from './terminal-screen.ts';
 
 const keys: [label: string, shown: string, key: string, keyCode: number, shiftKey?: boolean][] = [
-  ['Escape', 'Esc', 'Escape', 27],
+  ['Esc', 'Esc', 'Escape', 27],
   ['Tab', 'Tab', 'Tab', 9],
   ['Shift and Tab', '⇧Tab', 'Tab', 9, true],
   ['Left', '←', 'ArrowLeft', 37],

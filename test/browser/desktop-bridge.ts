@@ -1,0 +1,56 @@
+interface BrowserPage {
+  location: { host: string };
+  WebSocket: typeof WebSocket | undefined;
+}
+interface Connection {
+  sessionId: string;
+  controllerId: string;
+  cols: number;
+  rows: number;
+  takeover: boolean;
+  since?: number;
+}
+type Listener = (event: object) => void;
+
+/**
+ * Runs in a page: what the desktop window gives it for its terminals, with the system's own endpoint behind. The page itself has
+ * no WebSocket then. What it asked for stands in `connected`.
+ */
+export function standInBridge(): void {
+  const page = globalThis as unknown as BrowserPage;
+  const Socket = page.WebSocket;
+  if (Socket === undefined) return;
+  const sockets = new Map<string, WebSocket>();
+  const connected: Connection[] = [];
+  const pty = {
+    connect(request: Connection) {
+      const { sessionId: session, controllerId: client, cols, rows, takeover, since } = request;
+      const query = new URLSearchParams({
+        session,
+        client,
+        kind: 'window',
+        cols: `${cols}`,
+        rows: `${rows}`,
+        takeover: takeover ? '1' : '',
+      });
+      if (since !== undefined) query.set('since', `${since}`);
+      const socket = new Socket(`ws://${page.location.host}/api/workspaces/pty?${query.toString()}`);
+      socket.binaryType = 'arraybuffer';
+      const id = `connection-${connected.push(request)}`;
+      sockets.set(id, socket);
+      return id;
+    },
+    send: (id: string, data: Uint8Array<ArrayBuffer>) => sockets.get(id)?.send(data),
+    resize: (id: string, cols: number, rows: number) => sockets.get(id)?.send(JSON.stringify({ type: 'resize', cols, rows })),
+    close: (id: string) => sockets.get(id)?.close(),
+    onMessage: (id: string, listener: Listener) =>
+      sockets
+        .get(id)
+        ?.addEventListener('message', ({ data }) =>
+          listener(typeof data === 'string' ? { type: 'control', data } : { type: 'data', data: new Uint8Array(data as ArrayBuffer) }),
+        ),
+    onClose: (id: string, listener: Listener) =>
+      sockets.get(id)?.addEventListener('close', ({ code, reason }) => listener({ code, reason })),
+  };
+  Object.assign(globalThis, { brivora: { pty }, connected, WebSocket: undefined });
+}
