@@ -86,9 +86,12 @@ export interface HeadlessTaskFilter {
  */
 export class HeadlessTaskRegistry {
   readonly #file: RecordFile<HeadlessTaskRecord>;
+  /** By Session. Each list of Sessions asks for those of all. */
+  readonly #latest: Map<string, HeadlessTaskRecord>;
 
   private constructor(file: RecordFile<HeadlessTaskRecord>) {
     this.#file = file;
+    this.#latest = new Map(file.records.map((task) => [task.resumeId, task]));
   }
 
   static async load(path: string, logger: StructuredLogger): Promise<HeadlessTaskRegistry> {
@@ -134,6 +137,7 @@ export class HeadlessTaskRegistry {
       ...(inquiry && { inquiry }),
       ...(timeoutMs !== undefined && { timeoutMs }),
     };
+    this.#latest.set(task.resumeId, task);
     await this.#file.add(task);
     return task;
   }
@@ -174,7 +178,7 @@ export class HeadlessTaskRegistry {
 
   /** The task created last, whatever became of it. */
   latestForResumeId(resumeId: string): HeadlessTaskRecord | null {
-    return this.#file.records.findLast((task) => task.resumeId === resumeId) ?? null;
+    return this.#latest.get(resumeId) ?? null;
   }
 
   /** Newest first. `cursor` is the task after which the list goes on; one that is not listed gives nothing. */
