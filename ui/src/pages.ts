@@ -33,6 +33,11 @@ export const pages: Partial<Record<ActivityPageId, Page>> = {
     Content: later(async () => (await import('./pages/connectors.tsx')).Connectors),
   },
   dev: { path: '/dev', name: 'Developer', Content: later(async () => (await import('./pages/developer.tsx')).Developer) },
+  workspaces: {
+    path: '/workspaces',
+    name: 'Workspaces',
+    Content: later(async () => (await import('./pages/workspaces.tsx')).Workspaces),
+  },
   automation: {
     path: '/automation',
     name: 'Automation',
