@@ -124,6 +124,11 @@ function Create({ onClose, onCreated }: { onClose: () => void; onCreated: (id: s
   );
 }
 
+const purge = async ({ id, tag }: WorkspaceCatalogRecord) => {
+  const text = 'Its files, its history and its Sessions are deleted. Nothing brings them back.';
+  if (await confirmed({ title: `Delete ${tag} for good?`, text, yes: 'Delete for good' })) await del(`/workspaces/departed/${id}`);
+};
+
 /** Those that were sent away can come back until they are deleted. */
 function Departed() {
   const { data } = useQuery({
@@ -132,10 +137,6 @@ function Departed() {
   });
   const kept = data?.workspaces.filter(({ lifecycle }) => lifecycle !== 'purged') ?? [];
   if (kept.length === 0) return null;
-  const purge = async ({ id, tag }: WorkspaceCatalogRecord) => {
-    const text = 'Its files, its history and its Sessions are deleted. Nothing brings them back.';
-    if (await confirmed({ title: `Delete ${tag} for good?`, text, yes: 'Delete for good' })) await del(`/workspaces/departed/${id}`);
-  };
   return (
     <section>
       <h2>Sent away</h2>

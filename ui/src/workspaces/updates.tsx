@@ -1,4 +1,4 @@
-import { useQuery } from '@tanstack/preact-query';
+import { useQuery, type UseQueryResult } from '@tanstack/preact-query';
 import { useState } from 'preact/hooks';
 import type { WorkspaceAbsorbPlan } from '../../../src/workspaces/upgrades/absorb-plan.ts';
 import type { HarnessSourceUpgradePlan } from '../../../src/workspaces/upgrades/source-upgrades.ts';
@@ -29,7 +29,7 @@ export function Updates({ workspace }: { workspace: Workspace }) {
 }
 
 /** "not there" is no failure: many workspaces have nothing to update. */
-const usePlan = <Plan,>(path: string, enabled = true) =>
+const usePlan = <Plan,>(path: string, enabled = true): UseQueryResult<{ plan: Plan | undefined; reason: string }> =>
   useQuery({
     queryKey: ['plan', path],
     async queryFn() {
