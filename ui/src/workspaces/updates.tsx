@@ -29,12 +29,12 @@ export function Updates({ workspace }: { workspace: Workspace }) {
 }
 
 /** "not there" is no failure: many workspaces have nothing to update. */
-const usePlan = <Plan,>(path: string, enabled = true): UseQueryResult<{ plan: Plan | undefined; reason: string }> =>
+const usePlan = <Plan,>(path: string, read: () => Promise<{ plan: Plan }>, enabled = true): UseQueryResult<Found<Plan>> =>
   useQuery({
     queryKey: ['plan', path],
     async queryFn() {
       try {
-        return { plan: (await get<{ plan: Plan }>(path)).plan, reason: '' };
+        return { plan: (await read()).plan, reason: '' };
       } catch (error) {
         if (error instanceof ApiError && error.status < 500) return { plan: undefined, reason: error.message };
         throw error;
@@ -44,9 +44,14 @@ const usePlan = <Plan,>(path: string, enabled = true): UseQueryResult<{ plan: Pl
     refetchInterval: false,
   });
 
+interface Found<Plan> {
+  plan: Plan | undefined;
+  reason: string;
+}
+
 function ManagedFiles({ id, kind, title }: { id: string; kind: 'template-upgrade' | 'nerith-harness-upgrade'; title: string }) {
   const path = `/workspaces/${id}/${kind}`;
-  const { data, error } = usePlan<TemplateUpgradePlan>(path);
+  const { data, error } = usePlan(path, () => get<{ plan: TemplateUpgradePlan }>(path));
   const apply = useAction(
     (resolutions: object) => post(path, { planDigest: data?.plan?.planDigest, resolutions }),
     ['plan', 'workspaces', 'git', 'files'],
@@ -101,7 +106,7 @@ const blocked: Record<string, string> = {
 
 function SourceUpgrade({ id }: { id: string }) {
   const path = `/workspaces/${id}/source-upgrade`;
-  const { data, error } = usePlan<HarnessSourceUpgradePlan>(path);
+  const { data, error } = usePlan(path, () => get<{ plan: HarnessSourceUpgradePlan }>(path));
   const plan = data?.plan;
   const apply = useAction(
     () => post(path, { planDigest: plan?.planDigest, targetVersion: plan?.toVersion }),
@@ -140,7 +145,7 @@ function Absorb({ workspace }: { workspace: Workspace }) {
   const [source, setSource] = useState('');
   const others = useWorkspaces().data?.filter((other) => other.id !== id) ?? [];
   const path = `/workspaces/${id}/absorb/${source}`;
-  const { data, error } = usePlan<WorkspaceAbsorbPlan>(path, source !== '');
+  const { data, error } = usePlan(path, () => get<{ plan: WorkspaceAbsorbPlan }>(path), source !== '');
   const plan = data?.plan;
   const apply = useAction(
     (resolutions: object) => post(path, { planDigest: plan?.planDigest, resolutions }),
