@@ -1,5 +1,7 @@
-// The owner's chat on Telegram, from the code on the settings page to a filled order, with all real processes.
-import { readFile } from 'node:fs/promises';
+// The owner's chat on Telegram with all real processes: from the code on the settings page to a filled order, and from his
+// question to an agent's answer.
+import { chmod, readFile } from 'node:fs/promises';
+import { writeJson } from '@corvask/base/json-file.ts';
 import { chatWorld } from '@corvask/testing/chat-platform.ts';
 import { Telegram } from '@corvask/testing/telegram.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
@@ -9,14 +11,16 @@ import { startSystem } from './servers.ts';
 const botToken = '123456789:AAHnot-a_real/token';
 const owner = '1001';
 
+const connectors = (settings: object) => ({
+  'data/config/connector-service.json': { enabled: true },
+  'data/config/connectors.json': { adapters: { telegram: { enabled: true, settings: { botToken, ...settings } } } },
+  'data/config/news.json': { enabled: false },
+});
+
 test('the owner links his chat, approves an order there, and reads that it was sent', { timeout: 120_000 }, async () => {
   await using telegram = await new Telegram().open();
   await using world = await chatWorld(telegram);
-  await using home = await tempHome({
-    'data/config/connector-service.json': { enabled: true },
-    'data/config/connectors.json': { adapters: { telegram: { enabled: true, settings: { botToken } } } },
-    'data/config/news.json': { enabled: false },
-  });
+  await using home = await tempHome(connectors({}));
   await using system = await startSystem(home.root, world.env);
   const shown = () => telegram.chatWith(owner).at(-1)?.text ?? '';
 
@@ -36,10 +40,8 @@ test('the owner links his chat, approves an order there, and reads that it was s
   await expect.poll(shown).toMatch(/^UTA · 1 waiting/);
   for (const label of ['1 · Paper', 'Approve']) await telegram.tap(owner, label);
   expect(shown()).toMatch(/^Push to Paper\?[^]*Buy the dip[^]*AAPL/);
-  const pressed = performance.now();
   await telegram.tap(owner, 'Push');
   await expect.poll(shown).toMatch(/Last: Pushed Paper · \w+ · 1 submitted/);
-  console.log(`${Math.round(performance.now() - pressed)} ms from the press to the answer`);
   await system.post(`/api/simulator/uta/${account.id}/mark-price`, { nativeKey: 'AAPL', price: '95' });
   expect((await system.post(`${uta}/sync`)).body).toMatchObject({ updates: [{ currentStatus: 'filled', filledQty: '2' }] });
 
@@ -60,4 +62,37 @@ test('the owner links his chat, approves an order there, and reads that it was s
   for (const text of [system.output(), journal, await settingsPage()]) expect(text).not.toContain(botToken.slice(10));
   back();
   await expect.poll(settingsPage).toContain('"status":"healthy"');
+});
+
+/** An agent program that says something, looks at a file, and answers three seconds later. */
+const agent = `#!${process.execPath}
+const tell = (event) => console.log(JSON.stringify({ session_id: '11111111-2222-4333-8444-555555555555', ...event }));
+const say = (...content) => tell({ type: 'assistant', message: { role: 'assistant', content } });
+tell({ type: 'system', subtype: 'init' });
+say({ type: 'text', text: 'Reading the report' }, { type: 'tool_use', id: 't', name: 'Read', input: {} });
+setTimeout(() => {
+  say({ type: 'text', text: 'All is well: [[out/weekly.md]]' });
+  tell({ type: 'result', subtype: 'success', is_error: false, result: 'All is well: [[out/weekly.md]]' });
+}, 3000);
+`;
+
+test('the owner asks the agent of his desk, sees it at work, and gets its answer with the file', { timeout: 120_000 }, async () => {
+  await using telegram = await new Telegram().open();
+  await using world = await chatWorld(telegram);
+  const desk = 'workspaces/workspaces/desk';
+  await using home = await tempHome({
+    ...connectors({ ownerUserId: owner, chatId: owner }),
+    [`${desk}/out/weekly.md`]: 'Up 2 %',
+    'bin/claude': agent,
+  });
+  await chmod(home.path('bin/claude'), 0o755);
+  const workspace = { id: 'desk', tag: 'desk', dir: home.path(desk), createdAt: new Date(0).toISOString() };
+  await writeJson(home.path('workspaces/workspaces.json'), { version: 1, workspaces: [workspace] });
+  await using system = await startSystem(home.root, { ...world.env, PATH: `${home.path('bin')}:${process.env['PATH']}` });
+  expect((await system.post('/api/connectors/telegram/desk', { wsId: 'desk' })).status).toBe(201);
+
+  expect(await telegram.say(owner, 'How was the week?')).toEqual([]);
+  await expect.poll(() => [...telegram.drafts.values()]).toEqual(['Reading the report']);
+  const answer = ['All is well:', 'document weekly.md Current file: weekly.md'];
+  await expect.poll(() => telegram.chatWith(owner).map(({ text }) => text)).toEqual(answer);
 });
