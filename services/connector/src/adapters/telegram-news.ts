@@ -14,6 +14,9 @@ const SECOND_TRY_MS = 1000;
 /** How long one piece of news keeps the next waiting. */
 const TURN_MS = 5000;
 const STOP_LIMIT_MS = 1500;
+const FRESH_MS = 30_000;
+/** That Telegram gives in one answer. */
+const MOST_UPDATES = 100;
 
 export const TELEGRAM_RESUME_CHECK_INTERVAL_MS = 15_000;
 export const TELEGRAM_RESUME_GAP_MS = 45_000;
@@ -35,8 +38,8 @@ export interface TelegramNewsOptions {
   clock: Clock;
   /** How long each step of the start may take. */
   attemptLimitMs: number;
-  /** Never fails. */
-  handle: (update: Update) => Promise<void>;
+  /** Never fails. What is not `fresh` may have waited for the bot for long, a day at most. */
+  handle: (update: Update, fresh: boolean) => Promise<void>;
   /** The bot is heard, for the first time or again. */
   connected: () => void;
 }
@@ -45,16 +48,17 @@ export class TelegramNews {
   readonly #options: TelegramNewsOptions;
   /** The first update that has not been handled. It outlives a connection, so that nothing is handled twice. */
   #next = 0;
+  /** When Telegram last had nothing more to tell than it told. */
+  #heardAt = Number.NEGATIVE_INFINITY;
 
   constructor(options: TelegramNewsOptions) {
     this.#options = options;
   }
 
-  /** Makes sure that the bot is let in and that news come this way; gives the bot's name. */
-  async greet(api: Api): Promise<string> {
-    const { username } = await this.#step('bot_init', 'calling getMe', (signal) => api.getMe(signal));
+  /** Makes sure that the bot is let in and that news come this way. */
+  async greet(api: Api): Promise<void> {
+    await this.#step('bot_init', 'calling getMe', (signal) => api.getMe(signal));
     await this.#step('webhook_cleanup', 'calling deleteWebhook', (signal) => api.deleteWebhook({}, signal));
-    return username;
   }
 
   /** Settles when the bot is to stop, and fails when the connection is lost. */
@@ -74,31 +78,39 @@ export class TelegramNews {
   async #poll(api: Api, signal: AbortSignal): Promise<void> {
     const { clock, handle, connected } = this.#options;
     let failed = false;
+    let holdS = 0; // what has waited comes at once, and by itself
     connected();
     while (!signal.aborted) {
-      let updates: Update[] = [];
-      const holdS = failed ? 0 : HOLD_S;
+      let updates: Update[];
       const limit = AbortSignal.timeout(holdS * 1000 + ANSWER_LIMIT_MS);
       try {
         updates = await this.#ask(api, holdS, AbortSignal.any([signal, limit]));
         if (failed) connected();
         failed = false;
+        holdS = HOLD_S;
       } catch (error) {
         if (signal.aborted) return;
         if (failed || isFinal(error)) throw new TelegramStartupError('polling', 'failed', error);
         failed = true;
+        holdS = 0;
         await pause(SECOND_TRY_MS, signal, clock);
+        continue;
       }
+      const heardBefore = this.#heardAt;
+      if (updates.length < MOST_UPDATES) this.#heardAt = clock.now();
       for (const update of updates) {
         if (signal.aborted) return;
         this.#next = update.update_id + 1;
-        await endsWithin(handle(update), TURN_MS, clock);
+        await endsWithin(handle(update, clock.now() - heardBefore < FRESH_MS), TURN_MS, clock);
       }
     }
   }
 
   #ask = (api: Api, holdS: number, signal: AbortSignal): Promise<Update[]> =>
-    api.getUpdates({ offset: this.#next, timeout: holdS, allowed_updates: ['message', 'callback_query'] }, signal as Signal);
+    api.getUpdates(
+      { offset: this.#next, limit: MOST_UPDATES, timeout: holdS, allowed_updates: ['message', 'callback_query'] },
+      signal as Signal,
+    );
 
   async #step<T>(stage: TelegramStartupStage, what: string, call: (signal: Signal) => Promise<T>): Promise<T> {
     const { signal, attemptLimitMs } = this.#options;

@@ -1,8 +1,9 @@
 // The owner sends orders to brokers with these pages.
 import { setTimeout as pause } from 'node:timers/promises';
+import { systemClock } from '@corvask/base/clock.ts';
 import type { ConnectorUtaAccountReview, ConnectorUtaReview } from '@corvask/connector-protocol/uta-review.ts';
 import { expect, test } from 'vitest';
-import { openTelegramBot, owner, stranger } from '../../test/telegram-bot.ts';
+import { openTelegramBot, owner, stranger, type TelegramBotOptions } from '../../test/telegram-bot.ts';
 import { formatTelegramUtaListPage, parseTelegramUtaControl, transitionTelegramUta } from './telegram-uta.ts';
 
 const account = (id: string, more: Partial<ConnectorUtaAccountReview> = {}): ConnectorUtaAccountReview => ({
@@ -19,8 +20,8 @@ const review = (...accounts: ConnectorUtaAccountReview[]): ConnectorUtaReview =>
 const order = (action: string, id: string) => ['uta', { action, utaId: id, pendingHash: `hash-${id}` }];
 
 /** A bot whose owner has just been shown these accounts. */
-async function reviewed(shown = review(account('a'), account('b'))) {
-  const bot = await openTelegramBot();
+async function reviewed(shown = review(account('a'), account('b')), options: TelegramBotOptions = {}) {
+  const bot = await openTelegramBot(options);
   await bot.telegram.say(owner, '/uta');
   await bot.adapter.presentUta({ requestId: 'uta-1', connectorId: 'telegram', review: shown });
   bot.asked.length = 0;
@@ -84,6 +85,22 @@ test('nothing is sent by a press that is not the owner’s, not in his chat, too
   await adapter.presentUta({ requestId: 'uta-1', connectorId: 'telegram', review: review(account('a')) });
   await telegram.press(owner, page, 'u:y');
   expect(asked).toHaveLength(1);
+});
+
+test('a press that waited for the bot sends nothing, even if Telegram would still take an answer to it', async () => {
+  let slept = 0;
+  await using bot = await reviewed(undefined, { clock: { ...systemClock, now: () => Date.now() + slept } });
+  const { telegram, adapter, asked, shown } = bot;
+  for (const label of ['1 · A', 'Approve']) await telegram.tap(owner, label);
+  const back = telegram.lose();
+  const pressed = telegram.tap(owner, 'Push');
+  await expect.poll(() => adapter.health().status).toBe('degraded');
+  slept = 60_000;
+  back();
+  expect(await pressed).toBe('That was some time ago. Please press again.');
+  expect([asked, shown().buttons]).toEqual([[], [['Push', 'Cancel']]]);
+  await telegram.tap(owner, 'Push');
+  expect(asked).toEqual([order('push', 'a')]);
 });
 
 test('whoever presses "Reject" and "Approve" at once is asked one question, and its answer does that', async () => {

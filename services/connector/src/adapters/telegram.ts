@@ -113,7 +113,7 @@ export class TelegramConnectorAdapter implements ConnectorAdapter {
     const signal = AbortSignal.any([context.signal, end.signal]);
     const running = { context, owner, ...this.#pages(config, context, owner) };
     const { attemptLimitMs = DEFAULT_CONNECTION_ATTEMPT_TIMEOUT_MS, retryDelayMs } = this.#options;
-    const handle = (update: Update) => this.#handle(update, running);
+    const handle = (update: Update, fresh: boolean) => this.#handle(update, fresh, running);
     const news = new TelegramNews({ signal, clock: this.#clock, attemptLimitMs, handle, connected: () => owner.connected() });
     const supervision = superviseLongConnection({
       label: 'telegram',
@@ -285,8 +285,9 @@ export class TelegramConnectorAdapter implements ConnectorAdapter {
   }
 
   /** Never fails. */
-  async #handle({ message, callback_query: press }: Update, running: Bot): Promise<void> {
-    if (press !== undefined) {
+  async #handle({ message, callback_query: press }: Update, fresh: boolean, running: Bot): Promise<void> {
+    if (press !== undefined && !fresh) await this.#chat.dismiss(press.id, 'That was some time ago. Please press again.');
+    else if (press !== undefined) {
       await this.#telling(press.message?.chat.id, 'That control failed.', () => this.#press(press, running));
     } else if (message?.text !== undefined && message.from !== undefined && message.chat.type === 'private') {
       await this.#hear(message.text.trim(), message.from.id, message, running);
