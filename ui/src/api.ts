@@ -19,7 +19,7 @@ export class ApiError extends Error {
 async function request<T>(method: string, path: string, body?: unknown): Promise<T> {
   const response = await fetch(`/api${path}`, {
     method,
-    ...(body !== undefined && { headers: { 'content-type': 'application/json' }, body: JSON.stringify(body) }),
+    ...(body != null && { headers: { 'content-type': 'application/json' }, body: JSON.stringify(body) }),
   });
   if (response.status === 204) return undefined as T;
   // A path that the server does not know leads to a page.
@@ -31,6 +31,7 @@ async function request<T>(method: string, path: string, body?: unknown): Promise
 }
 
 export const get = <T>(path: string): Promise<T> => request<T>('GET', path);
+/** With `null` it sends no body. */
 export const post = <T>(path: string, body: unknown = {}): Promise<T> => request<T>('POST', path, body);
 export const put = <T>(path: string, body: unknown = {}): Promise<T> => request<T>('PUT', path, body);
 export const patch = <T>(path: string, body: unknown = {}): Promise<T> => request<T>('PATCH', path, body);

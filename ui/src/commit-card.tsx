@@ -1,24 +1,17 @@
 import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
 import type { PushResult, WalletStatus } from '@corvask/uta-protocol/ledger.ts';
 import { useMutation, useQueryClient } from '@tanstack/preact-query';
-import { useEffect, useState } from 'preact/hooks';
 import { ApiError, post } from './api.ts';
 import { everyField, inWords } from './operation.ts';
+import { useSettled } from './settled.ts';
 import { accountPath, type Account } from './trading-queries.ts';
 import { tellRefusals } from './trading/outcome.tsx';
-
-/** A click that was meant for the commit before must not decide about this one. */
-const SETTLE_MS = 600;
 
 /** A commit that waits for its owner, with exactly what will be sent. */
 export function CommitCard({ account, wallet }: { account: Account; wallet: JsonForm<WalletStatus> }) {
   const { pendingHash: hash, pendingMessage, staged } = wallet;
   const client = useQueryClient();
-  const [settled, setSettled] = useState<string | null>(null);
-  useEffect(() => {
-    const timer = setTimeout(() => setSettled(hash), SETTLE_MS);
-    return () => clearTimeout(timer);
-  }, [hash]);
+  const isSettled = useSettled(hash);
 
   const decision = useMutation({
     async mutationFn(verb: 'push' | 'reject') {
@@ -28,7 +21,7 @@ export function CommitCard({ account, wallet }: { account: Account; wallet: Json
     },
     onSettled: () => client.invalidateQueries({ queryKey: ['trading'] }),
   });
-  const isIdle = settled !== hash || decision.isPending;
+  const isIdle = !isSettled || decision.isPending;
   const count = `${staged.length} operation${staged.length === 1 ? '' : 's'}`;
 
   return (

@@ -5,7 +5,8 @@ import { queries } from './api.ts';
 import { App } from './app.tsx';
 import './styles.css';
 import './sessions.css';
-import './terminal/terminal.css';
+import './terminal.css';
+import './conversation/conversation.css';
 
 render(
   <QueryClientProvider client={queries}>

@@ -1,0 +1,74 @@
+import type { JSX } from 'preact';
+import type { WebSessionRequest } from '../../../src/workspaces/web-session/web-message.ts';
+import { useAction } from '../action.tsx';
+import { Problem } from '../answer.tsx';
+import { entered } from '../schema-fields.tsx';
+import { sessionTitle, type Session } from '../session-queries.ts';
+import { useSettled } from '../settled.ts';
+import { act } from './conversation-queries.ts';
+import { Given } from './given.tsx';
+
+const field = { name: 'answer', autocomplete: 'off', required: true } as const;
+
+interface AgentRequestProps {
+  session: Session;
+  request: WebSessionRequest;
+  /** Names the Session and leads to it, where it is not on the page. */
+  isElsewhere?: boolean;
+}
+
+/** Something that an agent may do only with the owner's word, or wants to know from him. */
+export function AgentRequest({ session, request, isElsewhere = false }: AgentRequestProps): JSX.Element {
+  const { id: requestId, kind, title, description, tool, options, allowText = false, secret = false } = request;
+  const answer = useAction(
+    (given: { optionId: string; text?: string }) => act(session, 'respond', { requestId, ...given }),
+    ['conversation'],
+  );
+  const isIdle = !useSettled(requestId) || answer.isPending;
+  const main = options.find(({ tone }) => tone === 'allow');
+  const inOrder = main ? [...options.filter((option) => option !== main), main] : options; // it stands last on every card
+  const id = `request-${session.id}-${requestId}`;
+  return (
+    <article class="card waits" aria-labelledby={id}>
+      <header>
+        <h2 id={id}>{kind === 'permission' ? `May it use “${title}”?` : title}</h2>
+        {isElsewhere && <a href={`/chat/${session.id}`}>{sessionTitle(session)}</a>}
+      </header>
+      <p class="words">{description}</p>
+      {tool && <Given value={tool.input} />}
+      <Problem error={answer.error} />
+      {options.length > 0 && (
+        <footer>
+          {inOrder.map((option) => (
+            <button
+              key={option.id}
+              type="button"
+              class={option === main ? 'main' : undefined}
+              disabled={isIdle}
+              onClick={() => answer.mutate({ optionId: option.id })}
+            >
+              {option.label}
+            </button>
+          ))}
+        </footer>
+      )}
+      {allowText && (
+        <form
+          class="line wide"
+          onSubmit={(event) => {
+            event.preventDefault();
+            answer.mutate({ optionId: '', text: entered(event.currentTarget, 'answer') });
+          }}
+        >
+          <label>
+            {options.length > 0 ? 'Or in your words' : 'Your answer'}
+            {secret ? <input type="password" {...field} /> : <input {...field} />}
+          </label>
+          <button class={options.length === 0 ? 'main' : undefined} disabled={isIdle}>
+            Answer
+          </button>
+        </form>
+      )}
+    </article>
+  );
+}

@@ -1,0 +1,113 @@
+import { useQuery } from '@tanstack/preact-query';
+import { useId, useState } from 'preact/hooks';
+import type { ModelCatalogView } from '../../../src/ai-providers/model-catalog.ts';
+import type { ModelReasoningEffort } from '../../../src/ai-providers/model-semantics.ts';
+import { get } from '../api.ts';
+import { entered } from '../schema-fields.tsx';
+
+/** As the server takes it. What is left out is chosen by the server. */
+export interface AiChoice {
+  credentialSource?: 'native' | 'vault' | undefined;
+  credentialSlug?: string | null | undefined;
+  model?: string | null | undefined;
+  reasoningEffort?: ModelReasoningEffort | null | undefined;
+}
+
+const efforts: Record<ModelReasoningEffort, string> = {
+  none: 'None',
+  minimal: 'Minimal',
+  low: 'Low',
+  medium: 'Medium',
+  high: 'High',
+  xhigh: 'Very high',
+  max: 'Maximal',
+  ultra: 'Ultra',
+};
+
+const inField = ({ credentialSource, credentialSlug }: AiChoice): string =>
+  credentialSlug ? `vault:${credentialSlug}` : (credentialSource ?? '');
+
+interface AiFieldsProps {
+  agent: string;
+  value: AiChoice;
+  /** The workspace may choose the access. */
+  mayLeaveOpen?: boolean;
+}
+
+/** Fields of a form: with which AI access, model and effort an agent works. */
+export function AiFields({ agent, value, mayLeaveOpen = false }: AiFieldsProps) {
+  const list = useId();
+  const [access, setAccess] = useState(inField(value));
+  const [model, setModel] = useState(value.model ?? '');
+  const credentials = useQuery({
+    queryKey: ['credentials', agent],
+    queryFn: () => get<{ credentials: { slug: string; label?: string }[] }>(`/workspaces/credentials?agent=${encodeURIComponent(agent)}`),
+  });
+  const source = access.startsWith('vault:')
+    ? `/config/credentials/${encodeURIComponent(access.slice(6))}/models?agent=${encodeURIComponent(agent)}`
+    : `/workspaces/agents/${encodeURIComponent(agent)}/models`;
+  const models = useQuery({ queryKey: ['models', source], queryFn: () => get<ModelCatalogView>(source) }).data?.models ?? [];
+  const known = models.find(({ id }) => id === model)?.semantics?.reasoning?.efforts;
+  return (
+    <>
+      <label>
+        AI access
+        <select name="access" value={access} onChange={(event) => setAccess(event.currentTarget.value)}>
+          {mayLeaveOpen && <option value="">As the workspace has it</option>}
+          <option value="native">The agent’s own login</option>
+          {credentials.data?.credentials.map(({ slug, label }) => (
+            <option key={slug} value={`vault:${slug}`}>
+              {label ?? slug}
+            </option>
+          ))}
+        </select>
+      </label>
+      <label>
+        Model
+        <input
+          name="model"
+          list={list}
+          autocomplete="off"
+          maxLength={256}
+          placeholder="As the access has it"
+          value={model}
+          onInput={(event) => setModel(event.currentTarget.value)}
+        />
+      </label>
+      <datalist id={list}>
+        {models.map(({ id, label }) => (
+          <option key={id} value={id}>
+            {label}
+          </option>
+        ))}
+      </datalist>
+      <label>
+        Effort
+        <select name="effort">
+          <option value="">As the model has it</option>
+          {(known ?? (Object.keys(efforts) as ModelReasoningEffort[])).map((effort) => (
+            <option key={effort} value={effort} selected={effort === value.reasoningEffort}>
+              {efforts[effort]}
+            </option>
+          ))}
+        </select>
+      </label>
+    </>
+  );
+}
+
+export function enteredAi(form: HTMLFormElement): AiChoice {
+  const access = entered(form, 'access');
+  const model = entered(form, 'model');
+  const effort = entered(form, 'effort');
+  return {
+    ...(access === 'native' && { credentialSource: 'native' }),
+    ...(access.startsWith('vault:') && { credentialSource: 'vault', credentialSlug: access.slice(6) }),
+    ...(model !== '' && { model }),
+    ...(effort !== '' && { reasoningEffort: effort as ModelReasoningEffort }),
+  };
+}
+
+/** In a few words. */
+export const aiInWords = ({ model, reasoningEffort }: AiChoice): string =>
+  [model ?? 'Default model', reasoningEffort && `${efforts[reasoningEffort].toLowerCase()} effort`].filter(Boolean).join(', ');

@@ -1,0 +1,118 @@
+import type { ComponentChildren, JSX } from 'preact';
+import { useState } from 'preact/hooks';
+import type { WebMessageContent, WebMessagePart, WebSessionMessage } from '../../../src/workspaces/web-session/web-message.ts';
+import { Text } from '../text.tsx';
+import { Given, gistOf } from './given.tsx';
+
+type ToolCall = Extract<WebMessagePart, { type: 'toolCall' }>;
+type ToolResult = Extract<WebSessionMessage, { role: 'toolResult' }>;
+
+/** What came of each call. Ids may come again in a long conversation: a result belongs to the last call before it. */
+export function resultsOf(messages: readonly WebSessionMessage[]): Map<ToolCall, ToolResult> {
+  const called = new Map<string, ToolCall>();
+  const results = new Map<ToolCall, ToolResult>();
+  for (const message of messages) {
+    if (message.role === 'assistant') {
+      for (const part of message.content) if (part.type === 'toolCall') called.set(part.id, part);
+    } else if (message.role === 'toolResult') {
+      const call = called.get(message.toolCallId);
+      if (call) results.set(call, message);
+    }
+  }
+  return results;
+}
+
+interface MessageProps {
+  message: WebSessionMessage;
+  results: ReadonlyMap<ToolCall, ToolResult>;
+  workspace: string;
+}
+
+export function Message({ message, results, workspace }: MessageProps): JSX.Element {
+  switch (message.role) {
+    case 'user':
+      return (
+        <div class="owner">
+          <span class="hidden">You: </span>
+          <Content content={message.content} />
+        </div>
+      );
+    case 'assistant':
+      return (
+        <>
+          {message.content.map((part, index) =>
+            part.type === 'toolCall' ? (
+              <Call key={part.id} name={part.name} input={part.arguments} result={results.get(part)} />
+            ) : (
+              <Part key={index} part={part} workspace={workspace} />
+            ),
+          )}
+        </>
+      );
+    case 'toolResult':
+      return <Call name={message.toolName} input={{}} result={message} />;
+    case 'notice':
+      return <p class="quiet">{message.text}</p>;
+    case 'unknown':
+      return (
+        <Folded title="Something else">
+          <Given value={message.value} />
+        </Folded>
+      );
+  }
+}
+
+function Part({ part, workspace }: { part: Exclude<WebMessagePart, ToolCall>; workspace: string }) {
+  if (part.type === 'text') return <Text body={part.text} workspace={workspace} />;
+  return (
+    <Folded title={part.type === 'thinking' ? 'Thoughts' : 'Data'}>
+      {part.type === 'thinking' ? <p class="quiet words">{part.thinking}</p> : <Given value={part.value} />}
+    </Folded>
+  );
+}
+
+function Call({ name, input, result }: { name: string; input: unknown; result: ToolResult | undefined }) {
+  const state = result === undefined ? ' · not done yet' : result.isError ? ' · failed' : '';
+  return (
+    <Folded
+      title={
+        <>
+          <strong>{name}</strong> {gistOf(input)}
+          {state}
+        </>
+      }
+    >
+      <Given value={input} />
+      {result && <Content content={result.content} />}
+    </Folded>
+  );
+}
+
+/** Words as they were written. */
+function Content({ content }: { content: WebMessageContent }) {
+  const parts: WebMessagePart[] = typeof content === 'string' ? [{ type: 'text', text: content }] : content;
+  return (
+    <>
+      {parts.map((part, index) =>
+        part.type === 'text' ? (
+          <div key={index} class="words">
+            {part.text}
+          </div>
+        ) : (
+          <Given key={index} value={part.type === 'data' ? part.value : part} />
+        ),
+      )}
+    </>
+  );
+}
+
+/** What is in it may be long, and costs nothing until somebody looks. */
+function Folded({ title, children }: { title: ComponentChildren; children: ComponentChildren }) {
+  const [isOpen, setIsOpen] = useState(false);
+  return (
+    <details class="folded" onToggle={(event) => setIsOpen(event.currentTarget.open)}>
+      <summary>{title}</summary>
+      {isOpen && children}
+    </details>
+  );
+}
