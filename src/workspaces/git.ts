@@ -48,6 +48,7 @@ const SETTINGS = [
   'commit.gpgSign=false',
   'merge.verifySignatures=false',
   'diff.orderFile=/dev/null', // one that is missing fails a commit too
+  'protocol.file.allow=user', // as git has it; releases that ship with a template lie in files
   'gc.auto=0',
   'maintenance.auto=false',
 ].flatMap((setting) => ['-c', setting]);

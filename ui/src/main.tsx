@@ -5,7 +5,7 @@ import { queries } from './api.ts';
 import { App } from './app.tsx';
 import './styles.css';
 import './sessions.css';
-import './terminal.css';
+import './terminal/terminal.css';
 import './conversation/conversation.css';
 
 render(

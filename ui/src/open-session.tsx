@@ -12,7 +12,7 @@ import { sessionPath, sessionTitle, useAgents, type Session } from './session-qu
 import { TakeoverCard } from './takeover-card.tsx';
 import { useTakeovers } from './waiting-queries.ts';
 
-const Terminal = later(async () => (await import('./terminal.tsx')).Terminal);
+const Terminal = later(async () => (await import('./terminal/terminal.tsx')).Terminal);
 const Conversation = later(async () => (await import('./conversation/conversation.tsx')).Conversation);
 
 /** What shows an open Session, by its surface, also while nothing runs in it. */

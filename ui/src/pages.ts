@@ -25,6 +25,19 @@ export const pages: Partial<Record<ActivityPageId, Page>> = {
   chat: { path: '/chat', name: 'Chat', short: 'Chat', Content: later(async () => (await import('./pages/sessions.tsx')).Chat) },
   inbox: { path: '/inbox', name: 'Inbox', Content: later(async () => (await import('./pages/inbox.tsx')).Inbox) },
   issue: { path: '/issue', name: 'Issues', Content: later(async () => (await import('./pages/issues.tsx')).Issues) },
+  tracked: { path: '/tracked', name: 'Tracked', Content: later(async () => (await import('./pages/tracked.tsx')).Tracked) },
+  market: { path: '/market', name: 'Market', Content: later(async () => (await import('./pages/market.tsx')).Market) },
+  connectors: {
+    path: '/connectors',
+    name: 'Connectors',
+    Content: later(async () => (await import('./pages/connectors.tsx')).Connectors),
+  },
+  dev: { path: '/dev', name: 'Developer', Content: later(async () => (await import('./pages/developer.tsx')).Developer) },
+  workspaces: {
+    path: '/workspaces',
+    name: 'Workspaces',
+    Content: later(async () => (await import('./pages/workspaces.tsx')).Workspaces),
+  },
   automation: {
     path: '/automation',
     name: 'Automation',

@@ -18,7 +18,7 @@ interface FieldSchema {
 const isSecret = (name: string) => /key|secret|password|token/i.test(name);
 
 /** "apiKey" as a reader would write it. */
-const readable = (name: string) => {
+export const readable = (name: string): string => {
   const words = name.replace(/([a-z])([A-Z])/g, '$1 $2').toLowerCase();
   return `${words.charAt(0).toUpperCase()}${words.slice(1)}`.replace(/^Api\b/, 'API');
 };

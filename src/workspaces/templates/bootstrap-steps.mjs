@@ -15,18 +15,15 @@ async function git(...args) {
   return stdout.trim();
 }
 
+/** The owner's hooks, line ends and forbidden places are for his own repositories. */
+const settings = ['core.hooksPath=/dev/null', 'core.autocrlf=false', 'protocol.file.allow=user'].flatMap((setting) => ['-c', setting]);
+
 const machineGit = (args) =>
   new Promise((done, fail) => {
-    // The owner's hooks and line ends are for his own repositories.
-    execFile(
-      'git',
-      ['-c', 'core.hooksPath=/dev/null', '-c', 'core.autocrlf=false', ...args],
-      { cwd: directory },
-      (error, stdout, stderr) => {
-        if (error && typeof error.code !== 'number') fail(error);
-        else done({ exitCode: error ? error.code : 0, stdout, stderr });
-      },
-    );
+    execFile('git', [...settings, ...args], { cwd: directory }, (error, stdout, stderr) => {
+      if (error && typeof error.code !== 'number') fail(error);
+      else done({ exitCode: error ? error.code : 0, stdout, stderr });
+    });
   });
 
 /** Runs a script's one step. What fails is told in a sentence: the owner reads it. */

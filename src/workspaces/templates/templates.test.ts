@@ -55,7 +55,7 @@ test.for(['verdane-v2', 'auto-prediction'])('%s ships the release that its files
   const directory = home.path('desk');
   // An owner has settings for his own repositories.
   chmodSync(home.path('hooks/reference-transaction'), 0o755);
-  writeFileSync(home.path('gitconfig'), `[core]\nhooksPath = ${home.path('hooks')}\nautocrlf = true\n`);
+  writeFileSync(home.path('gitconfig'), `[core]\nhooksPath = ${home.path('hooks')}\nautocrlf = true\n[protocol "file"]\nallow = never\n`);
   const env = {
     GIT_CONFIG_GLOBAL: home.path('gitconfig'),
     GIT_DEFAULT_HASH: 'sha256',

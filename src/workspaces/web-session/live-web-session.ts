@@ -6,6 +6,7 @@ import { launchError } from '../headless/agent-launch.ts';
 import { redactLaunchCommand } from '../launch/shown-command.ts';
 import type { ExecutionOutcome } from '../sessions/execution-driver.ts';
 import { endRest } from '../sessions/process-stop.ts';
+import { agentLog } from './agent-log.ts';
 import { ErrorOutput } from './error-output.ts';
 import { JsonLinesChannel } from './json-lines-channel.ts';
 import { WebSessionState } from './web-session-state.ts';
@@ -74,8 +75,9 @@ export class LiveWebSession {
     });
     state.nativeSessionId = known;
     this.#state = state;
-    this.#channel = new JsonLinesChannel(child, log);
-    this.#transport = createTransport({ input, state, channel: this.#channel, clock, logger: log });
+    const logger = agentLog(log);
+    this.#channel = new JsonLinesChannel(child, logger);
+    this.#transport = createTransport({ input, state, channel: this.#channel, clock, logger });
 
     this.#spawned.promise.catch(() => undefined);
     child.on('spawn', this.#spawned.resolve);

@@ -56,6 +56,14 @@ test('a conversation goes from its start to its end, whatever else the agent pri
   ]);
 });
 
+test('an agent that prints without end does not fill the log', async () => {
+  await using conversation = webConversation([{ print: 'debug\n'.repeat(10_000) }, ready], options);
+  expect(await conversation.start()).toMatchObject({ phase: 'idle' });
+  const told = conversation.logged().map(({ msg }) => msg);
+  expect(told.filter((msg) => msg === 'web_session.non_json_stdout')).toHaveLength(200);
+  expect(told).toContain('web_session.further_faults_not_logged');
+});
+
 test.for<[reason: string, steps: CliStep[]]>([
   ['agent exited (code=2, signal=null): unknown option', [{ warn: 'unknown option' }, { exit: 2 }]],
   ['agent exited (code=null, signal=SIGSEGV)', [{ exit: 'SIGSEGV' }]],

@@ -5,7 +5,7 @@ import { Answer } from '../answer.tsx';
 import { OpenSession } from '../open-session.tsx';
 import { SessionList } from '../session-list.tsx';
 import { useSessionGroups } from '../session-queries.ts';
-import { reportTerminalColours } from '../terminal-colours.ts';
+import { reportTerminalColours } from '../terminal/colours.ts';
 
 interface SessionsProps {
   /** Where the page stands. The id of the open Session follows it. */

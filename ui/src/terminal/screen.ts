@@ -1,9 +1,9 @@
 import { FitAddon } from '@xterm/addon-fit';
 import { WebglAddon } from '@xterm/addon-webgl';
 import { Terminal } from '@xterm/xterm';
-import { confirmed } from './dialog.tsx';
-import { onLookChange, terminalTheme } from './terminal-colours.ts';
-import type { Attached, LinkedScreen } from './terminal-link.ts';
+import { confirmed } from '../dialog.tsx';
+import { onLookChange, terminalTheme } from './colours.ts';
+import type { Attached, LinkedScreen } from './link.ts';
 
 interface ScreenOptions {
   /** `isTyped` is false for what the terminal itself answers to a program. */

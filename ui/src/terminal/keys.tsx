@@ -1,6 +1,6 @@
 import type { RefObject } from 'preact';
 import { useState } from 'preact/hooks';
-import type { TerminalScreen } from './terminal-screen.ts';
+import type { TerminalScreen } from './screen.ts';
 
 const keys: [label: string, shown: string, key: string, keyCode: number, shiftKey?: boolean][] = [
   ['Esc', 'Esc', 'Escape', 27],

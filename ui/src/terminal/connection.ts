@@ -1,5 +1,5 @@
 // How the page reaches a terminal: over a WebSocket in a browser, through the bridge of the desktop window in there.
-import type { ClientControlMessage, ServerControlMessage } from '../../src/workspaces/terminal/attach-protocol.ts';
+import type { ClientControlMessage, ServerControlMessage } from '../../../src/workspaces/terminal/attach-protocol.ts';
 
 export interface TerminalRequest {
   sessionId: string;

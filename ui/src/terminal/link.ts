@@ -1,5 +1,5 @@
-import type { ServerControlMessage } from '../../src/workspaces/terminal/attach-protocol.ts';
-import { connectTerminal, type TerminalConnection } from './terminal-connection.ts';
+import type { ServerControlMessage } from '../../../src/workspaces/terminal/attach-protocol.ts';
+import { connectTerminal, type TerminalConnection } from './connection.ts';
 
 export type Attached = ServerControlMessage & { type: 'attached' };
 

@@ -1,11 +1,11 @@
 import type { ComponentChildren } from 'preact';
 import { useEffect, useRef, useState } from 'preact/hooks';
-import { Action } from './action.tsx';
-import { post, queries } from './api.ts';
-import { sessionPath, useActivity, type Session } from './session-queries.ts';
-import { TerminalKeys } from './terminal-keys.tsx';
-import { TerminalLink, type LinkState } from './terminal-link.ts';
-import { TerminalScreen } from './terminal-screen.ts';
+import { Action } from '../action.tsx';
+import { post, queries } from '../api.ts';
+import { sessionPath, useActivity, type Session } from '../session-queries.ts';
+import { TerminalKeys } from './keys.tsx';
+import { TerminalLink, type LinkState } from './link.ts';
+import { TerminalScreen } from './screen.ts';
 
 /** The terminal of a Session, or what it showed last. */
 export function Terminal({ session }: { session: Session }) {

@@ -1,0 +1,162 @@
+import { useQuery } from '@tanstack/preact-query';
+import { useLocation } from 'preact-iso';
+import { useState } from 'preact/hooks';
+import type { TemplateMeta } from '../../../src/workspaces/lifecycle/template-registry.ts';
+import type { WorkspaceCatalogRecord } from '../../../src/workspaces/lifecycle/workspace-catalog.ts';
+import { Action, useAction } from '../action.tsx';
+import { Answer, Problem } from '../answer.tsx';
+import { del, get, post } from '../api.ts';
+import { confirmed, Dialog } from '../dialog.tsx';
+import { entered } from '../schema-fields.tsx';
+import { nameOf, useWorkspaces, workspaceHref, type Workspace } from '../workspaces/workspace-queries.ts';
+import { WorkspacePage } from '../workspaces/workspace-page.tsx';
+
+/** Where agents work: the list, and each workspace below it. */
+export function Workspaces() {
+  const [, , id = '', part = ''] = useLocation().path.split('/').map(decodeURIComponent);
+  const workspaces = useWorkspaces();
+  const { route } = useLocation();
+  const [isCreating, setIsCreating] = useState(false);
+  if (id !== '') {
+    return (
+      <Answer of={workspaces}>
+        {(all) => {
+          const workspace = all.find((candidate) => candidate.id === id);
+          return workspace ? <WorkspacePage workspace={workspace} part={part} /> : <p role="alert">This workspace is no longer there.</p>;
+        }}
+      </Answer>
+    );
+  }
+  return (
+    <>
+      <header class="title">
+        <h1>Workspaces</h1>
+        <button type="button" onClick={() => setIsCreating(true)}>
+          New workspace
+        </button>
+      </header>
+      <Answer of={workspaces}>
+        {(all) => (
+          <ul class="list">
+            {all.map((workspace) => (
+              <Row key={workspace.id} workspace={workspace} />
+            ))}
+          </ul>
+        )}
+      </Answer>
+      <Departed />
+      {isCreating && (
+        <Create
+          onClose={() => setIsCreating(false)}
+          onCreated={(created) => {
+            setIsCreating(false);
+            route(workspaceHref(created));
+          }}
+        />
+      )}
+    </>
+  );
+}
+
+function Row({ workspace }: { workspace: Workspace }) {
+  const { id, description, template, upgradeAvailable, sessions } = workspace;
+  const running = sessions.filter(({ state }) => state === 'running').length;
+  return (
+    <li>
+      <a href={workspaceHref(id)}>{nameOf(workspace)}</a>
+      <span class="quiet">
+        {[description, template, running > 0 && `${running} running`, upgradeAvailable && `version ${upgradeAvailable.to} is there`]
+          .filter(Boolean)
+          .join(' · ')}
+      </span>
+    </li>
+  );
+}
+
+type Template = Pick<TemplateMeta, 'name' | 'displayName' | 'description'>;
+
+function Create({ onClose, onCreated }: { onClose: () => void; onCreated: (id: string) => void }) {
+  const templates = useQuery({
+    queryKey: ['templates'],
+    queryFn: () => get<{ templates: Template[] }>('/workspaces/templates'),
+    refetchInterval: false,
+  });
+  const create = useAction(
+    (wish: { tag: string; template: string }) => post<{ workspace: Workspace }>('/workspaces', wish),
+    ['workspaces', 'sessions'],
+    ({ workspace }) => onCreated(workspace.id),
+  );
+  return (
+    <Dialog title="New workspace" onClose={onClose}>
+      <form
+        onSubmit={(event) => {
+          event.preventDefault();
+          const form = event.currentTarget;
+          create.mutate({ tag: entered(form, 'tag'), template: entered(form, 'template') });
+        }}
+      >
+        <label>
+          Name
+          <input name="tag" required autocomplete="off" placeholder="research" />
+          <span class="quiet">Letters, digits and dashes.</span>
+        </label>
+        <label>
+          Made for
+          <select name="template">
+            {templates.data?.templates.map(({ name, displayName = name }) => (
+              <option key={name} value={name}>
+                {displayName}
+              </option>
+            ))}
+          </select>
+        </label>
+        <Problem error={templates.error ?? create.error} />
+        <footer>
+          <button type="button" onClick={onClose}>
+            Cancel
+          </button>
+          <button class="main" disabled={create.isPending}>
+            {create.isPending ? 'Being made' : 'Make it'}
+          </button>
+        </footer>
+      </form>
+    </Dialog>
+  );
+}
+
+const purge = async ({ id, tag }: WorkspaceCatalogRecord) => {
+  const text = 'Its files, its history and its Sessions are deleted. Nothing brings them back.';
+  if (await confirmed({ title: `Delete ${tag} for good?`, text, yes: 'Delete for good' })) await del(`/workspaces/departed/${id}`);
+};
+
+/** Those that were sent away can come back until they are deleted. */
+function Departed() {
+  const { data } = useQuery({
+    queryKey: ['workspaces', 'departed'],
+    queryFn: () => get<{ workspaces: WorkspaceCatalogRecord[] }>('/workspaces/departed'),
+  });
+  const kept = data?.workspaces.filter(({ lifecycle }) => lifecycle !== 'purged') ?? [];
+  if (kept.length === 0) return null;
+  return (
+    <section>
+      <h2>Sent away</h2>
+      <ul class="list">
+        {kept.map((record) => (
+          <li key={record.id} class="row">
+            <span>
+              {record.tag} {record.lifecycle !== 'departed' && <span class="quiet">{record.lifecycle}</span>}
+            </span>
+            <span class="actions">
+              <Action run={() => post(`/workspaces/departed/${record.id}/restore`)} refresh={['workspaces', 'sessions']}>
+                Bring it back
+              </Action>
+              <Action run={() => purge(record)} refresh={['workspaces']}>
+                Delete for good
+              </Action>
+            </span>
+          </li>
+        ))}
+      </ul>
+    </section>
+  );
+}

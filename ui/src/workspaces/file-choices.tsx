@@ -1,0 +1,78 @@
+import { Problem } from '../answer.tsx';
+import { entered } from '../schema-fields.tsx';
+
+export interface PlannedFile {
+  path: string;
+  about: string;
+  before?: string | null;
+  after?: string | null;
+  /** Where the owner has to decide, by the word that the server knows. */
+  choices?: Record<string, string> | undefined;
+}
+
+interface FileChoicesProps {
+  files: PlannedFile[];
+  /** What has to happen first. */
+  blockers: (string | undefined)[];
+  isPending: boolean;
+  error: Error | null;
+  apply: (resolutions: Record<string, string>) => void;
+}
+
+/** A plan for files: each with both versions to read, and a choice where they contradict each other. */
+export function FileChoices({ files, blockers, isPending, error, apply }: FileChoicesProps) {
+  return (
+    <form
+      class="wide"
+      onSubmit={(event) => {
+        event.preventDefault();
+        const form = event.currentTarget;
+        const open = files.filter(({ choices }) => choices !== undefined);
+        apply(Object.fromEntries(open.map(({ path }) => [path, entered(form, path)])));
+      }}
+    >
+      <ul class="list">
+        {files.map(({ path, about, before, after, choices }) => (
+          <li key={path}>
+            <details>
+              <summary>
+                {path} <span class="quiet">{about}</span>
+              </summary>
+              {before != null && (
+                <>
+                  <h3>Now</h3>
+                  <pre>{before}</pre>
+                </>
+              )}
+              {after != null && (
+                <>
+                  <h3>Then</h3>
+                  <pre>{after}</pre>
+                </>
+              )}
+            </details>
+            {choices && (
+              <fieldset>
+                <legend>{path}</legend>
+                {Object.entries(choices).map(([value, text]) => (
+                  <label key={value} class="check">
+                    <input type="radio" name={path} value={value} required /> {text}
+                  </label>
+                ))}
+              </fieldset>
+            )}
+          </li>
+        ))}
+      </ul>
+      {blockers.map((blocker) => (
+        <p key={blocker}>{blocker}</p>
+      ))}
+      <Problem error={error} />
+      <footer>
+        <button class="main" disabled={blockers.length > 0 || isPending}>
+          Apply
+        </button>
+      </footer>
+    </form>
+  );
+}

@@ -1,0 +1,80 @@
+import { useQuery } from '@tanstack/preact-query';
+import type { StickerPack } from '../../../src/workspaces/upgrades/sticker-packs.ts';
+import { useAction } from '../action.tsx';
+import { Problem } from '../answer.tsx';
+import { get, post } from '../api.ts';
+import { entered } from '../schema-fields.tsx';
+
+interface StickerState {
+  packs: StickerPack[];
+  defaultPackId: string;
+  workspaces: { id: string; state: { enabled: boolean; packId: string } | null; changed: string[]; error?: string }[];
+}
+interface Preview {
+  digest: string;
+  conflicts: string[];
+  files: string[];
+}
+
+/** The pictures that agents of this workspace may answer with. */
+export function Stickers({ id }: { id: string }) {
+  const { data, error } = useQuery({ queryKey: ['stickers'], queryFn: () => get<StickerState>('/workspaces/stickers') });
+  const path = `/workspaces/stickers/workspaces/${id}`;
+  const selectionIn = (form: HTMLFormElement) => {
+    const packId = entered(form, 'pack');
+    return { enabled: packId !== '', packId: packId || (data?.defaultPackId ?? '') };
+  };
+  const preview = useAction(async (form: HTMLFormElement) => {
+    const selection = selectionIn(form);
+    return { selection, plan: await post<Preview>(`${path}/preview`, selection) };
+  }, []);
+  const { selection, plan } = preview.data ?? {};
+  const apply = useAction(
+    () => post(`${path}/apply`, { ...selection, digest: plan?.digest, restore: (plan?.conflicts.length ?? 0) > 0 }),
+    ['stickers', 'git', 'files'],
+    preview.reset,
+  );
+  const current = data?.workspaces.find((workspace) => workspace.id === id);
+  return (
+    <section class="card">
+      <h2>Stickers</h2>
+      <Problem error={error ?? preview.error ?? apply.error} />
+      {current?.error !== undefined && <p role="alert">{current.error}</p>}
+      <form
+        class="line"
+        onSubmit={(event) => {
+          event.preventDefault();
+          preview.mutate(event.currentTarget);
+        }}
+      >
+        <label>
+          Pack
+          <select name="pack">
+            <option value="">None</option>
+            {data?.packs.map((pack) => (
+              <option key={pack.id} value={pack.id} selected={current?.state?.enabled === true && current.state.packId === pack.id}>
+                {pack.name}
+              </option>
+            ))}
+          </select>
+        </label>
+        <button disabled={preview.isPending}>Show what changes</button>
+      </form>
+      {plan && (
+        <>
+          <p>{plan.files.length === 0 ? 'Nothing changes.' : `${plan.files.length} files change.`}</p>
+          {plan.conflicts.length > 0 && (
+            <p role="alert">These were changed in the workspace and would be replaced: {plan.conflicts.join(', ')}</p>
+          )}
+          {plan.files.length > 0 && (
+            <footer>
+              <button type="button" class="main" disabled={apply.isPending} onClick={() => apply.mutate()}>
+                Apply
+              </button>
+            </footer>
+          )}
+        </>
+      )}
+    </section>
+  );
+}

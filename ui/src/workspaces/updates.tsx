@@ -1,0 +1,206 @@
+import { useQuery, type UseQueryResult } from '@tanstack/preact-query';
+import { useState } from 'preact/hooks';
+import type { WorkspaceAbsorbPlan } from '../../../src/workspaces/upgrades/absorb-plan.ts';
+import type { HarnessSourceUpgradePlan } from '../../../src/workspaces/upgrades/source-upgrades.ts';
+import type { TemplateUpgradePlan } from '../../../src/workspaces/upgrades/upgrade-plan.ts';
+import { useAction } from '../action.tsx';
+import { Problem } from '../answer.tsx';
+import { ApiError, get, post } from '../api.ts';
+import { entered } from '../schema-fields.tsx';
+import { FileChoices, type PlannedFile } from './file-choices.tsx';
+import { Stickers } from './stickers.tsx';
+import { nameOf, useWorkspaces, type Workspace } from './workspace-queries.ts';
+
+/** Everything that changes a workspace's own files is a plan first, which the owner reads before it is applied. */
+export function Updates({ workspace }: { workspace: Workspace }) {
+  const { id, template, harnessSource } = workspace;
+  return (
+    <>
+      {harnessSource ? (
+        <SourceUpgrade id={id} />
+      ) : (
+        template !== undefined && <ManagedFiles id={id} kind="template-upgrade" title="Instructions of its template" />
+      )}
+      <ManagedFiles id={id} kind="nerith-harness-upgrade" title="Skills for the system's tools" />
+      {template === 'chat' && <Stickers id={id} />}
+      <Absorb workspace={workspace} />
+    </>
+  );
+}
+
+/** "not there" is no failure: many workspaces have nothing to update. */
+const usePlan = <Plan,>(path: string, read: () => Promise<{ plan: Plan }>, enabled = true): UseQueryResult<Found<Plan>> =>
+  useQuery({
+    queryKey: ['plan', path],
+    async queryFn() {
+      try {
+        return { plan: (await read()).plan, reason: '' };
+      } catch (error) {
+        if (error instanceof ApiError && error.status < 500) return { plan: undefined, reason: error.message };
+        throw error;
+      }
+    },
+    enabled,
+    refetchInterval: false,
+  });
+
+interface Found<Plan> {
+  plan: Plan | undefined;
+  reason: string;
+}
+
+function ManagedFiles({ id, kind, title }: { id: string; kind: 'template-upgrade' | 'nerith-harness-upgrade'; title: string }) {
+  const path = `/workspaces/${id}/${kind}`;
+  const { data, error } = usePlan(path, () => get<{ plan: TemplateUpgradePlan }>(path));
+  const apply = useAction(
+    (resolutions: object) => post(path, { planDigest: data?.plan?.planDigest, resolutions }),
+    ['plan', 'workspaces', 'git', 'files'],
+  );
+  const plan = data?.plan;
+  const changed = plan?.files.filter(({ status }) => status !== 'unchanged') ?? [];
+  const count = (plan?.summary.ready ?? 0) + (plan?.summary.conflicts ?? 0);
+  return (
+    <section class="card">
+      <h2>{title}</h2>
+      <Problem error={error} />
+      {data?.reason && <p class="quiet">{data.reason}</p>}
+      {plan && count === 0 && <p class="quiet">Up to date, version {plan.toVersion}.</p>}
+      {plan && count > 0 && (
+        <>
+          <p>
+            From version {plan.fromVersion} to {plan.toVersion}. What only you changed stays as it is.
+          </p>
+          <FileChoices
+            files={changed.map(
+              ({ path: file, status, operation, currentPreview, templatePreview, mergedPreview, canUseTemplate, note }): PlannedFile => ({
+                path: file,
+                about: note ?? (status === 'preserved' ? 'yours, stays' : operation),
+                before: currentPreview,
+                after: mergedPreview ?? templatePreview,
+                choices:
+                  status === 'conflict' ? { workspace: 'Keep mine', ...(canUseTemplate && { template: 'Take the new one' }) } : undefined,
+              }),
+            )}
+            blockers={plan.blockers.map((blocker) => blocked[blocker])}
+            isPending={apply.isPending}
+            error={apply.error}
+            apply={(resolutions) => apply.mutate(resolutions)}
+          />
+        </>
+      )}
+    </section>
+  );
+}
+
+const blocked: Record<string, string> = {
+  active_sessions: 'Pause its Sessions and background work first.',
+  staged_changes: 'Commit what is staged in it first.',
+  active_runtime: 'Stop its Sessions, background work and Studio first.',
+  working_tree_changes: 'Commit or discard its changes first.',
+  merge_conflicts: 'The release contradicts commits of this workspace: an agent has to bring them together.',
+  incompatible_manifest: 'The release needs a newer Brivora.',
+  source_active_sessions: 'Pause the Sessions of the other workspace first.',
+  target_active_sessions: 'Pause the Sessions of this workspace first.',
+  target_staged_changes: 'Commit what is staged in this workspace first.',
+};
+
+function SourceUpgrade({ id }: { id: string }) {
+  const path = `/workspaces/${id}/source-upgrade`;
+  const { data, error } = usePlan(path, () => get<{ plan: HarnessSourceUpgradePlan }>(path));
+  const plan = data?.plan;
+  const apply = useAction(
+    () => post(path, { planDigest: plan?.planDigest, targetVersion: plan?.toVersion }),
+    ['plan', 'workspaces', 'git', 'files'],
+  );
+  return (
+    <section class="card">
+      <h2>New release</h2>
+      <Problem error={error} />
+      {data?.reason && <p class="quiet">{data.reason}</p>}
+      {plan && (
+        <>
+          <p>
+            From {plan.fromVersion} to {plan.toVersion}
+            {!plan.verified && ', which nobody has verified'}. Your own commits stay.
+          </p>
+          <FileChoices
+            files={plan.changedPaths.map((file) => ({
+              path: file,
+              about: plan.conflictedPaths.includes(file) ? 'contradicts yours' : 'changes',
+            }))}
+            blockers={plan.blockers.map((blocker) => blocked[blocker])}
+            isPending={apply.isPending}
+            error={apply.error}
+            apply={() => apply.mutate()}
+          />
+        </>
+      )}
+    </section>
+  );
+}
+
+/** Takes another workspace over into this one. */
+function Absorb({ workspace }: { workspace: Workspace }) {
+  const { id } = workspace;
+  const [source, setSource] = useState('');
+  const others = useWorkspaces().data?.filter((other) => other.id !== id) ?? [];
+  const path = `/workspaces/${id}/absorb/${source}`;
+  const { data, error } = usePlan(path, () => get<{ plan: WorkspaceAbsorbPlan }>(path), source !== '');
+  const plan = data?.plan;
+  const apply = useAction(
+    (resolutions: object) => post(path, { planDigest: plan?.planDigest, resolutions }),
+    ['plan', 'workspaces', 'sessions', 'git', 'files'],
+    () => setSource(''),
+  );
+  if (others.length === 0) return null;
+  return (
+    <section class="card">
+      <h2>Take over another workspace</h2>
+      <form
+        class="line"
+        onSubmit={(event) => {
+          event.preventDefault();
+          setSource(entered(event.currentTarget, 'source'));
+        }}
+      >
+        <label>
+          Its files come here, and it is sent away
+          <select name="source">
+            {others.map((other) => (
+              <option key={other.id} value={other.id}>
+                {nameOf(other)}
+              </option>
+            ))}
+          </select>
+        </label>
+        <button>Show the plan</button>
+      </form>
+      <Problem error={error} />
+      {data?.reason && <p role="alert">{data.reason}</p>}
+      {plan && (
+        <FileChoices
+          files={plan.files
+            .filter(({ status }) => status !== 'duplicate')
+            .map(({ path: file, status, sourcePreview, targetPreview, canUseSource, keepBothPath }): PlannedFile => ({
+              path: file,
+              about: status === 'conflict' ? 'both have it' : 'comes here',
+              before: targetPreview,
+              after: sourcePreview,
+              choices:
+                status === 'conflict'
+                  ? {
+                      target: `Keep that of ${nameOf(workspace)}`,
+                      ...(canUseSource && { source: `Take that of ${plan.source.tag}` }),
+                      both: `Keep both, the other as ${keepBothPath}`,
+                    }
+                  : undefined,
+            }))}
+          blockers={plan.blockers.map((blocker) => blocked[blocker])}
+          isPending={apply.isPending}
+          error={apply.error}
+          apply={(resolutions) => apply.mutate(resolutions)}
+        />
+      )}
+    </section>
+  );
+}

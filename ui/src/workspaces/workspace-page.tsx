@@ -1,0 +1,32 @@
+import type { ComponentType } from 'preact';
+import { Changes } from './changes.tsx';
+import { Files } from './files.tsx';
+import { WorkspaceSettings } from './settings.tsx';
+import { Updates } from './updates.tsx';
+import { nameOf, workspaceHref, type Workspace } from './workspace-queries.ts';
+
+const parts: Record<string, { name: string; Content: ComponentType<{ workspace: Workspace }> }> = {
+  '': { name: 'Files', Content: Files },
+  history: { name: 'History', Content: Changes },
+  updates: { name: 'Updates', Content: Updates },
+  settings: { name: 'Settings', Content: WorkspaceSettings },
+};
+
+export function WorkspacePage({ workspace, part }: { workspace: Workspace; part: string }) {
+  const { name, Content } = parts[part] ?? { name: 'Files', Content: Files };
+  return (
+    <>
+      <a href="/workspaces">All workspaces</a>
+      <h1>{nameOf(workspace)}</h1>
+      {workspace.description !== undefined && <p>{workspace.description}</p>}
+      <nav class="parts" aria-label="Parts of this workspace">
+        {Object.entries(parts).map(([path, { name: title }]) => (
+          <a key={path} href={workspaceHref(workspace.id, path)} aria-current={title === name ? 'page' : undefined}>
+            {title}
+          </a>
+        ))}
+      </nav>
+      <Content workspace={workspace} />
+    </>
+  );
+}

@@ -1,0 +1,16 @@
+import { useQuery } from '@tanstack/preact-query';
+import type { WorkspacePublicView } from '../../../src/workspaces/service/public-view.ts';
+import type { WorkspaceMetadata } from '../../../src/workspaces/workspace-metadata.ts';
+import { get } from '../api.ts';
+
+export type Workspace = WorkspacePublicView & WorkspaceMetadata & { metadataError?: string };
+
+export const useWorkspaces = () =>
+  useQuery({
+    queryKey: ['workspaces'],
+    queryFn: () => get<{ workspaces: Workspace[] }>('/workspaces'),
+    select: ({ workspaces }) => workspaces,
+  });
+
+export const nameOf = ({ displayName, tag }: Pick<Workspace, 'displayName' | 'tag'>): string => displayName ?? tag;
+export const workspaceHref = (id: string, part = ''): string => `/workspaces/${encodeURIComponent(id)}${part && `/${part}`}`;
