@@ -6,6 +6,7 @@ import type { UiLayout } from '../../src/core/ui-layout.ts';
 import { Staleness } from './answer.tsx';
 import { get, post } from './api.ts';
 import { Login } from './login.tsx';
+import { Notices } from './notices.tsx';
 import { fixedPages, pages, type Page } from './pages.ts';
 import { useWaiting } from './waiting-queries.ts';
 
@@ -24,6 +25,7 @@ function Frame() {
         Skip to the content
       </a>
       <Bar />
+      <Notices />
       <main id="content" tabIndex={-1}>
         <Staleness />
         <Router>

@@ -33,6 +33,7 @@ export const pages: Partial<Record<ActivityPageId, Page>> = {
     Content: later(async () => (await import('./pages/connectors.tsx')).Connectors),
   },
   dev: { path: '/dev', name: 'Developer', Content: later(async () => (await import('./pages/developer.tsx')).Developer) },
+  office: { path: '/office', name: 'Office', Content: later(async () => (await import('./pages/office.tsx')).Office) },
   workspaces: {
     path: '/workspaces',
     name: 'Workspaces',

@@ -2,6 +2,8 @@ import { useQuery } from '@tanstack/preact-query';
 import type { InboxEntry } from '../../src/core/inbox-store.ts';
 import type { TakeoverRequest } from '../../src/workspaces/sessions/session-takeovers.ts';
 import { every, get, SOON } from './api.ts';
+import { allIssues, issueHref, useIssues } from './issues/issue-queries.ts';
+import { titleOf } from './report-title.ts';
 import { useAccounts, usePendingCommits } from './trading-queries.ts';
 
 export const useReports = () =>
@@ -25,16 +27,54 @@ export function useWaiting() {
   const inbox = useReports();
   const { data: takeovers } = useTakeovers();
   const accounts = useAccounts();
+  const board = useIssues();
   const reports = inbox.data?.entries.filter(({ readAt }) => readAt === undefined);
   const offline = accounts.data?.filter(({ health }) => health.status === 'offline' && !health.disabled);
-  const all = [commits.data, reports, takeovers, offline];
+  const open = board.data && allIssues(board.data).filter(({ status }) => status !== 'done' && status !== 'canceled');
+  const assigned = open?.filter(({ assignee }) => assignee === '@human');
+  const failed = open?.filter(({ automationHealth }) => automationHealth?.state === 'failed' || automationHealth?.state === 'interrupted');
+  const all = [commits.data, reports, takeovers, offline, assigned, failed];
   return {
     commits: commits.data,
     reports,
     takeovers,
     offline,
+    assigned,
+    failed,
     total: all.reduce((sum, list) => sum + (list?.length ?? 0), 0),
     /** Also while a part that is switched off does not answer. */
     isKnown: all.some((list) => list !== undefined),
+    isComplete: all.every((list) => list !== undefined),
   };
+}
+
+/** A line for each thing that waits, the most urgent first, under a name that stays the same. */
+export function dutiesOf({
+  commits = [],
+  takeovers = [],
+  offline = [],
+  failed = [],
+  assigned = [],
+  reports = [],
+}: ReturnType<typeof useWaiting>) {
+  return [
+    ...commits.map(({ account, wallet }) => ({
+      id: `commit ${account.id} ${wallet.pendingHash}`,
+      text: `Decide on “${wallet.pendingMessage}” for ${account.label}`,
+      href: '/orders',
+    })),
+    ...takeovers.map(({ id, sessionTitle }) => ({ id: `takeover ${id}`, text: `A background turn wants “${sessionTitle}”`, href: '/' })),
+    ...offline.map(({ id, label }) => ({ id: `offline ${id}`, text: `${label} is offline`, href: `/portfolio/${encodeURIComponent(id)}` })),
+    ...failed.map(({ wsId, id, title, automationHealth }) => ({
+      id: `failed ${wsId} ${id} ${automationHealth?.latestTaskId ?? ''}`,
+      text: `“${title}” has failed`,
+      href: issueHref(wsId, id),
+    })),
+    ...assigned.map(({ wsId, id, title }) => ({ id: `issue ${wsId} ${id}`, text: title, href: issueHref(wsId, id) })),
+    ...reports.map(({ id, body }) => ({
+      id: `report ${id}`,
+      text: `Read “${titleOf(body)}”`,
+      href: `/inbox?entry=${encodeURIComponent(id)}`,
+    })),
+  ];
 }

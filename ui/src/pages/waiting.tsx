@@ -1,15 +1,24 @@
+import { Action } from '../action.tsx';
+import { post } from '../api.ts';
 import { CommitCard } from '../commit-card.tsx';
 import { when } from '../format.ts';
+import { issueHref, issuePath } from '../issues/issue-queries.ts';
 import { titleOf } from '../report-title.ts';
+import { sessionTitle, useSessionGroups } from '../session-queries.ts';
 import { TakeoverCard } from '../takeover-card.tsx';
 import { useWaiting } from '../waiting-queries.ts';
 
 export function Waiting() {
-  const { commits = [], reports = [], takeovers = [], offline = [], total, isKnown } = useWaiting();
+  const { commits = [], reports = [], takeovers = [], offline = [], assigned = [], failed = [], total, isKnown } = useWaiting();
   return (
     <>
       <h1>Waiting for you</h1>
-      {isKnown && total === 0 && <p class="quiet">Nothing waits for you.</p>}
+      {isKnown && total === 0 && (
+        <>
+          <p class="quiet">Nothing waits for you.</p>
+          <AtWork />
+        </>
+      )}
       {commits.map(({ account, wallet }) => (
         <CommitCard key={account.id} account={account} wallet={wallet} />
       ))}
@@ -22,6 +31,32 @@ export function Waiting() {
           <p>{health.lastError ?? 'The broker does not answer.'}</p>
         </article>
       ))}
+      {failed.map(({ wsId, id, title, automationHealth }) => (
+        <article key={`${wsId}/${id}`} class="card waits">
+          <h2>
+            <a href={issueHref(wsId, id)}>{title}</a> has failed
+          </h2>
+          <p>{automationHealth?.message}</p>
+          <footer>
+            <Action run={() => post(`${issuePath(wsId, id)}/retry`)} refresh={['issues']}>
+              Retry
+            </Action>
+          </footer>
+        </article>
+      ))}
+      {assigned.length > 0 && (
+        <section>
+          <h2>Yours to do</h2>
+          <ul class="list">
+            {assigned.map(({ wsId, id, title, tag }) => (
+              <li key={`${wsId}/${id}`}>
+                <a href={issueHref(wsId, id)}>{title}</a>
+                <span class="quiet">{tag}</span>
+              </li>
+            ))}
+          </ul>
+        </section>
+      )}
       {reports.length > 0 && (
         <section>
           <h2>Unread reports</h2>
@@ -38,5 +73,25 @@ export function Waiting() {
         </section>
       )}
     </>
+  );
+}
+
+/** So that an empty page still says whether anything goes on. */
+function AtWork() {
+  const groups = useSessionGroups();
+  const running = groups.data?.flatMap((group) => group.sessions.filter(({ state }) => state === 'running')) ?? [];
+  if (running.length === 0) return null;
+  return (
+    <section>
+      <h2>At work now</h2>
+      <ul class="list">
+        {running.map((session) => (
+          <li key={session.id}>
+            <a href={`/chat/${session.id}`}>{sessionTitle(session)}</a>
+            <span class="quiet">{session.agent}</span>
+          </li>
+        ))}
+      </ul>
+    </section>
   );
 }

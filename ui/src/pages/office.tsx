@@ -1,0 +1,121 @@
+import { useQuery, useQueryClient } from '@tanstack/preact-query';
+import { useEffect } from 'preact/hooks';
+import type { OfficeDayStore } from '../../../src/workspaces/office/day-store.ts';
+import type { projectOffice } from '../../../src/workspaces/office/rooms.ts';
+import { Action } from '../action.tsx';
+import { Answer } from '../answer.tsx';
+import { every, get, post, SOON } from '../api.ts';
+import { dutiesOf, useWaiting } from '../waiting-queries.ts';
+
+type Floor = NonNullable<Awaited<ReturnType<typeof projectOffice>>>;
+
+/** Who does what now, and what the owner takes on today. */
+export function Office() {
+  const floor = useQuery({ queryKey: ['floor'], queryFn: () => get<Floor>('/office/floor'), refetchInterval: every(SOON) });
+  return (
+    <>
+      <h1>Office</h1>
+      <Duties />
+      <Answer of={floor}>
+        {({ offices }) => (
+          <>
+            {offices.map(({ workspace, sleeping, employees }) => (
+              <section key={workspace.id}>
+                <h2>{workspace.tag}</h2>
+                {employees.length === 0 && <p class="quiet">Nobody works here yet.</p>}
+                {sleeping && employees.length > 0 && <p class="quiet">Nothing has happened here for days.</p>}
+                <ul class="list">
+                  {employees.map((employee) => (
+                    <Employee key={employee.resumeId} employee={employee} />
+                  ))}
+                </ul>
+              </section>
+            ))}
+          </>
+        )}
+      </Answer>
+    </>
+  );
+}
+
+type Worker = Floor['offices'][number]['employees'][number];
+
+const moods: Record<Worker['mood'], string> = {
+  idle: 'at rest',
+  working: 'at work',
+  talking: 'writing',
+  failed: 'has failed',
+  waiting: 'waits',
+  review: 'is done',
+};
+
+function Employee({ employee: { displayName, title, name, agent, mood, bubble, latestResult, sessionRecordId } }: { employee: Worker }) {
+  const shown = displayName ?? title ?? name;
+  const says =
+    bubble === null ? undefined : bubble.kind === 'tool' ? bubble.name : bubble.kind === 'rejected' ? 'was refused' : bubble.text;
+  return (
+    <li>
+      {sessionRecordId === undefined ? <span>{shown}</span> : <a href={`/chat/${sessionRecordId}`}>{shown}</a>}
+      <span class="quiet">
+        {agent} {moods[mood]}
+      </span>
+      {(says ?? latestResult?.text) !== undefined && <span class="clipped">{says ?? latestResult?.text}</span>}
+    </li>
+  );
+}
+
+const MOST = 4;
+
+/** Up to four of the things that wait, chosen once and worked through in their order. */
+function Duties() {
+  const client = useQueryClient();
+  const waiting = useWaiting();
+  const duties = dutiesOf(waiting);
+  const ids = duties.map(({ id }) => id);
+  const day = useQuery({ queryKey: ['office-day'], queryFn: () => get<ReturnType<OfficeDayStore['observe']>>('/office/day') });
+  const { dayKey, day: record } = day.data ?? {};
+  const shift = record?.shift;
+  const isKnown = waiting.isComplete && day.data !== undefined;
+  // The store keeps the day; what is done or new, only the page knows.
+  useEffect(() => {
+    if (!isKnown) return;
+    const command = shift
+      ? post('/office/day/commands', {
+          type: 'reconcile-shift',
+          dayKey,
+          shiftId: shift.id,
+          presentSlotIds: shift.slots.filter((id) => ids.includes(id)),
+          proposedSlots: ids.slice(0, MOST),
+          unresolvedCount: ids.length,
+        })
+      : post('/office/day/open', { dayKey, slots: ids.slice(0, MOST) });
+    command.then((observed) => client.setQueryData(['office-day'], observed)).catch(() => undefined); // the next look tries again
+  }, [isKnown, dayKey, shift?.id, ids.join('\n')]);
+  const seen = record?.seenDutyIds ?? [];
+  const unseen = ids.filter((id) => !seen.includes(id));
+  const pending = shift?.order.flatMap((id) => duties.find((duty) => duty.id === id) ?? []) ?? [];
+  const command = (more: object) => post('/office/day/commands', { dayKey, shiftId: shift?.id, ...more });
+  return (
+    <section aria-label="Today">
+      <h2>Today</h2>
+      {isKnown && pending.length === 0 && <p class="quiet">{unseen.length === 0 ? 'Everything is done.' : 'Done. There is more.'}</p>}
+      <ol class="list">
+        {pending.map(({ id, text, href }, index) => (
+          <li key={id} class="row">
+            <a href={href}>{text}</a>
+            {index === 0 && pending.length > 1 && (
+              <Action run={() => command({ type: 'defer-duty', dutyId: id })} refresh={['office-day']}>
+                Later
+              </Action>
+            )}
+          </li>
+        ))}
+      </ol>
+      {shift && pending.length === 0 && unseen.length > 0 && (
+        <Action run={() => command({ type: 'start-next-shift', slots: unseen.slice(0, MOST) })} refresh={['office-day']}>
+          Take on the next {Math.min(MOST, unseen.length)}
+        </Action>
+      )}
+    </section>
+  );
+}
