@@ -10,7 +10,7 @@ import { Menu } from './menu.tsx';
 import { entered } from './schema-fields.tsx';
 import { sessionPath, sessionTitle, useAgents, type Session } from './session-queries.ts';
 import { TakeoverCard } from './takeover-card.tsx';
-import { useTakeovers } from './waiting-queries.ts';
+import { useTakeovers } from './takeover-queries.ts';
 
 const Terminal = later(async () => (await import('./terminal/terminal.tsx')).Terminal);
 const Conversation = later(async () => (await import('./conversation/conversation.tsx')).Conversation);

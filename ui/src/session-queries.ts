@@ -5,7 +5,7 @@ import type { WorkspacePublicView } from '../../src/workspaces/service/public-vi
 import type { PublicSession } from '../../src/workspaces/sessions/public-session.ts';
 import type { WorkspaceMetadata } from '../../src/workspaces/workspace-metadata.ts';
 import { every, get, post, SOON } from './api.ts';
-import { useTakeovers } from './waiting-queries.ts';
+import { useTakeovers } from './takeover-queries.ts';
 
 export type Session = PublicSession;
 

@@ -1,6 +1,6 @@
 import { Action } from './action.tsx';
 import { post } from './api.ts';
-import type { ShownTakeover } from './waiting-queries.ts';
+import type { ShownTakeover } from './takeover-queries.ts';
 
 /** A background turn that wants a Session which the owner uses. */
 export function TakeoverCard({ request: { id, sessionTitle } }: { request: ShownTakeover }) {

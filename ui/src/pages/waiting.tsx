@@ -1,6 +1,7 @@
 import { Action } from '../action.tsx';
 import { post } from '../api.ts';
 import { CommitCard } from '../commit-card.tsx';
+import { AgentRequest } from '../conversation/agent-request.tsx';
 import { when } from '../format.ts';
 import { issueHref, issuePath } from '../issues/issue-queries.ts';
 import { titleOf } from '../report-title.ts';
@@ -9,7 +10,17 @@ import { TakeoverCard } from '../takeover-card.tsx';
 import { useWaiting } from '../waiting-queries.ts';
 
 export function Waiting() {
-  const { commits = [], reports = [], takeovers = [], offline = [], assigned = [], failed = [], total, isKnown } = useWaiting();
+  const {
+    commits = [],
+    questions = [],
+    reports = [],
+    takeovers = [],
+    offline = [],
+    assigned = [],
+    failed = [],
+    total,
+    isKnown,
+  } = useWaiting();
   return (
     <>
       <h1>Waiting for you</h1>
@@ -21,6 +32,9 @@ export function Waiting() {
       )}
       {commits.map(({ account, wallet }) => (
         <CommitCard key={account.id} account={account} wallet={wallet} />
+      ))}
+      {questions.map(({ session, request }) => (
+        <AgentRequest key={`${session.id} ${request.id}`} session={session} request={request} isElsewhere />
       ))}
       {takeovers.map((request) => (
         <TakeoverCard key={request.id} request={request} />
