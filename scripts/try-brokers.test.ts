@@ -1,0 +1,23 @@
+import { execFile } from 'node:child_process';
+import { fileURLToPath } from 'node:url';
+import { promisify } from 'node:util';
+import { okxExchange, okxKeys } from '@corvask/testing/okx-exchange.ts';
+import { outsideWorld } from '@corvask/testing/outside-world.ts';
+import { expect, test } from 'vitest';
+
+const script = fileURLToPath(new URL('try-brokers.ts', import.meta.url));
+const { apiKey, secret, password } = okxKeys;
+const keys = { OKX_DEMO_KEY: apiKey, OKX_DEMO_SECRET: secret, OKX_DEMO_PASSPHRASE: password };
+
+test.for([
+  ['a demo account sees an order to its end', true, undefined, 'ok     okx', ['canceled', 'filled', 'filled']],
+  ['a live key is refused', false, 1, 'FAILED okx: The exchange refuses the key', []],
+] as const)('%s', async ([, demo, code, line, states]) => {
+  const okx = okxExchange({ demo });
+  await using world = await outsideWorld(okx.answer);
+  const env = { PATH: process.env['PATH'], ...world.env, ...keys };
+  const ended = await promisify(execFile)(process.execPath, [script], { env }).catch((error: { code: number; stdout: string }) => error);
+  expect(ended.stdout).toContain(line);
+  expect('code' in ended ? ended.code : undefined).toBe(code);
+  expect(okx.orders.map(({ state }) => state)).toEqual(states);
+});

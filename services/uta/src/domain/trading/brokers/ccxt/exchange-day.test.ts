@@ -1,0 +1,67 @@
+import { fastClock } from '@corvask/uta-broker-ccxt/opened-okx.ts';
+import { expect, test, vi } from 'vitest';
+import { startOrderSyncPoller } from '../../order-sync-poller.ts';
+import { openAccount } from './okx-account.ts';
+
+const minute = 60_000;
+const minutes = (count: number) => new Promise<void>((resolve) => void fastClock.after(count * minute, resolve));
+
+test('an account comes through a bad day by itself, and no order is doubled or forgotten', { timeout: 60_000 }, async () => {
+  await using opened = await openAccount();
+  const { okx, account } = opened;
+  const poller = startOrderSyncPoller(() => [account], { clock: fastClock, observeIntervalMs: 2 * minute, log: () => {} });
+  const sent = () => okx.requests.filter((request) => request === 'POST trade/order').length;
+  let tried = 0;
+  const prepare = () => {
+    tried += 1;
+    account.stagePlaceOrder({
+      nerithId: 'okx|SOL/USDT',
+      action: 'BUY',
+      orderType: 'LMT',
+      totalQuantity: '1',
+      lmtPrice: String(50 + tried),
+    });
+    return account.commit('test').hash;
+  };
+  /** What becomes of it is for the ledger to say. */
+  const buy = () => account.push(prepare()).catch(() => undefined);
+
+  try {
+    await buy();
+    okx.fail({ request: /./, act: 429, times: 10 });
+    await buy();
+    okx.heal();
+    okx.setAhead(90_000); // refuses one order
+    await buy();
+    await buy();
+    okx.fail({ request: /POST/, act: 'drop', when: 'after' });
+    okx.fail({ request: /./, act: 'drop', when: 'after', times: Infinity });
+    await buy();
+    await minutes(1);
+    const waiting = prepare();
+    await expect(account.push(waiting)).rejects.toThrow('is offline');
+    okx.heal();
+    okx.setAhead(-90_000);
+    await vi.waitFor(() => expect(account.health).toBe('healthy'), 20_000);
+    await account.push(waiting);
+    okx.setPrice('SOL-USDT', 51); // the first ones are filled, whoever knows of them
+
+    const live = () => okx.orders.filter(({ state }) => state === 'live').map(({ ordId }) => `${ordId}@SOL/USDT`);
+    await vi.waitFor(
+      () =>
+        expect(
+          account
+            .getPendingOrderIds()
+            .map(({ orderId }) => orderId)
+            .toSorted(),
+        ).toEqual(live()),
+      20_000,
+    );
+    expect(okx.orders.map(({ px }) => px)).toEqual(['51', '54', '55', '56']);
+    expect(sent()).toBe(tried);
+    const filled = account.tradeHistory().reduce((sum, { quantity }) => sum + Number(quantity), 0);
+    expect(filled).toBe(okx.orders.filter(({ state }) => state === 'filled').length);
+  } finally {
+    await poller.stop();
+  }
+});
