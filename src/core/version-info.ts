@@ -1,9 +1,8 @@
 // Which release runs here, who updates it, and whether there is a newer one.
 import { readFileSync } from 'node:fs';
-import * as z from 'zod';
-import { OFFICIAL_INSTALLER_URL } from '@corvask/base/download-host.ts';
 import { DESKTOP_DEV_PROFILE, DESKTOP_LAUNCHER, DESKTOP_PACKAGED_PROFILE } from '@corvask/base/launch-profile.ts';
-import { createReleaseFeed, isDate, isHttpUrl, type ReleaseFeed } from './release-feed.ts';
+import { installSourceUpdateChannel, parseInstallSource } from '@corvask/cli/install-record.ts';
+import { createReleaseFeed, type ReleaseFeed } from './release-feed.ts';
 import { compareVersions, getCurrentVersion, releaseChannelForVersion } from './version.ts';
 
 export type UpdateChannel = 'stable' | 'beta' | 'dev' | 'pinned' | 'custom';
@@ -31,35 +30,6 @@ type Env = Record<string, string | undefined>;
 type ReadTextFile = (path: string) => string;
 const readText: ReadTextFile = (path) => readFileSync(path, 'utf8');
 
-const installSourceBase = z.object({
-  repository: z.literal('Corvask/Brivora'),
-  cliVersion: z.string().min(1),
-  selector: z.object({
-    kind: z.enum(['branch', 'version']),
-    value: z.string().regex(/^(?!.*\.\.)[A-Za-z0-9_./-]{1,128}$/),
-  }),
-  installerUrl: z.custom<string>(isHttpUrl),
-});
-const updateChannel = z
-  .enum(['stable', 'beta', 'pinned', 'development', 'custom'])
-  .transform((name): UpdateChannel => (name === 'development' ? 'dev' : name));
-/** The record that the installer leaves, as far as the runtime reads it. */
-const installSourceSchema = z.discriminatedUnion('schemaVersion', [
-  installSourceBase.extend({ schemaVersion: z.literal(1) }),
-  installSourceBase.extend({ schemaVersion: z.literal(2), updateChannel }),
-  installSourceBase.extend({
-    schemaVersion: z.literal(3),
-    updateChannel,
-    method: z.enum(['direct', 'brew', 'aur', 'npm', 'bun']),
-    artifact: z.object({
-      platform: z.enum(['darwin', 'linux', 'win32']),
-      arch: z.enum(['arm64', 'x64']),
-      sha256: z.string().regex(/^[0-9a-f]{64}$/),
-    }),
-    installedAt: z.custom<string>(isDate),
-  }),
-]);
-
 function readInstalledChannel(path: string, readTextFile: ReadTextFile): UpdateChannel | undefined {
   let value: unknown;
   try {
@@ -67,11 +37,10 @@ function readInstalledChannel(path: string, readTextFile: ReadTextFile): UpdateC
   } catch {
     return undefined;
   }
-  const source = installSourceSchema.safeParse(value).data;
-  if (source === undefined || source.schemaVersion !== 1) return source?.updateChannel;
-  if (source.selector.kind === 'version') return 'pinned';
-  if (source.selector.value !== 'master') return 'dev';
-  return source.installerUrl === OFFICIAL_INSTALLER_URL ? 'stable' : 'custom';
+  const source = parseInstallSource(value);
+  if (source === null) return undefined;
+  const channel = installSourceUpdateChannel(source);
+  return channel === 'development' ? 'dev' : channel;
 }
 
 export function resolveUpdateContext(env: Env, readTextFile: ReadTextFile, currentVersion: string): UpdateContext {
