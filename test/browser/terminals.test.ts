@@ -42,6 +42,7 @@ describe.skipIf(!hasBrowser)('the terminals of Sessions', () => {
     await type(page, 'echo $$ > process');
     await written('process').toMatch(/^\d+\n$/);
     const shell = await readFile(path('process'), 'utf8');
+    await type(page, String.raw`printf 'a\e[2000000000b'`); // whoever does as he is told does nothing else for hours
     await page.reload();
     await type(page, 'echo $$ > reloaded');
     await written('reloaded').toBe(shell);
@@ -57,6 +58,36 @@ describe.skipIf(!hasBrowser)('the terminals of Sessions', () => {
     expect(await faultsOf(page)).toEqual([]);
     await page.getByRole('button', { name: 'Take over' }).click();
     await other.getByText('This terminal is open elsewhere.').waitFor();
+  });
+
+  browserTest('a Session is renamed, ends, goes on with what it showed, and is deleted', async () => {
+    const page = await owner.open('/chat');
+    await openShell(page);
+    const choose = async (option: string) => {
+      await page.getByRole('button', { name: 'Options' }).click();
+      await page.getByRole('button', { name: option }).click();
+    };
+    await choose('Rename');
+    await page.getByRole('textbox', { name: 'Name' }).fill('Morning notes');
+    await page.getByRole('dialog').getByRole('button', { name: 'Rename' }).click();
+    await page.getByRole('heading', { name: 'Morning notes' }).waitFor();
+    await type(page, 'exit');
+    await page.getByRole('button', { name: 'Resume' }).click();
+    await page.getByText('This Session is paused.').waitFor({ state: 'hidden' });
+    await type(page, 'echo resumed > resumed');
+    await written('resumed').toBe('resumed\n');
+    await choose('Pause');
+    await page.getByText('This Session is paused.').waitFor();
+    await pictured(page, 'session-paused');
+    expect(await faultsOf(page)).toEqual([]);
+    await page.reload();
+    await page.getByText('This Session is paused.').waitFor();
+    await choose('Delete');
+    await page.getByRole('dialog').getByRole('button', { name: 'Delete' }).click();
+    await expect.poll(() => page.getByText('Morning notes').count()).toBe(0);
+    await pictured(page, 'sessions');
+    expect(await faultsOf(page)).toEqual([]);
+    expect(owner.problems).toEqual([]);
   });
 
   browserTest('a phone has the keys that its keyboard lacks', async () => {

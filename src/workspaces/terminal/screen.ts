@@ -1,4 +1,5 @@
 // A terminal that nobody sees: it takes all that a program writes and can draw its screen anew.
+import { limitRepetition } from '@corvask/base/terminal-repetition.ts';
 import serializer from '@xterm/addon-serialize/lib/addon-serialize.js';
 import emulator, { type IBufferCell, type Terminal } from '@xterm/headless';
 import { answerColours, colourSchemeReport } from './colour-answers.ts';
@@ -17,7 +18,6 @@ export interface ScreenOptions {
 /** What the emulator keeps to itself: its parser without a queue, and modes that its serializer leaves out. */
 interface EmulatorCore {
   writeSync(data: Uint8Array): void;
-  registerCsiHandler(id: { final: string }, handler: (sequence: { params: Int32Array }) => boolean): void;
   coreService: {
     kittyKeyboard: { flags: number };
     decPrivateModes: { colorSchemeUpdates?: boolean; cursorStyle?: 'block' | 'underline' | 'bar'; cursorBlink?: boolean };
@@ -48,7 +48,7 @@ export class Screen {
     this.#terminal.loadAddon(this.#serializer);
     this.#terminal.onData(reply);
     this.#colours = answerColours(this.#terminal.parser, () => this.#attributes, reply);
-    this.#limitRepetition();
+    limitRepetition(this.#terminal);
     if (attributes !== undefined) this.setViewAttributes(attributes);
   }
 
@@ -112,21 +112,6 @@ export class Screen {
     const encoding = { SGR: '\x1b[?1006h', SGR_PIXELS: '\x1b[?1016h' }[this.#core.mouseStateService.activeEncoding] ?? '';
     if (cursorStyle === undefined) return encoding;
     return `${encoding}\x1b[${{ block: 2, underline: 4, bar: 6 }[cursorStyle] - (cursorBlink ? 1 : 0)} q`;
-  }
-
-  /** The emulator does each repetition that a sequence asks for, up to two thousand million: hours in which no terminal goes on. */
-  #limitRepetition(): void {
-    const limit = (finals: string, most: () => number) => {
-      for (const final of finals) {
-        this.#core.registerCsiHandler({ final }, ({ params }) => {
-          params[0] = Math.min(params[0] ?? 0, most());
-          return false;
-        });
-      }
-    };
-    limit('LMST^', () => this.#terminal.rows);
-    limit('IZ', () => this.#terminal.cols);
-    limit('b', () => this.#terminal.rows * this.#terminal.cols);
   }
 }
 

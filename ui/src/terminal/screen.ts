@@ -1,3 +1,4 @@
+import { limitRepetition } from '@corvask/base/terminal-repetition.ts';
 import { FitAddon } from '@xterm/addon-fit';
 import { WebglAddon } from '@xterm/addon-webgl';
 import { Terminal } from '@xterm/xterm';
@@ -40,6 +41,7 @@ export class TerminalScreen implements LinkedScreen {
       linkHandler: { activate: (_event, address) => void openLink(address) },
     });
     this.#terminal = terminal;
+    limitRepetition(terminal);
     let isTyped = false;
     (terminal as unknown as { _core: EmulatorCore })['_core'].coreService.onUserInput(() => (isTyped = true));
     terminal.onData((data) => {
@@ -55,8 +57,11 @@ export class TerminalScreen implements LinkedScreen {
       ),
     );
     terminal.onResize(({ cols, rows }) => onResize(cols, rows));
-    // With something selected, as everywhere else.
-    terminal.attachCustomKeyEventHandler(({ key, ctrlKey }) => !(ctrlKey && key === 'c' && terminal.hasSelection()));
+    terminal.attachCustomKeyEventHandler(({ key, ctrlKey, shiftKey }) => {
+      const isCopy = ctrlKey && key === 'c' && terminal.hasSelection();
+      const isWayOut = shiftKey && key === 'F6'; // the browser's own; every other key goes to the program
+      return !isCopy && !isWayOut;
+    });
     terminal.open(box);
 
     const fit = new FitAddon();
@@ -87,6 +92,7 @@ export class TerminalScreen implements LinkedScreen {
     this.catchUp(screen);
     // What a drawn screen does not hold.
     this.#terminal.write(`\x1b[=${kittyKeyboardFlags};1u${colorSchemeUpdatesSubscribed ? '\x1b[?2031h' : ''}`);
+    if (matchMedia('(hover: hover)').matches) this.#terminal.focus(); // elsewhere a keyboard would cover half of it
   }
 
   catchUp(missed: Uint8Array): void {
@@ -96,10 +102,6 @@ export class TerminalScreen implements LinkedScreen {
 
   write(output: Uint8Array): void {
     this.#terminal.write(output);
-  }
-
-  focus(): void {
-    this.#terminal.focus();
   }
 
   /** As if it came from a keyboard: which bytes it means depends on what the program has set. */

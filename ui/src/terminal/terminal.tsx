@@ -1,5 +1,5 @@
 import type { ComponentChildren } from 'preact';
-import { useEffect, useRef, useState } from 'preact/hooks';
+import { useLayoutEffect, useRef, useState } from 'preact/hooks';
 import { Action } from '../action.tsx';
 import { post, queries } from '../api.ts';
 import { sessionPath, useActivity, type Session } from '../session-queries.ts';
@@ -17,7 +17,7 @@ export function Terminal({ session }: { session: Session }) {
   const told = useRef(() => {});
   told.current = useActivity(session);
 
-  useEffect(() => {
+  useLayoutEffect(() => {
     if (box.current === null) return undefined;
     const screen: TerminalScreen = new TerminalScreen(box.current, {
       onInput(data, isTyped) {
@@ -41,7 +41,7 @@ export function Terminal({ session }: { session: Session }) {
     };
   }, [id]);
   // Each start of the Session is another process.
-  useEffect(() => {
+  useLayoutEffect(() => {
     if (pid !== null) link.current?.open();
   }, [id, pid]);
 
@@ -57,7 +57,7 @@ export function Terminal({ session }: { session: Session }) {
       )}
       {state === 'ended' && pid === null && <Ended session={session} />}
       <div class="screen" ref={box} />
-      <TerminalKeys screen={shown} />
+      {state === 'open' && <TerminalKeys screen={shown} />}
     </div>
   );
 }
