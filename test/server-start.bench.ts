@@ -8,6 +8,7 @@ const servers = [
   { name: 'bare node:http server', what: bare, path: '/', limit: 1 },
   { name: 'runtime', what: 'nerith', path: '/api/version', limit: 4 },
   { name: 'account service', what: 'uta', path: '/__uta/health', limit: 2.5 },
+  { name: 'connector service', what: 'connector', path: '/__connector/health', limit: 2.5 },
 ] as const;
 
 /** From the start of a process to its first answer, on an empty home. */

@@ -20,7 +20,8 @@ export interface TelegramBotOptions extends Partial<TelegramAdapterOptions> {
 
 /** A bot that is up and linked. */
 export async function openTelegramBot({ services, settings, ...options }: TelegramBotOptions = {}) {
-  const telegram = await new Telegram().open();
+  await using started = new AsyncDisposableStack(); // closed here if the bot does not come up
+  const telegram = started.use(await new Telegram().open());
   const adapter = new TelegramConnectorAdapter({ inbox: emptyInbox, apiRoot: telegram.url, retryDelayMs: 50, ...options });
   const end = new AbortController();
   /** What the bot has asked of the service, as the names and contents of the calls. */
@@ -45,7 +46,12 @@ export async function openTelegramBot({ services, settings, ...options }: Telegr
     ...services,
   };
   await adapter.start({ enabled: true, settings: { botToken, ownerUserId: owner, chatId: owner, ...settings } }, context);
+  started.defer(async () => {
+    end.abort();
+    await adapter.stop();
+  });
   await expect.poll(() => adapter.health().status).toBe('healthy');
+  const running = started.move();
   return {
     telegram,
     adapter,
@@ -55,10 +61,6 @@ export async function openTelegramBot({ services, settings, ...options }: Telegr
       const { text = '', buttons = [] } = telegram.chatWith(owner).at(-1) ?? {};
       return { text, buttons: buttons.map((row) => row.map((button) => button.text)) };
     },
-    async [Symbol.asyncDispose]() {
-      end.abort();
-      await adapter.stop();
-      await telegram[Symbol.asyncDispose]();
-    },
+    [Symbol.asyncDispose]: () => running.disposeAsync(),
   };
 }

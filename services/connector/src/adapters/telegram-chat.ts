@@ -11,7 +11,8 @@ import { telegramRefusal } from './telegram-rich-text.ts';
  */
 const PRESS_LIMIT_MS = 4000;
 
-type Signal = Parameters<Api['getMe']>[0];
+/** For calls of the client, whose types are older than the platform's own signal. */
+export const clientSignal = (signal: AbortSignal) => signal as Parameters<Api['getMe']>[0];
 
 interface Edit {
   abort: AbortController;
@@ -64,7 +65,7 @@ export class TelegramChat {
     await before?.done.catch(() => undefined);
     if (signal.aborted) return;
     try {
-      await this.api.editMessageText(chatId, messageId, text, keyboardOf(actions), signal as Signal);
+      await this.api.editMessageText(chatId, messageId, text, keyboardOf(actions), clientSignal(signal));
     } catch (error) {
       if (signal.aborted || telegramRefusal(error)?.description.includes('not modified')) return;
       throw error;
@@ -88,7 +89,7 @@ export class TelegramChat {
   }
 
   async #answer(pressId: string, text?: string): Promise<void> {
-    const signal = AbortSignal.timeout(PRESS_LIMIT_MS) as Signal;
+    const signal = clientSignal(AbortSignal.timeout(PRESS_LIMIT_MS));
     await this.api.answerCallbackQuery(pressId, text === undefined ? {} : { text }, signal);
   }
 }

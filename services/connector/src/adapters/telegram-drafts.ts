@@ -5,6 +5,7 @@ import type { Clock } from '@corvask/base/clock.ts';
 import { truncate } from '@corvask/base/truncate.ts';
 import { TELEGRAM_PLAIN_TEXT_MAX } from '@corvask/connector-protocol/owner-chat.ts';
 import type { Api } from 'grammy';
+import { clientSignal } from './telegram-chat.ts';
 import { remember } from './telegram-form.ts';
 
 export const TELEGRAM_DRAFT_HEARTBEAT_MS = 20_000;
@@ -108,7 +109,7 @@ export class TelegramDrafts {
     const { clock, warn } = this.#options;
     const [api, chatId] = [this.#options.api(), numericChatId(this.#options.chatId())];
     const { id, markdown, end } = draft;
-    const signal = end.signal as Parameters<Api['getMe']>[0];
+    const signal = clientSignal(end.signal);
     await api.sendChatAction(chatId, 'typing', {}, signal);
     const now = clock.now();
     if (draft.sentAt !== undefined && now - draft.sentAt < TELEGRAM_DRAFT_HEARTBEAT_MS) return;

@@ -5,6 +5,7 @@ import { endsWithin } from '@corvask/base/time-limit.ts';
 import type { Api } from 'grammy';
 import type { Update } from 'grammy/types';
 import { pause } from '../core/long-connection.ts';
+import { clientSignal } from './telegram-chat.ts';
 import { telegramRefusal } from './telegram-rich-text.ts';
 
 /** How long Telegram holds a question open, and how much longer the answer may take to arrive. */
@@ -30,8 +31,6 @@ export class TelegramStartupError extends Error {
     this.stage = stage;
   }
 }
-
-type Signal = Parameters<Api['getMe']>[0];
 
 export interface TelegramNewsOptions {
   signal: AbortSignal;
@@ -109,14 +108,14 @@ export class TelegramNews {
   #ask = (api: Api, holdS: number, signal: AbortSignal): Promise<Update[]> =>
     api.getUpdates(
       { offset: this.#next, limit: MOST_UPDATES, timeout: holdS, allowed_updates: ['message', 'callback_query'] },
-      signal as Signal,
+      clientSignal(signal),
     );
 
-  async #step<T>(stage: TelegramStartupStage, what: string, call: (signal: Signal) => Promise<T>): Promise<T> {
+  async #step<T>(stage: TelegramStartupStage, what: string, call: (signal: ReturnType<typeof clientSignal>) => Promise<T>): Promise<T> {
     const { signal, attemptLimitMs } = this.#options;
     const limit = AbortSignal.timeout(attemptLimitMs);
     try {
-      return await call(AbortSignal.any([signal, limit]) as Signal);
+      return await call(clientSignal(AbortSignal.any([signal, limit])));
     } catch (error) {
       if (limit.aborted) throw new TelegramStartupError(stage, `timed out after ${attemptLimitMs}ms while ${what}`);
       throw new TelegramStartupError(stage, 'failed', error);

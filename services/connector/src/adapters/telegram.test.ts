@@ -21,6 +21,10 @@ describeAdapter('Telegram', async () => {
   };
 });
 
+test('without a token there is no bot', async () => {
+  await expect(openTelegramBot({ settings: { botToken: ' ' } })).rejects.toThrow('Telegram setting botToken is required');
+});
+
 test('the owner’s words go to the desk, once, and nobody else’s', async () => {
   await using bot = await openTelegramBot();
   const { telegram, asked } = bot;
