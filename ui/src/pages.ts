@@ -23,6 +23,8 @@ export const fixedPages: Page[] = [
 /** What the owner arranges in the settings. Each is fetched when it is opened, and shows what lies below its path itself. */
 export const pages: Partial<Record<ActivityPageId, Page>> = {
   chat: { path: '/chat', name: 'Chat', short: 'Chat', Content: later(async () => (await import('./pages/sessions.tsx')).Chat) },
+  verdane: { path: '/verdane', name: 'Verdane', Content: later(async () => (await import('./pages/research.tsx')).Verdane) },
+  prediction: { path: '/prediction', name: 'Prediction', Content: later(async () => (await import('./pages/research.tsx')).Prediction) },
   inbox: { path: '/inbox', name: 'Inbox', Content: later(async () => (await import('./pages/inbox.tsx')).Inbox) },
   issue: { path: '/issue', name: 'Issues', Content: later(async () => (await import('./pages/issues.tsx')).Issues) },
   tracked: { path: '/tracked', name: 'Tracked', Content: later(async () => (await import('./pages/tracked.tsx')).Tracked) },

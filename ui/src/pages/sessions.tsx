@@ -2,6 +2,7 @@ import type { ComponentChildren } from 'preact';
 import { useLocation } from 'preact-iso';
 import { useEffect } from 'preact/hooks';
 import { Answer } from '../answer.tsx';
+import { QuickStart } from '../conversation/quick-start.tsx';
 import { OpenSession } from '../open-session.tsx';
 import { SessionList } from '../session-list.tsx';
 import { useSessionGroups } from '../session-queries.ts';
@@ -76,4 +77,8 @@ const Gone = ({ back }: { back: string }) => (
   </div>
 );
 
-export const Chat = () => <Sessions path="/chat" name="Chat" />;
+export const Chat = () => (
+  <Sessions path="/chat" name="Chat">
+    <QuickStart path="/chat" />
+  </Sessions>
+);

@@ -1,0 +1,71 @@
+import { useQuery, type Query } from '@tanstack/preact-query';
+import type { HarnessSurfaceView } from '../../../src/workspaces/harness/harness-surfaces.ts';
+import { Action } from '../action.tsx';
+import { Answer } from '../answer.tsx';
+import { every, get, LATER, post } from '../api.ts';
+
+interface Studio {
+  surface: HarnessSurfaceView;
+  /** In the desktop window, where the page itself has none. */
+  gatewayPort?: number;
+}
+
+const STARTING_MS = 1000;
+
+/** Names below ".localhost" lead every browser to its own computer. */
+const isOnThisComputer = (): boolean => 'brivora' in window || /^(localhost|127(\.\d+){3}|\[::1\])$|\.localhost$/.test(location.hostname);
+
+/** The web application that a workspace brings along. */
+export function StudioFrame({ workspaceId }: { workspaceId: string }) {
+  const path = `/harness-surfaces/${workspaceId}/studio`;
+  const studio = useQuery({
+    queryKey: ['studio', workspaceId],
+    queryFn: () => get<Studio>(path),
+    refetchInterval: (query: Query<Studio>) => every(query.state.data?.surface.phase === 'starting' ? STARTING_MS : LATER)(query),
+    enabled: isOnThisComputer(),
+  });
+  const verb = (name: string, label: string, main = false) => (
+    <Action key={name} run={() => post(`${path}/${name}`)} refresh={['studio']} main={main}>
+      {label}
+    </Action>
+  );
+  return (
+    <section class="studio" aria-labelledby="studio">
+      <header>
+        <h2 id="studio">Studio</h2>
+        {studio.data?.surface.phase === 'ready' && verb('stop', 'Stop')}
+      </header>
+      {isOnThisComputer() ? (
+        <Answer of={studio}>
+          {({ surface: { phase, routeHost, error, logs }, gatewayPort }) => {
+            if (phase === 'ready') {
+              return (
+                <iframe
+                  title="Studio"
+                  src={`http://${routeHost}:${gatewayPort ?? (location.port || 80)}/`}
+                  sandbox="allow-scripts allow-same-origin allow-forms allow-modals allow-downloads allow-popups allow-popups-to-escape-sandbox"
+                />
+              );
+            }
+            if (phase === 'starting' || phase === 'stopping') return <p role="status">It is {phase}.</p>;
+            return (
+              <>
+                <p class="quiet">What the agents found out appears there, with charts and results.</p>
+                {error !== undefined && <p role="alert">{error}</p>}
+                {error !== undefined && logs !== '' && (
+                  <details>
+                    <summary>What it printed</summary>
+                    <pre>{logs}</pre>
+                  </details>
+                )}
+                <p>{verb('start', phase === 'failed' ? 'Start again' : 'Start the Studio')}</p>
+              </>
+            );
+          }}
+        </Answer>
+      ) : (
+        <p>The Studio can only be opened on the computer that Brivora runs on.</p>
+      )}
+    </section>
+  );
+}

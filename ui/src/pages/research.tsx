@@ -1,0 +1,100 @@
+// The pages of the workspaces that bring an application of their own.
+import { useQuery } from '@tanstack/preact-query';
+import type { JSX } from 'preact';
+import { Action, useAction } from '../action.tsx';
+import { Answer, Problem } from '../answer.tsx';
+import { get, post, put } from '../api.ts';
+import { QuickStart } from '../conversation/quick-start.tsx';
+import { StudioFrame } from '../conversation/studio.tsx';
+import { entered } from '../schema-fields.tsx';
+import { useSessionGroups, workspaceName, type SessionGroup } from '../session-queries.ts';
+import { Sessions } from './sessions.tsx';
+
+interface Kind {
+  path: string;
+  name: string;
+  template: string;
+  /** Below the workspaces of the web API. */
+  route: string;
+}
+
+const verdane: Kind = { path: '/verdane', name: 'Verdane', template: 'verdane-v2', route: '/workspaces/verdane' };
+const prediction: Kind = { path: '/prediction', name: 'Prediction', template: 'auto-prediction', route: '/workspaces/auto-prediction' };
+
+export const Verdane = (): JSX.Element => <Research kind={verdane} />;
+export const Prediction = (): JSX.Element => <Research kind={prediction} />;
+
+function Research({ kind }: { kind: Kind }) {
+  const { path, name, template, route } = kind;
+  const chosen = useQuery({
+    queryKey: ['default-workspace', template],
+    queryFn: () => get<{ defaultWorkspaceId: string | null }>(`${route}/default-workspace`),
+  });
+  return (
+    <Sessions path={path} name={name} template={template}>
+      <Answer of={chosen}>
+        {({ defaultWorkspaceId }) =>
+          defaultWorkspaceId === null ? (
+            <Choice kind={kind} />
+          ) : (
+            <>
+              <QuickStart template={template} path={path} />
+              <StudioFrame workspaceId={defaultWorkspaceId} />
+            </>
+          )
+        }
+      </Answer>
+    </Sessions>
+  );
+}
+
+/** There is none yet, or the one that counted is gone. */
+function Choice({ kind: { name, template, route } }: { kind: Kind }) {
+  const groups = useSessionGroups();
+  const refresh = ['default-workspace', 'sessions'];
+  return (
+    <Answer of={groups}>
+      {(all) => {
+        const candidates = all.filter((group) => group.template === template);
+        if (candidates.length > 0) return <Candidates name={name} route={route} candidates={candidates} />;
+        return (
+          <>
+            <p>{name} works in a workspace of its own, with a Studio that shows the results.</p>
+            <Action run={() => post(`${route}/initialize`)} refresh={refresh} main>
+              Prepare it
+            </Action>
+          </>
+        );
+      }}
+    </Answer>
+  );
+}
+
+function Candidates({ name, route, candidates }: { name: string; route: string; candidates: SessionGroup[] }) {
+  const choose = useAction((workspaceId: string) => put(`${route}/default-workspace`, { workspaceId }), ['default-workspace']);
+  return (
+    <form
+      onSubmit={(event) => {
+        event.preventDefault();
+        choose.mutate(entered(event.currentTarget, 'workspace'));
+      }}
+    >
+      <label>
+        The workspace of {name}
+        <select name="workspace">
+          {candidates.map((group) => (
+            <option key={group.id} value={group.id}>
+              {workspaceName(group)}
+            </option>
+          ))}
+        </select>
+      </label>
+      <Problem error={choose.error} />
+      <footer>
+        <button class="main" disabled={choose.isPending}>
+          Use it
+        </button>
+      </footer>
+    </form>
+  );
+}
