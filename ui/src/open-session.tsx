@@ -4,10 +4,12 @@ import { useState } from 'preact/hooks';
 import { useAction } from './action.tsx';
 import { Problem } from './answer.tsx';
 import { del, patch, post } from './api.ts';
+import { act } from './conversation/conversation-queries.ts';
 import { confirmed, Dialog } from './dialog.tsx';
 import { later } from './later.tsx';
 import { Menu } from './menu.tsx';
 import { entered } from './schema-fields.tsx';
+import { Interrupt, SessionBlocks } from './session-blocks.tsx';
 import { sessionPath, sessionTitle, useAgents, type Session } from './session-queries.ts';
 import { TakeoverCard } from './takeover-card.tsx';
 import { useTakeovers } from './takeover-queries.ts';
@@ -38,6 +40,12 @@ export function OpenSession({ session, back, canRename }: OpenSessionProps) {
   const title = sessionTitle(session);
   const path = sessionPath(session);
   const pause = useAction<void>(() => post(`${path}/pause`), ['sessions']);
+  const isChat = session.surface === 'webpi';
+  const reopen = useAction<void>(() => (isChat ? post(`${path}/resume`) : act(session, 'open')), ['sessions']);
+  const askToReopen = async () => {
+    const text = 'What the agent does at this moment is cut off. The conversation goes on.';
+    if (session.pid === null || (await confirmed({ title: 'Open it anew?', text, yes: 'Open it' }))) reopen.mutate();
+  };
   const remove = useAction<void>(
     () => del(path),
     ['sessions'],
@@ -66,15 +74,22 @@ export function OpenSession({ session, back, canRename }: OpenSessionProps) {
               Pause
             </button>
           )}
+          <Interrupt session={session} />
+          {agent?.capabilities.web && (
+            <button type="button" disabled={reopen.isPending} onClick={() => void askToReopen()}>
+              {isChat ? 'Open in a terminal' : 'Open as a chat'}
+            </button>
+          )}
           <button type="button" disabled={remove.isPending} onClick={() => void askToRemove()}>
             Delete
           </button>
         </Menu>
       </header>
-      <Problem error={pause.error ?? remove.error} />
+      <Problem error={pause.error ?? reopen.error ?? remove.error} />
       {takeovers.map((request) => (
         <TakeoverCard key={request.id} request={request} />
       ))}
+      <SessionBlocks session={session} />
       <Surface session={session} />
       {isRenaming && <Rename session={session} onClose={() => setIsRenaming(false)} />}
     </article>

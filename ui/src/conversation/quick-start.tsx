@@ -69,6 +69,7 @@ function QuickStartForm({ agents, preferences, template, path }: QuickStartFormP
   const [workspace, setWorkspace] = useState(recentChatWorkspaceId ?? '');
   const agent = agents.find(({ id }) => id === agentId);
   const isManager = workspace === MANAGER;
+  const targetWsId = groups.some(({ id }) => id === workspace) ? workspace : ''; // the one of last time may be gone
 
   const start = useAction(
     async (form: HTMLFormElement) => {
@@ -81,7 +82,7 @@ function QuickStartForm({ agents, preferences, template, path }: QuickStartFormP
             await post<{ session: { sessionId: string } }>('/workspaces/quick-chat', {
               ...wish,
               surface,
-              ...(template === undefined ? { targetWsId: workspace } : { template }),
+              ...(template === undefined ? { targetWsId } : { template }),
             })
           ).session.sessionId;
       await Promise.all([
@@ -127,7 +128,7 @@ function QuickStartForm({ agents, preferences, template, path }: QuickStartFormP
         {template === undefined && (
           <label>
             Workspace
-            <select value={workspace} onChange={(event) => setWorkspace(event.currentTarget.value)}>
+            <select value={isManager ? MANAGER : targetWsId} onChange={(event) => setWorkspace(event.currentTarget.value)}>
               {!groups.some(({ id }) => id === recentChatWorkspaceId) && <option value="">The chat workspace</option>}
               {groups.map((group) => (
                 <option key={group.id} value={group.id}>

@@ -6,6 +6,7 @@ import { Answer, Problem } from '../answer.tsx';
 import { get, post, put } from '../api.ts';
 import { QuickStart } from '../conversation/quick-start.tsx';
 import { StudioFrame } from '../conversation/studio.tsx';
+import { WorkspaceSetup } from '../conversation/workspace-setup.tsx';
 import { entered } from '../schema-fields.tsx';
 import { useSessionGroups, workspaceName, type SessionGroup } from '../session-queries.ts';
 import { Sessions } from './sessions.tsx';
@@ -59,6 +60,7 @@ function Choice({ kind: { name, template, route } }: { kind: Kind }) {
         if (candidates.length > 0) return <Candidates name={name} route={route} candidates={candidates} />;
         return (
           <>
+            <WorkspaceSetup />
             <p>{name} works in a workspace of its own, with a Studio that shows the results.</p>
             <Action run={() => post(`${route}/initialize`)} refresh={refresh} main>
               Prepare it

@@ -1,0 +1,90 @@
+import { chmod, writeFile } from 'node:fs/promises';
+import { delimiter } from 'node:path';
+import { tempHome } from '@corvask/testing/temp-home.ts';
+import { expect } from 'vitest';
+import type { CliStep, Line } from '../cli-steps.ts';
+import { scriptedProgram } from '../scripted-cli.ts';
+import { browserTest, faultsOf, openInterface, phone, pictured } from './owner-browser.ts';
+
+const sessionId = '11111111-2222-4333-8444-555555555555';
+const said = (id: string, ...content: Line[]): Line => ({ type: 'assistant', session_id: sessionId, message: { id, content } });
+const ended = { answer: { type: 'result', subtype: 'success', is_error: false, session_id: sessionId } };
+const command = { command: 'nerith-uta account portfolio', description: 'Read the portfolio' };
+
+/** Asks before it looks, and tells what it found. */
+const turns: CliStep[] = [
+  { expect: { type: 'user' } },
+  { answer: said('m1', { type: 'text', text: 'I **look** first.' }, { type: 'tool_use', id: 't1', name: 'Bash', input: command }) },
+  {
+    answer: { type: 'control_request', request_id: 'p1', request: { subtype: 'can_use_tool', tool_name: 'Bash', input: command } },
+  },
+  { expect: { type: 'control_response', response: { response: { behavior: 'allow' } } } },
+  { answer: { type: 'user', message: { content: [{ type: 'tool_result', tool_use_id: 't1', content: 'AAPL 40' }] } } },
+  { answer: said('m2', { type: 'text', text: 'You hold 40 shares.' }) },
+  ended,
+  { expect: { type: 'user' } },
+  { answer: said('m3', { type: 'text', text: 'Nothing else.' }) },
+  ended,
+];
+
+/** What the agent itself keeps of it. */
+const history = [
+  { uuid: '1', parentUuid: null, type: 'user', message: { content: 'What do I hold?' } },
+  { uuid: '2', parentUuid: '1', ...said('m2', { type: 'text', text: 'You hold 40 shares, as I said.' }) },
+];
+
+browserTest(
+  'an agent that was started from a prompt asks for permission, the phone answers, and the Studio shows what is found',
+  async () => {
+    await using home = await tempHome({
+      [`.claude/projects/desk/${sessionId}.jsonl`]: history.map((entry) => `${JSON.stringify(entry)}\n`).join(''),
+      'bin/README': 'The agents of this computer',
+    });
+    const program = await scriptedProgram(home.path('steps.json'), turns);
+    await writeFile(home.path('bin/claude'), `#!/bin/sh\nexec '${program.command.join("' '")}'\n`);
+    await chmod(home.path('bin/claude'), 0o755);
+    await using owner = await openInterface({ home: home.root, env: { PATH: [home.path('bin'), process.env['PATH']].join(delimiter) } });
+
+    const desk = await owner.open('/chat');
+    await desk.getByLabel('What shall be done?').fill('What do I hold?');
+    await pictured(desk, 'quick-start');
+    expect(await faultsOf(desk)).toEqual([]);
+    await desk.getByRole('button', { name: 'Start', exact: true }).click();
+    await desk.getByRole('heading', { name: 'May it use “Bash”?' }).waitFor();
+    expect(await faultsOf(desk)).toEqual([]);
+    await pictured(desk, 'conversation-asks');
+
+    const hand = await owner.open('/', phone);
+    await hand.getByText('nerith-uta account portfolio').waitFor();
+    await hand.getByRole('button', { name: 'Allow' }).click();
+    await hand.getByRole('button', { name: 'Allow' }).waitFor({ state: 'detached' });
+
+    await desk.getByText('You hold 40 shares.').waitFor();
+    await desk.locator('summary', { hasText: 'Bash' }).click();
+    await desk.getByText('AAPL 40').waitFor();
+    await desk.reload();
+    await desk.getByText('You hold 40 shares.').waitFor();
+    await desk.getByLabel('Message').fill('And else?');
+    await desk.getByLabel('Message').press('Enter');
+    await desk.getByText('Nothing else.').waitFor();
+    await pictured(desk, 'conversation');
+
+    // With another model it is another process, whose conversation takes the place of what was shown.
+    await desk.getByRole('button', { name: 'Default model' }).click();
+    await desk.getByLabel('Model', { exact: true }).fill('opus');
+    await desk.getByRole('button', { name: 'Go on with it' }).click();
+    await desk.getByText('You hold 40 shares, as I said.').waitFor();
+    await desk.getByRole('button', { name: 'opus' }).waitFor();
+    expect(await desk.getByText('Nothing else.').count()).toBe(0);
+
+    // The workspaces of research are prepared by themselves.
+    await desk.goto('/verdane');
+    await desk.getByRole('button', { name: 'Start the Studio' }).click();
+    await desk.frameLocator('iframe').getByRole('heading', { name: 'Strategies' }).waitFor();
+    expect(await faultsOf(desk)).toEqual([]);
+    await pictured(desk, 'studio');
+    await desk.getByRole('button', { name: 'Stop' }).click();
+    await desk.getByRole('button', { name: 'Start the Studio' }).waitFor();
+    expect(owner.problems).toEqual([]);
+  },
+);

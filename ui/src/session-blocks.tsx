@@ -1,0 +1,61 @@
+import { useQuery } from '@tanstack/preact-query';
+import type { SessionExecutionRecord } from '../../src/workspaces/sessions/execution.ts';
+import type { SessionLaunchBlock } from '../../src/workspaces/sessions/launch-block.ts';
+import { Action, useAction } from './action.tsx';
+import { every, get, post, SOON } from './api.ts';
+import { confirmed } from './dialog.tsx';
+import { clock } from './format.ts';
+import { sessionPath, type Session } from './session-queries.ts';
+
+interface SessionControl {
+  execution: SessionExecutionRecord | null;
+  blocks: SessionLaunchBlock[];
+  cooldownSeconds: number;
+}
+
+const useControl = (session: Session) =>
+  useQuery({
+    queryKey: ['session-control', session.id],
+    queryFn: () => get<SessionControl>(`${sessionPath(session)}/control`),
+    refetchInterval: every(SOON),
+    enabled: session.pid === null,
+  }).data;
+
+/** What keeps a resting Session from being started, until the owner allows it again. */
+export function SessionBlocks({ session }: { session: Session }) {
+  const { blocks = [] } = useControl(session) ?? {};
+  if (session.pid !== null) return null;
+  return (
+    <>
+      {blocks.map(({ id, reason, expiresAt }) => (
+        <div key={id} class="notice" role="status">
+          <span>
+            {reason} {expiresAt !== undefined && `Until ${clock(expiresAt)}.`}
+          </span>
+          <Action run={() => post(`${sessionPath(session)}/blocks/${id}/release`)} refresh={['session-control']}>
+            Allow it again
+          </Action>
+        </div>
+      ))}
+    </>
+  );
+}
+
+/** Ends what an agent does in the background. */
+export function Interrupt({ session }: { session: Session }) {
+  const { execution, cooldownSeconds = 0 } = useControl(session) ?? {};
+  const interrupt = useAction(
+    (executionId: string) => post(`${sessionPath(session)}/interrupt`, { executionId }),
+    ['session-control', 'sessions'],
+  );
+  if (execution?.surface !== 'headless') return null;
+  const ask = async () => {
+    const text = `Nothing starts in this Session for ${Math.ceil(cooldownSeconds / 60)} minutes then, unless you allow it.`;
+    if (await confirmed({ title: 'Interrupt the agent?', text, yes: 'Interrupt' })) interrupt.mutate(execution.executionId);
+  };
+  return (
+    <button type="button" disabled={interrupt.isPending} onClick={() => void ask()}>
+      Interrupt
+    </button>
+  );
+}
