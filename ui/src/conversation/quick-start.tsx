@@ -162,5 +162,5 @@ function lastChoice(agent: string, recent: QuickChatPreferences['recentLaunch'],
   return { ...(accessMode === 'native' && { credentialSource: 'native' }), credentialSlug, model, reasoningEffort };
 }
 
-const remember = (agent: string, { credentialSource = undefined, credentialSlug = null, model = null, reasoningEffort = null }: AiChoice) =>
+const remember = (agent: string, { credentialSource, credentialSlug = null, model = null, reasoningEffort = null }: AiChoice) =>
   put('/preferences/quick-chat/recent-launch', { agent, accessMode: credentialSource ?? 'auto', credentialSlug, model, reasoningEffort });
