@@ -8,6 +8,9 @@ import { pipeline } from 'node:stream/promises';
 // One connection a call: on a kept one, a call that meets the server's closing fails without anybody knowing if it arrived.
 const agent = new Agent({ keepAlive: false });
 
+/** Answers with it come from whoever keeps the port of a process that is down: nothing has reached that process. */
+export const NOBODY_HERE_HEADER = 'x-brivora-nobody-here';
+
 export interface LoopbackRequest {
   method?: string;
   headers?: Record<string, string>;
@@ -17,12 +20,23 @@ export interface LoopbackRequest {
   socketPath?: string | undefined;
 }
 
-/** Sends a request and gives the answer once its head is there, whatever its status. Redirects are not followed. */
+/**
+ * Sends a request and gives the answer once its head is there, whatever its status. Redirects are not followed. Only the error
+ * code "ECONNREFUSED" says that nothing has arrived.
+ */
 export function requestLoopback(url: string | URL, options: LoopbackRequest = {}): Promise<IncomingMessage> {
   const { method = 'GET', headers = {}, body, signal, socketPath } = options;
   return new Promise((resolve, reject) => {
-    const outgoing = request(url, { agent, method, headers, ...(signal && { signal }), ...(socketPath && { socketPath }) }, resolve);
+    const outgoing = request(url, { agent, method, headers, ...(signal && { signal }), ...(socketPath && { socketPath }) });
     outgoing.on('error', reject);
+    outgoing.on('response', (answer) => {
+      if (answer.headers[NOBODY_HERE_HEADER] === undefined) {
+        resolve(answer);
+        return;
+      }
+      answer.destroy();
+      reject(Object.assign(new Error(`connect ECONNREFUSED ${new URL(url).host}`), { code: 'ECONNREFUSED' }));
+    });
     if (body instanceof Readable) pipeline(body, outgoing).catch(reject);
     else outgoing.end(body);
   });

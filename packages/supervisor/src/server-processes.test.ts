@@ -1,6 +1,7 @@
 import { spawn } from 'node:child_process';
 import { mkdir, rename, rm, writeFile } from 'node:fs/promises';
 import { setTimeout as delay } from 'node:timers/promises';
+import { callLoopback } from '@corvask/base/loopback-client.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test, vi } from 'vitest';
 import { isPortFree, probeFreePort } from './probe-port.ts';
@@ -36,6 +37,9 @@ test('flags bring the account service in line with the newest mode, one restart 
   await it.processes.reconcileUTA('lite');
   expect(it.pids).toHaveLength(0);
   await vi.waitFor(async () => expect(await isPortFree(Number(new URL(it.url).port))).toBe(false));
+  // Whoever sends an order then has to know that it went nowhere.
+  const order = { method: 'POST', json: { text: 'x'.repeat(1_000_000) } };
+  await expect(callLoopback(it.url, order)).rejects.toMatchObject({ code: 'ECONNREFUSED' });
   await it.processes.reconcileUTA('pro');
   expect(it.lines).toEqual(['[guardian] trading mode pro — starting UTA', '[guardian] UTA online']);
   await Promise.all([it.processes.reconcileUTA('pro'), it.processes.reconcileUTA('readonly'), it.processes.reconcileUTA('lite')]);
