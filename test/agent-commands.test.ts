@@ -102,6 +102,7 @@ test('flags become arguments, whatever characters they hold', async () => {
       ['--when', JSON.stringify(when), '--apply', 'false', '--body=a=b', '--startDate', '1'],
       { when, apply: false, body: 'a=b', start_date: '1' },
     ],
+    [['--body', '"Buy\\nthe dip"', '--lmt-price', '"1"'], { body: '"Buy\\nthe dip"', lmtPrice: '"1"' }],
     [['--body-file', '-', '--taskId', '["a","b"]'], { body, taskId: ['a', 'b'] }, body],
   ];
   for (const [flags, args, input = ''] of cases) {

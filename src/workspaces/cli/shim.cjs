@@ -106,14 +106,14 @@ function typesOf(schema) {
   return parts ? [].concat(...parts.map(typesOf)) : [].concat(schema.type || 'any');
 }
 
-/** Text stays text, so that "0.10" remains a price. It becomes anything else only where the field takes that. */
+/** Text stays text, so that "0.10" remains a price and a quotation keeps its quotes. It becomes anything else only where the field takes that. */
 function valueOf(text, schema) {
   const types = typesOf(schema);
   const value = parsed(text);
   const type = value === null ? 'null' : Array.isArray(value) ? 'array' : typeof value;
   const meant = types.includes(type) || types.includes('any') || (type === 'number' && types.includes('integer'));
-  const ambiguous = types.includes('string') && (type === 'number' || type === 'boolean');
-  return value !== undefined && meant && !ambiguous ? value : text;
+  const isText = types.includes('string') && ['string', 'number', 'boolean'].includes(type);
+  return value !== undefined && meant && !isText ? value : text;
 }
 
 const plain = (name) => name.replace(/[-_]/g, '').toLowerCase();
