@@ -28,7 +28,11 @@ export function createToolGateway(options: ToolGatewayOptions) {
   const ownCallers: MiddlewareHandler = (c, next) => {
     const header = (name: string) => c.req.header(name);
     const { incoming } = (c.env ?? {}) as Partial<HttpBindings>;
-    if (!isLocalRequest(callerOf(incoming, header))) throw new HttpError(403, 'Only programs of this machine reach the tools');
+    // Browsers name no origin where a page only embeds an address, but say that the page is a foreign one.
+    const isEmbedded = header('origin') === undefined && header('sec-fetch-site') === 'cross-site';
+    if (isEmbedded || !isLocalRequest(callerOf(incoming, header))) {
+      throw new HttpError(403, 'Only programs of this machine reach the tools');
+    }
     if (isForOtherProject(header(PROJECT_HEADER), project)) throw new HttpError(409, otherProjectMessage);
     return next();
   };
