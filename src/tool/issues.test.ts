@@ -75,6 +75,8 @@ test.for<[tool: string, args: object, error: string | RegExp, workspace?: string
   ['issue_comment', { id: 'silver', text: 'x' }, /^no such issue in this workspace: silver; a global match/],
   ['issue_create', { title: 'Gold' }, 'issue already exists: gold'],
   ['issue_create', { title: 'X', assignee: 'NEW' }, 'NEW is deprecated; use @new-then-resume'],
+  ['issue_create', { title: 'X', when: { kind: 'every', every: '4 hours' } }, /^this schedule never comes due: .*"4 hours"/],
+  ['issue_create', { title: 'X', when: { kind: 'cron', cron: '0 9 * *' } }, /^this schedule never comes due/],
   ['issue_show', { id: 'tin' }, 'no such issue: tin'],
   ['issue_show', { id: 'broken' }, /frontmatter/],
   ['issue_run', { id: 'tin' }, 'Issue not found'],

@@ -1,7 +1,7 @@
 // How agents write the Issues of their own workspace.
 import * as z from 'zod';
 import { MODEL_REASONING_EFFORTS } from '../ai-providers/model-semantics.ts';
-import { issueWhenSchema } from '../core/schedule.ts';
+import { computeNextRun, fireBase, issueWhenSchema } from '../core/schedule.ts';
 import type { WorkspaceToolContext } from '../core/workspace-tool-center.ts';
 import {
   deprecatedIssueAssigneeReplacement,
@@ -195,8 +195,12 @@ export const issueCreateFactory = workspaceTool({
   }),
   async execute(input, context) {
     const workspace = ownWorkspace(context);
-    const owner =
-      input.assignee === undefined ? defaultAssignee(input.when !== undefined, context) : resolveAssignee(input.assignee, context);
+    const { when } = input;
+    // Nobody would notice that the work is never done.
+    if (when && computeNextRun(when, fireBase(when, {}, Date.now(), 0)) === null) {
+      throw new ToolRefusal(`this schedule never comes due: ${JSON.stringify(when)}`);
+    }
+    const owner = input.assignee === undefined ? defaultAssignee(when !== undefined, context) : resolveAssignee(input.assignee, context);
     const by = { workspaceId: workspace.id, origin: provenanceOriginOf(context) };
     const created = await context.issueTracker.change(by, () => createIssue(workspace.dir, { ...input, assignee: owner }));
     if (created.ok) return { issue: rowOf(created.issue) };
