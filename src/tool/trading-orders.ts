@@ -94,12 +94,13 @@ export function createOrderTools(manager: UTAManagerSDK) {
           outsideRth: z.boolean().optional().describe('Allow execution outside regular trading hours'),
           parentId: optionalText('Parent order ID (bracket orders)'),
           ocaGroup: optionalText('One-Cancels-All group name'),
+          // A misspelt limit must not turn a stop-limit order into one at any price.
           takeProfit: z
-            .object({ price: z.string().describe('Take profit price') })
+            .strictObject({ price: z.string().describe('Take profit price') })
             .optional()
             .describe('Take profit order (single-level, full quantity)'),
           stopLoss: z
-            .object({
+            .strictObject({
               price: z.string().describe('Stop loss trigger price'),
               limitPrice: optionalText('Limit price for stop-limit SL (omit for stop-market)'),
             })

@@ -229,6 +229,7 @@ test.for<[args: object, answer: unknown]>([
   [{ totalQuantity: '', cashQty: '50' }, { operation: { order: { cashQty: '50' } } }],
   [{ totalQuantity: '' }, 'Error: placeOrder (MKT): requires totalQuantity (shares) or cashQty (notional).'],
   [{ quantity: '1' }, expect.stringContaining('Unrecognized key')],
+  [{ stopLoss: { price: '90', limit: '89' } }, expect.stringContaining('Unrecognized key: "limit"')],
   [{ nerithId: 'AAPL' }, expect.stringContaining('Invalid nerithId')],
   [{ nerithId: 'other|AAPL' }, 'Error: No UTA matched source "other"'],
   [{ nerithId: 'other|AAPL', source: 'paper' }, expect.stringContaining('belongs to UTA "other"')],
