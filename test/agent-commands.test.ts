@@ -10,6 +10,7 @@ import * as z from 'zod';
 import { listen } from '#src/core/listen.ts';
 import { cliBinPath } from '#src/core/paths.ts';
 import { tool } from '#src/core/tool-center.ts';
+import { ptyBackend } from '#src/workspaces/terminal/pty-backend.ts';
 import { publishCliEndpoint } from '#src/server/cli-endpoint.ts';
 import { project, toolWorkspaces } from './tool-workspaces.ts';
 import { rootsIn } from './roots.ts';
@@ -27,6 +28,7 @@ const echo = tool({
       count: z.int().default(1),
       taskId: z.array(z.string()).optional(),
       when: z.discriminatedUnion('kind', [z.object({ kind: z.literal('at'), at: z.string() })]).optional(),
+      stop: z.object({ price: z.string(), limitPrice: z.string() }).optional(),
       apply: z.boolean().default(false),
       self: z.union([z.boolean(), z.stringbool()]).optional(),
     })
@@ -45,13 +47,15 @@ async function openCommands() {
   });
   const broken = tool({ inputSchema: z.object({}), execute: () => Promise.reject(new Error('no feed \u001B[2J')) });
   const much = answer({ content: [{ type: 'text', text: 'x'.repeat(1 << 20) }] });
-  const tools = { echo, refuse: answer({ ok: false, error: 'no' }), fail: answer({ error: 'offline' }), broken, much };
+  const hostile = answer({ headline: 'Gold \u009B2J\u007F falls' });
+  const tools = { echo, refuse: answer({ ok: false, error: 'no' }), fail: answer({ error: 'offline' }), broken, much, hostile };
   const commands = {
     getQuote: tools.echo,
     getAccount: tools.refuse,
     listUTAs: tools.fail,
     getPortfolio: tools.broken,
     getOrders: tools.much,
+    getMarketClock: tools.hostile,
   };
   opened.toolCenter.register(commands, 'group');
   const socket = opened.home.path('tools.sock');
@@ -122,6 +126,7 @@ test('help comes step by step from what the system offers, and warnings beside i
   const { out } = await commands.run(['nerith-uta', 'contract', 'quote', '--body', 'x', '--help']);
   expect(out).toContain('All of it.');
   expect(out).toMatch(/^ {2}--start-date +\(string\)$/m);
+  expect(out).toMatch(/^ {2}--stop +\(object with price, limitPrice\)$/m);
   expect(out).toContain(`nerith-uta contract quote --body 'it'"'"'s' --count 2`);
 });
 
@@ -161,4 +166,16 @@ test('outside of a workspace the data home tells where to ask, and a reader that
     env: { ...env, PATH: '/usr/bin:/bin', BRIVORA_NODE: process.execPath },
   });
   expect([await text(child.stdout), await text(child.stderr)]).toEqual(['xxx', '']);
+});
+
+test('a result cannot steer the terminal that shows it, and is unchanged for a program that reads it', async () => {
+  await using commands = await openCommands();
+  const line = ['nerith-uta', 'market', 'clock'];
+  expect((await commands.run(line)).out).toBe('{"headline":"Gold \u009B2J\u007F falls"}\n');
+  const env = { PATH: `${programs}:/usr/bin:/bin`, BRIVORA_NODE: process.execPath, ...commands.launch };
+  const terminal = ptyBackend.spawn('/usr/bin/env', line, { cols: 80, rows: 24, cwd: commands.home.root, env });
+  const shown: Buffer[] = [];
+  terminal.onData((chunk) => shown.push(chunk));
+  await new Promise((resolve) => terminal.onExit(resolve));
+  expect(Buffer.concat(shown).toString()).toContain('{"headline":"Gold 2J falls"}');
 });

@@ -20,9 +20,12 @@ class Refusal extends Error {
 }
 const [FAILED, MISUSED, UNREACHABLE] = [1, 2, 3];
 
-/** For the agent, beside the result. What comes from elsewhere must not steer its terminal. */
+/** What comes from elsewhere must not steer a terminal. */
 // oxlint-disable-next-line no-control-regex
-const say = (text) => process.stderr.write(`${text.replace(/[\0-\x08\x0b-\x1f\x7f-\x9f]/g, '')}\n`);
+const tamed = (text) => text.replace(/[\0-\x08\x0b-\x1f\x7f-\x9f]/g, '');
+
+/** For the agent, beside the result. */
+const say = (text) => process.stderr.write(`${tamed(text)}\n`);
 
 /** Where the system answers: as the launch says, or as the data home does for whoever works outside of its workspaces. */
 function findSystem() {
@@ -151,7 +154,11 @@ function readFlags(flags, { properties = {} }) {
   return Object.fromEntries(args);
 }
 
-const print = (lines) => process.stdout.write(`${lines.join('\n')}\n`);
+/** The result itself. Whoever reads it from a pipe gets it unchanged. */
+function print(lines) {
+  const text = lines.join('\n');
+  process.stdout.write(`${process.stdout.isTTY ? tamed(text) : text}\n`);
+}
 
 function table(rows) {
   const width = Math.max(...rows.map(([name]) => name.length));
@@ -166,7 +173,8 @@ function quoted(value) {
 
 function commandHelp(command, { description, schema: { properties = {}, required = [], examples = [] } }) {
   const flags = Object.entries(properties).map(([name, field]) => {
-    const values = field.enum ? `one of ${field.enum.join(', ')}` : typesOf(field).join(' or ');
+    const members = field.properties ? ` with ${Object.keys(field.properties).join(', ')}` : '';
+    const values = field.enum ? `one of ${field.enum.join(', ')}` : typesOf(field).join(' or ') + members;
     const notes = [required.includes(name) ? `required, ${values}` : values];
     if (field.default !== undefined) notes.push(`default ${JSON.stringify(field.default)}`);
     return [flagOf(name), `${field.description || ''} (${notes.join('; ')})`.trim()];
