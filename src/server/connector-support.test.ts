@@ -110,6 +110,7 @@ test.for([
   ['desk', '/etc/passwd', 400, { error: 'invalid_path' }],
   ['desk', 'a\\b', 400, { error: 'invalid_path' }],
   ['desk', '', 400, { error: 'invalid_path' }],
+  ['desk', '.nerith/..', 400, { error: 'invalid_path' }],
   ['desk', '.nerith', 400, { error: 'not_regular_file' }],
   ['desk', 'missing', 400, { error: 'file_unavailable' }],
   ['desk', 'big', 400, { error: 'file_too_large' }],

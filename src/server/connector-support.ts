@@ -1,5 +1,5 @@
 // What the connector service, which knows no workspaces, asks for its chats.
-import { basename } from 'node:path/posix';
+import { basename, normalize } from 'node:path/posix';
 import { errorCode, errorMessage } from '@corvask/base/error-code.ts';
 import { MAX_CONNECTOR_ATTACHMENT_BYTES } from '@corvask/connector-protocol/attachment.ts';
 import { MARKET_REFERENCE_COUNT, parseMarketReference } from '@corvask/connector-protocol/content-references.ts';
@@ -46,7 +46,7 @@ export function createConnectorSupportRoutes({ toolCenter, ...options }: Connect
       const workspace = options.service.registry.get(c.req.param('id'));
       if (workspace === undefined) return c.json({ error: 'workspace_unavailable' }, 404);
       const path = c.req.query('path') ?? '';
-      if (path === '' || /[\\\0]/.test(path)) return c.json({ error: 'invalid_path' }, 400);
+      if (/^\.\/?$/.test(normalize(path)) || /[\\\0]/.test(path)) return c.json({ error: 'invalid_path' }, 400);
       try {
         const content = await readWorkspaceBytes(workspace.dir, path, { maxBytes: MAX_CONNECTOR_ATTACHMENT_BYTES });
         if (content !== undefined) return c.json({ filename: basename(path), contentBase64: content.toString('base64') });
