@@ -154,6 +154,8 @@ test('the status tells how a command ended, and much output arrives whole', asyn
     expect(out).toMatch(shown);
     expect(err).toMatch(said);
   }
+  const tooLong = await commands.run(['nerith-uta', 'contract', 'quote', '--body-file', '-'], { input: 'x'.repeat(5 << 20) });
+  expect(tooLong).toMatchObject({ status: 1, err: expect.stringContaining('at most 4 MB') });
 });
 
 test('outside of a workspace the data home tells where to ask, and a reader that has seen enough disturbs nothing', async () => {

@@ -59,10 +59,14 @@ function systemAt(url = '', socketPath, scope, headers) {
   };
 }
 
+/** Of more, the system reads nothing, and may close the connection before its reason arrives. */
+const MAX_CALL_BYTES = 4 << 20;
+
 /** Waits as long as it takes: an agent may have asked for hours of work. */
 function request(system, method, name, body) {
   const path = `${system.path}/${name}`;
   const content = body && Buffer.from(JSON.stringify(body));
+  if (content && content.length > MAX_CALL_BYTES) throw new Refusal(FAILED, 'A command takes at most 4 MB of text.');
   const headers = { ...system.headers, ...(content && { 'content-type': 'application/json', 'content-length': content.length }) };
   const agent = new http.Agent(); // the shared one may go through a proxy
   const started = Date.now();
@@ -84,11 +88,14 @@ function request(system, method, name, body) {
         if (response.statusCode === 200 && answer) resolve(answer);
         else if (!answer || !answer.error)
           reject(new Refusal(UNREACHABLE, `Something else than Brivora answers: HTTP ${response.statusCode}`));
-        else reject(new Refusal(response.statusCode === 400 ? MISUSED : FAILED, [answer.error, answer.details].filter(Boolean).join('\n')));
+        else {
+          const reasons = [answer.error, answer.message, answer.details].filter(Boolean);
+          reject(new Refusal(response.statusCode === 400 ? MISUSED : FAILED, reasons.join('\n')));
+        }
       });
     });
     outgoing.on('error', lost);
-    outgoing.on('socket', (socket) => socket.on('connect', () => (sent = method === 'POST')));
+    outgoing.on('finish', () => (sent = method === 'POST')); // before that, nobody can have understood it
     outgoing.end(content);
   });
 }
