@@ -10,6 +10,7 @@ import { startSystem } from './servers.ts';
 
 const botToken = '123456789:AAHnot-a_real/token';
 const owner = '1001';
+const healthy = /"id":"telegram"[^}]*"status":"healthy"/;
 
 const connectors = (settings: object) => ({
   'data/config/connector-service.json': { enabled: true },
@@ -52,6 +53,7 @@ test('the owner links his chat, approves an order there, and reads that it was s
   await expect.poll(shown).toMatch(/^UTA · 1 waiting/);
   for (const label of ['1 · Paper', 'Approve']) await telegram.tap(owner, label);
   expect((await system.post('/api/connectors/telegram/reconnect')).status).toBe(200);
+  await expect.poll(settingsPage).toMatch(healthy);
   await telegram.tap(owner, 'Push');
   expect(shown()).toBe('This UTA page expired. Send /uta again.');
   expect((await system.get(`${uta}/wallet/status`)).body).toMatchObject({ pendingMessage: 'Buy more' });
@@ -61,7 +63,7 @@ test('the owner links his chat, approves an order there, and reads that it was s
   const journal = await readFile(home.path('data/logs/connector-io.jsonl'), 'utf8');
   for (const text of [system.output(), journal, await settingsPage()]) expect(text).not.toContain(botToken.slice(10));
   back();
-  await expect.poll(settingsPage).toContain('"status":"healthy"');
+  await expect.poll(settingsPage).toMatch(healthy);
 });
 
 /** An agent program that says something, looks at a file, and answers three seconds later. */

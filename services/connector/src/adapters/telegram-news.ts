@@ -39,8 +39,8 @@ export interface TelegramNewsOptions {
   attemptLimitMs: number;
   /** Never fails. What is not `fresh` may have waited for the bot for long, a day at most. */
   handle: (update: Update, fresh: boolean) => Promise<void>;
-  /** The bot is heard, for the first time or again. */
-  connected: () => void;
+  /** Telegram has answered. */
+  heard: () => void;
 }
 
 export class TelegramNews {
@@ -75,16 +75,15 @@ export class TelegramNews {
   }
 
   async #poll(api: Api, signal: AbortSignal): Promise<void> {
-    const { clock, handle, connected } = this.#options;
+    const { clock, handle, heard } = this.#options;
     let failed = false;
     let holdS = 0; // what has waited comes at once, and by itself
-    connected();
     while (!signal.aborted) {
       let updates: Update[];
       const limit = AbortSignal.timeout(holdS * 1000 + ANSWER_LIMIT_MS);
       try {
         updates = await this.#ask(api, holdS, AbortSignal.any([signal, limit]));
-        if (failed) connected();
+        heard();
         failed = false;
         holdS = HOLD_S;
       } catch (error) {

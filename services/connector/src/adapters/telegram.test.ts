@@ -70,7 +70,9 @@ test('a bot without its network says so, comes back, hears what was said meanwhi
 
   telegram.lostAnswers = 1;
   await expect(adapter.sendOwnerText('once')).rejects.toThrow(/./);
+  expect(adapter.health().status).toBe('degraded');
   await telegram.say(owner, 'thanks');
+  expect(adapter.health().status).toBe('healthy');
   expect(telegram.messages.map(({ text }) => text)).toEqual(['once']);
   expect(asked.map(([, message]) => message)).toMatchObject([{ text: 'are you there?' }, { text: 'thanks' }]);
   expect(lines.mock.calls.flat().join('\n')).toMatch(/telegram session failed/);

@@ -30,7 +30,7 @@ import { TelegramInboxPages } from './telegram-inbox-pages.ts';
 import { formatTelegramInboxMarkdownV2 } from './telegram-markdown-v2.ts';
 import { TelegramModelControls } from './telegram-model.ts';
 import { TelegramNews } from './telegram-news.ts';
-import { sendTelegramRichText, type RichText } from './telegram-rich-text.ts';
+import { sendTelegramRichText, telegramRefusal, type RichText } from './telegram-rich-text.ts';
 import { TelegramUtaPages } from './telegram-uta-pages.ts';
 import { parseTelegramUtaControl } from './telegram-uta.ts';
 
@@ -91,6 +91,8 @@ export class TelegramConnectorAdapter implements ConnectorAdapter {
   readonly #health: AdapterHealthTracker;
   readonly #chat: TelegramChat;
   #running: Running | undefined;
+  /** Whether the health record may call a connection lost that is there. */
+  #isInDoubt = true;
 
   constructor(options: TelegramAdapterOptions) {
     this.#options = options;
@@ -114,7 +116,12 @@ export class TelegramConnectorAdapter implements ConnectorAdapter {
     const running = { context, owner, ...this.#pages(config, context, owner) };
     const { attemptLimitMs = DEFAULT_CONNECTION_ATTEMPT_TIMEOUT_MS, retryDelayMs } = this.#options;
     const handle = (update: Update, fresh: boolean) => this.#handle(update, fresh, running);
-    const news = new TelegramNews({ signal, clock: this.#clock, attemptLimitMs, handle, connected: () => owner.connected() });
+    const heard = () => {
+      if (!this.#isInDoubt) return;
+      this.#isInDoubt = false;
+      owner.connected();
+    };
+    const news = new TelegramNews({ signal, clock: this.#clock, attemptLimitMs, handle, heard });
     const supervision = superviseLongConnection({
       label: 'telegram',
       health: this.#health,
@@ -234,7 +241,12 @@ export class TelegramConnectorAdapter implements ConnectorAdapter {
     const { api } = this.#chat;
     const { userId, chatId } = this.#running?.owner ?? {};
     if (userId === undefined || chatId === undefined) throw new Error('Telegram private chat is not linked');
-    await this.#health.sending(userId, () => send(api, chatId));
+    try {
+      await this.#health.sending(userId, () => send(api, chatId));
+    } catch (error) {
+      this.#isInDoubt = telegramRefusal(error) === undefined;
+      throw error;
+    }
   }
 
   async #runSession({ token, news, signal, up }: Session): Promise<void> {
@@ -243,6 +255,7 @@ export class TelegramConnectorAdapter implements ConnectorAdapter {
     await news.greet(api);
     if (signal.aborted) return;
     this.#chat.connection = api;
+    this.#isInDoubt = true;
     try {
       up();
       void this.#publishCommands(api);
