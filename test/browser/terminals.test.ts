@@ -1,17 +1,18 @@
 import { existsSync } from 'node:fs';
-import { readFile } from 'node:fs/promises';
-import { join } from 'node:path';
+import { chmod, readFile } from 'node:fs/promises';
+import { delimiter, join } from 'node:path';
+import { tempHome } from '@corvask/testing/temp-home.ts';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, describe, expect } from 'vitest';
 import { breakableLine } from './breakable-line.ts';
 import { standInBridge } from './desktop-bridge.ts';
 import { browserTest, faultsOf, hasBrowser, openInterface, phone, pictured } from './owner-browser.ts';
 
-/** A shell in a terminal of the page. */
-async function openShell(page: Page) {
+/** A new Session in a terminal of the page. */
+async function openShell(page: Page, agent = 'Shell') {
   await page.goto(new URL('/chat', page.url()).href);
   await page.getByRole('button', { name: 'New Session in chat' }).click();
-  await page.getByRole('combobox', { name: 'Agent' }).selectOption('Shell');
+  await page.getByRole('combobox', { name: 'Agent' }).selectOption(agent);
   await page.getByRole('button', { name: 'Start' }).click();
 }
 
@@ -25,16 +26,25 @@ async function type(page: Page, command: string) {
 // What a terminal shows is painted, so that the tests look at what the typed commands did.
 describe.skipIf(!hasBrowser)('the terminals of Sessions', () => {
   let owner: Awaited<ReturnType<typeof openInterface>>;
+  let programs: Awaited<ReturnType<typeof tempHome>>;
   let workspace: { id: string; dir: string };
   const path = (name: string) => join(workspace.dir, name);
   const written = (name: string) => expect.poll(() => readFile(path(name), 'utf8').catch(() => undefined));
 
   beforeAll(async () => {
-    // Enough is kept for a line that is away for long, as it is on a busy machine.
-    owner = await openInterface({ env: { WEB_TERMINAL_REPLAY_BYTES: String(8 << 20) } });
+    programs = await tempHome({ claude: '#!/bin/sh\nexec cat\n' });
+    await chmod(programs.path('claude'), 0o755);
+    const env = {
+      PATH: [programs.root, process.env['PATH']].join(delimiter),
+      WEB_TERMINAL_REPLAY_BYTES: String(8 << 20), // enough for a line that is away for long, as it is on a busy machine
+    };
+    owner = await openInterface({ env });
     ({ workspace } = (await owner.system.post('/api/workspaces/chat/initialize')).body as { workspace: typeof workspace });
   }, 120_000);
-  afterAll(() => owner[Symbol.asyncDispose]());
+  afterAll(async () => {
+    await owner[Symbol.asyncDispose]();
+    await programs[Symbol.asyncDispose]();
+  });
 
   browserTest('a terminal outlives its page, and another window takes it over', async () => {
     const page = await owner.open('/chat');
@@ -90,11 +100,30 @@ describe.skipIf(!hasBrowser)('the terminals of Sessions', () => {
     expect(owner.problems).toEqual([]);
   });
 
+  browserTest('a background turn that wants a Session waits while its owner types', async () => {
+    const page = await owner.open('/chat');
+    await openShell(page, 'Claude Code');
+    await type(page, 'good morning');
+    const { workspaces } = (await owner.system.get('/api/workspaces')).body as {
+      workspaces: { sessions: { agent: string; resumeId: string }[] }[];
+    };
+    const resumeId = workspaces.flatMap(({ sessions }) => sessions).find(({ agent }) => agent === 'claude')?.resumeId;
+    const turn = owner.system.post(`/api/workspaces/${workspace.id}/headless`, { prompt: 'Look at the market', resumeId });
+    await page.getByRole('heading', { name: /^A background turn wants/ }).waitFor();
+    await pictured(page, 'session-wanted');
+    const told = page.waitForRequest((request) => request.url().endsWith('/activity'));
+    await type(page, 'one moment');
+    expect((await (await told).response())?.status()).toBe(200);
+    await page.getByRole('button', { name: 'Keep it' }).click();
+    await page.getByRole('heading', { name: /^A background turn wants/ }).waitFor({ state: 'hidden' });
+    expect((await turn).body).toMatchObject({ error: 'resume_takeover_declined' });
+  });
+
   browserTest('a phone has the keys that its keyboard lacks', async () => {
-    const page = await owner.open('/chat', phone);
+    const page = await owner.open('/chat', { ...phone, isMobile: true });
     await openShell(page);
-    await type(page, 'cat > typed');
-    await page.keyboard.type('one\n');
+    await page.locator('.terminal .screen').tap();
+    await page.keyboard.type('cat > typed\none\n');
     await page.getByRole('button', { name: 'Ctrl' }).tap();
     await page.keyboard.type('d');
     await written('typed').toBe('one\n');

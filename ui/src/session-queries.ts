@@ -22,6 +22,8 @@ async function readGroups(): Promise<SessionGroup[]> {
     get<{ workspaces: SessionGroup[] }>('/workspaces'),
     get<{ manager: SessionGroup }>('/workspaces/manager'),
   ]);
+  const isChat = ({ template }: SessionGroup) => Number(template === 'chat');
+  workspaces.sort((a, b) => isChat(b) - isChat(a)); // where most begin
   return manager.sessions.length === 0 ? workspaces : [...workspaces, { ...manager, isManager: true }];
 }
 

@@ -37,6 +37,7 @@ export function terminalTheme(): ITheme {
     background: css(background),
     cursor: css(foreground),
     cursorAccent: css(background),
+    overviewRulerBorder: css(background),
     selectionBackground: `rgba(${foreground.join(',')},0.25)`,
     ...Object.fromEntries([...names, ...bright].map((name, index) => [name, css(ansi[index])])),
   };

@@ -71,6 +71,7 @@ export class TerminalScreen implements LinkedScreen {
     size.observe(box);
     document.addEventListener('visibilitychange', this.#choosePainter);
     this.#choosePainter();
+    onTap(box, () => terminal.focus());
     this.#ends.push(
       () => size.disconnect(),
       () => document.removeEventListener('visibilitychange', this.#choosePainter),
@@ -140,6 +141,15 @@ export class TerminalScreen implements LinkedScreen {
     });
     this.#webgl = webgl;
   };
+}
+
+/** The emulator takes touches for scrolling, and leaves no clicks of them. */
+function onTap(box: HTMLElement, callback: () => void): void {
+  let start: Touch | undefined;
+  box.addEventListener('touchstart', ({ changedTouches }) => (start = changedTouches[0]), { passive: true });
+  box.addEventListener('touchend', ({ changedTouches: [end] }) => {
+    if (start && end && Math.hypot(end.clientX - start.clientX, end.clientY - start.clientY) < 10) callback();
+  });
 }
 
 /** The text of a link can say anything. */
