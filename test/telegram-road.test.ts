@@ -55,7 +55,7 @@ test('the owner links his chat, approves an order there, and reads that it was s
   expect((await system.post('/api/connectors/telegram/reconnect')).status).toBe(200);
   await expect.poll(settingsPage).toMatch(healthy);
   await telegram.tap(owner, 'Push');
-  expect(shown()).toBe('This UTA page expired. Send /uta again.');
+  await expect.poll(shown).toBe('This UTA page expired. Send /uta again.');
   expect((await system.get(`${uta}/wallet/status`)).body).toMatchObject({ pendingMessage: 'Buy more' });
 
   const back = telegram.lose();

@@ -1,5 +1,6 @@
 import { readFile } from 'node:fs/promises';
-import { expect, test, vi } from 'vitest';
+import { eventually } from '@corvask/testing/eventually.ts';
+import { expect, test } from 'vitest';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { createLogger, LEVELS, logFile, logThreshold, type LogFields, type StructuredLogger } from './logger.ts';
 
@@ -52,7 +53,7 @@ test('the file gets its lines in order, and one that cannot be written is given 
   const write = logFile(home.path('old/logs/a.log'));
   for (let n = 0; n < 100; n += 1) write(`${n}\n`);
   const expected = `before\n${Array.from({ length: 100 }, (_, n) => `${n}\n`).join('')}`;
-  await vi.waitFor(async () => expect(await readFile(home.path('old/logs/a.log'), 'utf8')).toBe(expected));
+  await eventually(async () => expect(await readFile(home.path('old/logs/a.log'), 'utf8')).toBe(expected));
   for (const path of [home.path('taken/logs/a.log'), home.path('old/logs')]) {
     const refused = logFile(path);
     refused('a\n');

@@ -1,6 +1,7 @@
 import { execFileSync } from 'node:child_process';
 import { writeFile } from 'node:fs/promises';
 import { tempHome } from '@corvask/testing/temp-home.ts';
+import { eventually } from '@corvask/testing/eventually.ts';
 import { expect, test, vi } from 'vitest';
 import { serverPrograms } from './made-programs.ts';
 
@@ -22,7 +23,7 @@ test('a server starts from one file that follows its sources, and from the sourc
   const first = await run();
   expect(first.said).toBe('one');
   expect(await run()).toEqual(first);
-  await vi.waitFor(() => expect(compilers()).toEqual([]));
+  await eventually(() => expect(compilers()).toEqual([]));
 
   await writeFile(app.path('src/word.ts'), "export const word = 'two';");
   expect((await run()).said).toBe('two');

@@ -3,6 +3,7 @@ import { mkdir, rename, rm, writeFile } from 'node:fs/promises';
 import { setTimeout as delay } from 'node:timers/promises';
 import { callLoopback } from '@corvask/base/loopback-client.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
+import { eventually } from '@corvask/testing/eventually.ts';
 import { expect, test, vi } from 'vitest';
 import { isPortFree, probeFreePort } from './probe-port.ts';
 import { watchRestartFlags } from './restart-flags.ts';
@@ -36,7 +37,7 @@ test('flags bring the account service in line with the newest mode, one restart 
   await using it = await servers();
   await it.processes.reconcileUTA('lite');
   expect(it.pids).toHaveLength(0);
-  await vi.waitFor(async () => expect(await isPortFree(Number(new URL(it.url).port))).toBe(false));
+  await eventually(async () => expect(await isPortFree(Number(new URL(it.url).port))).toBe(false));
   // Whoever sends an order then has to know that it went nowhere.
   const order = { method: 'POST', json: { text: 'x'.repeat(1_000_000) } };
   await expect(callLoopback(it.url, order)).rejects.toMatchObject({ code: 'ECONNREFUSED' });
@@ -51,12 +52,12 @@ test('only an end that nobody asked for is told, and only the runtime takes the 
   await using it = await servers();
   const uta = it.processes.start('uta');
   uta.kill('SIGKILL');
-  await vi.waitFor(() =>
+  await eventually(() =>
     expect(it.lines).toContain('[guardian] UTA exited unexpectedly code=null signal=SIGKILL — trading offline, app stays up'),
   );
   expect(it.onRuntimeExit).not.toHaveBeenCalled();
   it.processes.start('nerith').kill('SIGKILL');
-  await vi.waitFor(() => expect(it.onRuntimeExit).toHaveBeenCalledWith('Nerith exited unexpectedly code=null signal=SIGKILL'));
+  await eventually(() => expect(it.onRuntimeExit).toHaveBeenCalledWith('Nerith exited unexpectedly code=null signal=SIGKILL'));
 });
 
 test('a trading service that ends while it starts again is not left without advice', async () => {
@@ -85,7 +86,7 @@ test('restart flags settle before they count, each on its own, and other names d
   watchRestartFlags(home.root, { uta, connector }, end.signal);
   for (let n = 0; n < 3; n += 1) await writeFile(home.path('data/control/restart-uta.flag'), String(n));
   await writeFile(home.path('data/control/restart-connector.flag.tmp'), '');
-  await vi.waitFor(() => expect(uta).toHaveBeenCalledTimes(1));
+  await eventually(() => expect(uta).toHaveBeenCalledTimes(1));
   await writeFile(home.path('data/control/restart-uta.flag'), 'late');
   end.abort();
   await delay(150);

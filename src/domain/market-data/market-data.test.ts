@@ -1,7 +1,8 @@
 import { systemClock } from '@corvask/base/clock.ts';
 import { peerFetch } from '@corvask/testing/peer-fetch.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
-import { expect, test, vi } from 'vitest';
+import { eventually } from '@corvask/testing/eventually.ts';
+import { expect, test } from 'vitest';
 import { marketDataSchema } from '#src/core/config-sections.ts';
 import { startMarketData } from './market-data.ts';
 import { aggregateSymbolSearch } from './symbol-search/symbol-search.ts';
@@ -32,5 +33,5 @@ test('without a network the start waits for nothing, and what needs none still w
   reject(new Error('no route to host'));
   expect(await found).toMatchObject([{ assetClass: 'commodity', id: 'gold' }]);
   expect(await movers).toMatchObject({ gainers: [], meta: { provider: 'yfinance', origin: 'local' } });
-  await vi.waitFor(() => expect(lines.at(-1)).toBe('equity: no symbol data available, starting with empty index'));
+  await eventually(() => expect(lines.at(-1)).toBe('equity: no symbol data available, starting with empty index'));
 });

@@ -4,6 +4,7 @@ import type { ConnectorUtaRequest } from '@corvask/connector-protocol/uta-review
 import { UTAHttpError } from '@corvask/uta-protocol/uta-http-error.ts';
 import { manualClock } from '@corvask/testing/manual-clock.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
+import { eventually } from '@corvask/testing/eventually.ts';
 import { expect, test, vi } from 'vitest';
 import type { InboxEntry } from '#src/core/inbox-store.ts';
 import { readWorkspaceBytes } from '#src/workspaces/workspace-files.ts';
@@ -75,13 +76,13 @@ async function bridge({ mode = 'pro', trading = account() }: { mode?: string; tr
     client: client as never,
     warn: () => undefined,
   });
-  await vi.waitFor(() => expect(client.claimUtaActions).toHaveBeenCalled());
+  await eventually(() => expect(client.claimUtaActions).toHaveBeenCalled());
   /** Lets the bridge carry out these requests, and gives what the owner is told. */
   const ask = async (kind: 'files' | 'uta', ...requests: object[]) => {
     told.length = settled.length = 0;
     queue[kind].push(...requests.map((request, n) => ({ requestId: `r${n}`, connectorId: 'telegram', createdAt, ...request })));
     await clock.advance(1500);
-    await vi.waitFor(() => expect(settled.flatMap(([, ...ids]) => ids)).toHaveLength(requests.length));
+    await eventually(() => expect(settled.flatMap(([, ...ids]) => ids)).toHaveLength(requests.length));
     return told;
   };
   const decide = (action: ConnectorUtaRequest['action'], pendingHash = 'h1', utaId = 'paper') => ask('uta', { action, utaId, pendingHash });

@@ -2,7 +2,8 @@ import { access, mkdir } from 'node:fs/promises';
 import { text } from 'node:stream/consumers';
 import { httpPeer } from '@corvask/testing/http-peer.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
-import { expect, test, vi } from 'vitest';
+import { eventually } from '@corvask/testing/eventually.ts';
+import { expect, test } from 'vitest';
 import { purgeEphemeralUTAs, readUTAsConfig, utaConfigSchema, writeUTAsConfig } from '../../core/accounts.ts';
 import { tradingSchema } from '../../core/config-sections.ts';
 import type { TradingModePolicy } from '../../services/trading-mode.ts';
@@ -162,7 +163,7 @@ test('a throwaway account outlives the start of the service that it causes, and 
   await using accounts = await openAccounts({ serviceStarts: true });
   const [, made] = await accounts.call('POST', '/uta', { presetId: 'mock-simulator', ephemeral: true });
   const { id } = made as { id: string };
-  await vi.waitFor(() => expect(accounts.calls).toEqual(['added', `reconnect ${id}`, `reconnect ${id}`]));
+  await eventually(() => expect(accounts.calls).toEqual(['added', `reconnect ${id}`, `reconnect ${id}`]));
   expect(await accounts.stored()).toMatchObject([{ id, ephemeral: true }]);
   const data = accounts.home.path('data/trading', id);
   await mkdir(data, { recursive: true });

@@ -4,7 +4,8 @@ import { systemClock } from '@corvask/base/clock.ts';
 import { pidExists } from '@corvask/base/process-identity.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { recordedLogger } from '#test/recorded-logger.ts';
-import { expect, test, vi } from 'vitest';
+import { eventually } from '@corvask/testing/eventually.ts';
+import { expect, test } from 'vitest';
 import { parseHarnessManifest, readHarnessManifest } from './harness-manifest.ts';
 import { HarnessSurfaceManager } from './harness-surfaces.ts';
 
@@ -61,7 +62,7 @@ test('runs one program for a surface, on a route that leads to this start only',
   expect(manager.hasWorkspace('w')).toBe(true);
   await manager.restart('w', 'studio');
   expect(manager.resolveHost(routeHost)).toBe(null);
-  await vi.waitFor(() => expect(pidExists(pid)).toBe(false)); // it keeps its id until somebody has asked for its end
+  await eventually(() => expect(pidExists(pid)).toBe(false)); // it keeps its id until somebody has asked for its end
   expect(await settled('studio')).toMatchObject({ phase: 'ready', generation: 2 });
   await manager.stopWorkspace('w');
   expect([manager.snapshot('w', 'studio').phase, manager.hasWorkspace('w')]).toEqual(['stopped', false]);

@@ -1,6 +1,7 @@
 import { appendFile } from 'node:fs/promises';
 import { manualClock } from '@corvask/testing/manual-clock.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
+import { eventually } from '@corvask/testing/eventually.ts';
 import { expect, test, vi } from 'vitest';
 import { recordedLogger } from '#test/recorded-logger.ts';
 import { SessionTerminationError } from '../sessions/process-stop.ts';
@@ -46,7 +47,7 @@ test('a probe tells what the agent printed and what it added to its records', as
   });
   const ready = vi.fn<(pid: number) => void>();
   const at = stage({ transcriptDir: home.root, transcriptFileRe: /\.jsonl$/, ready });
-  await vi.waitFor(() => expect(ready).toHaveBeenCalledWith(7));
+  await eventually(() => expect(ready).toHaveBeenCalledWith(7));
   expect(at.spawn).toHaveBeenCalledWith('agent', ['--resume', 'Who are you?'], { cols: 80, rows: 24, cwd: '/work', env: { PWD: '/link' } });
   for (const name of ['grown.jsonl', 'other.txt']) await appendFile(home.path(name), '{"n":1}\n\n2\n3\n4\n5\nno JSON\n');
   await appendFile(home.path('new.jsonl'), '{"last":true}');
@@ -74,7 +75,7 @@ test('a probe tells what the agent printed and what it added to its records', as
 
 test('an agent that goes on is ended, when its time is over and when somebody says so', async () => {
   const [late, stopped] = [stage({ transcriptDir: '/no/records' }), stage()];
-  await vi.waitFor(() => expect([late.spawn, stopped.spawn].map(({ mock }) => mock.calls.length)).toEqual([1, 1]));
+  await eventually(() => expect([late.spawn, stopped.spawn].map(({ mock }) => mock.calls.length)).toEqual([1, 1]));
   await late.clock.advance(20_000);
   stopped.abort.abort('user-stop');
   expect(await late.result).toMatchObject({ killed: true, signal: 15, jsonlDelta: [] });
@@ -84,7 +85,7 @@ test('an agent that goes on is ended, when its time is over and when somebody sa
 
 test('an agent that cannot be ended is told, with the way to try again', async () => {
   const { abort, result, terminateTree, spawn } = stage();
-  await vi.waitFor(() => expect(spawn).toHaveBeenCalled());
+  await eventually(() => expect(spawn).toHaveBeenCalled());
   terminateTree.mockRejectedValueOnce(new Error('still running'));
   abort.abort('user-stop');
   const error = await result.catch((reason: unknown) => reason);

@@ -1,6 +1,7 @@
 import { processStartedAt } from '@corvask/base/process-identity.ts';
 import { manualClock } from '@corvask/testing/manual-clock.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
+import { eventually } from '@corvask/testing/eventually.ts';
 import { expect, test, vi } from 'vitest';
 import { recordedLogger } from '#test/recorded-logger.ts';
 import { SessionExecutionManager } from '../sessions/execution-manager.ts';
@@ -26,7 +27,7 @@ function run(script: string, options: Partial<HeadlessRunOptions> = {}) {
   result.catch(() => undefined);
   /** The processes that the script has named by then. */
   const pids = async (count: number) => {
-    await vi.waitFor(() => expect(lines.length).toBe(count));
+    await eventually(() => expect(lines.length).toBe(count));
     return lines.map(Number);
   };
   return { clock, abort, result, pids };
@@ -95,7 +96,7 @@ test('a stop of its Session ends it for good, and the Session is free', async ()
     (launch) => (agent = run('sleep 60 & echo $!; echo $$; wait', launch)).result,
     (result) => ({ reason: result.interruptionReason ?? 'ended', failed: headlessTaskStatus(result) !== 'done' }),
   );
-  await vi.waitFor(() => expect(project).toHaveBeenCalledWith(expect.objectContaining({ phase: 'running' })));
+  await eventually(() => expect(project).toHaveBeenCalledWith(expect.objectContaining({ phase: 'running' })));
   const pids = (await agent?.pids(2)) ?? [];
   expect(await sessions.stop('amber-fox', 'user-stop')).toBe(true);
   expect(running(pids)).toEqual([]);
@@ -106,7 +107,7 @@ test('a stop of its Session ends it for good, and the Session is free', async ()
 test('an agent whose launcher was killed is ended with it', async () => {
   const { result, pids, clock } = run('sleep 600 & echo $!; kill -9 $$');
   const left = await pids(1);
-  await vi.waitFor(() => expect(clock.waiting()).toEqual([2000]));
+  await eventually(() => expect(clock.waiting()).toEqual([2000]));
   await clock.advance(2000);
   expect(await result).toMatchObject({ signal: 'SIGKILL', killed: false });
   expect(running(left)).toEqual([]);
@@ -116,7 +117,7 @@ test('a server that an agent leaves behind does not hold up its end, and a stop 
   const script = 'sleep 60 & echo $!';
   const [left, stopped] = [run(script, { timeoutMs: 1000 }), run(script)];
   const [[server = 0], [other = 0]] = await Promise.all([left.pids(1), stopped.pids(1)]);
-  await vi.waitFor(() => expect([left.clock.waiting(), stopped.clock.waiting()]).toEqual([[2000], [2000]]));
+  await eventually(() => expect([left.clock.waiting(), stopped.clock.waiting()]).toEqual([[2000], [2000]]));
   await left.clock.advance(2000);
   expect(await left.result).toMatchObject({ exitCode: 0, killed: false, assistantText: String(server) });
   expect(running([server, other])).toEqual([server, other]);

@@ -1,7 +1,8 @@
 import { readFile, stat } from 'node:fs/promises';
 import { manualClock } from '@corvask/testing/manual-clock.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
-import { expect, test, vi } from 'vitest';
+import { eventually } from '@corvask/testing/eventually.ts';
+import { expect, test } from 'vitest';
 import { recordedLogger } from '#test/recorded-logger.ts';
 import { headlessLogPaths } from '../headless-task-registry.ts';
 import { RunOutput, type HeadlessDecoders, type RunOutputOptions } from './run-output.ts';
@@ -73,7 +74,7 @@ test('the files of a run hold what it printed and what that means, for their own
   const structured = async () => JSON.parse(await readFile(files.structured, 'utf8')) as HeadlessStructuredOutput;
   print('tool a\n\ngrow b\n');
   await clock.advance(100);
-  await vi.waitFor(async () => expect(await structured()).toMatchObject({ assistantText: 'b', blocks: [{ status: 'running' }, {}] }));
+  await eventually(async () => expect(await structured()).toMatchObject({ assistantText: 'b', blocks: [{ status: 'running' }, {}] }));
   output.stderr(Buffer.from('warning\n'));
   output.note('The agent was not found');
   print('say c');

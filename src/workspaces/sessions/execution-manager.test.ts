@@ -4,6 +4,7 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { spawnChild } from '@corvask/base/spawn-child.ts';
 import { manualClock } from '@corvask/testing/manual-clock.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
+import { eventually } from '@corvask/testing/eventually.ts';
 import { expect, test, vi } from 'vitest';
 import { recordedLogger } from '#test/recorded-logger.ts';
 import type { ExecutionDriver, ExecutionLaunch, ExecutionOutcome } from './execution-driver.ts';
@@ -83,9 +84,9 @@ test('an execution goes from start to end, in the journal, the roster and the fa
     expect(await manager.start(request(), driver)).toBe('up');
     expect(manager.current('amber-fox')).toMatchObject({ phase: 'running' });
     completed.resolve({ reason: `child-exit:${Number(failed)}`, failed });
-    await vi.waitFor(() => expect(manager.current('amber-fox')).toBeNull());
+    await eventually(() => expect(manager.current('amber-fox')).toBeNull());
   }
-  await vi.waitFor(async () =>
+  await eventually(async () =>
     expect((await stored()).map(({ phase }) => phase)).toEqual(['failed', 'failed', 'ended', 'failed', 'failed']),
   );
   expect((await stored())[2]).toMatchObject({
@@ -95,7 +96,7 @@ test('an execution goes from start to end, in the journal, the roster and the fa
   expect(at.projected.slice(0, 3)).toEqual(['r1 starting', 'r1 running', 'r1 failed']);
 
   (await running(manager)).completed.reject(new Error('broken pipe'));
-  await vi.waitFor(() => expect(() => manager.admission.assertAllowed('amber-fox')).toThrow('Three consecutive executions failed'));
+  await eventually(() => expect(() => manager.admission.assertAllowed('amber-fox')).toThrow('Three consecutive executions failed'));
   await expect(manager.start(request(), handDriver().driver)).rejects.toMatchObject({ code: 'session_blocked', retryAt: undefined });
   expect((await stat(at.home.path('state/session-executions.json'))).mode & 0o777).toBe(0o600);
   expect(await readFile(at.home.path('state/session-executions.json'), 'utf8')).toBe(
@@ -120,7 +121,7 @@ test.for(['before the launch', 'during the launch', 'with a process that comes u
     const hand = handDriver();
     const start = manager.start(request(), hand.driver);
     const refused = expect(start).rejects.toMatchObject({ code: 'startup_interrupted' });
-    if (when !== 'before the launch') await vi.waitFor(() => expect(hand.launch()).toBeDefined());
+    if (when !== 'before the launch') await eventually(() => expect(hand.launch()).toBeDefined());
     const stopped = manager.stop('amber-fox', 'user-stop');
     await refused;
     // What the driver is still about would hit whoever comes next.
@@ -158,7 +159,7 @@ test('an unconfirmed stop keeps the Session occupied, and a second one works', a
   hand.driver.stop = () => (hangs ? new Promise(() => undefined) : Promise.resolve());
   const [first, joined] = [manager.stop('amber-fox', 'user-stop'), manager.stop('amber-fox', 'switch to Web')];
   const outcomes = Promise.allSettled([first, joined]);
-  await vi.waitFor(() => expect(clock.waiting()).toContain(15_000));
+  await eventually(() => expect(clock.waiting()).toContain(15_000));
   await clock.advance(15_000);
   expect(await outcomes).toMatchObject([{ reason: { code: 'exit_unconfirmed' } }, { reason: { code: 'exit_unconfirmed' } }]);
   hand.completed.resolve({ reason: 'child-exit:0', failed: false }); // nobody confirms that its children are gone too
@@ -230,7 +231,7 @@ test('a one-shot run gives its result once its end is recorded', async () => {
   await expect(run(() => Promise.reject(new SessionTerminationError('two children left', retry)), true)).rejects.toThrow(
     'two children left',
   );
-  await vi.waitFor(() => expect(manager.current('amber-fox')).toMatchObject({ phase: 'stopping', stopError: 'two children left' }));
+  await eventually(() => expect(manager.current('amber-fox')).toMatchObject({ phase: 'stopping', stopError: 'two children left' }));
   expect(await manager.stop('amber-fox', 'user-stop')).toBe(true);
   expect(retry).toHaveBeenCalledOnce();
 });
@@ -262,7 +263,7 @@ test('a process that is stopped while its start is being recorded still has its 
     },
     (reason) => ({ reason, failed: false }),
   );
-  await vi.waitFor(() => expect(at.projected).toContain('r1 running'));
+  await eventually(() => expect(at.projected).toContain('r1 running'));
   const stopped = at.manager.stop('amber-fox', 'user-stop');
   recording.resolve();
   expect([await ended, at.manager.current('amber-fox'), await stopped]).toEqual(['user-stop', null, true]);
@@ -283,7 +284,7 @@ test.skipIf(process.platform === 'win32')('an agent that takes its time is kille
     },
     (reason) => ({ reason, failed: false, interrupted: true }),
   );
-  await vi.waitFor(() => expect(at.projected).toContain('r1 running'));
+  await eventually(() => expect(at.projected).toContain('r1 running'));
   const stopped = manager.stopAll('plugin-shutdown');
   await clock.advance(2000);
   await stopped;

@@ -4,7 +4,8 @@ import { fileURLToPath } from 'node:url';
 import { processStartedAt } from '@corvask/base/process-identity.ts';
 import { spawnChild } from '@corvask/base/spawn-child.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
-import { expect, test, vi } from 'vitest';
+import { eventually } from '@corvask/testing/eventually.ts';
+import { expect, test } from 'vitest';
 import { recordedLogger } from '#test/recorded-logger.ts';
 import { SessionExecutionManager } from './execution-manager.ts';
 
@@ -17,7 +18,7 @@ test.skipIf(process.platform !== 'linux').for(['before the process is noted', 'w
     const [path, notes] = [home.path('state/session-executions.json'), home.path('notes')];
     const runtime = spawnChild(process.execPath, [owner, path, notes, moment], { stdio: 'inherit' });
     expect(await once(runtime, 'exit')).toEqual([null, 'SIGKILL']);
-    const pids = await vi.waitFor(async () => {
+    const pids = await eventually(async () => {
       const noted = (await readFile(notes, 'utf8')).trim().split(' ').map(Number);
       expect(noted.length).toBe(2);
       return noted;

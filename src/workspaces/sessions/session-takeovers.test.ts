@@ -1,6 +1,7 @@
 import { readFile, rename, writeFile } from 'node:fs/promises';
 import { manualClock } from '@corvask/testing/manual-clock.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
+import { eventually } from '@corvask/testing/eventually.ts';
 import { expect, test, vi } from 'vitest';
 import type { ExecutionOrigin, SessionExecutionRecord } from './execution.ts';
 import { SessionTakeovers, type TakeoverRequest } from './session-takeovers.ts';
@@ -41,10 +42,10 @@ async function opened(first?: Holder) {
     const asked = takeovers.acquire({ ...target, resumeId }, issue, 60);
     asked.catch(() => undefined);
     const index = takeovers.list().length - 1;
-    await vi.waitFor(() => expect(clock.waiting().length > 0 || request(index).state === 'running').toBe(true));
+    await eventually(() => expect(clock.waiting().length > 0 || request(index).state === 'running').toBe(true));
     return { asked };
   };
-  const reaches = (changes: Partial<TakeoverRequest>, index = 0) => vi.waitFor(() => expect(request(index)).toMatchObject(changes));
+  const reaches = (changes: Partial<TakeoverRequest>, index = 0) => eventually(() => expect(request(index)).toMatchObject(changes));
   return { home, clock, stops, at, open, takeovers, request, ask, reaches, [Symbol.asyncDispose]: () => home[Symbol.asyncDispose]() };
 }
 
@@ -171,7 +172,7 @@ test('an interrupt while the holder is being stopped leaves the Session to nobod
   at.stop = () => stopped.promise;
   const { asked } = await session.ask();
   await session.clock.advance(60_250);
-  await vi.waitFor(() => expect(session.stops.length).toBe(1));
+  await eventually(() => expect(session.stops.length).toBe(1));
   await takeovers.cancel('amber-fox');
   stopped.resolve();
   await expect(asked).rejects.toMatchObject({ code: 'takeover_interrupted' });

@@ -2,6 +2,7 @@ import { appendFile, mkdir } from 'node:fs/promises';
 import { BrokerError } from '@corvask/uta-protocol/broker-error.ts';
 import type { IBroker } from '@corvask/uta-protocol/broker.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
+import { eventually } from '@corvask/testing/eventually.ts';
 import { expect, test, vi } from 'vitest';
 import { utaConfigSchema, writeUTAsConfig } from '#src/core/accounts.ts';
 import { createBroker } from '#test/file-venue/broker-pack.ts';
@@ -82,7 +83,7 @@ test('an account that is being connected anew is not told to be missing', async 
   const closing = Promise.withResolvers<void>();
   broker.close = () => closing.promise;
   const reconnected = opened.call('POST', 'trading/uta/sim/reconnect');
-  await vi.waitFor(() => expect(opened.utaManager.has('sim')).toBe(false));
+  await eventually(() => expect(opened.utaManager.has('sim')).toBe(false));
   expect(await opened.call('POST', 'trading/uta/sim/wallet/place-order', buy)).toEqual([
     503,
     { error: expect.stringContaining('Try again') },

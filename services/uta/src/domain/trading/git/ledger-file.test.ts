@@ -2,7 +2,8 @@ import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdir, readdir, readFile, rm, stat, symlink, writeFile } from 'node:fs/promises';
 import { tempHome } from '@corvask/testing/temp-home.ts';
-import { expect, test, vi } from 'vitest';
+import { eventually } from '@corvask/testing/eventually.ts';
+import { expect, test } from 'vitest';
 import { MockBroker } from '../brokers/mock/mock-broker.ts';
 import { openLedgerFile } from './ledger-file.ts';
 import { lastKnownState } from './commit-record.ts';
@@ -193,7 +194,7 @@ test('a long ledger is traded on while the disk has no room for another copy of 
     const opened = await openLedger(home);
     expect(opened.git.commitCount).toBe(before);
     await pushLong(opened);
-    await vi.waitFor(() => expect(opened.warnings).toContainEqual(expect.stringContaining('could not follow')));
+    await eventually(() => expect(opened.warnings).toContainEqual(expect.stringContaining('could not follow')));
     await pushLong(opened);
     await opened.git.close();
   }

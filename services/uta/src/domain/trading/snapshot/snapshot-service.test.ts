@@ -1,6 +1,7 @@
 import { createEventLog } from '#src/core/event-log.ts';
 import { manualClock } from '@corvask/testing/manual-clock.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
+import { eventually } from '@corvask/testing/eventually.ts';
 import { expect, test, vi } from 'vitest';
 import { MockBroker } from '../brokers/mock/mock-broker.ts';
 import { UnifiedTradingAccount } from '../unified-trading-account.ts';
@@ -88,11 +89,11 @@ test('a pass takes what it can get, tries the others once more, and waits for no
   stuck.getPositions = () => answer.promise;
 
   const retry = async () => {
-    await vi.waitFor(() => expect(clock.waiting()).toEqual([3000]));
+    await eventually(() => expect(clock.waiting()).toEqual([3000]));
     await clock.advance(3000);
   };
   const pass = service.takeAllSnapshots('scheduled');
-  await vi.waitFor(() => expect(opened.events()).toHaveLength(2));
+  await eventually(() => expect(opened.events()).toHaveLength(2));
   await clock.advance(60_000);
   await Promise.all([pass, retry()]);
   expect(opened.events()).toEqual(
@@ -107,7 +108,7 @@ test('a pass takes what it can get, tries the others once more, and waits for no
   await Promise.all([service.takeAllSnapshots('scheduled'), retry()]);
   expect(await service.getRecent('good')).toHaveLength(2);
   answer.resolve([]);
-  await vi.waitFor(async () => expect(await service.getRecent('stuck')).toHaveLength(1));
+  await eventually(async () => expect(await service.getRecent('stuck')).toHaveLength(1));
   warnings.mockRestore();
 });
 
