@@ -65,7 +65,16 @@ function Transcript({ snapshot, session, isRunning }: { snapshot: WebSessionSnap
   return (
     <Said>
       {earlier > 0 && (
-        <button type="button" onClick={() => setCount(count + SHOWN)}>
+        <button
+          type="button"
+          onClick={({ currentTarget }) => {
+            const box = currentTarget.closest('section');
+            const below = box === null ? 0 : box.scrollHeight - box.scrollTop;
+            setCount(count + SHOWN);
+            // The reader stays where he is.
+            requestAnimationFrame(() => box?.scrollTo(0, box.scrollHeight - below));
+          }}
+        >
           Show what was said before
         </button>
       )}

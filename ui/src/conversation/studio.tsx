@@ -50,7 +50,7 @@ export function StudioFrame({ workspaceId }: { workspaceId: string }) {
             if (phase === 'starting' || phase === 'stopping') return <p role="status">It is {phase}.</p>;
             return (
               <>
-                <p class="quiet">What the agents found out appears there, with charts and results.</p>
+                <p class="quiet">It shows what the agents have found out, with charts and results.</p>
                 {error !== undefined && <p role="alert">{error}</p>}
                 {error !== undefined && logs !== '' && (
                   <details>
