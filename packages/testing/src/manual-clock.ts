@@ -38,3 +38,31 @@ export function manualClock(start = Date.UTC(2030, 0, 1)) {
     },
   };
 }
+
+const turnsAStep = 20;
+const stepMs = 50;
+
+/**
+ * A clock whose time passes by itself, as long as somebody waits for it: a moment for every few turns of the event loop. A minute of
+ * waiting takes no time, and on a busy machine nothing comes too late.
+ */
+export function eagerClock(): Clock {
+  const clock = manualClock();
+  let isRunning = false;
+  async function run() {
+    while (clock.waiting().length > 0) {
+      for (let turn = 0; turn < turnsAStep; turn += 1) await settled();
+      await clock.advance(stepMs);
+    }
+    isRunning = false;
+  }
+  return {
+    ...clock,
+    after(ms, task) {
+      const cancel = clock.after(ms, task);
+      if (!isRunning) void run();
+      isRunning = true;
+      return cancel;
+    },
+  };
+}

@@ -1,21 +1,9 @@
 // For tests: a broker at the stand-in of OKX.
-import type { Clock } from '@corvask/base/clock.ts';
+import { eagerClock } from '@corvask/testing/manual-clock.ts';
 import { okxExchange, okxKeys } from '@corvask/testing/okx-exchange.ts';
 import { peerFetch } from '@corvask/testing/peer-fetch.ts';
 import { ccxtBroker } from './ccxt-broker.ts';
 import { configSchema } from './exchange-settings.ts';
-
-const speed = 50;
-
-/** Real time, but fifty times as fast: a minute of looking for an order lasts a second. */
-export const fastClock: Clock = {
-  now: () => Date.now(),
-  elapsed: () => performance.now() * speed,
-  after(ms, task) {
-    const timer = setTimeout(task, ms / speed);
-    return () => clearTimeout(timer);
-  },
-};
 
 type Options = Parameters<typeof okxExchange>[0];
 
@@ -24,7 +12,8 @@ export function okxBroker(options: Options = {}, changed: object = {}) {
   const okx = okxExchange(options);
   const { fetch, requests } = peerFetch(okx.answer);
   const settings = configSchema.parse({ exchange: 'okx', ...okxKeys, demoTrading: options?.demo ?? false, ...changed });
-  return { okx, requests, broker: ccxtBroker({ id: 'okx', label: 'OKX', settings, fetch, clock: fastClock }) };
+  const clock = eagerClock();
+  return { okx, requests, clock, broker: ccxtBroker({ id: 'okx', label: 'OKX', settings, fetch, clock }) };
 }
 
 export async function openOkx(options: Options = {}) {

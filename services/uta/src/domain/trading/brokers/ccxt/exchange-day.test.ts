@@ -1,15 +1,13 @@
-import { fastClock } from '@corvask/uta-broker-ccxt/opened-okx.ts';
 import { expect, test, vi } from 'vitest';
 import { startOrderSyncPoller } from '../../order-sync-poller.ts';
 import { openAccount } from './okx-account.ts';
 
 const minute = 60_000;
-const minutes = (count: number) => new Promise<void>((resolve) => void fastClock.after(count * minute, resolve));
 
 test('an account comes through a bad day by itself, and no order is doubled or forgotten', { timeout: 60_000 }, async () => {
   await using opened = await openAccount();
-  const { okx, account } = opened;
-  const poller = startOrderSyncPoller(() => [account], { clock: fastClock, observeIntervalMs: 2 * minute, log: () => {} });
+  const { okx, account, clock } = opened;
+  const poller = startOrderSyncPoller(() => [account], { clock, observeIntervalMs: 2 * minute, log: () => {} });
   const sent = () => okx.requests.filter((request) => request === 'POST trade/order').length;
   let tried = 0;
   const prepare = () => {
@@ -37,7 +35,7 @@ test('an account comes through a bad day by itself, and no order is doubled or f
     okx.fail({ request: /POST/, act: 'drop', when: 'after' });
     okx.fail({ request: /./, act: 'drop', when: 'after', times: Infinity });
     await buy();
-    await minutes(1);
+    await new Promise<void>((resolve) => void clock.after(minute, resolve));
     const waiting = prepare();
     await expect(account.push(waiting)).rejects.toThrow('is offline');
     okx.heal();
@@ -59,6 +57,7 @@ test('an account comes through a bad day by itself, and no order is doubled or f
     );
     expect(okx.orders.map(({ px }) => px)).toEqual(['51', '54', '55', '56']);
     expect(sent()).toBe(tried);
+    await account.getPositions(); // an order that was filled before anybody found it shows in what is held
     const filled = account.tradeHistory().reduce((sum, { quantity }) => sum + Number(quantity), 0);
     expect(filled).toBe(okx.orders.filter(({ state }) => state === 'filled').length);
   } finally {

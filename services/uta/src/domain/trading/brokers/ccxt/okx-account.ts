@@ -1,12 +1,12 @@
 // For tests: a trading account at the stand-in of OKX.
-import { fastClock, openOkx } from '@corvask/uta-broker-ccxt/opened-okx.ts';
+import { openOkx } from '@corvask/uta-broker-ccxt/opened-okx.ts';
 import { UnifiedTradingAccount } from '../../unified-trading-account.ts';
 
 export async function openAccount(options: Parameters<typeof openOkx>[0] = {}) {
   const opened = await openOkx(options);
   const lines: string[] = [];
   const log = { info: (line: string) => void lines.push(line), warn: (line: string) => void lines.push(line) };
-  const account = new UnifiedTradingAccount(opened.broker, { clock: fastClock, log });
+  const account = new UnifiedTradingAccount(opened.broker, { clock: opened.clock, log });
   await account.waitForConnect();
   const push = () => account.push(account.commit('test').hash);
   return { ...opened, account, push, lines, [Symbol.asyncDispose]: () => account.close() };
