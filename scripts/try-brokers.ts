@@ -5,6 +5,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { copyOrder, type Order } from '@corvask/ibkr/order.ts';
+import { UNSET_DECIMAL } from '@corvask/ibkr/unset.ts';
 import type { IBroker, PlaceOrderResult } from '@corvask/uta-protocol/broker.ts';
 import { getBrokerPreset } from '@corvask/uta-protocol/presets.ts';
 import { Decimal } from 'decimal.js';
@@ -19,6 +20,8 @@ interface Trial {
   keys: Record<string, string>;
   /** Something to trade for about 20 dollars. */
   instrument: string;
+  /** Market orders name the money, not the quantity. */
+  buysForMoney?: true;
 }
 
 const trials: Trial[] = [
@@ -34,6 +37,7 @@ const trials: Trial[] = [
     demo: { mode: 'demo' },
     keys: { apiKey: 'BITGET_DEMO_KEY', secret: 'BITGET_DEMO_SECRET', password: 'BITGET_DEMO_PASSPHRASE' },
     instrument: 'BTC/USDT',
+    buysForMoney: true,
   },
   {
     preset: 'hyperliquid',
@@ -84,7 +88,8 @@ async function run(trial: Trial): Promise<void> {
     const lmtPrice = up(new Decimal(last).mul('0.9'), details?.['minTick'] ?? '0.01');
     const waiting = await place('limit order', { orderType: 'LMT', lmtPrice });
     accepted('cancelled', await broker.cancelOrder(waiting));
-    const bought = await place('market order', { orderType: 'MKT' });
+    const forMoney = { totalQuantity: UNSET_DECIMAL, cashQty: new Decimal(20) };
+    const bought = await place('market order', { orderType: 'MKT', ...(trial.buysForMoney && forMoney) });
     for (let tries = 0; tries < 20 && (await broker.getOrder(bought))?.orderState.status !== 'Filled'; tries += 1) await pause(500);
     const filled = await broker.getOrder(bought);
     if (filled?.orderState.status !== 'Filled') throw new Error(`The market order is ${filled?.orderState.status}`);

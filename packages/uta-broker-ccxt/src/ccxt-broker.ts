@@ -23,6 +23,11 @@ export interface CcxtBrokerOptions {
 }
 
 const mostHits = 50;
+const walletNames = {
+  default: { label: 'Account', kind: 'unified' },
+  spot: { label: 'Spot', kind: 'spot' },
+  derivatives: { label: 'Derivatives', kind: 'derivatives' },
+};
 
 const capabilities: BrokerCapabilities = {
   supportedSecTypes: ['CRYPTO', 'CRYPTO_PERP'],
@@ -51,7 +56,7 @@ export function ccxtBroker({ id, label, settings, fetch, clock }: CcxtBrokerOpti
       const symbol = symbolOf(query);
       const market = exchange.markets?.[symbol] as MarketInterface | undefined;
       if (!isTradeable(market)) return null;
-      const { priceStep, quantityStep, minQuantity } = stepsOf(exchange, market);
+      const { priceStep, quantityStep, minQuantity } = stepsOf(client, market);
       const steps = { minTick: priceStep, sizeIncrement: quantityStep, minSize: minQuantity };
       const told = Object.entries(steps).flatMap(([name, step]) => (step === undefined ? [] : [[name, String(step)]]));
       return { contract: contractOf(symbol, exchange.id), longName: `${symbol} at ${exchange.name}`, ...Object.fromEntries(told) };
@@ -66,8 +71,10 @@ export function ccxtBroker({ id, label, settings, fetch, clock }: CcxtBrokerOpti
     getOrder: orders.read,
     getOpenOrders: orders.listOpen,
 
-    getAccount: async () => accountOf(await readHoldings(client)),
-    getPositions: async () => positionsOf(await readHoldings(client), exchange.id),
+    getAccount: async (walletId) => accountOf(await readHoldings(client, walletId)),
+    getPositions: async (walletId) => positionsOf(await readHoldings(client, walletId), exchange.id),
+    listSubAccounts: async () => (await client.wallets()).map(({ id: wallet }) => ({ id: wallet, ...walletNames[wallet] })),
+    subAccountForContract: ({ secType }) => (secType === 'CRYPTO_PERP' ? 'derivatives' : 'spot'),
 
     async getQuote(contract) {
       const ticker = await readTicker(symbolOf(contract));

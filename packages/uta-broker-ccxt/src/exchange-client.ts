@@ -4,7 +4,7 @@ import type { Clock } from '@corvask/base/clock.ts';
 import { BrokerError } from '@corvask/uta-protocol/broker-error.ts';
 import { errors, exchanges, type Exchange } from 'ccxt';
 import { brokerErrorOf, isClockError, reasonOf } from './exchange-errors.ts';
-import { habitsOf, type ExchangeHabits } from './exchange-habits.ts';
+import { habitsOf, type ExchangeHabits, type Wallet } from './exchange-habits.ts';
 import type { ExchangeSettings } from './exchange-settings.ts';
 import { requestPace } from './request-pace.ts';
 
@@ -24,7 +24,7 @@ export class ExchangeClient {
     { fetch, clock }: { fetch: Fetch; clock: Clock },
   ) {
     this.habits = habitsOf(id);
-    const secrets = Object.values(keys).filter((key) => key !== undefined);
+    const secrets = Object.values(keys).filter((key): key is string => key !== undefined && key.length >= 8);
     this.reasonOf = (error) => secrets.reduce((text, secret) => text.replaceAll(secret, '[REDACTED]'), reasonOf(error));
     const Library = exchanges[id as keyof typeof exchanges] as new (settings: object) => Exchange;
     const exchange = new Library({
@@ -34,8 +34,7 @@ export class ExchangeClient {
       options: { warnOnFetchOpenOrdersWithoutSymbol: false, ...this.habits.options },
     });
     this.exchange = exchange;
-    // On connecting this one signs a fee for the library's makers with the owner's key.
-    if ('initializeClient' in exchange) Object.assign(exchange, { initializeClient: () => Promise.resolve(true) });
+    this.habits.mend?.(exchange);
     if (this.habits.readsNoCurrencies) exchange.has['fetchCurrencies'] = false;
     exchange.httpExceptions['429'] = errors.RateLimitExceeded;
     const pace = requestPace({ msPerRequest: exchange.rateLimit ?? 1000, clock });
@@ -53,6 +52,15 @@ export class ExchangeClient {
       await this.setClock();
       if (this.exchange.markets === undefined) await this.exchange.loadMarkets(true);
     });
+  }
+
+  wallets(): Promise<Wallet[]> {
+    return this.read('wallets', (exchange) => this.habits.wallets(exchange));
+  }
+
+  /** The wallet that coins or perpetuals are traded from; none when there is only one. */
+  async walletOf(isSpot: boolean): Promise<string | undefined> {
+    return (await this.wallets()).find(({ id }) => id === (isSpot ? 'spot' : 'derivatives'))?.id;
   }
 
   async reloadMarkets(): Promise<void> {
@@ -139,7 +147,8 @@ function exactFetch(fetch: Fetch, forbidden: string[]): Fetch {
 
 function isJson(text: string): boolean {
   try {
-    return typeof JSON.parse(text) === 'object';
+    JSON.parse(text);
+    return true;
   } catch {
     return false;
   }

@@ -21,7 +21,16 @@ import type { ExchangeClient } from './exchange-client.ts';
 import { isRefused, isUnknownOrder } from './exchange-errors.ts';
 import { readHoldings } from './holdings.ts';
 import { coinsPerContract, decimalOf, isTradeable, symbolOf, toLibrary } from './instruments.ts';
-import { assertExact, changedOrder, openOrderOf, orderForm, OrderRefused, stepsOf, type ExchangeOrder } from './order-form.ts';
+import {
+  assertExact,
+  changedOrder,
+  conditionalKind,
+  openOrderOf,
+  orderForm,
+  OrderRefused,
+  stepsOf,
+  type ExchangeOrder,
+} from './order-form.ts';
 
 interface FoundOrder {
   open: OpenOrder;
@@ -29,7 +38,6 @@ interface FoundOrder {
   at: OrderName;
 }
 
-/** Conditional orders are kept apart; the library asks for them by this name. */
 const conditional = 'trigger';
 const kindParams = (kind: string | undefined) => (kind === undefined ? {} : { [kind]: true });
 
@@ -49,28 +57,45 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
 
   const ask = (what: string, read: (library: Exchange) => Promise<LibraryOrder>) =>
     client.read(what, (library) =>
-      (read(library) as Promise<ExchangeOrder>).catch((error: unknown) => {
-        if (isUnknownOrder(error)) return undefined;
-        throw error;
-      }),
+      (read(library) as Promise<ExchangeOrder>).then(
+        (order) => (order.id ? order : undefined),
+        (error: unknown) => {
+          if (isUnknownOrder(error)) return undefined;
+          throw error;
+        },
+      ),
     );
 
   const fetchOrder = (id: string, symbol: string, kind?: string) =>
-    ask(`order ${id} ${kind}`, (library) => library.fetchOrder(id, symbol, { ...habits.fetchOrderParams, ...kindParams(kind) }));
+    ask(`order ${id} ${kind}`, (library) => habits.fetchOrder(library, id, symbol, kind !== undefined));
 
   async function follow(first: ExchangeOrder | undefined, kind: string | undefined): Promise<FoundOrder | undefined> {
     if (first === undefined) return undefined;
     const { id, symbol: key } = first;
     const next = kind === undefined ? undefined : habits.successor?.(first);
     const now = next === undefined ? undefined : await fetchOrder(next, key);
-    if (now === undefined) return { open: openOrderOf(exchange, first, { kind }), at: { id, key, kind } };
-    return { open: openOrderOf(exchange, now, { kind, first }), at: { id: now.id, key } };
+    if (now !== undefined) return { open: openOrderOf(exchange, await priced(now), { kind, first }), at: { id: now.id, key } };
+    const isPlain = kind === undefined || habits.wasSetOff?.(first) === true;
+    return { open: openOrderOf(exchange, await priced(first), { kind }), at: { id, key, ...(!isPlain && { kind }) } };
+  }
+
+  /** Some exchanges tell the price of a fill only with the trades. */
+  async function priced(order: ExchangeOrder): Promise<ExchangeOrder> {
+    const { id, symbol, filled, average, timestamp } = order;
+    if (!decimalOf(filled)?.gt(0) || decimalOf(average) || exchange.has['fetchMyTrades'] !== true) return order;
+    const trades = await client.read(`trades ${symbol} ${timestamp}`, (library) => library.fetchMyTrades(symbol, timestamp));
+    const own = trades.filter((trade) => trade.order === id).map((trade) => [decimalOf(trade.amount)!, decimalOf(trade.price)!] as const);
+    const amount = own.reduce((sum, [part]) => sum.add(part), new Decimal(0));
+    if (amount.isZero()) return order;
+    const paid = own.reduce((sum, [part, price]) => sum.add(part.mul(price)), new Decimal(0));
+    return { ...order, average: toLibrary(paid.div(amount)) };
   }
 
   async function find(orderId: string): Promise<FoundOrder | undefined> {
     const order = parseOrderId(orderId);
     if (order === undefined || exchange.markets?.[order.key] === undefined) return undefined;
-    return follow(await fetchOrder(order.id, order.key, order.kind), order.kind);
+    const found = await follow(await fetchOrder(order.id, order.key, order.kind), order.kind);
+    return found && { ...found, open: { ...found.open, orderId } };
   }
 
   const read = async (orderId: string) => (await find(orderId))?.open;
@@ -78,9 +103,9 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
   async function listOpen(): Promise<OpenOrder[]> {
     const lists = habits.openOrderLists.map((params) =>
       client.read(`open orders ${JSON.stringify(params)}`, async (library) => {
-        const kind = 'trigger' in params ? conditional : undefined;
         const found = (await library.fetchOpenOrders(undefined, undefined, undefined, params)) as ExchangeOrder[];
         return found.map((order) => {
+          const kind = 'trigger' in params || habits.isConditional?.(order) ? conditional : undefined;
           const before = kind === undefined ? habits.predecessor?.(order) : undefined;
           return openOrderOf(exchange, order, before === undefined ? { kind } : { kind: conditional, id: before });
         });
@@ -96,20 +121,24 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
     throw new OrderRefused(`${name} keeps long and short apart (hedge mode): set one-way mode there to trade perpetuals`);
   }
 
+  const lastPrice = async (symbol: string) =>
+    decimalOf((await client.read(`ticker ${symbol}`, (library) => library.fetchTicker(symbol))).last);
+
   /** Most exchanges wait for the price from whichever side it comes: a stop that is passed already would wait for its return. */
   async function assertStopAhead(symbol: string, { action, orderType, auxPrice }: Order): Promise<void> {
     if (!orderType.startsWith('STP')) return;
-    const last = decimalOf((await client.read(`ticker ${symbol}`, (library) => library.fetchTicker(symbol))).last);
+    const last = await lastPrice(symbol);
     if (last === undefined || (action.toUpperCase() === 'BUY' ? auxPrice.gt(last) : auxPrice.lt(last))) return;
     throw new OrderRefused(`The stop price ${auxPrice.toFixed()} is passed already: the last price is ${last.toFixed()}`);
   }
 
   async function place(symbol: string, order: Order, tpsl?: Tpsl, extra: Record<string, unknown> = {}): Promise<PlaceOrderResult> {
     const market = marketOf(symbol);
-    const { type, side, amount, cost, price, isConditional, endsAtOnce, params } = orderForm(exchange, market, order, tpsl);
+    const { type, side, amount, cost, price: limit, isConditional, endsAtOnce, params } = orderForm(client, market, order, tpsl);
     await assertOneWay(market);
     await assertStopAhead(symbol, order);
-    const kind = isConditional ? conditional : undefined;
+    const kind = isConditional && conditionalKind(exchange, symbol) !== undefined ? conditional : undefined;
+    const price = type === 'market' && habits.marketNeedsPrice ? (isConditional ? order.auxPrice : await lastPrice(symbol)) : limit;
     const result = await sendOrder({
       ...sending,
       async send(clientId) {
@@ -149,9 +178,9 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
     const { id, key, kind } = found.at;
     const market = marketOf(key);
     const wanted = changedOrder(found.open.order, changes);
-    assertExact(exchange, market, wanted);
+    assertExact(client, market, wanted);
     const { orderType, action, totalQuantity, lmtPrice, auxPrice } = wanted;
-    const trigger = kind === undefined || !isSetDecimal(auxPrice) ? undefined : auxPrice.toFixed();
+    const trigger = orderType.startsWith('STP') && found.at.id === parseOrderId(orderId)?.id ? auxPrice.toFixed() : undefined;
     const type = orderType.endsWith('LMT') ? 'limit' : 'market';
     const form = trigger === undefined ? { type, params: {} } : habits.changedTrigger(type, trigger);
     const amount = toLibrary(totalQuantity.div(coinsPerContract(market)));
@@ -187,12 +216,12 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
 
   async function close(symbol: string, quantity?: Decimal): Promise<PlaceOrderResult> {
     const market = marketOf(symbol);
-    const { coins, contracts } = await readHoldings(client);
+    const { coins, contracts } = await readHoldings(client, await client.walletOf(market.spot === true));
     if (market.spot === true) {
       const coin = coins.find((held) => held.market?.base === market.base);
       if (coin === undefined) return refusal(`No position in ${symbol}`);
       // The fee was taken in the coin, so what is there is seldom what was bought.
-      const there = floorToStep(coin.free, stepsOf(exchange, market).quantityStep ?? '1e-18');
+      const there = floorToStep(coin.free, stepsOf(client, market).quantityStep ?? '1e-18');
       if (there.lte(0)) return refusal(`All ${market.base} is tied up in open orders`);
       return place(symbol, marketOrder('SELL', quantity ?? there));
     }

@@ -3,6 +3,8 @@ import { BrokerError } from '@corvask/uta-protocol/broker-error.ts';
 import type { ExchangeClient } from './exchange-client.ts';
 
 const usualPage = 100;
+/** So many times in a row without a trade are the beginning. */
+const fewest = 50;
 /** Without a start or a limit. */
 const usualCount = 100;
 
@@ -23,9 +25,10 @@ export async function readBars(
   const bars = new Map<number, HistoricalBar>();
   let until = end.getTime() + 1;
   while (bars.size < wanted && until > from) {
-    const since = Math.max(from, until - page * step);
+    const count = Math.min(page, Math.max(fewest, wanted - bars.size));
+    const since = Math.max(from, until - count * step);
     const rows = await client.read(`bars ${symbol} ${interval} ${since} ${until}`, (library) =>
-      library.fetchOHLCV(symbol, interval, since, page, { until }),
+      library.fetchOHLCV(symbol, interval, since, count, { until }),
     );
     const found = rows.filter(([time]) => Number(time) >= since && Number(time) < until);
     for (const [time, open, high, low, close, volume] of found) {
