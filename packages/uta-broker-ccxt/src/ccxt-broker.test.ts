@@ -170,6 +170,16 @@ describe('connecting', () => {
   });
 });
 
+test('without keys there is public data, and nothing else is asked for', async () => {
+  const { broker, okx } = okxBroker({}, { keyless: true });
+  await broker.init();
+  const sol = broker.resolveNativeKey('SOL/USDT:USDT');
+  expect(await broker.getHistorical?.(sol, { interval: '1h', limit: 700 })).toHaveLength(700);
+  expect(await broker.getOrderBook?.(sol, 5)).toEqual({ bids: [{ price: '100', quantity: '5' }], asks: [{ price: '100', quantity: '5' }] });
+  expect(okx.requests.filter((request) => !/^GET (public|market)/.test(request))).toEqual([]);
+  await expect(broker.getAccount()).rejects.toMatchObject({ code: 'CONFIG' });
+});
+
 test('an error page is no empty account', async () => {
   const { okx, broker } = await open();
   for (const act of [{ text: '<html>' }, { text: '' }, 502, 'drop'] as const) {

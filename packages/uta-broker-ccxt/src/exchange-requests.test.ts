@@ -26,12 +26,10 @@ async function open(exchange: string, settings: object, answer: (request: PeerRe
   return { broker, requests };
 }
 
-const place =
-  (key: string, action: string, orderType: string, amounts: Record<string, string>, exits?: object) =>
-  ({ resolveNativeKey, placeOrder }: IBroker) => {
-    const given = Object.fromEntries(Object.entries(amounts).map(([name, amount]) => [name, new Decimal(amount)]));
-    return placeOrder(resolveNativeKey(key), copyOrder({ action, orderType, tif: 'DAY', ...given }), exits);
-  };
+const place = (key: string, action: string, orderType: string, amounts: Record<string, string>, exits?: object) => (broker: IBroker) => {
+  const given = Object.fromEntries(Object.entries(amounts).map(([name, amount]) => [name, new Decimal(amount)]));
+  return broker.placeOrder(broker.resolveNativeKey(key), copyOrder({ action, orderType, tif: 'DAY', ...given }), exits);
+};
 const close = (key: string) => (broker: IBroker) => broker.closePosition(broker.resolveNativeKey(key));
 const change = (id: string, lmtPrice: string) => (broker: IBroker) => broker.modifyOrder(id, { lmtPrice: new Decimal(lmtPrice) });
 const cancel = (id: string) => (broker: IBroker) => broker.cancelOrder(id);
