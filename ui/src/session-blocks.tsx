@@ -3,7 +3,7 @@ import type { SessionExecutionRecord } from '../../src/workspaces/sessions/execu
 import type { SessionLaunchBlock } from '../../src/workspaces/sessions/launch-block.ts';
 import { Action, useAction } from './action.tsx';
 import { every, get, post, SOON } from './api.ts';
-import { confirmed } from './dialog.tsx';
+import { confirmed, tell } from './dialog.tsx';
 import { clock } from './format.ts';
 import { sessionPath, type Session } from './session-queries.ts';
 
@@ -51,7 +51,8 @@ export function Interrupt({ session }: { session: Session }) {
   if (execution?.surface !== 'headless') return null;
   const ask = async () => {
     const text = `Nothing starts in this Session for ${Math.ceil(cooldownSeconds / 60)} minutes then, unless you allow it.`;
-    if (await confirmed({ title: 'Interrupt the agent?', text, yes: 'Interrupt' })) interrupt.mutate(execution.executionId);
+    if (!(await confirmed({ title: 'Interrupt the agent?', text, yes: 'Interrupt' }))) return;
+    interrupt.mutate(execution.executionId, { onError: ({ message }) => void tell('The agent could not be interrupted', message) });
   };
   return (
     <button type="button" disabled={interrupt.isPending} onClick={() => void ask()}>
