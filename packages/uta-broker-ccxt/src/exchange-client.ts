@@ -6,7 +6,7 @@ import { errors, exchanges, type Exchange } from 'ccxt';
 import { brokerErrorOf, isClockError, reasonOf } from './exchange-errors.ts';
 import { habitsOf, type ExchangeHabits, type Wallet } from './exchange-habits.ts';
 import type { ExchangeSettings } from './exchange-settings.ts';
-import { requestPace } from './request-pace.ts';
+import { requestPace } from '@corvask/uta-protocol/request-pace.ts';
 
 type Fetch = typeof globalThis.fetch;
 
