@@ -1,0 +1,94 @@
+// The way to the gateway: one connection at a time, opened anew when it is needed.
+import type { Clock } from '@corvask/base/clock.ts';
+import type { BrokerConnectionEvent } from '@corvask/uta-protocol/broker.ts';
+import { GatewaySession, type AskOptions, type Question } from './gateway-session.ts';
+import type { GatewaySettings } from './gateway-settings.ts';
+
+type Ask<T> = (question: Question<T>, session: GatewaySession) => void;
+
+export class GatewayLink {
+  readonly clientId: number;
+  /** Called with every new connection, before anybody uses it. */
+  onOpen: (session: GatewaySession) => void = () => {};
+  readonly #settings: GatewaySettings;
+  readonly #clock: Clock;
+  #session: Promise<GatewaySession> | undefined;
+  #wasLost = false;
+  #closed = false;
+  #listener: ((event: BrokerConnectionEvent) => void) | null = null;
+  /** Answers that are on their way. */
+  readonly #reads = new Map<string, Promise<unknown>>();
+  /** The last question of each kind. */
+  readonly #asked = new Map<string, Promise<unknown>>();
+
+  constructor(settings: GatewaySettings, clock: Clock) {
+    this.clientId = settings.clientId;
+    this.#settings = settings;
+    this.#clock = clock;
+  }
+
+  listen(listener: ((event: BrokerConnectionEvent) => void) | null): void {
+    this.#listener = listener;
+  }
+
+  session(): Promise<GatewaySession> {
+    this.#session ??= this.#open();
+    return this.#session;
+  }
+
+  async close(): Promise<void> {
+    this.#closed = true;
+    this.#listener = null;
+    (await this.#session?.catch(() => undefined))?.end('The account was closed');
+  }
+
+  async ask<T>(begin: Ask<T>, options?: AskOptions): Promise<T> {
+    const session = await this.session();
+    return session.ask<T>((question) => begin(question, session), options);
+  }
+
+  /**
+   * Asks something about the account that others may be asking at the same time: they share the answer. Such answers don't say which
+   * question they belong to, so equal ones take turns, and one that is never answered costs the connection.
+   */
+  read<T>(name: string, begin: Ask<T>): Promise<T> {
+    const running = this.#reads.get(name);
+    if (running !== undefined) return running as Promise<T>;
+    const before = this.#asked.get(name);
+    const ask = async () => {
+      await before?.catch(() => undefined);
+      return this.ask(begin, { isVital: true });
+    };
+    const read = ask().finally(() => {
+      if (this.#reads.get(name) === read) this.#reads.delete(name);
+      if (this.#asked.get(name) === read) this.#asked.delete(name);
+    });
+    this.#reads.set(name, read);
+    this.#asked.set(name, read);
+    return read;
+  }
+
+  /** An order has gone out: what was asked before says nothing about the time after it. */
+  forget(): void {
+    this.#reads.clear();
+  }
+
+  async #open(): Promise<GatewaySession> {
+    try {
+      if (this.#closed) throw new Error('The account was closed');
+      const session = await GatewaySession.open(this.#settings, this.#clock, (error) => {
+        this.#session = undefined;
+        if (this.#closed) return;
+        this.#wasLost = true;
+        this.#listener?.({ state: 'down', error });
+      });
+      this.onOpen(session);
+      if (this.#wasLost) this.#listener?.({ state: 'restored' });
+      this.#wasLost = false;
+      return session;
+    } catch (error) {
+      this.#session = undefined;
+      throw error;
+    }
+  }
+}

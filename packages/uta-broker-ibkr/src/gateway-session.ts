@@ -1,0 +1,175 @@
+// One connection to the gateway, from its greeting to its end. It is never opened again: the library keeps what could not be sent and
+// would send it on the next connection, when nobody expects that order any more.
+import type { Socket } from 'node:net';
+import type { Clock } from '@corvask/base/clock.ts';
+import { BrokerError } from '@corvask/uta-protocol/broker-error.ts';
+import { requestPace } from '@corvask/uta-protocol/request-pace.ts';
+import { EventName, IBApi, type ErrorCode, isNonFatalError, MIN_SERVER_VER } from '@stoqey/ib';
+import { chooseAccount, type GatewaySettings } from './gateway-settings.ts';
+
+const seconds = 1000;
+/** The owner may have to allow the connection in a window of the gateway. */
+const greetingLimitMs = 30 * seconds;
+const answerLimitMs = 10 * seconds;
+/** From here on the gateway tells the smallest order and its steps. */
+const oldestVersion: number = MIN_SERVER_VER.SIZE_RULES;
+/** The gateway takes 50 messages in a second, and some questions need two. */
+const msPerRequest = 40;
+
+/** Errors of requests and of orders come with a number that says whose they are: these are far above those of orders. */
+const firstRequestId = 1_500_000_000;
+
+const clientIdInUse = 326;
+/** The gateway has lost the broker's servers. It takes orders all the same, and nobody knows when it would send them. */
+const serversLost = [1100, 2110];
+
+/** The gateway has said no. */
+export class GatewayRefusal extends Error {
+  override name = 'GatewayRefusal';
+  readonly code: number;
+
+  constructor(message: string, code: number) {
+    super(message);
+    this.code = code;
+  }
+}
+
+export interface Question<T> {
+  api: IBApi;
+  id: number;
+  on: (event: EventName, listener: (...args: never[]) => void) => void;
+  end: (answer: T) => void;
+  fail: (error: Error) => void;
+}
+
+export interface AskOptions {
+  /** What is asked is about this order. */
+  orderNumber?: number;
+  limitMs?: number;
+  /** Whether silence means that the connection is dead. */
+  isVital?: boolean;
+}
+
+/** Left to itself, the system holds a message back until the one before it is confirmed. The library has no option for that. */
+function sendAtOnce(api: object): void {
+  const { controller } = api as { controller?: { socket?: { client?: Socket } } };
+  controller?.socket?.client?.setNoDelay(true);
+}
+
+const network = (message: string) => new BrokerError('NETWORK', message);
+
+export class GatewaySession {
+  /** The account at the broker. */
+  account = '';
+  /** What the gateway takes for the next order's number. It may have been given out before. */
+  nextNumber = 0;
+  readonly #api: IBApi;
+  readonly #clock: Clock;
+  readonly #pace: ReturnType<typeof requestPace>;
+  readonly #onEnd: (reason: string) => void;
+  readonly #failures = new Set<(error: Error) => void>();
+  #nextRequestId = firstRequestId;
+  #ended: string | undefined;
+
+  private constructor({ host, port, clientId }: GatewaySettings, clock: Clock, onEnd: (reason: string) => void) {
+    this.#clock = clock;
+    this.#onEnd = onEnd;
+    this.#pace = requestPace({ msPerRequest, clock });
+    // What is left out here, the library reads from the environment and from files of the working directory.
+    this.#api = new IBApi({ host, port, clientId, maxReqPerSec: Infinity });
+    this.#api.on(EventName.connected, () => sendAtOnce(this.#api));
+    this.#api.on(EventName.disconnected, () => this.end('The gateway has closed the connection'));
+    this.#api.on(EventName.info, (message: string, code: number) => {
+      if (code === clientIdInUse) this.end(`Another program is connected under the client id ${clientId}: choose another one`);
+      else if (serversLost.includes(code)) this.end(message);
+    });
+  }
+
+  /** `onEnd` hears of the end of a connection that was open, unless it was asked for. */
+  static async open(settings: GatewaySettings, clock: Clock, onEnd: (reason: string) => void): Promise<GatewaySession> {
+    let isOpen = false;
+    const session = new GatewaySession(settings, clock, (reason) => isOpen && onEnd(reason));
+    const where = `${settings.host}:${settings.port}`;
+    const greeting = session.ask<string[]>(
+      ({ api, on, end, fail }) => {
+        let accounts: string[] | undefined;
+        const greet = () => accounts !== undefined && session.nextNumber > 0 && end(accounts);
+        on(EventName.managedAccounts, (list: string) => {
+          accounts = list.split(',').filter((name) => name !== '');
+          greet();
+        });
+        on(EventName.nextValidId, (number: number) => {
+          session.nextNumber = number;
+          greet();
+        });
+        on(EventName.error, ({ message }: Error) => {
+          fail(network(`No gateway answers at ${where}: start it, log in, and allow API clients in its settings (${message})`));
+        });
+        api.connect();
+      },
+      { limitMs: greetingLimitMs },
+    );
+    try {
+      const chosen = chooseAccount(await greeting, settings);
+      // The gateway can be logged in to another account at any time, so this is nothing that lasts.
+      if (typeof chosen === 'string') throw new BrokerError('UNKNOWN', chosen);
+      if (session.#api.serverVersion < oldestVersion) throw new BrokerError('CONFIG', 'The gateway is too old: install a newer one');
+      if (session.#ended !== undefined) throw network(session.#ended);
+      session.account = chosen.account;
+      isOpen = true;
+      return session;
+    } catch (error) {
+      session.end('The connection was not wanted');
+      throw error;
+    }
+  }
+
+  end(reason: string): void {
+    if (this.#ended !== undefined) return;
+    this.#ended = reason;
+    this.#api.disconnect();
+    for (const fail of this.#failures) fail(network(reason));
+    this.#onEnd(reason);
+  }
+
+  /** Hears of an event for as long as the connection lasts. */
+  on(event: EventName, listener: (...args: never[]) => void): void {
+    const heard: () => void = listener;
+    this.#api.on(event as EventName.all, heard);
+  }
+
+  /** Asks one thing. Fails when the gateway refuses, breaks off or keeps silent. */
+  async ask<T>(
+    begin: (question: Question<T>) => void,
+    { orderNumber, limitMs = answerLimitMs, isVital = false }: AskOptions = {},
+  ): Promise<T> {
+    const id = orderNumber ?? this.#nextRequestId++;
+    await this.#pace(1, orderNumber !== undefined);
+    if (this.#ended !== undefined) throw network(this.#ended);
+    const { promise, resolve: end, reject: fail } = Promise.withResolvers<T>();
+    const api = this.#api;
+    const listeners: [EventName, () => void][] = [];
+    const on: Question<T>['on'] = (event, listener) => {
+      const heard: () => void = listener;
+      listeners.push([event, heard]);
+      api.on(event as EventName.all, heard);
+    };
+    const cancelLimit = this.#clock.after(limitMs, () => {
+      const reason = 'The gateway gives no answer';
+      fail(network(reason));
+      if (isVital) this.end(reason);
+    });
+    this.#failures.add(fail);
+    on(EventName.error, (error: Error, code: ErrorCode, about: number) => {
+      if (about === id && !isNonFatalError(code, error)) fail(new GatewayRefusal(error.message, code));
+    });
+    try {
+      begin({ api, id, on, end, fail });
+      return await promise;
+    } finally {
+      cancelLimit();
+      this.#failures.delete(fail);
+      for (const [event, listener] of listeners) api.off(event, listener);
+    }
+  }
+}

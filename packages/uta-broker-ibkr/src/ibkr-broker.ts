@@ -1,0 +1,86 @@
+// One account at the broker, through the gateway that its owner runs and is logged in to.
+import type { Clock } from '@corvask/base/clock.ts';
+import { Contract, type ContractDetails } from '@corvask/ibkr/contract.ts';
+import { SEC_TYPES } from '@corvask/ibkr/sec-type.ts';
+import type { BrokerCapabilities, IBroker } from '@corvask/uta-protocol/broker.ts';
+import { BrokerError } from '@corvask/uta-protocol/broker-error.ts';
+import { GatewayLink } from './gateway-link.ts';
+import { clientIdFor, type configSchema } from './gateway-settings.ts';
+import { readAccount, readPositions } from './holdings.ts';
+import { contractOfKey, instruments, nativeKeyOf } from './instruments.ts';
+import { orderTypes } from './order-form.ts';
+import { gatewayOrders } from './orders.ts';
+import { readBars, readQuote } from './prices.ts';
+import { marketClock } from './trading-hours.ts';
+
+export const BROKER_ENGINE = 'ibkr';
+
+export interface IbkrBrokerOptions {
+  id: string;
+  label: string;
+  settings: ReturnType<typeof configSchema.parse>;
+  clock: Clock;
+}
+
+const capabilities: BrokerCapabilities = {
+  supportedSecTypes: SEC_TYPES.filter((type) => type !== 'CRYPTO_PERP' && type !== 'BAG' && type !== 'NEWS' && type !== 'IND'),
+  supportedOrderTypes: orderTypes,
+  historicalBars: { supported: true, quality: 'as subscribed' },
+};
+
+/** A share that is traded whenever the American exchanges are open. */
+const clockShare = Object.assign(new Contract(), { symbol: 'SPY', secType: 'STK', currency: 'USD', exchange: 'SMART' });
+
+export function ibkrBroker({ id, label, settings, clock }: IbkrBrokerOptions): IBroker {
+  const link = new GatewayLink({ ...settings, clientId: settings.clientId ?? clientIdFor(id) }, clock);
+  const known = instruments(link);
+  const orders = gatewayOrders(link, known, clock);
+  const instrumentOf = async (contract: Contract) => {
+    const found = await known.describe(contract);
+    if (found === undefined) throw new BrokerError('UNKNOWN', `The broker knows no instrument ${contract.symbol || contract.conId}`);
+    return found.contract;
+  };
+
+  return {
+    brokerEngine: BROKER_ENGINE,
+    id,
+    label,
+    async init() {
+      await link.session();
+    },
+    close: () => link.close(),
+    setConnectionStateListener: (listener) => link.listen(listener),
+    adoptOrderIds: orders.adopt,
+
+    searchContracts: known.search,
+    async getContractDetails(query): Promise<ContractDetails | null> {
+      const found = await known.describe(query);
+      if (found === undefined) return null;
+      const { contract: _, ...details } = found.details;
+      return { ...details, contract: found.contract };
+    },
+    expandContract: known.expand,
+
+    placeOrder: orders.place,
+    modifyOrder: orders.modify,
+    cancelOrder: orders.cancel,
+    closePosition: orders.close,
+    getOrders: orders.readAll,
+    getOrder: orders.read,
+    getOpenOrders: orders.listOpen,
+
+    getAccount: () => readAccount(link),
+    getPositions: () => readPositions(link),
+
+    getQuote: async (contract) => readQuote(link, await instrumentOf(contract), () => clock.now()),
+    getHistorical: async (contract, params) => readBars(link, await instrumentOf(contract), params),
+    async getMarketClock() {
+      const { liquidHours = '', timeZoneId = 'America/New_York' } = (await known.describe(clockShare))?.details ?? {};
+      return marketClock(liquidHours, timeZoneId, clock.now());
+    },
+
+    getCapabilities: () => capabilities,
+    getNativeKey: nativeKeyOf,
+    resolveNativeKey: contractOfKey,
+  };
+}

@@ -1,0 +1,196 @@
+// The broker numbers its instruments, and these numbers are the native keys. An issuer of bonds has none: it is a directory.
+import { Contract, type ContractDescription } from '@corvask/ibkr/contract.ts';
+import type { ContractExpansion, ExpandFilters, OptionGridRow } from '@corvask/uta-protocol/broker.ts';
+import type { OrderSteps } from '@corvask/uta-protocol/order-sending.ts';
+import {
+  EventName,
+  type Contract as LibraryContract,
+  type ContractDescription as LibraryDescription,
+  type ContractDetails as LibraryDetails,
+  type PriceIncrement,
+  SecType,
+} from '@stoqey/ib';
+import type { Decimal } from 'decimal.js';
+import type { GatewayLink } from './gateway-link.ts';
+import { GatewayRefusal } from './gateway-session.ts';
+
+const issuerPrefix = 'issuer:';
+const smart = 'SMART';
+/** No instrument fits the question. */
+const unknownContract = 200;
+const usualLeaves = 60;
+const options = new Set<string>(['OPT', 'FOP', 'WAR', 'IOPT']);
+
+export const nativeKeyOf = ({ conId, localSymbol, symbol }: Contract): string => (conId > 0 ? String(conId) : localSymbol || symbol);
+
+export function contractOfKey(key: string): Contract {
+  if (!/^[1-9]\d{0,11}$/.test(key)) throw new Error(`"${key}" names nothing to trade: search for it, and expand a directory`);
+  return Object.assign(new Contract(), { conId: Number(key), exchange: smart });
+}
+
+/** What the library gives, as everybody here knows it. */
+export function contractOf(given: LibraryContract): Contract {
+  const { conId = 0, symbol = '', secType = '', currency = '', primaryExch = '', tradingClass = '', description = '', issuerId } = given;
+  const isOption = options.has(secType);
+  return Object.assign(new Contract(), {
+    conId,
+    symbol,
+    secType,
+    currency,
+    exchange: given.exchange || smart,
+    localSymbol: given.localSymbol || (issuerId ? issuerPrefix + issuerId : symbol),
+    // Some gateways add the time of the day.
+    lastTradeDateOrContractMonth: /^\d*/.exec(given.lastTradeDateOrContractMonth ?? '')?.[0] ?? '',
+    ...(isOption && { strike: given.strike ?? 0, right: given.right ?? '' }),
+    multiplier: given.multiplier ? String(given.multiplier) : '',
+    primaryExchange: primaryExch,
+    tradingClass,
+    description,
+  });
+}
+
+export interface Instrument {
+  contract: Contract;
+  details: LibraryDetails;
+}
+
+const byDate = ({ contract: a }: Instrument, { contract: b }: Instrument): number =>
+  a.lastTradeDateOrContractMonth.localeCompare(b.lastTradeDateOrContractMonth) || a.strike - b.strike || a.right.localeCompare(b.right);
+
+type ContractQuery = Partial<Record<keyof LibraryContract, string | number>>;
+
+export function instruments(link: GatewayLink) {
+  /** What is known of an instrument stays true for the day, and so does a connection. */
+  const known = new WeakMap<object, Map<number, Promise<Instrument | undefined>>>();
+
+  async function list(query: ContractQuery): Promise<Instrument[]> {
+    try {
+      return await link.ask<Instrument[]>(({ api, id, on, end }) => {
+        const found: Instrument[] = [];
+        const add = (about: number, details: LibraryDetails) => {
+          if (about !== id) return;
+          const routes = details.validExchanges?.split(',') ?? [];
+          const contract = contractOf({ ...details.contract, ...(routes.includes(smart) && { exchange: smart }) });
+          if (!found.some(({ contract: other }) => other.conId === contract.conId)) found.push({ contract, details });
+        };
+        on(EventName.contractDetails, add);
+        on(EventName.bondContractDetails, add);
+        on(EventName.contractDetailsEnd, (about: number) => about === id && end(found));
+        api.reqContractDetails(id, query as object);
+      });
+    } catch (error) {
+      if (error instanceof GatewayRefusal && error.code === unknownContract) return [];
+      throw error;
+    }
+  }
+
+  async function find(conId: number): Promise<Instrument | undefined> {
+    const session = await link.session();
+    const ofSession = known.get(session) ?? new Map<number, Promise<Instrument | undefined>>();
+    known.set(session, ofSession);
+    const running = ofSession.get(conId) ?? list({ conId }).then(([found]) => found);
+    ofSession.set(conId, running);
+    running.then(
+      (found) => found === undefined && ofSession.delete(conId),
+      () => ofSession.delete(conId),
+    );
+    return running;
+  }
+
+  const search = (pattern: string): Promise<ContractDescription[]> =>
+    link.ask(({ api, id, on, end }) => {
+      on(EventName.symbolSamples, (about: number, samples: LibraryDescription[]) => {
+        if (about !== id) return;
+        end(
+          samples.map(({ contract = {}, derivativeSecTypes = [] }) => ({
+            contract: contractOf(contract),
+            ...(derivativeSecTypes.length > 0 && { derivativeSecTypes: derivativeSecTypes.map(String) }),
+          })),
+        );
+      });
+      api.reqMatchingSymbols(id, pattern);
+    });
+
+  /** By its number, or by a symbol, which means a share in dollars unless the contract says more. */
+  async function describe({ conId, symbol, secType, currency, exchange }: Contract): Promise<Instrument | undefined> {
+    if (conId > 0) return find(conId);
+    if (symbol === '') return undefined;
+    const query = { symbol, secType: secType || 'STK', currency: currency || 'USD', exchange: exchange || smart };
+    return (await list(query))[0];
+  }
+
+  /** Which price steps hold depends on the exchange and on the price itself. */
+  async function stepsOf({ contract, details }: Instrument): Promise<OrderSteps> {
+    const { minTick, minSize, sizeIncrement, validExchanges = '', marketRuleIds = '' } = details;
+    const rule = Number(marketRuleIds.split(',')[validExchanges.split(',').indexOf(contract.exchange)]);
+    const increments = rule > 0 ? await readRule(rule) : [];
+    const usual = String(minTick ?? 0);
+    const priceStep = (price: Decimal) => String(increments.findLast(({ lowEdge }) => price.abs().gte(lowEdge))?.increment ?? usual);
+    return { priceStep, quantityStep: sizeIncrement?.toString(), minQuantity: minSize?.toString() };
+  }
+
+  const readRule = (rule: number): Promise<PriceIncrement[]> =>
+    link.read(`rule ${rule}`, ({ api, on, end }) => {
+      on(EventName.marketRule, (about: number, increments: PriceIncrement[]) => about === rule && end(increments));
+      api.reqMarketRule(rule);
+    });
+
+  const leaves = (found: Instrument[], limit = usualLeaves): ContractExpansion => ({
+    kind: 'contracts',
+    total: found.length,
+    contracts: found.slice(0, limit).map(({ contract }) => contract),
+    ...(found.length > limit && { hint: `The first ${limit} of ${found.length}: ask for less, or set a higher limit` }),
+  });
+
+  async function expand(key: string, filters: ExpandFilters): Promise<ContractExpansion> {
+    const { expiry, right, strikeMin = -Infinity, strikeMax = Infinity, secType = 'OPT', limit } = filters;
+    const isWanted = (strike = 0) => strike >= strikeMin && strike <= strikeMax;
+    if (key.startsWith(issuerPrefix)) {
+      return leaves(await list({ secType: 'BOND', issuerId: key.slice(issuerPrefix.length) }), limit);
+    }
+    const underlying = await find(contractOfKey(key).conId);
+    if (underlying === undefined) throw new Error(`The broker knows no instrument ${key}`);
+    const { symbol, currency, conId, secType: ofUnderlying, exchange } = underlying.contract;
+    if (secType === 'FUT') {
+      const months = await list({ symbol, currency, secType: 'FUT', ...(expiry && { lastTradeDateOrContractMonth: expiry }) });
+      return leaves(months.toSorted(byDate), limit);
+    }
+    const ofFuture = ofUnderlying === 'FUT';
+    if (expiry !== undefined) {
+      const query = {
+        symbol,
+        currency,
+        secType: ofFuture ? 'FOP' : 'OPT',
+        exchange: ofFuture ? exchange : smart,
+        lastTradeDateOrContractMonth: expiry,
+        ...(right && { right }),
+      };
+      const found = await list(query);
+      const fitting = found.filter(({ contract, details }) => isWanted(contract.strike) && (!ofFuture || details.underConId === conId));
+      return leaves(fitting.toSorted(byDate), limit);
+    }
+    const grid = await link.ask<OptionGridRow[]>(({ api, id, on, end }) => {
+      const rows: OptionGridRow[] = [];
+      type Row = [
+        about: number,
+        exchange: string,
+        of: number,
+        tradingClass: string,
+        multiplier: number,
+        dates: string[],
+        strikes: number[],
+      ];
+      on(EventName.securityDefinitionOptionParameter, (...[about, market, , tradingClass, multiplier, dates, strikes]: Row) => {
+        if (about !== id) return;
+        const row = { exchange: market, tradingClass, multiplier: String(multiplier) };
+        rows.push({ ...row, expirations: dates.toSorted(), strikes: strikes.filter(isWanted).toSorted((a, b) => a - b) });
+      });
+      on(EventName.securityDefinitionOptionParameterEnd, (about: number) => about === id && end(rows));
+      api.reqSecDefOptParams(id, symbol, ofFuture ? exchange : '', underlying.details.contract.secType ?? SecType.STK, conId);
+    });
+    return { kind: 'grid', grid, hint: 'Give an expiry to see its contracts' };
+  }
+
+  return { find, describe, search, stepsOf, expand };
+}
+export type Instruments = ReturnType<typeof instruments>;

@@ -1,0 +1,35 @@
+// For tests: a broker at the stand-in of the gateway.
+import { ibkrGateway } from '@corvask/testing/ibkr-gateway.ts';
+import { eagerClock } from '@corvask/testing/manual-clock.ts';
+import { configSchema } from './gateway-settings.ts';
+import { ibkrBroker } from './ibkr-broker.ts';
+
+type Options = Parameters<typeof ibkrGateway>[0];
+
+/** Not connected yet. */
+export async function gatewayBroker(options: Options = {}) {
+  const gateway = await ibkrGateway(options);
+  const clock = eagerClock();
+  /** One more connection to the same gateway. */
+  const another = (settings: { clientId?: number } = {}) => {
+    const parsed = configSchema.parse({ host: '127.0.0.1', port: gateway.port, ...settings });
+    return ibkrBroker({ id: 'ibkr', label: 'IBKR', settings: parsed, clock });
+  };
+  const broker = another();
+  return {
+    gateway,
+    clock,
+    broker,
+    another,
+    async [Symbol.asyncDispose]() {
+      await broker.close();
+      await gateway[Symbol.asyncDispose]();
+    },
+  };
+}
+
+export async function openGateway(options: Options = {}) {
+  const opened = await gatewayBroker(options);
+  await opened.broker.init();
+  return opened;
+}

@@ -1,0 +1,78 @@
+// The account's orders as the gateway lists them: the open ones, those of the day that have ended, and what was traded.
+import { EventName, type Contract as LibraryContract, type Execution, type Order, type OrderState } from '@stoqey/ib';
+import { Decimal } from 'decimal.js';
+import type { GatewayLink } from './gateway-link.ts';
+import { contractOf } from './instruments.ts';
+import type { GatewayOrder } from './order-form.ts';
+
+/** Puts together what the gateway tells of an order in two messages: what it is, and how far it has come. */
+export function orderNews(link: GatewayLink) {
+  const found = new Map<number, GatewayOrder>();
+  return {
+    found,
+    openOrder: (orderId: number, contract: LibraryContract, given: Order, { status }: OrderState): void => {
+      const { permId = 0 } = given;
+      if (permId === 0) return; // nobody could ask for it yet
+      const { filled = new Decimal(0), averagePrice } = found.get(permId) ?? {};
+      const isOwn = given.clientId === link.clientId;
+      found.set(permId, {
+        permId,
+        given: { ...given, orderId },
+        contract: contractOf(contract),
+        status,
+        isOpen: true,
+        isOwn,
+        filled,
+        averagePrice,
+      });
+    },
+    orderStatus: (...[, status, filled = 0, , price = 0, permId = 0]: [number, string, number?, number?, number?, number?]): void => {
+      const order = found.get(permId);
+      if (order) found.set(permId, { ...order, status, filled: new Decimal(filled), averagePrice: new Decimal(price) });
+    },
+  };
+}
+
+export const readOpenOrders = (link: GatewayLink): Promise<GatewayOrder[]> =>
+  link.read('open orders', ({ api, on, end }, { account }) => {
+    const { found, openOrder, orderStatus } = orderNews(link);
+    on(EventName.openOrder, openOrder);
+    on(EventName.orderStatus, orderStatus);
+    on(EventName.openOrderEnd, () => end([...found.values()].filter(({ given }) => given.account === account)));
+    api.reqAllOpenOrders();
+  });
+
+/** By permanent id: what each order has filled today, all its parts together. */
+const readFills = (link: GatewayLink): Promise<Map<number, Execution>> =>
+  link.read('fills', ({ api, id, on, end }, { account }) => {
+    const found = new Map<number, Execution>();
+    on(EventName.execDetails, (about: number, _: LibraryContract, execution: Execution) => {
+      const { permId = 0, cumQty = 0, acctNumber } = execution;
+      if (about === id && acctNumber === account && cumQty >= (found.get(permId)?.cumQty ?? 0)) found.set(permId, execution);
+    });
+    on(EventName.execDetailsEnd, (about: number) => about === id && end(found));
+    api.reqExecutions(id, { acctCode: account });
+  });
+
+const readCompleted = (link: GatewayLink): Promise<GatewayOrder[]> =>
+  link.read('completed orders', ({ api, on, end }, { account }) => {
+    const found: GatewayOrder[] = [];
+    on(EventName.completedOrder, (contract: LibraryContract, given: Order, { status }: OrderState) => {
+      if (given.account !== account) return;
+      const { permId = 0, filledQuantity = 0 } = given;
+      const facts = { given, contract: contractOf(contract), status, isOpen: false, isOwn: false };
+      found.push({ permId, filled: new Decimal(filledQuantity), averagePrice: undefined, ...facts });
+    });
+    on(EventName.completedOrdersEnd, () => end(found));
+    api.reqCompletedOrders(false);
+  });
+
+/** Those that have ended today. */
+export async function readEndedOrders(link: GatewayLink): Promise<GatewayOrder[]> {
+  const [orders, fills] = await Promise.all([readCompleted(link), readFills(link)]);
+  return orders.map((order) => {
+    const { orderId = 0, clientId, cumQty = 0, avgPrice } = fills.get(order.permId) ?? {};
+    if (avgPrice === undefined || !order.filled.eq(cumQty)) return order; // the price of a part is not that of the whole
+    return { ...order, given: { ...order.given, orderId }, isOwn: clientId === link.clientId, averagePrice: new Decimal(avgPrice) };
+  });
+}

@@ -1,0 +1,149 @@
+// Orders as the gateway takes them, and as it tells of them.
+import { copyOrder, type Order } from '@corvask/ibkr/order.ts';
+import type { Contract } from '@corvask/ibkr/contract.ts';
+import { isSetDecimal, UNSET_DECIMAL } from '@corvask/ibkr/unset.ts';
+import type { OpenOrder, OrderChanges, Tpsl } from '@corvask/uta-protocol/broker.ts';
+import type { Order as LibraryOrder } from '@stoqey/ib';
+import { Decimal } from 'decimal.js';
+
+/** What cannot be done exactly as it was approved. */
+export class OrderRefused extends Error {
+  override name = 'OrderRefused';
+}
+
+const refuse = (reason: string): never => {
+  throw new OrderRefused(reason);
+};
+
+/** Every digit; the library writes what it is given. */
+const toLibrary = (amount: Decimal): number => amount.toFixed() as unknown as number;
+
+const withLimit = new Set(['LMT', 'STP LMT', 'TRAIL LIMIT']);
+const withStop = new Set(['STP', 'STP LMT', 'TRAIL', 'TRAIL LIMIT']);
+export const orderTypes = ['MKT', 'LMT', 'STP', 'STP LMT', 'TRAIL', 'TRAIL LIMIT'];
+
+/** `timeZone` is the exchange's. */
+export function toGateway(order: Order, timeZone: string): LibraryOrder {
+  const { action, orderType, tif, totalQuantity, goodTillDate, ocaGroup, parentId, outsideRth } = order;
+  if (!orderTypes.includes(orderType)) refuse(`The broker takes no order of type "${orderType}" from here`);
+  if (isSetDecimal(order.cashQty)) refuse('The broker takes orders by quantity only');
+  if (!isSetDecimal(totalQuantity)) refuse('The order has no quantity');
+  const prices = ['lmtPrice', 'auxPrice', 'trailStopPrice', 'trailingPercent'] as const;
+  const given = prices.flatMap((name) => (isSetDecimal(order[name]) ? [[name, toLibrary(order[name])] as const] : []));
+  const fields: object = {
+    action: action.toUpperCase(),
+    orderType,
+    totalQuantity: toLibrary(totalQuantity),
+    tif: tif || 'DAY',
+    ...(tif === 'GTD' && { goodTillDate: endOf(goodTillDate, timeZone) }),
+    ...(ocaGroup && { ocaGroup, ocaType: 1 }),
+    ...(parentId && { parentId }),
+    outsideRth,
+    ...Object.fromEntries(given),
+  };
+  return fields as LibraryOrder;
+}
+
+const moment = /^(\d{4})-?(\d\d)-?(\d\d)(?:[T -]+(\d\d:\d\d(?::\d\d)?)(?:\.\d+)?\s*(Z|[+-]\d\d:\d\d|[A-Za-z_]+\/\w+)?)?$/;
+
+/** Takes "2026-12-31", which is the end of that day, and a time of it: the exchange's own, unless it names a zone. */
+function endOf(text: string, timeZone: string): string {
+  const parts =
+    moment.exec(text.trim()) ?? refuse(`"${text}" is no time for an order to end: write it like 2026-12-31 or 2026-12-31T15:30:00Z`);
+  const [, year, month, day, given = '23:59:59', zone = timeZone] = parts;
+  const time = given.length === 5 ? `${given}:00` : given;
+  if (!/^[Z+-]/.test(zone)) return `${year}${month}${day} ${time} ${zone}`;
+  return utcTime(Date.parse(`${year}-${month}-${day}T${time}${zone}`));
+}
+
+/** "20240501-13:30:00", which is always UTC to the gateway. */
+export const utcTime = (time: number): string => new Date(time).toISOString().slice(0, 19).replaceAll('-', '').replace('T', '-');
+
+/** What the gateway tells of an order that it has, or had. */
+export interface GatewayOrder {
+  /** Stays the same for ever; the number under which it was sent can come again. */
+  permId: number;
+  contract: Contract;
+  given: LibraryOrder;
+  status: string;
+  /** Whether it is still among the open ones. */
+  isOpen: boolean;
+  /** Whether it is known to come from this connection; only such ones can be changed. */
+  isOwn: boolean;
+  filled: Decimal;
+  averagePrice: Decimal | undefined;
+}
+
+const states: Record<string, string> = {
+  Submitted: 'Submitted',
+  PendingCancel: 'Submitted',
+  Filled: 'Filled',
+  Cancelled: 'Cancelled',
+  ApiCancelled: 'Cancelled',
+};
+
+/** An open order that is "Inactive" is held back and may still go out; once it is no longer open, it was rejected. */
+const stateOf = ({ status, isOpen }: GatewayOrder): string => states[status] ?? (isOpen ? 'PreSubmitted' : 'Inactive');
+
+export function openOrderOf(order: GatewayOrder, orderId: string): OpenOrder {
+  const { contract, given, filled, averagePrice } = order;
+  const { action = '', orderType, tif = '', totalQuantity = 0, goodTillDate = '', ocaGroup = '', outsideRth = false } = given;
+  const set = (name: 'lmtPrice' | 'auxPrice' | 'trailStopPrice' | 'trailingPercent', applies: boolean) =>
+    applies && given[name] !== undefined ? { [name]: new Decimal(given[name]) } : {};
+  const trails = orderType.startsWith('TRAIL');
+  return {
+    contract,
+    order: copyOrder({
+      orderId: given.orderId ?? 0,
+      parentId: given.parentId ?? 0,
+      action,
+      orderType,
+      tif,
+      // Of a filled one, the gateway forgets how much was wanted.
+      totalQuantity: Decimal.max(totalQuantity, filled),
+      ...set('lmtPrice', withLimit.has(orderType)),
+      ...set('auxPrice', withStop.has(orderType) && given.trailingPercent === undefined),
+      ...set('trailStopPrice', trails),
+      ...set('trailingPercent', trails),
+      ...(filled.gt(0) && { filledQuantity: filled }),
+      goodTillDate,
+      ocaGroup,
+      outsideRth,
+    }),
+    orderState: { status: stateOf(order) },
+    orderId,
+    ...(filled.gt(0) && averagePrice?.gt(0) && { avgFillPrice: averagePrice.toFixed() }),
+  };
+}
+
+/** The order as it is to be. */
+export function changedOrder(order: Order, changes: OrderChanges): Order {
+  const { orderType } = order;
+  if (changes.orderType !== undefined && changes.orderType !== orderType)
+    refuse('The type of a waiting order cannot be changed: cancel it and place another');
+  if (isSetDecimal(changes.lmtPrice) && !withLimit.has(orderType)) refuse(`An order of type ${orderType} has no limit price`);
+  if (isSetDecimal(changes.auxPrice) && !withStop.has(orderType)) refuse(`An order of type ${orderType} has no stop price`);
+  if ((isSetDecimal(changes.trailingPercent) || isSetDecimal(changes.trailStopPrice)) && !orderType.startsWith('TRAIL')) {
+    refuse(`An order of type ${orderType} does not trail`);
+  }
+  const changed = Object.assign(copyOrder(order), changes);
+  if (isSetDecimal(changes.auxPrice)) changed.trailingPercent = UNSET_DECIMAL;
+  if (isSetDecimal(changes.trailingPercent)) changed.auxPrice = UNSET_DECIMAL;
+  return changed;
+}
+
+export type Exit = 'takeProfit' | 'stopLoss';
+
+/** The exits of an order. They go on when the order's own day is over, or a position would be left without its stop. */
+export function exitsOf(order: Order, { takeProfit, stopLoss }: Tpsl): [Exit, Order][] {
+  const { totalQuantity, outsideRth } = order;
+  const exit = { action: order.action.toUpperCase() === 'BUY' ? 'SELL' : 'BUY', tif: 'GTC', totalQuantity, outsideRth };
+  const limit =
+    stopLoss?.limitPrice === undefined ? { orderType: 'STP' } : { orderType: 'STP LMT', lmtPrice: new Decimal(stopLoss.limitPrice) };
+  return [
+    ...(takeProfit
+      ? [['takeProfit', copyOrder({ ...exit, orderType: 'LMT', lmtPrice: new Decimal(takeProfit.price) })] as [Exit, Order]]
+      : []),
+    ...(stopLoss ? [['stopLoss', copyOrder({ ...exit, ...limit, auxPrice: new Decimal(stopLoss.price) })] as [Exit, Order]] : []),
+  ];
+}

@@ -1,0 +1,312 @@
+// Orders at the gateway: read, sent, changed and cancelled.
+//
+// The gateway knows an order by the number that we give it, and an order with the number of an open one changes that one. After its
+// nightly restart it can propose numbers again that are taken, so a new one is above all that the ledger and the gateway know of.
+import type { Clock } from '@corvask/base/clock.ts';
+import type { Contract } from '@corvask/ibkr/contract.ts';
+import { copyOrder, type Order } from '@corvask/ibkr/order.ts';
+import type { OpenOrder, OrderChanges, PlaceOrderResult, Tpsl } from '@corvask/uta-protocol/broker.ts';
+import {
+  accepted,
+  changeOrder,
+  lookUntil,
+  orderIdOf,
+  orderProblem,
+  parseOrderId,
+  refusal,
+  sendOrder,
+} from '@corvask/uta-protocol/order-sending.ts';
+import { EventName, type Contract as LibraryContract, type Order as LibraryOrder, type OrderState } from '@stoqey/ib';
+import type { Decimal } from 'decimal.js';
+import type { GatewayLink } from './gateway-link.ts';
+import { GatewayRefusal } from './gateway-session.ts';
+import { readSizes } from './holdings.ts';
+import type { Instrument, Instruments } from './instruments.ts';
+import { orderNews, readEndedOrders, readOpenOrders } from './order-book.ts';
+import { changedOrder, exitsOf, openOrderOf, OrderRefused, toGateway, type GatewayOrder } from './order-form.ts';
+
+/** How long an order that is on its way may take to be sent on or rejected. */
+const settleMs = 500;
+const ended = new Set(['Filled', 'Cancelled', 'ApiCancelled']);
+const rejected = 201;
+const cancelled = 202;
+/** Our own: the order itself may be there all the same. */
+const exitRefused = -1;
+
+const hasEnded = ({ orderState }: OpenOrder): boolean => !/^(Pre)?Submitted$/.test(orderState.status);
+const isRefused = (error: unknown): boolean => error instanceof GatewayRefusal;
+const amounts = ['totalQuantity', 'lmtPrice', 'auxPrice', 'trailStopPrice', 'trailingPercent'] as const;
+
+const exitRef = (ref: string, kind: string): string => `${ref}-${kind}`;
+
+type Lookup = GatewayOrder | undefined | Promise<GatewayOrder | undefined>;
+
+interface SentOrder {
+  sent: GatewayOrder;
+  result: PlaceOrderResult;
+  /** Whether all exits are there. */
+  isWhole: boolean;
+}
+
+interface NumberedOrder {
+  number: number;
+  order: LibraryOrder;
+}
+
+export function gatewayOrders(link: GatewayLink, instruments: Instruments, clock: Clock) {
+  /** The ids that were given out, by the broker's permanent ones. */
+  const ids = new Map<number, string>();
+  let lastNumber = 0;
+  /** What the gateway has told unasked. An order that has just ended is no longer listed as open, and not yet as ended. */
+  const news = orderNews(link);
+  link.onOpen = (session) => {
+    session.on(EventName.openOrder, news.openOrder);
+    session.on(EventName.orderStatus, news.orderStatus);
+  };
+
+  function adopt(known: Iterable<string>): void {
+    for (const orderId of known) {
+      const { id = '', kind = 0 } = parseOrderId(orderId) ?? {};
+      if (!/^\d+$/.test(id)) continue;
+      ids.set(Number(id), orderId);
+      lastNumber = Math.max(lastNumber, Number(kind));
+    }
+  }
+
+  /** "1801234567!17@265598": the permanent id, the number that it was sent under, if it was from here, and the instrument. */
+  function idOf({ permId, contract, given: { orderId: number = 0 }, isOwn }: GatewayOrder): string {
+    const kind = isOwn && number > 0 ? String(number) : undefined;
+    const orderId = ids.get(permId) ?? orderIdOf({ id: String(permId), kind, key: String(contract.conId) });
+    ids.set(permId, orderId);
+    return orderId;
+  }
+
+  const told = (order: GatewayOrder): OpenOrder => openOrderOf(order, idOf(order));
+
+  async function listOpen(): Promise<GatewayOrder[]> {
+    const open = await readOpenOrders(link);
+    for (const { given, isOwn } of open) if (isOwn) lastNumber = Math.max(lastNumber, given.orderId ?? 0);
+    return open;
+  }
+
+  const latestOf = (isWanted: (order: GatewayOrder) => boolean): GatewayOrder | undefined => [...news.found.values()].find(isWanted);
+
+  async function find(isWanted: (order: GatewayOrder) => boolean): Promise<GatewayOrder | undefined> {
+    const open = (await listOpen()).find(isWanted);
+    if (open !== undefined) return open;
+    const latest = latestOf(isWanted);
+    if (latest !== undefined && ended.has(latest.status)) return { ...latest, isOpen: false };
+    return (await readEndedOrders(link)).find(isWanted);
+  }
+
+  async function findById(orderId: string): Promise<GatewayOrder | undefined> {
+    const permId = Number(parseOrderId(orderId)?.id);
+    return permId > 0 ? find((order) => order.permId === permId) : undefined;
+  }
+
+  async function read(orderId: string): Promise<OpenOrder | undefined> {
+    const found = await findById(orderId);
+    return found && openOrderOf(found, orderId);
+  }
+
+  /**
+   * Sends orders that belong together, the first one before its exits, and waits until the gateway has told of them all; of a changed
+   * one, until it shows the change.
+   */
+  async function submit(
+    contract: LibraryContract,
+    orders: NumberedOrder[],
+    shows: (open: OpenOrder) => boolean = () => true,
+  ): Promise<void> {
+    const [first] = orders;
+    try {
+      await link.ask<void>(
+        ({ api, on, end, fail }, { account }) => {
+          // The connection may be a new one, and the owner may have logged in to another account.
+          if (first?.order.account !== account) throw new GatewayRefusal(`The gateway is logged in to ${account} now`, rejected);
+          const untold = new Set(orders.map(({ number }) => number));
+          let latest = '';
+          const note = (number: number, status: string) => {
+            if (number === first.number) latest = status;
+            if (untold.size > 0) return;
+            if (latest === 'Submitted' || ended.has(latest)) end();
+            else clock.after(settleMs, end);
+          };
+          on(EventName.openOrder, (number: number, _: unknown, { permId = 0 }: LibraryOrder, { status }: OrderState) => {
+            const order = news.found.get(permId);
+            if (order !== undefined && shows(told(order))) untold.delete(number);
+            note(number, status);
+          });
+          on(EventName.orderStatus, note);
+          on(EventName.error, ({ message }: Error, code: number, about: number) => {
+            if (about !== first.number && untold.has(about)) fail(new GatewayRefusal(message, exitRefused));
+          });
+          for (const { number, order } of orders) api.placeOrder(number, contract, order);
+        },
+        { orderNumber: first?.number ?? 0 },
+      );
+    } finally {
+      link.forget();
+    }
+  }
+
+  const requestCancel = (number: number): Promise<void> =>
+    link
+      .ask<void>(
+        ({ api, on, end }) => {
+          on(EventName.orderStatus, (about: number, status: string) => about === number && /cancel/i.test(status) && end());
+          on(EventName.error, (_: Error, code: number, about: number) => about === number && code === cancelled && end());
+          api.cancelOrder(number);
+        },
+        { orderNumber: number },
+      )
+      .finally(() => link.forget());
+
+  async function instrumentOf({ conId, symbol }: Contract): Promise<Instrument> {
+    const found = await instruments.find(conId);
+    if (found === undefined) throw new OrderRefused(`The broker knows no instrument ${conId || symbol}`);
+    return found;
+  }
+
+  async function assertExact(instrument: Instrument, order: Partial<Order>, tpsl?: Tpsl): Promise<void> {
+    const problem = orderProblem(order, tpsl, await instruments.stepsOf(instrument));
+    if (problem !== undefined) throw new OrderRefused(problem);
+  }
+
+  async function place(contract: Contract, order: Order, tpsl: Tpsl = {}): Promise<PlaceOrderResult> {
+    const instrument = await instrumentOf(contract);
+    await assertExact(instrument, order, tpsl);
+    const { conId, exchange } = instrument.contract;
+    const { timeZoneId = 'UTC' } = instrument.details;
+    const exits = exitsOf(order, tpsl);
+    const parent = toGateway(order, timeZoneId);
+    const children = exits.map(([kind, exit]) => [kind, toGateway(exit, timeZoneId)] as const);
+    await listOpen(); // for the numbers that are taken
+    const { account, nextNumber } = await link.session();
+
+    /** The order and its exits, by whatever finds them. */
+    async function resultOf(ref: string, look: (isWanted: (order: GatewayOrder) => boolean) => Lookup): Promise<SentOrder | undefined> {
+      const [sent, ...found] = await Promise.all(
+        [ref, ...exits.map(([kind]) => exitRef(ref, kind))].map(async (wanted) => look(({ given }) => given.orderRef === wanted)),
+      );
+      const legs = found.flatMap((exit, index) => (exit === undefined ? [] : [{ orderId: idOf(exit), kind: exits[index]![0] }]));
+      return sent && { sent, result: { ...accepted(told(sent)), ...(legs.length > 0 && { legs }) }, isWhole: legs.length === exits.length };
+    }
+
+    /** One that waits without all of its exits is taken back. */
+    async function findSent(ref: string): Promise<PlaceOrderResult | undefined> {
+      const first = await resultOf(ref, find);
+      if (first === undefined || first.isWhole) return first?.result;
+      await requestCancel(first.sent.given.orderId ?? 0).catch(() => undefined); // what counts is the order
+      const { sent, result } = (await resultOf(ref, find)) ?? first;
+      if (!sent.isOpen && sent.filled.isZero()) return refusal('Its exits did not reach the broker, so the order was taken back');
+      return { ...result, orderState: { status: '', ...result.orderState, warningText: 'Not all exits are at the broker' } };
+    }
+
+    const result = await sendOrder({
+      clock,
+      isRefused,
+      async send(ref) {
+        const number = Math.max(nextNumber, lastNumber + 1);
+        lastNumber = number + exits.length;
+        const common = { account, transmit: exits.length === 0 };
+        const orders = children.map(([kind, exit], index) => {
+          const own = { orderRef: exitRef(ref, kind), parentId: number, transmit: index === exits.length - 1 };
+          return { number: number + 1 + index, order: { ...exit, ...common, ...own } };
+        });
+        try {
+          await submit({ conId, exchange }, [{ number, order: { ...parent, ...common, orderRef: ref } }, ...orders]);
+        } catch (error) {
+          if (!(error instanceof GatewayRefusal) || error.code === rejected) throw error;
+          // Some errors are no more than a warning, and the order is there.
+          const found = await findSent(ref);
+          if (found?.success !== true || found.orderState?.status === 'Inactive') throw error;
+          return found;
+        }
+        return (await resultOf(ref, latestOf))?.result;
+      },
+      find: findSent,
+    });
+    const { orderId } = result;
+    if (!orderId) return result;
+    const endsAtOnce = order.orderType === 'MKT' || order.tif === 'IOC' || order.tif === 'FOK';
+    const now = await lookUntil(
+      clock,
+      () => read(orderId),
+      (found) => found !== undefined && hasEnded(found),
+      { forMs: endsAtOnce ? 2000 : 0, everyMs: 200 },
+    );
+    return now === undefined ? result : { ...result, orderState: { ...result.orderState, ...now.orderState } };
+  }
+
+  /** One that can be changed from here. */
+  async function findOwn(orderId: string): Promise<GatewayOrder> {
+    const found = await findById(orderId);
+    if (found === undefined) throw new OrderRefused(`The broker knows no order ${orderId}`);
+    if (!found.isOpen) throw new OrderRefused(`The order has ended: ${told(found).orderState.status}`);
+    if (!found.isOwn) throw new OrderRefused('The order was placed by another program, and only that one can change it');
+    return found;
+  }
+
+  async function modify(orderId: string, changes: OrderChanges): Promise<PlaceOrderResult> {
+    const found = await findOwn(orderId);
+    const { contract, given } = found;
+    const instrument = await instrumentOf(contract);
+    const wanted = changedOrder(told(found).order, changes);
+    await assertExact(instrument, wanted);
+    const { conId, exchange } = instrument.contract;
+    const { account, orderRef, parentId, ocaType, orderId: number = 0 } = given;
+    const kept = Object.fromEntries(Object.entries({ account, orderRef, parentId, ocaType }).filter(([, value]) => value !== undefined));
+    const order = { ...toGateway(wanted, instrument.details.timeZoneId ?? 'UTC'), ...kept, transmit: true };
+    const isDone = ({ order: now }: OpenOrder) =>
+      amounts.every((name) => changes[name] === undefined || now[name].eq(changes[name])) &&
+      now.tif === order.tif &&
+      now.goodTillDate.slice(0, 8) === (order.goodTillDate ?? '').slice(0, 8);
+    return changeOrder({
+      clock,
+      isRefused,
+      send: () => submit({ conId, exchange }, [{ number, order }], isDone),
+      read: () => read(orderId),
+      isDone,
+    });
+  }
+
+  async function cancel(orderId: string): Promise<PlaceOrderResult> {
+    const { given } = await findOwn(orderId);
+    return changeOrder({
+      clock,
+      isRefused,
+      send: () => requestCancel(given.orderId ?? 0),
+      read: () => read(orderId),
+      isDone: hasEnded,
+    });
+  }
+
+  async function close(contract: Contract, quantity?: Decimal): Promise<PlaceOrderResult> {
+    const held = (await readSizes(link)).find(({ contract: { conId } }) => conId === contract.conId);
+    if (held === undefined) return refusal(`No position in ${contract.symbol || contract.conId}`);
+    const action = held.size.isNegative() ? 'BUY' : 'SELL';
+    return place(contract, copyOrder({ action, orderType: 'MKT', tif: 'DAY', totalQuantity: quantity ?? held.size.abs() }));
+  }
+
+  return {
+    adopt,
+    read,
+    readAll: async (orderIds: string[]) => (await Promise.all(orderIds.map(read))).filter((order) => order !== undefined),
+    /** Rejected ones lie about there for the rest of the day. */
+    listOpen: async () => (await listOpen()).filter(({ status }) => status !== 'Inactive').map(told),
+    place: (contract: Contract, order: Order, tpsl?: Tpsl) => refusing(() => place(contract, order, tpsl)),
+    modify: (orderId: string, changes: OrderChanges) => refusing(() => modify(orderId, changes)),
+    cancel: (orderId: string) => refusing(() => cancel(orderId)),
+    close: (contract: Contract, quantity?: Decimal) => refusing(() => close(contract, quantity)),
+  };
+}
+
+async function refusing(act: () => Promise<PlaceOrderResult>): Promise<PlaceOrderResult> {
+  try {
+    return await act();
+  } catch (error) {
+    if (error instanceof OrderRefused) return refusal(error.message);
+    throw error;
+  }
+}

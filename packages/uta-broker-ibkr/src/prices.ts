@@ -1,0 +1,121 @@
+// Quotes and bars, as far as the account has subscribed to them: the gateway gives delayed ones for the others.
+import { copyContract, type Contract } from '@corvask/ibkr/contract.ts';
+import type { HistoricalBar, HistoricalBarParams, Quote } from '@corvask/uta-protocol/broker.ts';
+import { BrokerError } from '@corvask/uta-protocol/broker-error.ts';
+import { BarSizeSetting, EventName, MarketDataType } from '@stoqey/ib';
+import type { GatewayLink } from './gateway-link.ts';
+import { utcTime } from './order-form.ts';
+
+/** The gateway's numbers of what a tick tells, live and delayed. */
+const ticks: Record<number, 'bid' | 'ask' | 'last' | 'close' | 'volume'> = {
+  1: 'bid',
+  2: 'ask',
+  4: 'last',
+  8: 'volume',
+  9: 'close',
+  66: 'bid',
+  67: 'ask',
+  68: 'last',
+  74: 'volume',
+  75: 'close',
+};
+/** A snapshot takes 11 s to end by itself. */
+const quoteLimitMs = 15_000;
+
+export async function readQuote(link: GatewayLink, contract: Contract, now: () => number): Promise<Quote> {
+  const { conId, exchange } = contract;
+  const seen = await link.ask<Map<string, number>>(
+    ({ api, id, on, end }) => {
+      const found = new Map<string, number>();
+      const note = (about: number, kind: number, value: number | undefined) => {
+        const name = ticks[kind];
+        // -1 means that there is none.
+        if (about !== id || name === undefined || value === undefined || value < 0) return;
+        found.set(name, value);
+        if (!['bid', 'ask', 'last', 'volume'].every((wanted) => found.has(wanted))) return;
+        api.cancelMktData(id);
+        end(found);
+      };
+      on(EventName.tickPrice, note);
+      on(EventName.tickSize, note);
+      on(EventName.tickSnapshotEnd, (about: number) => about === id && end(found));
+      api.reqMarketDataType(MarketDataType.DELAYED);
+      api.reqMktData(id, { conId, exchange }, '', true, false);
+    },
+    { limitMs: quoteLimitMs },
+  );
+  const last = seen.get('last') ?? seen.get('close') ?? seen.get('bid') ?? seen.get('ask');
+  if (last === undefined)
+    throw new BrokerError('UNKNOWN', `The broker gives no prices for ${contract.symbol || conId}: is there a subscription?`);
+  const text = (name: string, missing = last) => String(seen.get(name) ?? missing);
+  return {
+    contract: copyContract(contract),
+    last: String(last),
+    bid: text('bid'),
+    ask: text('ask'),
+    volume: text('volume', 0),
+    timestamp: new Date(now()),
+  };
+}
+
+/** How the gateway calls them, and how much of them it gives at once. */
+const intervals: Record<string, [name: BarSizeSetting, page: string]> = {
+  '1m': [BarSizeSetting.MINUTES_ONE, '1 D'],
+  '5m': [BarSizeSetting.MINUTES_FIVE, '1 W'],
+  '15m': [BarSizeSetting.MINUTES_FIFTEEN, '2 W'],
+  '30m': [BarSizeSetting.MINUTES_THIRTY, '1 M'],
+  '1h': [BarSizeSetting.HOURS_ONE, '1 M'],
+  '4h': [BarSizeSetting.HOURS_FOUR, '1 M'],
+  '1d': [BarSizeSetting.DAYS_ONE, '1 Y'],
+  '1w': [BarSizeSetting.WEEKS_ONE, '5 Y'],
+};
+const usualCount = 100;
+const barsLimitMs = 40_000;
+
+/** Reads backwards from the end, so that a limit leaves the newest. */
+export async function readBars(
+  link: GatewayLink,
+  { conId, exchange, secType }: Contract,
+  { interval = '1d', start, end: newest = new Date(), limit }: HistoricalBarParams,
+): Promise<HistoricalBar[]> {
+  const [size, page] = Object.hasOwn(intervals, interval) ? intervals[interval]! : [];
+  if (size === undefined || page === undefined) throw new BrokerError('CONFIG', `The broker has no bars of ${interval}`);
+  const what = secType === 'CASH' || secType === 'CFD' ? 'MIDPOINT' : secType === 'CRYPTO' ? 'AGGTRADES' : 'TRADES';
+  const from = start?.getTime() ?? -Infinity;
+  const wanted = limit ?? (start === undefined ? usualCount : Infinity);
+  const bars = new Map<number, HistoricalBar>();
+  for (let until = newest.getTime(); bars.size < wanted && until >= from;) {
+    const found = await link.ask<HistoricalBar[]>(
+      ({ api, id, on, end }) => {
+        const rows: HistoricalBar[] = [];
+        on(
+          EventName.historicalData,
+          (about: number, time: string, open: number, high: number, low: number, close: number, volume?: number) => {
+            if (about !== id) return;
+            if (time.startsWith('finished')) {
+              end(rows);
+              return;
+            }
+            const values = { open: String(open), high: String(high), low: String(low), close: String(close) };
+            rows.push({ timestamp: timeOf(time), ...values, volume: String(Math.max(volume ?? 0, 0)) });
+          },
+        );
+        api.reqHistoricalData(id, { conId, exchange }, utcTime(until), page, size, what, secType === 'STK' ? 1 : 0, 2, false);
+      },
+      { limitMs: barsLimitMs },
+    );
+    const inRange = found.filter(({ timestamp }) => timestamp.getTime() >= from && timestamp.getTime() <= until);
+    for (const bar of inRange) bars.set(bar.timestamp.getTime(), bar);
+    const earliest = Math.min(...found.map(({ timestamp }) => timestamp.getTime()));
+    if (!(earliest <= until)) break; // before its first day
+    until = earliest - 1;
+  }
+  const sorted = [...bars.values()].toSorted((a, b) => a.timestamp.getTime() - b.timestamp.getTime());
+  return Number.isFinite(wanted) ? sorted.slice(-wanted) : sorted;
+}
+
+/** Days come as "20240501", everything shorter in seconds since 1970. */
+function timeOf(text: string): Date {
+  const [, year, month, day] = /^(\d{4})(\d\d)(\d\d)$/.exec(text) ?? [];
+  return new Date(year === undefined ? Number(text) * 1000 : Date.UTC(Number(year), Number(month) - 1, Number(day)));
+}

@@ -1,0 +1,19 @@
+// For tests: a trading account at the stand-in of the gateway.
+import { openGateway } from '@corvask/uta-broker-ibkr/opened-gateway.ts';
+import { UnifiedTradingAccount } from '../../unified-trading-account.ts';
+
+export async function openAccount(options: Parameters<typeof openGateway>[0] = {}) {
+  const opened = await openGateway(options);
+  const account = new UnifiedTradingAccount(opened.broker, { clock: opened.clock, log: { info: () => {}, warn: () => {} } });
+  await account.waitForConnect();
+  await account.searchContracts('AAPL'); // orders need the symbol
+  return {
+    ...opened,
+    account,
+    push: () => account.push(account.commit('test').hash),
+    async [Symbol.asyncDispose]() {
+      await account.close();
+      await opened[Symbol.asyncDispose]();
+    },
+  };
+}

@@ -1,0 +1,92 @@
+import type { GatewayFault } from '@corvask/testing/ibkr-gateway.ts';
+import { expect, test, vi } from 'vitest';
+import { openAccount } from './gateway-account.ts';
+
+const limit = { nerithId: 'ibkr|265598', action: 'BUY', orderType: 'LMT', totalQuantity: '1', lmtPrice: '90' } as const;
+const stop = { ...limit, orderType: 'STP', lmtPrice: undefined, auxPrice: '110' } as const;
+const patience = { timeout: 20_000 };
+
+type Case = [name: string, fault: Omit<GatewayFault, 'request'> | undefined, status: string, orders: number, error?: RegExp];
+
+test.for<Case>([
+  ['in time', undefined, 'submitted', 1],
+  [
+    'by a rejection',
+    { act: { code: 201, message: 'Order rejected - reason:No trading permissions.' } },
+    'rejected',
+    0,
+    /^Order rejected - reason:No/,
+  ],
+  [
+    'by an error',
+    { act: { code: 321, message: 'The API interface is currently in Read-Only mode.' } },
+    'rejected',
+    0,
+    /^The API interface .* mode\.$/,
+  ],
+  ['by an error that is only a warning', { act: { code: 10349, message: 'Order TIF was set to DAY.' }, when: 'after' }, 'submitted', 1],
+  ['by a broken connection, and it never arrived', { act: 'drop' }, 'rejected', 0, /outcome unknown/],
+  ['by a broken connection, but it arrived', { act: 'drop', when: 'after' }, 'submitted', 1],
+  ['by nothing, and it never arrived', { act: 'silence' }, 'rejected', 0, /outcome unknown/],
+  ['by nothing, but it arrived', { act: 'silence', when: 'after' }, 'submitted', 1],
+])('an order that is answered %s', async ([, fault, status, orders, error]) => {
+  for (const order of [limit, stop]) {
+    await using opened = await openAccount();
+    const { gateway, account, push } = opened;
+    if (fault) gateway.fail({ ...fault, request: 'order' });
+    account.stagePlaceOrder(order);
+    const { submitted, rejected } = await push();
+    const [result] = [...submitted, ...rejected];
+    expect([result?.status, gateway.orders.length]).toEqual([status, orders]);
+    if (error) expect(result?.error).toMatch(error);
+    expect(gateway.requests.filter((request) => request === 'order')).toHaveLength(1);
+    if (status !== 'submitted') continue;
+    await vi.waitFor(() => expect(account.health).toBe('healthy'), patience);
+    account.stageCancelOrder({ orderId: result?.orderId ?? '' });
+    expect((await push()).submitted).toMatchObject([{ status: 'cancelled' }]);
+    expect(gateway.orders).toMatchObject([{ status: 'Cancelled' }]);
+  }
+});
+
+test('an order that nobody can look up is found later, followed and can be cancelled', async () => {
+  await using opened = await openAccount();
+  const { gateway, account, push } = opened;
+  gateway.fail({ request: 'order', act: 'drop', when: 'after' });
+  gateway.fail({ request: 'open orders', act: 'drop', skip: 1, times: Infinity });
+  account.stagePlaceOrder(limit);
+  await expect(push()).rejects.toThrow(/orders were sent/);
+  expect(account.exportGitState().commits.at(-1)?.results[0]?.error).toMatch(/lost: .*outcome unknown/);
+  gateway.heal();
+  await vi.waitFor(() => expect(account.getPendingOrderIds()).toHaveLength(1), patience);
+  account.stageCancelOrder({ orderId: account.getPendingOrderIds()[0]!.orderId });
+  expect((await push()).submitted).toMatchObject([{ status: 'cancelled' }]);
+});
+
+test('an order whose exits were cut off is taken back, never left without them', async () => {
+  await using opened = await openAccount();
+  const { gateway, account, push } = opened;
+  gateway.fail({ request: 'order', act: 'drop', skip: 1 });
+  account.stagePlaceOrder({ ...limit, takeProfit: { price: '120' }, stopLoss: { price: '80' } });
+  expect((await push()).rejected[0]?.error).toMatch(/exits did not reach the broker/);
+  expect(gateway.orders).toMatchObject([{ status: 'Cancelled', limit: '90' }]);
+});
+
+test.for([
+  ['a change', 'order', { lmtPrice: '91' }],
+  ['a cancellation', 'cancel', undefined],
+] as const)('%s whose answer is lost is told by the order', async ([, request, changes]) => {
+  await using opened = await openAccount();
+  const { gateway, account, push } = opened;
+  account.stagePlaceOrder(limit);
+  const { orderId = '' } = (await push()).submitted[0]!;
+  for (const when of ['before', 'after'] as const) {
+    gateway.fail({ request, act: 'drop', when });
+    if (changes) account.stageModifyOrder({ orderId, ...changes });
+    else account.stageCancelOrder({ orderId });
+    const { submitted, rejected } = await push();
+    if (when === 'before') expect(rejected[0]?.error).toMatch(/as it was \(Submitted\)/);
+    else expect(submitted).toHaveLength(1);
+    await vi.waitFor(() => expect(account.health).toBe('healthy'), patience);
+  }
+  expect(gateway.orders).toMatchObject([changes ? { status: 'Submitted', limit: '91' } : { status: 'Cancelled' }]);
+});
