@@ -17,6 +17,7 @@ import { ConnectorIOJournal } from './core/io-journal.ts';
 import { installConnectorProxyTransport, type ConnectorProxyTransport } from './core/proxy-transport.ts';
 import { createConnectorWorkQueue } from './core/work-queue.ts';
 import { createConnectorApp } from './http/connector-app.ts';
+import { renderMarketChart } from './market-chart.ts';
 import { createRuntimeClient } from './runtime-client.ts';
 
 /** Whoever supervises this process kills it five seconds after asking. */
@@ -69,6 +70,7 @@ async function start(env: NodeJS.ProcessEnv, registrations: AdapterRegistrations
     recorder: journal,
     queue: createConnectorWorkQueue({ home }),
     readWorkspaceFile: (workspaceId, path) => runtime.readWorkspaceFile(workspaceId, path),
+    renderMarket: async (reference) => renderMarketChart(reference, await runtime.readMarketSeries(reference)),
     sessionModel: (connectorId, request) => runtime.sessionModel(connectorId, request),
     updateAdapterSettings: (connectorId, patch) => updateConnectorAdapterSettings(connectorId, patch, home),
   });

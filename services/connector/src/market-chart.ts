@@ -1,0 +1,115 @@
+// A picture of prices for a chat, drawn here: no chart service gets to know what the owner looks at.
+import { createHash } from 'node:crypto';
+import { connectorAttachmentSchema, type ConnectorAttachment } from '@corvask/connector-protocol/attachment.ts';
+import { parseMarketReference } from '@corvask/connector-protocol/content-references.ts';
+import type { SKRSContext2D } from '@napi-rs/canvas';
+import type { MarketSeries } from './runtime-client.ts';
+
+/** Drawn at twice the size, for the screens of phones. */
+const [WIDTH, HEIGHT, SCALE] = [1200, 800, 2];
+const colours = { paper: '#10151f', ink: '#f2f5fa', quiet: '#9caabd', line: '#263142', rise: '#50c9a6', fall: '#ed7691' };
+const left = 40;
+const right = 1060;
+/** The prices, and the band of volumes below them. */
+const plot = { top: 155, bottom: 570 };
+const band = { height: 75, bottom: 670 };
+
+interface LabelStyle {
+  size?: number;
+  colour?: string;
+  width?: number;
+}
+
+/** The library is large: it is loaded with the first chart, and the font with it. */
+const openCanvas = async () => {
+  const [{ createCanvas, GlobalFonts }, { default: font }] = await Promise.all([
+    import('@napi-rs/canvas'),
+    import('./chart-font.json', { with: { type: 'json' } }),
+  ]);
+  GlobalFonts.register(Buffer.from(font.woff2, 'base64'), 'Chart');
+  return createCanvas;
+};
+let opened: ReturnType<typeof openCanvas> | undefined;
+
+export async function renderMarketChart(reference: string, { bars, meta }: MarketSeries, now = new Date()): Promise<ConnectorAttachment> {
+  const market = parseMarketReference(reference);
+  if (market === undefined) throw new Error('Invalid market reference');
+  if (meta.barId !== market.barId) throw new Error('Market source mismatch');
+  if (bars.some(({ open, high, low, close }) => low > Math.min(open, close) || high < Math.max(open, close))) {
+    throw new Error('Invalid OHLC data');
+  }
+  opened ??= openCanvas();
+  const canvas = (await opened)(WIDTH * SCALE, HEIGHT * SCALE);
+  const context = canvas.getContext('2d');
+  context.scale(SCALE, SCALE);
+  context.fillStyle = colours.paper;
+  context.fillRect(0, 0, WIDTH, HEIGHT);
+  drawWords(context, market.interval, { bars, meta }, now);
+  drawPrices(context, bars);
+  const image = await canvas.encode('png');
+  return connectorAttachmentSchema.parse({
+    filename: `market-${market.barId.replaceAll(/[^A-Za-z0-9.-]/g, '_').slice(0, 80)}-${market.interval}.png`,
+    mediaType: 'image/png',
+    sizeBytes: image.length,
+    contentSha256: createHash('sha256').update(image).digest('hex'),
+    contentBase64: image.toString('base64'),
+  });
+}
+
+const figure = (digits: number) => new Intl.NumberFormat('en-US', { maximumSignificantDigits: digits });
+const [exact, rounded] = [figure(8), figure(6)];
+
+/** What is too wide for its place ends in dots; the font has Latin letters only. */
+function label(
+  context: SKRSContext2D,
+  text: string,
+  x: number,
+  y: number,
+  { size = 18, colour = colours.quiet, width = 1100 }: LabelStyle = {},
+) {
+  context.font = `${size}px Chart`;
+  context.fillStyle = colour;
+  let shown = text.replaceAll(/[^ -~]/gu, '?');
+  while (shown.length > 3 && context.measureText(shown).width > width) shown = `${shown.slice(0, -4)}...`;
+  context.fillText(shown, x, y);
+}
+
+function drawWords(context: SKRSContext2D, interval: string, { bars, meta }: MarketSeries, now: Date): void {
+  const { barId, barCapability = 'unspecified capability', freshness } = meta;
+  const [first, last] = [bars[0], bars.at(-1)];
+  label(context, barId, left, 48, { size: 26, colour: colours.ink });
+  label(context, `${interval}  /  ${bars.length} bars  /  ${barCapability}`, left, 83);
+  label(context, `Last ${exact.format(last?.close ?? 0)}`, left, 121, { size: 24, colour: colours.ink });
+  label(context, first?.date ?? '', left, 696, { size: 16, width: 470 });
+  label(context, last?.date ?? '', 640, 696, { size: 16, width: 470 });
+  label(context, `Last bar: ${freshness?.latestRecordAt ?? last?.date}`, left, 731, { size: 17 });
+  label(context, `Snapshot: ${freshness?.fetchedAt ?? now.toISOString()}`, 630, 731, { size: 17, width: 530 });
+  const delay = freshness?.delay.status === 'possible' ? 'Possible delay' : 'Delay unknown';
+  label(context, `${delay}. Bar age is not feed latency.`, left, 768, { size: 17 });
+}
+
+function drawPrices(context: SKRSContext2D, bars: MarketSeries['bars']): void {
+  const lowest = Math.min(...bars.map(({ low }) => low));
+  const highest = Math.max(...bars.map(({ high }) => high));
+  const margin = Math.max(0.07 * (highest - lowest), 0.001 * Math.abs(highest), 0.000001); // also for prices that never change
+  const [from, to] = [lowest - margin, highest + margin];
+  const yOf = (price: number) => plot.bottom - ((price - from) / (to - from)) * (plot.bottom - plot.top);
+  for (const part of [0, 0.25, 0.5, 0.75, 1]) {
+    const price = from + (to - from) * part;
+    context.fillStyle = colours.line;
+    context.fillRect(left, yOf(price), right - left, 1);
+    label(context, rounded.format(price), 1072, yOf(price) + 6, { size: 16, width: 115 });
+  }
+  const slot = (right - left) / bars.length;
+  const body = Math.max(0.64 * slot, 1);
+  const most = Math.max(1, ...bars.map(({ volume }) => volume ?? 0));
+  for (const [index, { open, high, low, close, volume }] of bars.entries()) {
+    const x = left + (index + 0.5) * slot;
+    const top = yOf(Math.max(open, close));
+    context.fillStyle = close >= open ? colours.rise : colours.fall;
+    context.fillRect(x - 0.6, yOf(high), 1.2, Math.max(yOf(low) - yOf(high), 1));
+    context.fillRect(x - body / 2, top, body, Math.max(yOf(Math.min(open, close)) - top, 1));
+    const height = ((volume ?? 0) / most) * band.height;
+    if (height > 0) context.fillRect(x - body / 2, band.bottom - height, body, height);
+  }
+}
