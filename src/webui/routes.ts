@@ -71,7 +71,7 @@ export function webRoutes(inputs: RouteInputs): RouteRow[] {
   return [
     ['/api/channels', createChannelsRoutes(channels)],
     ['/api/inbox', createInboxRoutes(workspaces.inboxStore, (id) => workspaces.registry.get(id)?.dir)],
-    ['/api/tools', createToolsRoutes({ ...context, roots })],
+    ['/api/tools', createToolsRoutes({ ...context, roots, env })],
     ['/api/media', createMediaRoutes(dataPath(home, 'media'))],
     ['/api/config', createConfigRoutes({ ...context, roots, env, adapters, modelCatalog })],
     ['/api/preferences', createPreferencesRoutes({ home, env, adapters })],

@@ -96,3 +96,14 @@ test('on Windows later launches follow the bash that the owner pins', async () =
   delete env['SHELL'];
   expect(await status()).toMatchObject([200, { resolvedPath: null, source: 'none', valid: false }]);
 });
+
+test('the interface looks as the owner last chose, one choice at a time, and a file that cannot be used is set aside', async () => {
+  const file = 'data/interface-preferences.json';
+  await using preferences = await openPreferences({ [file]: '{"theme":' });
+  const { call } = preferences;
+  expect(await call('GET', '/interface')).toEqual([200, { theme: 'system', locale: null, guideLeft: false }]);
+  await Promise.all([call('PATCH', '/interface', { theme: 'dark' }), call('PATCH', '/interface', { guideLeft: true })]);
+  expect(await call('PATCH', '/interface', { locale: 'de-DE' })).toEqual([200, { theme: 'dark', locale: 'de-DE', guideLeft: true }]);
+  expect(await call('PATCH', '/interface', { locale: 'no locale' })).toEqual([400, { error: 'invalid_interface_preferences' }]);
+  expect(await call('GET', '/interface')).toEqual([200, { theme: 'dark', locale: 'de-DE', guideLeft: true }]);
+});

@@ -17,6 +17,12 @@ import {
   saveAgentRuntimesPreferences,
   saveHarnessPreferences,
 } from '../../core/preferences.ts';
+import {
+  changeInterfacePreferences,
+  interfaceChangeSchema,
+  interfacePreferencesPath,
+  readInterfacePreferences,
+} from '../../core/interface-preferences.ts';
 import { readUpdatePreferences, saveUpdatePreferences, updatePreferencesPath } from '../../core/update-preferences.ts';
 import { isAgentRuntime, type AdapterRegistry } from '../../workspaces/adapter-registry.ts';
 import { createWorkspaceShellRoutes, type WorkspaceShellOptions } from './workspace-shell.ts';
@@ -35,6 +41,7 @@ interface PreferencesRouteOptions extends WorkspaceShellOptions {
 export function createPreferencesRoutes({ adapters, home, ...shell }: PreferencesRouteOptions) {
   const file = preferencesPath(home);
   const updatesFile = updatePreferencesPath(home);
+  const interfaceFile = interfacePreferencesPath(home);
 
   const aiAgent = id.refine((agent) => adapters.get(agent)?.capabilities.aiProvider !== undefined);
   const agentRuntime = id.refine((agent) => {
@@ -65,6 +72,11 @@ export function createPreferencesRoutes({ adapters, home, ...shell }: Preference
     .put('/updates', async (c) => {
       const switches = await readBody(c, updatesBody, 'invalid_update_preferences');
       return c.json(await saveUpdatePreferences(switches, updatesFile));
+    })
+    .get('/interface', async (c) => c.json(await readInterfacePreferences(interfaceFile)))
+    .patch('/interface', async (c) => {
+      const change = await readBody(c, interfaceChangeSchema, 'invalid_interface_preferences');
+      return c.json(await changeInterfacePreferences(change, interfaceFile));
     })
     .get('/quick-chat', async (c) => c.json(await readQuickChatPreferences(file)))
     .put('/quick-chat', async (c) => {

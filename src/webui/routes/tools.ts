@@ -1,22 +1,17 @@
 import { Hono } from 'hono';
-import { ZodError } from 'zod';
 import { errorText } from '@corvask/base/error-code.ts';
-import { readToolsConfig, writeConfigSection } from '../../core/config.ts';
-import type { ConfigSections } from '../../core/config-sections.ts';
+import { readToolsConfig } from '../../core/config.ts';
 import { errorHandler, HttpError, readJson } from '../../core/http-error.ts';
-import type { Roots } from '../../core/paths.ts';
 import type { ToolCenter } from '../../core/tool-center.ts';
 import { toolArguments, toolInputSchema, wrapToolExecute } from '../../core/tool-execution.ts';
+import { takeSection, type LiveConfig } from '../taken-section.ts';
 
-interface ToolRouteOptions {
+interface ToolRouteOptions extends LiveConfig {
   toolCenter: ToolCenter;
-  /** The live configuration. */
-  config: ConfigSections;
-  roots: Roots;
 }
 
 /** The tools that need no workspace, for the owner: which there are, which of them MCP clients get, and one run by hand. */
-export function createToolsRoutes({ toolCenter, config, roots }: ToolRouteOptions) {
+export function createToolsRoutes({ toolCenter, ...live }: ToolRouteOptions) {
   const toolNamed = (name: string) => {
     const tool = toolCenter.get(name);
     if (tool === undefined) throw new HttpError(404, `Tool not found: ${name}`);
@@ -25,16 +20,10 @@ export function createToolsRoutes({ toolCenter, config, roots }: ToolRouteOption
   return new Hono()
     .onError((error, c) => errorHandler('web')(error instanceof HttpError ? error : new HttpError(500, errorText(error)), c))
     .get('/', async (c) => {
-      const { disabled } = await readToolsConfig(roots.home, config);
+      const { disabled } = await readToolsConfig(live.roots.home, live.config);
       return c.json({ inventory: toolCenter.getInventory(), disabled });
     })
-    .put('/', async (c) => {
-      const written = await writeConfigSection('tools', await readJson(c), roots).catch((error: unknown) => {
-        throw error instanceof ZodError ? new HttpError(400, 'Validation failed', { details: error.issues }) : error;
-      });
-      config.tools = written;
-      return c.json(written);
-    })
+    .put('/', async (c) => c.json(await takeSection(c, 'tools', live)))
     .get('/:name', (c) => {
       const { name } = c.req.param();
       const tool = toolNamed(name);
