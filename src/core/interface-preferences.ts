@@ -28,8 +28,7 @@ export const interfacePreferencesPath = (home: string): string => resolve(home, 
 const defaults = (): InterfacePreferences => schema.parse({});
 
 /** A file that cannot be used reads as the defaults: it must not keep the owner from his interface. */
-export const readInterfacePreferences = (file: string): Promise<InterfacePreferences> =>
-  readJson(file, schema, defaults()).catch(defaults);
+export const readInterfacePreferences = (file: string): Promise<InterfacePreferences> => readJson(file, schema, defaults()).catch(defaults);
 
 /** What `change` leaves out stays. */
 export const changeInterfacePreferences = (change: z.infer<typeof interfaceChangeSchema>, file: string): Promise<InterfacePreferences> =>

@@ -1,5 +1,6 @@
 import { expect } from 'vitest';
 import { browserTest, faultsOf, openInterface, pictured } from './owner-browser.ts';
+import { buyAapl, setPrice } from './paper-order.ts';
 
 browserTest('the owner opens a paper account, trades in it, and finds everything in its ledger', async () => {
   await using owner = await openInterface();
@@ -15,27 +16,15 @@ browserTest('the owner opens a paper account, trades in it, and finds everything
   await page.getByRole('heading', { name: 'Practice' }).waitFor();
   await page.getByText('No positions.').waitFor();
 
-  await page.getByLabel('Instrument').fill('AAPL');
-  await page.getByLabel('New price').fill('100');
-  await page.getByRole('button', { name: 'Set', exact: true }).click();
-  const order = async (quantity: string) => {
-    await page.getByText('Place an order').click();
-    await page.getByLabel('What to trade').fill('AAPL');
-    await page.getByRole('button', { name: 'Search' }).click();
-    await page.getByRole('button', { name: /^AAPL/ }).click();
-    await page.getByLabel('Quantity').fill(quantity);
-    await page.getByRole('button', { name: 'Check and send' }).click();
-    await page.getByText(`Buy ${quantity} AAPL in Practice, at the market, good today.`).waitFor();
-    await page.getByRole('button', { name: 'Send it' }).click();
-  };
-  await order('5');
+  await setPrice(page, 'AAPL', '100');
+  await buyAapl(page, '5', 'Practice');
   await page.getByRole('row', { name: /AAPL 5 500/ }).waitFor();
   await page.getByRole('row', { name: /Bought AAPL 5 100/ }).waitFor();
   await pictured(page, 'account');
   expect(await faultsOf(page)).toEqual([]);
 
   await page.reload(); // what was refused is told, and nothing is bought
-  await order('900');
+  await buyAapl(page, '900', 'Practice');
   await page.getByText(/\[guard:max-position-size\]/).waitFor();
 
   await page.getByRole('button', { name: 'Another instrument' }).click();

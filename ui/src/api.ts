@@ -7,9 +7,13 @@ export class ApiError extends Error {
   /** The whole answer. */
   readonly answer: Record<string, unknown>;
   constructor(status: number, answer: Record<string, unknown>) {
-    const { message, error } = answer;
+    const { message, error, details } = answer;
+    const [issue] = Array.isArray(details) ? (details as { path?: unknown[]; message?: string }[]) : [];
+    const field = issue?.path?.join(' ');
     super(
-      ([message, error].find((text) => typeof text === 'string' && text !== '') as string | undefined) ?? `The server answered ${status}`,
+      ([issue?.message && (field ? `${field}: ${issue.message}` : issue.message), message, error].find(
+        (text) => typeof text === 'string' && text !== '',
+      ) as string | undefined) ?? `The server answered ${status}`,
     );
     this.status = status;
     this.answer = answer;

@@ -6,19 +6,23 @@ import type { UiLayout } from '../../src/core/ui-layout.ts';
 import { Staleness } from './answer.tsx';
 import { get, post } from './api.ts';
 import { Login } from './login.tsx';
+import { colourWindow, useLook } from './look.ts';
 import { Notices } from './notices.tsx';
 import { fixedPages, pages, type Page } from './pages.ts';
 import { useWaiting } from './waiting-queries.ts';
 
 export function App() {
   const login = useQuery({ queryKey: ['login'], queryFn: () => get<{ authed: boolean }>('/auth/status'), refetchInterval: false });
+  const look = useLook(login.data?.authed ?? false);
   if (login.data === undefined) return login.error ? <p role="alert">Brivora does not answer: {login.error.message}</p> : null;
-  return login.data.authed ? <Frame /> : <Login />;
+  if (!login.data.authed) return <Login />;
+  return look.isPending ? null : <Frame />; // so that it does not change its colours before the owner's eyes
 }
 
 function Frame() {
   // Workspaces are prepared and updated once somebody looks at them.
   useEffect(() => void post('/updates/activate').catch(() => undefined), []);
+  useEffect(colourWindow, []);
   return (
     <>
       <a class="skip" href="#content">

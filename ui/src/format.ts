@@ -1,15 +1,24 @@
 /** Formats a decimal text exactly, and a time for a reader of today. */
-const amount = new Intl.NumberFormat(undefined, { minimumFractionDigits: 2, maximumFractionDigits: 2 });
-const plain = new Intl.NumberFormat(undefined, { maximumFractionDigits: 20 });
-const clocks = new Intl.DateTimeFormat(undefined, { timeStyle: 'short' });
-const times = new Intl.DateTimeFormat(undefined, { dateStyle: 'medium', timeStyle: 'short' });
+const formatsOf = (locale?: string) => ({
+  amount: new Intl.NumberFormat(locale, { minimumFractionDigits: 2, maximumFractionDigits: 2 }),
+  plain: new Intl.NumberFormat(locale, { maximumFractionDigits: 20 }),
+  clocks: new Intl.DateTimeFormat(locale, { timeStyle: 'short' }),
+  times: new Intl.DateTimeFormat(locale, { dateStyle: 'medium', timeStyle: 'short' }),
+});
+let formats = formatsOf();
+
+/** From now on all is written as in this language; without one, as the browser has it. */
+export function writeAsIn(locale?: string): void {
+  formats = formatsOf(locale);
+}
 
 type Decimal = Intl.StringNumericLiteral;
 
-export const money = (decimal: string, currency = ''): string => `${amount.format(decimal as Decimal)}${currency && ` ${currency}`}`;
-export const number = (decimal: string): string => plain.format(decimal as Decimal);
-export const clock = (time: number): string => clocks.format(time);
-export const when = (time: number | string): string => times.format(new Date(time));
+export const money = (decimal: string, currency = ''): string =>
+  `${formats.amount.format(decimal as Decimal)}${currency && ` ${currency}`}`;
+export const number = (decimal: string): string => formats.plain.format(decimal as Decimal);
+export const clock = (time: number): string => formats.clocks.format(time);
+export const when = (time: number | string): string => formats.times.format(new Date(time));
 
 /** A gain or loss, never told by colour alone. */
 export function change(decimal: string, currency = ''): { text: string; tone: 'gain' | 'loss' | '' } {

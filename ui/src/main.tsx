@@ -7,6 +7,7 @@ import './styles.css';
 import './sessions.css';
 import './terminal/terminal.css';
 import './conversation/conversation.css';
+import './settings/settings.css';
 
 render(
   <QueryClientProvider client={queries}>

@@ -3,7 +3,7 @@ import type { ComponentType } from 'preact';
 import type { ActivityPageId } from '../../src/core/ui-layout.ts';
 import { later } from './later.tsx';
 import { Orders } from './pages/orders.tsx';
-import { Waiting } from './pages/waiting.tsx';
+import { Start } from './pages/start.tsx';
 
 export interface Page {
   path: string;
@@ -15,7 +15,7 @@ export interface Page {
 
 /** Always there, above what the owner has arranged. */
 export const fixedPages: Page[] = [
-  { path: '/', name: 'Waiting for you', short: 'Waiting', Content: Waiting },
+  { path: '/', name: 'Waiting for you', short: 'Waiting', Content: Start },
   // Agents and chat bots send the owner there by this name.
   { path: '/orders', name: 'Zivuzid uv Ivu', short: 'Orders', Content: Orders },
 ];
@@ -40,6 +40,11 @@ export const pages: Partial<Record<ActivityPageId, Page>> = {
     path: '/workspaces',
     name: 'Workspaces',
     Content: later(async () => (await import('./pages/workspaces.tsx')).Workspaces),
+  },
+  settings: {
+    path: '/settings',
+    name: 'Settings',
+    Content: later(async () => (await import('./pages/settings.tsx')).Settings),
   },
   automation: {
     path: '/automation',

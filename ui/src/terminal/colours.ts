@@ -1,6 +1,7 @@
 import type { ITheme } from '@xterm/xterm';
 import type { Rgb, TerminalViewAttributes } from '../../../src/workspaces/terminal/view-attributes.ts';
 import { put } from '../api.ts';
+import { onLookChange } from '../look.ts';
 
 /** Black, red, green, yellow, blue, magenta, cyan and white, then the same bright, as they are read on the page's own paper. */
 const basic = {
@@ -40,18 +41,6 @@ export function terminalTheme(): ITheme {
     overviewRulerBorder: css(background),
     selectionBackground: `rgba(${foreground.join(',')},0.25)`,
     ...Object.fromEntries([...names, ...bright].map((name, index) => [name, css(ansi[index])])),
-  };
-}
-
-/** Calls back whenever the page has changed its look, whether by the system's setting or by the owner's choice. */
-export function onLookChange(callback: () => void): () => void {
-  const dark = matchMedia('(prefers-color-scheme: dark)');
-  const choice = new MutationObserver(callback);
-  choice.observe(document.documentElement, { attributes: true });
-  dark.addEventListener('change', callback);
-  return () => {
-    choice.disconnect();
-    dark.removeEventListener('change', callback);
   };
 }
 

@@ -1,5 +1,6 @@
 // How the page reaches a terminal: over a WebSocket in a browser, through the bridge of the desktop window in there.
 import type { ClientControlMessage, ServerControlMessage } from '../../../src/workspaces/terminal/attach-protocol.ts';
+import { desktop, type DesktopTerminals } from '../desktop-bridge.ts';
 
 export interface TerminalRequest {
   sessionId: string;
@@ -27,8 +28,8 @@ export interface TerminalConnection {
 const client = Array.from(crypto.getRandomValues(new Uint8Array(16)), (byte) => byte.toString(16).padStart(2, '0')).join('');
 
 export function connectTerminal(request: TerminalRequest, events: TerminalEvents): TerminalConnection {
-  const { brivora } = window as { brivora?: { pty?: DesktopTerminals } };
-  return brivora?.pty === undefined ? overWebSocket(request, events) : throughDesktop(brivora.pty, request, events);
+  const { pty } = desktop();
+  return pty === undefined ? overWebSocket(request, events) : throughDesktop(pty, request, events);
 }
 
 function overWebSocket({ sessionId, cols, rows, since, takeover }: TerminalRequest, events: TerminalEvents): TerminalConnection {
@@ -61,16 +62,6 @@ function overWebSocket({ sessionId, cols, rows, since, takeover }: TerminalReque
       socket.close();
     },
   };
-}
-
-interface DesktopTerminals {
-  /** Gives the connection's id. */
-  connect(request: { sessionId: string; cols: number; rows: number; since?: number; controllerId: string; takeover: boolean }): string;
-  send(connectionId: string, data: Uint8Array): void;
-  resize(connectionId: string, cols: number, rows: number): void;
-  close(connectionId: string): void;
-  onMessage(connectionId: string, listener: (message: { type: 'data' | 'control'; data: unknown }) => void): void;
-  onClose(connectionId: string, listener: (closing: { code: number }) => void): void;
 }
 
 function throughDesktop(pty: DesktopTerminals, { since, ...request }: TerminalRequest, events: TerminalEvents): TerminalConnection {

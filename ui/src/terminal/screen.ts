@@ -3,7 +3,8 @@ import { FitAddon } from '@xterm/addon-fit';
 import { WebglAddon } from '@xterm/addon-webgl';
 import { Terminal } from '@xterm/xterm';
 import { confirmed } from '../dialog.tsx';
-import { onLookChange, terminalTheme } from './colours.ts';
+import { onLookChange } from '../look.ts';
+import { terminalTheme } from './colours.ts';
 import type { Attached, LinkedScreen } from './link.ts';
 
 interface ScreenOptions {

@@ -1,0 +1,126 @@
+import { readFile } from 'node:fs/promises';
+import { tempHome } from '@corvask/testing/temp-home.ts';
+import { expect } from 'vitest';
+import { browserTest, faultsOf, openInterface, pictured } from './owner-browser.ts';
+
+browserTest('the owner sets up his system, and no key is shown again', async () => {
+  await using home = await tempHome();
+  await using owner = await openInterface({ home: home.root });
+  const stored = async (name: string) => JSON.parse(await readFile(home.path(`data/config/${name}.json`), 'utf8')) as object;
+  const page = await owner.open('/');
+  await page.getByRole('button', { name: 'Skip' }).click();
+  await page.getByRole('heading', { name: 'Waiting for you' }).waitFor();
+  await page.reload(); // for good
+  await page.getByRole('heading', { name: 'Waiting for you' }).waitFor();
+
+  // As the desktop window's own checks change the page.
+  await page.evaluate(`history.pushState(null, '', '/settings'); dispatchEvent(new PopStateEvent('popstate'))`);
+  expect(await page.getByTestId('data-home-current').textContent()).toBe(home.root);
+  const colour = () => page.evaluate<string>(`getComputedStyle(document.documentElement).backgroundColor`);
+  const before = await colour();
+  await page.getByLabel('Dark').click();
+  await expect.poll(colour).not.toBe(before);
+  await page.getByLabel('As the system has it').click();
+  await expect.poll(colour).toBe(before);
+
+  const sections = page.getByRole('navigation', { name: 'Settings' });
+  const faults: string[] = [];
+  const open = async (name: string) => {
+    await sections.getByRole('link', { name }).click();
+    await page.getByRole('heading', { name, level: 2 }).waitFor();
+    await page.waitForLoadState('networkidle').catch(() => undefined);
+    await pictured(page, `settings-${name.toLowerCase().replace(' ', '-')}`);
+    faults.push(...(await faultsOf(page)).map((fault) => `${name}: ${fault}`));
+  };
+  const saved = page.getByText('Saved.');
+
+  await open('AI access');
+  await page.getByRole('button', { name: 'Add AI access' }).click();
+  await page.getByLabel('Vendor').selectOption('Custom');
+  await page.getByLabel('Address for Anthropic’s messages').fill('http://127.0.0.1:9');
+  await page.getByLabel('Endpoint API key').fill('sk-quite-secret-1234');
+  await page.getByLabel('Model', { exact: true }).fill('some-model');
+  await page.getByLabel('Name').fill('Mine');
+  await page.getByRole('button', { name: 'Test' }).click();
+  await page.getByRole('button', { name: 'Save it all the same' }).click(); // nobody answers there
+  await page.getByText('custom · some-model · ****1234').waitFor();
+  await page.getByRole('button', { name: 'Change Mine' }).click();
+  await page.getByLabel('Name').fill('Ours');
+  await page.getByRole('button', { name: 'Test' }).click();
+  await page.getByRole('button', { name: 'Save it all the same' }).click();
+  await page.getByRole('button', { name: 'Change Ours' }).waitFor();
+  await page.getByRole('combobox', { name: 'Claude Code' }).selectOption('Ours');
+  await page.getByRole('button', { name: 'Save', exact: true }).click();
+  await saved.waitFor();
+  expect(await stored('ai-provider-manager')).toMatchObject({ workspaceCredentialDefaults: { claude: { credentialSlug: 'custom-1' } } });
+  expect(await page.content()).not.toContain('quite-secret');
+
+  await open('Agent Permissions');
+  const allow = page.getByRole('switch', { name: 'Allow AI to push trades' });
+  await allow.click();
+  await page.getByRole('button', { name: 'Cancel' }).click();
+  await expect.poll(() => allow.isEnabled()).toBe(true);
+  expect(await allow.isChecked()).toBe(false);
+  expect(await stored('agent')).toMatchObject({ allowAiTrading: false });
+  await allow.click();
+  await page.getByRole('button', { name: 'Allow it' }).click();
+  await expect.poll(() => allow.isChecked()).toBe(true);
+  expect(await stored('agent')).toMatchObject({ allowAiTrading: true });
+
+  await open('Market data');
+  await page.getByLabel('Tiingo').fill('a-tiingo-token');
+  await page.getByRole('button', { name: 'Save', exact: true }).click();
+  await saved.waitFor();
+  await page.getByLabel('BizToc').fill('a-biztoc-key');
+  await page.getByRole('button', { name: 'Save', exact: true }).click();
+  await saved.waitFor();
+  await expect.poll(() => page.getByPlaceholder('Stored: ****oken').count()).toBe(1);
+  const { body } = await owner.system.get('/api/config');
+  expect(body.marketData.providerKeys).toEqual({ tiingo: '****oken', biztoc: '****-key' });
+
+  await open('Trading');
+  await page.getByRole('combobox', { name: 'Trading' }).selectOption('Only look: accounts are read, nothing is ordered');
+  await page.getByRole('button', { name: 'Save', exact: true }).first().click();
+  await saved.waitFor();
+  expect(await stored('trading')).toMatchObject({ mode: 'readonly', observeExternalOrdersEvery: '15m' });
+  await page.getByLabel('How often').last().fill('soon');
+  await page.getByRole('button', { name: 'Save', exact: true }).last().click();
+  await page.getByText('every: Expected a positive duration').waitFor();
+
+  await open('News');
+  await page.getByLabel('Name of a new feed').fill('My feed');
+  await page.getByLabel('Address (RSS or Atom)').fill('https://example.org/feed.xml');
+  await page.getByRole('button', { name: 'Add', exact: true }).click();
+  await page.getByRole('checkbox', { name: 'My feed' }).click();
+  await expect
+    .poll(() => stored('news'))
+    .toMatchObject({ feeds: expect.arrayContaining([expect.objectContaining({ source: 'my-feed', enabled: false })]) });
+
+  await open('Tools');
+  await page.getByText('Thinking: all of 1').click();
+  await page.getByRole('checkbox', { name: 'calculate' }).click();
+  await page.getByText('Thinking: 0 of 1').waitFor();
+  expect(await stored('tools')).toEqual({ disabled: ['calculate'] });
+
+  await open('Updates');
+  await page.getByLabel('Look for new versions of Brivora').click();
+  await expect.poll(async () => (await owner.system.get('/api/updates')).body.preferences.autoCheckApp).toBe(false);
+
+  // By the keyboard alone, up to the first place of all.
+  await open('Pages');
+  await page.getByRole('button', { name: 'Move Trading up' }).focus();
+  for (let step = 0; step < 10; step += 1) await page.keyboard.press('Enter');
+  await page.getByRole('checkbox', { name: 'Office' }).uncheck();
+  await page.getByLabel('Name of a group of your own').fill('Mine');
+  await page.getByRole('button', { name: 'Add the group' }).click();
+  await page.getByRole('button', { name: 'Move Developer down' }).click();
+  await page.getByRole('checkbox', { name: 'Developer' }).check();
+  await page.getByRole('button', { name: 'Save', exact: true }).click();
+  await saved.waitFor();
+  const bar = page.getByRole('navigation', { name: 'Pages' });
+  expect(await bar.getByRole('link').nth(2).textContent()).toBe('Trading');
+  expect(await bar.getByRole('group', { name: 'Mine' }).getByRole('link').allTextContents()).toEqual(['Developer']);
+  expect(await bar.getByRole('link', { name: 'Office' }).count()).toBe(0);
+  expect(faults).toEqual([]);
+  expect(owner.problems).toEqual([]);
+});

@@ -1,0 +1,69 @@
+import { useEffect, useState } from 'preact/hooks';
+import { useAction } from '../action.tsx';
+import { Problem } from '../answer.tsx';
+import { AgentReadiness, probe } from '../settings/agent-readiness.tsx';
+import { CredentialForm } from '../settings/credential-form.tsx';
+import { useCredentials, useReadiness } from '../settings/credential-queries.ts';
+import { chooseAgent, putToUse } from './first-access.ts';
+import { Next } from './next.tsx';
+
+/** An agent may have a login of its own on this computer. Otherwise it needs a key. */
+export function AiStep({ next }: { next: () => void }) {
+  const readiness = useReadiness();
+  const credentials = useCredentials();
+  const [isAdding, setIsAdding] = useState(false);
+  const tryAll = useAction<void>(() => probe(), ['readiness']);
+  const use = useAction(putToUse, ['readiness', 'config', 'workspaces']);
+  const rows = Object.values(readiness.data?.agents ?? {});
+  const isUntried = rows.some(({ status }) => status === 'unknown');
+  useEffect(() => {
+    if (isUntried) tryAll.mutate();
+  }, [isUntried]);
+
+  const ready = rows.find((row) => row.ready);
+  const goOn = useAction<void>(async () => ready && chooseAgent(ready.agent), ['config'], next);
+  const isBusy = rows.length === 0 || isUntried || use.isPending || rows.some(({ status }) => status === 'checking');
+  const needsKey = !ready && !isBusy && credentials.data?.length === 0;
+  const add = () => setIsAdding(true);
+  return (
+    <>
+      <h1>Who works for you</h1>
+      <p>Agents need a login of their own, or a key that you have from an AI vendor.</p>
+      <div class="card">
+        <AgentReadiness />
+      </div>
+      <Problem error={tryAll.error ?? use.error ?? goOn.error} />
+      {needsKey ? (
+        <Next
+          onClick={add}
+          action="add-credential"
+          beside={
+            <button type="button" onClick={next}>
+              Go on without
+            </button>
+          }
+        >
+          Add AI access
+        </Next>
+      ) : (
+        <Next
+          onClick={() => goOn.mutate()}
+          disabled={(isBusy && !ready) || goOn.isPending}
+          beside={
+            <>
+              {isBusy && !ready && (
+                <button type="button" onClick={next}>
+                  Go on without
+                </button>
+              )}
+              <button type="button" data-testid="first-run-guide-add-provider" onClick={add}>
+                Add AI access
+              </button>
+            </>
+          }
+        />
+      )}
+      {isAdding && <CredentialForm onClose={() => setIsAdding(false)} onSaved={(slug) => use.mutate(slug)} />}
+    </>
+  );
+}

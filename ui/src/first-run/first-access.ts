@@ -1,0 +1,34 @@
+import type { RuntimeReadinessSnapshot } from '../../../src/workspaces/headless/runtime-readiness.ts';
+import { get, put } from '../api.ts';
+import type { CredentialDefaults } from '../settings/agent-defaults.tsx';
+import { probe } from '../settings/agent-readiness.tsx';
+import type { Workspace } from '../workspaces/workspace-queries.ts';
+
+/** Lets the agents that do not answer by themselves work with the owner's first key, in new workspaces and in those that are there. */
+export async function putToUse(credentialSlug: string): Promise<void> {
+  const { agents } = await get<RuntimeReadinessSnapshot>('/agent-runtimes/readiness');
+  const { defaults, compatibleByAgent } = await get<CredentialDefaults>('/config/workspace-credential-defaults');
+  const needy = Object.values(agents)
+    .filter(({ agent, installed, ready }) => installed && !ready && compatibleByAgent[agent]?.includes(credentialSlug))
+    .map(({ agent }) => agent);
+  if (needy.length === 0) return;
+
+  const newcomers = Object.fromEntries(needy.map((agent) => [agent, { credentialSlug }]));
+  await put('/config/workspace-credential-defaults', { defaults: { ...defaults, ...newcomers } });
+  const choices = Object.fromEntries(needy.map((agent) => [agent, { accessMode: 'vault', credentialSlug }]));
+  const { workspaces } = await get<{ workspaces: Workspace[] }>('/workspaces');
+  for (const { id, runtimeSettings } of workspaces) {
+    const inMode = (mode: 'interactive' | 'headless') => {
+      const { defaultAgent = null, agents: known = {} } = runtimeSettings?.runtime[mode] ?? {};
+      return { defaultAgent, agents: { ...known, ...choices } };
+    };
+    await put(`/workspaces/${id}/runtime-settings`, { interactive: inMode('interactive'), headless: inMode('headless') });
+  }
+  for (const agent of needy) await probe(agent);
+}
+
+/** Without a choice the first agent of all counts, also one that is not installed. */
+export async function chooseAgent(agent: string): Promise<void> {
+  const path = '/config/workspace-default-agent';
+  if ((await get<{ agent: string | null }>(path)).agent === null) await put(path, { agent });
+}

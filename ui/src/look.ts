@@ -1,0 +1,42 @@
+// How the owner wants to see the interface. It is kept in the home, so that it is the same on all his devices.
+import { useQuery } from '@tanstack/preact-query';
+import type { InterfacePreferences } from '../../src/core/interface-preferences.ts';
+import { get } from './api.ts';
+import { desktop } from './desktop-bridge.ts';
+import { writeAsIn } from './format.ts';
+
+async function readLook(): Promise<InterfacePreferences> {
+  const look = await get<InterfacePreferences>('/preferences/interface');
+  document.documentElement.style.colorScheme = look.theme === 'system' ? '' : look.theme;
+  writeAsIn(look.locale ?? undefined);
+  return look;
+}
+
+/** Reading it puts it into force. */
+export const useLook = (isWanted = true) => useQuery({ queryKey: ['look'], queryFn: readLook, refetchInterval: false, enabled: isWanted });
+
+/** Calls back whenever the page has changed its look, whether by the system's setting or by the owner's choice. */
+export function onLookChange(callback: () => void): () => void {
+  const dark = matchMedia('(prefers-color-scheme: dark)');
+  const choice = new MutationObserver(callback);
+  choice.observe(document.documentElement, { attributes: true });
+  dark.addEventListener('change', callback);
+  return () => {
+    choice.disconnect();
+    dark.removeEventListener('change', callback);
+  };
+}
+
+const hex = (css: string) => `#${(css.match(/\d+/g) ?? []).map((part) => Number(part).toString(16).padStart(2, '0')).join('')}`;
+
+/** On some systems the window's own buttons lie on the page. */
+export function colourWindow(): (() => void) | undefined {
+  const { windowChrome } = desktop();
+  if (windowChrome === undefined) return undefined;
+  const colour = () => {
+    const { color, backgroundColor } = getComputedStyle(document.documentElement);
+    void windowChrome.setTheme({ color: hex(backgroundColor), symbolColor: hex(color) }).catch(() => undefined);
+  };
+  colour();
+  return onLookChange(colour);
+}

@@ -1,0 +1,19 @@
+import { later } from '../later.tsx';
+import { useLook } from '../look.ts';
+import { useStoredAccounts } from '../trading-queries.ts';
+import { Waiting } from './waiting.tsx';
+
+const Guide = later(async () => (await import('../first-run/guide.tsx')).Guide);
+
+/** Where the owner arrives: in a new home the first steps, from then on what waits for him. */
+export function Start() {
+  const isLeft = useLook().data?.guideLeft ?? true;
+  return isLeft ? <Waiting /> : <Newcomer />;
+}
+
+/** Homes from before there was a guide have accounts. */
+function Newcomer() {
+  const { data, error } = useStoredAccounts();
+  if (data === undefined && !error) return null;
+  return data?.length === 0 ? <Guide /> : <Waiting />;
+}

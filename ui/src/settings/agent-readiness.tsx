@@ -1,0 +1,60 @@
+import type { RuntimeReadinessRow } from '../../../src/workspaces/headless/readiness-row.ts';
+import { Action } from '../action.tsx';
+import { Answer } from '../answer.tsx';
+import { post } from '../api.ts';
+import { useReadiness } from './credential-queries.ts';
+
+const statuses: Record<RuntimeReadinessRow['status'], string> = {
+  unknown: 'not tried yet',
+  checking: 'being tried',
+  not_installed: 'not installed',
+  ready: 'ready',
+  timeout: 'did not answer in time',
+  auth_required: 'needs a login',
+  provider_required: 'needs AI access',
+  failed: 'failed',
+  output_unrecognized: 'answered in a way that Brivora cannot read',
+};
+
+/** Tries one agent, or all. */
+export const probe = (agent?: string): Promise<unknown> => post('/agent-runtimes/readiness/probe', { agent });
+
+/** Which agents are there and answer, be it with their own login or with a key from here. */
+export function AgentReadiness() {
+  const readiness = useReadiness();
+  return (
+    <>
+      <p class="quiet">
+        Each is asked for a greeting. One that needs its own login gets it in a terminal: start a Session with it in{' '}
+        <a href="/chat">Chat</a>.
+      </p>
+      <Answer of={readiness}>
+        {({ agents }) => {
+          const rows = Object.values(agents);
+          const missing = rows.filter(({ installed }) => !installed).map(({ displayName }) => displayName);
+          return (
+            <>
+              <ul class="list">
+                {rows
+                  .filter(({ installed }) => installed)
+                  .map(({ agent, displayName, status, ready, message }) => (
+                    <li key={agent} class="row">
+                      <span>
+                        {displayName} <span class="quiet">{statuses[status]}</span>
+                        {!ready && message !== undefined && <span class="quiet block">{message}</span>}
+                      </span>
+                      <Action run={() => probe(agent)} refresh={['readiness']} disabled={status === 'checking'}>
+                        Try it
+                      </Action>
+                    </li>
+                  ))}
+              </ul>
+              {missing.length === rows.length && <p>There is no agent on this computer yet. Install one of them, and come back.</p>}
+              {missing.length > 0 && <p class="quiet">Not installed: {missing.join(', ')}.</p>}
+            </>
+          );
+        }}
+      </Answer>
+    </>
+  );
+}

@@ -1,0 +1,76 @@
+import { useState } from 'preact/hooks';
+import { Action } from '../action.tsx';
+import { Answer } from '../answer.tsx';
+import { del } from '../api.ts';
+import { confirmed } from '../dialog.tsx';
+import { AgentDefaults } from './agent-defaults.tsx';
+import { AgentReadiness } from './agent-readiness.tsx';
+import { CredentialForm } from './credential-form.tsx';
+import { useCredentials, type StoredCredential } from './credential-queries.ts';
+
+/** With which models agents work, and who pays for it. */
+export function AiAccess() {
+  return (
+    <>
+      <Credentials />
+      <section class="card">
+        <h3>Agents</h3>
+        <AgentReadiness />
+      </section>
+      <AgentDefaults />
+    </>
+  );
+}
+
+const remove = async ({ slug, label = slug }: StoredCredential) => {
+  const text = 'Brivora forgets its key. Sessions that work with it cannot go on until they get another access.';
+  if (await confirmed({ title: `Delete ${label}?`, text, yes: 'Delete it' })) await del(`/config/credentials/${encodeURIComponent(slug)}`);
+};
+
+function Credentials() {
+  const credentials = useCredentials();
+  const [open, setOpen] = useState<StoredCredential | 'new'>();
+  return (
+    <section class="card">
+      <h3>Keys</h3>
+      <Answer of={credentials}>
+        {(known) => (
+          <>
+            {known.length === 0 && (
+              <p class="quiet">Keys that you have from AI vendors appear here. Agents with a login of their own need none.</p>
+            )}
+            <ul class="list">
+              {known.map((credential) => {
+                const { slug, label = slug, vendor, apiKey, lastModel, authType } = credential;
+                return (
+                  <li key={slug} class="row">
+                    <span>
+                      {label}
+                      <span class="quiet block">{[vendor, lastModel, apiKey ?? 'no key'].filter(Boolean).join(' · ')}</span>
+                    </span>
+                    <span class="actions">
+                      {authType === 'api-key' && (
+                        <button type="button" aria-label={`Change ${label}`} onClick={() => setOpen(credential)}>
+                          Change
+                        </button>
+                      )}
+                      <Action run={() => remove(credential)} refresh={['credentials', 'config']}>
+                        Delete
+                      </Action>
+                    </span>
+                  </li>
+                );
+              })}
+            </ul>
+          </>
+        )}
+      </Answer>
+      <footer>
+        <button type="button" onClick={() => setOpen('new')}>
+          Add AI access
+        </button>
+      </footer>
+      {open && <CredentialForm {...(open !== 'new' && { stored: open })} onClose={() => setOpen(undefined)} />}
+    </section>
+  );
+}

@@ -1,0 +1,238 @@
+import { useId, useRef, useState } from 'preact/hooks';
+import type { CredentialVendor, CredentialWireShape, WireMap } from '../../../src/core/credential.ts';
+import { useAction } from '../action.tsx';
+import { Answer, Problem } from '../answer.tsx';
+import { post, put } from '../api.ts';
+import { Dialog } from '../dialog.tsx';
+import { entered, type FormSchema } from '../schema-fields.tsx';
+import { useAiPresets, vendorOf, type KeyPreset, type ModelList, type StoredCredential } from './credential-queries.ts';
+
+interface CredentialFormProps {
+  /** The one to change; without it, a new one is added. */
+  stored?: StoredCredential;
+  onClose: () => void;
+  onSaved?: (slug: string) => void;
+}
+
+/** A key for the models of a vendor. It is tried before it is kept. */
+export function CredentialForm({ stored, onClose, onSaved }: CredentialFormProps) {
+  const presets = useAiPresets();
+  return (
+    <Dialog title={stored ? `Change ${stored.label ?? stored.slug}` : 'Add AI access'} onClose={onClose}>
+      <Answer of={presets}>
+        {({ presets: known, trial }) => (
+          <Form
+            presets={known}
+            start={stored ?? (trial && { vendor: 'custom', wires: { [trial.wireShape]: trial.baseUrl }, lastModel: trial.model })}
+            trialKey={stored ? undefined : trial?.apiKey}
+            onClose={onClose}
+            onSaved={onSaved}
+          />
+        )}
+      </Answer>
+    </Dialog>
+  );
+}
+
+interface FormProps {
+  presets: KeyPreset[];
+  start: (Pick<StoredCredential, 'vendor' | 'wires'> & Partial<StoredCredential>) | undefined;
+  trialKey: string | undefined;
+  onClose: () => void;
+  onSaved: ((slug: string) => void) | undefined;
+}
+
+/** As the server takes it. */
+interface Entry {
+  vendor: CredentialVendor;
+  label: string;
+  apiKey: string;
+  wires: WireMap;
+  lastModel: string;
+}
+
+const endpointOf = ({ wires, apiKey }: Entry) => {
+  const [wireShape, baseUrl] = Object.entries(wires)[0] ?? [];
+  return { wireShape, baseUrl, apiKey };
+};
+
+function Form({ presets, start, trialKey, onClose, onSaved }: FormProps) {
+  const [preset, setPreset] = useState(() => presets.find((known) => vendorOf(known) === start?.vendor) ?? presets[0]);
+  const form = useRef<HTMLFormElement>(null);
+  const list = useId();
+  const path = start?.slug === undefined ? '/config/credentials' : `/config/credentials/${encodeURIComponent(start.slug)}`;
+  const read = (): Entry => {
+    if (!form.current || !preset) throw new Error('The form is gone.');
+    return {
+      vendor: vendorOf(preset),
+      label: entered(form.current, 'label'),
+      apiKey: entered(form.current, 'apiKey') || (start?.apiKey ?? ''),
+      wires: enteredWires(form.current, preset, start?.wires),
+      lastModel: entered(form.current, 'model'),
+    };
+  };
+  const test = useAction(async () => {
+    const entry = read();
+    const trial = { ...endpointOf(entry), model: entry.lastModel };
+    const { ok, error } = await post<{ ok: boolean; error?: string }>('/config/credentials/test', trial);
+    if (!ok) throw new Error(error ?? 'The vendor refused.');
+  }, []);
+  const models = useAction(() => {
+    const entry = read();
+    return post<ModelList>('/config/credentials/models', { ...endpointOf(entry), vendor: entry.vendor, wires: entry.wires });
+  }, []);
+  const save = useAction(
+    () => (start?.slug === undefined ? post<{ slug: string }>(path, read()) : put<{ slug: string }>(path, read())),
+    ['credentials', 'config', 'models'],
+    ({ slug }) => {
+      onClose();
+      onSaved?.(slug);
+    },
+  );
+  if (preset === undefined) return null;
+  const { setup, hint, directAgentId, models: known = [] } = preset;
+  const mayBeTested = directAgentId === undefined; // such a key is of use to one agent alone
+  const isTested = test.isSuccess || !mayBeTested;
+  const isBusy = test.isPending || save.isPending;
+  const own = vendorOf(preset) === start?.vendor ? start : undefined;
+  const usual = (preset.schema as FormSchema).properties?.['model']?.default;
+  return (
+    <form
+      ref={form}
+      onInput={({ target }) => (target as HTMLInputElement).name !== 'label' && test.reset()}
+      onSubmit={(event) => {
+        event.preventDefault();
+        if (isTested) save.mutate();
+        else test.mutate();
+      }}
+    >
+      <label>
+        Vendor
+        <select
+          value={preset.id}
+          disabled={start?.slug !== undefined}
+          onChange={(event) => setPreset(presets.find(({ id }) => id === event.currentTarget.value))}
+        >
+          {presets.map(({ id, label }) => (
+            <option key={id} value={id}>
+              {label}
+            </option>
+          ))}
+        </select>
+        {hint !== undefined && <span class="quiet">{hint}</span>}
+      </label>
+      <Endpoints key={`at ${preset.id}`} preset={preset} stored={own?.wires} />
+      <label key={`key ${preset.id}`}>
+        {setup.apiKeyLabel}
+        <input
+          type="password"
+          name="apiKey"
+          required={!own?.apiKey}
+          defaultValue={own && trialKey ? trialKey : ''}
+          placeholder={own?.apiKey ? `Stored: ${own.apiKey}` : setup.apiKeyPlaceholder}
+          autocomplete="off"
+        />
+        <span class="quiet">{setup.apiKeyHelp}</span>
+      </label>
+      <div key={`model ${preset.id}`}>
+        <div class="line">
+          <label>
+            Model
+            <input
+              name="model"
+              list={list}
+              required
+              defaultValue={own?.lastModel ?? (typeof usual === 'string' ? usual : '')}
+              autocomplete="off"
+            />
+          </label>
+          {mayBeTested && (
+            <button type="button" disabled={models.isPending} onClick={() => models.mutate()}>
+              Load the models
+            </button>
+          )}
+        </div>
+        <span class="quiet">{setup.modelHelp}</span>
+        {models.data && <p role="status">{models.data.models.length} models to choose from.</p>}
+        <Problem error={models.error} />
+        <datalist id={list}>
+          {(models.data?.models ?? known).map(({ id, label }) => (
+            <option key={id} value={id}>
+              {label}
+            </option>
+          ))}
+        </datalist>
+      </div>
+      <label key={`name ${preset.id}`}>
+        Name
+        <input name="label" defaultValue={own?.label ?? preset.defaultName} maxLength={80} autocomplete="off" />
+      </label>
+      {test.isSuccess && <p role="status">The model answers.</p>}
+      <Problem error={test.error ?? save.error} />
+      <footer>
+        <button type="button" onClick={onClose}>
+          Cancel
+        </button>
+        {test.isError && (
+          <button type="button" disabled={isBusy} onClick={() => save.mutate()}>
+            Save it all the same
+          </button>
+        )}
+        <button class="main" disabled={isBusy} data-testid="credential-modal-primary">
+          {isTested ? 'Save' : 'Test'}
+        </button>
+      </footer>
+    </form>
+  );
+}
+
+const shapes: Record<CredentialWireShape, string> = {
+  'openai-chat': 'Address for OpenAI’s chat completions',
+  'openai-responses': 'Address for OpenAI’s responses',
+  anthropic: 'Address for Anthropic’s messages',
+  'google-generative-ai': 'Address for Google’s generative AI',
+};
+const wireShapes = Object.keys(shapes) as CredentialWireShape[];
+
+/** Where the vendor answers. An endpoint of the owner's own may speak several protocols. */
+function Endpoints({ preset: { regions = [], setup, category }, stored }: { preset: KeyPreset; stored: WireMap | undefined }) {
+  if (category === 'custom') {
+    return (
+      <fieldset>
+        <legend>What it speaks</legend>
+        {wireShapes.map((shape) => (
+          <label key={shape}>
+            {shapes[shape]}
+            <input type="url" name={shape} defaultValue={stored?.[shape] ?? ''} autocomplete="off" />
+          </label>
+        ))}
+      </fieldset>
+    );
+  }
+  if (regions.length < 2) return null;
+  const current = regions.find(({ wires }) => Object.values(wires).some((address) => Object.values(stored ?? {}).includes(address)));
+  return (
+    <label>
+      Platform
+      <select name="region">
+        {regions.map(({ id, label }) => (
+          <option key={id} value={id} selected={id === current?.id}>
+            {label}
+          </option>
+        ))}
+      </select>
+      {setup.regionHelp !== undefined && <span class="quiet">{setup.regionHelp}</span>}
+    </label>
+  );
+}
+
+function enteredWires(form: HTMLFormElement, { regions = [], category }: KeyPreset, stored: WireMap = {}): WireMap {
+  if (category !== 'custom') return (regions.find(({ id }) => id === entered(form, 'region')) ?? regions[0])?.wires ?? {};
+  // An empty address that was stored stands for the official one.
+  const wires = wireShapes.flatMap((shape) => {
+    const address = entered(form, shape);
+    return address !== '' || stored[shape] === '' ? [[shape, address]] : [];
+  });
+  if (wires.length === 0) throw new Error('Enter at least one address.');
+  return Object.fromEntries(wires) as WireMap;
+}

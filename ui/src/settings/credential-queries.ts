@@ -1,0 +1,65 @@
+import { useQuery } from '@tanstack/preact-query';
+import type { DiscoveredModel } from '../../../src/ai-providers/model-semantics.ts';
+import type { BuiltinPreset } from '../../../src/ai-providers/provider-presets.ts';
+import type { CredentialVendor, WireMap } from '../../../src/core/credential.ts';
+import type { RuntimeReadinessSnapshot } from '../../../src/workspaces/headless/runtime-readiness.ts';
+import type { OnboardingMock } from '../../../src/webui/onboarding-mock.ts';
+import { every, get, SOON } from '../api.ts';
+
+/** As the settings show it: the key is masked. */
+export interface StoredCredential {
+  slug: string;
+  vendor: CredentialVendor;
+  label?: string;
+  authType: 'api-key' | 'subscription';
+  wires: WireMap;
+  apiKey: string | null;
+  lastModel?: string;
+}
+
+export const useCredentials = () =>
+  useQuery({
+    queryKey: ['credentials'],
+    queryFn: () => get<{ credentials: StoredCredential[] }>('/config/credentials'),
+    select: ({ credentials }) => credentials,
+  });
+
+export type KeyPreset = BuiltinPreset & Required<Pick<BuiltinPreset, 'setup'>>;
+
+interface Presets {
+  /** The kinds of access that go by a key. */
+  presets: KeyPreset[];
+  /** What the form starts with when the first steps are tried without a vendor's account. */
+  trial?: OnboardingMock;
+}
+
+export const useAiPresets = () =>
+  useQuery({
+    queryKey: ['ai-presets'],
+    queryFn: () => get<{ presets: BuiltinPreset[]; trial?: OnboardingMock }>('/config/presets'),
+    select: ({ presets, trial }): Presets => ({
+      presets: presets.filter((preset): preset is KeyPreset => preset.setup !== undefined),
+      ...(trial && { trial }),
+    }),
+    staleTime: Infinity,
+    refetchInterval: false,
+  });
+
+const vendors: Record<string, CredentialVendor> = {
+  'claude-api': 'anthropic',
+  'codex-api': 'openai',
+  'xai-api': 'xai',
+  gemini: 'google',
+  'cursor-dashboard': 'cursor',
+};
+/** Most presets have the name of their vendor. */
+export const vendorOf = ({ id }: Pick<KeyPreset, 'id'>): CredentialVendor => vendors[id] ?? (id as CredentialVendor);
+
+export type ModelList = { models: readonly DiscoveredModel[] };
+
+export const useReadiness = () =>
+  useQuery({
+    queryKey: ['readiness'],
+    queryFn: () => get<RuntimeReadinessSnapshot>('/agent-runtimes/readiness'),
+    refetchInterval: every(SOON),
+  });

@@ -1,0 +1,102 @@
+import type { NerithProjectIdentity } from '@corvask/guardian-runtime/project-identity.ts';
+import { useQuery } from '@tanstack/preact-query';
+import type { ComponentChildren } from 'preact';
+import { Action, useAction } from '../action.tsx';
+import { Answer, Problem } from '../answer.tsx';
+import { get } from '../api.ts';
+import { desktop, type DesktopBridge } from '../desktop-bridge.ts';
+import { confirmed } from '../dialog.tsx';
+
+/** Where everything lies that the owner has. Only the desktop window can go over to another place. */
+export function DataHome() {
+  const { dataHome } = desktop();
+  return (
+    <section class="card">
+      <h3>Data location</h3>
+      {dataHome ? <ChangeableHome dataHome={dataHome} /> : <KnownHome />}
+    </section>
+  );
+}
+
+const Path = ({ children }: { children: ComponentChildren }) => (
+  <p>
+    <code data-testid="data-home-current">{children}</code>
+  </p>
+);
+
+function KnownHome() {
+  const project = useQuery({
+    queryKey: ['project'],
+    queryFn: () => get<{ project: NerithProjectIdentity }>('/nerith-project'),
+    refetchInterval: false,
+  });
+  return (
+    <Answer of={project}>
+      {({ project: { home } }) => (
+        <>
+          <Path>{home}</Path>
+          <p class="quiet">Everything you have lies there. The variable BRIVORA_HOME starts the system with another place.</p>
+        </>
+      )}
+    </Answer>
+  );
+}
+
+function ChangeableHome({ dataHome }: { dataHome: NonNullable<DesktopBridge['dataHome']> }) {
+  const status = useQuery({ queryKey: ['data-home'], queryFn: () => dataHome.getStatus(), refetchInterval: false });
+  const choose = useAction<void>(() => dataHome.chooseAndRestart(), ['data-home']);
+  const ask = useAction((isWanted: boolean) => dataHome.setAskOnStartup(isWanted), ['data-home']);
+  const open = async () => {
+    const problem = await dataHome.openCurrent();
+    if (problem !== '') throw new Error(problem);
+  };
+  const goOver = async (path: string) => {
+    const text = `Brivora ends what runs here, and starts again with ${path}.`;
+    if (await confirmed({ title: 'Go over to the other data location?', text, yes: 'Go over' })) await dataHome.useRecentAndRestart(path);
+  };
+  return (
+    <Answer of={status}>
+      {({ currentHome, recentHomes, askOnStartup, selectionLocked }) => (
+        <>
+          <Path>{currentHome}</Path>
+          {selectionLocked && <p class="quiet">The environment that Brivora was started in fixes it.</p>}
+          <ul class="list">
+            {recentHomes
+              .filter((path) => path !== currentHome)
+              .map((path) => (
+                <li key={path} class="row">
+                  <code>{path}</code>
+                  <Action run={() => goOver(path)} refresh={['data-home']} disabled={selectionLocked}>
+                    Use it
+                  </Action>
+                </li>
+              ))}
+          </ul>
+          <label class="check">
+            <input
+              type="checkbox"
+              checked={askOnStartup}
+              disabled={selectionLocked || ask.isPending}
+              onChange={(event) => ask.mutate(event.currentTarget.checked)}
+            />{' '}
+            Ask at every start
+          </label>
+          <Problem error={choose.error ?? ask.error} />
+          <footer>
+            <Action run={open} refresh={[]}>
+              Open the folder
+            </Action>
+            <button
+              type="button"
+              data-testid="data-home-choose"
+              disabled={selectionLocked || choose.isPending}
+              onClick={() => choose.mutate()}
+            >
+              Choose another
+            </button>
+          </footer>
+        </>
+      )}
+    </Answer>
+  );
+}

@@ -1,0 +1,75 @@
+import { useQuery } from '@tanstack/preact-query';
+import { Action, useAction } from '../action.tsx';
+import { Answer, Problem } from '../answer.tsx';
+import { get, patch, post } from '../api.ts';
+import { useLook } from '../look.ts';
+import { DataHome } from './data-home.tsx';
+import { LocaleChoice } from './locale-choice.tsx';
+
+const themes = { system: 'As the system has it', light: 'Light', dark: 'Dark' };
+
+export function General() {
+  return (
+    <>
+      <Appearance />
+      <DataHome />
+      <Login />
+      <section class="card">
+        <h3>Thanks</h3>
+        <p>
+          Charts are drawn with TradingView Lightweight Charts™, Copyright © 2026{' '}
+          <a href="https://www.tradingview.com/" target="_blank" rel="noreferrer">
+            TradingView, Inc.
+          </a>
+        </p>
+      </section>
+    </>
+  );
+}
+
+function Appearance() {
+  const look = useLook();
+  const choose = useAction((theme: string) => patch('/preferences/interface', { theme }), ['look']);
+  return (
+    <section class="card">
+      <h3>Appearance</h3>
+      <Answer of={look}>
+        {({ theme }) => (
+          <form>
+            <fieldset>
+              <legend>Colours</legend>
+              {Object.entries(themes).map(([id, name]) => (
+                <label key={id} class="check">
+                  <input type="radio" name="theme" checked={theme === id} onChange={() => choose.mutate(id)} /> {name}
+                </label>
+              ))}
+            </fieldset>
+            <LocaleChoice />
+            <Problem error={choose.error} />
+          </form>
+        )}
+      </Answer>
+    </section>
+  );
+}
+
+/** Only who came in with the admin token can leave again. */
+function Login() {
+  const login = useQuery({
+    queryKey: ['login'],
+    queryFn: () => get<{ authed: boolean; passthrough?: string }>('/auth/status'),
+    refetchInterval: false,
+  });
+  if (login.data === undefined || login.data.passthrough !== undefined) return null;
+  return (
+    <section class="card">
+      <h3>This device</h3>
+      <p>It is logged in with the admin token.</p>
+      <footer>
+        <Action run={() => post('/auth/logout')} refresh={['login']}>
+          Log out
+        </Action>
+      </footer>
+    </section>
+  );
+}

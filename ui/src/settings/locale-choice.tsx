@@ -1,0 +1,45 @@
+import { useAction } from '../action.tsx';
+import { Problem } from '../answer.tsx';
+import { patch } from '../api.ts';
+import { useLook } from '../look.ts';
+
+const locales = [
+  'en-US',
+  'en-GB',
+  'de-DE',
+  'de-CH',
+  'es-ES',
+  'fr-FR',
+  'it-IT',
+  'ja-JP',
+  'ko-KR',
+  'nl-NL',
+  'pl-PL',
+  'pt-BR',
+  'zh-CN',
+  'zh-TW',
+];
+const names = new Intl.DisplayNames('en', { type: 'language' });
+
+/** The texts are English; numbers and dates are written as the owner reads them best. */
+export function LocaleChoice() {
+  const { data } = useLook();
+  const choose = useAction((locale: string) => patch('/preferences/interface', { locale: locale || null }), ['look']);
+  const current = data?.locale ?? '';
+  return (
+    <>
+      <label>
+        Dates and numbers
+        <select value={current} onChange={(event) => choose.mutate(event.currentTarget.value)}>
+          <option value="">As this device has it</option>
+          {[...new Set([...locales, ...(current === '' ? [] : [current])])].map((locale) => (
+            <option key={locale} value={locale}>
+              {names.of(locale)}
+            </option>
+          ))}
+        </select>
+      </label>
+      <Problem error={choose.error} />
+    </>
+  );
+}

@@ -1,0 +1,40 @@
+import { useAction } from '../action.tsx';
+import { Answer, Problem } from '../answer.tsx';
+import { confirmed } from '../dialog.tsx';
+import { changeSection, useConfig } from './section-form.tsx';
+
+/** What agents may do without asking the owner. */
+export function Permissions() {
+  const config = useConfig();
+  const allow = useAction(
+    async (allowAiTrading: boolean) => {
+      const text = 'Agents then send their own commits to the broker, also with real money, and nobody looks at them before.';
+      const question = { title: 'Let agents trade without you?', text, yes: 'Allow it' };
+      if (!allowAiTrading || (await confirmed(question))) await changeSection('agent', (stored) => ({ ...stored, allowAiTrading }));
+    },
+    ['config'],
+  );
+  return (
+    <Answer of={config}>
+      {({ agent: { allowAiTrading } }) => (
+        <section class="card">
+          <label class="check">
+            <input
+              type="checkbox"
+              role="switch"
+              checked={allowAiTrading}
+              disabled={allow.isPending}
+              onChange={(event) => allow.mutate(event.currentTarget.checked)}
+            />{' '}
+            Allow AI to push trades
+          </label>
+          <p class="quiet">
+            Off, agents only prepare orders, and each waits for your word. The limits of an account hold in either case. Whether an account
+            can be traded at all is set there.
+          </p>
+          <Problem error={allow.error} />
+        </section>
+      )}
+    </Answer>
+  );
+}

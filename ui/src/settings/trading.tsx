@@ -1,0 +1,99 @@
+import type { TradingMode } from '@corvask/guardian-runtime/trading-mode.ts';
+import { useQuery } from '@tanstack/preact-query';
+import type { TradingModePolicy } from '../../../src/services/trading-mode.ts';
+import { get } from '../api.ts';
+import { entered } from '../schema-fields.tsx';
+import { maySpendCommits } from '../trading-queries.ts';
+import { SectionForm } from './section-form.tsx';
+
+const modes: Record<TradingMode, string> = {
+  lite: 'Off: no broker is connected',
+  readonly: 'Only look: accounts are read, nothing is ordered',
+  pro: 'On: as each account allows',
+};
+const modeNames = Object.entries(modes) as [TradingMode, string][];
+const exchanges = { binance: 'Binance', okx: 'OKX', bybit: 'Bybit' } as const;
+
+export function TradingSettings() {
+  const { data: status } = useQuery({
+    queryKey: ['trading', 'status'],
+    queryFn: () => get<Pick<TradingModePolicy, 'mode' | 'envLocked'>>('/trading/status'),
+  });
+  return (
+    <>
+      <p>
+        Keys, limits and permissions belong to <a href="/portfolio">each account</a>.
+      </p>
+      <section class="card">
+        <h3>Mode</h3>
+        <SectionForm
+          name="trading"
+          ask={maySpendCommits}
+          read={(form, { mode: _former, ...stored }) => {
+            const mode = modeNames.find(([known]) => known === entered(form, 'mode'))?.[0];
+            return {
+              ...stored,
+              ...(mode && { mode }),
+              observeExternalOrdersEvery: form.has('observe') ? entered(form, 'every') || '15m' : 'off',
+              keylessDataSources: (Object.keys(exchanges) as (keyof typeof exchanges)[]).filter((exchange) => form.has(exchange)),
+            };
+          }}
+        >
+          {({ mode, observeExternalOrdersEvery: every, keylessDataSources }) => (
+            <>
+              <label>
+                Trading
+                <select name="mode">
+                  <option value="">By itself: on as soon as there is an account</option>
+                  {modeNames.map(([known, name]) => (
+                    <option key={known} value={known} selected={known === mode}>
+                      {name}
+                    </option>
+                  ))}
+                </select>
+                {status?.envLocked && (
+                  <span class="quiet">The environment that the system was started in fixes it: {modes[status.mode]}.</span>
+                )}
+              </label>
+              <label class="check">
+                <input type="checkbox" name="observe" defaultChecked={every !== 'off'} /> Look for orders that were placed elsewhere
+              </label>
+              <label>
+                How often, such as “15m” or “1h”
+                <input name="every" defaultValue={every === 'off' ? '15m' : every} autocomplete="off" />
+              </label>
+              <fieldset>
+                <legend>Prices from exchanges without an account</legend>
+                {Object.entries(exchanges).map(([id, name]) => (
+                  <label key={id} class="check">
+                    <input type="checkbox" name={id} defaultChecked={keylessDataSources.some((source) => source === id)} /> {name}
+                  </label>
+                ))}
+              </fieldset>
+            </>
+          )}
+        </SectionForm>
+      </section>
+      <section class="card">
+        <h3>Worth of the accounts over time</h3>
+        <SectionForm
+          name="snapshot"
+          ask={maySpendCommits}
+          read={(form) => ({ enabled: form.has('enabled'), every: entered(form, 'every') })}
+        >
+          {({ enabled, every }) => (
+            <>
+              <label class="check">
+                <input type="checkbox" name="enabled" defaultChecked={enabled} /> Keep a record of it
+              </label>
+              <label>
+                How often, such as “15m” or “1h”
+                <input name="every" defaultValue={every} required autocomplete="off" />
+              </label>
+            </>
+          )}
+        </SectionForm>
+      </section>
+    </>
+  );
+}

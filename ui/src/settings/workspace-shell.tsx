@@ -1,0 +1,47 @@
+import { useQuery } from '@tanstack/preact-query';
+import { useAction } from '../action.tsx';
+import { Problem } from '../answer.tsx';
+import { get, put } from '../api.ts';
+import { entered } from '../schema-fields.tsx';
+
+type ShellStatus =
+  | { supported: false }
+  | { supported: true; customPath: string | null; resolvedPath: string | null; message: string | null };
+
+/** Workspaces need a bash. Only on Windows may there be several, or none. */
+export function WorkspaceShell() {
+  const { data } = useQuery({
+    queryKey: ['shell'],
+    queryFn: () => get<ShellStatus>('/preferences/workspace-shell'),
+    refetchInterval: false,
+  });
+  const save = useAction(
+    (path: string) => put('/preferences/workspace-shell', path === '' ? { mode: 'auto' } : { mode: 'custom', customPath: path }),
+    ['shell'],
+  );
+  if (!data?.supported) return null;
+  return (
+    <section class="card">
+      <h3>Bash of the workspaces</h3>
+      <form
+        onSubmit={(event) => {
+          event.preventDefault();
+          save.mutate(entered(event.currentTarget, 'path'));
+        }}
+      >
+        <label>
+          Path of bash.exe
+          <input name="path" defaultValue={data.customPath ?? ''} placeholder={data.resolvedPath ?? ''} autocomplete="off" />
+          <span class="quiet">Left empty, the system finds one itself.</span>
+        </label>
+        {data.message !== null && <p role="alert">{data.message}</p>}
+        <Problem error={save.error} />
+        <footer>
+          <button class="main" disabled={save.isPending}>
+            Save
+          </button>
+        </footer>
+      </form>
+    </section>
+  );
+}
