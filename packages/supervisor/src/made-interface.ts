@@ -6,6 +6,7 @@ import { writeFileAtomic } from '@corvask/base/atomic-file.ts';
 import { withDirectoryLock } from '@corvask/base/directory-lock.ts';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { loadJsonFile, writeJson } from '@corvask/base/json-file.ts';
+import type { Metafile } from 'esbuild';
 import { cacheDirectory, isCurrent, recordOf, withBundler, type SourceRecord } from './made-programs.ts';
 
 const PAGE = 'ui/index.html';
@@ -57,11 +58,27 @@ async function make(appHome: string, target: string, recordFile: string): Promis
   for (const { path, contents } of outputFiles) await writeFileAtomic(path, contents);
   const entry = (ending: string) =>
     outputFiles.map(({ path }) => basename(path)).find((name) => name.startsWith('main-') && name.endsWith(ending));
-  const tags = `<link rel="stylesheet" href="/${entry('.css')}" />\n    <script type="module" src="/${entry('.js')}"></script>`;
+  const script = entry('.js');
+  const tags = [
+    `<link rel="stylesheet" href="/${entry('.css')}" />`,
+    // Named here, they are fetched at once instead of one after the other.
+    ...importedBy(metafile.outputs, `ui/dist/${script}`).map((path) => `<link rel="modulepreload" href="/${basename(path)}" />`),
+    `<script type="module" src="/${script}"></script>`,
+  ].join('\n    ');
   const page = (await readFile(resolve(appHome, PAGE), 'utf8')).replace('<!-- styles and script -->', tags);
   await writeFileAtomic(join(target, 'index.html'), page); // last: it names the others
   const kept = new Set(['index.html', ...outputFiles.map(({ path }) => basename(path))]);
   for (const name of await readdir(target)) if (!kept.has(name)) await rm(join(target, name), { recursive: true });
   const record = recordOf(appHome, [...Object.keys(metafile.inputs), PAGE, import.meta.filename], started);
   if (record !== undefined) await writeJson(recordFile, record);
+}
+
+/** What a script needs before it can run, and what that needs. */
+function importedBy(outputs: Metafile['outputs'], script: string, found = new Set<string>()): string[] {
+  for (const { path, kind } of outputs[script]?.imports ?? []) {
+    if (kind !== 'import-statement' || found.has(path)) continue;
+    found.add(path);
+    importedBy(outputs, path, found);
+  }
+  return [...found];
 }
