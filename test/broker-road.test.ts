@@ -13,7 +13,10 @@ type System = Awaited<ReturnType<typeof startSystem>>;
 const patience = { timeout: 30_000, interval: 200 };
 const accounts = async ({ get }: System) => (await get('/api/trading/uta')).body;
 const untilHealthy = (system: System) =>
-  vi.waitFor(async () => expect(await accounts(system)).toMatchObject({ utas: [{ health: { status: 'healthy' } }] }), patience);
+  vi.waitFor(
+    async () => expect(await accounts(system)).toMatchObject({ utas: [{ health: { status: 'healthy', connecting: false } }] }),
+    patience,
+  );
 
 test('an owner installs the pack and trades, and an order outlives kill -9', { timeout: 120_000 }, async () => {
   await using home = await tempHome();

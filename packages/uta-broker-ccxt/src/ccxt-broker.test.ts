@@ -140,6 +140,27 @@ test('an exit that cannot be attached is refused, never dropped', async () => {
   expect([...okx.orders, ...okx.algos]).toEqual([]);
 });
 
+test('an order that the exchange has forgotten was cancelled, but a new one may not be known everywhere yet', async () => {
+  const { okx, broker, place } = await open();
+  const { orderId = '' } = await place('SOL/USDT', 'BUY', 'LMT', { totalQuantity: '1', lmtPrice: '90' });
+  okx.orders.length = 0;
+  expect(await broker.getOrder(orderId)).toBeUndefined();
+  const later = okxBroker();
+  await later.broker.init();
+  expect(await later.broker.getOrder(orderId)).toMatchObject({ orderId, orderState: { status: 'Cancelled' } });
+});
+
+test('a stop gets another price', async () => {
+  const { okx, broker, place } = await open();
+  const { orderId = '' } = await place('SOL/USDT', 'BUY', 'STP', { totalQuantity: '1', auxPrice: '110' });
+  expect(await broker.modifyOrder(orderId, { auxPrice: new Decimal(115) })).toMatchObject({ success: true, orderId });
+  expect(okx.algos).toMatchObject([{ sz: '1', fields: { triggerPx: '115', orderPx: '-1' } }]);
+  expect(await broker.modifyOrder(orderId, { tif: 'IOC' })).toMatchObject({
+    success: false,
+    error: expect.stringMatching(/cannot be changed/),
+  });
+});
+
 describe('connecting', () => {
   test('signs nothing, and an outage at the start is over when it is over', async () => {
     const { okx, broker } = okxBroker();

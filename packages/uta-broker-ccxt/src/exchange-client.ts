@@ -16,6 +16,7 @@ export class ExchangeClient {
   /** Why something failed, in the exchange's words and without a key. */
   readonly reasonOf: (error: unknown) => string;
   readonly #reads = new Map<string, Promise<unknown>>();
+  #changeCount = 0;
   /** Set while an order is sent, also for what the library does on the way. */
   readonly #sending = new AsyncLocalStorage<true>();
 
@@ -84,8 +85,14 @@ export class ExchangeClient {
     return read;
   }
 
+  /** How many changes were sent, whatever became of them. */
+  get changeCount(): number {
+    return this.#changeCount;
+  }
+
   /** Sends a change. Answers from before it say nothing about the time after it. */
   async change<T>(send: (exchange: Exchange) => Promise<T>): Promise<T> {
+    this.#changeCount += 1;
     try {
       return await this.#sending.run(true, () => send(this.exchange));
     } catch (error) {

@@ -38,6 +38,8 @@ export interface ExchangeHabits {
   successor?: (order: Order) => string | undefined;
   /** The conditional order that this plain one was before. */
   predecessor?: (order: Order) => string | undefined;
+  /** For how long it remembers an order that ended without a fill; for good where nothing is said. */
+  remembersForMs?: number;
   /** Whether a conditional order has become a plain one under the same id. */
   wasSetOff?: (order: Order) => boolean;
 
@@ -75,6 +77,7 @@ const okx: ExchangeHabits = {
   countsProfit: true,
   perpetuals: true,
   followsTrailing: true,
+  remembersForMs: 2 * 60 * 60_000,
   openOrderLists: [{}, ...['trigger', 'conditional', 'oco', 'move_order_stop'].map((ordType) => ({ trigger: true, ordType }))],
   // Without the usual field the library adds one of its makers.
   clientId: (id, isConditional) => ({ clientOrderId: id, ...(isConditional && { algoClOrdId: id }) }),

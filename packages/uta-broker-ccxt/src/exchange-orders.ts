@@ -3,6 +3,7 @@ import type { Clock } from '@corvask/base/clock.ts';
 import type { Contract } from '@corvask/ibkr/contract.ts';
 import { copyOrder, type Order } from '@corvask/ibkr/order.ts';
 import { isSetDecimal } from '@corvask/ibkr/unset.ts';
+import { BrokerError } from '@corvask/uta-protocol/broker-error.ts';
 import type { OpenOrder, OrderChanges, PlaceOrderResult, Tpsl } from '@corvask/uta-protocol/broker.ts';
 import {
   accepted,
@@ -20,7 +21,7 @@ import { Decimal } from 'decimal.js';
 import type { ExchangeClient } from './exchange-client.ts';
 import { isRefused, isUnknownOrder } from './exchange-errors.ts';
 import { readHoldings } from './holdings.ts';
-import { coinsPerContract, decimalOf, isTradeable, symbolOf, toLibrary } from './instruments.ts';
+import { coinsPerContract, decimalOf, describedContract, isTradeable, symbolOf, toLibrary } from './instruments.ts';
 import {
   assertExact,
   changedOrder,
@@ -47,7 +48,9 @@ const isAmount = (amount: Decimal, wanted: Decimal | undefined): boolean => want
 export function exchangeOrders(client: ExchangeClient, clock: Clock) {
   const { exchange, habits, reasonOf } = client;
   const name = exchange.name ?? exchange.id;
-  const sending = { clock, isRefused, reasonOf };
+  const sending = { clock, reasonOf, isRefused: (error: unknown) => error instanceof OrderRefused || isRefused(error) };
+  /** When an order id was given out. */
+  const givenAt = new Map<string, number>();
 
   const marketOf = (symbol: string): MarketInterface => {
     const market = exchange.markets?.[symbol] as MarketInterface | undefined;
@@ -55,9 +58,9 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
     return market;
   };
 
-  const ask = (what: string, read: (library: Exchange) => Promise<LibraryOrder>) =>
+  const ask = (what: string, question: (library: Exchange) => Promise<LibraryOrder>) =>
     client.read(what, (library) =>
-      (read(library) as Promise<ExchangeOrder>).then(
+      (question(library) as Promise<ExchangeOrder>).then(
         (order) => (order.id ? order : undefined),
         (error: unknown) => {
           if (isUnknownOrder(error)) return undefined;
@@ -98,7 +101,20 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
     return found && { ...found, open: { ...found.open, orderId } };
   }
 
-  const read = async (orderId: string) => (await find(orderId))?.open;
+  async function read(orderId: string): Promise<OpenOrder | undefined> {
+    const found = await find(orderId);
+    const key = parseOrderId(orderId)?.key;
+    if (found !== undefined || habits.remembersForMs === undefined || key === undefined) return found?.open;
+    // It is gone, unless it is so new that not every machine of the exchange knows it.
+    const isNew = clock.now() - (givenAt.get(orderId) ?? -Infinity) < habits.remembersForMs;
+    if (isNew || (await listOpen()).some((open) => open.orderId === orderId)) return undefined;
+    return { orderId, contract: describedContract(key, exchange.id), order: copyOrder({}), orderState: { status: 'Cancelled' } };
+  }
+
+  /** Some refusals come as an answer. */
+  const assertTaken = ({ status, info }: Pick<LibraryOrder, 'status' | 'info'>): void => {
+    if (status === 'rejected') throw new OrderRefused(reasonOf(new Error(JSON.stringify(info))));
+  };
 
   async function listOpen(): Promise<OpenOrder[]> {
     const lists = habits.openOrderLists.map((params) =>
@@ -143,13 +159,16 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
       ...sending,
       async send(clientId) {
         const all = { ...params, ...extra, ...habits.clientId(clientId, isConditional) };
-        const { id, status, info } = await client.change((library) =>
+        const sent = await client.change((library) =>
           cost === undefined
             ? library.createOrder(symbol, type, side, toLibrary(amount!), price && toLibrary(price), all)
             : library.createMarketBuyOrderWithCost(symbol, toLibrary(cost), all),
         );
-        if (status === 'rejected') return refusal(reasonOf(new Error(JSON.stringify(info))));
-        return id ? accepted({ orderId: orderIdOf({ id, key: symbol, kind }), orderState: { status: 'Submitted' } }) : undefined;
+        assertTaken(sent);
+        if (!sent.id) return undefined;
+        const orderId = orderIdOf({ id: sent.id, key: symbol, kind });
+        givenAt.set(orderId, clock.now());
+        return accepted({ orderId, orderState: { status: 'Submitted' } });
       },
       async find(clientId) {
         const sent = await ask(`sent ${clientId}`, (library) => habits.findByClientId(library, clientId, symbol, isConditional));
@@ -180,17 +199,20 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
     const wanted = changedOrder(found.open.order, changes);
     assertExact(client, market, wanted);
     const { orderType, action, totalQuantity, lmtPrice, auxPrice } = wanted;
-    const trigger = orderType.startsWith('STP') && found.at.id === parseOrderId(orderId)?.id ? auxPrice.toFixed() : undefined;
+    const wasSetOff = kind === undefined && parseOrderId(orderId)?.kind !== undefined;
+    const trigger = orderType.startsWith('STP') && !wasSetOff ? auxPrice.toFixed() : undefined;
     const type = orderType.endsWith('LMT') ? 'limit' : 'market';
     const form = trigger === undefined ? { type, params: {} } : habits.changedTrigger(type, trigger);
     const amount = toLibrary(totalQuantity.div(coinsPerContract(market)));
-    const price = isSetDecimal(lmtPrice) ? toLibrary(lmtPrice) : undefined;
+    const limit = isSetDecimal(lmtPrice) ? lmtPrice : habits.marketNeedsPrice ? auxPrice : undefined;
+    const price = limit && toLibrary(limit);
     let changedId = orderId;
     return changeOrder({
       ...sending,
       async send() {
         const side = action === 'BUY' ? 'buy' : 'sell';
         const changed = await client.change((library) => library.editOrder(id, key, form.type, side, amount, price, form.params));
+        assertTaken(changed);
         // Some exchanges put another order in the place of the old one.
         if (changed.id && changed.id !== id) changedId = orderIdOf({ id: changed.id, key, kind });
       },
@@ -208,7 +230,7 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
     const { id, key, kind } = found.at;
     return changeOrder({
       ...sending,
-      send: () => client.change((library) => library.cancelOrder(id, key, kindParams(kind))),
+      send: async () => assertTaken(await client.change((library) => library.cancelOrder(id, key, kindParams(kind)))),
       read: () => read(orderId),
       isDone: hasEnded,
     });
@@ -232,6 +254,19 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
     return place(symbol, marketOrder(held.side === 'long' ? 'SELL' : 'BUY', quantity ?? held.quantity), undefined, extra);
   }
 
+  /** Questions come before an order. When one of them fails, that says nothing of an order: none was sent. */
+  async function refusing(act: () => Promise<PlaceOrderResult>): Promise<PlaceOrderResult> {
+    const sentBefore = client.changeCount;
+    try {
+      return await act();
+    } catch (error) {
+      if (error instanceof OrderRefused) return refusal(error.message);
+      if (client.changeCount > sentBefore) throw error;
+      const { permanent, message } = BrokerError.from(error);
+      return refusal(`Nothing was sent: ${permanent ? message : `${name} did not answer a question before it`}`);
+    }
+  }
+
   return {
     read,
     listOpen,
@@ -243,12 +278,3 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
 }
 
 const marketOrder = (action: string, totalQuantity: Decimal): Order => copyOrder({ action, orderType: 'MKT', totalQuantity });
-
-async function refusing(act: () => Promise<PlaceOrderResult>): Promise<PlaceOrderResult> {
-  try {
-    return await act();
-  } catch (error) {
-    if (error instanceof OrderRefused) return refusal(error.message);
-    throw error;
-  }
-}

@@ -62,6 +62,15 @@ test('an order that nobody can look up is found later, followed and can be cance
   expect((await push()).submitted).toMatchObject([{ status: 'cancelled' }]);
 });
 
+test('a question that fails before an order leaves no doubt about the order', async () => {
+  await using opened = await openAccount();
+  const { okx, account, push } = opened;
+  okx.fail({ request: /ticker/, act: 'drop' });
+  account.stagePlaceOrder(stop);
+  expect((await push()).rejected[0]?.error).toBe('Nothing was sent: OKX did not answer a question before it');
+  expect(okx.algos).toEqual([]);
+});
+
 test('a clock that is wrong refuses one order and is right for the next', async () => {
   await using opened = await openAccount();
   const { okx, account, push } = opened;
