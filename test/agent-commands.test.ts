@@ -28,6 +28,7 @@ const echo = tool({
       count: z.int().default(1),
       taskId: z.array(z.string()).optional(),
       when: z.discriminatedUnion('kind', [z.object({ kind: z.literal('at'), at: z.string() })]).optional(),
+      effort: z.enum(['low', 'high']).nullable().optional(),
       stop: z.object({ price: z.string(), limitPrice: z.string() }).optional(),
       apply: z.boolean().default(false),
       self: z.union([z.boolean(), z.stringbool()]).optional(),
@@ -126,6 +127,7 @@ test('help comes step by step from what the system offers, and warnings beside i
   const { out } = await commands.run(['nerith-uta', 'contract', 'quote', '--body', 'x', '--help']);
   expect(out).toContain('All of it.');
   expect(out).toMatch(/^ {2}--start-date +\(string\)$/m);
+  expect(out).toMatch(/^ {2}--effort +\(one of low, high or null\)$/m);
   expect(out).toMatch(/^ {2}--stop +\(object with price, limitPrice\)$/m);
   expect(out).toContain(`nerith-uta contract quote --body 'it'"'"'s' --count 2`);
 });

@@ -178,11 +178,19 @@ function quoted(value) {
   return /^[\w./:@%+,=-]+$/.test(text) ? text : `'${text.replace(/'/g, `'"'"'`)}'`;
 }
 
+/** The values that a field takes, in words. */
+function whatFits(schema) {
+  const parts = schema.anyOf || schema.oneOf;
+  if (parts) return [...new Set(parts.map(whatFits))].join(' or ');
+  if (schema.enum) return `one of ${schema.enum.join(', ')}`;
+  if ('const' in schema) return String(schema.const);
+  const members = schema.properties ? ` with ${Object.keys(schema.properties).join(', ')}` : '';
+  return typesOf(schema).join(' or ') + members;
+}
+
 function commandHelp(command, { description, schema: { properties = {}, required = [], examples = [] } }) {
   const flags = Object.entries(properties).map(([name, field]) => {
-    const members = field.properties ? ` with ${Object.keys(field.properties).join(', ')}` : '';
-    const values = field.enum ? `one of ${field.enum.join(', ')}` : typesOf(field).join(' or ') + members;
-    const notes = [required.includes(name) ? `required, ${values}` : values];
+    const notes = [required.includes(name) ? `required, ${whatFits(field)}` : whatFits(field)];
     if (field.default !== undefined) notes.push(`default ${JSON.stringify(field.default)}`);
     return [flagOf(name), `${field.description || ''} (${notes.join('; ')})`.trim()];
   });
