@@ -26,9 +26,15 @@ export interface ProvenanceQuery {
 /** Who produced or sent each artifact, as an append-only list. Callers get the stored records themselves and never change them. */
 export class ArtifactProvenanceStore {
   readonly #file: RecordFile<ProvenanceRecord>;
+  readonly #byFingerprint = new Map<string, ProvenanceRecord>();
 
   private constructor(file: RecordFile<ProvenanceRecord>) {
     this.#file = file;
+    for (const record of file.records) this.#remember(record);
+  }
+
+  #remember(record: ProvenanceRecord): void {
+    if (record.fingerprint !== undefined) this.#byFingerprint.set(record.fingerprint, record);
   }
 
   static async load(path: string, logger: StructuredLogger): Promise<ArtifactProvenanceStore> {
@@ -43,8 +49,7 @@ export class ArtifactProvenanceStore {
    */
   async append(input: ProvenanceInput, { coalesceWithinMs = 0 }: { coalesceWithinMs?: number } = {}): Promise<ProvenanceRecord> {
     const candidate = recordSchema.parse({ ...input, id: input.id ?? randomUUID() });
-    const { fingerprint } = candidate;
-    const known = fingerprint === undefined ? undefined : this.#file.records.find((record) => record.fingerprint === fingerprint);
+    const known = this.#byFingerprint.get(candidate.fingerprint ?? '');
     if (known !== undefined) return known;
     if (coalesceWithinMs > 0) {
       const earlier = this.latest({ artifact: candidate.artifact });
@@ -53,6 +58,7 @@ export class ArtifactProvenanceStore {
         return earlier;
       }
     }
+    this.#remember(candidate);
     await this.#file.add(candidate);
     return candidate;
   }

@@ -51,11 +51,13 @@ async function recordSent(entry: InboxEntry, context: WorkspaceToolContext): Pro
   const { id: inboxEntryId, ts: at, workspaceId } = entry;
   const sent = { action: 'sent', origin: provenanceOriginOf(context), at } as const;
   const { provenanceStore } = context;
-  await provenanceStore.append({ ...sent, artifact: { kind: 'inbox', inboxEntryId }, fingerprint: `inbox:${inboxEntryId}:sent` });
-  for (const file of inboxFiles(entry)) {
-    const fingerprint = `report:${workspaceId}:${file.path}:${file.revision ?? 'unversioned'}:sent:${inboxEntryId}`;
-    await provenanceStore.append({ ...sent, artifact: { kind: 'report', workspaceId, ...file }, fingerprint });
-  }
+  const reports = inboxFiles(entry).map((file) => ({
+    artifact: { kind: 'report', workspaceId, ...file } as const,
+    fingerprint: `report:${workspaceId}:${file.path}:${file.revision ?? 'unversioned'}:sent:${inboxEntryId}`,
+  }));
+  const inbox = { artifact: { kind: 'inbox', inboxEntryId } as const, fingerprint: `inbox:${inboxEntryId}:sent` };
+  // In this order, but with one write for all of them: a report may refer to thousands of files.
+  await Promise.all([inbox, ...reports].map((made) => provenanceStore.append({ ...sent, ...made })));
 }
 
 export const inboxReadFactory = workspaceTool({

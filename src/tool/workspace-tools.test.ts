@@ -59,6 +59,18 @@ test('a report that is out counts as sent, whatever happens after it', async () 
   expect((await tools.call('inbox_read')).count).toBe(1);
 });
 
+test('the files of a report are recorded together, however many there are', async () => {
+  const recorded = Promise.withResolvers<never>();
+  const records: object[] = [];
+  const append = (record: object) => {
+    if (records.push(record) === 1001) recorded.resolve(undefined as never);
+    return recorded.promise;
+  };
+  await using tools = await openTools({ service: { provenanceStore: { append, list: () => [] } } });
+  const body = Array.from({ length: 1000 }, (_, index) => `[[${index}.md]]`).join(' ');
+  expect(await tools.call('inbox_push', { body })).toMatchObject({ ok: true });
+});
+
 test('workspaces are found by id, and listed with what goes on in them', async () => {
   await using tools = await openTools({
     service: {
