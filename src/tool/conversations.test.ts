@@ -22,6 +22,7 @@ test('an agent hands out work, collects the results and looks closer where one f
   expect(agents.requests[0]).toMatchObject({
     prompt: 'Look.',
     timeoutMs: 1000,
+    gone: expect.any(AbortSignal),
     selection: { model: 'big', reasoningEffort: 'high' },
     conversation: { source: { kind: 'session', resumeId: 'resume-ada', workspaceId: 'desk' } },
   });

@@ -184,6 +184,7 @@ export async function askAgent(
     reconstruct,
     source: callingSession(context) ?? { kind: 'workspace', workspaceId },
     beforeAsking: waitFor,
+    gone: signal,
   });
   if (asked.status === 'unavailable') {
     const { mode, reason } = asked.resolution;

@@ -47,6 +47,8 @@ export interface ConversationAskInput {
   /** For a new Session only. */
   agent?: string | undefined;
   selection?: SessionRuntimeSelection | undefined;
+  /** Fires when whoever asks is gone. A question that has not reached its Session by then is dropped: he would ask it again. */
+  gone?: AbortSignal | undefined;
   /** Told of a Session that is there already, before it is asked: it may take days until it is free. A failure calls the question off. */
   beforeAsking?: ((resumeId: string) => Promise<void> | void) | undefined;
 }
@@ -170,6 +172,7 @@ export function createWorkspaceConversationControl({
       prompt: deliveredPrompt,
       origin: executionOrigin(source),
       timeoutMs: input.timeoutMs,
+      gone: input.gone,
       resumeId: session?.resumeId,
       ...(subject && { inquiry: { subject, question: prompt, resolution: toldResolution(resolution) } }),
       selection: input.selection,

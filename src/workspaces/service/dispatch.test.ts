@@ -204,10 +204,16 @@ test('a terminal is closed only with its owner’s approval, and not for a turn 
   expect(executions.takeovers.list().filter(({ state }) => state === 'pending')).toEqual([]);
   for (const free of taken) free();
 
+  const waiting = () => executions.takeovers.list().find(({ state }) => state === 'pending' || state === 'waiting-idle');
+  const isAsked = () => vi.waitFor(() => expect(waiting()).toBeDefined(), { timeout: 20_000 });
+  const caller = new AbortController();
+  const dropped = service.dispatch(talk, { resumeId, gone: caller.signal });
+  await Promise.all([expect(dropped).rejects.toMatchObject({ code: 'takeover_withdrawn' }), isAsked().then(() => caller.abort())]);
+  expect(waiting()).toBeUndefined();
+
   const decide = async (decision: 'approve' | 'reject') => {
     const turn = service.dispatch(talk, { resumeId });
-    const waiting = () => executions.takeovers.list().find(({ state }) => state === 'pending' || state === 'waiting-idle');
-    await vi.waitFor(() => expect(waiting()).toBeDefined(), { timeout: 20_000 });
+    await isAsked();
     expect(executions.current(resumeId)).toMatchObject({ surface: 'terminal' });
     await Promise.allSettled([turn, executions.takeovers.decide(waiting()?.id ?? '', decision)]);
     return turn;

@@ -29,6 +29,8 @@ import type { SessionWaits } from './session-waits.ts';
 /** A turn to be run. Without `resumeId` it makes a new Session. */
 export interface HeadlessDispatchRequest extends Omit<IssueRunRequest, 'createdBy'> {
   createdBy?: SessionCreatedBy | undefined;
+  /** Fires when whoever asked is gone: he then waits for the Session no longer. */
+  gone?: AbortSignal | undefined;
 }
 
 export interface StartedTurn {
@@ -69,7 +71,7 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
 
   /** Waits until whoever uses a Session gives it up. A Session's terminal is closed only with its owner's approval. */
   async function takeOver(request: HeadlessDispatchRequest, resumeId: string): Promise<ReleaseSession> {
-    const { workspace, origin, trigger, inquiry } = request;
+    const { workspace, origin, trigger, inquiry, gone } = request;
     const { takeovers, admission } = executions;
     admission.assertAllowed(resumeId);
     headlessSessions.resumable(resumeId, request);
@@ -80,7 +82,7 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
     const asking = { ...origin, ...(issue && { workspaceId: issue.workspaceId, issueId: issue.issueId }) };
     const doneWaiting = waits.begin(origin.resumeId, resumeId);
     try {
-      return await takeovers.acquire({ workspaceId: workspace.id, recordId: row.id, resumeId }, asking, takeovers.idleSeconds);
+      return await takeovers.acquire({ workspaceId: workspace.id, recordId: row.id, resumeId }, asking, takeovers.idleSeconds, gone);
     } catch (error) {
       throw error instanceof SessionTakeoverDeclinedError ? new HeadlessResumeError('takeover_declined', error.message) : error;
     } finally {

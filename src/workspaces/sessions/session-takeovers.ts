@@ -39,6 +39,7 @@ const sentences = {
   takeover_unavailable: 'Session takeover admission unavailable',
   own_takeover: 'A Session cannot request its own takeover',
   takeover_queue_full: 'Session takeover queue is full',
+  takeover_withdrawn: 'Nobody waits for the Session any longer',
   takeover_interrupted: 'Session was interrupted; queued request canceled',
   shutting_down: 'Session manager is shutting down',
   takeover_decided: 'Takeover is no longer awaiting a decision',
@@ -140,11 +141,12 @@ export class SessionTakeovers {
     }
   }
 
-  /** Settles once the Session is free for the caller. */
+  /** Settles once the Session is free for the caller. The request is withdrawn when the caller is `gone` before. */
   async acquire(
     { workspaceId, recordId, resumeId }: Pick<TakeoverRequest, 'workspaceId' | 'recordId' | 'resumeId'>,
     origin: ExecutionOrigin,
     idleSeconds: number,
+    gone?: AbortSignal,
   ): Promise<ReleaseSession> {
     this.#options.assertAllowed(resumeId);
     if (this.#closed) throw new TakeoverError('takeover_unavailable');
@@ -157,6 +159,13 @@ export class SessionTakeovers {
     waiter.handedOver.promise.catch(() => undefined); // it may be refused before the caller hears of it
     this.#requests.push(request);
     this.#waiters.push(waiter);
+    const withdraw = () => {
+      if (hasSession(waiter)) return;
+      this.#end(waiter, 'canceled', new TakeoverError('takeover_withdrawn'));
+      this.#look();
+      void this.#file.save().catch(() => undefined); // the next write carries it
+    };
+    gone?.addEventListener('abort', withdraw, { once: true });
     try {
       await this.#file.save();
     } catch (error) {
@@ -164,6 +173,7 @@ export class SessionTakeovers {
       throw error;
     }
     this.#look();
+    if (gone?.aborted) withdraw();
     return waiter.handedOver.promise;
   }
 
