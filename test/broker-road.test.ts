@@ -1,5 +1,6 @@
-// The ccxt engine as an owner gets it: made into a pack, installed into a running system, and traded on, with the internet's
-// OKX played by a stand-in.
+// The broker engines as an owner gets them: made into a pack, installed into a running system, and traded on, with a stand-in in the
+// broker's place.
+import { ibkrGateway } from '@corvask/testing/ibkr-gateway.ts';
 import { okxExchange, okxKeys } from '@corvask/testing/okx-exchange.ts';
 import { outsideWorld } from '@corvask/testing/outside-world.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
@@ -18,34 +19,74 @@ const untilHealthy = (system: System) =>
     patience,
   );
 
-test('an owner installs the pack and trades, and an order outlives kill -9', { timeout: 120_000 }, async () => {
-  await using home = await tempHome();
+interface Venue extends AsyncDisposable {
+  engine: 'ccxt' | 'ibkr';
+  env: Record<string, string>;
+  preset: { presetId: string; presetConfig: object };
+  symbol: string;
+  /** The next order arrives, but no answer comes until the promise is settled. */
+  holdAnswer: (until: Promise<void>) => void;
+  states: () => string[];
+}
+
+async function okxVenue(): Promise<Venue> {
   const okx = okxExchange({ demo: true });
-  await using world = await outsideWorld(okx.answer);
+  const world = await outsideWorld(okx.answer);
+  return {
+    engine: 'ccxt',
+    env: world.env,
+    preset: { presetId: 'okx', presetConfig: { mode: 'demo', ...okxKeys } },
+    symbol: 'SOL',
+    holdAnswer: (until) => okx.hold(/POST trade\/order/, until),
+    states: () => okx.orders.map(({ state }) => state),
+    [Symbol.asyncDispose]: () => world[Symbol.asyncDispose](),
+  };
+}
+
+async function gatewayVenue(): Promise<Venue> {
+  const gateway = await ibkrGateway();
+  return {
+    engine: 'ibkr',
+    env: {},
+    preset: { presetId: 'ibkr-tws', presetConfig: { port: gateway.port } },
+    symbol: 'AAPL',
+    holdAnswer: () => gateway.fail({ request: 'order', act: 'silence', when: 'after' }),
+    states: () => gateway.orders.map(({ status }) => (status === 'Cancelled' ? 'canceled' : status.toLowerCase())),
+    [Symbol.asyncDispose]: () => gateway[Symbol.asyncDispose](),
+  };
+}
+
+test.for([
+  ['ccxt', okxVenue],
+  ['ibkr', gatewayVenue],
+] as const)('an owner installs the pack of %s and trades, and an order outlives kill -9', { timeout: 120_000 }, async ([, open]) => {
+  await using home = await tempHome();
+  await using venue = await open();
+  const { engine, env, preset, symbol } = venue;
   await using host = await packHost({ version: getCurrentVersion() });
-  await host.publishOwn('ccxt');
-  const start = () => startSystem(home.root, { ...world.env, ...host.env, BRIVORA_BROKER_PACK_ALLOW_WORKSPACE: '0' });
+  await host.publishOwn(engine);
+  const start = () => startSystem(home.root, { ...env, ...host.env, BRIVORA_BROKER_PACK_ALLOW_WORKSPACE: '0' });
   await using system = await start();
 
-  const installed = await system.post('/api/trading/config/broker-packs/ccxt/install');
+  const installed = await system.post(`/api/trading/config/broker-packs/${engine}/install`);
   expect(installed.body).toMatchObject({ installed: true, source: 'downloaded' });
-  const preset = { presetId: 'okx', presetConfig: { mode: 'demo', ...okxKeys } };
   const { id } = (await system.post('/api/trading/config/uta', preset)).body;
   await untilHealthy(system);
 
   const uta = `/api/trading/uta/${id}`;
-  const buy = { nerithId: `${id}|SOL/USDT`, action: 'BUY', message: 'Buy' };
+  const { results } = (await system.get(`/api/trading/contracts/search?pattern=${symbol}`)).body;
+  const buy = { nerithId: results[0].contract.nerithId, action: 'BUY', message: 'Buy' };
   const bought = await system.post(`${uta}/wallet/place-order`, { ...buy, orderType: 'MKT', totalQuantity: '2' });
   expect(bought.body).toMatchObject({ submitted: [{ status: 'filled', filledQty: '2', filledPrice: '100' }] });
   const { positions } = (await system.get(`${uta}/positions`)).body;
-  expect(positions).toMatchObject([{ quantity: '2', avgCost: '100', contract: { symbol: 'SOL' } }]);
+  expect(positions).toMatchObject([{ quantity: '2', avgCost: '100', contract: { symbol } }]);
 
   // The order arrives, and everything here dies before it hears of it.
   const died = Promise.withResolvers<void>();
-  okx.hold(/POST trade\/order/, died.promise);
+  venue.holdAnswer(died.promise);
   const limit = { ...buy, orderType: 'LMT', totalQuantity: '1', lmtPrice: '90' };
   const pushing = system.post(`${uta}/wallet/place-order`, limit).catch(() => undefined);
-  await vi.waitFor(() => expect(okx.orders).toHaveLength(2), patience);
+  await vi.waitFor(() => expect(venue.states()).toHaveLength(2), patience);
   await system.kill();
   died.resolve();
   await pushing;
@@ -57,5 +98,5 @@ test('an owner installs the pack and trades, and an order outlives kill -9', { t
   const [{ orderId }] = await waiting();
   const cancelled = await next.post(`${uta}/wallet/cancel-order`, { orderId, message: 'Not now' });
   expect(cancelled.body.submitted).toMatchObject([{ status: 'cancelled' }]);
-  expect(okx.orders.map(({ state }) => state)).toEqual(['filled', 'canceled']);
+  expect(venue.states()).toEqual(['filled', 'canceled']);
 });
