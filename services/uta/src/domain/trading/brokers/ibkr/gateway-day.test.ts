@@ -1,0 +1,78 @@
+import { expect, test, vi } from 'vitest';
+import { startOrderSyncPoller } from '../../order-sync-poller.ts';
+import { openAccount } from './gateway-account.ts';
+
+const minute = 60_000;
+const patience = 20_000;
+
+test('an account comes through a bad day and night by itself, and no order is doubled or forgotten', { timeout: 60_000 }, async () => {
+  await using opened = await openAccount();
+  const { gateway, account, clock } = opened;
+  const poller = startOrderSyncPoller(() => [account], { clock, observeIntervalMs: 2 * minute, log: () => {} });
+  const untilHealthy = () => vi.waitFor(() => expect(account.health).toBe('healthy'), patience);
+  const greetings = () => gateway.requests.filter((request) => request === 'hello').length;
+  const reconnected = async (lose: () => unknown) => {
+    const before = greetings();
+    await lose();
+    await vi.waitFor(() => expect(greetings()).toBeGreaterThan(before), patience);
+    await untilHealthy();
+  };
+  const pass = (minutes: number) => new Promise<void>((resolve) => void clock.after(minutes * minute, resolve));
+  let tried = 0;
+  /** What becomes of it is for the ledger to say. */
+  const buy = () => {
+    tried += 1;
+    const order = { nerithId: 'ibkr|265598', action: 'BUY', orderType: 'LMT', totalQuantity: '1', tif: 'GTC' } as const;
+    account.stagePlaceOrder({ ...order, lmtPrice: String(50 + tried) });
+    return account.push(account.commit('test').hash).catch(() => undefined);
+  };
+
+  try {
+    await buy();
+    clock.set(90_000);
+    await buy();
+    clock.set(-60 * minute);
+
+    // An outage, in which one order is filled and one has just gone out.
+    gateway.fail({ request: 'order', act: 'drop', when: 'after' });
+    const pushing = buy();
+    await vi.waitFor(() => expect(gateway.orders).toHaveLength(3), patience);
+    await gateway.stop();
+    gateway.fill(gateway.orders[1]!.permId, 1);
+    await pushing;
+    await pass(5);
+    expect(account.health).toBe('offline');
+    await gateway.start();
+    await untilHealthy();
+
+    await reconnected(() => gateway.tellAll(1100, 'Connectivity between IBKR and Trader Workstation has been lost.'));
+
+    // The night: numbers begin anew, and for a while the gateway knows of no orders.
+    gateway.change({ isLoading: true });
+    await reconnected(() => gateway.restart());
+    await buy();
+    gateway.change({ isLoading: false });
+    await buy();
+    gateway.setPrice(265598, 54.5); // fills the last one
+
+    const open = () => gateway.orders.filter(({ status }) => status === 'Submitted').map(({ permId }) => String(permId));
+    const pending = () => account.getPendingOrderIds().map(({ orderId }) => orderId.split('!', 1)[0]);
+    await vi.waitFor(() => expect(pending().toSorted()).toEqual(open()), patience);
+    expect(gateway.orders.map(({ limit, status }) => `${limit} ${status}`)).toEqual([
+      '51 Submitted',
+      '52 Filled',
+      '53 Submitted',
+      '54 Submitted',
+      '55 Filled',
+    ]);
+    expect(gateway.requests.filter((request) => request === 'order')).toHaveLength(tried);
+    expect(
+      account
+        .tradeHistory()
+        .map(({ quantity, price }) => `${quantity} at ${price}`)
+        .toSorted(),
+    ).toEqual(['1 at 52', '1 at 54.5']);
+  } finally {
+    await poller.stop();
+  }
+});
