@@ -1,6 +1,7 @@
 import { execFile } from 'node:child_process';
 import { fileURLToPath } from 'node:url';
 import { promisify } from 'node:util';
+import { ibkrGateway } from '@corvask/testing/ibkr-gateway.ts';
 import { okxExchange, okxKeys } from '@corvask/testing/okx-exchange.ts';
 import { outsideWorld } from '@corvask/testing/outside-world.ts';
 import { expect, test } from 'vitest';
@@ -9,6 +10,9 @@ const script = fileURLToPath(new URL('try-brokers.ts', import.meta.url));
 const { apiKey, secret, password } = okxKeys;
 const keys = { OKX_DEMO_KEY: apiKey, OKX_DEMO_SECRET: secret, OKX_DEMO_PASSPHRASE: password };
 
+const run = (env: Record<string, string | undefined>) =>
+  promisify(execFile)(process.execPath, [script], { env }).catch((error: { code: number; stdout: string }) => error);
+
 test.for([
   ['a demo account sees an order to its end', true, undefined, 'ok     okx', ['canceled', 'filled', 'filled']],
   ['a live key is refused', false, 1, 'FAILED okx: The exchange refuses the key', []],
@@ -16,8 +20,18 @@ test.for([
   const okx = okxExchange({ demo });
   await using world = await outsideWorld(okx.answer);
   const env = { PATH: process.env['PATH'], ...world.env, ...keys };
-  const ended = await promisify(execFile)(process.execPath, [script], { env }).catch((error: { code: number; stdout: string }) => error);
+  const ended = await run(env);
   expect(ended.stdout).toContain(line);
   expect('code' in ended ? ended.code : undefined).toBe(code);
   expect(okx.orders.map(({ state }) => state)).toEqual(states);
+});
+
+test.for([
+  ['DU1234567', 'ok     ibkr-tws', ['Cancelled', 'Filled', 'Filled']],
+  ['U1234567', 'FAILED ibkr-tws: This is no demo account', []],
+] as const)('with %s behind the gateway: %s', async ([account, line, states]) => {
+  await using gateway = await ibkrGateway({ accounts: [account] });
+  const { stdout } = await run({ PATH: process.env['PATH'], IBKR_PAPER_PORT: String(gateway.port), IBKR_PAPER_ACCOUNT: account });
+  expect(stdout).toContain(line);
+  expect(gateway.orders.map(({ status }) => status)).toEqual(states);
 });

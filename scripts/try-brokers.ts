@@ -45,6 +45,7 @@ const trials: Trial[] = [
     keys: { walletAddress: 'HYPERLIQUID_TESTNET_WALLET', privateKey: 'HYPERLIQUID_TESTNET_KEY' },
     instrument: 'BTC/USDC:USDC',
   },
+  { preset: 'ibkr-tws', demo: {}, keys: { port: 'IBKR_PAPER_PORT', accountId: 'IBKR_PAPER_ACCOUNT' }, instrument: '265598' },
 ];
 
 const { env } = process;
@@ -57,8 +58,9 @@ const loadBrokerEngine = brokerEngineLoader({
 
 async function open({ preset: presetId, demo, keys }: Trial): Promise<IBroker> {
   const presetConfig = { ...Object.fromEntries(Object.entries(keys).map(([field, name]) => [field, env[name]])), ...demo };
-  const { sandbox, demoTrading, paper } = getBrokerPreset(presetId).toEngineConfig(presetConfig);
-  if (!sandbox && !demoTrading && !paper) throw new Error('This is no demo account');
+  const { sandbox, demoTrading, paper, accountId } = getBrokerPreset(presetId).toEngineConfig(presetConfig);
+  // The gateway's paper accounts are known by their first letter.
+  if (!sandbox && !demoTrading && !paper && !/^D/i.test(String(accountId))) throw new Error('This is no demo account');
   return createBroker({ id: presetId, presetId, presetConfig }, { loadBrokerEngine });
 }
 

@@ -161,8 +161,9 @@ describe('the nightly restart', () => {
     await lost;
     gateway.change({ accounts: ['U7654321'] });
     await gateway.start();
-    await expect(place(apple, 'BUY', 'MKT', { totalQuantity: '1' })).rejects.toThrow('U7654321 is a live account');
-    await expect(broker.cancelOrder(orderId)).rejects.toThrow('U7654321 is a live account');
+    const refused = { success: false, error: expect.stringMatching(/^Nothing was sent: U7654321 is a live account/) };
+    expect(await place(apple, 'BUY', 'MKT', { totalQuantity: '1' })).toEqual(refused);
+    expect(await broker.cancelOrder(orderId)).toEqual(refused);
     expect(gateway.orders).toHaveLength(1);
   });
 });

@@ -3,6 +3,7 @@
 // The gateway knows an order by the number that we give it, and an order with the number of an open one changes that one. After its
 // nightly restart it can propose numbers again that are taken, so a new one is above all that the ledger and the gateway know of.
 import type { Clock } from '@corvask/base/clock.ts';
+import { errorMessage } from '@corvask/base/error-code.ts';
 import type { Contract } from '@corvask/ibkr/contract.ts';
 import { copyOrder, type Order } from '@corvask/ibkr/order.ts';
 import type { OpenOrder, OrderChanges, PlaceOrderResult, Tpsl } from '@corvask/uta-protocol/broker.ts';
@@ -37,6 +38,7 @@ const hasEnded = ({ orderState }: OpenOrder): boolean => !/^(Pre)?Submitted$/.te
 const isRefused = (error: unknown): boolean => error instanceof GatewayRefusal;
 const amounts = ['totalQuantity', 'lmtPrice', 'auxPrice', 'trailStopPrice', 'trailingPercent'] as const;
 
+const nothingSent = (error: unknown): string => `Nothing was sent: ${errorMessage(error)}`;
 const exitRef = (ref: string, kind: string): string => `${ref}-${kind}`;
 
 type Lookup = GatewayOrder | undefined | Promise<GatewayOrder | undefined>;
@@ -57,6 +59,8 @@ export function gatewayOrders(link: GatewayLink, instruments: Instruments, clock
   /** The ids that were given out, by the broker's permanent ones. */
   const ids = new Map<number, string>();
   let lastNumber = 0;
+  /** How often something has gone out that changes an order. */
+  let sentCount = 0;
   /** What the gateway has told unasked. An order that has just ended is no longer listed as open, and not yet as ended. */
   const news = orderNews(link);
   link.onOpen = (session) => {
@@ -119,11 +123,12 @@ export function gatewayOrders(link: GatewayLink, instruments: Instruments, clock
     shows: (open: OpenOrder) => boolean = () => true,
   ): Promise<void> {
     const [first] = orders;
+    const sentBefore = sentCount;
     try {
       await link.ask<void>(
         ({ api, on, end, fail }, { account }) => {
           // The connection may be a new one, and the owner may have logged in to another account.
-          if (first?.order.account !== account) throw new GatewayRefusal(`The gateway is logged in to ${account} now`, rejected);
+          if (first?.order.account !== account) throw new Error(`The gateway is logged in to ${account} now`);
           const untold = new Set(orders.map(({ number }) => number));
           let latest = '';
           const note = (number: number, status: string) => {
@@ -141,10 +146,13 @@ export function gatewayOrders(link: GatewayLink, instruments: Instruments, clock
           on(EventName.error, ({ message }: Error, code: number, about: number) => {
             if (about !== first.number && untold.has(about)) fail(new GatewayRefusal(message, exitRefused));
           });
+          sentCount += 1;
           for (const { number, order } of orders) api.placeOrder(number, contract, order);
         },
         { orderNumber: first?.number ?? 0 },
       );
+    } catch (error) {
+      throw sentCount > sentBefore ? error : new GatewayRefusal(nothingSent(error), rejected);
     } finally {
       link.forget();
     }
@@ -156,6 +164,7 @@ export function gatewayOrders(link: GatewayLink, instruments: Instruments, clock
         ({ api, on, end }) => {
           on(EventName.orderStatus, (about: number, status: string) => about === number && /cancel/i.test(status) && end());
           on(EventName.error, (_: Error, code: number, about: number) => about === number && code === cancelled && end());
+          sentCount += 1;
           api.cancelOrder(number);
         },
         { orderNumber: number },
@@ -289,6 +298,18 @@ export function gatewayOrders(link: GatewayLink, instruments: Instruments, clock
     return place(contract, copyOrder({ action, orderType: 'MKT', tif: 'DAY', totalQuantity: quantity ?? held.size.abs() }));
   }
 
+  /** Questions come before an order. When one of them fails, that says nothing of an order: none was sent. */
+  async function refusing(act: () => Promise<PlaceOrderResult>): Promise<PlaceOrderResult> {
+    const sentBefore = sentCount;
+    try {
+      return await act();
+    } catch (error) {
+      if (error instanceof OrderRefused) return refusal(error.message);
+      if (sentCount > sentBefore) throw error;
+      return refusal(nothingSent(error));
+    }
+  }
+
   return {
     adopt,
     read,
@@ -300,13 +321,4 @@ export function gatewayOrders(link: GatewayLink, instruments: Instruments, clock
     cancel: (orderId: string) => refusing(() => cancel(orderId)),
     close: (contract: Contract, quantity?: Decimal) => refusing(() => close(contract, quantity)),
   };
-}
-
-async function refusing(act: () => Promise<PlaceOrderResult>): Promise<PlaceOrderResult> {
-  try {
-    return await act();
-  } catch (error) {
-    if (error instanceof OrderRefused) return refusal(error.message);
-    throw error;
-  }
 }

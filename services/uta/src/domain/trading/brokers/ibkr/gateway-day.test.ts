@@ -57,7 +57,7 @@ test('an account comes through a bad day and night by itself, and no order is do
 
     const open = () => gateway.orders.filter(({ status }) => status === 'Submitted').map(({ permId }) => String(permId));
     const pending = () => account.getPendingOrderIds().map(({ orderId }) => orderId.split('!', 1)[0]);
-    await vi.waitFor(() => expect(pending().toSorted()).toEqual(open()), patience);
+    await vi.waitFor(() => expect(new Set(pending())).toEqual(new Set(open())), patience);
     expect(gateway.orders.map(({ limit, status }) => `${limit} ${status}`)).toEqual([
       '51 Submitted',
       '52 Filled',
@@ -66,12 +66,9 @@ test('an account comes through a bad day and night by itself, and no order is do
       '55 Filled',
     ]);
     expect(gateway.requests.filter((request) => request === 'order')).toHaveLength(tried);
-    expect(
-      account
-        .tradeHistory()
-        .map(({ quantity, price }) => `${quantity} at ${price}`)
-        .toSorted(),
-    ).toEqual(['1 at 52', '1 at 54.5']);
+    const trades = account.tradeHistory().map(({ quantity, price }) => `${quantity} at ${price}`);
+    expect(new Set(trades)).toEqual(new Set(['1 at 52', '1 at 54.5']));
+    expect(trades).toHaveLength(2);
   } finally {
     await poller.stop();
   }

@@ -6,6 +6,8 @@ const limit = { nerithId: 'ibkr|265598', action: 'BUY', orderType: 'LMT', totalQ
 const stop = { ...limit, orderType: 'STP', lmtPrice: undefined, auxPrice: '110' } as const;
 const patience = { timeout: 20_000 };
 
+const ledgerError = ({ git }: Awaited<ReturnType<typeof openAccount>>['account']) => git.exportState().commits.at(-1)?.results[0]?.error;
+
 type Case = [name: string, fault: Omit<GatewayFault, 'request'> | undefined, status: string, orders: number, error?: RegExp];
 
 test.for<Case>([
@@ -55,11 +57,21 @@ test('an order that nobody can look up is found later, followed and can be cance
   gateway.fail({ request: 'open orders', act: 'drop', skip: 1, times: Infinity });
   account.stagePlaceOrder(limit);
   await expect(push()).rejects.toThrow(/orders were sent/);
-  expect(account.exportGitState().commits.at(-1)?.results[0]?.error).toMatch(/lost: .*outcome unknown/);
+  expect(ledgerError(account)).toMatch(/lost: .*outcome unknown/);
   gateway.heal();
   await vi.waitFor(() => expect(account.getPendingOrderIds()).toHaveLength(1), patience);
   account.stageCancelOrder({ orderId: account.getPendingOrderIds()[0]!.orderId });
   expect((await push()).submitted).toMatchObject([{ status: 'cancelled' }]);
+});
+
+test('a question that fails before an order leaves no doubt about the order', async () => {
+  await using opened = await openAccount();
+  const { gateway, account, push } = opened;
+  gateway.fail({ request: 'open orders', act: 'drop' });
+  account.stagePlaceOrder(limit);
+  await push().catch(() => undefined); // the account is offline for a moment
+  expect(ledgerError(account)).toBe('Nothing was sent: The gateway has closed the connection');
+  expect(gateway.orders).toEqual([]);
 });
 
 test('an order whose exits were cut off is taken back, never left without them', async () => {
