@@ -3,7 +3,7 @@ import { chmod, readFile } from 'node:fs/promises';
 import { delimiter, join } from 'node:path';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import type { Page } from 'playwright-core';
-import { afterAll, beforeAll, describe, expect } from 'vitest';
+import { afterAll, afterEach, beforeAll, describe, expect } from 'vitest';
 import { breakableLine } from './breakable-line.ts';
 import { standInBridge } from './desktop-bridge.ts';
 import { browserTest, faultsOf, hasBrowser, openInterface, phone, pictured } from './owner-browser.ts';
@@ -12,8 +12,9 @@ import { browserTest, faultsOf, hasBrowser, openInterface, phone, pictured } fro
 async function openShell(page: Page, agent = 'Shell') {
   await page.goto(new URL('/chat', page.url()).href);
   await page.getByRole('button', { name: 'New Session in chat' }).click();
-  await page.getByRole('combobox', { name: 'Agent' }).selectOption(agent);
-  await page.getByRole('button', { name: 'Start' }).click();
+  const dialog = page.getByRole('dialog');
+  await dialog.getByRole('combobox', { name: 'Agent' }).selectOption(agent);
+  await dialog.getByRole('button', { name: 'Start' }).click();
 }
 
 async function type(page: Page, command: string) {
@@ -21,6 +22,11 @@ async function type(page: Page, command: string) {
   await terminal.waitFor({ state: 'attached' });
   await terminal.focus();
   await page.keyboard.type(`${command}\n`);
+}
+
+async function choose(page: Page, option: string) {
+  await page.getByRole('button', { name: 'Options' }).click();
+  await page.getByRole('button', { name: option }).click();
 }
 
 // What a terminal shows is painted, so that the tests look at what the typed commands did.
@@ -41,6 +47,8 @@ describe.skipIf(!hasBrowser)('the terminals of Sessions', () => {
     owner = await openInterface({ env });
     ({ workspace } = (await owner.system.post('/api/workspaces/chat/initialize')).body as { workspace: typeof workspace });
   }, 120_000);
+  // Painted terminals take much of a machine without a graphics card.
+  afterEach(() => Promise.all(owner.browser.contexts().map((context) => context.close())));
   afterAll(async () => {
     await owner[Symbol.asyncDispose]();
     await programs[Symbol.asyncDispose]();
@@ -73,11 +81,7 @@ describe.skipIf(!hasBrowser)('the terminals of Sessions', () => {
   browserTest('a Session is renamed, ends, goes on with what it showed, and is deleted', async () => {
     const page = await owner.open('/chat');
     await openShell(page);
-    const choose = async (option: string) => {
-      await page.getByRole('button', { name: 'Options' }).click();
-      await page.getByRole('button', { name: option }).click();
-    };
-    await choose('Rename');
+    await choose(page, 'Rename');
     await page.getByRole('textbox', { name: 'Name' }).fill('Morning notes');
     await page.getByRole('dialog').getByRole('button', { name: 'Rename' }).click();
     await page.getByRole('heading', { name: 'Morning notes' }).waitFor();
@@ -86,13 +90,13 @@ describe.skipIf(!hasBrowser)('the terminals of Sessions', () => {
     await page.getByText('This Session is paused.').waitFor({ state: 'hidden' });
     await type(page, 'echo resumed > resumed');
     await written('resumed').toBe('resumed\n');
-    await choose('Pause');
+    await choose(page, 'Pause');
     await page.getByText('This Session is paused.').waitFor();
     await pictured(page, 'session-paused');
     expect(await faultsOf(page)).toEqual([]);
     await page.reload();
     await page.getByText('This Session is paused.').waitFor();
-    await choose('Delete');
+    await choose(page, 'Delete');
     await page.getByRole('dialog').getByRole('button', { name: 'Delete' }).click();
     await expect.poll(() => page.getByText('Morning notes').count()).toBe(0);
     await pictured(page, 'sessions');
@@ -100,7 +104,7 @@ describe.skipIf(!hasBrowser)('the terminals of Sessions', () => {
     expect(owner.problems).toEqual([]);
   });
 
-  browserTest('a background turn that wants a Session waits while its owner types', async () => {
+  browserTest('a background turn that wants an agent waits while its owner types; paused, the agent gets another model', async () => {
     const page = await owner.open('/chat');
     await openShell(page, 'Claude Code');
     await type(page, 'good morning');
@@ -117,6 +121,12 @@ describe.skipIf(!hasBrowser)('the terminals of Sessions', () => {
     await page.getByRole('button', { name: 'Keep it' }).click();
     await page.getByRole('heading', { name: /^A background turn wants/ }).waitFor({ state: 'hidden' });
     expect((await turn).body).toMatchObject({ error: 'resume_takeover_declined' });
+
+    await choose(page, 'Pause');
+    await page.getByRole('button', { name: 'Default model' }).click();
+    await page.getByRole('combobox', { name: 'Model' }).fill('another-model');
+    await page.getByRole('button', { name: 'Go on with it' }).click();
+    await page.getByRole('button', { name: 'another-model' }).waitFor();
   });
 
   browserTest('a phone has the keys that its keyboard lacks', async () => {

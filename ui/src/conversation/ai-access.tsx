@@ -6,12 +6,18 @@ import type { Session } from '../session-queries.ts';
 import { AiFields, aiInWords, enteredAi, type AiChoice } from './ai-fields.tsx';
 import { act } from './conversation-queries.ts';
 
-/** Shows which model a conversation is held with, and changes it. The agent starts anew for that and goes on where it was. */
-export function AiAccess({ session }: { session: Session }) {
+interface AiAccessProps {
+  session: Session;
+  /** Unless it is given, the agent starts anew as a chat, and goes on where it was. */
+  change?: (choice: AiChoice) => Promise<unknown>;
+}
+
+/** Shows which model a conversation is held with, and changes it. */
+export function AiAccess({ session, change = (choice) => act(session, 'open', choice) }: AiAccessProps) {
   const { agent, runtime } = session;
   const [isOpen, setIsOpen] = useState(false);
   const close = () => setIsOpen(false);
-  const change = useAction((choice: AiChoice) => act(session, 'open', choice), ['sessions'], close);
+  const changing = useAction(change, ['sessions'], close);
   // An older Session may use the workspace's own provider, which cannot be chosen.
   const value: AiChoice = { ...runtime, credentialSource: runtime?.credentialSource === 'vault' ? 'vault' : 'native' };
   return (
@@ -24,16 +30,16 @@ export function AiAccess({ session }: { session: Session }) {
           <form
             onSubmit={(event) => {
               event.preventDefault();
-              change.mutate(enteredAi(event.currentTarget));
+              changing.mutate(enteredAi(event.currentTarget));
             }}
           >
             <AiFields agent={agent} value={value} />
-            <Problem error={change.error} />
+            <Problem error={changing.error} />
             <footer>
               <button type="button" onClick={close}>
                 Cancel
               </button>
-              <button class="main" disabled={change.isPending}>
+              <button class="main" disabled={changing.isPending}>
                 Go on with it
               </button>
             </footer>

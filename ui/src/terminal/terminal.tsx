@@ -1,7 +1,8 @@
 import type { ComponentChildren } from 'preact';
 import { useLayoutEffect, useRef, useState } from 'preact/hooks';
 import { Action } from '../action.tsx';
-import { post, queries } from '../api.ts';
+import { post, put, queries } from '../api.ts';
+import { AiAccess } from '../conversation/ai-access.tsx';
 import { sessionPath, useActivity, type Session } from '../session-queries.ts';
 import { TerminalKeys } from './keys.tsx';
 import { TerminalLink, type LinkState } from './link.ts';
@@ -75,9 +76,12 @@ function Ended({ session }: { session: Session }) {
   const resume = () => post(surface === 'headless' ? `/workspaces/${wsId}/resumes/${resumeId}/session` : `${sessionPath(session)}/resume`);
   return (
     <Notice text={surface === 'headless' ? 'This Session ran in the background.' : 'This Session is paused.'}>
-      <Action run={resume} refresh={['sessions']} main>
-        Resume
-      </Action>
+      <div class="actions">
+        {session.runtime && <AiAccess session={session} change={(choice) => put(`${sessionPath(session)}/runtime`, choice)} />}
+        <Action run={resume} refresh={['sessions']} main>
+          Resume
+        </Action>
+      </div>
     </Notice>
   );
 }
