@@ -54,3 +54,21 @@ export function standInBridge(): void {
   };
   Object.assign(globalThis, { brivora: { pty }, connected, WebSocket: undefined });
 }
+
+/** Runs in a page: what the desktop window gives it beside the terminals. What the page asked for stands in `asked`. */
+export function standInWindow(): void {
+  const asked: unknown[] = [];
+  const status = { currentHome: '/homes/one', recentHomes: ['/homes/one', '/homes/two'], askOnStartup: false, selectionLocked: false };
+  const asks = (name: string, answer: unknown) => (given?: unknown) => {
+    asked.push(given === undefined ? [name] : [name, given]);
+    return Promise.resolve(answer);
+  };
+  const dataHome = {
+    getStatus: () => Promise.resolve({ ...status }),
+    setAskOnStartup: (ask: boolean) => Promise.resolve(Object.assign(status, { askOnStartup: ask })),
+    useRecentAndRestart: asks('use', { outcome: 'restarting', status }),
+    chooseAndRestart: () => Promise.resolve({ outcome: 'cancelled', status: Object.assign(status, { selectionLocked: true }) }),
+    openCurrent: asks('open', 'No file manager is there.'),
+  };
+  Object.assign(globalThis, { asked, brivora: { dataHome, windowChrome: { platform: 'win32', setTheme: asks('theme', undefined) } } });
+}

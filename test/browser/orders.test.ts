@@ -36,5 +36,19 @@ browserTest('the owner opens a paper account, and sends only the commit that he 
   await send.click();
   await page.getByText('Nothing waits for you.').waitFor();
   expect((await system.get(`${uta}/wallet/log`)).body).toMatchObject({ commits: [{ message: 'Buy more' }, {}] });
+
+  // Trading starts anew with other settings, and forgets what waits.
+  await prepare('3', 'Buy three');
+  await page.goto('/settings/trading');
+  await page.getByLabel('Binance').check();
+  const save = page.getByRole('button', { name: 'Save' }).first();
+  await save.click();
+  await page.getByText('“Buy three” for Paper').waitFor();
+  await page.getByRole('button', { name: 'Cancel' }).click();
+  expect((await system.get('/api/config')).body).toMatchObject({ trading: { keylessDataSources: [] } });
+  await save.click();
+  await page.getByRole('button', { name: 'Drop it and go on' }).click();
+  await page.getByText('Saved.').waitFor();
+  expect((await system.get('/api/config')).body).toMatchObject({ trading: { keylessDataSources: ['binance'] } });
   expect(problems).toEqual([]);
 });

@@ -1,6 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect } from 'vitest';
+import { standInWindow } from './desktop-bridge.ts';
 import { browserTest, faultsOf, openInterface, pictured } from './owner-browser.ts';
 
 browserTest('the owner sets up his system, and no key is shown again', async () => {
@@ -123,4 +124,34 @@ browserTest('the owner sets up his system, and no key is shown again', async () 
   expect(await bar.getByRole('link', { name: 'Office' }).count()).toBe(0);
   expect(faults).toEqual([]);
   expect(owner.problems).toEqual([]);
+});
+
+browserTest('in the desktop window the owner goes over to another home, and its title bar has the colours of the page', async () => {
+  await using owner = await openInterface();
+  const page = await owner.open('/settings');
+  await page.addInitScript(standInWindow);
+  await page.reload();
+  const choose = page.getByTestId('data-home-choose');
+  await choose.waitFor();
+  expect(await page.getByTestId('data-home-current').textContent()).toBe('/homes/one');
+  await page.getByRole('button', { name: 'Use it' }).click();
+  await page.getByRole('button', { name: 'Go over' }).click();
+  await page.getByLabel('Ask at every start').click();
+  await expect.poll(() => page.getByLabel('Ask at every start').isChecked()).toBe(true);
+  await page.getByRole('button', { name: 'Open the folder' }).click();
+  await page.getByText('No file manager is there.').waitFor();
+  await page.getByLabel('Dark').click();
+  const asked = () => page.evaluate('asked');
+  await expect
+    .poll(asked)
+    .toEqual([
+      ['theme', { color: '#faf9f6', symbolColor: '#252629' }],
+      ['use', '/homes/two'],
+      ['open'],
+      ['theme', { color: '#181818', symbolColor: '#eeeeee' }],
+    ]);
+  expect(await faultsOf(page)).toEqual([]);
+  await pictured(page, 'settings-general-window');
+  await choose.click();
+  await expect.poll(() => choose.isDisabled()).toBe(true); // as the environment fixes it by now
 });
