@@ -166,6 +166,7 @@ test('outside of a workspace the data home tells where to ask, and a reader that
   const env = { BRIVORA_HOME: commands.home.root };
   expect((await stat(commands.socket)).mode & 0o777).toBe(0o600);
   expect(await commands.run(['nerith-uta', 'contract', 'quote', '--count', '2'], { env })).toMatchObject({ status: 0, err: '' });
+  expect((await commands.run(['nerith-workspace'], { env })).out).toMatch(/^Only in a workspace, .*: peer, conversation, inbox/m);
   const child = spawn('/bin/sh', ['-c', `"${programs}/nerith-uta" order list | head -c 3`], {
     env: { ...env, PATH: '/usr/bin:/bin', BRIVORA_NODE: process.execPath },
   });

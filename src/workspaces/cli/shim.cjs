@@ -219,7 +219,15 @@ async function main() {
   for (const warning of warnings) say(warning);
   if (asksForHelp(group)) {
     const rows = Object.keys(groups).map((name) => [name, groupDescriptions[name]]);
-    print([`${program}: ${description}`, '', ...table(rows), '', `${program} GROUP --help shows the commands of a group.`]);
+    const others = Object.keys(groupDescriptions).filter((name) => !groups[name]);
+    print([
+      `${program}: ${description}`,
+      '',
+      ...table(rows),
+      ...(others.length > 0 ? ['', `Only in a workspace, or switched off in this one: ${others.join(', ')}`] : []),
+      '',
+      `${program} GROUP --help shows the commands of a group.`,
+    ]);
     return;
   }
   const missing = Object.keys(groupDescriptions).includes(group)
