@@ -1,6 +1,7 @@
 // The rooms of the office, as the owner sees them now or saw them at an earlier event.
 import { systemClock, type Clock } from '@corvask/base/clock.ts';
 import type { ArtifactProvenanceStore } from '#src/core/provenance-store.ts';
+import type { ProvenanceRecord } from '#src/core/provenance.ts';
 import type { ActivityEvent, ProductActivityJournal } from '../agent-runtime-log.ts';
 import type { HeadlessTaskRegistry } from '../headless-task-registry.ts';
 import type { WorkspaceMeta, WorkspaceRegistry } from '../lifecycle/workspace-registry.ts';
@@ -37,6 +38,8 @@ interface Moment {
   now: number;
   /** What Sessions have last said is known of the present only. */
   isLive: boolean;
+  /** What each Session has made, the newest first. */
+  records: ReadonlyMap<string | undefined, readonly ProvenanceRecord[]>;
 }
 
 /** Every room, or that of one workspace; undefined when there is no such workspace. */
@@ -49,7 +52,13 @@ export async function projectOffice(needs: OfficeNeeds, { workspaceId, asOfSeq }
   const events =
     until === undefined ? activityJournal.projectionEvents() : (await activityJournal.read()).filter(({ seq }) => seq <= until);
   const isPast = until !== undefined && until < lastSeq;
-  const moment = { events, now: (isPast ? events.at(-1)?.ts : undefined) ?? clock.now(), isLive: until === undefined };
+  const moment = {
+    events,
+    now: (isPast ? events.at(-1)?.ts : undefined) ?? clock.now(),
+    isLive: until === undefined,
+    // Looked through once, since there are many records and many Sessions.
+    records: Map.groupBy(needs.provenanceStore.list(), ({ origin }) => (origin.kind === 'session' ? origin.resumeId : undefined)),
+  };
   const workspaces = only === undefined ? registry.list().toSorted(byRank) : [only];
   const rooms = await Promise.all(workspaces.map((workspace) => roomOf(needs, workspace, moment)));
   return {
@@ -64,7 +73,7 @@ export async function projectOffice(needs: OfficeNeeds, { workspaceId, asOfSeq }
 const rankOf = ({ tag }: WorkspaceMeta): number => (FIRST_TAGS.includes(tag) ? FIRST_TAGS.indexOf(tag) : FIRST_TAGS.length);
 const byRank = (a: WorkspaceMeta, b: WorkspaceMeta): number => rankOf(a) - rankOf(b) || compare(a.id, b.id);
 
-async function roomOf(needs: OfficeNeeds, { id, template }: WorkspaceMeta, { events, now, isLive }: Moment) {
+async function roomOf(needs: OfficeNeeds, { id, template }: WorkspaceMeta, { events, now, isLive, records }: Moment) {
   const directory = await needs.sessionDirectory(id, MAX_SESSIONS);
   if (directory === undefined) return undefined; // it has left meanwhile
   const { workspace, sessions } = directory;
@@ -78,10 +87,9 @@ async function roomOf(needs: OfficeNeeds, { id, template }: WorkspaceMeta, { eve
     employees: floor.employees.map((employee) => {
       const { resumeId } = employee;
       const { status, assistantPreview: text, finishedAt: at = Infinity } = latest.get(resumeId) ?? {};
-      const records = needs.provenanceStore.list({ resumeId, limit: NEWEST_RECORDS });
       return {
         ...employee,
-        drawers: projectOfficeDrawer(id, resumeId, records),
+        drawers: projectOfficeDrawer(id, resumeId, (records.get(resumeId) ?? []).slice(0, NEWEST_RECORDS)),
         ...(isLive && status === 'done' && text && at <= now && { latestResult: { text, at } }),
       };
     }),
