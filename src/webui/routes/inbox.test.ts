@@ -31,7 +31,8 @@ test('serves reports, their files as they are now, and whether they were read', 
     ['image/png', "inline; filename*=UTF-8''chart.PNG"],
     ['application/octet-stream', "attachment; filename*=UTF-8''a.md"],
   ]);
-  expect((await ask(`/${entry.id}/files/-1`)).status).toBe(404);
+  // Without an answer of its own, the browser would get a page of the interface.
+  expect(await (await ask(`/${entry.id}/files/-1`)).json()).toEqual({ error: 'not_found' });
 
   expect(await (await ask(`/${entry.id}/read`, 'PUT')).json()).toMatchObject({ ok: true, readAt: expect.any(Number) as number });
   expect(await (await ask('/history?limit=0&workspaceId=w')).json()).toMatchObject({ entries: [{ readAt: expect.any(Number) as number }] });

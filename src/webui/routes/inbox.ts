@@ -52,9 +52,11 @@ export function createInboxRoutes(inbox: InboxStore, directoryOf: (workspaceId: 
       });
       return c.json({ files: await Promise.all(files) });
     })
-    .get('/:id/files/:index{\\d+}', async (c) => {
+    .get('/:id/files/:index', async (c) => {
       const entry = await entryOf(c.req.param('id'));
-      const path = inboxFiles(entry)[Number(c.req.param('index'))]?.path ?? '';
+      const index = c.req.param('index');
+      if (!/^\d+$/.test(index)) throw refusal(404, 'not_found');
+      const path = inboxFiles(entry)[Number(index)]?.path ?? '';
       const file = await resolveInboxFile(directoryOf(entry.workspaceId), path);
       if (file === undefined) throw refusal(404, 'file_not_found');
       return serveFile(c, file, path);

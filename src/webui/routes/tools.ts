@@ -31,7 +31,9 @@ export function createToolsRoutes({ toolCenter, ...live }: ToolRouteOptions) {
     })
     .post('/:name/execute', async (c) => {
       const tool = toolNamed(c.req.param('name'));
-      const given = toolArguments(tool).safeParse(await readJson(c).catch(() => ({})));
+      const given = toolArguments(tool)
+        .strip()
+        .safeParse(await readJson(c).catch(() => ({})));
       if (!given.success) throw new HttpError(400, 'Validation failed', { details: given.error.message });
       return c.json(await wrapToolExecute(tool)(given.data));
     });
