@@ -10,6 +10,9 @@ import { resolveInboxFile } from '../workspaces/inbox-file.ts';
 import { provenanceOriginOf } from './tool-origin.ts';
 import { workspaceTool } from './workspace-tool.ts';
 
+/** In characters. The owner's page shows a hundred reports at once. */
+const MAX_BODY = 200_000;
+
 export const inboxPushFactory = workspaceTool({
   name: 'inbox_push',
   description:
@@ -19,6 +22,9 @@ export const inboxPushFactory = workspaceTool({
   }),
   async execute({ body }, context) {
     const { workspaceId, workspaceLabel, origin, inboxStore, log } = context;
+    if (body.length > MAX_BODY) {
+      throw new Error(`body has ${body.length} characters, at most ${MAX_BODY} are possible: write a file here and refer to it`);
+    }
     const fileRevisions = await revisionsOf(body, context.resolveWorkspace(workspaceId)?.dir);
     const entry = await inboxStore.append({ workspaceId, workspaceLabel, body, fileRevisions, ...(origin && { origin }) });
     // The report is out: an agent that was told otherwise would send it again.

@@ -137,6 +137,7 @@ test('what is followed can be found again', async () => {
 
 test.for<[tool: string, args: object, error: string, workspace?: string]>([
   ['inbox_push', { body: ' ' }, 'InboxStore.append: non-empty body is required'],
+  ['inbox_push', { body: 'x'.repeat(200_001) }, 'body has 200001 characters, at most 200000 are possible: write a file here'],
   ['workspace_path', { id: 'workspace-manager' }, 'unknown workspace: workspace-manager'],
   ['workspace_sessions', { id: 'gone' }, 'unknown workspace: gone'],
   ['entity_upsert', { name: 'a b', type: 'topic', description: 'x' }, 'EntityStore.upsert: name must contain no spaces'],

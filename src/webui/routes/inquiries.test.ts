@@ -51,7 +51,7 @@ test.for<[path: string, body: unknown, status: number, error: string]>([
   ['/inbox/ENTRY', { prompt: 'Why?' }, 409, 'unavailable'],
   ['/issues/desk/gold', 'no JSON', 400, 'invalid_json'],
   ['/issues/desk/gold', { prompt: 'Why?', relation: 'friend' }, 400, 'invalid_relation'],
-  ['/issues/desk/gold', { prompt: 'Why?', relation: 'run' }, 404, 'run_not_found'],
+  ['/issues/desk/gold', { prompt: 'Why?', relation: 'run', runId: { toString: 1 } }, 404, 'run_not_found'],
   ['/issues/desk/gold', { prompt: 'Why?', relation: 'owner' }, 409, 'no_stable_owner'],
   ['/issues/desk/lead', { prompt: 'Why?', relation: 'creator' }, 404, 'not_found'],
   ['/issues/desk/go.ld', { prompt: 'Why?', relation: 'creator' }, 404, 'not_found'],

@@ -89,7 +89,7 @@ export function createInquiryRoutes(service: InquiryRouteService, inboxStore: Pi
       if (relation === undefined) throw refusal(400, 'invalid_relation', 'relation must be creator, owner, or run');
       const detail = await service.issueDetail(workspaceId, issueId);
       if (detail === undefined) throw refusal(404, 'not_found');
-      const about = { workspaceId, issueId, relation, ...(relation === 'run' && { runId: String(runId) }) };
+      const about = { workspaceId, issueId, relation, ...(relation === 'run' && { runId: typeof runId === 'string' ? runId : '' }) };
       return ask(c, { ...question, target: targetOf(detail, about), subject: { kind: 'issue', ...about } });
     });
 }

@@ -22,7 +22,7 @@ test('the owner sees, switches off and runs the tools', async () => {
     },
   });
   toolCenter.register({ half }, 'thinking');
-  const call = routeClient(createToolsRoutes({ toolCenter, config: await loadConfig(roots, {}), roots }));
+  const call = routeClient(createToolsRoutes({ toolCenter, config: await loadConfig(roots, {}), roots, env: {} }));
 
   expect(await call('PUT', '/', { disabled: ['half'], more: 1 })).toEqual([200, { disabled: ['half'] }]);
   const inventory = [{ name: 'half', group: 'thinking', description: 'x'.repeat(200) }];
