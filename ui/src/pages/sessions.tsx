@@ -21,7 +21,7 @@ interface SessionsProps {
 /** The owner's Sessions by workspace, and the open one beside them. */
 export function Sessions({ path, name, template, children }: SessionsProps) {
   const location = useLocation();
-  const openId = decodeURIComponent(location.path.slice(path.length + 1));
+  const openId = location.path.slice(path.length + 1);
   const groups = useSessionGroups();
   useEffect(reportTerminalColours, []);
   useEffect(followKeyboard, []);

@@ -64,6 +64,7 @@ export class TerminalScreen implements LinkedScreen {
       return !isCopy && !isWayOut;
     });
     terminal.open(box);
+    box.addEventListener('copy', () => terminal.clearSelection()); // the next Ctrl+C is for the program again
 
     const fit = new FitAddon();
     terminal.loadAddon(fit);
