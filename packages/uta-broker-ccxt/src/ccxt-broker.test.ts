@@ -150,6 +150,16 @@ test('an order that the exchange has forgotten was cancelled, but a new one may 
   expect(await later.broker.getOrder(orderId)).toMatchObject({ orderId, orderState: { status: 'Cancelled' } });
 });
 
+test('the exits of an order show with it, and then as one order that waits for either price', async () => {
+  const { okx, broker, place } = await open();
+  const exits = { takeProfit: { price: '120' }, stopLoss: { price: '80' } };
+  const { orderId = '' } = await place('SOL/USDT', 'BUY', 'LMT', { totalQuantity: '1', lmtPrice: '90' }, {}, exits);
+  expect(await broker.getOrder(orderId)).toMatchObject({ order: { orderType: 'LMT' }, tpsl: exits });
+  okx.setPrice('SOL-USDT', 90);
+  const waiting = { action: 'SELL', orderType: 'STP', auxPrice: new Decimal(80) };
+  expect(await broker.getOpenOrders?.()).toMatchObject([{ order: waiting, tpsl: { takeProfit: { price: '120' } } }]);
+});
+
 test('a stop gets another price', async () => {
   const { okx, broker, place } = await open();
   const { orderId = '' } = await place('SOL/USDT', 'BUY', 'STP', { totalQuantity: '1', auxPrice: '110' });

@@ -25,7 +25,9 @@ export class ExchangeClient {
     { fetch, clock }: { fetch: Fetch; clock: Clock },
   ) {
     this.habits = habitsOf(id);
-    const secrets = Object.values(keys).filter((key): key is string => key !== undefined && key.length >= 8);
+    const secrets = Object.values(keys)
+      .flatMap((key) => key?.replace(/^0x/, '') ?? [])
+      .filter((key) => key.length >= 8);
     this.reasonOf = (error) => secrets.reduce((text, secret) => text.replaceAll(secret, '[REDACTED]'), reasonOf(error));
     const Library = exchanges[id as keyof typeof exchanges] as new (settings: object) => Exchange;
     const exchange = new Library({

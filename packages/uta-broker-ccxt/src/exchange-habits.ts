@@ -59,18 +59,40 @@ const info = (order: Order) => order.info as Record<string, unknown>;
 const one = (positions: Params[]): Wallet[] => [{ id: 'default', balances: [{}], positions }];
 const triggerParams = (isConditional: boolean) => (isConditional ? { trigger: true } : {});
 
+/** What every exchange is taken for that has no preset. */
 const usual: ExchangeHabits = {
   wallets: async () => one([]),
   openOrderLists: [{}],
   clientId: (id) => ({ clientOrderId: id }),
   changedTrigger: (type, triggerPrice) => ({ type, params: { triggerPrice, trigger: true } }),
   fetchOrder: (exchange, id, symbol, isConditional) => exchange.fetchOrder(id, symbol, triggerParams(isConditional)),
-  findByClientId: (exchange, id, symbol, isConditional) =>
-    exchange.fetchOrder(undefined as never, symbol, { clientOrderId: id, ...triggerParams(isConditional) }),
+  // Asked for one by our id, some would answer with another order.
+  async findByClientId(exchange, id, symbol, isConditional) {
+    for (const list of ['fetchOpenOrders', 'fetchClosedOrders', 'fetchOrders'] as const) {
+      if (exchange.has[list] !== true) continue;
+      const orders = await exchange[list](symbol, undefined, undefined, triggerParams(isConditional));
+      const found = orders.find(({ clientOrderId }) => clientOrderId?.includes(id));
+      if (found !== undefined) return found;
+    }
+    throw new errors.OrderNotFound(id);
+  },
+};
+
+const askByClientId: ExchangeHabits['findByClientId'] = (exchange, id, symbol, isConditional) =>
+  exchange.fetchOrder(undefined as never, symbol, { clientOrderId: id, ...triggerParams(isConditional) });
+
+const gateId = (id: string) => id.slice(0, 26);
+
+/** Takes shorter ids. */
+const gate: ExchangeHabits = {
+  ...usual,
+  clientId: (id) => ({ clientOrderId: gateId(id) }),
+  findByClientId: (exchange, id, symbol, isConditional) => usual.findByClientId(exchange, gateId(id), symbol, isConditional),
 };
 
 const okx: ExchangeHabits = {
   ...usual,
+  findByClientId: askByClientId,
   options: { fetchMarkets: { types: ['spot', 'swap', 'future'] }, createOrder: 'privatePostTradeOrder' },
   readsNoCurrencies: true,
   wallets: async () => one([{}]),
@@ -129,6 +151,7 @@ const futures = ['USDT-FUTURES', 'USDC-FUTURES'].map((productType) => ({ type: '
 
 const bitget: ExchangeHabits = {
   ...usual,
+  findByClientId: askByClientId,
   readsNoCurrencies: true,
   countsProfit: true,
   perpetuals: true,
@@ -197,6 +220,10 @@ const hyperliquid: ExchangeHabits = {
   changedTrigger: (type, triggerPrice) => ({ type, params: { stopLossPrice: triggerPrice } }),
 };
 
-const habits = new Map(Object.entries({ okx, bybit, bitget, hyperliquid }));
+const habits = new Map(Object.entries({ okx, bybit, bitget, hyperliquid, gate }));
 
 export const habitsOf = (exchange: string): ExchangeHabits => habits.get(exchange) ?? usual;
+
+/** Some exchanges list the open orders of one symbol only. Those with a preset list all, whatever the library says. */
+export const listsOpenOrders = (exchange: Exchange): boolean =>
+  habits.has(exchange.id) || exchange.featureValueByType('spot', undefined, 'fetchOpenOrders', 'symbolRequired') !== true;

@@ -7,6 +7,7 @@ import { Decimal } from 'decimal.js';
 import { describe, expect, test } from 'vitest';
 import { ccxtBroker } from './ccxt-broker.ts';
 import { bitgetAnswer, bybitAnswer, hyperliquidAnswer } from './exchange-answers.ts';
+import { habitsOf } from './exchange-habits.ts';
 import { configSchema } from './exchange-settings.ts';
 
 const keys = { apiKey: 'an-api-key', secret: 'a-secret' };
@@ -206,4 +207,34 @@ test('a failure says nothing about how an account keeps its money', async () => 
   await expect(broker.getAccount()).rejects.toMatchObject({ code: 'NETWORK' });
   fails = false;
   expect(await broker.getAccount()).toMatchObject({ netLiquidation: '1230' });
+});
+
+test('an exchange without a preset finds a lost order in its lists, and takes no other one for it', async () => {
+  const asked: string[] = [];
+  const list = (name: string, clientOrderId: string) => ({ [name]: async () => (asked.push(name), [{ clientOrderId }]) });
+  const exchange = {
+    has: { fetchOpenOrders: true, fetchClosedOrders: true },
+    ...list('fetchOpenOrders', 'x'),
+    ...list('fetchClosedOrders', 't-ab'),
+  };
+  const { findByClientId } = habitsOf('kraken');
+  expect(await findByClientId(exchange as never, 'ab', spot, false)).toMatchObject({ clientOrderId: 't-ab' });
+  await expect(findByClientId(exchange as never, 'abc', spot, false)).rejects.toThrow('abc');
+  expect(asked).toHaveLength(4);
+});
+
+test('a fill whose price is told only with the trades has their average', async () => {
+  const trade = { coin: 'SOL', oid: 7, side: 'B', time: 1_893_456_000_000, fee: '0', feeToken: 'USDC', tid: 1 };
+  const { broker } = await open('hyperliquid', { ...wallet, sandbox: true }, (request) => {
+    const { type = '' } = JSON.parse(request.body) as { type?: string };
+    if (type.startsWith('userFills'))
+      return [
+        { ...trade, px: '90', sz: '0.5' },
+        { ...trade, px: '88', sz: '0.5' },
+        { ...trade, oid: 8, px: '1', sz: '1' },
+      ];
+    const answer = hyperliquidAnswer(request) as { order: { order: object } };
+    return type === 'orderStatus' ? { ...answer, order: { order: { ...answer.order.order, sz: '0' }, status: 'filled' } } : answer;
+  });
+  expect(await broker.getOrder('7@SOL/USDC:USDC')).toMatchObject({ orderState: { status: 'Filled' }, avgFillPrice: '89' });
 });

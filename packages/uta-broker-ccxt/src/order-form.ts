@@ -175,8 +175,15 @@ export function openOrderOf(
     orderState: { status: statusOf(given, amount, filled) },
     orderId: orderIdOf({ id, key: symbol, kind }),
     ...(filled?.gt(0) && decimalOf(given.average) && { avgFillPrice: decimalOf(given.average)!.toFixed() }),
-    ...(conditional && trigger && takeProfit && { tpsl: { takeProfit: { price: takeProfit.toFixed() } } }),
+    ...(conditional ? exitsOf(trigger && takeProfit) : exitsOf(decimalOf(first.takeProfitPrice), decimalOf(first.stopLossPrice))),
   };
+}
+
+const priced = (price: Decimal) => ({ price: price.toFixed() });
+
+function exitsOf(takeProfit?: Decimal, stopLoss?: Decimal): { tpsl?: Tpsl } {
+  if (takeProfit === undefined && stopLoss === undefined) return {};
+  return { tpsl: { ...(takeProfit && { takeProfit: priced(takeProfit) }), ...(stopLoss && { stopLoss: priced(stopLoss) }) } };
 }
 
 /** An order that ended with a part of it filled has been cancelled, whatever the exchange calls it. */
@@ -191,7 +198,9 @@ const changeable = new Set(['totalQuantity', 'lmtPrice', 'auxPrice']);
 /** The order as it is to be. Refuses what no exchange changes in an order that waits. */
 export function changedOrder(order: Order, changes: OrderChanges): Order {
   for (const [name, value] of Object.entries(changes)) {
-    if (changeable.has(name) || value === undefined || String(value) === String(order[name as keyof Order])) continue;
+    const before = String(order[name as keyof Order]);
+    if (changeable.has(name) || value === undefined || String(value) === before) continue;
+    if (name === 'tif' && usualForce.has(before) && usualForce.has(String(value))) continue;
     refuse(`The ${name} of a waiting order cannot be changed: cancel it and place another`);
   }
   const { orderType } = order;
