@@ -1,6 +1,8 @@
 // The owner's own programs and pages need no login. Where a connection comes from does not prove that: a web site can point
 // its name at this machine, and a reverse proxy makes every visitor look local. So the headers have to agree as well.
 
+import { isServiceAccount, type ConnectionEnd } from './service-account.ts';
+
 export interface Caller {
   /** The peer's address; undefined on the tool socket, where there is none. */
   address: string | undefined;
@@ -8,11 +10,13 @@ export interface Caller {
   origin: string | undefined;
   /** Whether a proxy has passed the request on. */
   forwarded: boolean;
+  /** The connection itself. */
+  socket?: ConnectionEnd | undefined;
 }
 
 /** What a request's connection tells. The desktop channel gives a record of the same form. */
 export interface Peer {
-  socket: { remoteAddress?: string | undefined };
+  socket: ConnectionEnd & { remoteAddress?: string | undefined };
   httpVersion?: string;
 }
 
@@ -25,6 +29,7 @@ export const callerOf = (peer: Peer | undefined, header: (name: string) => strin
   origin: header('origin'),
   // Some proxies add nothing unless they are told to. They can be known by their HTTP/1.0, which no browser and no program of ours speaks.
   forwarded: peer?.httpVersion === '1.0' || forwardingHeaders.some((name) => header(name) !== undefined),
+  socket: peer?.socket,
 });
 
 /** An address as it is compared: without zone index and IPv4-mapped prefix. */
@@ -56,4 +61,7 @@ export const isLocalRequest = ({ host, origin, forwarded }: Caller): boolean =>
  * A terminal upgrade leaves out the `origin`, which its own list of origins has judged before.
  */
 export const hasLocalPass = (caller: Caller, trustedProxies: readonly string[]): boolean =>
-  trustedProxies.length === 0 && isLoopbackIp(caller.address) && isLocalRequest(caller);
+  trustedProxies.length === 0 &&
+  isLoopbackIp(caller.address) &&
+  isLocalRequest(caller) &&
+  !(caller.socket && isServiceAccount(caller.socket));

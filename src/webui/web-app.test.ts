@@ -187,3 +187,17 @@ test('an upgrade that nobody takes is refused, and callers of the tool socket or
   server.close();
   socket.close();
 });
+
+test.skipIf(process.platform !== 'linux' || process.getuid?.() !== 0)('a proxy that only its user gives away lets nobody in', async () => {
+  await using web = await openApp();
+  const server = await listen(web.app, { host: '127.0.0.1', port: 0 });
+  const statusFor = async (uid: number) => {
+    process.seteuid?.(uid);
+    const socket = connect((server.address() as AddressInfo).port, '127.0.0.1');
+    await once(socket, 'connect').finally(() => process.seteuid?.(0));
+    socket.end('GET /api/secrets HTTP/1.1\r\nHost: 127.0.0.1\r\nConnection: close\r\n\r\n');
+    return (await text(socket)).slice(9, 12);
+  };
+  expect([await statusFor(0), await statusFor(1000), await statusFor(33), await statusFor(65_534)]).toEqual(['200', '200', '401', '401']);
+  server.close();
+});
