@@ -23,6 +23,13 @@ test.for([
   ],
   [String.raw`{"text":"{\"apiKey\":\"a b\",\"n\":1}"}`, String.raw`{"text":"{\"apiKey\":\"[REDACTED]\",\"n\":1}"}`],
   [String.raw`secret: "a\"b" and "secret": "cut sh`, 'secret: "[REDACTED]" and "secret": "[REDACTED]'],
+  [`Set-Cookie: nerith_session="abc"; Path=/\nHost: x`, 'Set-Cookie: [REDACTED]\nHost: x'],
+  [`"Proxy-Authorization: Digest username='u', response='abc'"`, '"Proxy-Authorization: Digest [REDACTED]"'],
+  ['-----BEGIN EC PRIVATE KEY-----\nabc+/=\n-----END EC PRIVATE KEY-----\nHost: x', '[REDACTED]\nHost: x'],
+  [
+    'apiKey2=abc, "apiKey" => "abc", api_key:               abc',
+    'apiKey2=[REDACTED], "apiKey" => "[REDACTED]", api_key:               [REDACTED]',
+  ],
   ['{"max_tokens":4096,"password":""}', '{"max_tokens":4096,"password":""}'],
   ['a tokenizer read 5 tokens', 'a tokenizer read 5 tokens'],
 ] as const)('%s', ([text, shown]) => expect(redact(text)).toBe(shown));
@@ -39,6 +46,8 @@ test('a hostile text takes no longer than another one', () => {
     '\\"',
     'Bearer ',
     'Authorization: ',
+    'Cookie="',
+    '-----BEGIN PRIVATE KEY-----',
     '://a:',
     '1234567:',
     ' ',

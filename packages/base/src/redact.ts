@@ -4,13 +4,17 @@
 const knownForms =
   /\b(?:sk|xai|pk|rk)[-_][\w-]{12,}|\bAIza[\w-]{20,}|\bgh[a-z]_\w{20,}|\bxox[a-z]-[\w-]{10,}|\d{6,12}:[\w-]{30,}|(?<![\w-])eyJ[\w-]{8,}\.[\w-]+\.[\w-]+|(?<=:\/\/)[^/\s:@]*:[^/\s@]+(?=@)/g;
 
+/** Up to its last line, or as far as the text goes. */
+const privateKey = /-----BEGIN [A-Z ]{0,30}PRIVATE KEY-----[\w+/=\s\\]*(?:-----END [A-Z ]{0,30}PRIVATE KEY-----)?/g;
+
 /** A name and what parts it from its value: a colon or an equals sign, or for a command line's option blanks alone. */
-const namedValue = /(?<![\w-])([\w-]+)(?:\\*["']?\s{0,8}[:=]\s{0,8}|\s{1,8})/g;
+const namedValue = /(?<![\w-])([\w-]+)(?:\\*["']?\s{0,80}(?:=>|[:=])\s{0,80}|\s{1,8})/g;
 const secretWords = new Set(['key', 'secret', 'token', 'password', 'passphrase', 'apikey', 'accesskey', 'secretkey', 'privatekey']);
 const headerNames = new Set(['authorization', 'proxy-authorization', 'cookie', 'set-cookie']);
 
 /** Takes out of a text what looks like a key, a token or a password, before the text is stored, shown or sent. */
-export function redact(text: string): string {
+export function redact(raw: string): string {
+  const text = raw.replace(privateKey, '[REDACTED]');
   let clean = '';
   let done = 0;
   namedValue.lastIndex = 0;
@@ -37,7 +41,7 @@ const isSecretName = (name: string): boolean =>
     .slice(0, 100)
     .replace(/([a-z\d])([A-Z])/g, '$1_$2')
     .toLowerCase()
-    .split(/[^a-z\d]+/)
+    .split(/[^a-z]+/)
     .some((word) => secretWords.has(word) || /(?:token|secret|password)$/.test(word));
 
 /** Where a value begins and ends; a quoted one without its quotes, which may be escaped as in JSON within JSON. */
@@ -61,9 +65,12 @@ function plainValue(text: string, start: number): [from: number, to: number] {
   return [from, text.length];
 }
 
-/** The whole value of a header, which ends with its line or the quotes around it; the scheme of a login stays. */
+/**
+ * The whole value of a header, which ends with its line or the quotes around it. Quotes behind an equals sign belong to it; the
+ * scheme of a login stays.
+ */
 function headerValue(text: string, start: number): [from: number, to: number] {
-  const value = /(\\*["']?(?:(?:Basic|Bearer|Bot|Digest|Token)\s{1,8})?)([^\r\n"'\\]*)/iy;
+  const value = /(\\*["']?(?:(?:Basic|Bearer|Bot|Digest|Token)\s{1,8})?)((?:[^\r\n"'\\]+|(?<==)\\*["'][^\r\n"'\\]*(?:\\*["'])?)*)/iy;
   value.lastIndex = start;
   const [, scheme = '', secret = ''] = value.exec(text) ?? [];
   return [start + scheme.length, start + scheme.length + secret.length];
