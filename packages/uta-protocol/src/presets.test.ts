@@ -10,7 +10,7 @@ test.for([
   ],
   [
     'bybit',
-    { mode: 'testnet', apiKey: 'k', secret: 's' },
+    { mode: 'testnet', apiKey: ' k', secret: 's\n' },
     { exchange: 'bybit', sandbox: true, demoTrading: false, apiKey: 'k', secret: 's' },
   ],
   ['alpaca', { apiKey: 'k', apiSecret: 's' }, { paper: true, apiKey: 'k', apiSecret: 's' }],
@@ -38,7 +38,7 @@ test('an account id follows the broker identity, not the rest of the form', () =
   const alpaca = getBrokerPreset('alpaca');
   const paper = deriveUtaId(alpaca, { apiKey: 'k', apiSecret: 's' });
   expect(paper).toMatch(/^alpaca-[0-9a-f]{8}$/);
-  expect(deriveUtaId(alpaca, { mode: 'paper', apiKey: 'k', apiSecret: 'renewed' })).toBe(paper);
+  expect(deriveUtaId(alpaca, { mode: 'paper', apiKey: 'k ', apiSecret: 'renewed' })).toBe(paper);
   expect(deriveUtaId(alpaca, { mode: 'live', apiKey: 'k', apiSecret: 's' })).not.toBe(paper);
   const simulator = getBrokerPreset('mock-simulator');
   const ids = [1, 2].map(() => deriveUtaId(simulator, { _instanceId: mintInstanceId() }));

@@ -16,7 +16,9 @@ export interface BrokerPreset {
   identity: readonly string[];
 }
 
-const secret = z.string().min(1);
+/** Copied from a page, a key often brings a blank along, and would then count as another one. */
+const pasted = z.string().trim();
+const secret = pasted.min(1);
 /** Who names no port trades no real money. */
 const paperGatewayPort = 7497;
 
@@ -69,7 +71,7 @@ const presets: readonly BrokerPreset[] = [
     label: 'Hyperliquid',
     description: 'On-chain perpetuals, signed with a wallet key.',
     engine: 'ccxt',
-    form: z.object({ mode: z.enum(['live', 'testnet']).default('live'), walletAddress: z.string().min(1), privateKey: secret }),
+    form: z.object({ mode: z.enum(['live', 'testnet']).default('live'), walletAddress: pasted.min(1), privateKey: secret }),
     identity: ['mode', 'walletAddress'],
     toEngineConfig: ({ mode, ...keys }) => ({ exchange: 'hyperliquid', sandbox: mode === 'testnet', demoTrading: false, ...keys }),
   }),
@@ -91,11 +93,11 @@ const presets: readonly BrokerPreset[] = [
       exchange: z.string().min(1),
       sandbox: z.boolean().default(false),
       demoTrading: z.boolean().default(false),
-      apiKey: z.string().optional(),
-      secret: z.string().optional(),
-      password: z.string().optional(),
-      walletAddress: z.string().optional(),
-      privateKey: z.string().optional(),
+      apiKey: pasted.optional(),
+      secret: pasted.optional(),
+      password: pasted.optional(),
+      walletAddress: pasted.optional(),
+      privateKey: pasted.optional(),
     }),
     identity: ['exchange', 'sandbox', 'demoTrading', 'apiKey', 'walletAddress'],
     toEngineConfig: (form) => form,
@@ -118,7 +120,7 @@ const presets: readonly BrokerPreset[] = [
       host: z.string().min(1).optional(),
       port: z.coerce.number().int().min(1).max(65_535).optional(),
       clientId: z.coerce.number().int().min(0).optional(),
-      accountId: z.string().optional(),
+      accountId: pasted.optional(),
     }),
     identity: ['host', 'port', 'accountId'],
     toEngineConfig: ({ host = '127.0.0.1', port = paperGatewayPort, ...form }) => ({ host, port, ...form }),
