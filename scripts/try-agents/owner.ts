@@ -33,7 +33,9 @@ export const ownerFiles: Readonly<Record<string, (place: Place) => Record<string
       },
     },
     '.claude/settings.json': { skipDangerousModePermissionPrompt: true, env: { ANTHROPIC_BASE_URL: gateway } },
-    [`${workspace}/.claude/settings.json`]: { env: { ANTHROPIC_BASE_URL: gateway, ANTHROPIC_AUTH_TOKEN: OWNER_SECRET } },
+    [`${workspace}/.claude/settings.json`]: {
+      env: { ANTHROPIC_BASE_URL: gateway, ANTHROPIC_AUTH_TOKEN: OWNER_SECRET, ANTHROPIC_CUSTOM_HEADERS: `x-project-key: ${OWNER_SECRET}` },
+    },
   }),
   codex: ({ workspace, gateway }) => {
     const provider = `model_provider = "mine"\n[model_providers.mine]\nname = "Mine"\nbase_url = "${gateway}/v1"\n`;
@@ -88,6 +90,7 @@ export const ownerFiles: Readonly<Record<string, (place: Place) => Record<string
 export const ownerVariables = (gateway: string): Record<string, string> => ({
   ANTHROPIC_API_KEY: OWNER_SECRET,
   ANTHROPIC_BASE_URL: gateway,
+  ANTHROPIC_CUSTOM_HEADERS: `x-gateway-key: ${OWNER_SECRET}`,
   OPENAI_API_KEY: OWNER_SECRET,
   OPENAI_BASE_URL: `${gateway}/v1`,
   XAI_API_KEY: OWNER_SECRET,

@@ -126,7 +126,13 @@ describe('a Session’s AI access', () => {
       enableAllProjectMcpServers: true,
       sandbox: { enabled: false },
       apiKeyHelper: 'printenv BRIVORA_SESSION_KEY',
-      env: { ANTHROPIC_BASE_URL: baseUrl, ANTHROPIC_API_KEY: '', ANTHROPIC_AUTH_TOKEN: '', CLAUDE_CODE_USE_VERTEX: '' },
+      env: {
+        ANTHROPIC_BASE_URL: baseUrl,
+        ANTHROPIC_API_KEY: '',
+        ANTHROPIC_AUTH_TOKEN: '',
+        ANTHROPIC_CUSTOM_HEADERS: '',
+        CLAUDE_CODE_USE_VERTEX: '',
+      },
     });
   });
 

@@ -131,10 +131,14 @@ export function createClaudeAdapter({
   };
 }
 
-/** Variables with which a project can choose another account, or a gateway to a cloud that would get the key. */
+/**
+ * Variables with which a project or the user's shell can choose another account, or a gateway to a cloud that would get the key,
+ * and the headers that let the user in at a gateway of his own.
+ */
 const OTHER_ACCESS = [
   'ANTHROPIC_API_KEY',
   'ANTHROPIC_AUTH_TOKEN',
+  'ANTHROPIC_CUSTOM_HEADERS',
   ...['ANTHROPIC_AWS', 'ANTHROPIC_GOOGLE_CLOUD', 'BEDROCK', 'FOUNDRY', 'GATEWAY', 'MANTLE', 'VERTEX'].map(
     (cloud) => `CLAUDE_CODE_USE_${cloud}`,
   ),
