@@ -26,14 +26,15 @@ export function isServiceAccount(socket: ConnectionEnd): boolean {
 /** More than one when the same two ports are joined under several addresses. */
 function userOf({ remotePort, localPort }: ConnectionEnd): number[] {
   if (process.platform !== 'linux' || remotePort === undefined || localPort === undefined) return [];
-  const port = (number: number) => number.toString(16).toUpperCase().padStart(4, '0');
-  const line = new RegExp(`:${port(remotePort)} [\\dA-F]+:${port(localPort)} (?:\\S+ +){4}(\\d+)`, 'g');
+  const line = new RegExp(`:${inHex(remotePort)} [\\dA-F]+:${inHex(localPort)} (?:\\S+ +){4}(\\d+)`, 'g');
   for (const table of ['/proc/net/tcp', '/proc/net/tcp6']) {
     const users = Array.from(readTable(table).matchAll(line), ([, uid]) => Number(uid));
     if (users.length > 0) return users;
   }
   return [];
 }
+
+const inHex = (port: number): string => port.toString(16).toUpperCase().padStart(4, '0');
 
 function readTable(path: string): string {
   try {
