@@ -1,7 +1,7 @@
-import { readFile, stat } from 'node:fs/promises';
+import { readFile, rm, stat, writeFile } from 'node:fs/promises';
 import { manualClock } from '@corvask/testing/manual-clock.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { loginSessionsPath, openLoginSessions } from './login-sessions.ts';
 
 const day = 24 * 60 * 60 * 1000;
@@ -31,6 +31,19 @@ test('a login lives on while it is used, and outlives the process', async () => 
 
   await reopened.revokeSession(first.sid);
   expect((await openLoginSessions(file, clock)).listSessions()).toEqual([]);
+});
+
+test('a login that cannot be prolonged on the disk still lets its owner in', async () => {
+  using warnings = vi.spyOn(console, 'warn').mockReturnValue();
+  await using home = await tempHome();
+  const clock = manualClock();
+  const sessions = await openLoginSessions(home.path('config/sessions.json'), clock);
+  const { sid } = await sessions.createSession();
+  await rm(home.path('config'), { recursive: true });
+  await writeFile(home.path('config'), '');
+  await clock.advance(60_000);
+  expect(await sessions.validateAndTouch(sid)).toMatchObject({ sid });
+  expect(warnings).toHaveBeenCalledOnce();
 });
 
 test('ids of an older release are hashed when the file is opened, and still log in', async () => {

@@ -2,6 +2,7 @@
 import { createHash, randomBytes } from 'node:crypto';
 import { resolve } from 'node:path';
 import { systemClock, type Clock } from '@corvask/base/clock.ts';
+import { errorMessage } from '@corvask/base/error-code.ts';
 import { loadJsonFile, writeJson } from '@corvask/base/json-file.ts';
 import { WriteQueue } from '@corvask/base/write-queue.ts';
 import * as z from 'zod';
@@ -76,7 +77,8 @@ export async function openLoginSessions(file: string, clock: Pick<Clock, 'now'> 
       if (!(clock.now() - Date.parse(session.lastSeenAt) <= touchIntervalMs)) {
         session.lastSeenAt = time();
         session.expiresAt = time(ttlMs);
-        await write();
+        // On a full disk, too, the owner may have to stop his trading from elsewhere.
+        await write().catch((error: unknown) => console.warn('auth:', errorMessage(error)));
       }
       return { ...session, sid };
     },
