@@ -1,5 +1,5 @@
 import { openInboxStore } from '../../core/inbox-store.ts';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { askedAgents } from '#test/asked-agents.ts';
 import { routeClient } from '#test/route-client.ts';
 import { createInquiryRoutes } from './inquiries.ts';
@@ -30,6 +30,25 @@ test('the owner asks about a report, and finds the answer with it', async () => 
     { inquiries: [{ status: 'done', assistantText: 'Because.', progress: { blocks: [{ type: 'text', text: 'Because.' }] } }] },
   ]);
   expect(await at.call('GET', '/inbox/other')).toEqual([200, { inquiries: [] }]);
+});
+
+test('a question that is sent again while its Session is waited for is asked once', async () => {
+  await using at = await inquiries();
+  const path = `/inbox/${(await at.report('resume-ada')).id}`;
+  const [waiting, free] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
+  at.agents.admit = () => {
+    waiting.resolve();
+    return free.promise;
+  };
+  const first = at.call('POST', path, { prompt: 'Sell half?' });
+  await waiting.promise;
+  const again = at.call('POST', path, { prompt: 'Sell half?' });
+  const other = at.call('POST', path, { prompt: 'Sell all?' });
+  await vi.waitFor(() => expect(at.requests).toHaveLength(2));
+  free.resolve();
+  expect(await again).toEqual(await first);
+  await other;
+  expect(at.requests.map(({ prompt }) => prompt)).toEqual(['Sell half?', 'Sell all?']);
 });
 
 test('a question about an Issue goes to whom it is for', async () => {

@@ -27,6 +27,8 @@ const relations = ['creator', 'owner', 'run'] as const;
 /** What the owner asks about reports and Issues. The answer is found in the lists later. */
 export function createInquiryRoutes(service: InquiryRouteService, inboxStore: Pick<InboxStore, 'get'>): Hono {
   const { conversation, headlessTasks } = service;
+  /** A Session that is open in a terminal may be waited for until the page gives up, and asks once more. That is no second question. */
+  const asking = new Map<string, ReturnType<typeof conversation.ask>>();
 
   const list = async (c: Context, inquiry: Filter) => {
     const tasks = headlessTasks.list({ inquiry, limit: LIST_LIMIT });
@@ -53,9 +55,14 @@ export function createInquiryRoutes(service: InquiryRouteService, inboxStore: Pi
   }
 
   async function ask(c: Context, question: ConversationAskInput) {
-    const asked = await conversation.ask({ ...question, source: { kind: 'human' } }).catch((error: unknown) => {
-      throw dispatchRefusal(error, { capacity: 'capacity', unexpected: 'dispatch_failed' });
-    });
+    const key = JSON.stringify(question);
+    const asks = asking.get(key) ?? conversation.ask({ ...question, source: { kind: 'human' } });
+    asking.set(key, asks);
+    const asked = await asks
+      .catch((error: unknown) => {
+        throw dispatchRefusal(error, { capacity: 'capacity', unexpected: 'dispatch_failed' });
+      })
+      .finally(() => asking.delete(key));
     if (asked.status === 'unavailable') throw new HttpError(409, 'unavailable', { resolution: asked.resolution });
     return c.json(asked, 202);
   }
