@@ -4,8 +4,8 @@ import { get } from './api.ts';
 import { useAgentRequests } from './conversation/conversation-queries.ts';
 import { allIssues, issueHref, useIssues } from './issues/issue-queries.ts';
 import { titleOf } from './report-title.ts';
-import { sessionTitle } from './session-queries.ts';
-import { useTakeovers } from './takeover-queries.ts';
+import { sessionTitle } from './sessions/session-queries.ts';
+import { useTakeovers } from './sessions/takeover-queries.ts';
 import { useAccounts, usePendingCommits } from './trading-queries.ts';
 
 export const useReports = () =>

@@ -3,7 +3,7 @@ import type { WebSessionRequest } from '../../../src/workspaces/web-session/web-
 import { useAction } from '../action.tsx';
 import { Problem } from '../answer.tsx';
 import { entered } from '../schema-fields.tsx';
-import { sessionTitle, type Session } from '../session-queries.ts';
+import { sessionTitle, type Session } from '../sessions/session-queries.ts';
 import { useSettled } from '../settled.ts';
 import { act } from './conversation-queries.ts';
 import { Given } from './given.tsx';

@@ -2,7 +2,7 @@ import { useState } from 'preact/hooks';
 import { useAction } from '../action.tsx';
 import { Problem } from '../answer.tsx';
 import { Dialog } from '../dialog.tsx';
-import type { Session } from '../session-queries.ts';
+import type { Session } from '../sessions/session-queries.ts';
 import { AiFields, aiInWords, enteredAi, type AiChoice } from './ai-fields.tsx';
 import { act } from './conversation-queries.ts';
 

@@ -2,7 +2,7 @@ import { queryOptions, useQueries, type Query } from '@tanstack/preact-query';
 import type { WebSessionRequest } from '../../../src/workspaces/web-session/web-message.ts';
 import type { WebSessionSnapshot } from '../../../src/workspaces/web-session/web-transport.ts';
 import { ApiError, every, get, post, queries, SOON } from '../api.ts';
-import { sessionPath, useSessionGroups, type Session } from '../session-queries.ts';
+import { sessionPath, useSessionGroups, type Session } from '../sessions/session-queries.ts';
 
 export interface ConversationState {
   isRunning: boolean;

@@ -6,7 +6,7 @@ import type { WebSessionSnapshot } from '../../../src/workspaces/web-session/web
 import { Action, useAction } from '../action.tsx';
 import { Problem } from '../answer.tsx';
 import { get } from '../api.ts';
-import { sessionPath, type Session } from '../session-queries.ts';
+import { sessionPath, type Session } from '../sessions/session-queries.ts';
 import { AgentRequest } from './agent-request.tsx';
 import { AiAccess } from './ai-access.tsx';
 import { act, conversationQuery } from './conversation-queries.ts';

@@ -6,7 +6,7 @@ import { useAction } from '../action.tsx';
 import { Answer, Problem } from '../answer.tsx';
 import { get, post, put, queries } from '../api.ts';
 import { entered } from '../schema-fields.tsx';
-import { useAgents, useSessionGroups, workspaceName, type Agent } from '../session-queries.ts';
+import { useAgents, useSessionGroups, workspaceName, type Agent } from '../sessions/session-queries.ts';
 import { AiFields, enteredAi, type AiChoice } from './ai-fields.tsx';
 import { WorkspaceSetup } from './workspace-setup.tsx';
 

@@ -6,7 +6,7 @@ import { Action, useAction } from '../action.tsx';
 import { Answer, Problem } from '../answer.tsx';
 import { patch, post } from '../api.ts';
 import { when } from '../format.ts';
-import { OpenConversation } from '../open-conversation.tsx';
+import { OpenConversation } from '../sessions/open-conversation.tsx';
 import { Questions } from '../questions.tsx';
 import { entered } from '../schema-fields.tsx';
 import { Text } from '../text.tsx';

@@ -10,7 +10,7 @@ import { del, every, get, patch, post, SOON } from '../api.ts';
 import { confirmed } from '../dialog.tsx';
 import { entered } from '../schema-fields.tsx';
 import { issueHref } from '../issues/issue-queries.ts';
-import { useSessionGroups, workspaceName } from '../session-queries.ts';
+import { useSessionGroups, workspaceName } from '../sessions/session-queries.ts';
 
 interface Connectors {
   definitions: ConnectorDefinition[];

@@ -8,7 +8,7 @@ import { QuickStart } from '../conversation/quick-start.tsx';
 import { StudioFrame } from '../conversation/studio.tsx';
 import { WorkspaceSetup } from '../conversation/workspace-setup.tsx';
 import { entered } from '../schema-fields.tsx';
-import { useSessionGroups, workspaceName, type SessionGroup } from '../session-queries.ts';
+import { useSessionGroups, workspaceName, type SessionGroup } from '../sessions/session-queries.ts';
 import { Sessions } from './sessions.tsx';
 
 interface Kind {

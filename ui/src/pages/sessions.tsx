@@ -3,9 +3,9 @@ import { useLocation } from 'preact-iso';
 import { useEffect } from 'preact/hooks';
 import { Answer } from '../answer.tsx';
 import { QuickStart } from '../conversation/quick-start.tsx';
-import { OpenSession } from '../open-session.tsx';
-import { SessionList } from '../session-list.tsx';
-import { useSessionGroups } from '../session-queries.ts';
+import { OpenSession } from '../sessions/open-session.tsx';
+import { SessionList } from '../sessions/session-list.tsx';
+import { useSessionGroups } from '../sessions/session-queries.ts';
 import { reportTerminalColours } from '../terminal/colours.ts';
 
 interface SessionsProps {

@@ -5,8 +5,8 @@ import { AgentRequest } from '../conversation/agent-request.tsx';
 import { when } from '../format.ts';
 import { issueHref, issuePath } from '../issues/issue-queries.ts';
 import { titleOf } from '../report-title.ts';
-import { sessionTitle, useSessionGroups } from '../session-queries.ts';
-import { TakeoverCard } from '../takeover-card.tsx';
+import { sessionTitle, useSessionGroups } from '../sessions/session-queries.ts';
+import { TakeoverCard } from '../sessions/takeover-card.tsx';
 import { useWaiting } from '../waiting-queries.ts';
 
 export function Waiting() {

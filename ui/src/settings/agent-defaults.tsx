@@ -4,7 +4,7 @@ import { useAction } from '../action.tsx';
 import { Answer, Problem } from '../answer.tsx';
 import { get, put } from '../api.ts';
 import { entered } from '../schema-fields.tsx';
-import { useAgents } from '../session-queries.ts';
+import { useAgents } from '../sessions/session-queries.ts';
 import { useCredentials } from './credential-queries.ts';
 
 export interface CredentialDefaults {

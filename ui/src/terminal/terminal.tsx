@@ -3,7 +3,7 @@ import { useLayoutEffect, useRef, useState } from 'preact/hooks';
 import { Action } from '../action.tsx';
 import { post, put, queries } from '../api.ts';
 import { AiAccess } from '../conversation/ai-access.tsx';
-import { sessionPath, useActivity, type Session } from '../session-queries.ts';
+import { sessionPath, useActivity, type Session } from '../sessions/session-queries.ts';
 import { TerminalKeys } from './keys.tsx';
 import { TerminalLink, type LinkState } from './link.ts';
 import { TerminalScreen } from './screen.ts';

@@ -6,7 +6,7 @@ import { Answer, Problem } from '../answer.tsx';
 import { get, patch, post, put } from '../api.ts';
 import { confirmed } from '../dialog.tsx';
 import { entered } from '../schema-fields.tsx';
-import { useAgents } from '../session-queries.ts';
+import { useAgents } from '../sessions/session-queries.ts';
 import type { Workspace } from './workspace-queries.ts';
 
 export function WorkspaceSettings({ workspace }: { workspace: Workspace }) {

@@ -2,7 +2,7 @@ import { useLocation } from 'preact-iso';
 import { useState } from 'preact/hooks';
 import { NewSession } from './new-session.tsx';
 import { sessionTitle, workspaceName, type Session, type SessionGroup } from './session-queries.ts';
-import { when } from './format.ts';
+import { when } from '../format.ts';
 
 interface SessionListProps {
   groups: SessionGroup[];

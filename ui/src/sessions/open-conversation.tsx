@@ -1,8 +1,8 @@
 import { useLocation } from 'preact-iso';
 import type { ComponentChildren } from 'preact';
-import type { PublicSession } from '../../src/workspaces/sessions/public-session.ts';
-import { Action } from './action.tsx';
-import { post } from './api.ts';
+import type { PublicSession } from '../../../src/workspaces/sessions/public-session.ts';
+import { Action } from '../action.tsx';
+import { post } from '../api.ts';
 
 /** Goes on, in the page of the Sessions, with what an agent did in the background. */
 export function OpenConversation({ wsId, resumeId, children }: { wsId: string; resumeId: string; children: ComponentChildren }) {

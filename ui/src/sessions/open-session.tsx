@@ -1,21 +1,21 @@
 import { useLocation } from 'preact-iso';
 import type { ComponentType } from 'preact';
 import { useState } from 'preact/hooks';
-import { useAction } from './action.tsx';
-import { Problem } from './answer.tsx';
-import { del, patch, post } from './api.ts';
-import { act } from './conversation/conversation-queries.ts';
-import { confirmed, Dialog } from './dialog.tsx';
-import { later } from './later.tsx';
-import { Menu } from './menu.tsx';
-import { entered } from './schema-fields.tsx';
+import { useAction } from '../action.tsx';
+import { Problem } from '../answer.tsx';
+import { del, patch, post } from '../api.ts';
+import { act } from '../conversation/conversation-queries.ts';
+import { confirmed, Dialog } from '../dialog.tsx';
+import { later } from '../later.tsx';
+import { Menu } from '../menu.tsx';
+import { entered } from '../schema-fields.tsx';
 import { Interrupt, SessionBlocks } from './session-blocks.tsx';
 import { sessionPath, sessionTitle, useAgents, type Session } from './session-queries.ts';
 import { TakeoverCard } from './takeover-card.tsx';
 import { useTakeovers } from './takeover-queries.ts';
 
-const Terminal = later(async () => (await import('./terminal/terminal.tsx')).Terminal);
-const Conversation = later(async () => (await import('./conversation/conversation.tsx')).Conversation);
+const Terminal = later(async () => (await import('../terminal/terminal.tsx')).Terminal);
+const Conversation = later(async () => (await import('../conversation/conversation.tsx')).Conversation);
 
 /** What shows an open Session, by its surface, also while nothing runs in it. */
 const surfaces: Record<Session['surface'], ComponentType<{ session: Session }>> = {

@@ -1,8 +1,8 @@
-import { useAction } from './action.tsx';
-import { Problem } from './answer.tsx';
-import { post } from './api.ts';
-import { Dialog } from './dialog.tsx';
-import { entered } from './schema-fields.tsx';
+import { useAction } from '../action.tsx';
+import { Problem } from '../answer.tsx';
+import { post } from '../api.ts';
+import { Dialog } from '../dialog.tsx';
+import { entered } from '../schema-fields.tsx';
 import { useAgents, workspaceName, type SessionGroup } from './session-queries.ts';
 
 interface NewSessionProps {

@@ -1,5 +1,5 @@
-import { Action } from './action.tsx';
-import { post } from './api.ts';
+import { Action } from '../action.tsx';
+import { post } from '../api.ts';
 import type { ShownTakeover } from './takeover-queries.ts';
 
 /** A background turn that wants a Session which the owner uses. */

@@ -1,10 +1,10 @@
 import { useQuery } from '@tanstack/preact-query';
-import type { SessionExecutionRecord } from '../../src/workspaces/sessions/execution.ts';
-import type { SessionLaunchBlock } from '../../src/workspaces/sessions/launch-block.ts';
-import { Action, useAction } from './action.tsx';
-import { every, get, post, SOON } from './api.ts';
-import { confirmed, tell } from './dialog.tsx';
-import { clock } from './format.ts';
+import type { SessionExecutionRecord } from '../../../src/workspaces/sessions/execution.ts';
+import type { SessionLaunchBlock } from '../../../src/workspaces/sessions/launch-block.ts';
+import { Action, useAction } from '../action.tsx';
+import { every, get, post, SOON } from '../api.ts';
+import { confirmed, tell } from '../dialog.tsx';
+import { clock } from '../format.ts';
 import { sessionPath, type Session } from './session-queries.ts';
 
 interface SessionControl {

@@ -1,6 +1,6 @@
 import { useQuery } from '@tanstack/preact-query';
-import type { TakeoverRequest } from '../../src/workspaces/sessions/session-takeovers.ts';
-import { every, get, SOON } from './api.ts';
+import type { TakeoverRequest } from '../../../src/workspaces/sessions/session-takeovers.ts';
+import { every, get, SOON } from '../api.ts';
 
 export type ShownTakeover = TakeoverRequest & { sessionTitle: string };
 

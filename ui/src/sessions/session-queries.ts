@@ -1,10 +1,10 @@
 import { useQuery } from '@tanstack/preact-query';
 import { useRef } from 'preact/hooks';
-import type { AdapterCapabilities } from '../../src/workspaces/cli-adapter.ts';
-import type { WorkspacePublicView } from '../../src/workspaces/service/public-view.ts';
-import type { PublicSession } from '../../src/workspaces/sessions/public-session.ts';
-import type { WorkspaceMetadata } from '../../src/workspaces/workspace-metadata.ts';
-import { every, get, post, SOON } from './api.ts';
+import type { AdapterCapabilities } from '../../../src/workspaces/cli-adapter.ts';
+import type { WorkspacePublicView } from '../../../src/workspaces/service/public-view.ts';
+import type { PublicSession } from '../../../src/workspaces/sessions/public-session.ts';
+import type { WorkspaceMetadata } from '../../../src/workspaces/workspace-metadata.ts';
+import { every, get, post, SOON } from '../api.ts';
 import { useTakeovers } from './takeover-queries.ts';
 
 export type Session = PublicSession;
