@@ -89,7 +89,7 @@ export const conversationAskFactory = workspaceTool({
   description: [
     'Ask an existing Session, or whoever answers for an Inbox entry or an Issue. For a new Session use conversation create; the flags that start one here are kept for older callers.',
     'Say whom you mean in exactly one way: resumeId for one exact Session; inboxId for the sender of one delivery; issueId, with a wsId if it is of another Workspace, for whoever created that Issue; wsId alone for a fresh worker in that Workspace; harness for a fresh worker in the current default Workspace of that kind.',
-    'Use --await when you need the reply in this turn. Otherwise the call returns a short taskId at once, and conversation read, await or collect get the reply later.',
+    'Use --await when you need the reply in this turn. Otherwise the call returns a short taskId at once, and conversation read, await or collect get the reply later. A Session that is in use is waited for; a command that is ended before then has asked nothing.',
     'Prompts arrive unchanged. --reconstruct is only for a fresh worker who is to find out what the absent author of an artifact meant.',
   ].join('\n\n'),
   inputSchema: z.object({ ...askFields, ...selectionFields, ...targetFields }),
