@@ -1,4 +1,5 @@
 import { readFile } from 'node:fs/promises';
+import { modelEndpoint } from '@corvask/testing/model-endpoint.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect } from 'vitest';
 import { standInWindow } from './desktop-bridge.ts';
@@ -6,6 +7,7 @@ import { browserTest, faultsOf, openInterface, pictured } from './owner-browser.
 
 browserTest('the owner sets up his system, and no key is shown again', async () => {
   await using home = await tempHome();
+  await using endpoint = await modelEndpoint({ apiKey: 'quite-a-secret-key' });
   await using owner = await openInterface({ home: home.root });
   const stored = async (name: string) => JSON.parse(await readFile(home.path(`data/config/${name}.json`), 'utf8')) as object;
   const page = await owner.open('/');
@@ -38,23 +40,41 @@ browserTest('the owner sets up his system, and no key is shown again', async () 
   await open('AI access');
   await page.getByRole('button', { name: 'Add AI access' }).click();
   await page.getByLabel('Vendor').selectOption('Custom');
-  await page.getByLabel('Address for Anthropic’s messages').fill('http://127.0.0.1:9');
-  await page.getByLabel('Endpoint API key').fill('sk-quite-secret-1234');
+  const address = page.getByLabel('Address for Anthropic’s messages');
+  const key = page.getByLabel('Endpoint API key');
+  const test = page.getByRole('button', { name: 'Test', exact: true });
+  const save = page.getByRole('button', { name: 'Save', exact: true });
+  await address.fill('http://127.0.0.1:9');
+  await key.fill(endpoint.apiKey);
   await page.getByLabel('Model', { exact: true }).fill('some-model');
   await page.getByLabel('Name').fill('Mine');
-  await page.getByRole('button', { name: 'Test' }).click();
+  await test.click();
   await page.getByRole('button', { name: 'Save it all the same' }).click(); // nobody answers there
-  await page.getByText('custom · some-model · ****1234').waitFor();
+  await page.getByText('custom · some-model · ****-key').waitFor();
+
+  // The stored key goes nowhere but to its own address.
   await page.getByRole('button', { name: 'Change Mine' }).click();
+  await address.fill(endpoint.url);
+  await test.click();
+  await page.getByText('Enter the API key again').waitFor();
+  expect(endpoint.requests).toEqual([]);
+  await key.fill(endpoint.apiKey);
+  await page.getByRole('button', { name: 'Load the models' }).click();
+  await page.getByText('Models to choose from: 1.').waitFor();
+  const keep = page.getByRole('dialog').getByRole('button', { name: 'Save', exact: true });
+  await test.click();
+  await keep.click();
+  await page.getByRole('button', { name: 'Change Mine' }).click();
+  await test.click();
+  await page.getByText('The model answers.').waitFor();
   await page.getByLabel('Name').fill('Ours');
-  await page.getByRole('button', { name: 'Test' }).click();
-  await page.getByRole('button', { name: 'Save it all the same' }).click();
+  await keep.click();
   await page.getByRole('button', { name: 'Change Ours' }).waitFor();
   await page.getByRole('combobox', { name: 'Claude Code' }).selectOption('Ours');
-  await page.getByRole('button', { name: 'Save', exact: true }).click();
+  await save.click();
   await saved.waitFor();
   expect(await stored('ai-provider-manager')).toMatchObject({ workspaceCredentialDefaults: { claude: { credentialSlug: 'custom-1' } } });
-  expect(await page.content()).not.toContain('quite-secret');
+  expect(await page.content()).not.toContain(endpoint.apiKey);
 
   await open('Agent Permissions');
   const allow = page.getByRole('switch', { name: 'Allow AI to push trades' });
@@ -70,12 +90,12 @@ browserTest('the owner sets up his system, and no key is shown again', async () 
 
   await open('Market data');
   await page.getByLabel('Tiingo').fill('a-tiingo-token');
-  await page.getByRole('button', { name: 'Save', exact: true }).click();
+  await save.click();
   await saved.waitFor();
   await page.getByLabel('BizToc').fill('a-biztoc-key');
-  await page.getByRole('button', { name: 'Save', exact: true }).click();
+  await save.click();
   await saved.waitFor();
-  await expect.poll(() => page.getByPlaceholder('Stored: ****oken').count()).toBe(1);
+  expect(await page.getByPlaceholder('Stored: ****oken').inputValue()).toBe('');
   const { body } = await owner.system.get('/api/config');
   expect(body.marketData.providerKeys).toEqual({ tiingo: '****oken', biztoc: '****-key' });
 
@@ -116,7 +136,7 @@ browserTest('the owner sets up his system, and no key is shown again', async () 
   await page.getByRole('button', { name: 'Add the group' }).click();
   await page.getByRole('button', { name: 'Move Developer down' }).click();
   await page.getByRole('checkbox', { name: 'Developer' }).check();
-  await page.getByRole('button', { name: 'Save', exact: true }).click();
+  await save.click();
   await saved.waitFor();
   const bar = page.getByRole('navigation', { name: 'Pages' });
   expect(await bar.getByRole('link').nth(2).textContent()).toBe('Trading');

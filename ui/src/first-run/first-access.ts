@@ -4,11 +4,20 @@ import type { CredentialDefaults } from '../settings/agent-defaults.tsx';
 import { probe } from '../settings/agent-readiness.tsx';
 import type { Workspace } from '../workspaces/workspace-queries.ts';
 
+/** Whether an agent has a login of its own is known once it was tried. */
+async function triedAgents(): Promise<RuntimeReadinessSnapshot['agents'][string][]> {
+  for (;;) {
+    const rows = Object.values((await get<RuntimeReadinessSnapshot>('/agent-runtimes/readiness')).agents);
+    if (rows.every(({ status }) => status !== 'checking')) return rows;
+    await new Promise((resolve) => setTimeout(resolve, 1000));
+  }
+}
+
 /** Lets the agents that do not answer by themselves work with the owner's first key, in new workspaces and in those that are there. */
 export async function putToUse(credentialSlug: string): Promise<void> {
-  const { agents } = await get<RuntimeReadinessSnapshot>('/agent-runtimes/readiness');
+  const agents = await triedAgents();
   const { defaults, compatibleByAgent } = await get<CredentialDefaults>('/config/workspace-credential-defaults');
-  const needy = Object.values(agents)
+  const needy = agents
     .filter(({ agent, installed, ready }) => installed && !ready && compatibleByAgent[agent]?.includes(credentialSlug))
     .map(({ agent }) => agent);
   if (needy.length === 0) return;

@@ -59,6 +59,7 @@ const endpointOf = ({ wires, apiKey }: Entry) => {
 function Form({ presets, start, trialKey, onClose, onSaved }: FormProps) {
   const [preset, setPreset] = useState(() => presets.find((known) => vendorOf(known) === start?.vendor) ?? presets[0]);
   const form = useRef<HTMLFormElement>(null);
+  const own = preset && vendorOf(preset) === start?.vendor ? start : undefined;
   const list = useId();
   const path = start?.slug === undefined ? '/config/credentials' : `/config/credentials/${encodeURIComponent(start.slug)}`;
   const read = (): Entry => {
@@ -67,7 +68,7 @@ function Form({ presets, start, trialKey, onClose, onSaved }: FormProps) {
       vendor: vendorOf(preset),
       label: entered(form.current, 'label'),
       apiKey: entered(form.current, 'apiKey') || (start?.apiKey ?? ''),
-      wires: enteredWires(form.current, preset, start?.wires),
+      wires: enteredWires(form.current, preset, own?.wires),
       lastModel: entered(form.current, 'model'),
     };
   };
@@ -94,7 +95,6 @@ function Form({ presets, start, trialKey, onClose, onSaved }: FormProps) {
   const mayBeTested = directAgentId === undefined; // such a key is of use to one agent alone
   const isTested = test.isSuccess || !mayBeTested;
   const isBusy = test.isPending || save.isPending;
-  const own = vendorOf(preset) === start?.vendor ? start : undefined;
   const usual = (preset.schema as FormSchema).properties?.['model']?.default;
   return (
     <form
@@ -153,7 +153,7 @@ function Form({ presets, start, trialKey, onClose, onSaved }: FormProps) {
           )}
         </div>
         <span class="quiet">{setup.modelHelp}</span>
-        {models.data && <p role="status">{models.data.models.length} models to choose from.</p>}
+        {models.data && <p role="status">Models to choose from: {models.data.models.length}.</p>}
         <Problem error={models.error} />
         <datalist id={list}>
           {(models.data?.models ?? known).map(({ id, label }) => (
@@ -210,11 +210,14 @@ function Endpoints({ preset: { regions = [], setup, category }, stored }: { pres
     );
   }
   if (regions.length < 2) return null;
-  const current = regions.find(({ wires }) => Object.values(wires).some((address) => Object.values(stored ?? {}).includes(address)));
+  const current =
+    stored &&
+    regions.find(({ wires }) => Object.entries(stored).every(([shape, address]) => wires[shape as CredentialWireShape] === address));
   return (
     <label>
       Platform
       <select name="region">
+        {stored && !current && <option value="">Its own address, as before</option>}
         {regions.map(({ id, label }) => (
           <option key={id} value={id} selected={id === current?.id}>
             {label}
@@ -226,8 +229,12 @@ function Endpoints({ preset: { regions = [], setup, category }, stored }: { pres
   );
 }
 
+/** A stored key stays with its own addresses, unless the owner chooses others. */
 function enteredWires(form: HTMLFormElement, { regions = [], category }: KeyPreset, stored: WireMap = {}): WireMap {
-  if (category !== 'custom') return (regions.find(({ id }) => id === entered(form, 'region')) ?? regions[0])?.wires ?? {};
+  if (category !== 'custom') {
+    const chosen = regions.find(({ id }) => id === entered(form, 'region'))?.wires;
+    return chosen ?? (Object.keys(stored).length > 0 ? stored : (regions[0]?.wires ?? {}));
+  }
   // An empty address that was stored stands for the official one.
   const wires = wireShapes.flatMap((shape) => {
     const address = entered(form, shape);
