@@ -2,11 +2,11 @@
 import { AsyncLocalStorage } from 'node:async_hooks';
 import type { Clock } from '@corvask/base/clock.ts';
 import { BrokerError } from '@corvask/uta-protocol/broker-error.ts';
+import { requestPace } from '@corvask/uta-protocol/request-pace.ts';
 import { errors, exchanges, type Exchange } from 'ccxt';
 import { brokerErrorOf, isClockError, reasonOf } from './exchange-errors.ts';
 import { habitsOf, type ExchangeHabits, type Wallet } from './exchange-habits.ts';
 import type { ExchangeSettings } from './exchange-settings.ts';
-import { requestPace } from '@corvask/uta-protocol/request-pace.ts';
 
 type Fetch = typeof globalThis.fetch;
 
@@ -74,9 +74,7 @@ export class ExchangeClient {
     if (this.exchange.has['fetchTime'] === true) await this.exchange.loadTimeDifference();
   }
 
-  /**
-   * Asks something. An exchange answers only so many requests, so equal questions of the same time share one answer.
-   */
+  /** Asks something. An exchange answers only so many requests, so equal questions of the same time share one answer. */
   read<T>(name: string, ask: (exchange: Exchange) => Promise<T>): Promise<T> {
     const running = this.#reads.get(name);
     if (running !== undefined) return running as Promise<T>;

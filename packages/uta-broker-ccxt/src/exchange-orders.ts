@@ -243,7 +243,11 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
       const coin = coins.find((held) => held.market?.base === market.base);
       if (coin === undefined) return refusal(`No position in ${symbol}`);
       // The fee was taken in the coin, so what is there is seldom what was bought.
-      const there = floorToStep(coin.free, stepsOf(client, market).quantityStep ?? '1e-18');
+      const { quantityStep } = stepsOf(client, market);
+      const there =
+        quantityStep === undefined
+          ? new Decimal(exchange.amountToPrecision(symbol, toLibrary(coin.free)) as string)
+          : floorToStep(coin.free, quantityStep);
       if (there.lte(0)) return refusal(`All ${market.base} is tied up in open orders`);
       return place(symbol, marketOrder('SELL', quantity ?? there));
     }
@@ -262,8 +266,8 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
     } catch (error) {
       if (error instanceof OrderRefused) return refusal(error.message);
       if (client.changeCount > sentBefore) throw error;
-      const { permanent, message } = BrokerError.from(error);
-      return refusal(`Nothing was sent: ${permanent ? message : `${name} did not answer a question before it`}`);
+      const { code } = BrokerError.from(error);
+      return refusal(`Nothing was sent: ${code === 'NETWORK' ? `${name} did not answer a question before it` : reasonOf(error)}`);
     }
   }
 
