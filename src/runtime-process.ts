@@ -28,6 +28,8 @@ export async function startNerithRuntime(): Promise<void> {
     },
     { env, stopBudgetMs: 4000 },
   );
+  // Its end would be that of all agents and of trading too: what a library forgot to catch is not worth it.
+  process.on('uncaughtException', (error) => console.error('engine: uncaught error:', error));
   console.log('engine: started');
   // Its timer keeps the process alive where there is no listener; whoever stops the process ends it.
   for (;;) await delay(idleMs());

@@ -37,6 +37,16 @@ test('the runtime starts on an empty home, keeps others out, and leaves nothing 
   expect(await readdir(home.path('state'))).toEqual([]);
 });
 
+test('an error that nobody has caught is told, and the runtime goes on', async () => {
+  await using home = await tempHome();
+  const stray = `process.on('SIGUSR2', () => { void Promise.reject(new Error('a forgotten promise')); throw new Error('a lost socket'); })`;
+  const env = { NODE_OPTIONS: `--import=data:text/javascript,${encodeURIComponent(stray)}` };
+  await using runtime = await startRuntime(home.root, { env });
+  runtime.child.kill('SIGUSR2');
+  await vi.waitFor(() => expect(runtime.output()).toMatch(/a lost socket[^]*a forgotten promise/), { timeout: 30_000 });
+  expect((await fetch(`${runtime.url}/api/version?currentOnly=1`)).status).toBe(200);
+});
+
 test('agents find their tools where the home says, and MCP clients on a port of their own', async () => {
   await using home = await tempHome();
   const [port] = await freePorts(1);
