@@ -1,3 +1,4 @@
+import { hostname } from 'node:os';
 import { acquireDirectoryLock, DirectoryLockedError, type DirectoryLock, type LockOwner } from '@corvask/base/directory-lock.ts';
 
 export interface RuntimeOwner {
@@ -41,7 +42,8 @@ export async function acquireRuntimeLock(
   { launcher = 'standalone', guardianPid, guardianStartedAt }: RuntimeLockOptions = {},
 ): Promise<DirectoryLock> {
   try {
-    return await acquireDirectoryLock(lockDir, { launcher, guardianPid, guardianStartedAt });
+    const since = { hostname: hostname(), acquiredAt: new Date().toISOString() };
+    return await acquireDirectoryLock(lockDir, { launcher, ...since, guardianPid, guardianStartedAt });
   } catch (error) {
     if (!(error instanceof DirectoryLockedError)) throw error;
     throw new RuntimeAlreadyRunningError(lockDir, error.owner && runtimeOwner(error.owner), { cause: error });

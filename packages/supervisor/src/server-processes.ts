@@ -51,6 +51,12 @@ export class ServerProcesses {
     return child !== undefined && childIsRunning(child);
   }
 
+  /** A word for each server, as the launcher shows it. */
+  states(): Record<ServerName, string> {
+    const state = (name: ServerName) => (this.isRunning(name) ? 'ready' : 'stopped');
+    return { nerith: state('nerith'), uta: state('uta'), connector: state('connector') };
+  }
+
   start(name: ServerName): ChildProcess {
     this.#releasePort(name);
     const child = this.#options.spawn[name]();

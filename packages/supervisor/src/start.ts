@@ -1,14 +1,16 @@
 // `npm start`: runs the whole system for an owner who reaches it with a browser.
 import { spawn } from 'node:child_process';
-import { existsSync } from 'node:fs';
+import { existsSync, readFileSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { resolve } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import { errorMessage } from '@corvask/base/error-code.ts';
+import { isRecord } from '@corvask/base/is-record.ts';
 import { currentProcessStartedAt } from '@corvask/base/process-identity.ts';
 import { acquireGuardianRuntime, takeoverRequested, type OwnershipLock } from '@corvask/guardian-runtime/home-ownership.ts';
+import { startControlServer } from '@corvask/guardian-runtime/control-server.ts';
 import { printLegacyDataNotice } from '@corvask/guardian-runtime/legacy-data-notice.ts';
 import { resolveNerithProjectIdentity } from '@corvask/guardian-runtime/project-identity.ts';
 import { proxyEnvFromRules } from '@corvask/guardian-runtime/proxy-env.ts';
@@ -24,15 +26,21 @@ import { serverPrograms } from './made-programs.ts';
 import { readConnectorServiceEnabled, ServerProcesses, UTA_READY_TIMEOUT_MS } from './server-processes.ts';
 
 const READY_TIMEOUT_MS = 30_000;
-const launcher = 'standalone';
 
 async function start(env: NodeJS.ProcessEnv): Promise<void> {
+  const startedAt = new Date().toISOString();
+  // Who sees that the home is taken learns whether a terminal or nobody looks at the system.
+  const isDetached = env['BRIVORA_DETACHED'] === '1';
+  const launcher = isDetached ? 'guardian-cli-server' : 'guardian-cli';
   const appHome = env['BRIVORA_APP_HOME'] || fileURLToPath(new URL('../../..', import.meta.url));
   const home = resolve(env['BRIVORA_HOME'] ?? resolve(homedir(), '.brivora'));
   const launcherRoot = resolve(env['VD_LAUNCHER_ROOT']?.trim() || resolve(home, 'workspaces'));
   assertTradingMode(env['BRIVORA_TRADING_MODE']);
 
   let servers: ServerProcesses | undefined;
+  let state: 'starting' | 'running' = 'starting';
+  let webUrl: string | undefined;
+  let stopControl: (() => Promise<void>) | undefined;
   let ownership: OwnershipLock | undefined;
   const flags = new AbortController();
   let stopping: Promise<void> | undefined;
@@ -42,6 +50,7 @@ async function start(env: NodeJS.ProcessEnv): Promise<void> {
       flags.abort();
       await servers?.stopAll();
       await rm(toolSocketPath(), { force: true }).catch(() => undefined); // a runtime that was killed leaves it
+      await stopControl?.();
       await ownership?.release();
       process.exit();
     })();
@@ -57,6 +66,31 @@ async function start(env: NodeJS.ProcessEnv): Promise<void> {
     onOwnershipLost: (error) => {
       console.error(`[guardian] runtime ownership lost: ${error.message}`);
       void stop(1);
+    },
+  });
+
+  const project = resolveNerithProjectIdentity({ home, appRoot: appHome, env });
+  stopControl = await startControlServer({
+    home,
+    log: console.error,
+    methods: {
+      'runtime.status': () => {
+        const components = servers?.states();
+        const owner = { surface: launcher.replace('guardian-', ''), pid: process.pid, startedAt, launchRoot: appHome };
+        return {
+          control: { apiVersion: 1, minClientApiVersion: 1, capabilities: ['runtime.stop'] },
+          productVersion: versionOf(appHome),
+          state: stopping === undefined ? state : 'stopping',
+          nerithProject: project,
+          owner: { ...owner, instanceId: String(process.pid), mode: isDetached ? 'detached' : 'foreground' },
+          endpoints: { ...(webUrl !== undefined && { web: webUrl }) },
+          provider: { kind: 'source', root: appHome },
+          components,
+          capabilities: ['runtime.stop'],
+        };
+      },
+      // The answer goes out first: the end of this process would cut it off.
+      'runtime.stop': () => void setImmediate(() => void stop()),
     },
   });
 
@@ -94,10 +128,11 @@ async function start(env: NodeJS.ProcessEnv): Promise<void> {
       prefixLines(child.stderr, process.stderr, prefix, { last: lastLines[name] });
       return child;
     };
-    const webUrl = webUrlOf(ports, env);
+    const url = webUrlOf(ports, env);
+    webUrl = url;
     servers = new ServerProcesses({
       spawn: { uta: spawnServer('uta'), connector: spawnServer('connector'), nerith: spawnServer('nerith') },
-      project: resolveNerithProjectIdentity({ home, env }).id,
+      project: project.id,
       utaUrl: ports.utaUrl,
       connectorUrl: ports.connectorUrl,
       lastLines: (name) => lastLines[name],
@@ -130,17 +165,23 @@ async function start(env: NodeJS.ProcessEnv): Promise<void> {
       flags.signal,
     );
     running.start('nerith');
-    if (!(await running.waitForNerith(webUrl, READY_TIMEOUT_MS))) {
-      if (stopping === undefined) console.error(`[guardian] Nerith did not answer at ${webUrl} within ${READY_TIMEOUT_MS / 1000}s`);
+    if (!(await running.waitForNerith(url, READY_TIMEOUT_MS))) {
+      if (stopping === undefined) console.error(`[guardian] Nerith did not answer at ${url} within ${READY_TIMEOUT_MS / 1000}s`);
       await stop(1);
       return;
     }
     await Promise.race([runtimeStarted.promise, delay(READY_TIMEOUT_MS, undefined, { ref: false })]);
-    console.log(`\nBrivora is running. Open ${webUrl} in a browser; Ctrl-C stops it.\n`);
+    state = 'running';
+    console.log(`\nBrivora is running. Open ${url} in a browser; Ctrl-C stops it.\n`);
   } catch (error) {
     console.error(errorMessage(error));
     await stop(1);
   }
+}
+
+function versionOf(appHome: string): string | undefined {
+  const manifest: unknown = JSON.parse(readFileSync(resolve(appHome, 'package.json'), 'utf8'));
+  return isRecord(manifest) && typeof manifest['version'] === 'string' ? manifest['version'] : undefined;
 }
 
 /** A checkout brings the broker engines along, so nobody has to install them as packs. */

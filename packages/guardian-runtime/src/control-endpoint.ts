@@ -1,0 +1,30 @@
+// Where the supervisor of a home can be asked how it is, and told to stop. Both sides work out the address from the home alone.
+import { createHash } from 'node:crypto';
+import { lstat, mkdir } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { dirname, join, resolve } from 'node:path';
+
+/** A longer path cannot be the address of a socket everywhere. */
+const longestSocketPath = 96;
+
+export function guardianControlEndpoint(home: string, platform: string = process.platform): string {
+  const canonical = resolve(home);
+  const id = createHash('sha256').update(canonical).digest('hex').slice(0, 20);
+  if (platform === 'win32') return `\\\\.\\pipe\\brivora-guardian-${id}`;
+  const inside = join(canonical, 'state/guardian-control.sock');
+  return Buffer.byteLength(inside) <= longestSocketPath ? inside : join(sharedDirectory(), `${id}.sock`);
+}
+
+const sharedDirectory = (): string => join(tmpdir(), `brivora-guardian-${process.getuid?.() ?? 'user'}`);
+
+/**
+ * Whether the endpoint lies where nobody else can have put it. In the shared temporary directory anybody can make a directory
+ * first, and would then tell the owner's programs where to send his orders.
+ */
+export async function isOwnEndpoint(endpoint: string, { make = false }: { make?: boolean } = {}): Promise<boolean> {
+  const directory = dirname(endpoint);
+  if (directory !== sharedDirectory()) return true;
+  if (make) await mkdir(directory, { mode: 0o700 }).catch(() => undefined); // whatever is there instead is looked at below
+  const found = await lstat(directory).catch(() => undefined);
+  return found !== undefined && found.isDirectory() && found.uid === process.getuid?.() && (found.mode & 0o777) === 0o700;
+}

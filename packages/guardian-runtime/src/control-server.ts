@@ -1,0 +1,100 @@
+// Answers at a home's control endpoint: one line of JSON is asked, one is answered.
+import { chmod, mkdir, rm } from 'node:fs/promises';
+import { createServer, type Socket } from 'node:net';
+import { dirname } from 'node:path';
+import { errorMessage } from '@corvask/base/error-code.ts';
+import { isRecord } from '@corvask/base/is-record.ts';
+import { guardianControlEndpoint, isOwnEndpoint } from './control-endpoint.ts';
+
+export const GUARDIAN_CONTROL_PROTOCOL = 1;
+const longestRequest = 65_536;
+const requestLimitMs = 10_000;
+
+export interface ControlServerOptions {
+  home: string;
+  /** By the name of what is asked. */
+  methods: Readonly<Record<string, () => unknown>>;
+  log: (line: string) => void;
+}
+
+/** Only the owner of the home can connect. Without an endpoint the system runs all the same. Gives the way to stop. */
+export async function startControlServer({ home, methods, log }: ControlServerOptions): Promise<() => Promise<void>> {
+  const endpoint = guardianControlEndpoint(home);
+  const isPipe = process.platform === 'win32';
+  const sockets = new Set<Socket>();
+  const server = createServer((socket) => {
+    sockets.add(socket);
+    socket.on('close', () => sockets.delete(socket)).on('error', () => socket.destroy());
+    const limit = setTimeout(() => socket.destroy(), requestLimitMs);
+    socket.on('close', () => clearTimeout(limit));
+    readLine(socket, (line) => {
+      answer(line, methods).then(
+        (text) => socket.end(`${text}\n`),
+        () => socket.destroy(),
+      );
+    });
+  });
+  server.on('error', (error) => log(`[guardian] the control endpoint failed: ${error.message}`));
+  try {
+    if (!isPipe) {
+      if (!(await isOwnEndpoint(endpoint, { make: true }))) throw new Error(`somebody else could answer at ${endpoint}`);
+      await mkdir(dirname(endpoint), { recursive: true });
+      await rm(endpoint, { force: true }); // of a supervisor that was killed: this one owns the home
+    }
+    await new Promise<void>((done, failed) => {
+      server.once('error', failed).listen(endpoint, done);
+    });
+    if (!isPipe) await chmod(endpoint, 0o600);
+  } catch (error) {
+    log(`[guardian] no launcher can ask this system how it is: ${errorMessage(error)}`);
+    return async () => undefined;
+  }
+  return async () => {
+    const closed = new Promise((done) => server.close(done));
+    // Time for an answer that is on its way.
+    const cut = setTimeout(() => sockets.forEach((socket) => socket.destroy()), 200);
+    await closed;
+    clearTimeout(cut);
+  };
+}
+
+/** The lengths are added up: measuring the whole text at each piece would take as long as a peer likes. */
+function readLine(socket: Socket, onLine: (line: string) => void): void {
+  const pieces: Buffer[] = [];
+  let size = 0;
+  const onData = (piece: Buffer) => {
+    size += piece.length;
+    const end = piece.indexOf(0x0a);
+    pieces.push(end === -1 ? piece : piece.subarray(0, end));
+    if (end === -1 && size <= longestRequest) return;
+    socket.off('data', onData);
+    if (end === -1) socket.destroy();
+    else onLine(Buffer.concat(pieces).toString());
+  };
+  socket.on('data', onData);
+}
+
+async function answer(line: string, methods: ControlServerOptions['methods']): Promise<string> {
+  let id: unknown = null;
+  const refusal = (code: string, message: string) =>
+    JSON.stringify({ protocol: GUARDIAN_CONTROL_PROTOCOL, id, ok: false, error: { code, message } });
+  let request: unknown;
+  try {
+    request = JSON.parse(line);
+  } catch {
+    return refusal('invalid_request', 'The request is not JSON.');
+  }
+  if (!isRecord(request)) return refusal('invalid_request', 'The request is not an object.');
+  id = request['id'] ?? null;
+  if (request['protocol'] !== GUARDIAN_CONTROL_PROTOCOL) {
+    return refusal('incompatible_protocol', `This system speaks protocol ${GUARDIAN_CONTROL_PROTOCOL}.`);
+  }
+  const name = request['method'];
+  const method = typeof name === 'string' && Object.hasOwn(methods, name) ? methods[name] : undefined;
+  if (method === undefined) return refusal('unknown_method', 'There is no such method.');
+  try {
+    return JSON.stringify({ protocol: GUARDIAN_CONTROL_PROTOCOL, id, ok: true, result: (await method()) ?? null });
+  } catch (error) {
+    return refusal('failed', errorMessage(error));
+  }
+}

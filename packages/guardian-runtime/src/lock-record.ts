@@ -1,0 +1,55 @@
+// Who a lock directory belongs to, for those who only look. Older releases wrote `owner.json`; others may run another release.
+import { readdir } from 'node:fs/promises';
+import { hostname as localHostname } from 'node:os';
+import { join } from 'node:path';
+import { errorCode } from '@corvask/base/error-code.ts';
+import { isRecord } from '@corvask/base/is-record.ts';
+import { loadJsonFile } from '@corvask/base/json-file.ts';
+import { processAlive } from '@corvask/base/process-identity.ts';
+
+export interface LockRecord {
+  pid: number;
+  launcher: string;
+  /** ISO-8601. */
+  acquiredAt: string | null;
+  /** A holder on another machine counts as alive: nobody can tell from here. */
+  isActive: boolean;
+}
+
+/** What is wrong with a record, with its path. */
+export class LockRecordError extends Error {
+  override name = 'LockRecordError';
+}
+
+export interface LockRecordOptions {
+  hostname?: string;
+  isProcessAlive?: (pid: number) => boolean;
+}
+
+/** Undefined for a lock that nobody has. */
+export async function readLockRecord(
+  directory: string,
+  { hostname = localHostname(), isProcessAlive }: LockRecordOptions = {},
+): Promise<LockRecord | undefined> {
+  const names = await readdir(directory).catch((error: unknown) => {
+    if (errorCode(error) === 'ENOENT') return [];
+    throw new LockRecordError(`Runtime owner metadata is unreadable at ${directory}`, { cause: error });
+  });
+  const name = names.find((candidate) => /^owner(?:-[0-9a-f]+)?\.json$/.test(candidate));
+  if (name === undefined) return undefined;
+  const path = join(directory, name);
+  const stored = await loadJsonFile(path).catch((cause: unknown) => {
+    throw new LockRecordError(`Runtime owner metadata is unreadable at ${path}`, { cause });
+  });
+  if (stored === undefined) return undefined; // given back meanwhile
+  const record = isRecord(stored) && isRecord(stored['details']) ? { ...stored['details'], ...stored } : stored;
+  const { pid, launcher, hostname: host, acquiredAt, startedAt, bootId } = isRecord(record) ? record : {};
+  if (typeof pid !== 'number' || !Number.isInteger(pid) || typeof launcher !== 'string') {
+    throw new LockRecordError(`Runtime owner metadata is invalid at ${path}`);
+  }
+  const isHere = typeof host !== 'string' || host === hostname;
+  const isAlive = () =>
+    isProcessAlive?.(pid) ??
+    processAlive({ pid, ...(typeof startedAt === 'number' && { startedAt }), ...(typeof bootId === 'string' && { bootId }) });
+  return { pid, launcher, acquiredAt: typeof acquiredAt === 'string' ? acquiredAt : null, isActive: !isHere || isAlive() };
+}
