@@ -1,5 +1,5 @@
 import { resolve } from 'node:path';
-import * as z from 'zod';
+import type * as z from 'zod';
 import { setAside, writeFileAtomic, type WriteOptions } from './atomic-file.ts';
 import { withDirectoryLock } from './directory-lock.ts';
 import { errorMessage } from './error-code.ts';
@@ -11,8 +11,7 @@ export class InvalidFileError extends Error {
   override name = 'InvalidFileError';
   readonly path: string;
   constructor(path: string, cause: unknown) {
-    const reason = cause instanceof z.ZodError ? z.prettifyError(cause) : errorMessage(cause);
-    super(`${path} cannot be used: ${reason}`, { cause });
+    super(`${path} cannot be used: ${errorMessage(cause)}`, { cause });
     this.path = path;
   }
 }

@@ -1,0 +1,38 @@
+import { execFile } from 'node:child_process';
+import { symlink } from 'node:fs/promises';
+import { resolve } from 'node:path';
+import { promisify } from 'node:util';
+import { freePorts } from '@corvask/testing/free-ports.ts';
+import { tempHome } from '@corvask/testing/temp-home.ts';
+import { expect, test } from 'vitest';
+
+const brivora = resolve(import.meta.dirname, '../../../bin/brivora');
+const run = promisify(execFile);
+
+test('a home is started in the background, asked, and stopped, by a link to the launcher', { timeout: 120_000 }, async () => {
+  await using home = await tempHome();
+  const link = home.path('launcher');
+  await symlink(brivora, link);
+  const [port] = await freePorts(1);
+  const env = { PATH: '/usr/bin:/bin', HOME: home.root, BRIVORA_PROJECT_ID: 'nerith-project-of-another-home' };
+  const call = (...args: string[]) => run(link, [...args, '--home', home.path('desk')], { env });
+  const status = async () =>
+    JSON.parse((await call('server', 'status', '--json')).stdout) as { class: string; endpoints: { web?: string } };
+  expect(await status()).toMatchObject({ class: 'absent' });
+  try {
+    // It comes back although the system goes on: nothing of the caller's stays open.
+    expect((await call('server', 'start', '--port', String(port))).stdout).toContain(`http://127.0.0.1:${port}`);
+    expect(await status()).toMatchObject({
+      class: 'running',
+      endpoints: { web: `http://127.0.0.1:${port}` },
+      owner: { surface: 'cli-server' },
+    });
+    const project = (await (await fetch(`http://127.0.0.1:${port}/api/nerith-project`)).json()) as { project: { id: string } };
+    expect(project.project.id).not.toBe(env.BRIVORA_PROJECT_ID);
+    expect((await call('server', 'start')).stdout).toContain('Brivora runs');
+  } finally {
+    await call('server', 'stop');
+  }
+  expect(await status()).toMatchObject({ class: 'absent' });
+  await expect(run(link, ['servr'], { env })).rejects.toMatchObject({ code: 1, stderr: expect.stringContaining('Unknown command: servr') });
+});
