@@ -1,0 +1,65 @@
+// Small things that the launcher does on this computer's own address.
+import { createServer, type AddressInfo } from 'node:net';
+import { setTimeout as delay } from 'node:timers/promises';
+import { errorMessage } from '@corvask/base/error-code.ts';
+import { isRecord } from '@corvask/base/is-record.ts';
+import { callLoopback } from '@corvask/base/loopback-client.ts';
+import { spawnChild } from '@corvask/base/spawn-child.ts';
+import { LauncherError } from './launcher-error.ts';
+
+export const LOOPBACK = '127.0.0.1';
+
+/** A port that was free a moment ago. */
+export const allocateLoopbackPort = (): Promise<number> =>
+  new Promise((done, failed) => {
+    const server = createServer();
+    server.once('error', failed);
+    server.listen({ host: LOOPBACK, port: 0, exclusive: true }, () => {
+      const { port } = server.address() as AddressInfo;
+      server.close(() => (port === 0 ? failed(new Error('Could not reserve a local loopback port')) : done(port)));
+    });
+  });
+
+/** Gives true as soon as the signal aborts. */
+export const sleepOrAbort = (ms: number, signal?: AbortSignal): Promise<boolean> =>
+  delay(ms, false, signal && { signal }).catch(() => true);
+
+export interface AuthStatus extends Record<string, unknown> {
+  authed: boolean;
+  tokenConfigured: boolean;
+}
+
+/** Waits until a runtime answers there, and gives what it says of the login. */
+export async function waitForBrivora(
+  baseUrl: string,
+  { timeoutMs = 60_000, pollMs = 250, signal }: { timeoutMs?: number; pollMs?: number; signal?: AbortSignal } = {},
+): Promise<AuthStatus> {
+  const deadline = performance.now() + timeoutMs;
+  let last = 'connection refused';
+  for (let left = timeoutMs; left > 0; left = deadline - performance.now()) {
+    const cancelled = () => new LauncherError('ECANCELLED', `Brivora readiness wait was cancelled at ${baseUrl}`);
+    if (signal?.aborted) throw cancelled();
+    try {
+      const limit = AbortSignal.timeout(Math.min(2000, Math.max(250, left)));
+      const { status, body } = await callLoopback(`${baseUrl}/api/auth/status`, { signal: limit });
+      if (status < 200 || status >= 300) last = `HTTP ${status}`;
+      else if (isRecord(body) && typeof body['authed'] === 'boolean' && typeof body['tokenConfigured'] === 'boolean')
+        return body as AuthStatus;
+      else last = 'unexpected response from /api/auth/status';
+    } catch (error) {
+      last = errorMessage(error);
+    }
+    if (await sleepOrAbort(pollMs, signal)) throw cancelled();
+  }
+  const seconds = Math.ceil(timeoutMs / 1000);
+  throw new LauncherError('ENOTREADY', `Brivora did not become ready at ${baseUrl} within ${seconds}s (${last})`);
+}
+
+/** Opens an address in the system's browser, if there is one. */
+export function openBrowser(url: string, platform: string = process.platform): void {
+  const [command, ...args] =
+    platform === 'darwin' ? ['open', url] : platform === 'win32' ? ['cmd.exe', '/d', '/s', '/c', 'start', '', url] : ['xdg-open', url];
+  spawnChild(command ?? '', args, { detached: true, stdio: 'ignore' })
+    .on('error', () => undefined)
+    .unref();
+}
