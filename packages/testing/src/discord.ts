@@ -20,12 +20,16 @@ const channelOf = (userId: string) => ({ id: `9${userId}`, type: 1, last_message
 
 /** Discord's API and gateway as one bot sees them, with the people who talk to that bot. */
 export class Discord extends ChatPlatform {
-  override readonly hosts = /^discord\.com$/;
+  override readonly hosts = /^(discord\.com|gateway\.discord\.gg)$/;
   readonly applicationId = applicationId;
   /** What the bot has written, a file as "file" and its name. */
   readonly messages: { userId: string; text: string }[] = [];
   /** The commands that the bot has published. */
   commands: Command[] = [];
+  /** Whether the gateway answers the bot's signs of life. */
+  beats = true;
+  /** Whether it still waits for answers to commands. */
+  isPatient = true;
 
   readonly #gateways = new Set<WebSocket>();
   readonly #interactions = new Map<string, Interaction>();
@@ -79,7 +83,7 @@ export class Discord extends ChatPlatform {
     socket.on('close', () => this.#gateways.delete(socket));
     socket.on('message', (data: Buffer) => {
       const { op } = JSON.parse(data.toString()) as { op: number };
-      if (op === 1) socket.send(JSON.stringify({ op: 11 }));
+      if (op === 1 && this.beats) socket.send(JSON.stringify({ op: 11 }));
       else if (op === 6) this.#dispatch('RESUMED', {}, [socket]);
       else if (op === 2) this.#identified(socket);
     });
@@ -91,9 +95,8 @@ export class Discord extends ChatPlatform {
       socket.close(4004);
       return;
     }
-    const [session_id, resume_gateway_url] = ['session', this.#gatewayUrl()];
     const application = { id: applicationId, flags: 0 };
-    this.#dispatch('READY', { v: 10, user: bot, guilds: [], session_id, resume_gateway_url, application, shard: [0, 1] }, [socket]);
+    this.#dispatch('READY', { v: 10, user: bot, guilds: [], session_id: 'session', application, shard: [0, 1] }, [socket]);
   }
 
   protected override refuse(reason?: string): Response {
@@ -113,7 +116,7 @@ export class Discord extends ChatPlatform {
     }
     if (area === 'gateway') {
       const session_start_limit = { total: 1000, remaining: 999, reset_after: 0, max_concurrency: 1 };
-      return { url: this.#gatewayUrl(), shards: 1, session_start_limit };
+      return { url: this.#gatewayUrl(url.hostname), shards: 1, session_start_limit };
     }
     if (area === 'users' && part === 'channels') return channelOf(textField(fields, 'recipient_id'));
     if (area === 'users') return id === '@me' ? bot : user(id);
@@ -135,7 +138,8 @@ export class Discord extends ChatPlatform {
   /** 5 promises an answer for later, which then replaces the promise. */
   #answerInteraction(id: string, fields: Record<string, unknown>): unknown {
     const interaction = this.#interactions.get(id);
-    if (interaction === undefined) return Response.json({ code: 10_062, message: 'Unknown interaction' }, { status: 404 });
+    if (interaction === undefined || !this.isPatient)
+      return Response.json({ code: 10_062, message: 'Unknown interaction' }, { status: 404 });
     const { type, data } = { ...fields, ...payloadOf(fields) } as { type: number; data?: Record<string, unknown> };
     if (type === 4) {
       interaction.answers.push(contentOf(data ?? {}));
@@ -152,8 +156,7 @@ export class Discord extends ChatPlatform {
     return { id: String(this.#next()), channel_id, author: bot, content, timestamp, edited_timestamp: null, ...flags, ...lists };
   }
 
-  /** Its client reaches the gateway without a proxy. */
-  #gatewayUrl = (): string => this.url.replace('http', 'ws');
+  #gatewayUrl = (host: string): string => (host === '127.0.0.1' ? this.url.replace('http', 'ws') : 'wss://gateway.discord.gg');
 
   #dispatch(type: string, data: object, gateways: Iterable<WebSocket> = this.#gateways): void {
     this.#sequence += 1;

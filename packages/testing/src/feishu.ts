@@ -4,6 +4,9 @@ import { ChatPlatform, textField, type PlatformCall } from './chat-platform.ts';
 /** The private chat between somebody and the app. */
 const chatOf = (userId: string): string => `oc_${userId}`;
 
+/** What the platform asks of its clients, in seconds. */
+const connection = { PingInterval: 120, ReconnectCount: -1, ReconnectInterval: 1, ReconnectNonce: 0 };
+
 /** Feishu's and Lark's open platform as one app sees it, with the people who talk to that app. */
 export class Feishu extends ChatPlatform {
   override readonly hosts = /^(open|msg-frontier)\.(feishu\.cn|larksuite\.com)$/;
@@ -11,6 +14,8 @@ export class Feishu extends ChatPlatform {
   readonly messages: { chat: string; text: string; type: string }[] = [];
   /** Whether it knows posts in Markdown. */
   posts = true;
+  /** Whether the long connection answers the app's signs of life. */
+  beats = true;
 
   readonly #sockets = new Set<WebSocket>();
   readonly #uploads = new Map<string, string>();
@@ -60,6 +65,7 @@ export class Feishu extends ChatPlatform {
     this.#sockets.add(socket);
     socket.on('close', () => this.#sockets.delete(socket));
     socket.on('message', (data: Buffer) => {
+      if (data.includes('ping') && this.beats) socket.send(frame({ type: 'pong' }, JSON.stringify(connection), 0));
       for (const [id, settle] of this.#acknowledged) {
         if (!data.includes(id)) continue;
         this.#acknowledged.delete(id);
@@ -78,8 +84,7 @@ export class Feishu extends ChatPlatform {
     if (pathname === '/callback/ws/endpoint') {
       if (this.loginRefused) return { code: 1_000_040_345, msg: 'app secret is wrong', data: {} };
       const base = hostname === '127.0.0.1' ? this.url.replace('http', 'ws') : `wss://${hostname.replace('open', 'msg-frontier')}`;
-      const ClientConfig = { PingInterval: 120, ReconnectCount: -1, ReconnectInterval: 1, ReconnectNonce: 0 };
-      return { code: 0, msg: '', data: { URL: `${base}/ws?device_id=1&service_id=2`, ClientConfig } };
+      return { code: 0, msg: '', data: { URL: `${base}/ws?device_id=1&service_id=2`, ClientConfig: connection } };
     }
     if (pathname.endsWith('/tenant_access_token/internal')) {
       return this.loginRefused ? { code: 10_014, msg: 'app secret invalid' } : { code: 0, tenant_access_token: 't-1', expire: 7200 };
@@ -127,8 +132,8 @@ function bytesPart(field: number, value: Buffer | string): Buffer {
   return Buffer.concat([Buffer.from([(field << 3) | 2, ...size]), content]);
 }
 
-/** A message of the long connection: numbered parts, each a number or bytes behind their length. */
-function frame(headers: Record<string, string>, payload: string): Buffer {
+/** A message of the long connection: numbered parts, each a number or bytes behind their length. Method 0 is for the connection itself, 1 for news. */
+function frame(headers: Record<string, string>, payload: string, method = 1): Buffer {
   const entries = Object.entries(headers).map(([key, value]) => bytesPart(5, Buffer.concat([bytesPart(1, key), bytesPart(2, value)])));
-  return Buffer.concat([numberPart(1, 1), numberPart(2, 1), numberPart(3, 2), numberPart(4, 1), ...entries, bytesPart(8, payload)]);
+  return Buffer.concat([numberPart(1, 1), numberPart(2, 1), numberPart(3, 2), numberPart(4, method), ...entries, bytesPart(8, payload)]);
 }

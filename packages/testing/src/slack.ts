@@ -85,13 +85,12 @@ export class Slack extends ChatPlatform {
       return { ok: true, url: url.hostname === '127.0.0.1' ? this.url.replace('http', 'ws') : 'wss://wss-primary.slack.com/link' };
     }
     if (method === 'auth.test') return { ok: true, user_id: 'UBOT', bot_id: 'B1' };
+    if (method === 'conversations.open') return { ok: true, channel: { id: channelOf(textField(fields, 'users')) } };
     return this.sent(() => this.#perform(method, url, fields));
   }
 
   #perform(method: string, { origin, hostname }: URL, fields: Record<string, unknown>): unknown {
     switch (method) {
-      case 'conversations.open':
-        return { ok: true, channel: { id: channelOf(textField(fields, 'users')) } };
       case 'chat.postMessage':
         if (!fields['text']) return { ok: false, error: 'no_text' };
         return this.#write(textField(fields, 'channel'), textField(fields, 'text'));

@@ -37,7 +37,7 @@ const notification = { id: 'e', createdAt: '2030-01-01T00:00:00Z', workspaceId: 
 const ownersOnly = 'This command is only available to the linked owner.';
 
 /** An adapter and what the service gives it for a start; what it is told is noted. */
-function prepared({ registration, settings }: AdapterUnderTest, more: Record<string, ConnectorSettingValue> = {}) {
+export function prepared({ registration, settings }: AdapterUnderTest, more: Record<string, ConnectorSettingValue> = {}) {
   const adapter = registration.create();
   const end = new AbortController();
   const stored: Record<string, ConnectorSettingValue>[] = [];
@@ -55,7 +55,8 @@ function prepared({ registration, settings }: AdapterUnderTest, more: Record<str
   return { adapter, context, stored, end, start };
 }
 
-async function started(...chat: Parameters<typeof prepared>) {
+/** An adapter that is up. */
+export async function started(...chat: Parameters<typeof prepared>) {
   const { adapter, context, stored, end, start } = prepared(...chat);
   await start();
   await expect.poll(() => adapter.health().status).toMatch(/awaiting_link|healthy/);

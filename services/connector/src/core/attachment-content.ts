@@ -7,7 +7,7 @@ import type { FilePresentation } from './connector-adapter.ts';
 export interface DecodedAttachment {
   filename: string;
   mediaType: string;
-  content: Buffer;
+  content: Buffer<ArrayBuffer>;
 }
 
 /** Base64 that nothing has to be guessed for: whole groups, padding, no other characters. */

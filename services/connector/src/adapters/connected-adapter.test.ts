@@ -1,0 +1,46 @@
+import { describe, expect, test, vi } from 'vitest';
+import { describeAdapter, started } from '../../test/adapter-suite.ts';
+import { openDiscord, openFeishu, openSlack } from '../../test/connected-chats.ts';
+
+const platforms = [
+  ['Discord', openDiscord],
+  ['Slack', openSlack],
+  ['Feishu', openFeishu],
+] as const;
+
+for (const [name, open] of platforms) describeAdapter(name, open);
+
+describe.each(platforms)('%s', (_, open) => {
+  test('a lost bot says so, comes back by itself, and sends nothing late or twice', async () => {
+    const lines = vi.spyOn(console, 'warn');
+    await using chat = await open();
+    const { platform, people, settings } = chat;
+    await using bot = await started(chat, { ownerUserId: people.owner });
+    const { adapter } = bot;
+    const status = () => adapter.health().status;
+
+    const back = platform.lose();
+    await expect.poll(status).toBe('degraded');
+    await expect(adapter.sendOwnerText('too late')).rejects.toThrow('client is not ready');
+    back();
+    await expect.poll(status).toBe('healthy');
+
+    platform.loginRefused = true;
+    platform.cut();
+    await expect.poll(() => adapter.health().lastError).toMatch(/Unauthorized|invalid_auth|secret is wrong/);
+    platform.loginRefused = false;
+    await expect.poll(status).toBe('healthy');
+
+    platform.lostAnswers = 1;
+    await expect(adapter.sendOwnerText('once')).rejects.toThrow(/./);
+    await expect.poll(status).toBe('healthy');
+    await adapter.sendOwnerText('and again');
+    expect(chat.received()).toEqual(['once', 'and again']);
+    const told = lines.mock.calls.flat().join('\n');
+    expect(told).toMatch(/session failed/);
+    for (const secret of Object.entries(settings)) {
+      if (/token|secret/i.test(secret[0])) expect(told).not.toContain(secret[1]);
+    }
+    lines.mockRestore();
+  });
+});

@@ -1,0 +1,77 @@
+// The connection over which Discord tells a bot its news. It takes up nothing where an earlier one was cut off: Discord lets a
+// command be answered for three seconds only.
+import type { Agent } from 'node:http';
+import type { Clock } from '@corvask/base/clock.ts';
+import type { Connection } from './connected-adapter.ts';
+
+/** Discord itself asks for a sign of life every 41 s. More of them show sooner that the network has gone without a word. */
+const BEAT_MS = 6000;
+
+const op = { dispatch: 0, heartbeat: 1, identify: 2, reconnect: 7, invalidSession: 9, hello: 10, heartbeatAck: 11 };
+
+interface GatewayMessage {
+  op: number;
+  /** The number and the name of an event. */
+  s?: number | null;
+  t?: string | null;
+  d?: unknown;
+}
+
+export interface DiscordGatewayOptions {
+  url: string;
+  token: string;
+  agent: Agent | undefined;
+  signal: AbortSignal;
+  clock: Clock;
+  hear: (event: string, data: unknown) => void;
+}
+
+/** Settles once Discord has let the bot in. Once the signal comes, nobody waits for that. */
+export async function openDiscordGateway({ url, token, agent, signal, clock, hear }: DiscordGatewayOptions): Promise<Connection> {
+  const { WebSocket } = await import('ws');
+  signal.throwIfAborted();
+  const socket = new WebSocket(`${url}/?v=10&encoding=json`, agent && { agent });
+  const ready = Promise.withResolvers<void>();
+  const over = Promise.withResolvers<unknown>();
+  let sequence: number | null = null;
+  let isAnswered = true;
+  let cancelBeat: (() => void) | undefined;
+  const end = (reason: unknown) => {
+    cancelBeat?.();
+    socket.terminate();
+    ready.reject(reason);
+    over.resolve(reason);
+  };
+  const tell = (code: number, data: unknown) => socket.send(JSON.stringify({ op: code, d: data }));
+  const beat = () => {
+    if (isAnswered) {
+      isAnswered = false;
+      tell(op.heartbeat, sequence);
+      cancelBeat = clock.after(BEAT_MS, beat);
+    } else end(new Error('Discord gateway has fallen silent'));
+  };
+  const take = (message: GatewayMessage) => {
+    sequence = message.s ?? sequence;
+    if (message.op === op.hello) {
+      // Commands come to every bot; all other news has to be asked for.
+      tell(op.identify, { token, intents: 0, properties: { os: process.platform, browser: 'brivora', device: 'brivora' } });
+      beat();
+    } else if (message.op === op.heartbeat) tell(op.heartbeat, sequence);
+    else if (message.op === op.heartbeatAck) isAnswered = true;
+    else if (message.op === op.reconnect || message.op === op.invalidSession) end(new Error('Discord gateway asks for a new connection'));
+    else if (message.op === op.dispatch && message.t === 'READY') ready.resolve();
+    else if (message.op === op.dispatch) hear(message.t ?? '', message.d);
+  };
+  socket.on('message', (text: Buffer) => {
+    try {
+      take(JSON.parse(text.toString()) as GatewayMessage);
+    } catch (error) {
+      end(error);
+    }
+  });
+  socket.on('error', end);
+  socket.on('close', (code, reason) => end(new Error(`Discord gateway closed the connection: ${code} ${reason.toString()}`.trim())));
+  signal.addEventListener('abort', () => end(signal.reason));
+  await ready.promise;
+  return { over: over.promise, close: () => end(new Error('Discord gateway connection is no longer needed')) };
+}

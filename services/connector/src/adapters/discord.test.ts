@@ -1,0 +1,84 @@
+import { manualClock } from '@corvask/testing/manual-clock.ts';
+import { expect, test, vi } from 'vitest';
+import { attachmentOf, prepared, started } from '../../test/adapter-suite.ts';
+import { openDiscord } from '../../test/connected-chats.ts';
+
+test('its commands exist in the private chat only, and nothing else is answered', async () => {
+  await using chat = await openDiscord();
+  await using bot = await started(chat);
+  const { platform } = chat;
+  expect(platform.commands.map(({ name }) => name)).toEqual(['link', 'status', 'test', 'inbox', 'settings', 'uta']);
+  expect(platform.commands[0]).toMatchObject({ contexts: [1], integration_types: [1], options: [{ name: 'code', required: false }] });
+  void platform.interact(chat.people.owner, { type: 3, data: { custom_id: 'button', component_type: 2 } });
+  expect(await chat.say(chat.people.owner, `/link ${bot.code}`)).toEqual(['Discord is linked to this Brivora installation.']);
+  expect(platform.calls.filter(({ url }) => url.pathname.endsWith('/callback'))).toHaveLength(1);
+});
+
+test('a command that Discord has given up does nothing', async () => {
+  await using chat = await openDiscord();
+  const { platform, people } = chat;
+  await using bot = await started(chat, { ownerUserId: people.owner });
+  const sendTest = vi.spyOn(bot.context, 'sendTest');
+  platform.isPatient = false;
+  void chat.say(people.owner, '/test');
+  await expect.poll(() => platform.calls.at(-1)?.url.pathname).toMatch(/callback$/);
+  platform.isPatient = true;
+  expect(await chat.say(people.owner, '/status')).toEqual(['Brivora Connector Service: healthy. Discord: healthy.']);
+  expect(sendTest).not.toHaveBeenCalled();
+});
+
+test('a report is one message with its files', async () => {
+  await using chat = await openDiscord();
+  await using bot = await started(chat, { ownerUserId: chat.people.owner });
+  const attachments = [attachmentOf('a.md', 'x'), attachmentOf('b.md', 'y')];
+  const report = { id: 'e', createdAt: '2030-01-01T00:00:00Z', workspaceId: 'w', title: 'Weekly', body: '', attachments };
+  await bot.adapter.deliver(report);
+  expect(chat.received()).toEqual(['**Weekly**\nWorkspace: w', 'file a.md', 'file b.md']);
+  expect(chat.platform.calls.filter(({ url }) => url.pathname.endsWith('/messages'))).toHaveLength(1);
+});
+
+test('a message that comes too fast waits as Discord says, three times at most', async () => {
+  const clock = manualClock();
+  await using chat = await openDiscord({ clock });
+  await using bot = await started(chat, { ownerUserId: chat.people.owner });
+  for (const [tooMany, outcome] of [
+    [3, 'sent'],
+    [4, 'refused'],
+  ] as const) {
+    chat.platform.tooMany = tooMany;
+    let ended = '';
+    void bot.adapter.sendOwnerText('hello').then(
+      () => (ended = 'sent'),
+      () => (ended = 'refused'),
+    );
+    await vi.waitFor(async () => {
+      await clock.advance(1000);
+      expect(ended).toBe(outcome);
+    });
+  }
+  expect(chat.received()).toEqual(['hello']);
+});
+
+test('a gateway that falls silent is lost within twelve seconds', async () => {
+  const clock = manualClock();
+  await using chat = await openDiscord({ clock });
+  await using bot = await started(chat);
+  chat.platform.beats = false;
+  await clock.advance(12_000);
+  await expect.poll(() => bot.adapter.health()).toMatchObject({ status: 'degraded', lastError: 'Discord gateway has fallen silent' });
+});
+
+test('a gateway that never says hello fails the start, which is worth another try; a missing setting is not', async () => {
+  await using chat = await openDiscord({ readyLimitMs: 300 });
+  const release = chat.hold();
+  const { adapter, start } = prepared(chat);
+  const late = await start().catch((error: unknown) => error);
+  expect(late).toEqual(new Error('Discord gateway did not become ready within 0.3 seconds'));
+  expect(adapter.classifyStartFailure?.(late)).toBe('retry');
+  release();
+  const missing = await prepared(chat, { botToken: ' ' })
+    .start()
+    .catch((error: unknown) => error);
+  expect(missing).toMatchObject({ message: 'Discord setting botToken is required' });
+  expect(adapter.classifyStartFailure?.(missing)).toBe('fatal');
+});

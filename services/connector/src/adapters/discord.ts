@@ -1,0 +1,110 @@
+// The owner's bot on Discord: reports and files in his private chat with it, and a few commands there.
+import { systemClock } from '@corvask/base/clock.ts';
+import type { ConnectorAttachment } from '@corvask/connector-protocol/attachment.ts';
+import { DISCORD_CONNECTOR_DEFINITION } from '@corvask/connector-protocol/connector-catalogue.ts';
+import type { InboxNotification } from '@corvask/connector-protocol/inbox-notification.ts';
+import * as z from 'zod';
+import { decodeConnectorAttachment, decodeInboxAttachments } from '../core/attachment-content.ts';
+import type { ConnectorAdapterRegistration } from '../core/connector-adapter.ts';
+import { formatInboxNotification } from '../core/inbox-message.ts';
+import { textSetting } from '../core/owner-link.ts';
+import { ConnectedAdapter, type ConnectedAdapterOptions, type Connection, type ConnectionRequest } from './connected-adapter.ts';
+import { createDiscordApi, DiscordRefusal, type DiscordApi, type DiscordFile } from './discord-api.ts';
+import { openDiscordGateway } from './discord-gateway.ts';
+
+const definition = DISCORD_CONNECTOR_DEFINITION;
+
+export const discordConnectorRegistration = (options: ConnectedAdapterOptions): ConnectorAdapterRegistration => ({
+  definition,
+  create: () => new DiscordConnectorAdapter(options),
+});
+
+/** A command in the private chat: one given elsewhere has no `user`. */
+const commandSchema = z.object({
+  id: z.string(),
+  token: z.string(),
+  type: z.literal(2),
+  channel_id: z.string(),
+  user: z.object({ id: z.string() }),
+  data: z.object({ type: z.literal(1), name: z.string(), options: z.array(z.object({ value: z.string() })).default([]) }),
+});
+const gatewaySchema = z.object({ url: z.string(), session_start_limit: z.object({ remaining: z.number(), reset_after: z.number() }) });
+const channelSchema = z.object({ id: z.string() });
+
+interface DiscordLink extends Connection {
+  api: DiscordApi;
+}
+
+export class DiscordConnectorAdapter extends ConnectedAdapter<DiscordLink> {
+  #isPublished = false;
+
+  constructor(options: ConnectedAdapterOptions) {
+    super(definition, options);
+  }
+
+  deliver = async (notification: InboxNotification): Promise<void> =>
+    this.#write(formatInboxNotification(notification), decodeInboxAttachments(notification));
+
+  sendOwnerText = (text: string): Promise<void> => this.#write(text);
+
+  sendOwnerFile = async (attachment: ConnectorAttachment): Promise<void> => this.#write('', [decodeConnectorAttachment(attachment)]);
+
+  #write = (content: string, files: readonly DiscordFile[] = []): Promise<void> =>
+    this.send(async ({ api }, ownerId) => {
+      const { id } = channelSchema.parse(await api('POST', '/users/@me/channels', { recipient_id: ownerId }));
+      await api('POST', `/channels/${id}/messages`, { content }, files);
+    });
+
+  protected override async connect({ config, signal, stopped }: ConnectionRequest): Promise<DiscordLink> {
+    const { url: base, proxy, clock = systemClock } = this.options;
+    const application = encodeURIComponent(textSetting(config, 'applicationId') ?? '');
+    const token = textSetting(config, 'botToken') ?? '';
+    const api = createDiscordApi({ token, url: base, stopped, clock });
+    if (!this.#isPublished) await api('PUT', `/applications/${application}/commands`, commands);
+    this.#isPublished = true;
+    const { url, session_start_limit: starts } = gatewaySchema.parse(await api('GET', '/gateway/bot'));
+    // Discord takes the token away from a bot that goes on.
+    if (starts.remaining < 1) throw new Error(`Discord lets the bot connect again in ${Math.ceil(starts.reset_after / 60_000)} minutes`);
+    const hear = (event: string, data: unknown) => {
+      const command = commandSchema.safeParse(data);
+      if (event === 'INTERACTION_CREATE' && command.success) void this.#obey(command.data, application, api);
+    };
+    const agent = proxy?.nodeFetchAgent?.(url.replace(/^ws/, 'http'));
+    return { api, ...(await openDiscordGateway({ url, token, agent, signal, clock, hear })) };
+  }
+
+  /** Discord waits three seconds for an answer, so it gets one first. A command that it has given up until then does nothing. */
+  async #obey({ id, token, channel_id: chatId, user, data }: z.infer<typeof commandSchema>, application: string, api: DiscordApi) {
+    const accept = async () => {
+      await api('POST', `/interactions/${id}/${token}/callback`, { type: 5 });
+    };
+    const reply = async (content: string) => {
+      await api('PATCH', `/webhooks/${application}/${token}/messages/@original`, { content });
+    };
+    const act = async () => {
+      try {
+        await this.calling(accept);
+      } catch (error) {
+        if (error instanceof DiscordRefusal) return; // whoever gave it has been told
+        throw error;
+      }
+      await this.run({ command: data.name, argument: data.options[0]?.value, userId: user.id, chatId, reply });
+    };
+    await this.telling(act, async () => undefined, 'A command could not be answered.');
+  }
+
+  protected override lateText = (ms: number) => `Discord gateway did not become ready within ${ms / 1000} seconds`;
+  protected override isUnanswered = (error: unknown) => !(error instanceof DiscordRefusal);
+}
+
+const linkCode = { type: 3, name: 'code', description: 'The code shown in Brivora → Settings → Connectors', required: false };
+
+/** For those who have added the app to their own account, and there for the private chat with it only. */
+const commands = definition.commands.map(({ name, description }) => ({
+  type: 1,
+  name,
+  description,
+  integration_types: [1],
+  contexts: [1],
+  ...(name === 'link' && { options: [linkCode] }),
+}));

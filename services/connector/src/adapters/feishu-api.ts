@@ -1,0 +1,122 @@
+// What a bot can do on the open platform of Feishu or Lark.
+import { Agent as HttpAgent } from 'node:http';
+import { Agent as HttpsAgent } from 'node:https';
+import type { HttpInstance } from '@larksuiteoapi/node-sdk';
+import type { DecodedAttachment } from '../core/attachment-content.ts';
+import type { ConnectorProxyTransport } from '../core/proxy-transport.ts';
+import { feishuFileType } from './feishu-message.ts';
+
+const CALL_LIMIT_MS = 30_000;
+
+/** The platform has answered, and said no. */
+export class FeishuRefusal extends Error {}
+
+/** A private chat, or the one with somebody whose chat is not known. */
+export type FeishuTarget = { chatId: string } | { openId: string };
+
+export interface FeishuApp {
+  appId: string;
+  appSecret: string;
+  /** The address of the open platform. */
+  domain: string;
+}
+
+export type FeishuApi = Awaited<ReturnType<typeof createFeishuApi>>;
+
+/** Nothing is sent twice, but in another form once the platform has refused the first. */
+export async function createFeishuApi(app: FeishuApp, proxy: ConnectorProxyTransport | undefined) {
+  const { Client } = await import('@larksuiteoapi/node-sdk');
+  const client = new Client({ ...app, logger: silentLogger, httpInstance: await createFeishuHttp(app.domain, proxy) });
+
+  const call = async (path: string, content: Content, failure: string): Promise<Answer> => {
+    const answer = await client.request<Answer | undefined>({ method: 'POST', url: `/open-apis/im/v1/${path}`, ...content }).catch(refusal);
+    const { code = 0, msg = '' } = answer ?? {};
+    if (code !== 0) throw new FeishuRefusal(msg.trim() || `${failure} (${code})`);
+    return answer ?? {};
+  };
+  const send = async (to: FeishuTarget, type: string, content: object): Promise<void> => {
+    const [idType, id] = 'chatId' in to ? ['chat_id', to.chatId] : ['open_id', to.openId];
+    const data = { receive_id: id, msg_type: type, content: JSON.stringify(content) };
+    await call('messages', { params: { receive_id_type: idType }, data }, `Feishu ${type} send failed`);
+  };
+  const upload = async (kind: 'file' | 'image', data: object): Promise<Record<string, string>> => {
+    const headers = { 'Content-Type': 'multipart/form-data' };
+    const answer = await call(`${kind}s`, { headers, data }, `Feishu ${kind} upload failed`);
+    const name = `${kind}_key`;
+    const key = answer[name] ?? answer.data?.[name];
+    if (typeof key !== 'string') throw new FeishuRefusal(`Feishu ${kind} upload did not return ${kind === 'file' ? 'a' : 'an'} ${name}`);
+    return { [name]: key };
+  };
+
+  return {
+    sendText: (to: FeishuTarget, text: string): Promise<void> => send(to, 'text', { text }),
+
+    /** Sends the plain form where the platform refuses the Markdown. */
+    async sendMarkdown(to: FeishuTarget, markdown: string, plain: string): Promise<void> {
+      try {
+        await send(to, 'post', { zh_cn: { content: [[{ tag: 'md', text: markdown }]] } });
+      } catch (error) {
+        if (!(error instanceof FeishuRefusal)) throw error;
+        await send(to, 'text', { text: plain });
+      }
+    },
+
+    async sendFile(to: FeishuTarget, { filename, content }: DecodedAttachment): Promise<void> {
+      await send(to, 'file', await upload('file', { file_type: feishuFileType(filename), file_name: filename, file: content }));
+    },
+
+    async sendImage(to: FeishuTarget, { content }: DecodedAttachment): Promise<void> {
+      await send(to, 'image', await upload('image', { image_type: 'message', image: content }));
+    },
+  };
+}
+
+interface Content {
+  params?: object;
+  headers?: object;
+  data: object;
+}
+
+interface Answer {
+  code?: number;
+  msg?: string;
+  data?: Record<string, unknown>;
+  [key: string]: unknown;
+}
+
+/** The client throws an answer whose status says no, and hides the reason in it. */
+function refusal(error: unknown): Answer {
+  const { response } = error as { response?: { status: number; data?: Answer } };
+  if (response === undefined || response.status >= 500) throw error;
+  return { code: response.status, ...response.data };
+}
+
+/** For the requests of the platform's clients, which show each answer without what is around it. */
+export async function createFeishuHttp(domain: string, proxy: ConnectorProxyTransport | undefined, failed?: (error: unknown) => void) {
+  const { defaultHttpInstance } = await import('@larksuiteoapi/node-sdk');
+  const http = defaultHttpInstance.create({
+    timeout: CALL_LIMIT_MS,
+    httpAgent: feishuAgent(domain.replace(/^https:/, 'http:'), proxy),
+    httpsAgent: feishuAgent(domain.replace(/^http:/, 'https:'), proxy),
+    ...(!proxy?.active && { proxy: false }), // else it would find one in the environment by rules of its own
+  });
+  http.interceptors.response.use(
+    ({ data }) => data,
+    (error: unknown) => {
+      failed?.(error);
+      throw error;
+    },
+  );
+  return http as HttpInstance;
+}
+
+const direct = new HttpAgent({ keepAlive: true });
+const directSecure = new HttpsAgent({ keepAlive: true });
+
+/** Its connections notice within seconds that the other side is gone, also while nobody speaks. */
+export const feishuAgent = (url: string, proxy: ConnectorProxyTransport | undefined): HttpAgent =>
+  proxy?.nodeFetchAgent?.(url) ?? (url.startsWith('https:') ? directSecure : direct);
+
+/** What the clients have to tell comes as errors and events too. */
+const nothing = () => {};
+export const silentLogger = { error: nothing, warn: nothing, info: nothing, debug: nothing, trace: nothing };

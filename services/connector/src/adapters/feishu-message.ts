@@ -1,0 +1,81 @@
+// What a message on Feishu or Lark says, as the platform tells it.
+import { extname } from 'node:path';
+
+type Fields = Record<string, unknown>;
+
+const isFields = (value: unknown): value is Fields => typeof value === 'object' && value !== null && !Array.isArray(value);
+const textOf = (value: unknown): string => (typeof value === 'string' ? value : '');
+
+export interface FeishuMessage {
+  /** Undefined where the platform gave none. */
+  id: string | undefined;
+  userId: string;
+  chatId: string;
+  text: string;
+}
+
+/** What somebody has written to the bot in his private chat; undefined for anything else. */
+export function readFeishuMessage(data: unknown): FeishuMessage | undefined {
+  if (!isFields(data)) return undefined;
+  const event = isFields(data['message']) || isFields(data['sender']) ? data : data['event'];
+  if (!isFields(event) || !isFields(event['message']) || !isFields(event['sender'])) return undefined;
+  const { message, sender } = event;
+  if (message['chat_type'] !== 'p2p' || !['user', undefined].includes(sender['sender_type'] as string | undefined)) return undefined;
+  const userId = isFields(sender['sender_id']) ? textOf(sender['sender_id']['open_id']).trim() : '';
+  const chatId = textOf(message['chat_id']).trim();
+  const text = feishuMessageText(message['content'], message['message_type']).trim();
+  if (userId === '' || chatId === '' || text === '') return undefined;
+  return { id: textOf(message['message_id']) || undefined, userId, chatId, text };
+}
+
+function feishuMessageText(content: unknown, type: unknown): string {
+  const fields = typeof content === 'string' ? parsed(content) : content;
+  if (!isFields(fields)) return '';
+  if (typeof fields['text'] === 'string') return fields['text'];
+  return type === 'post' || 'title' in fields || 'content' in fields ? flattenPost(fields) : '';
+}
+
+function parsed(json: string): unknown {
+  try {
+    return JSON.parse(json);
+  } catch {
+    return undefined;
+  }
+}
+
+/** The lines of a formatted message; its title counts only when it has nothing else. */
+function flattenPost(post: Fields): string {
+  const { content, title } = [post['zh_cn'], post['en_us']].find(isFields) ?? post;
+  if (!Array.isArray(content)) return textOf(title);
+  return content
+    .filter((row) => Array.isArray(row))
+    .map((row) => row.map(pieceText).join(''))
+    .filter((line) => line !== '')
+    .join('\n');
+}
+
+function pieceText(piece: unknown): string {
+  if (!isFields(piece)) return '';
+  return typeof piece['text'] === 'string' ? piece['text'] : textOf(piece['content']);
+}
+
+/** The command in a text and what follows it: "@bot /LINK abc" is `link` with "abc". */
+export function readFeishuCommand(text: string): { command: string; argument: string } | undefined {
+  const words = text.replace(/@\S+/g, ' ').replace(/\s+/g, ' ').trim();
+  const [, command = '', argument = ''] = /^\/([\w-]+)\b(.*)$/.exec(words) ?? [];
+  return command === '' ? undefined : { command: command.toLowerCase(), argument: argument.trim() };
+}
+
+const fileTypes = new Map([
+  ['pdf', 'pdf'],
+  ['doc', 'doc'],
+  ['docx', 'doc'],
+  ['xls', 'xls'],
+  ['xlsx', 'xls'],
+  ['ppt', 'ppt'],
+  ['pptx', 'ppt'],
+  ['mp4', 'mp4'],
+  ['opus', 'opus'],
+]);
+
+export const feishuFileType = (filename: string): string => fileTypes.get(extname(filename).slice(1).toLowerCase()) ?? 'stream';

@@ -1,0 +1,135 @@
+// The owner's bot on Feishu or its twin Lark: reports, files and a talk with his desk's agent in his private chat.
+import type { ConnectorAttachment } from '@corvask/connector-protocol/attachment.ts';
+import { FEISHU_CONNECTOR_DEFINITION } from '@corvask/connector-protocol/connector-catalogue.ts';
+import type { InboxNotification } from '@corvask/connector-protocol/inbox-notification.ts';
+import { decodeConnectorAttachment, decodeInboxAttachments } from '../core/attachment-content.ts';
+import type { ConnectorAdapterRegistration, FilePresentation } from '../core/connector-adapter.ts';
+import { formatInboxNotification, formatPlainInboxNotification } from '../core/inbox-message.ts';
+import { textSetting } from '../core/owner-link.ts';
+import {
+  ConnectedAdapter,
+  SettingError,
+  type Bot,
+  type ConnectedAdapterOptions,
+  type Connection,
+  type ConnectionRequest,
+} from './connected-adapter.ts';
+import {
+  createFeishuApi,
+  createFeishuHttp,
+  feishuAgent,
+  FeishuRefusal,
+  silentLogger,
+  type FeishuApi,
+  type FeishuTarget,
+} from './feishu-api.ts';
+import { readFeishuCommand, readFeishuMessage } from './feishu-message.ts';
+
+const definition = FEISHU_CONNECTOR_DEFINITION;
+/** The platform tells news again that it believes lost. */
+const rememberedMessages = 500;
+/** For the answer to a sign of life, which the platform wants every two minutes. */
+const pongLimitS = 10;
+
+export const feishuConnectorRegistration = (options: ConnectedAdapterOptions): ConnectorAdapterRegistration => ({
+  definition,
+  create: () => new FeishuConnectorAdapter(options),
+});
+
+interface FeishuLink extends Connection {
+  api: FeishuApi;
+}
+
+export class FeishuConnectorAdapter extends ConnectedAdapter<FeishuLink> {
+  readonly #seen = new Set<string>();
+
+  constructor(options: ConnectedAdapterOptions) {
+    super(definition, options);
+  }
+
+  deliver = async (notification: InboxNotification): Promise<void> => {
+    const files = decodeInboxAttachments(notification);
+    await this.#write(async (api, to) => {
+      await api.sendMarkdown(to, formatInboxNotification(notification), formatPlainInboxNotification(notification));
+      for (const file of files) await api.sendFile(to, file);
+    });
+  };
+
+  sendOwnerText = (text: string): Promise<void> => this.#write((api, to) => api.sendMarkdown(to, text, text));
+
+  sendOwnerFile = async (attachment: ConnectorAttachment, presentation: FilePresentation = 'file'): Promise<void> => {
+    const file = decodeConnectorAttachment(attachment);
+    await this.#write((api, to) => (presentation === 'file' ? api.sendFile(to, file) : api.sendImage(to, file)));
+  };
+
+  #write = (write: (api: FeishuApi, to: FeishuTarget) => Promise<void>): Promise<void> =>
+    this.send(({ api }, ownerId, { chatId }) => write(api, chatId === undefined ? { openId: ownerId } : { chatId }));
+
+  protected override async connect({ config, signal }: ConnectionRequest): Promise<FeishuLink> {
+    const [appId, appSecret] = [textSetting(config, 'appId') ?? '', textSetting(config, 'appSecret') ?? ''];
+    if (!/^cli_[0-9a-f]{16}$/i.test(appId)) {
+      throw new SettingError('Feishu App ID must look like cli_ followed by 16 hex characters');
+    }
+    const { EventDispatcher, WSClient } = await import('@larksuiteoapi/node-sdk');
+    const { url = feishuUrl(textSetting(config, 'domain')), proxy } = this.options;
+    const app = { appId, appSecret, domain: url };
+    const api = await createFeishuApi(app, proxy);
+    const ready = Promise.withResolvers<void>();
+    const over = Promise.withResolvers<unknown>();
+    const fail = (error: unknown) => {
+      ready.reject(error);
+      over.resolve(error);
+    };
+    const httpInstance = await createFeishuHttp(url, proxy, fail);
+    signal.throwIfAborted();
+    const news = new WSClient({
+      ...app,
+      httpInstance,
+      agent: feishuAgent(url, proxy),
+      logger: silentLogger,
+      wsConfig: { pingTimeout: pongLimitS },
+      onReady: ready.resolve,
+      onError: fail,
+      // By itself it would wait for minutes, and give up for good at the first answer that it does not like.
+      onReconnecting: () => fail(new Error('Feishu long connection was lost')),
+    });
+    const close = () => news.close({ force: true });
+    signal.addEventListener('abort', close);
+    // The platform tells its news again unless the handler has ended within three seconds.
+    const hear = (event: unknown) => void this.#hear(event, api);
+    await news.start({ eventDispatcher: new EventDispatcher({ logger: silentLogger }).register({ 'im.message.receive_v1': hear }) });
+    await ready.promise;
+    return { api, over: over.promise, close };
+  }
+
+  async #hear(event: unknown, api: FeishuApi): Promise<void> {
+    const message = readFeishuMessage(event);
+    if (message === undefined || this.#isKnown(message.id)) return;
+    const { id: eventId, userId, chatId, text } = message;
+    const reply = (answer: string) => api.sendText({ chatId }, answer);
+    const { command = '', argument } = readFeishuCommand(text) ?? {};
+    if (definition.commands.some(({ name }) => name === command)) {
+      await this.run({ command, argument, userId, chatId, reply });
+      return;
+    }
+    const forward = async ({ context, owner }: Bot) => {
+      if (owner.isOwner(userId)) await context.forwardOwnerText({ text, userId, chatId, ...(eventId && { eventId }) });
+    };
+    await this.telling(forward, reply, 'Brivora could not accept this message. Check Connector Settings and logs.');
+  }
+
+  #isKnown(id: string | undefined): boolean {
+    if (id === undefined) return false;
+    if (this.#seen.has(id)) return true;
+    this.#seen.add(id);
+    const [oldest] = this.#seen;
+    if (this.#seen.size > rememberedMessages && oldest !== undefined) this.#seen.delete(oldest);
+    return false;
+  }
+
+  protected override lateText = (ms: number) => `Feishu long connection did not become ready within ${ms}ms`;
+  protected override isUnanswered = (error: unknown) => !(error instanceof FeishuRefusal);
+}
+
+const feishuUrl = (platform = ''): string =>
+  /^lark$|larksuite|larkoffice/i.test(platform) ? 'https://open.larksuite.com' : 'https://open.feishu.cn';

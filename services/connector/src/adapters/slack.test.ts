@@ -1,0 +1,37 @@
+import { manualClock } from '@corvask/testing/manual-clock.ts';
+import { expect, test, vi } from 'vitest';
+import { attachmentOf, started } from '../../test/adapter-suite.ts';
+import { openSlack } from '../../test/connected-chats.ts';
+
+test('commands are obeyed in the private chat only', async () => {
+  await using chat = await openSlack();
+  const { owner } = chat.people;
+  await using bot = await started(chat, { ownerUserId: owner });
+  const execute = vi.spyOn(bot.context.commands, 'execute');
+  expect(await chat.platform.say(owner, '/status', 'C1')).toEqual(['Run this command in a direct message with the Brivora app.']);
+  expect(execute).not.toHaveBeenCalled();
+  expect(await chat.say(owner, '/nonsense')).toEqual(['Unknown connector command.']);
+});
+
+test('a report arrives before its files, of which one that is damaged holds back all', async () => {
+  await using chat = await openSlack();
+  await using bot = await started(chat, { ownerUserId: chat.people.owner });
+  const [good, bad] = [attachmentOf('a.md', 'x'), { ...attachmentOf('b.md', 'y'), sizeBytes: 9 }];
+  const report = { id: 'e', createdAt: '2030-01-01T00:00:00Z', workspaceId: 'w', title: 'Weekly', body: '' };
+  await expect(bot.adapter.deliver({ ...report, attachments: [good, bad] })).rejects.toThrow('size mismatch: b.md');
+  await bot.adapter.deliver({ ...report, attachments: [good] });
+  expect(chat.received()).toEqual(['**Weekly**\nWorkspace: w', '**Weekly**\nWorkspace: w', 'file a.md']);
+});
+
+test('a connection that Slack renews after a while is nothing to speak of', async () => {
+  const clock = manualClock();
+  await using chat = await openSlack({ clock });
+  await using bot = await started(chat, { ownerUserId: chat.people.owner });
+  const opened = () => chat.platform.calls.filter(({ url }) => url.pathname.endsWith('apps.connections.open')).length;
+  await clock.advance(60_000);
+  chat.platform.refreshSockets();
+  await expect.poll(opened).toBe(2);
+  expect(bot.adapter.health().status).toBe('healthy');
+  await bot.adapter.sendOwnerText('hello');
+  expect(chat.received()).toEqual(['hello']);
+});
