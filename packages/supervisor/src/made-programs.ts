@@ -134,7 +134,6 @@ async function make<Name extends string>(
         // The clients of the chat platforms: six times the code of all the rest, loaded only by a bot that is switched on.
         'grammy',
         '@grammyjs/auto-retry',
-        'discord.js',
         '@slack/*',
         '@larksuiteoapi/node-sdk',
       ],
