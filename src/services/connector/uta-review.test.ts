@@ -29,6 +29,22 @@ test.for([
     { action: 'modifyOrder', orderId: '17', changes: { trailStopPrice: '3', totalQuantity: '170141183460469231731687303715884105727' } },
     'Modify 17: trail stop 3',
   ],
+  [
+    {
+      action: 'placeOrder',
+      contract: { symbol: 'PEPE', localSymbol: 'PEPE/USDT:USDT' },
+      order: { action: 'BUY', orderType: 'LMT', totalQuantity: '9000000', lmtPrice: '1.2e-7' },
+    },
+    'BUY PEPE/USDT:USDT LMT × 9000000 @ 0.00000012',
+  ],
+  [
+    {
+      action: 'placeOrder',
+      contract: { symbol: 'AAPL', localSymbol: 'AAPL  300118C00150000' },
+      order: { action: 'BUY', orderType: `LMT${' of the kind'.repeat(20)}`, totalQuantity: '10', lmtPrice: '5' },
+    },
+    'BUY AAPL 300118C00150000 LMT of the kind… × 10 @ 5',
+  ],
   [{ action: 'closePosition', contract, quantity: '5' }, 'Close AAPL × 5'],
   [{ action: 'closePosition', contract: {} }, 'Close unknown'],
   [{ action: 'cancelOrder' }, 'Cancel order'],
