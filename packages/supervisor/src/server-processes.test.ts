@@ -48,6 +48,15 @@ test('flags bring the account service in line with the newest mode, one restart 
   expect(it.lines.filter((line) => line.includes('exited unexpectedly'))).toEqual([]);
 });
 
+test('a connector service that is switched off while it starts does not stay on', async () => {
+  await using it = await servers();
+  const { processes } = it;
+  await Promise.all([processes.reconcileConnector(true), processes.reconcileConnector(true), processes.reconcileConnector(false)]);
+  expect([it.pids.length, processes.isRunning('connector')]).toEqual([1, false]);
+  await processes.reconcileConnector(true);
+  expect(processes.isRunning('connector')).toBe(true);
+});
+
 test('only an end that nobody asked for is told, and only the runtime takes the rest with it', async () => {
   await using it = await servers();
   const uta = it.processes.start('uta');

@@ -35,7 +35,8 @@ export class ServerProcesses {
   readonly #log: (line: string) => void;
   readonly #children: Partial<Record<ServerName, ChildProcess>> = {};
   readonly #restarting = { uta: false, connector: false };
-  #pendingMode: TradingMode | undefined;
+  /** The newest pass that waits for a running one. */
+  readonly #pending: { uta?: () => Promise<void>; connector?: () => Promise<void> } = {};
   /** Of services that are down: another home's must not be found there. */
   readonly #heldPorts: Partial<Record<ServerName, { release: () => void }>> = {};
   /** Set when the end begins; nothing is started from then on. */
@@ -83,24 +84,25 @@ export class ServerProcesses {
     if (name === 'nerith') this.#options.onRuntimeExit(message);
   }
 
-  /** Brings the trading account service in line with the mode. One pass at a time; the newest mode wins. */
-  async reconcileUTA(mode: TradingMode): Promise<void> {
-    if (this.#stopping) return;
-    this.#pendingMode = mode;
-    if (this.#restarting.uta) return;
-    this.#restarting.uta = true;
+  /** Both bring a service in line with what the owner wants. One pass at a time; the newest wish wins. */
+  reconcileUTA = (mode: TradingMode): Promise<void> => this.#reconcile('uta', () => this.#utaPass(mode));
+  reconcileConnector = (enabled: boolean): Promise<void> => this.#reconcile('connector', () => this.#connectorPass(enabled));
+
+  async #reconcile(name: 'uta' | 'connector', pass: () => Promise<void>): Promise<void> {
+    this.#pending[name] = pass;
+    if (this.#restarting[name]) return;
+    this.#restarting[name] = true;
     try {
-      while (this.#pendingMode !== undefined && !this.#stopping) {
-        const next = this.#pendingMode;
-        this.#pendingMode = undefined;
-        await this.#reconcilePass(next);
+      for (let next = this.#pending[name]; next !== undefined && !this.#stopping; next = this.#pending[name]) {
+        delete this.#pending[name];
+        await next();
       }
     } finally {
-      this.#restarting.uta = false;
+      this.#restarting[name] = false;
     }
   }
 
-  async #reconcilePass(mode: TradingMode): Promise<void> {
+  async #utaPass(mode: TradingMode): Promise<void> {
     const action = planUTATransition(mode, this.isRunning('uta'));
     if (action !== 'none') {
       const doing = { start: 'starting', stop: 'stopping', restart: 'restarting' }[action];
@@ -131,21 +133,14 @@ export class ServerProcesses {
     delete this.#heldPorts[name];
   }
 
-  /** Restarts, starts or stops the connector service; a request during another one is dropped. */
-  async reconcileConnector(enabled: boolean): Promise<void> {
-    if (this.#stopping || this.#restarting.connector) return;
-    this.#restarting.connector = true;
-    try {
-      if (this.isRunning('connector')) {
-        this.#log(`[guardian] Connector ${enabled ? 'configuration changed — restarting' : 'disabled — stopping'} service`);
-        await this.#stop('connector');
-      }
-      if (!enabled || this.#stopping) return;
-      this.start('connector');
-      this.#log((await this.waitForConnector()) ? '[guardian] Connector online' : '[guardian] Connector did not become ready');
-    } finally {
-      this.#restarting.connector = false;
+  async #connectorPass(enabled: boolean): Promise<void> {
+    if (this.isRunning('connector')) {
+      this.#log(`[guardian] Connector ${enabled ? 'configuration changed — restarting' : 'disabled — stopping'} service`);
+      await this.#stop('connector');
     }
+    if (!enabled || this.#stopping) return;
+    this.start('connector');
+    this.#log((await this.waitForConnector()) ? '[guardian] Connector online' : '[guardian] Connector did not become ready');
   }
 
   async #stop(name: 'uta' | 'connector'): Promise<void> {
