@@ -40,15 +40,16 @@ browserTest('the owner opens a paper account, and sends only the commit that he 
   // Trading starts anew with other settings, and forgets what waits.
   await prepare('3', 'Buy three');
   await page.goto('/settings/trading');
-  await page.getByLabel('Binance').check();
+  await page.getByRole('combobox', { name: 'Trading' }).selectOption('Off: no broker is connected');
   const save = page.getByRole('button', { name: 'Save' }).first();
   await save.click();
   await page.getByText('“Buy three” for Paper').waitFor();
   await page.getByRole('button', { name: 'Cancel' }).click();
-  expect((await system.get('/api/config')).body).toMatchObject({ trading: { keylessDataSources: [] } });
+  expect((await system.get('/api/config')).body).not.toHaveProperty('trading.mode');
   await save.click();
   await page.getByRole('button', { name: 'Drop it and go on' }).click();
   await page.getByText('Saved.').waitFor();
-  expect((await system.get('/api/config')).body).toMatchObject({ trading: { keylessDataSources: ['binance'] } });
+  await page.getByRole('link', { name: 'each account' }).click();
+  await page.getByText('Trading is switched off, so your accounts are not connected.').waitFor();
   expect(problems).toEqual([]);
 });

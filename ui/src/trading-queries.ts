@@ -5,6 +5,7 @@ import type { WalletStatus } from '@corvask/uta-protocol/ledger.ts';
 import type { BUILTIN_BROKER_PRESETS } from '@corvask/uta-protocol/presets.ts';
 import { useQuery } from '@tanstack/preact-query';
 import type { UTAConfig } from '../../src/core/accounts.ts';
+import type { TradingModePolicy } from '../../src/services/trading-mode.ts';
 import { every, get, queries, SOON } from './api.ts';
 import { confirmed } from './dialog.tsx';
 import type { FormSchema } from './schema-fields.tsx';
@@ -32,6 +33,13 @@ export const usePresets = () => useQuery(presetsQuery);
 const storedQuery = { queryKey: ['trading', 'stored'], queryFn: async () => (await get<{ utas: UTAConfig[] }>('/trading/config')).utas };
 /** The accounts as the owner entered them, keys masked. */
 export const useStoredAccounts = () => useQuery(storedQuery);
+
+/** How much of trading is switched on, and whether the environment fixes it. */
+export const useTradingMode = () =>
+  useQuery({
+    queryKey: ['trading', 'mode'],
+    queryFn: () => get<Pick<TradingModePolicy, 'mode' | 'envLocked'>>('/trading/status'),
+  });
 
 /** Only a mode that is plainly another one makes money unreal. */
 function moneyOf({ simulated }: Summary, stored: UTAConfig | undefined, presets: Preset[]): string {

@@ -40,7 +40,7 @@ export function SectionForm<N extends keyof ConfigSections>({ name, read, ask, c
   );
   // The fields are made anew then, so that no entered key is left in them.
   const savedAt = useRef(0);
-  if (save.isSuccess) savedAt.current = save.submittedAt;
+  if (save.data === true) savedAt.current = save.submittedAt;
   return (
     <Answer of={config}>
       {(sections) => (

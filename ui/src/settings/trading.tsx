@@ -1,9 +1,6 @@
 import type { TradingMode } from '@corvask/guardian-runtime/trading-mode.ts';
-import { useQuery } from '@tanstack/preact-query';
-import type { TradingModePolicy } from '../../../src/services/trading-mode.ts';
-import { get } from '../api.ts';
 import { entered } from '../schema-fields.tsx';
-import { maySpendCommits } from '../trading-queries.ts';
+import { maySpendCommits, useTradingMode } from '../trading-queries.ts';
 import { SectionForm } from './section-form.tsx';
 
 const modes: Record<TradingMode, string> = {
@@ -15,10 +12,7 @@ const modeNames = Object.entries(modes) as [TradingMode, string][];
 const exchanges = { binance: 'Binance', okx: 'OKX', bybit: 'Bybit' } as const;
 
 export function TradingSettings() {
-  const { data: status } = useQuery({
-    queryKey: ['trading', 'status'],
-    queryFn: () => get<Pick<TradingModePolicy, 'mode' | 'envLocked'>>('/trading/status'),
-  });
+  const { data: policy } = useTradingMode();
   return (
     <>
       <p>
@@ -44,15 +38,16 @@ export function TradingSettings() {
               <label>
                 Trading
                 <select name="mode">
-                  <option value="">By itself: on as soon as there is an account</option>
+                  {/* There is no way back to it: the system would follow only from its next start. */}
+                  {mode === undefined && <option value="">By itself: on as soon as there is an account</option>}
                   {modeNames.map(([known, name]) => (
                     <option key={known} value={known} selected={known === mode}>
                       {name}
                     </option>
                   ))}
                 </select>
-                {status?.envLocked && (
-                  <span class="quiet">The environment that the system was started in fixes it: {modes[status.mode]}.</span>
+                {policy?.envLocked && (
+                  <span class="quiet">The environment that the system was started in fixes it: {modes[policy.mode]}.</span>
                 )}
               </label>
               <label class="check">

@@ -14,6 +14,7 @@ import { Change } from './change.tsx';
 import { Ledger } from './ledger.tsx';
 import { OrderForm } from './order-form.tsx';
 import { sendOwnOrder } from './outcome.tsx';
+import { NoAccount } from './no-account.tsx';
 import { PaperPrices } from './paper-prices.tsx';
 import { Positions, type ShownPosition } from './positions.tsx';
 
@@ -26,7 +27,12 @@ export function AccountPage({ id }: { id: string }) {
       <Answer of={accounts}>
         {(known) => {
           const account = known.find((candidate) => candidate.id === id);
-          return account ? <Details account={account} /> : <p role="alert">There is no account {id}.</p>;
+          if (account) return <Details account={account} />;
+          return (
+            <NoAccount>
+              <p role="alert">There is no account {id}.</p>
+            </NoAccount>
+          );
         }}
       </Answer>
     </>
