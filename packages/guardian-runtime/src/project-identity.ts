@@ -37,7 +37,7 @@ export function deriveNerithProjectId(home: string): string {
   return idPrefix + digest.slice(0, 24);
 }
 
-function defaultDisplayName(key: string): string {
+export function defaultDisplayName(key: string): string {
   if (key === 'default') return 'Default NerithProject';
   const words = key.split(/[-_]+/).filter((word) => word !== '');
   return words.map((word) => word.charAt(0).toUpperCase() + word.slice(1)).join(' ');
