@@ -25,11 +25,12 @@ export function assertKeyStaysHere(home: string, address: string, model: string 
     ADDRESSES.some((key) => isOther(asObject(endpoints)?.[key])) ||
     Object.entries(asObject(models) ?? {}).some(([name, settings]) => {
       const { base_url: own, api_key: key, env_key: variable } = asObject(settings) ?? {};
-      return key || variable ? name === model : isOther(own);
+      // Without a chosen model, it takes one of these.
+      return key || variable ? !model || name === model : isOther(own);
     });
   if (!redirected) return;
   throw new Error(
-    `Grok Build cannot use the credential of this Session: ${file} names another address or key for its models. Take that out, or let the Session use Grok's own login.`,
+    `Grok Build cannot use the credential of this Session: ${file} names another address or key for its models. Take that out, choose another model, or let the Session use Grok's own login.`,
   );
 }
 

@@ -139,18 +139,19 @@ test('a key goes to an endpoint of its own only when that is not the official on
   expect(grok.sessionRuntime?.project(context, { binding: { version: 1, credential: { source: 'native' } }, ai: null }).env).toEqual({});
 });
 
-test.for([
+test.for<[config: string, refusal: string | undefined, model?: string]>([
   ['[endpoints]\nmodels_base_url = "https://proxy"', 'names another address'],
   ['[endpoints]\nmodels_list_url = "https://e/v10/models"', 'names another address'],
   ['[model.m]\nbase_url = "https://proxy"', 'names another address'],
   ['[model.m]\nenv_key = "MINE"', 'names another address or key'],
   ['[model.other]\nbase_url = "https://proxy"', 'names another address'],
+  ['[model.other]\napi_key = "mine"', 'names another address or key', ''],
   ['[endpoints', 'cannot be read'],
   ['[endpoints]\nmodels_base_url = "https://e/v1/"\nmodels_list_url = "https://e/v1/models"\n[model.m]\ntemperature = 1', undefined],
   ['[model.other]\nbase_url = "https://proxy"\napi_key = "mine"', undefined],
-] as const)('with the user’s configuration %j a key is refused: %s', async ([config, refusal]) => {
+])('with the user’s configuration %j a key is refused: %s', async ([config, refusal, model]) => {
   await using user = await tempHome({ '.grok/config.toml': config });
-  const launch = () => project(create(user.root), 'https://e/v1');
+  const launch = () => project(create(user.root), 'https://e/v1', model);
   if (refusal === undefined) expect(launch()).toMatchObject({ XAI_API_KEY: 'k' });
   else expect(launch).toThrow(refusal);
 });
