@@ -269,12 +269,14 @@ export async function ibkrGateway({
       client.send(2, 6, about, 8, 12345);
       client.send(57, 1, about);
     },
-    /** A bar for every day of the last year up to the end that was asked for. */
+    /** A bar for every day of the last year up to the end that was asked for, but none before 2023. */
     bars(client, [about, , , , , , , , , , , , , , end = '']) {
       const [, year, month, day] = /^(\d{4})(\d\d)(\d\d)-/.exec(end) ?? [];
       const last = Date.UTC(Number(year), Number(month) - 1, Number(day));
       const days = Array.from({ length: 365 }, (_, index) => new Date(last - (364 - index) * 86_400_000).toISOString().slice(0, 10));
-      const rows = days.map((date) => [date.replaceAll('-', ''), 99, 102, 98, 100.5, 5000, 100, 20]);
+      const known = days.filter((date) => date >= '2023');
+      if (known.length === 0) throw new GatewayError(162, 'Historical Market Data Service error message:HMDS query returned no data');
+      const rows = known.map((date) => [date.replaceAll('-', ''), 99, 102, 98, 100.5, 5000, 100, 20]);
       client.send(17, about, 'start', 'end', rows.length, ...rows.flat());
     },
   };
@@ -288,7 +290,7 @@ export async function ibkrGateway({
     if (isSpared) fault.skip = (fault.skip ?? 0) - 1;
     else if (fault) fault.times = (fault.times ?? 1) - 1;
     const { act, when = 'before' } = isSpared ? {} : (fault ?? {});
-    const about = name === 'order' || name === 'cancel' ? fields[0] : fields.find((field) => Number(field) >= 1_000_000_000);
+    const about = name === 'order' || name === 'cancel' ? fields[0] : (fields.find((field) => Number(field) >= 1_000_000_000) ?? -1);
     const strike = () => {
       if (act === 'drop') client.socket.destroy();
       else if (typeof act === 'object') client.send(4, 2, about, act.code, act.message, '');

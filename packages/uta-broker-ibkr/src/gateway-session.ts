@@ -20,6 +20,8 @@ const msPerRequest = 40;
 const firstRequestId = 1_500_000_000;
 
 const clientIdInUse = 326;
+/** Also what the gateway says of orders while its settings let programs only read. */
+const invalidRequest = 321;
 /** The gateway has lost the broker's servers. It takes orders all the same, and nobody knows when it would send them. */
 const serversLost = [1100, 2110];
 
@@ -46,7 +48,7 @@ export interface AskOptions {
   /** What is asked is about this order. */
   orderNumber?: number;
   limitMs?: number;
-  /** Whether silence means that the connection is dead. */
+  /** Questions about the account have no number, and are answered at once: silence means that the connection is dead. */
   isVital?: boolean;
 }
 
@@ -67,7 +69,8 @@ export class GatewaySession {
   readonly #clock: Clock;
   readonly #pace: ReturnType<typeof requestPace>;
   readonly #onEnd: (reason: string) => void;
-  readonly #failures = new Set<(error: Error) => void>();
+  /** How to end what is being asked. */
+  readonly #failures = new Map<(error: Error) => void, { isVital: boolean }>();
   #nextRequestId = firstRequestId;
   #ended: string | undefined;
 
@@ -82,6 +85,7 @@ export class GatewaySession {
     this.#api.on(EventName.info, (message: string, code: number) => {
       if (code === clientIdInUse) this.end(`Another program is connected under the client id ${clientId}: choose another one`);
       else if (serversLost.includes(code)) this.end(message);
+      else if (code === invalidRequest) this.#refuse(message);
     });
   }
 
@@ -128,8 +132,13 @@ export class GatewaySession {
     if (this.#ended !== undefined) return;
     this.#ended = reason;
     this.#api.disconnect();
-    for (const fail of this.#failures) fail(network(reason));
+    for (const fail of this.#failures.keys()) fail(network(reason));
     this.#onEnd(reason);
+  }
+
+  /** The gateway has refused a question without saying which: one of those that have no number. */
+  #refuse(reason: string): void {
+    for (const [fail, { isVital }] of this.#failures) if (isVital) fail(new GatewayRefusal(reason, invalidRequest));
   }
 
   /** Hears of an event for as long as the connection lasts. */
@@ -155,11 +164,11 @@ export class GatewaySession {
       api.on(event as EventName.all, heard);
     };
     const cancelLimit = this.#clock.after(limitMs, () => {
-      const reason = 'The gateway gives no answer';
+      const reason = 'The gateway gives no answer: does a window there wait for a click?';
       fail(network(reason));
       if (isVital) this.end(reason);
     });
-    this.#failures.add(fail);
+    this.#failures.set(fail, { isVital });
     on(EventName.error, (error: Error, code: ErrorCode, about: number) => {
       if (about === id && !isNonFatalError(code, error)) fail(new GatewayRefusal(error.message, code));
     });

@@ -108,6 +108,8 @@ describe('exits', () => {
     expect(placed.legs?.map(({ kind }) => kind)).toEqual(['takeProfit', 'stopLoss']);
     const waiting = (await broker.getOpenOrders?.())?.map(({ orderId }) => orderId);
     expect(waiting).toEqual([placed.orderId, ...(placed.legs ?? []).map(({ orderId }) => orderId)]);
+    expect(await broker.modifyOrder(placed.orderId ?? '', { totalQuantity: new Decimal(2) })).toMatchObject({ success: false });
+    expect(await broker.modifyOrder(placed.orderId ?? '', { lmtPrice: new Decimal(91) })).toMatchObject({ success: true });
   });
 
   test('that the broker refuses take the order back', async () => {
@@ -202,6 +204,23 @@ test('a gateway that is off, taken or silent is told as that, and is used again 
   await expect.poll(() => events).toHaveLength(3);
   expect(await broker.getPositions()).toEqual([]);
   expect(events.map((event) => event.slice(0, 12))).toEqual(['down The gat', 'restored ', 'down Connect', 'restored ']);
+});
+
+test('bars from before the first day are none', async () => {
+  await using opened = await open();
+  const { broker } = opened;
+  const [start, end] = [new Date('2020-01-01'), new Date('2024-05-01')];
+  const bars = await broker.getHistorical?.(broker.resolveNativeKey(apple), { interval: '1d', start, end });
+  expect([bars?.[0]?.timestamp, bars?.at(-1)?.timestamp]).toEqual([new Date('2023-01-01'), end]);
+});
+
+test('a gateway that lets programs only read is told as that, and stays connected', async () => {
+  await using opened = await open();
+  const { gateway, broker } = opened;
+  gateway.fail({ request: 'open orders', act: { code: 321, message: 'The API interface is currently in Read-Only mode.' } });
+  await expect(broker.getOpenOrders?.()).rejects.toThrow('Read-Only mode');
+  expect(await broker.getPositions()).toEqual([]);
+  expect(gateway.requests.filter((request) => request === 'hello')).toHaveLength(1);
 });
 
 test('an order of another program is shown, but left to that program', async () => {

@@ -72,7 +72,7 @@ export function ibkrBroker({ id, label, settings, clock }: IbkrBrokerOptions): I
     getAccount: () => readAccount(link),
     getPositions: () => readPositions(link),
 
-    getQuote: async (contract) => readQuote(link, await instrumentOf(contract), () => clock.now()),
+    getQuote: async (contract) => readQuote(link, await instrumentOf(contract), clock),
     getHistorical: async (contract, params) => readBars(link, await instrumentOf(contract), params),
     async getMarketClock() {
       const { liquidHours = '', timeZoneId = 'America/New_York' } = (await known.describe(clockShare))?.details ?? {};

@@ -5,6 +5,9 @@ import type { GatewayLink } from './gateway-link.ts';
 import { contractOf } from './instruments.ts';
 import type { GatewayOrder } from './order-form.ts';
 
+/** Number, status, filled, remaining, average price and permanent id. */
+export type StatusNews = [number, string, number?, number?, number?, number?];
+
 /** Puts together what the gateway tells of an order in two messages: what it is, and how far it has come. */
 export function orderNews(link: GatewayLink) {
   const found = new Map<number, GatewayOrder>();
@@ -26,7 +29,7 @@ export function orderNews(link: GatewayLink) {
         averagePrice,
       });
     },
-    orderStatus: (...[, status, filled = 0, , price = 0, permId = 0]: [number, string, number?, number?, number?, number?]): void => {
+    orderStatus: (...[, status, filled = 0, , price = 0, permId = 0]: StatusNews): void => {
       const order = found.get(permId);
       if (order) found.set(permId, { ...order, status, filled: new Decimal(filled), averagePrice: new Decimal(price) });
     },

@@ -17,13 +17,13 @@ import {
   refusal,
   sendOrder,
 } from '@corvask/uta-protocol/order-sending.ts';
-import { EventName, type Contract as LibraryContract, type Order as LibraryOrder, type OrderState } from '@stoqey/ib';
+import { EventName, type Contract as LibraryContract, type Order as LibraryOrder } from '@stoqey/ib';
 import type { Decimal } from 'decimal.js';
 import type { GatewayLink } from './gateway-link.ts';
 import { GatewayRefusal } from './gateway-session.ts';
 import { readSizes } from './holdings.ts';
 import type { Instrument, Instruments } from './instruments.ts';
-import { orderNews, readEndedOrders, readOpenOrders } from './order-book.ts';
+import { orderNews, readEndedOrders, readOpenOrders, type StatusNews } from './order-book.ts';
 import { changedOrder, exitsOf, openOrderOf, OrderRefused, toGateway, type GatewayOrder } from './order-form.ts';
 
 /** How long an order that is on its way may take to be sent on or rejected. */
@@ -99,7 +99,8 @@ export function gatewayOrders(link: GatewayLink, instruments: Instruments, clock
     const open = (await listOpen()).find(isWanted);
     if (open !== undefined) return open;
     const latest = latestOf(isWanted);
-    if (latest !== undefined && ended.has(latest.status)) return { ...latest, isOpen: false };
+    if (latest !== undefined && ended.has(latest.status) && (latest.status !== 'Filled' || latest.filled.gt(0)))
+      return { ...latest, isOpen: false };
     return (await readEndedOrders(link)).find(isWanted);
   }
 
@@ -131,18 +132,18 @@ export function gatewayOrders(link: GatewayLink, instruments: Instruments, clock
           if (first?.order.account !== account) throw new Error(`The gateway is logged in to ${account} now`);
           const untold = new Set(orders.map(({ number }) => number));
           let latest = '';
-          const note = (number: number, status: string) => {
-            if (number === first.number) latest = status;
+          const note = (permId: number) => {
+            const order = news.found.get(permId);
+            if (!order?.isOwn) return; // other programs count from one as well
+            const { orderId: number = 0 } = order.given;
+            if (shows(told(order))) untold.delete(number);
+            if (number === first.number) latest = order.status;
             if (untold.size > 0) return;
             if (latest === 'Submitted' || ended.has(latest)) end();
             else clock.after(settleMs, end);
           };
-          on(EventName.openOrder, (number: number, _: unknown, { permId = 0 }: LibraryOrder, { status }: OrderState) => {
-            const order = news.found.get(permId);
-            if (order !== undefined && shows(told(order))) untold.delete(number);
-            note(number, status);
-          });
-          on(EventName.orderStatus, note);
+          on(EventName.openOrder, (_: number, __: unknown, { permId = 0 }: LibraryOrder) => note(permId));
+          on(EventName.orderStatus, (...[, , , , , permId = 0]: StatusNews) => note(permId));
           on(EventName.error, ({ message }: Error, code: number, about: number) => {
             if (about !== first.number && untold.has(about)) fail(new GatewayRefusal(message, exitRefused));
           });
@@ -158,11 +159,11 @@ export function gatewayOrders(link: GatewayLink, instruments: Instruments, clock
     }
   }
 
-  const requestCancel = (number: number): Promise<void> =>
+  const requestCancel = ({ permId, given: { orderId: number = 0 } }: GatewayOrder): Promise<void> =>
     link
       .ask<void>(
         ({ api, on, end }) => {
-          on(EventName.orderStatus, (about: number, status: string) => about === number && /cancel/i.test(status) && end());
+          on(EventName.orderStatus, (...[, status, , , , about]: StatusNews) => about === permId && /cancel/i.test(status) && end());
           on(EventName.error, (_: Error, code: number, about: number) => about === number && code === cancelled && end());
           sentCount += 1;
           api.cancelOrder(number);
@@ -206,7 +207,7 @@ export function gatewayOrders(link: GatewayLink, instruments: Instruments, clock
     async function findSent(ref: string): Promise<PlaceOrderResult | undefined> {
       const first = await resultOf(ref, find);
       if (first === undefined || first.isWhole) return first?.result;
-      await requestCancel(first.sent.given.orderId ?? 0).catch(() => undefined); // what counts is the order
+      await requestCancel(first.sent).catch(() => undefined); // what counts is the order
       const { sent, result } = (await resultOf(ref, find)) ?? first;
       if (!sent.isOpen && sent.filled.isZero()) return refusal('Its exits did not reach the broker, so the order was taken back');
       return { ...result, orderState: { status: '', ...result.orderState, warningText: 'Not all exits are at the broker' } };
@@ -262,6 +263,10 @@ export function gatewayOrders(link: GatewayLink, instruments: Instruments, clock
     const { contract, given } = found;
     const instrument = await instrumentOf(contract);
     const wanted = changedOrder(told(found).order, changes);
+    const hasExits = (await listOpen()).some((other) => other.isOwn && other.given.parentId === given.orderId);
+    if (hasExits && !wanted.totalQuantity.eq(given.totalQuantity ?? 0)) {
+      throw new OrderRefused('Its exits are for the quantity as it is: cancel the order and place another');
+    }
     await assertExact(instrument, wanted);
     const { conId, exchange } = instrument.contract;
     const { account, orderRef, parentId, ocaType, orderId: number = 0 } = given;
@@ -281,11 +286,11 @@ export function gatewayOrders(link: GatewayLink, instruments: Instruments, clock
   }
 
   async function cancel(orderId: string): Promise<PlaceOrderResult> {
-    const { given } = await findOwn(orderId);
+    const order = await findOwn(orderId);
     return changeOrder({
       clock,
       isRefused,
-      send: () => requestCancel(given.orderId ?? 0),
+      send: () => requestCancel(order),
       read: () => read(orderId),
       isDone: hasEnded,
     });

@@ -1,9 +1,11 @@
 // Quotes and bars, as far as the account has subscribed to them: the gateway gives delayed ones for the others.
+import type { Clock } from '@corvask/base/clock.ts';
 import { copyContract, type Contract } from '@corvask/ibkr/contract.ts';
 import type { HistoricalBar, HistoricalBarParams, Quote } from '@corvask/uta-protocol/broker.ts';
 import { BrokerError } from '@corvask/uta-protocol/broker-error.ts';
 import { BarSizeSetting, EventName, MarketDataType } from '@stoqey/ib';
 import type { GatewayLink } from './gateway-link.ts';
+import { GatewayRefusal } from './gateway-session.ts';
 import { utcTime } from './order-form.ts';
 
 /** The gateway's numbers of what a tick tells, live and delayed. */
@@ -19,10 +21,11 @@ const ticks: Record<number, 'bid' | 'ask' | 'last' | 'close' | 'volume'> = {
   74: 'volume',
   75: 'close',
 };
-/** A snapshot takes 11 s to end by itself. */
+/** After the first price the others follow soon, if there are any. The gateway itself ends a snapshot after 11 s. */
+const trickleMs = 1000;
 const quoteLimitMs = 15_000;
 
-export async function readQuote(link: GatewayLink, contract: Contract, now: () => number): Promise<Quote> {
+export async function readQuote(link: GatewayLink, contract: Contract, clock: Clock): Promise<Quote> {
   const { conId, exchange } = contract;
   const seen = await link.ask<Map<string, number>>(
     ({ api, id, on, end }) => {
@@ -31,10 +34,9 @@ export async function readQuote(link: GatewayLink, contract: Contract, now: () =
         const name = ticks[kind];
         // -1 means that there is none.
         if (about !== id || name === undefined || value === undefined || value < 0) return;
+        if (found.size === 0) clock.after(trickleMs, () => end(found));
         found.set(name, value);
-        if (!['bid', 'ask', 'last', 'volume'].every((wanted) => found.has(wanted))) return;
-        api.cancelMktData(id);
-        end(found);
+        if (['bid', 'ask', 'last', 'volume'].every((wanted) => found.has(wanted))) end(found);
       };
       on(EventName.tickPrice, note);
       on(EventName.tickSize, note);
@@ -54,7 +56,7 @@ export async function readQuote(link: GatewayLink, contract: Contract, now: () =
     bid: text('bid'),
     ask: text('ask'),
     volume: text('volume', 0),
-    timestamp: new Date(now()),
+    timestamp: new Date(clock.now()),
   };
 }
 
@@ -71,6 +73,7 @@ const intervals: Record<string, [name: BarSizeSetting, page: string]> = {
 };
 const usualCount = 100;
 const barsLimitMs = 40_000;
+const dataServiceError = 162;
 
 /** Reads backwards from the end, so that a limit leaves the newest. */
 export async function readBars(
@@ -85,7 +88,7 @@ export async function readBars(
   const wanted = limit ?? (start === undefined ? usualCount : Infinity);
   const bars = new Map<number, HistoricalBar>();
   for (let until = newest.getTime(); bars.size < wanted && until >= from;) {
-    const found = await link.ask<HistoricalBar[]>(
+    const asked = link.ask<HistoricalBar[]>(
       ({ api, id, on, end }) => {
         const rows: HistoricalBar[] = [];
         on(
@@ -104,6 +107,10 @@ export async function readBars(
       },
       { limitMs: barsLimitMs },
     );
+    const found = await asked.catch((error: unknown) => {
+      if (error instanceof GatewayRefusal && error.code === dataServiceError && /no data/i.test(error.message)) return [];
+      throw error;
+    });
     const inRange = found.filter(({ timestamp }) => timestamp.getTime() >= from && timestamp.getTime() <= until);
     for (const bar of inRange) bars.set(bar.timestamp.getTime(), bar);
     const earliest = Math.min(...found.map(({ timestamp }) => timestamp.getTime()));
