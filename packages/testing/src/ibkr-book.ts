@@ -229,8 +229,9 @@ export function ibkrBook({ cash, onChange }: { cash: string; onChange: (order: G
       const order = orders.find((one) => one.permId === permId);
       if (order) trade(order, new Decimal(quantity), new Decimal(order.limit));
     },
+    /** What is still open keeps its number. */
     forgetNumbers: (): void => {
-      used = new Set();
+      used = new Set(orders.filter(isOpen).map(({ clientId, number }) => `${clientId} ${number}`));
     },
   };
 }

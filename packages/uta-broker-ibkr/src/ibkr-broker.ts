@@ -25,7 +25,7 @@ export interface IbkrBrokerOptions {
 const capabilities: BrokerCapabilities = {
   supportedSecTypes: SEC_TYPES.filter((type) => type !== 'CRYPTO_PERP' && type !== 'BAG' && type !== 'NEWS' && type !== 'IND'),
   supportedOrderTypes: orderTypes,
-  historicalBars: { supported: true, quality: 'as subscribed' },
+  historicalBars: { supported: true, quality: 'subscription' },
 };
 
 /** A share that is traded whenever the American exchanges are open. */

@@ -251,6 +251,7 @@ export function gatewayOrders(link: GatewayLink, instruments: Instruments, clock
 
   /** One that can be changed from here. */
   async function findOwn(orderId: string): Promise<GatewayOrder> {
+    link.forget(); // a change to one that has been filled meanwhile could pass for a new order
     const found = await findById(orderId);
     if (found === undefined) throw new OrderRefused(`The broker knows no order ${orderId}`);
     if (!found.isOpen) throw new OrderRefused(`The order has ended: ${told(found).orderState.status}`);
