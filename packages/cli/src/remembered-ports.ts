@@ -1,0 +1,53 @@
+// The local port that a machine's system was last reached at: a bookmark goes on working.
+import { createHash } from 'node:crypto';
+import { join } from 'node:path';
+import { isRecord } from '@corvask/base/is-record.ts';
+import { loadJsonFile, updateJson } from '@corvask/base/json-file.ts';
+import * as z from 'zod';
+
+const VERSION = 1 as const;
+const mostTargets = 32;
+
+export interface RemoteTarget {
+  destination: string;
+  sshPort?: number | null;
+  /** As it was written. */
+  remoteHome?: string | null;
+}
+
+const entrySchema = z.looseObject({ localPort: z.unknown(), updatedAt: z.string().catch('') });
+/** A damaged file, or one of another version, counts as empty. */
+const fileSchema = z
+  .object({ version: z.literal(VERSION), targets: z.record(z.string(), entrySchema) })
+  .catch({ version: VERSION, targets: {} });
+
+const isPort = (value: unknown): value is number => typeof value === 'number' && Number.isInteger(value) && value >= 1 && value <= 65_535;
+
+export const remotePortsFile = (env: Record<string, string | undefined>, homeDir: string): string =>
+  env['BRIVORA_REMOTE_STATE_FILE'] || join(homeDir, '.brivora/state/remote-targets.json');
+
+const keyOf = ({ destination, sshPort, remoteHome }: RemoteTarget): string =>
+  createHash('sha256')
+    .update(JSON.stringify([destination, sshPort ?? 22, remoteHome || '~/.brivora']))
+    .digest('hex');
+
+export async function readRememberedRemotePort(file: string, target: RemoteTarget): Promise<number | null> {
+  const stored = await loadJsonFile(file).catch(() => undefined);
+  const entry = fileSchema.parse(stored).targets[keyOf(target)];
+  return isRecord(entry) && isPort(entry.localPort) ? entry.localPort : null;
+}
+
+export async function rememberRemotePort(file: string, target: RemoteTarget, localPort: number, now = new Date()): Promise<void> {
+  if (!isPort(localPort)) return;
+  await updateJson(
+    file,
+    fileSchema,
+    { version: VERSION, targets: {} },
+    ({ targets }) => {
+      const all = Object.entries({ ...targets, [keyOf(target)]: { localPort, updatedAt: now.toISOString() } });
+      const newest = all.toSorted(([, a], [, b]) => Number(a.updatedAt < b.updatedAt) - Number(a.updatedAt > b.updatedAt));
+      return { version: VERSION, targets: Object.fromEntries(newest.slice(0, mostTargets)) };
+    },
+    { mode: 0o600 },
+  );
+}

@@ -1,0 +1,89 @@
+import { once } from 'node:events';
+import { createServer } from 'node:net';
+import { spawnChild } from '@corvask/base/spawn-child.ts';
+import { hasSshServer, sshNetwork } from '@corvask/testing/ssh-host.ts';
+import { tempHome } from '@corvask/testing/temp-home.ts';
+import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import { parsePort, requireAbsoluteRemotePath, shellQuote, validateSshDestination } from './ssh-arguments.ts';
+import { connectSsh, runSshCommand, type TunnelReady } from './ssh-connect.ts';
+
+test.for(['', '-oProxyCommand=x', 'a b', 'a\tb', 'a\u0007'])('%j is no machine', (destination) => {
+  expect(() => validateSshDestination(destination)).toThrow('SSH destination contains unsupported characters');
+});
+
+test('ports and paths are checked before anything runs', () => {
+  expect([parsePort('auto', '--local-port', true), parsePort('22', '--ssh-port')]).toEqual([0, 22]);
+  for (const text of ['0', '65536', '1e3', '', 'auto'])
+    expect(() => parsePort(text, '--ssh-port')).toThrow('--ssh-port must be an integer');
+  expect(() => requireAbsoluteRemotePath('~/x', '--home')).toThrow('--home must be an absolute path');
+});
+
+if (!hasSshServer) console.warn('The tests of connections to other machines are left out: they need root and an SSH server.');
+
+describe.skipIf(!hasSshServer)('another machine', () => {
+  const before = process.env['PATH'];
+  const open = new AsyncDisposableStack();
+  const far = { destination: 'far', batchMode: true };
+  beforeAll(async () => {
+    const home = open.use(await tempHome());
+    // As owners have it who connect often.
+    const network = await sshNetwork(home.root, `Host *\n  ControlMaster auto\n  ControlPersist 60\n  ControlPath ${home.root}/%n.sock\n`);
+    open.use(await network.open('far'));
+    process.env['PATH'] = network.path;
+  });
+  afterAll(async () => {
+    await once(spawnChild('ssh', ['-O', 'exit', 'far'], { stdio: 'ignore' }), 'exit');
+    process.env['PATH'] = before;
+    await open.disposeAsync();
+  });
+
+  test('runs a command whose words arrive as they are, and tells why another failed', async () => {
+    const name = `O'Neil $HOME "x" \\ ü`;
+    expect(await runSshCommand(far, `printf %s ${shellQuote(name)}`)).toBe(name);
+    const failure = runSshCommand(far, 'echo half; echo why >&2; exit 3');
+    await expect(failure).rejects.toMatchObject({
+      message: 'Remote SSH command failed (code=3, signal=null)',
+      stdout: 'half\n',
+      stderr: 'why\n',
+    });
+  });
+
+  test('a disturbed connection is tried again, a hanging or endless answer is not waited for', async () => {
+    const told: string[] = [];
+    const again = runSshCommand(far, 'echo connection reset by peer >&2; exit 1', {
+      progress: (line) => told.push(line),
+      retryDelay: async (ms) => void told.push(String(ms)),
+    });
+    await expect(again).rejects.toThrow('code=1');
+    expect(told).toEqual(['Connection interrupted; retrying (1 of 2)...', '750', 'Connection interrupted; retrying (2 of 2)...', '1500']);
+    await expect(runSshCommand(far, 'sleep 60', { timeoutMs: 500 })).rejects.toThrow('did not answer within 1s');
+    await expect(runSshCommand(far, 'yes')).rejects.toThrow('Remote SSH command produced too much output');
+  });
+
+  test('a tunnel is ready when a runtime answers through it, and ends when it is told to', async () => {
+    const answer =
+      'HTTP/1.1 200 OK\\r\\nContent-Type: application/json\\r\\nConnection: close\\r\\n\\r\\n{"authed":true,"tokenConfigured":true}';
+    const script = `require('net').createServer(s=>s.once('data',()=>s.end('${answer}'))).listen(47331,'127.0.0.1')`;
+    void runSshCommand(far, `${shellQuote(process.execPath)} -e ${shellQuote(script)}`).catch(() => undefined);
+    const end = new AbortController();
+    const ready = Promise.withResolvers<TunnelReady>();
+    const tunnel = connectSsh({ ...far, localPort: 0, remotePort: 47_331, waitMs: 20_000, signal: end.signal, onReady: ready.resolve });
+    tunnel.catch(ready.reject);
+    const { localUrl } = await ready.promise;
+    expect(await (await fetch(localUrl)).json()).toEqual({ authed: true, tokenConfigured: true });
+    end.abort();
+    expect(await tunnel).toBe(0);
+    await expect(fetch(localUrl)).rejects.toThrow();
+  });
+
+  test('a port that somebody else has is never taken for the other machine', async () => {
+    const other = createServer().listen(0, '127.0.0.1');
+    await new Promise((done) => void other.once('listening', done));
+    const { port } = other.address() as { port: number };
+    const tunnel = connectSsh({ ...far, localPort: port, remotePort: 47_331, waitMs: 1000 });
+    await expect(tunnel).rejects.toThrow(`Local port ${port} is in use`);
+    other.close();
+    const nowhere = connectSsh({ ...far, destination: 'no-such-machine.invalid', localPort: 0, remotePort: 1, waitMs: 20_000 });
+    await expect(nowhere).rejects.toThrow('SSH tunnel exited before Brivora was ready (code=255');
+  });
+});

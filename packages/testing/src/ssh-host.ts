@@ -1,0 +1,70 @@
+// Another machine, for tests: a real SSH server behind a network of its own, reached without a port.
+import { execFileSync, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { existsSync, mkdirSync } from 'node:fs';
+import { chmod, mkdir, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+
+const server = '/usr/sbin/sshd';
+/** Making such a network takes the rights of root, and the server has to be installed. */
+export const hasSshServer = process.platform === 'linux' && process.getuid?.() === 0 && existsSync(server);
+
+export interface SshHost extends AsyncDisposable {
+  name: string;
+  /** The home directory of the account there. */
+  home: string;
+  /** Runs something on that machine without SSH. */
+  run: (command: string) => string;
+}
+
+/** `directory` takes the keys and the machines' homes. Give `path` to whatever runs `ssh`: it then knows these machines. */
+export async function sshNetwork(directory: string, configuration = '') {
+  mkdirSync('/run/sshd', { recursive: true });
+  const key = (name: string) => {
+    const path = join(directory, name);
+    execFileSync('ssh-keygen', ['-q', '-t', 'ed25519', '-N', '', '-f', path]);
+    return path;
+  };
+  const [hostKey, ownKey] = [key('host'), key('own')];
+  const bin = join(directory, 'bin');
+  const clientConfig = join(directory, 'ssh_config');
+  await mkdir(bin);
+  await writeFile(join(bin, 'ssh'), `#!/bin/sh\nexec /usr/bin/ssh -F '${clientConfig}' "$@"\n`);
+  await chmod(join(bin, 'ssh'), 0o755);
+  const hosts: string[] = [];
+  return {
+    path: `${bin}:${process.env['PATH']}`,
+    async open(name: string, searchPath = '/usr/bin:/bin'): Promise<SshHost> {
+      const home = join(directory, name);
+      await mkdir(home);
+      const network = spawn('unshare', ['-n', '--', 'sh', '-c', 'ip link set lo up; echo up; exec sleep 3600'], {
+        stdio: ['ignore', 'pipe', 'ignore'],
+      });
+      await once(network.stdout, 'data');
+      const enter = `nsenter --net=/proc/${network.pid}/ns/net`;
+      const serverConfig = join(directory, `${name}.sshd`);
+      const lines = [
+        `HostKey ${hostKey}`,
+        `AuthorizedKeysFile ${ownKey}.pub`,
+        'StrictModes no',
+        'UsePAM no',
+        'PidFile none',
+        `SetEnv HOME=${home} PATH=${searchPath}`,
+      ];
+      await writeFile(serverConfig, `${lines.join('\n')}\n`);
+      hosts.push(`Host ${name}\n  User root\n  IdentityFile ${ownKey}\n  ProxyCommand ${enter} ${server} -i -f ${serverConfig}\n`);
+      const known = 'Host *\n  StrictHostKeyChecking no\n  UserKnownHostsFile /dev/null\n  LogLevel ERROR\n';
+      await writeFile(clientConfig, [...hosts, configuration, known].join('\n'));
+      return {
+        name,
+        home,
+        run: (command) =>
+          execFileSync('sh', ['-c', `${enter} sh -c "$0"`, command], { encoding: 'utf8', env: { HOME: home, PATH: searchPath } }),
+        [Symbol.asyncDispose]: async () => {
+          network.kill('SIGKILL');
+          if (network.exitCode === null && network.signalCode === null) await once(network, 'exit');
+        },
+      };
+    },
+  };
+}
