@@ -6,7 +6,8 @@ import type { DecodedAttachment } from '../core/attachment-content.ts';
 import type { ConnectorProxyTransport } from '../core/proxy-transport.ts';
 import { feishuFileType } from './feishu-message.ts';
 
-const CALL_LIMIT_MS = 30_000;
+const CALL_LIMIT_MS = 10_000;
+const UPLOAD_LIMIT_MS = 60_000;
 
 /** The platform has answered, and said no. */
 export class FeishuRefusal extends Error {}
@@ -41,7 +42,7 @@ export async function createFeishuApi(app: FeishuApp, proxy: ConnectorProxyTrans
   };
   const upload = async (kind: 'file' | 'image', data: object): Promise<Record<string, string>> => {
     const headers = { 'Content-Type': 'multipart/form-data' };
-    const answer = await call(`${kind}s`, { headers, data }, `Feishu ${kind} upload failed`);
+    const answer = await call(`${kind}s`, { headers, data, timeout: UPLOAD_LIMIT_MS }, `Feishu ${kind} upload failed`);
     const name = `${kind}_key`;
     const key = answer[name] ?? answer.data?.[name];
     if (typeof key !== 'string') throw new FeishuRefusal(`Feishu ${kind} upload did not return ${kind === 'file' ? 'a' : 'an'} ${name}`);
@@ -74,6 +75,7 @@ export async function createFeishuApi(app: FeishuApp, proxy: ConnectorProxyTrans
 interface Content {
   params?: object;
   headers?: object;
+  timeout?: number;
   data: object;
 }
 
