@@ -53,6 +53,23 @@ test('a platform that never answers leaves the next its turn', async () => {
   await stopping;
 });
 
+test('a bot that is just coming up gets what was for it, one that cannot does not', async () => {
+  await using service = await openChatService();
+  const { promise, resolve } = Promise.withResolvers<void>();
+  service.chat().ready = promise;
+  void service.host.start();
+  const tell = () =>
+    service.call('POST', '/v1/uta/fail', { requestId: 'r', connectorId: 'telegram', reason: 'expired', message: 'Too late.' });
+  const early = tell();
+  await setImmediate();
+  resolve();
+  expect((await early).status).toBe(200);
+  expect(service.chat().received).toEqual(['Too late.']);
+  service.chat().refusal = new Error('fetch failed');
+  await service.host.reconnect('telegram').catch(() => undefined);
+  expect(await tell()).toEqual({ status: 400, body: { error: 'fetch failed' } });
+});
+
 test('of changes that come while a bot is being changed, the last one counts, and nobody reads another outcome', async () => {
   await using service = await openChatService({ connectors: {} });
   const { host } = service;

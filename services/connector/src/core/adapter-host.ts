@@ -19,6 +19,9 @@ const bootTurnMs = 30_000;
 const abandonedStartMs = 2000;
 /** Long texts go out in parts, and platforms make their bots wait between them. */
 const callLimitMs = 120_000;
+/** How long a call waits for a bot that is coming up, and how often it looks. */
+const comingUpMs = 10_000;
+const lookMs = 100;
 
 export interface AdapterHostOptions {
   registry: ConnectorRegistry;
@@ -82,8 +85,15 @@ export class AdapterHost {
     return installed.adapter;
   }
 
-  /** Calls an adapter. A failure is told without the adapter's secrets, and a platform that never answers is one. */
+  /**
+   * Calls an adapter. One that is only just coming up gets a moment for that: else the owner would never hear what became of an
+   * order while the service was down. A failure is told without the adapter's secrets, and a platform that never answers is one.
+   */
   async use(id: string, call: (adapter: ConnectorAdapter) => Promise<void>): Promise<void> {
+    const until = this.#clock.elapsed() + comingUpMs;
+    while (this.adapter(id).health().status === 'starting' && this.#clock.elapsed() < until) {
+      await new Promise<void>((look) => this.#clock.after(lookMs, look));
+    }
     const adapter = this.adapter(id);
     const silent = `${id} did not answer within ${callLimitMs / 1000} s`;
     try {

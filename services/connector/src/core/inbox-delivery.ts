@@ -8,11 +8,27 @@ import type { AdapterHost } from './adapter-host.ts';
 import type { DeliveryJournal } from './delivery-journal.ts';
 import { journalNotificationPayload } from './io-journal.ts';
 
-/** Each may hold five files. */
 const mostUnderWay = 8;
+/** Of all that are on their way or wait for that. One may hold five files of 1 MiB, in base64. */
+const mostCharacters = 8 * 7_000_000;
 
 export function createInboxDelivery({ host, journal }: { host: AdapterHost; journal: DeliveryJournal }) {
   let underWay = 0;
+  let characters = 0;
+  /** Those that wait, oldest first. */
+  const waiting: (() => void)[] = [];
+
+  const inTurn = async (work: () => Promise<void>): Promise<void> => {
+    if (underWay < mostUnderWay) underWay += 1;
+    else await new Promise<void>((begin) => waiting.push(begin));
+    try {
+      await work();
+    } finally {
+      const next = waiting.shift();
+      if (next === undefined) underWay -= 1;
+      else next(); // in the place of this one
+    }
+  };
 
   const deliverTo = (connectorId: string, notification: InboxNotification, correlationId: string): Promise<void> =>
     journal.around(
@@ -39,12 +55,14 @@ export function createInboxDelivery({ host, journal }: { host: AdapterHost; jour
   };
 
   return {
-    /** Takes a notification on; whatever becomes of it stands in the journal only. Fails when too many are on their way. */
+    /** Takes a notification on; whatever becomes of it stands in the journal only. Fails when there is no room for it. */
     enqueue(notification: InboxNotification): ConnectorDeliveryReceipt {
-      if (underWay >= mostUnderWay) throw new Error('Too many Inbox notifications are on their way. Try again.');
+      const { body, attachments = [] } = notification;
+      const size = attachments.reduce((sum, { contentBase64 }) => sum + contentBase64.length, body.length);
+      if (characters + size > mostCharacters) throw new Error('Too many Inbox notifications are on their way. Try again.');
+      characters += size;
       const deliveryId = `delivery-${randomUUID()}`;
-      underWay += 1;
-      void deliver(notification, deliveryId).finally(() => (underWay -= 1));
+      void inTurn(() => deliver(notification, deliveryId)).finally(() => (characters -= size));
       return { accepted: true, deliveryId };
     },
 

@@ -33,15 +33,24 @@ test('a report reaches every bot that wants reports, whatever the others do', as
   expect(await service.call('POST', '/v1/connectors/discord/test')).toEqual({ status: 400, body: { error: 'no luck with [REDACTED]' } });
 });
 
-test('no more reports are taken on than fit into memory, until some have gone out', async () => {
+test('many reports at once all arrive, a few at a time, and no more are taken on than fit into memory', async () => {
   const { promise, resolve } = Promise.withResolvers<void>();
-  await using service = await running({ extras: { deliver: () => promise } });
-  const send = async () => (await service.call('POST', '/v1/notifications/inbox', notification)).status;
-  const answers: number[] = [];
-  for (let n = 0; n < 9; n += 1) answers.push(await send());
-  expect(answers).toEqual([...Array<number>(8).fill(202), 400]);
+  let [sending, most, sent] = [0, 0, 0];
+  const deliver = async () => {
+    most = Math.max(most, (sending += 1));
+    await promise;
+    sending -= 1;
+    sent += 1;
+  };
+  await using service = await running({ extras: { deliver } });
+  const send = async (body: string) => (await service.call('POST', '/v1/notifications/inbox', { ...notification, body })).status;
+  for (let n = 0; n < 30; n += 1) expect(await send('short')).toBe(202);
+  const long = 'x'.repeat(7_500_000);
+  for (let n = 0; n < 7; n += 1) expect(await send(long)).toBe(202);
+  expect([await send(long), await send('short')]).toEqual([400, 202]);
   resolve();
-  await expect.poll(send).toBe(202);
+  await expect.poll(() => sent).toBe(38);
+  expect([most, await send(long)]).toEqual([8, 202]);
 });
 
 test('what the owner types waits for the runtime, each message once', async () => {
