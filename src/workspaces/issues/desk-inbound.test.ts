@@ -25,10 +25,13 @@ async function chat(settings = 'assignee: "@resume-ada"') {
   const connector = {
     /** What the runtime does not hear of, although the service did it or did not. */
     acksAreLost: false,
+    /** How often the queue had to be written because something was lent. */
+    loans: 0,
     async claimInbound() {
       claims += 1;
       const claimId = `claim-${claims}`;
       const free = queue.filter(({ until = 0 }) => until <= at.clock.now());
+      if (free.length > 0) connector.loans += 1;
       for (const item of free) Object.assign(item, { claim: claimId, until: at.clock.now() + LEASE_MS });
       return { claimId, items: free.map(({ claim: _claim, until: _until, ...message }) => message) };
     },
@@ -36,9 +39,6 @@ async function chat(settings = 'assignee: "@resume-ada"') {
       if (connector.acksAreLost) throw new Error('gone');
       for (const item of queue.filter(({ claim, queueId }) => claim === claimId && ids.includes(queueId)))
         queue.splice(queue.indexOf(item), 1);
-    },
-    async releaseInbound(claimId: string, ids: readonly string[]) {
-      for (const item of queue.filter(({ claim, queueId }) => claim === claimId && ids.includes(queueId))) item.until = 0;
     },
     sendOwnerMessage: async (message: OwnerChatMessage) => void sent.push(message),
   };
@@ -130,6 +130,20 @@ test('a message that no agent was asked about when the runtime stopped is taken 
   expect(at.requests.map(({ prompt }) => prompt)).toEqual(['Sell half', 'Sell half']);
   expect(await at.comments()).toMatchObject([{ markdown: 'Sell half', delivery: { state: 'pending' } }]);
   await second.stop();
+});
+
+test('a message that nobody can take rests until somebody can, and keeps no disk awake', async () => {
+  await using at = await chat('status: canceled');
+  const inbound = at.start();
+  at.say('Hello?');
+  await at.polled(() => at.connector.loans === 1);
+  await at.clock.advance(LEASE_MS - 3000);
+  expect(at.connector.loans).toBe(1);
+  await writeFile(at.home.path('desk/.nerith/issues/telegram-phone-desk.md'), deskFile('telegram', 'assignee: "@resume-ada"'));
+  await at.clock.advance(1500);
+  await expect.poll(() => at.queue).toEqual([]);
+  expect([at.connector.loans, at.requests.length]).toEqual([1, 1]);
+  await inbound.stop();
 });
 
 test('a chat whose Session is open elsewhere holds up no other one', async () => {

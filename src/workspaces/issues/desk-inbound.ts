@@ -21,7 +21,7 @@ export interface DeskInboundOptions {
   headlessTasks: Pick<HeadlessTaskRegistry, 'list'>;
   provenanceStore: Pick<ArtifactProvenanceStore, 'append'>;
   conversation: Pick<WorkspaceConversationControl, 'ask' | 'replyToIssue'>;
-  connector: Pick<ConnectorClient, 'claimInbound' | 'ackInbound' | 'releaseInbound' | 'sendOwnerMessage'>;
+  connector: Pick<ConnectorClient, 'claimInbound' | 'ackInbound' | 'sendOwnerMessage'>;
   log: Pick<StructuredLogger, 'warn'>;
   clock: Clock;
 }
@@ -49,6 +49,11 @@ export function startDeskInbound(options: DeskInboundOptions) {
    * chat to another desk, which knows nothing of them.
    */
   const questions = new Map<string, boolean>();
+  /**
+   * What was claimed and is not settled, oldest first, with its newest claim. It is kept and not given back while nobody can take
+   * it, which may be for ever: the queue is written to the disk each time that something is claimed or given back.
+   */
+  const held = new Map<string, { claimId: string; message: QueuedOwnerMessage }>();
   const lastDesks = new Map<string, LiveDesk>();
   /** Why a connector's messages are not taken, so that it is told once. */
   const refusals = new Map<string, string>();
@@ -151,7 +156,14 @@ export function startDeskInbound(options: DeskInboundOptions) {
     }
   }
 
-  async function settle(claimId: string, asked: NonNullable<Taken['asked']>): Promise<void> {
+  async function acknowledge(ids: readonly string[]): Promise<void> {
+    for (const [claimId, claimed] of Map.groupBy(ids, (id) => held.get(id)?.claimId)) {
+      if (claimId !== undefined) await connector.ackInbound(claimId, claimed);
+      for (const id of claimed) held.delete(id);
+    }
+  }
+
+  async function settle(asked: NonNullable<Taken['asked']>): Promise<void> {
     const ids = idsOf(asked.messages);
     for (const id of ids) questions.set(id, false);
     const isSettled = await ask(asked).catch((err: unknown) => {
@@ -162,15 +174,19 @@ export function startDeskInbound(options: DeskInboundOptions) {
       if (isSettled) questions.set(id, true);
       else questions.delete(id);
     }
-    if (isSettled) await connector.ackInbound(claimId, ids).catch(() => undefined); // they come again
+    if (isSettled) await acknowledge(ids).catch(() => undefined); // the next look tries again
   }
 
   async function tick(): Promise<void> {
     const { claimId, items } = await connector.claimInbound(stopping.signal);
-    const [done, left]: [string[], string[]] = [[], []];
-    for (const [connectorId, messages] of Map.groupBy(items, (message) => message.connectorId)) {
+    for (const message of items) held.set(message.queueId, { claimId, message });
+    const messagesHeld = Array.from(held.values(), ({ message }) => message);
+    const done: string[] = [];
+    for (const [connectorId, messages] of Map.groupBy(messagesHeld, (message) => message.connectorId)) {
       const settled = messages.filter(({ queueId }) => questions.get(queueId));
       const open = messages.filter(({ queueId }) => !questions.has(queueId));
+      done.push(...idsOf(settled));
+      if (open.length === 0) continue;
       const taken = await take(connectorId, open).then(
         (result) => {
           refusals.delete(connectorId);
@@ -183,14 +199,10 @@ export function startDeskInbound(options: DeskInboundOptions) {
           return { done: [] };
         },
       );
-      const { asked } = taken;
-      if (asked !== undefined) void settle(claimId, asked);
-      const over = [...taken.done, ...settled];
-      done.push(...idsOf(over));
-      left.push(...idsOf(messages.filter((message) => !over.includes(message) && !asked?.messages.includes(message))));
+      if (taken.asked !== undefined) void settle(taken.asked);
+      done.push(...idsOf(taken.done));
     }
-    if (done.length > 0) await connector.ackInbound(claimId, done);
-    if (left.length > 0) await connector.releaseInbound(claimId, left);
+    await acknowledge(done);
   }
 
   // Without a connector service there is nothing to take, and nothing to tell.
