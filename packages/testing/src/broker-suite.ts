@@ -59,9 +59,10 @@ export function describeBroker(name: string, open: () => Promise<BrokerUnderTest
       await using opened = await open();
       const { broker, contract } = opened;
       const placed = await broker.placeOrder(contract, order({ orderType: 'LMT', totalQuantity: units(2), lmtPrice: units(1) }));
-      const orderId = placed.orderId ?? '';
       expect(placed).toMatchObject({ success: true, orderState: { status: expect.stringMatching(/^(Pre)?Submitted$/) } });
-      expect(await broker.modifyOrder(orderId, { lmtPrice: units(2) })).toMatchObject({ success: true });
+      const changed = await broker.modifyOrder(placed.orderId ?? '', { lmtPrice: units(2) });
+      expect(changed).toMatchObject({ success: true, orderId: expect.any(String) });
+      const orderId = changed.orderId ?? ''; // some venues put another order in the place of the old one
       const [found, ...others] = await broker.getOrders([orderId, 'no-such-order']);
       expect(others).toEqual([]);
       expect([found?.orderId, String(found?.order.lmtPrice)]).toEqual([orderId, '2']);

@@ -4,8 +4,16 @@ import type { Clock } from '@corvask/base/clock.ts';
  * Keeps an account's requests below the exchange's limit. The library's own queue gives no credit for quiet times, lets an order
  * wait behind every question, and stands still when somebody sets the clock back.
  */
-export function requestPace({ msPerRequest, clock }: { msPerRequest: number; clock: Clock }) {
-  const credit = Math.max(1000, 5 * msPerRequest);
+export function requestPace({
+  msPerRequest,
+  clock,
+  credit = Math.max(1000, 5 * msPerRequest),
+}: {
+  msPerRequest: number;
+  clock: Clock;
+  /** How many milliseconds of quiet can be made up for at once. */
+  credit?: number;
+}) {
   /** When the requests so far are paid for. */
   let paid = -Infinity;
   return async (weight: number, isUrgent: boolean): Promise<void> => {

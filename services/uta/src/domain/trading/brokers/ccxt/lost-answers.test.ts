@@ -1,4 +1,5 @@
-import { okxKeys, type OkxFault } from '@corvask/testing/okx-exchange.ts';
+import type { PeerFault } from '@corvask/testing/faulty-peer.ts';
+import { okxKeys } from '@corvask/testing/okx-exchange.ts';
 import { expect, test, vi } from 'vitest';
 import { openAccount } from './okx-account.ts';
 
@@ -8,7 +9,7 @@ const placing = /^POST trade\/order/;
 const reading = /^GET trade\/order/;
 const busy = { text: '{"code":"50013","msg":"System is busy, please try again later.","data":[]}' };
 
-type Case = [name: string, faults: Omit<OkxFault, 'request'>[], status: string, orders: number, error?: RegExp];
+type Case = [name: string, faults: Omit<PeerFault, 'request'>[], status: string, orders: number, error?: RegExp];
 
 test.for<Case>([
   ['in time', [], 'submitted', 1],

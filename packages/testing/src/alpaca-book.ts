@@ -1,0 +1,309 @@
+// What Alpaca knows: assets, money, positions and orders, with its rules for them.
+import { randomUUID } from 'node:crypto';
+import { Decimal } from 'decimal.js';
+
+export interface AlpacaAsset {
+  symbol: string;
+  name: string;
+  class: 'us_equity' | 'crypto';
+  price: Decimal;
+  fractionable: boolean;
+  /** Crypto only. */
+  minOrderSize?: string;
+  increment?: string;
+  priceStep?: string;
+}
+
+const share = (symbol: string, name: string, price: string, fractionable = true): AlpacaAsset => ({
+  symbol,
+  name,
+  class: 'us_equity',
+  price: new Decimal(price),
+  fractionable,
+});
+const coin = (symbol: string, name: string, price: string, minOrderSize: string): AlpacaAsset => ({
+  symbol,
+  name,
+  class: 'crypto',
+  price: new Decimal(price),
+  fractionable: true,
+  minOrderSize,
+  increment: '0.000000001',
+  priceStep: '0.01',
+});
+
+const listed = () => [
+  share('AAPL', 'Apple Inc. Common Stock', '100'),
+  share('AAPD', 'Direxion Daily AAPL Bear 1X Shares', '20'),
+  share('WHOL', 'Whole Shares Only Corp.', '30', false),
+  share('PENY', 'Penny Holdings', '0.5'),
+  coin('BTC/USD', 'Bitcoin / US Dollar', '50000', '0.0001'),
+];
+
+export type Fields = Record<string, string | undefined>;
+export type OrderFields = Fields & { take_profit?: Fields; stop_loss?: Fields; extended_hours?: boolean };
+
+export interface AlpacaOrder {
+  id: string;
+  clientOrderId: string;
+  asset: AlpacaAsset;
+  side: 'buy' | 'sell';
+  type: string;
+  force: string;
+  orderClass: string;
+  qty: Decimal | undefined;
+  notional: Decimal | undefined;
+  limit: Decimal | undefined;
+  stop: Decimal | undefined;
+  trail: { price?: Decimal; percent?: Decimal } | undefined;
+  extended: boolean;
+  status: string;
+  filled: Decimal;
+  average: Decimal;
+  replaces: string | undefined;
+  replacedBy: string | undefined;
+  legs: AlpacaOrder[];
+}
+
+/** With the status and the code of the real one. */
+export class Refusal extends Error {
+  readonly status: number;
+  readonly code: number;
+  constructor(status: number, code: number, message: string) {
+    super(message);
+    this.status = status;
+    this.code = code;
+  }
+}
+
+const zero = new Decimal(0);
+const invalid = (message: string) => new Refusal(422, 42210000, message);
+const working = new Set(['new', 'accepted', 'partially_filled', 'held']);
+
+export const isOpen = ({ status }: AlpacaOrder) => working.has(status);
+
+export function alpacaBook({ cash: start, cryptoFee }: { cash: string; cryptoFee: string }) {
+  const assets = new Map(listed().map((asset) => [asset.symbol, asset]));
+  const positions = new Map<string, { qty: Decimal; average: Decimal }>();
+  const orders: AlpacaOrder[] = [];
+  const state = { cash: new Decimal(start), isMarketOpen: true, refusesReplacements: false };
+
+  const assetOf = (symbol = '') => {
+    const found = assets.get(symbol);
+    if (found === undefined) throw new Refusal(404, 40410000, `asset not found for ${symbol}`);
+    return found;
+  };
+  const held = (symbol: string) => positions.get(symbol)?.qty ?? zero;
+
+  function fill(order: AlpacaOrder, quantity: Decimal, price: Decimal): void {
+    const { symbol } = order.asset;
+    const total = order.filled.add(quantity);
+    order.average = order.average.mul(order.filled).add(price.mul(quantity)).div(total);
+    order.filled = total;
+    order.status = order.qty === undefined || total.gte(order.qty) ? 'filled' : 'partially_filled';
+    const isBuy = order.side === 'buy';
+    state.cash = state.cash.sub(quantity.mul(price).mul(isBuy ? 1 : -1));
+    // The fee of a coin is taken from what comes in.
+    const received =
+      isBuy && order.asset.class === 'crypto' ? quantity.mul(new Decimal(1).sub(cryptoFee)).toDP(9, Decimal.ROUND_DOWN) : quantity;
+    const signed = isBuy ? received : received.neg();
+    const before = positions.get(symbol) ?? { qty: zero, average: price };
+    const qty = before.qty.add(signed);
+    const grows = before.qty.mul(signed).gte(0);
+    const average = grows ? before.average.mul(before.qty).add(signed.mul(price)).div(qty) : before.average;
+    if (qty.isZero()) positions.delete(symbol);
+    else positions.set(symbol, { qty, average });
+    if (order.status !== 'filled') return;
+    for (const leg of order.legs) leg.status = 'new';
+    for (const { legs } of orders) if (legs.includes(order)) for (const other of legs) if (other !== order) end(other, 'canceled');
+  }
+
+  function end(order: AlpacaOrder, status: string): void {
+    if (isOpen(order)) order.status = status;
+    for (const leg of order.legs) end(leg, status);
+  }
+
+  /** The price has come to where the order waits. */
+  function isReached({ type, side, limit, stop, trail }: AlpacaOrder, price: Decimal): boolean {
+    const isBuy = side === 'buy';
+    const within = limit === undefined || (isBuy ? price.lte(limit) : price.gte(limit));
+    if (type === 'market' || type === 'limit') return within;
+    return trail === undefined && stop !== undefined && (isBuy ? price.gte(stop) : price.lte(stop)) && within;
+  }
+
+  function match(order: AlpacaOrder): void {
+    const { asset, qty, notional, force } = order;
+    if (!isOpen(order) || order.status === 'held' || (!state.isMarketOpen && asset.class === 'us_equity')) return;
+    if (isReached(order, asset.price)) {
+      fill(order, qty === undefined ? notional!.div(asset.price).toDP(9, Decimal.ROUND_DOWN) : qty.sub(order.filled), asset.price);
+    } else if (force === 'ioc' || force === 'fok') end(order, 'canceled');
+    else order.status = order.filled.isZero() ? 'new' : 'partially_filled';
+  }
+
+  function setPrice(symbol: string, to: number | string): void {
+    const asset = assetOf(symbol);
+    asset.price = new Decimal(to);
+    for (const order of [...orders]) if (order.asset === asset) match(order);
+  }
+
+  const amount = (name: string, text: string | undefined): Decimal | undefined => {
+    if (text === undefined) return undefined;
+    if (typeof text !== 'string' || !/^\d+(\.\d{1,9})?$/.test(text) || Number(text) <= 0) throw invalid(`invalid ${name}`);
+    return new Decimal(text);
+  };
+
+  function priceOf(asset: AlpacaAsset, name: string, text: string | undefined): Decimal | undefined {
+    const price = amount(name, text);
+    if (price === undefined) return undefined;
+    const step = asset.priceStep ?? (price.gte(1) ? '0.01' : '0.0001');
+    if (!price.mod(step).isZero()) {
+      throw invalid(`invalid ${name} ${text}. sub-penny increment does not fulfill minimum pricing criteria`);
+    }
+    return price;
+  }
+
+  function checkRules({ asset, type, force, orderClass, qty, notional, extended }: AlpacaOrder): void {
+    const isWhole = qty?.isInteger() === true;
+    if ((qty === undefined) === (notional === undefined)) throw invalid('qty or notional is required');
+    if (notional !== undefined && type !== 'market') throw invalid('notional orders must be market orders');
+    if (notional !== undefined && notional.dp() > 2) throw invalid('notional value must be limited to 2 decimal places');
+    if (asset.class === 'crypto') {
+      if (!['gtc', 'ioc'].includes(force)) throw invalid('invalid crypto time_in_force');
+      if (!['market', 'limit', 'stop_limit'].includes(type)) throw invalid('invalid order type for crypto order');
+      if (orderClass !== '') throw invalid('crypto orders not allowed for advanced order_class: otoco');
+      if (qty?.lt(asset.minOrderSize!)) throw new Refusal(403, 40310000, `minimal qty of order ${asset.minOrderSize}`);
+      return;
+    }
+    if (!isWhole && !asset.fractionable) throw new Refusal(403, 40310000, `asset "${asset.symbol}" is not fractionable`);
+    if (!isWhole && (force !== 'day' || orderClass !== '')) throw invalid('fractional orders must be DAY orders');
+    if (extended && (type !== 'limit' || !['day', 'gtc'].includes(force)))
+      throw invalid('extended hours order must be DAY or GTC limit orders');
+    if (orderClass !== '' && !['day', 'gtc'].includes(force)) throw invalid('bracket orders must be DAY or GTC');
+  }
+
+  function checkMoney({ asset, side, qty, notional, limit }: AlpacaOrder, instead?: AlpacaOrder): void {
+    if (side === 'buy') {
+      const cost = notional ?? qty!.mul(limit ?? asset.price);
+      if (cost.gt(state.cash)) throw new Refusal(403, 40310000, 'insufficient buying power');
+      return;
+    }
+    const promised = orders
+      .filter((order) => order !== instead && isOpen(order) && order.status !== 'held' && order.side === 'sell' && order.asset === asset)
+      .filter(({ orderClass, stop }) => orderClass !== 'bracket' || stop === undefined) // of two exits only one is filled
+      .reduce((sum, order) => sum.add(order.qty ?? 0).sub(order.filled), zero);
+    const available = held(asset.symbol).sub(promised);
+    const wanted = qty ?? notional!.div(asset.price);
+    if (wanted.lte(available) || (held(asset.symbol).isZero() && asset.class === 'us_equity')) return;
+    throw new Refusal(403, 40310000, `insufficient qty available for order (requested: ${wanted}, available: ${available})`);
+  }
+
+  function create(fields: OrderFields): AlpacaOrder {
+    const asset = assetOf(fields['symbol']);
+    const [trailPrice, trailPercent] = [amount('trail_price', fields['trail_price']), amount('trail_percent', fields['trail_percent'])];
+    const order: AlpacaOrder = {
+      id: randomUUID(),
+      clientOrderId: fields['client_order_id'] ?? randomUUID(),
+      asset,
+      side: fields['side'] === 'buy' ? 'buy' : 'sell',
+      type: fields['type'] ?? '',
+      force: fields['time_in_force'] ?? '',
+      orderClass: fields['order_class'] ?? '',
+      qty: amount('qty', fields['qty']),
+      notional: amount('notional', fields['notional']),
+      limit: priceOf(asset, 'limit_price', fields['limit_price']),
+      stop: priceOf(asset, 'stop_price', fields['stop_price']),
+      trail:
+        trailPrice || trailPercent
+          ? { ...(trailPrice && { price: trailPrice }), ...(trailPercent && { percent: trailPercent }) }
+          : undefined,
+      extended: fields.extended_hours === true,
+      status: 'accepted',
+      filled: zero,
+      average: zero,
+      replaces: undefined,
+      replacedBy: undefined,
+      legs: [],
+    };
+    if (order.type.includes('limit') !== (order.limit !== undefined)) throw invalid(`${order.type} orders and limit_price`);
+    if (['stop', 'stop_limit'].includes(order.type) !== (order.stop !== undefined)) throw invalid(`${order.type} orders and stop_price`);
+    if ((order.type === 'trailing_stop') !== (order.trail !== undefined)) throw invalid(`${order.type} orders and trail`);
+    if (orders.some(({ clientOrderId }) => clientOrderId === order.clientOrderId)) {
+      throw new Refusal(422, 40010001, 'client_order_id must be unique');
+    }
+    return order;
+  }
+
+  function place(fields: OrderFields): AlpacaOrder {
+    const order = create(fields);
+    checkRules(order);
+    checkMoney(order);
+    const { take_profit: profit, stop_loss: loss } = fields;
+    const expected = profit && loss ? 'bracket' : profit || loss ? 'oto' : '';
+    if (order.orderClass !== expected) throw invalid(`invalid order_class ${order.orderClass}`);
+    const exit = { symbol: fields['symbol'], qty: fields['qty'], time_in_force: order.force, side: order.side === 'buy' ? 'sell' : 'buy' };
+    if (profit) order.legs.push(create({ ...exit, type: 'limit', limit_price: profit['limit_price'] }));
+    if (loss) {
+      const type = loss['limit_price'] === undefined ? 'stop' : 'stop_limit';
+      order.legs.push(create({ ...exit, type, stop_price: loss['stop_price'], limit_price: loss['limit_price'] }));
+    }
+    for (const leg of order.legs) Object.assign(leg, { status: 'held', orderClass: expected });
+    orders.push(order, ...order.legs);
+    return order;
+  }
+
+  const find = (id: string) => {
+    const found = orders.find((order) => order.id === id);
+    if (found === undefined) throw new Refusal(404, 40410000, `order not found for ${id}`);
+    return found;
+  };
+
+  function replace(id: string, fields: Fields): AlpacaOrder {
+    const old = find(id);
+    if (!['new', 'partially_filled'].includes(old.status)) throw invalid(`cannot replace order in "${old.status}" state`);
+    if (old.notional !== undefined) throw invalid('notional orders cannot be replaced');
+    if (fields['qty'] !== undefined && !/^\d+$/.test(fields['qty'])) throw invalid('qty must be integer');
+    const asText = (value: Decimal | undefined) => value?.toFixed();
+    const trail = old.trail?.price === undefined ? 'trail_percent' : 'trail_price';
+    const next = create({
+      symbol: old.asset.symbol,
+      side: old.side,
+      type: old.type,
+      order_class: old.orderClass,
+      qty: fields['qty'] ?? asText(old.qty),
+      limit_price: fields['limit_price'] ?? asText(old.limit),
+      stop_price: fields['stop_price'] ?? asText(old.stop),
+      time_in_force: fields['time_in_force'] ?? old.force,
+      client_order_id: fields['client_order_id'],
+      ...(old.trail && { [trail]: fields['trail'] ?? asText(old.trail.price ?? old.trail.percent) }),
+    });
+    checkMoney(next, old);
+    Object.assign(next, { replaces: old.id, legs: old.legs });
+    orders.push(next);
+    if (state.refusesReplacements) next.status = 'rejected';
+    else Object.assign(old, { status: 'replaced', replacedBy: next.id, legs: [] });
+    return next;
+  }
+
+  return {
+    state,
+    assets,
+    assetOf,
+    positions,
+    orders,
+    place,
+    match,
+    replace,
+    find,
+    setPrice,
+    cancel(id: string): void {
+      const order = find(id);
+      if (!isOpen(order)) throw invalid(`order is already in "${order.status}" state`);
+      end(order, 'canceled');
+    },
+    /** Fills a part of a waiting order at its own price. */
+    fill(id: string, quantity: number | string): void {
+      const order = find(id);
+      fill(order, new Decimal(quantity), order.limit ?? order.asset.price);
+    },
+  };
+}

@@ -1,0 +1,287 @@
+// Stands for Alpaca: the requests that a trading engine sends, a book of its own, and the refusals of the real one, with its codes.
+//
+//   const alpaca = alpacaExchange();
+//   const { fetch } = peerFetch(alpaca.answer);         // within the process; `outsideWorld(alpaca.answer)` for a child
+//   alpaca.fail({ request: /POST orders$/, act: 'drop', when: 'after' });
+import type { Decimal } from 'decimal.js';
+import { alpacaBook, isOpen, Refusal, type AlpacaAsset, type AlpacaOrder, type Fields, type OrderFields } from './alpaca-book.ts';
+import { faultyPeer, type BrokerRequest } from './faulty-peer.ts';
+
+export const alpacaKeys = { apiKey: 'PKALPACATESTKEY', apiSecret: 'alpaca-secret-value' };
+
+const textOf = (amount: Decimal | undefined) => amount?.toFixed() ?? null;
+const day = 86_400_000;
+const barSteps: Record<string, number> = { Min: 60_000, Hour: 3_600_000, Day: day, Week: 7 * day };
+/** Nothing is older. */
+const firstBar = Date.UTC(2024, 0, 1);
+
+function orderRow(order: AlpacaOrder, nested: boolean): object {
+  const { asset, filled, trail } = order;
+  return {
+    id: order.id,
+    client_order_id: order.clientOrderId,
+    created_at: '2030-01-01T00:00:00Z',
+    submitted_at: '2030-01-01T00:00:00Z',
+    replaced_by: order.replacedBy ?? null,
+    replaces: order.replaces ?? null,
+    asset_class: asset.class,
+    symbol: asset.symbol,
+    notional: textOf(order.notional),
+    qty: textOf(order.qty),
+    filled_qty: filled.toFixed(),
+    filled_avg_price: filled.isZero() ? null : order.average.toFixed(),
+    order_class: order.orderClass,
+    order_type: order.type,
+    type: order.type,
+    side: order.side,
+    time_in_force: order.force,
+    limit_price: textOf(order.limit),
+    stop_price: textOf(order.stop),
+    trail_price: textOf(trail?.price),
+    trail_percent: textOf(trail?.percent),
+    extended_hours: order.extended,
+    status: order.status,
+    legs: nested && order.legs.length > 0 ? order.legs.map((leg) => orderRow(leg, false)) : null,
+  };
+}
+
+const assetRow = ({ symbol, name, class: kind, fractionable, minOrderSize, increment, priceStep }: AlpacaAsset) => ({
+  id: `asset-${symbol}`,
+  class: kind,
+  exchange: kind === 'crypto' ? 'CRYPTO' : 'NASDAQ',
+  symbol,
+  name,
+  status: 'active',
+  tradable: true,
+  fractionable,
+  ...(kind === 'crypto' && { min_order_size: minOrderSize, min_trade_increment: increment, price_increment: priceStep }),
+});
+
+export interface AlpacaOptions {
+  cash?: string;
+  /** Part of each bought coin. */
+  cryptoFee?: string;
+  /** Which of the two trading hosts knows the keys. */
+  paper?: boolean;
+}
+
+export function alpacaExchange({ cash = '100000', cryptoFee = '0', paper = true }: AlpacaOptions = {}) {
+  const book = alpacaBook({ cash, cryptoFee });
+  const { state, assets, assetOf, positions, orders } = book;
+  const peer = faultyPeer();
+  const time = () => new Date().toISOString();
+
+  const snapshot = ({ price }: AlpacaAsset) => ({
+    latestTrade: { t: time(), p: price.toNumber(), s: 1 },
+    latestQuote: { t: time(), bp: price.toNumber(), bs: 1, ap: 0, as: 0 },
+    dailyBar: { t: time(), o: 1, h: 1, l: 1, c: 1, v: 1234, n: 1, vw: 1 },
+  });
+
+  function bars({ price }: AlpacaAsset, { timeframe = '', start, end, limit = '1000', sort = 'asc', page_token: page }: Fields) {
+    const [, count = '1', unit = ''] = /^(\d+)(\w+)$/.exec(timeframe) ?? [];
+    const step = Number(count) * (barSteps[unit] ?? NaN);
+    const from = Math.max(firstBar, start === undefined ? Date.now() - day : Date.parse(start));
+    const until = Math.min(Date.now(), end === undefined ? Infinity : Date.parse(end));
+    const times: number[] = [];
+    for (let at = Math.ceil(from / step) * step; at <= until; at += step) times.push(at);
+    if (sort === 'desc') times.reverse();
+    const first = Number(page ?? 0);
+    const last = first + Math.min(Number(limit), 1000);
+    const value = price.toNumber();
+    const rows = times
+      .slice(first, last)
+      .map((at) => ({ t: new Date(at).toISOString(), o: value, h: value, l: value, c: value, v: 10, n: 1, vw: 1 }));
+    return { rows, next_page_token: last < times.length ? String(last) : null };
+  }
+
+  const option = (symbol: string) => {
+    const [, root = '', date = '', right, strike] = /^([A-Z]+)(\d{6})([CP])(\d{8})$/.exec(symbol) ?? [];
+    return {
+      id: symbol,
+      symbol,
+      name: `${root} option`,
+      status: 'active',
+      tradable: true,
+      expiration_date: `20${date.slice(0, 2)}-${date.slice(2, 4)}-${date.slice(4)}`,
+      root_symbol: root,
+      underlying_symbol: root,
+      type: right === 'C' ? 'call' : 'put',
+      style: 'american',
+      strike_price: String(Number(strike) / 1000),
+      size: '100',
+      open_interest: '237',
+      open_interest_date: '2029-12-31',
+    };
+  };
+  const options = ['AAPL300118C00090000', 'AAPL300118C00110000', 'AAPL300118P00090000', 'AAPL300215C00100000'].map(option);
+  const optionsFor = (underlying: string | undefined, fields: Fields) =>
+    options.filter(
+      (row) =>
+        row.underlying_symbol === underlying &&
+        row.type === (fields['type'] ?? row.type) &&
+        row.expiration_date >= (fields['expiration_date_gte'] ?? '') &&
+        row.expiration_date <= (fields['expiration_date_lte'] ?? '9') &&
+        Number(row.strike_price) >= Number(fields['strike_price_gte'] ?? 0) &&
+        Number(row.strike_price) <= Number(fields['strike_price_lte'] ?? Infinity),
+    );
+  const page = <T>(rows: T[], { limit = '100', page_token: token = '0' }: Fields) => {
+    const end = Number(token) + Number(limit);
+    return { rows: rows.slice(Number(token), end), next_page_token: end < rows.length ? String(end) : null };
+  };
+
+  const byId = (id: string, act: (id: string) => void) => (act(id), null);
+
+  /** The part of the path in brackets comes first. */
+  const paths: [RegExp, (part: string, fields: Fields & OrderFields) => unknown][] = [
+    [
+      /^GET clock$/,
+      () => ({ timestamp: time(), is_open: state.isMarketOpen, next_open: '2030-01-02T14:30:00Z', next_close: '2030-01-02T21:00:00Z' }),
+    ],
+    [
+      /^GET account$/,
+      () => {
+        const worth = [...positions].reduce((sum, [symbol, { qty }]) => sum.add(qty.mul(assetOf(symbol).price)), state.cash);
+        const values = { cash: textOf(state.cash), equity: textOf(worth), buying_power: textOf(state.cash) };
+        return { id: 'a', account_number: '1', status: 'ACTIVE', currency: 'USD', initial_margin: '0', maintenance_margin: '0', ...values };
+      },
+    ],
+    [
+      /^GET positions$/,
+      () =>
+        [...positions].map(([symbol, { qty, average }]) => {
+          const { price, class: kind } = assetOf(symbol);
+          return {
+            asset_id: `asset-${symbol}`,
+            symbol: symbol.replace('/', ''),
+            asset_class: kind,
+            exchange: kind === 'crypto' ? 'CRYPTO' : 'NASDAQ',
+            qty: textOf(qty),
+            side: qty.isNeg() ? 'short' : 'long',
+            avg_entry_price: textOf(average),
+            current_price: textOf(price),
+            market_value: textOf(qty.mul(price)),
+            unrealized_pl: textOf(qty.mul(price.sub(average))),
+          };
+        }),
+    ],
+    [/^GET assets$/, () => [...assets.values()].map(assetRow)],
+    [/^GET assets\/(.+)$/, (symbol) => assetRow(assetOf(symbol))],
+    [
+      /^GET orders$/,
+      ({}, { status = 'open', nested }) =>
+        orders.filter((order) => status !== 'open' || isOpen(order)).map((order) => orderRow(order, nested === 'true')),
+    ],
+    [/^GET orders\/(.+)$/, (id, { nested }) => orderRow(book.find(id), nested === 'true')],
+    [
+      /^GET orders:by_client_order_id$/,
+      (_, { client_order_id: id }) => {
+        const found = orders.find(({ clientOrderId }) => clientOrderId === id);
+        if (found === undefined) throw new Refusal(404, 40410000, `order not found for ${id}`);
+        return orderRow(found, false);
+      },
+    ],
+    [
+      /^POST orders$/,
+      (_, fields) => {
+        const order = book.place(fields);
+        const told = orderRow(order, true); // it trades a moment later
+        book.match(order);
+        return told;
+      },
+    ],
+    [
+      /^PATCH orders\/(.+)$/,
+      (id, fields) => {
+        const order = book.replace(id, fields);
+        const told = orderRow({ ...order, status: 'accepted' }, true);
+        book.match(order);
+        return told;
+      },
+    ],
+    [/^DELETE orders\/(.+)$/, (id) => byId(id, book.cancel)],
+    [/^GET stocks\/(.+)\/snapshot$/, (symbol) => ({ symbol, ...snapshot(assetOf(symbol)) })],
+    [
+      /^GET stocks\/(.+)\/bars$/,
+      (symbol, fields) => {
+        if (fields['feed'] !== 'iex') throw new Refusal(403, 42210000, 'subscription does not permit querying recent SIP data');
+        const { rows, ...rest } = bars(assetOf(symbol), fields);
+        return { symbol, bars: rows, ...rest };
+      },
+    ],
+    [/^GET crypto\/us\/snapshots$/, (_, { symbols = '' }) => ({ snapshots: { [symbols]: snapshot(assetOf(symbols)) } })],
+    [
+      /^GET crypto\/us\/bars$/,
+      (_, fields) => {
+        const { rows, ...rest } = bars(assetOf(fields['symbols']), fields);
+        return { bars: { [fields['symbols']!]: rows }, ...rest };
+      },
+    ],
+    [
+      /^GET crypto\/us\/latest\/orderbooks$/,
+      (_, { symbols = '' }) => {
+        const price = assetOf(symbols).price.toNumber();
+        const levels = (sign: number) => [1, 2, 3].map((at) => ({ p: price + sign * at, s: at / 1e7 }));
+        return { orderbooks: { [symbols]: { t: '2030-01-01T00:00:00Z', b: levels(-1), a: levels(1) } } };
+      },
+    ],
+    [
+      /^GET options\/contracts$/,
+      (_, fields) => {
+        const { rows, ...rest } = page(optionsFor(fields['underlying_symbols'], fields), fields);
+        return { option_contracts: rows, ...rest };
+      },
+    ],
+    [
+      /^GET options\/snapshots\/(.+)$/,
+      (underlying, fields) => {
+        const { rows, ...rest } = page(optionsFor(underlying, fields), fields);
+        const greeks = { delta: 0.5, gamma: 0.1, rho: 0.1, theta: -0.1, vega: 0.2 };
+        const quote = { t: '2030-01-01T00:00:00Z', bp: 1.1, bs: 5, bx: 'A', ap: 1.2, as: 6, ax: 'B', c: 'A' };
+        return {
+          snapshots: Object.fromEntries(rows.map(({ symbol }) => [symbol, { latestQuote: quote, impliedVolatility: 0.3, greeks }])),
+          ...rest,
+        };
+      },
+    ],
+  ];
+
+  function reply({ url, headers, body }: BrokerRequest, name: string): Response {
+    try {
+      const sent = new Headers(headers as Record<string, string>);
+      const knowsKeys = sent.get('APCA-API-KEY-ID') === alpacaKeys.apiKey && sent.get('APCA-API-SECRET-KEY') === alpacaKeys.apiSecret;
+      const isHost = url.hostname === 'data.alpaca.markets' || (url.hostname === 'paper-api.alpaca.markets') === paper;
+      if (!knowsKeys || !isHost) throw new Refusal(401, 40110000, 'request is not authorized');
+      const fields = (body === '' ? Object.fromEntries(url.searchParams) : JSON.parse(body)) as Fields & OrderFields;
+      for (const [path, act] of paths) {
+        const match = path.exec(name);
+        if (match === null) continue;
+        const answered = act(match[1] ?? '', fields);
+        return answered === null ? new Response(null, { status: 204 }) : Response.json(answered);
+      }
+      throw new Refusal(404, 40410000, `The stand-in does not know ${name}`);
+    } catch (error) {
+      if (!(error instanceof Refusal)) throw error;
+      const { status, code, message } = error;
+      return Response.json({ code, message }, { status });
+    }
+  }
+
+  return {
+    async answer(request: BrokerRequest): Promise<Response> {
+      const { method, url, signal } = request;
+      if (url.protocol !== 'https:' || !/^(paper-api|api|data)\.alpaca\.markets$/.test(url.hostname)) {
+        throw new Error(`Nobody answers at ${url.href}`);
+      }
+      const name = `${method} ${decodeURIComponent(url.pathname.replace(/^\/v\d(beta\d)?\//, ''))}`;
+      return peer.answer(name, signal, () => reply(request, name));
+    },
+    ...peer.controls,
+    orders,
+    positions,
+    setPrice: book.setPrice,
+    fill: book.fill,
+    setMarketOpen: (isMarketOpen: boolean) => void (state.isMarketOpen = isMarketOpen),
+    /** Takes changes of orders, and then leaves the orders as they are. */
+    refuseReplacements: () => void (state.refusesReplacements = true),
+  };
+}

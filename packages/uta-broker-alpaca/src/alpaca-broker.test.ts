@@ -1,0 +1,316 @@
+import { copyOrder, type Order } from '@corvask/ibkr/order.ts';
+import { alpacaKeys } from '@corvask/testing/alpaca-exchange.ts';
+import { describeBroker } from '@corvask/testing/broker-suite.ts';
+import { Decimal } from 'decimal.js';
+import { describe, expect, test } from 'vitest';
+import { configSchema } from './alpaca-settings.ts';
+import { brokerAtAlpaca, openAlpaca } from './opened-alpaca.ts';
+
+describeBroker('Alpaca', async () => {
+  const { alpaca, broker } = await openAlpaca();
+  return {
+    broker,
+    contract: broker.resolveNativeKey('AAPL'),
+    venue: { setPrice: (price) => alpaca.setPrice('AAPL', price), fill: alpaca.fill },
+    async [Symbol.asyncDispose]() {},
+  };
+});
+
+type Amounts = Partial<Record<'totalQuantity' | 'cashQty' | 'lmtPrice' | 'auxPrice' | 'trailingPercent' | 'trailStopPrice', string>>;
+
+async function open(options: Parameters<typeof openAlpaca>[0] = {}) {
+  const opened = await openAlpaca(options);
+  const { broker } = opened;
+  const place = (key: string, action: string, orderType: string, amounts: Amounts, more: Partial<Order> = {}, exits?: object) => {
+    const given = Object.fromEntries(Object.entries(amounts).map(([name, amount]) => [name, new Decimal(amount)]));
+    return broker.placeOrder(broker.resolveNativeKey(key), copyOrder({ action, orderType, tif: 'DAY', ...more, ...given }), exits);
+  };
+  const sentOrders = () => opened.requests.filter(({ method }) => method === 'POST').map(({ body }) => JSON.parse(body) as object);
+  return { ...opened, place, sentOrders };
+}
+
+const one = { totalQuantity: '1' };
+const limit = { ...one, lmtPrice: '90' };
+
+test.for<[string, string, string, Amounts, Partial<Order>, object]>([
+  ['AAPL', 'BUY', 'MKT', one, {}, { type: 'market', qty: '1', time_in_force: 'day' }],
+  ['AAPL', 'BUY', 'MKT', { cashQty: '250.5' }, {}, { type: 'market', notional: '250.5', time_in_force: 'day' }],
+  ['AAPL', 'BUY', 'MKT', { totalQuantity: '0.123456789' }, {}, { type: 'market', qty: '0.123456789', time_in_force: 'day' }],
+  [
+    'PENY',
+    'BUY',
+    'LMT',
+    { totalQuantity: '5', lmtPrice: '0.4567' },
+    { tif: 'GTC' },
+    { type: 'limit', qty: '5', limit_price: '0.4567', time_in_force: 'gtc' },
+  ],
+  ['AAPL', 'BUY', 'LMT', limit, { tif: 'IOC' }, { type: 'limit', qty: '1', limit_price: '90', time_in_force: 'ioc' }],
+  [
+    'AAPL',
+    'SELL',
+    'LMT',
+    { ...one, lmtPrice: '110' },
+    { outsideRth: true },
+    { type: 'limit', qty: '1', limit_price: '110', time_in_force: 'day', extended_hours: true },
+  ],
+  [
+    'AAPL',
+    'BUY',
+    'STP LMT',
+    { ...one, auxPrice: '110', lmtPrice: '111' },
+    {},
+    { type: 'stop_limit', qty: '1', stop_price: '110', limit_price: '111', time_in_force: 'day' },
+  ],
+  ['AAPL', 'BUY', 'TRAIL', { ...one, auxPrice: '2.5' }, {}, { type: 'trailing_stop', qty: '1', trail_price: '2.5', time_in_force: 'day' }],
+  [
+    'AAPL',
+    'BUY',
+    'TRAIL',
+    { ...one, trailingPercent: '5' },
+    {},
+    { type: 'trailing_stop', qty: '1', trail_percent: '5', time_in_force: 'day' },
+  ],
+  [
+    'BTC/USD',
+    'BUY',
+    'LMT',
+    { totalQuantity: '0.001', lmtPrice: '40000' },
+    {},
+    { type: 'limit', qty: '0.001', limit_price: '40000', time_in_force: 'gtc' },
+  ],
+])('%s %s %s %o %o is sent as it was approved, and reads the same', async ([key, action, orderType, amounts, more, sent]) => {
+  const { broker, place, sentOrders } = await open();
+  const placed = await place(key, action, orderType, amounts, more);
+  expect(placed).toMatchObject({ success: true });
+  const clientId = expect.stringMatching(/^[\da-f]{32}$/);
+  expect(sentOrders()).toEqual([{ symbol: key, side: action.toLowerCase(), client_order_id: clientId, ...sent }]);
+  const { order } = (await broker.getOrder(placed.orderId ?? ''))!;
+  const read = Object.fromEntries(Object.keys(amounts).map((name) => [name, String(order[name as keyof Order])]));
+  expect([order.action, order.orderType, read]).toEqual([action, orderType, amounts]);
+});
+
+test.for<[string, string, string, Amounts, Partial<Order>, RegExp]>([
+  ['AAPL', 'BUY', 'LMT', { ...one, lmtPrice: '90.001' }, {}, /the nearest is 90 or 90.01/],
+  ['PENY', 'BUY', 'LMT', { ...one, lmtPrice: '0.45678' }, {}, /the nearest is 0.4567 or 0.4568/],
+  ['WHOL', 'BUY', 'MKT', { totalQuantity: '1.5' }, {}, /no multiple of 1: the nearest is 1 or 2/],
+  ['BTC/USD', 'BUY', 'MKT', { totalQuantity: '0.00001' }, {}, /below the smallest order of 0.0001/],
+  ['AAPL', 'BUY', 'LMT', limit, { tif: 'GTD', goodTillDate: '20300101' }, /"GTD"/],
+  ['AAPL', 'BUY', 'LMT', limit, { ocaGroup: 'a' }, /cannot tie orders together/],
+  ['AAPL', 'BUY', 'TRAIL', { ...one, auxPrice: '1', trailStopPrice: '105' }, {}, /no first stop price/],
+  ['AAPL', 'SELL', 'TRAIL LIMIT', { ...one, auxPrice: '1' }, {}, /no order of type "TRAIL LIMIT"/],
+  ['NONE', 'BUY', 'MKT', one, {}, /no NONE that can be traded/],
+])('%s %s %s %o %o is refused before it is sent', async ([key, action, orderType, amounts, more, reason]) => {
+  const { place, sentOrders } = await open();
+  expect(await place(key, action, orderType, amounts, more)).toEqual({ success: false, error: expect.stringMatching(reason) });
+  expect(sentOrders()).toEqual([]);
+});
+
+describe('exits', () => {
+  const exits = { takeProfit: { price: '120' }, stopLoss: { price: '80', limitPrice: '79' } };
+
+  test('have ids of their own, and stay when the day of the order is over', async () => {
+    const { broker, place, sentOrders } = await open();
+    const placed = await place('AAPL', 'BUY', 'MKT', one, {}, exits);
+    expect(placed.legs).toMatchObject([{ kind: 'takeProfit' }, { kind: 'stopLoss' }]);
+    expect(sentOrders()).toMatchObject([
+      {
+        order_class: 'bracket',
+        time_in_force: 'gtc',
+        take_profit: { limit_price: '120' },
+        stop_loss: { stop_price: '80', limit_price: '79' },
+      },
+    ]);
+    const legs = await broker.getOrders(placed.legs!.map(({ orderId }) => orderId));
+    expect(legs.map(({ order }) => [order.action, order.orderType, order.tif])).toEqual([
+      ['SELL', 'LMT', 'GTC'],
+      ['SELL', 'STP LMT', 'GTC'],
+    ]);
+    expect((await broker.getOpenOrders?.())?.map(({ orderId }) => orderId)).toEqual(placed.legs!.map(({ orderId }) => orderId));
+  });
+
+  test('that would end with the day of a waiting order are refused', async () => {
+    const { place, sentOrders } = await open();
+    expect(await place('AAPL', 'BUY', 'LMT', limit, {}, exits)).toMatchObject({ success: false, error: expect.stringMatching(/"GTC"/) });
+    expect(sentOrders()).toEqual([]);
+    expect(await place('AAPL', 'BUY', 'LMT', limit, { tif: 'GTC' }, { stopLoss: { price: '80' } })).toMatchObject({
+      success: true,
+      legs: [{ kind: 'stopLoss' }],
+    });
+    expect(sentOrders()).toMatchObject([{ order_class: 'oto', stop_loss: { stop_price: '80' } }]);
+  });
+});
+
+describe('a change', () => {
+  test('makes another order, and the old one is cancelled', async () => {
+    const { alpaca, broker, place } = await open();
+    const { orderId = '' } = await place('AAPL', 'BUY', 'STP LMT', { ...one, auxPrice: '110', lmtPrice: '111' });
+    const changed = await broker.modifyOrder(orderId, {
+      auxPrice: new Decimal(112),
+      lmtPrice: new Decimal(113),
+      totalQuantity: new Decimal(2),
+    });
+    expect(changed).toMatchObject({ success: true, orderId: alpaca.orders[1]!.id, orderState: { status: 'Submitted' } });
+    expect(await broker.getOrder(orderId)).toMatchObject({ orderId, orderState: { status: 'Cancelled' } });
+    const { order } = (await broker.getOrder(changed.orderId ?? ''))!;
+    expect([order.auxPrice, order.lmtPrice, order.totalQuantity].map(String)).toEqual(['112', '113', '2']);
+  });
+
+  test('that Alpaca takes and then does not make is no success', async () => {
+    const { alpaca, broker, place } = await open();
+    const { orderId = '' } = await place('AAPL', 'BUY', 'LMT', limit);
+    alpaca.refuseReplacements();
+    expect(await broker.modifyOrder(orderId, { lmtPrice: new Decimal(91) })).toEqual({
+      success: false,
+      error: 'The order was not changed: it is Submitted',
+    });
+  });
+
+  test.for([
+    [{ orderType: 'MKT' }, /orderType of this order cannot be changed/],
+    [{ auxPrice: new Decimal(5) }, /auxPrice of this order cannot be changed/],
+    [{ lmtPrice: new Decimal(91) }, /has filled 1 already/],
+  ] as const)('%o of an order that is filled in part is refused before it is sent', async ([changes, reason]) => {
+    const { alpaca, broker, place } = await open();
+    const { orderId = '' } = await place('AAPL', 'BUY', 'LMT', { ...limit, totalQuantity: '3' });
+    alpaca.fill(orderId, 1);
+    expect(await broker.modifyOrder(orderId, changes)).toEqual({ success: false, error: expect.stringMatching(reason) });
+    expect(alpaca.orders).toHaveLength(1);
+  });
+});
+
+test.for(['.', '..', '', 'no-such-order'])(
+  'the order id "%s" never becomes part of an address, where it could mean all orders',
+  async (orderId) => {
+    const { alpaca, broker, place } = await open();
+    await place('AAPL', 'BUY', 'LMT', limit);
+    const before = alpaca.requests.length;
+    expect(await broker.cancelOrder(orderId)).toMatchObject({ success: false });
+    expect(await broker.modifyOrder(orderId, { lmtPrice: new Decimal(91) })).toMatchObject({ success: false });
+    expect(await broker.getOrder(orderId)).toBeUndefined();
+    expect(alpaca.requests.slice(before)).toEqual([]);
+  },
+);
+
+test('a coin is sold whole although the fee was taken from it, and too little to sell is no position', async () => {
+  const { alpaca, broker, place } = await open({ cryptoFee: '0.0025' });
+  await place('BTC/USD', 'BUY', 'MKT', { totalQuantity: '0.01' });
+  const coin = broker.resolveNativeKey('BTC/USD');
+  const [position] = await broker.getPositions();
+  expect([position?.contract.localSymbol, String(position?.quantity)]).toEqual(['BTC/USD', '0.009975']);
+  expect(await broker.closePosition(coin, new Decimal('0.00995'))).toMatchObject({ success: true });
+  expect(await broker.getPositions()).toEqual([]);
+  expect(String(alpaca.positions.get('BTC/USD')?.qty)).toBe('0.000025');
+});
+
+test('a short position has a size and a side, and is bought back', async () => {
+  const { alpaca, broker, place } = await open();
+  await place('AAPL', 'SELL', 'MKT', { totalQuantity: '2' });
+  alpaca.setPrice('AAPL', 90);
+  const [short] = await broker.getPositions();
+  expect(short).toMatchObject({ side: 'short', avgCost: '100', marketPrice: '90', marketValue: '180', unrealizedPnL: '20' });
+  expect(String(short?.quantity)).toBe('2');
+  expect(await broker.closePosition(short!.contract)).toMatchObject({ orderState: { status: 'Filled' } });
+  expect(await broker.getAccount()).toMatchObject({ baseCurrency: 'USD', netLiquidation: '100020', totalCashValue: '100020' });
+});
+
+describe('the way to Alpaca', () => {
+  test.for([
+    [true, 'paper-api.alpaca.markets'],
+    [false, 'api.alpaca.markets'],
+  ])('with paper %s asks %s and no other place to trade', async ([paper, host]) => {
+    const { broker, requests, place } = await open({ paper });
+    await place('AAPL', 'BUY', 'MKT', one);
+    await broker.getQuote(broker.resolveNativeKey('AAPL'));
+    expect(new Set(requests.map(({ url }) => url.host))).toEqual(new Set([host, 'data.alpaca.markets']));
+    const mixed = brokerAtAlpaca({ paper }, { paper: !paper });
+    await expect(mixed.broker.init()).rejects.toMatchObject({ code: 'CONFIG', permanent: true });
+    expect(mixed.requests.map(({ url }) => url.host)).not.toContain(host);
+  });
+
+  test('is paper unless real money was asked for, and needs both keys', () => {
+    expect(configSchema.parse(alpacaKeys)).toMatchObject({ paper: true });
+    for (const missing of [{ apiKey: ' ' }, { apiSecret: undefined }])
+      expect(configSchema.safeParse({ ...alpacaKeys, ...missing }).success).toBe(false);
+  });
+
+  test('that breaks is no empty account and no wrong key', async () => {
+    const { alpaca, broker } = await open();
+    for (const act of [{ text: '<html>' }, { text: '' }, 403, 429, 502, 'drop', 'hang'] as const) {
+      alpaca.fail({ request: /positions/, act });
+      await expect(broker.getPositions()).rejects.toMatchObject({ code: 'NETWORK', permanent: false });
+    }
+  });
+
+  test('is not walked more often than Alpaca allows, but an order never waits for it', async () => {
+    const { alpaca, broker, clock, place } = await open();
+    await broker.getContractDetails(broker.resolveNativeKey('AAPL'));
+    const started = clock.elapsed();
+    const reads = Array.from({ length: 200 }, () => broker.getMarketClock());
+    void place('AAPL', 'BUY', 'LMT', limit);
+    await Promise.all(reads.slice(0, 90));
+    expect(alpaca.orders).toHaveLength(1);
+    await Promise.all(reads);
+    expect(clock.elapsed() - started).toBeGreaterThan(55_000);
+  });
+});
+
+test('shares and coins are found by symbol and by name', async () => {
+  const { broker } = await open();
+  const search = async (pattern: string) => (await broker.searchContracts(pattern)).map(({ contract }) => contract.localSymbol);
+  expect(await Promise.all(['aapl', 'AAP', 'bitcoin', 'btc', ' '].map(search))).toEqual([
+    ['AAPL', 'AAPD'],
+    ['AAPL', 'AAPD'],
+    ['BTC/USD'],
+    ['BTC/USD'],
+    [],
+  ]);
+  expect(() => broker.resolveNativeKey('AAPL300118C00090000')).toThrow('is not traded here');
+});
+
+test('bars come from all pages, the newest of them with a limit', async () => {
+  const { broker } = await open();
+  for (const key of ['AAPL', 'BTC/USD']) {
+    const contract = broker.resolveNativeKey(key);
+    const [start, end] = [new Date('2024-03-01T00:00:00Z'), new Date('2024-05-01T00:00:00Z')];
+    const bars = (await broker.getHistorical?.(contract, { interval: '1h', start, end })) ?? [];
+    expect([bars.length, bars[0]?.timestamp, bars.at(-1)?.timestamp]).toEqual([61 * 24 + 1, start, end]);
+    expect(await broker.getHistorical?.(contract, { interval: '1h', end, limit: 1200 })).toEqual(bars.slice(-1200));
+  }
+});
+
+test('prices that nobody offers are the last one', async () => {
+  const { broker } = await open();
+  expect(await broker.getQuote(broker.resolveNativeKey('AAPL'))).toMatchObject({ last: '100', bid: '100', ask: '100', volume: '1234' });
+  expect(await broker.getQuote(broker.resolveNativeKey('BTC/USD'))).toMatchObject({ last: '50000' });
+});
+
+test('order books of coins have every digit', async () => {
+  const { broker } = await open();
+  expect(await broker.getOrderBook?.(broker.resolveNativeKey('BTC/USD'), 2)).toEqual({
+    bids: [
+      ['49999', '0.0000001'],
+      ['49998', '0.0000002'],
+    ],
+    asks: [
+      ['50001', '0.0000001'],
+      ['50002', '0.0000002'],
+    ],
+    timestamp: new Date('2030-01-01T00:00:00Z'),
+  });
+  await expect(broker.getOrderBook?.(broker.resolveNativeKey('AAPL'), 2)).rejects.toMatchObject({ code: 'CONFIG' });
+});
+
+test('options are found page by page, and cost what the chain says', async () => {
+  const { broker } = await open();
+  const filters = { expiry: '203001', right: 'C', strikeMin: 80, limit: 1 } as const;
+  const first = (await broker.getOptionContracts?.('AAPL', filters)) as { nextPageToken: string };
+  const call = { symbol: 'AAPL300118C00090000', underlying: 'AAPL', expiry: '20300118', right: 'C', strike: 90 };
+  expect(first).toMatchObject({ contracts: [{ ...call, openInterest: '237', openInterestDate: '2029-12-31' }] });
+  const second = await broker.getOptionContracts?.('AAPL', { ...filters, pageToken: first.nextPageToken });
+  expect(second).toMatchObject({ contracts: [{ symbol: 'AAPL300118C00110000' }] });
+  expect(second).not.toHaveProperty('nextPageToken');
+  expect(await broker.getOptionChain?.('AAPL', { expiry: '20300118', right: 'C', strikeMax: 90 })).toMatchObject({
+    feed: 'indicative',
+    contracts: [{ ...call, quote: { bid: 1.1, ask: 1.2 }, impliedVolatility: 0.3, greeks: { delta: 0.5 } }],
+  });
+});

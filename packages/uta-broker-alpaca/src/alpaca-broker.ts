@@ -1,0 +1,87 @@
+// One account at Alpaca: American shares, funds and coins.
+import type { Clock } from '@corvask/base/clock.ts';
+import type { ContractDetails } from '@corvask/ibkr/contract.ts';
+import type { BrokerCapabilities, IBroker } from '@corvask/uta-protocol/broker.ts';
+import { AlpacaClient } from './alpaca-client.ts';
+import type { AlpacaSettings } from './alpaca-settings.ts';
+import { readAccount, readPositions } from './holdings.ts';
+import { contractOf, describedContract, openAssets, stepsOf, symbolOf } from './instruments.ts';
+import { readBars, readOrderBook, readQuote } from './market-data.ts';
+import { readOptionChain, readOptionContracts } from './option-research.ts';
+import { orderTypes } from './order-form.ts';
+import { alpacaOrders } from './orders.ts';
+
+export const BROKER_ENGINE = 'alpaca';
+
+export interface AlpacaBrokerOptions {
+  id: string;
+  label: string;
+  settings: AlpacaSettings;
+  fetch: typeof globalThis.fetch;
+  clock: Clock;
+}
+
+const capabilities: BrokerCapabilities = {
+  supportedSecTypes: ['STK', 'CRYPTO'],
+  supportedOrderTypes: orderTypes,
+  historicalBars: { supported: true, quality: 'iex', qualityBySecType: { STK: 'iex', CRYPTO: 'realtime' } },
+};
+
+export function alpacaBroker({ id, label, settings, fetch, clock }: AlpacaBrokerOptions): IBroker {
+  const client = new AlpacaClient(settings, { fetch, clock });
+  const assets = openAssets(client);
+  const orders = alpacaOrders(client, assets, clock);
+  const readClock = () => client.read((api) => api.trading.clock.legacyClock());
+
+  return {
+    brokerEngine: BROKER_ENGINE,
+    id,
+    label,
+    async init() {
+      await readClock();
+    },
+    close: () => Promise.resolve(),
+    refreshCatalog: async () => assets.forget(),
+
+    searchContracts: async (pattern) =>
+      (await assets.search(pattern)).map(({ symbol, exchange }) => ({ contract: describedContract(symbol, exchange) })),
+    async getContractDetails(query): Promise<ContractDetails | null> {
+      const asset = await assets.find(symbolOf(query));
+      if (asset === undefined) return null;
+      const { quantityStep, minQuantity } = stepsOf(asset);
+      return {
+        contract: describedContract(asset.symbol, asset.exchange),
+        longName: asset.name,
+        minTick: asset.priceIncrement ?? '0.01',
+        sizeIncrement: String(quantityStep),
+        ...(minQuantity !== undefined && { minSize: String(minQuantity) }),
+      };
+    },
+    assetClassFor: ({ secType }) => (secType === 'CRYPTO' ? 'crypto' : 'equity'),
+
+    placeOrder: orders.place,
+    modifyOrder: orders.modify,
+    cancelOrder: orders.cancel,
+    closePosition: orders.close,
+    getOrders: orders.readAll,
+    getOrder: orders.read,
+    getOpenOrders: orders.listOpen,
+
+    getAccount: () => readAccount(client),
+    getPositions: () => readPositions(client, assets),
+
+    getQuote: (contract) => readQuote(client, contract),
+    getHistorical: (contract, params) => readBars(client, contract, params),
+    getOrderBook: (contract, limit) => readOrderBook(client, contract, limit),
+    getOptionContracts: (symbol, filters) => readOptionContracts(client, symbol, filters),
+    getOptionChain: (symbol, filters) => readOptionChain(client, symbol, filters),
+    async getMarketClock() {
+      const { isOpen, nextOpen, nextClose } = await readClock();
+      return { isOpen, nextOpen, nextClose };
+    },
+
+    getCapabilities: () => capabilities,
+    getNativeKey: symbolOf,
+    resolveNativeKey: contractOf,
+  };
+}

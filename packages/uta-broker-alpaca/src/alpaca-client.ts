@@ -1,0 +1,119 @@
+// The connection to Alpaca: its library, which sends what we say, once, and to no other address.
+import type { Clock } from '@corvask/base/clock.ts';
+import { errorMessage } from '@corvask/base/error-code.ts';
+import { redact } from '@corvask/base/redact.ts';
+import { BrokerError } from '@corvask/uta-protocol/broker-error.ts';
+import { requestPace } from '@corvask/uta-protocol/request-pace.ts';
+import { Alpaca, ApiError, FetchError } from '@alpacahq/alpaca-trade-api/rest';
+import type { AlpacaSettings } from './alpaca-settings.ts';
+
+type Fetch = typeof globalThis.fetch;
+
+const tradingHosts = { paper: 'paper-api.alpaca.markets', live: 'api.alpaca.markets' };
+const dataHost = 'data.alpaca.markets';
+
+const answerLimitMs = 15_000;
+/** Each host takes 200 requests a minute: 100 at once, and then 100 a minute. */
+const pace = { msPerRequest: 600, credit: 60_000 };
+
+export class AlpacaClient {
+  readonly #api: Alpaca;
+  readonly #secrets: string[];
+
+  constructor({ paper, apiKey, apiSecret }: AlpacaSettings, { fetch, clock }: { fetch: Fetch; clock: Clock }) {
+    this.#secrets = [apiKey, apiSecret];
+    const hosts = [paper ? tradingHosts.paper : tradingHosts.live, dataHost];
+    this.#api = new Alpaca({
+      keyId: apiKey,
+      secret: apiSecret,
+      paper,
+      fetchApi: exactFetch(fetch, hosts, clock),
+      // The account asks again by itself, and the library's own queue stands still when somebody sets the clock back.
+      retry: false,
+      rateLimit: false,
+      timeoutMs: 0,
+    });
+  }
+
+  /** Asks something. */
+  async read<T>(ask: (api: Alpaca) => Promise<T>): Promise<T> {
+    try {
+      return await ask(this.#api);
+    } catch (error) {
+      throw this.#brokerError(error);
+    }
+  }
+
+  /** Nothing where Alpaca knows no such thing. */
+  find<T>(ask: (api: Alpaca) => Promise<T>): Promise<T | undefined> {
+    return this.read((api) =>
+      ask(api).catch((error: unknown) => {
+        if (error instanceof ApiError && error.status === 404) return undefined;
+        throw error;
+      }),
+    );
+  }
+
+  /** Sends a change. Its errors are for `isRefused` to judge. */
+  change<T>(send: (api: Alpaca) => Promise<T>): Promise<T> {
+    return send(this.#api);
+  }
+
+  /** Why something failed, in Alpaca's words and without a key. */
+  readonly reasonOf = (error: unknown): string => {
+    const told = error instanceof FetchError ? (error.cause.cause ?? error.cause) : error;
+    return redact(this.#secrets.reduce((text, secret) => text.replaceAll(secret, '[REDACTED]'), errorMessage(told))).slice(0, 300);
+  };
+
+  #brokerError(error: unknown): BrokerError {
+    if (error instanceof BrokerError) return error;
+    const reason = this.reasonOf(error);
+    if (!(error instanceof ApiError)) return new BrokerError('NETWORK', `Alpaca did not answer: ${reason}`);
+    if (error.status === 401 || error.status === 403) return new BrokerError('CONFIG', `Alpaca refuses the key: ${reason}`);
+    return new BrokerError(error.status === 429 ? 'NETWORK' : 'UNKNOWN', reason);
+  }
+}
+
+/**
+ * Whether Alpaca has said no, so that a change was certainly not made. An order whose client id is taken is there already: a proxy
+ * may have sent it twice.
+ */
+export const isRefused = (error: unknown): boolean => error instanceof ApiError && !error.message.includes('client_order_id');
+
+/**
+ * Node's own fetch, which knows the proxy of the environment. An answer counts only when it is whole and Alpaca's own: an error page
+ * says nothing about what became of an order.
+ */
+function exactFetch(fetch: Fetch, hosts: string[], clock: Clock): Fetch {
+  const paces = new Map(hosts.map((host) => [host, requestPace({ ...pace, clock })]));
+  return async (input, init) => {
+    const url = input instanceof Request ? input.url : String(input);
+    const { protocol, host } = new URL(url);
+    const wait = paces.get(host);
+    if (wait === undefined || protocol !== 'https:') throw new BrokerError('CONFIG', `This account must not ask ${host}`);
+    await wait(1, init?.method !== 'GET');
+    const limit = new AbortController();
+    const stop = clock.after(answerLimitMs, () => limit.abort(new Error(`no answer within ${answerLimitMs / 1000} s`)));
+    try {
+      const response = await fetch(url, { ...init, redirect: 'error', signal: limit.signal });
+      const text = await response.text();
+      const { status, headers } = response;
+      if (status === 204) return new Response(null, { status, headers });
+      if (status === 408 || status >= 500 || (status !== 429 && !isJson(text))) {
+        throw new Error(`it answered ${status} without saying what it did`);
+      }
+      return new Response(text, { status, headers });
+    } finally {
+      stop();
+    }
+  };
+}
+
+function isJson(text: string): boolean {
+  try {
+    JSON.parse(text);
+    return true;
+  } catch {
+    return false;
+  }
+}

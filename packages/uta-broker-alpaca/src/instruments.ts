@@ -1,0 +1,103 @@
+// Alpaca's symbols are the native keys: "AAPL" is a share, "BTC/USD" a coin and what it is paid with.
+import { Contract } from '@corvask/ibkr/contract.ts';
+import type { OrderSteps } from '@corvask/uta-protocol/order-sending.ts';
+import type { trading } from '@alpacahq/alpaca-trade-api/rest';
+import type { AlpacaClient } from './alpaca-client.ts';
+
+export type Asset = trading.Assets;
+
+const optionSymbol = /^([A-Z\d]{1,6})(\d{2})(\d{2})(\d{2})([CP])(\d{8})$/;
+
+export interface OptionTerms {
+  underlying: string;
+  /** "20300118". */
+  expiry: string;
+  right: string;
+  strike: number;
+}
+
+export function optionTerms(symbol: string): OptionTerms | undefined {
+  const [, underlying, year, month, day, right, strike] = optionSymbol.exec(symbol) ?? [];
+  if (underlying === undefined) return undefined;
+  return { underlying, expiry: `20${year}${month}${day}`, right: right!, strike: Number(strike) / 1000 };
+}
+
+/** Says nothing about whether Alpaca has it. */
+export function contractOf(nativeKey: string): Contract {
+  const symbol = nativeKey.trim().toUpperCase();
+  const contract = describedContract(symbol);
+  if (contract.secType === 'OPT') throw new Error(`"${symbol}" is not traded here: only shares, such as AAPL, and coins, such as BTC/USD`);
+  return contract;
+}
+
+/** The same for whatever the account holds. */
+export function describedContract(symbol: string, primaryExchange = ''): Contract {
+  const common = { localSymbol: symbol, currency: 'USD', primaryExchange };
+  const option = optionTerms(symbol);
+  if (option !== undefined) {
+    const { underlying, expiry, right, strike } = option;
+    const terms = { symbol: underlying, lastTradeDateOrContractMonth: expiry, right, strike, multiplier: '100' };
+    return Object.assign(new Contract(), common, terms, { secType: 'OPT' });
+  }
+  const [base, currency] = symbol.split('/');
+  if (currency === undefined) return Object.assign(new Contract(), common, { symbol, secType: 'STK' });
+  return Object.assign(new Contract(), common, { symbol: base, secType: 'CRYPTO', currency });
+}
+
+export function symbolOf({ localSymbol, symbol, secType, currency }: Contract): string {
+  if (localSymbol !== '') return localSymbol;
+  return secType === 'CRYPTO' && symbol !== '' && !symbol.includes('/') ? `${symbol}/${currency || 'USD'}` : symbol;
+}
+
+/** Positions name coins in one word, such as "BTCUSD". */
+export const symbolFrom = (symbol: string, assetClass: string | undefined): string =>
+  assetClass === 'crypto' ? symbol.replace(/^(\w+?)(USDT|USDC|USD|BTC)$/, '$1/$2') : symbol;
+
+export const isCoin = ({ _class: kind }: Asset): boolean => kind === 'crypto';
+
+export const stepsOf = (asset: Asset): OrderSteps =>
+  isCoin(asset)
+    ? { priceStep: asset.priceIncrement, quantityStep: asset.minTradeIncrement, minQuantity: asset.minOrderSize }
+    : { priceStep: (price) => (price.gte(1) ? '0.01' : '0.0001'), quantityStep: asset.fractionable ? '0.000000001' : '1' };
+
+const mostHits = 50;
+
+/** What can be traded, each asked for once and the whole list only when somebody searches. */
+export function openAssets(client: AlpacaClient) {
+  let all: Promise<Asset[]> | undefined;
+  const known = new Map<string, Asset>();
+
+  const list = () => {
+    const reading = (all ??= client.read((api) => api.trading.assets.getV2Assets({ status: 'active' })));
+    reading.catch(() => (all = undefined));
+    return reading;
+  };
+
+  return {
+    async find(symbol: string): Promise<Asset | undefined> {
+      const asset =
+        known.get(symbol) ?? (await client.find((api) => api.trading.assets.getV2AssetsSymbolOrAssetId({ symbolOrAssetId: symbol })));
+      if (asset !== undefined) known.set(symbol, asset);
+      return asset;
+    },
+    /** The symbol itself first, then what begins like it, then names. */
+    async search(pattern: string): Promise<Asset[]> {
+      const text = pattern.trim().toUpperCase();
+      if (text === '') return [];
+      const rank = ({ symbol, name }: Asset) =>
+        [symbol === text || symbol.startsWith(`${text}/`), symbol.startsWith(text), name.toUpperCase().includes(text)].indexOf(true);
+      return (await list())
+        .filter((asset) => asset.tradable && (isCoin(asset) || asset._class === 'us_equity'))
+        .map((asset) => ({ asset, place: rank(asset) }))
+        .filter(({ place }) => place >= 0)
+        .toSorted((a, b) => a.place - b.place || a.asset.symbol.length - b.asset.symbol.length)
+        .slice(0, mostHits)
+        .map(({ asset }) => asset);
+    },
+    forget(): void {
+      all = undefined;
+      known.clear();
+    },
+  };
+}
+export type Assets = ReturnType<typeof openAssets>;

@@ -1,0 +1,21 @@
+// For tests: a broker at the stand-in of Alpaca.
+import { alpacaExchange, alpacaKeys, type AlpacaOptions } from '@corvask/testing/alpaca-exchange.ts';
+import { eagerClock } from '@corvask/testing/manual-clock.ts';
+import { peerFetch } from '@corvask/testing/peer-fetch.ts';
+import { alpacaBroker } from './alpaca-broker.ts';
+import { configSchema } from './alpaca-settings.ts';
+
+/** Not connected yet. `changed` are settings other than those that fit the account. */
+export function brokerAtAlpaca(options: AlpacaOptions = {}, changed: object = {}) {
+  const alpaca = alpacaExchange(options);
+  const { fetch, requests } = peerFetch(alpaca.answer);
+  const settings = configSchema.parse({ ...alpacaKeys, paper: options.paper ?? true, ...changed });
+  const clock = eagerClock();
+  return { alpaca, requests, clock, broker: alpacaBroker({ id: 'alpaca', label: 'Alpaca', settings, fetch, clock }) };
+}
+
+export async function openAlpaca(options: AlpacaOptions = {}) {
+  const opened = brokerAtAlpaca(options);
+  await opened.broker.init();
+  return opened;
+}

@@ -1,0 +1,146 @@
+// Orders as Alpaca takes them, and as it tells of them.
+import { copyOrder, type Order } from '@corvask/ibkr/order.ts';
+import { isSetDecimal } from '@corvask/ibkr/unset.ts';
+import type { OpenOrder, OrderChanges, PlaceOrderResult, Tpsl } from '@corvask/uta-protocol/broker.ts';
+import { accepted, orderProblem } from '@corvask/uta-protocol/order-sending.ts';
+import { parsePlainDecimal } from '@corvask/uta-protocol/plain-decimal.ts';
+import type { trading } from '@alpacahq/alpaca-trade-api/rest';
+import type { Decimal } from 'decimal.js';
+import { describedContract, isCoin, stepsOf, symbolFrom, type Asset } from './instruments.ts';
+
+/** What Alpaca cannot do exactly as it was approved. */
+export class OrderRefused extends Error {
+  override name = 'OrderRefused';
+}
+
+const refuse = (reason: string): never => {
+  throw new OrderRefused(reason);
+};
+
+const types = { MKT: 'market', LMT: 'limit', STP: 'stop', 'STP LMT': 'stop_limit', TRAIL: 'trailing_stop' } as const;
+const forces = { DAY: 'day', GTC: 'gtc', IOC: 'ioc', FOK: 'fok' } as const;
+
+export const orderTypes = Object.keys(types);
+
+const nameIn = <T extends object>(names: T, name: string): T[keyof T] | undefined =>
+  Object.hasOwn(names, name) ? names[name as keyof T] : undefined;
+
+const text = (amount: Decimal): string | undefined => (isSetDecimal(amount) ? amount.toFixed() : undefined);
+/** The library sends no field that is undefined, but its types don't allow one. */
+const given = <T extends object>(fields: T) =>
+  Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined)) as { [K in keyof T]: Exclude<T[K], undefined> };
+
+export function orderRequest(asset: Asset, order: Order, tpsl: Tpsl = {}): trading.CreateOrderRequest {
+  const { orderType, lmtPrice, auxPrice, trailStopPrice, trailingPercent, totalQuantity, cashQty, outsideRth } = order;
+  const type = nameIn(types, orderType) ?? refuse(`Alpaca takes no order of type "${orderType}"`);
+  if (order.parentId !== 0 || order.ocaGroup !== '') refuse('Alpaca cannot tie orders together: give the exits with the order');
+  if (isSetDecimal(trailStopPrice)) refuse('Alpaca takes no first stop price for a trailing order');
+  const problem = orderProblem(order, tpsl, stepsOf(asset));
+  if (problem !== undefined) refuse(problem);
+  const { takeProfit, stopLoss } = tpsl;
+  const hasExits = takeProfit !== undefined || stopLoss !== undefined;
+  return given({
+    symbol: asset.symbol,
+    side: order.action.toUpperCase() === 'BUY' ? ('buy' as const) : ('sell' as const),
+    type,
+    timeInForce: forceOf(asset, order, hasExits),
+    qty: text(totalQuantity),
+    notional: text(cashQty),
+    limitPrice: text(lmtPrice),
+    stopPrice: orderType === 'TRAIL' ? undefined : text(auxPrice),
+    trailPrice: orderType === 'TRAIL' ? text(auxPrice) : undefined,
+    trailPercent: text(trailingPercent),
+    extendedHours: (outsideRth && !isCoin(asset)) || undefined,
+    orderClass: hasExits ? (takeProfit && stopLoss ? ('bracket' as const) : ('oto' as const)) : undefined,
+    takeProfit: takeProfit && { limitPrice: takeProfit.price },
+    stopLoss: stopLoss && given({ stopPrice: stopLoss.price, limitPrice: stopLoss.limitPrice }),
+  }) as trading.CreateOrderRequest;
+}
+
+function forceOf(asset: Asset, { tif, orderType }: Order, hasExits: boolean): trading.TimeInForce {
+  const force = nameIn(forces, tif || 'DAY') ?? refuse(`Alpaca takes no order "${tif}"`);
+  if (force !== 'day') return force;
+  if (isCoin(asset)) return 'gtc'; // there are no days
+  if (!hasExits) return force;
+  // The exits end with the order's day, and would leave the position alone overnight.
+  if (orderType === 'MKT') return 'gtc';
+  return refuse('Alpaca would end the exits with the day of the order: give it the time in force "GTC"');
+}
+
+type Told = trading.Order | trading.OrderLeg;
+
+const decimal = (value: string | null | undefined): Decimal | undefined => (value ? parsePlainDecimal(value) : undefined);
+
+const ended: Record<string, string> = {
+  filled: 'Filled',
+  canceled: 'Cancelled',
+  expired: 'Cancelled',
+  replaced: 'Cancelled', // another order has taken its place
+  rejected: 'Inactive',
+};
+const statusOf = ({ status }: Told): string => nameIn(ended, status ?? '') ?? 'Submitted';
+
+export function openOrderOf(told: Told): OpenOrder {
+  const { id = '', symbol = '', assetClass, type, side, timeInForce, extendedHours } = told;
+  const filled = decimal(told.filledQty);
+  const average = decimal(told.filledAvgPrice);
+  const orderType = orderTypes.find((name) => nameIn(types, name) === type) ?? String(type);
+  const amounts = {
+    totalQuantity: decimal(told.qty),
+    cashQty: decimal(told.notional),
+    lmtPrice: decimal(told.limitPrice),
+    auxPrice: decimal(orderType === 'TRAIL' ? told.trailPrice : told.stopPrice),
+    trailingPercent: decimal(told.trailPercent),
+    filledQuantity: filled?.gt(0) ? filled : undefined,
+  };
+  return {
+    contract: describedContract(symbolFrom(symbol, assetClass)),
+    order: copyOrder({
+      action: side === 'sell' ? 'SELL' : 'BUY',
+      orderType,
+      tif: String(timeInForce).toUpperCase(),
+      outsideRth: extendedHours === true,
+      ...given(amounts),
+    }),
+    orderState: { status: statusOf(told) },
+    orderId: id,
+    ...(filled?.gt(0) && average && { avgFillPrice: average.toFixed() }),
+  };
+}
+
+/** Nothing when the answer names no order. */
+export function resultOf(told: trading.Order | null | undefined): PlaceOrderResult | undefined {
+  if (!told?.id) return undefined;
+  const legs = (told.legs ?? []).flatMap(({ id, type }) =>
+    id ? [{ orderId: id, kind: type === 'limit' ? 'takeProfit' : 'stopLoss' }] : [],
+  );
+  return { ...accepted(openOrderOf(told)), ...(legs.length > 0 && { legs }) };
+}
+
+/** What is to be asked for. Refuses what Alpaca doesn't change in an order that waits. */
+export function changeRequest(asset: Asset, told: trading.Order, changes: OrderChanges): trading.PatchOrderRequest {
+  const { order } = openOrderOf(told);
+  const isTrailing = order.orderType === 'TRAIL';
+  const allowed = new Set(['totalQuantity', 'tif']);
+  if (order.orderType.endsWith('LMT')) allowed.add('lmtPrice');
+  if (order.orderType.startsWith('STP') || (isTrailing && isSetDecimal(order.auxPrice))) allowed.add('auxPrice');
+  if (isTrailing && isSetDecimal(order.trailingPercent)) allowed.add('trailingPercent');
+  for (const [name, value] of Object.entries(changes)) {
+    if (value === undefined || allowed.has(name) || String(value) === String(order[name as keyof Order])) continue;
+    refuse(`The ${name} of this order cannot be changed: cancel it and place another`);
+  }
+  // Nobody says whether the quantity of the new order would hold what the old one has filled.
+  if (isSetDecimal(order.filledQuantity)) {
+    refuse(`The order has filled ${order.filledQuantity.toFixed()} already: cancel it and place another for the rest`);
+  }
+  const wanted = Object.assign(copyOrder(order), changes);
+  const problem = orderProblem(wanted, undefined, stepsOf(asset));
+  if (problem !== undefined) refuse(problem);
+  return given({
+    qty: wanted.totalQuantity.eq(order.totalQuantity) ? undefined : text(wanted.totalQuantity),
+    timeInForce: wanted.tif === order.tif ? undefined : forceOf(asset, wanted, Boolean(told.legs?.length)),
+    limitPrice: text(wanted.lmtPrice),
+    stopPrice: isTrailing ? undefined : text(wanted.auxPrice),
+    trail: isTrailing ? (text(wanted.trailingPercent) ?? text(wanted.auxPrice)) : undefined,
+  });
+}

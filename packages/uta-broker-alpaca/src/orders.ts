@@ -1,0 +1,142 @@
+// Orders at Alpaca: read, sent, changed and cancelled.
+import type { Clock } from '@corvask/base/clock.ts';
+import type { Contract } from '@corvask/ibkr/contract.ts';
+import { copyOrder, type Order } from '@corvask/ibkr/order.ts';
+import { BrokerError } from '@corvask/uta-protocol/broker-error.ts';
+import type { OpenOrder, OrderChanges, PlaceOrderResult, Tpsl } from '@corvask/uta-protocol/broker.ts';
+import { changeOrder, floorToStep, lookUntil, refusal, sendOrder } from '@corvask/uta-protocol/order-sending.ts';
+import type { trading } from '@alpacahq/alpaca-trade-api/rest';
+import type { Decimal } from 'decimal.js';
+import { isRefused, type AlpacaClient } from './alpaca-client.ts';
+import { readPositions } from './holdings.ts';
+import { stepsOf, symbolOf, type Asset, type Assets } from './instruments.ts';
+import { changeRequest, openOrderOf, orderRequest, OrderRefused, resultOf } from './order-form.ts';
+
+/** Anything else would end up in an address: an order "." is all of them. */
+const isOrderId = (id: string): boolean => /^[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}$/i.test(id);
+
+const mostOpen = 500;
+const hasEnded = ({ orderState }: Pick<PlaceOrderResult, 'orderState'>): boolean => orderState?.status !== 'Submitted';
+const unknown = (orderId: string) => refusal(`Alpaca knows no order ${orderId}`);
+
+export function alpacaOrders(client: AlpacaClient, assets: Assets, clock: Clock) {
+  const { reasonOf } = client;
+  const sending = { clock, reasonOf, isRefused };
+
+  async function fetchOrder(orderId: string): Promise<trading.Order | undefined> {
+    if (!isOrderId(orderId)) return undefined;
+    return client.find((api) => api.trading.orders.getOrderByOrderID({ orderId, nested: true }));
+  }
+
+  async function read(orderId: string): Promise<OpenOrder | undefined> {
+    const told = await fetchOrder(orderId);
+    return told && openOrderOf(told);
+  }
+
+  async function listOpen(): Promise<OpenOrder[]> {
+    const found = await client.read((api) => api.trading.orders.getAllOrders({ status: 'open', limit: mostOpen }));
+    return found.map(openOrderOf);
+  }
+
+  /** Comes before an order. When it fails, that says nothing of an order: none was sent. */
+  const question = <T>(asked: Promise<T>): Promise<T> =>
+    asked.catch((error: unknown) => {
+      throw new OrderRefused(`Nothing was sent: ${BrokerError.from(error).message}`);
+    });
+
+  async function assetOf(symbol: string): Promise<Asset> {
+    const asset = await question(assets.find(symbol));
+    if (asset?.tradable === true) return asset;
+    throw new OrderRefused(`Alpaca has no ${symbol} that can be traded here`);
+  }
+
+  async function place(symbol: string, order: Order, tpsl?: Tpsl): Promise<PlaceOrderResult> {
+    const request = orderRequest(await assetOf(symbol), order, tpsl);
+    const result = await sendOrder({
+      ...sending,
+      send: async (clientOrderId) =>
+        resultOf(await client.change((api) => api.trading.orders.postOrder({ createOrderRequest: { ...request, clientOrderId } }))),
+      async find(clientOrderId) {
+        const sent = await client.find((api) => api.trading.orders.getOrderByClientOrderId({ clientOrderId }));
+        return sent?.id === undefined ? undefined : resultOf(await fetchOrder(sent.id)); // its exits are told here only
+      },
+    });
+    const { orderId } = result;
+    if (orderId === undefined) return result;
+    // A limit may be reached already. What cannot wait has ended within moments.
+    const endsAtOnce = request.type === 'market' || request.timeInForce === 'ioc' || request.timeInForce === 'fok';
+    const now = await lookUntil(
+      clock,
+      async () => resultOf(await fetchOrder(orderId)),
+      (found) => found !== undefined && hasEnded(found),
+      { forMs: endsAtOnce ? 2000 : 0, everyMs: 200 },
+    );
+    return now ?? result;
+  }
+
+  async function modify(orderId: string, changes: OrderChanges): Promise<PlaceOrderResult> {
+    const before = await question(fetchOrder(orderId));
+    if (before === undefined) return unknown(orderId);
+    const patchOrderRequest = changeRequest(await assetOf(openOrderOf(before).contract.localSymbol), before, changes);
+    let changedId: string | undefined;
+    const result = await changeOrder({
+      ...sending,
+      async send() {
+        changedId = (await client.change((api) => api.trading.orders.patchOrderByOrderId({ orderId, patchOrderRequest }))).id;
+      },
+      /** The order that has taken the place of the old one, unless that one was filled before. */
+      async read() {
+        const old = await fetchOrder(orderId);
+        const nextId = old?.replacedBy ?? changedId;
+        if (old === undefined || !nextId) return old && openOrderOf(old);
+        const next = await fetchOrder(nextId);
+        return next && openOrderOf(next.status === 'rejected' ? old : next);
+      },
+      isDone: (order) => order.orderId !== orderId || hasEnded(order),
+    });
+    if (!result.success || result.orderId !== orderId) return result;
+    return refusal(`The order was not changed: it is ${result.orderState?.status}`);
+  }
+
+  async function cancel(orderId: string): Promise<PlaceOrderResult> {
+    if (!isOrderId(orderId)) return unknown(orderId);
+    return changeOrder({
+      ...sending,
+      send: () => client.change((api) => api.trading.orders.deleteOrderByOrderID({ orderId })),
+      read: () => read(orderId),
+      isDone: hasEnded,
+    });
+  }
+
+  /** By an order like any other: the call for closing takes no client id, and could not be looked up. */
+  async function close(symbol: string, quantity?: Decimal): Promise<PlaceOrderResult> {
+    const positions = await question(readPositions(client, assets));
+    const held = positions.find(({ contract }) => symbolOf(contract) === symbol);
+    if (held === undefined) return refusal(`No position in ${symbol}`);
+    const { quantityStep } = stepsOf(await assetOf(symbol));
+    const all = quantityStep === undefined ? held.quantity : floorToStep(held.quantity, quantityStep);
+    const action = held.side === 'long' ? 'SELL' : 'BUY';
+    return place(symbol, copyOrder({ action, orderType: 'MKT', totalQuantity: quantity ?? all }));
+  }
+
+  const refusing = (result: Promise<PlaceOrderResult>): Promise<PlaceOrderResult> =>
+    result.catch((error: unknown) => {
+      if (error instanceof OrderRefused) return refusal(error.message);
+      throw error;
+    });
+
+  return {
+    read,
+    listOpen,
+    /** One request for all that still wait. */
+    async readAll(orderIds: string[]): Promise<OpenOrder[]> {
+      const open = new Map(orderIds.length > 1 ? (await listOpen()).map((order) => [order.orderId, order]) : []);
+      const found = await Promise.all(orderIds.map((orderId) => open.get(orderId) ?? read(orderId)));
+      return found.filter((order) => order !== undefined);
+    },
+    place: (contract: Contract, order: Order, tpsl?: Tpsl) => refusing(place(symbolOf(contract), order, tpsl)),
+    modify: (orderId: string, changes: OrderChanges) => refusing(modify(orderId, changes)),
+    cancel: (orderId: string) => refusing(cancel(orderId)),
+    close: (contract: Contract, quantity?: Decimal) => refusing(close(symbolOf(contract), quantity)),
+  };
+}
