@@ -1,6 +1,7 @@
 import { execFile } from 'node:child_process';
 import { fileURLToPath } from 'node:url';
 import { promisify } from 'node:util';
+import { alpacaExchange, alpacaKeys } from '@corvask/testing/alpaca-exchange.ts';
 import { ibkrGateway } from '@corvask/testing/ibkr-gateway.ts';
 import { okxExchange, okxKeys } from '@corvask/testing/okx-exchange.ts';
 import { outsideWorld } from '@corvask/testing/outside-world.ts';
@@ -24,6 +25,18 @@ test.for([
   expect(ended.stdout).toContain(line);
   expect('code' in ended ? ended.code : undefined).toBe(code);
   expect(okx.orders.map(({ state }) => state)).toEqual(states);
+});
+
+test.for([
+  ['a paper account sees an order to its end', true, 'ok     alpaca', ['canceled', 'filled', 'filled']],
+  ['a live key is refused', false, 'FAILED alpaca: Alpaca refuses the key', []],
+] as const)('at Alpaca %s', async ([, paper, line, states]) => {
+  const alpaca = alpacaExchange({ paper });
+  await using world = await outsideWorld(alpaca.answer);
+  const { apiKey: ALPACA_PAPER_KEY, apiSecret: ALPACA_PAPER_SECRET } = alpacaKeys;
+  const { stdout } = await run({ PATH: process.env['PATH'], ...world.env, ALPACA_PAPER_KEY, ALPACA_PAPER_SECRET });
+  expect(stdout).toContain(line);
+  expect(alpaca.orders.map(({ status }) => status)).toEqual(states);
 });
 
 test.for([

@@ -45,6 +45,13 @@ const trials: Trial[] = [
     keys: { walletAddress: 'HYPERLIQUID_TESTNET_WALLET', privateKey: 'HYPERLIQUID_TESTNET_KEY' },
     instrument: 'BTC/USDC:USDC',
   },
+  // A coin, since shares are filled on working days only.
+  {
+    preset: 'alpaca',
+    demo: { mode: 'paper' },
+    keys: { apiKey: 'ALPACA_PAPER_KEY', apiSecret: 'ALPACA_PAPER_SECRET' },
+    instrument: 'BTC/USD',
+  },
   { preset: 'ibkr-tws', demo: {}, keys: { port: 'IBKR_PAPER_PORT', accountId: 'IBKR_PAPER_ACCOUNT' }, instrument: '265598' },
 ];
 

@@ -1,5 +1,6 @@
 // The broker engines as an owner gets them: made into a pack, installed into a running system, and traded on, with a stand-in in the
 // broker's place.
+import { alpacaExchange, alpacaKeys } from '@corvask/testing/alpaca-exchange.ts';
 import { ibkrGateway } from '@corvask/testing/ibkr-gateway.ts';
 import { okxExchange, okxKeys } from '@corvask/testing/okx-exchange.ts';
 import { outsideWorld } from '@corvask/testing/outside-world.ts';
@@ -20,7 +21,7 @@ const untilHealthy = (system: System) =>
   );
 
 interface Venue extends AsyncDisposable {
-  engine: 'ccxt' | 'ibkr';
+  engine: 'ccxt' | 'alpaca' | 'ibkr';
   env: Record<string, string>;
   preset: { presetId: string; presetConfig: object };
   symbol: string;
@@ -43,6 +44,20 @@ async function okxVenue(): Promise<Venue> {
   };
 }
 
+async function alpacaVenue(): Promise<Venue> {
+  const alpaca = alpacaExchange();
+  const world = await outsideWorld(alpaca.answer);
+  return {
+    engine: 'alpaca',
+    env: world.env,
+    preset: { presetId: 'alpaca', presetConfig: { mode: 'paper', ...alpacaKeys } },
+    symbol: 'AAPL',
+    holdAnswer: (until) => alpaca.hold(/POST orders/, until),
+    states: () => alpaca.orders.map(({ status }) => status),
+    [Symbol.asyncDispose]: () => world[Symbol.asyncDispose](),
+  };
+}
+
 async function gatewayVenue(): Promise<Venue> {
   const gateway = await ibkrGateway();
   return {
@@ -58,6 +73,7 @@ async function gatewayVenue(): Promise<Venue> {
 
 test.for([
   ['ccxt', okxVenue],
+  ['alpaca', alpacaVenue],
   ['ibkr', gatewayVenue],
 ] as const)('an owner installs the pack of %s and trades, and an order outlives kill -9', { timeout: 120_000 }, async ([, open]) => {
   await using home = await tempHome();

@@ -78,9 +78,27 @@ export class Refusal extends Error {
 
 const zero = new Decimal(0);
 const invalid = (message: string) => new Refusal(422, 42210000, message);
+const asText = (value: Decimal | undefined) => value?.toFixed();
+
+const amount = (name: string, text: string | undefined): Decimal | undefined => {
+  if (text === undefined) return undefined;
+  if (typeof text !== 'string' || !/^\d+(\.\d{1,9})?$/.test(text) || Number(text) <= 0) throw invalid(`invalid ${name}`);
+  return new Decimal(text);
+};
+
 const working = new Set(['new', 'accepted', 'partially_filled', 'held']);
 
 export const isOpen = ({ status }: AlpacaOrder) => working.has(status);
+
+function priceOf(asset: AlpacaAsset, name: string, text: string | undefined): Decimal | undefined {
+  const price = amount(name, text);
+  if (price === undefined) return undefined;
+  const step = asset.priceStep ?? (price.gte(1) ? '0.01' : '0.0001');
+  if (!price.mod(step).isZero()) {
+    throw invalid(`invalid ${name} ${text}. sub-penny increment does not fulfill minimum pricing criteria`);
+  }
+  return price;
+}
 
 export function alpacaBook({ cash: start, cryptoFee }: { cash: string; cryptoFee: string }) {
   const assets = new Map(listed().map((asset) => [asset.symbol, asset]));
@@ -143,23 +161,7 @@ export function alpacaBook({ cash: start, cryptoFee }: { cash: string; cryptoFee
   function setPrice(symbol: string, to: number | string): void {
     const asset = assetOf(symbol);
     asset.price = new Decimal(to);
-    for (const order of [...orders]) if (order.asset === asset) match(order);
-  }
-
-  const amount = (name: string, text: string | undefined): Decimal | undefined => {
-    if (text === undefined) return undefined;
-    if (typeof text !== 'string' || !/^\d+(\.\d{1,9})?$/.test(text) || Number(text) <= 0) throw invalid(`invalid ${name}`);
-    return new Decimal(text);
-  };
-
-  function priceOf(asset: AlpacaAsset, name: string, text: string | undefined): Decimal | undefined {
-    const price = amount(name, text);
-    if (price === undefined) return undefined;
-    const step = asset.priceStep ?? (price.gte(1) ? '0.01' : '0.0001');
-    if (!price.mod(step).isZero()) {
-      throw invalid(`invalid ${name} ${text}. sub-penny increment does not fulfill minimum pricing criteria`);
-    }
-    return price;
+    for (const order of orders) if (order.asset === asset) match(order);
   }
 
   function checkRules({ asset, type, force, orderClass, qty, notional, extended }: AlpacaOrder): void {
@@ -194,7 +196,11 @@ export function alpacaBook({ cash: start, cryptoFee }: { cash: string; cryptoFee
     const available = held(asset.symbol).sub(promised);
     const wanted = qty ?? notional!.div(asset.price);
     if (wanted.lte(available) || (held(asset.symbol).isZero() && asset.class === 'us_equity')) return;
-    throw new Refusal(403, 40310000, `insufficient qty available for order (requested: ${wanted}, available: ${available})`);
+    throw new Refusal(
+      403,
+      40310000,
+      `insufficient qty available for order (requested: ${wanted.toFixed()}, available: ${available.toFixed()})`,
+    );
   }
 
   function create(fields: OrderFields): AlpacaOrder {
@@ -262,7 +268,6 @@ export function alpacaBook({ cash: start, cryptoFee }: { cash: string; cryptoFee
     if (!['new', 'partially_filled'].includes(old.status)) throw invalid(`cannot replace order in "${old.status}" state`);
     if (old.notional !== undefined) throw invalid('notional orders cannot be replaced');
     if (fields['qty'] !== undefined && !/^\d+$/.test(fields['qty'])) throw invalid('qty must be integer');
-    const asText = (value: Decimal | undefined) => value?.toFixed();
     const trail = old.trail?.price === undefined ? 'trail_percent' : 'trail_price';
     const next = create({
       symbol: old.asset.symbol,
@@ -284,26 +289,17 @@ export function alpacaBook({ cash: start, cryptoFee }: { cash: string; cryptoFee
     return next;
   }
 
-  return {
-    state,
-    assets,
-    assetOf,
-    positions,
-    orders,
-    place,
-    match,
-    replace,
-    find,
-    setPrice,
-    cancel(id: string): void {
-      const order = find(id);
-      if (!isOpen(order)) throw invalid(`order is already in "${order.status}" state`);
-      end(order, 'canceled');
-    },
-    /** Fills a part of a waiting order at its own price. */
-    fill(id: string, quantity: number | string): void {
-      const order = find(id);
-      fill(order, new Decimal(quantity), order.limit ?? order.asset.price);
-    },
-  };
+  function cancel(id: string): void {
+    const order = find(id);
+    if (!isOpen(order)) throw invalid(`order is already in "${order.status}" state`);
+    end(order, 'canceled');
+  }
+
+  /** Fills a part of a waiting order at its own price. */
+  function fillPart(id: string, quantity: number | string): void {
+    const order = find(id);
+    fill(order, new Decimal(quantity), order.limit ?? order.asset.price);
+  }
+
+  return { state, assets, assetOf, positions, orders, place, match, replace, find, setPrice, cancel, fill: fillPart };
 }

@@ -5,15 +5,12 @@
 //   alpaca.fail({ request: /POST orders$/, act: 'drop', when: 'after' });
 import type { Decimal } from 'decimal.js';
 import { alpacaBook, isOpen, Refusal, type AlpacaAsset, type AlpacaOrder, type Fields, type OrderFields } from './alpaca-book.ts';
+import { bars, optionsFor, page, snapshot, time } from './alpaca-prices.ts';
 import { faultyPeer, type BrokerRequest } from './faulty-peer.ts';
 
 export const alpacaKeys = { apiKey: 'PKALPACATESTKEY', apiSecret: 'alpaca-secret-value' };
 
 const textOf = (amount: Decimal | undefined) => amount?.toFixed() ?? null;
-const day = 86_400_000;
-const barSteps: Record<string, number> = { Min: 60_000, Hour: 3_600_000, Day: day, Week: 7 * day };
-/** Nothing is older. */
-const firstBar = Date.UTC(2024, 0, 1);
 
 function orderRow(order: AlpacaOrder, nested: boolean): object {
   const { asset, filled, trail } = order;
@@ -67,70 +64,8 @@ export interface AlpacaOptions {
 
 export function alpacaExchange({ cash = '100000', cryptoFee = '0', paper = true }: AlpacaOptions = {}) {
   const book = alpacaBook({ cash, cryptoFee });
-  const { state, assets, assetOf, positions, orders } = book;
+  const { state, assets, assetOf, positions, orders, cancel, setPrice, fill } = book;
   const peer = faultyPeer();
-  const time = () => new Date().toISOString();
-
-  const snapshot = ({ price }: AlpacaAsset) => ({
-    latestTrade: { t: time(), p: price.toNumber(), s: 1 },
-    latestQuote: { t: time(), bp: price.toNumber(), bs: 1, ap: 0, as: 0 },
-    dailyBar: { t: time(), o: 1, h: 1, l: 1, c: 1, v: 1234, n: 1, vw: 1 },
-  });
-
-  function bars({ price }: AlpacaAsset, { timeframe = '', start, end, limit = '1000', sort = 'asc', page_token: page }: Fields) {
-    const [, count = '1', unit = ''] = /^(\d+)(\w+)$/.exec(timeframe) ?? [];
-    const step = Number(count) * (barSteps[unit] ?? NaN);
-    const from = Math.max(firstBar, start === undefined ? Date.now() - day : Date.parse(start));
-    const until = Math.min(Date.now(), end === undefined ? Infinity : Date.parse(end));
-    const times: number[] = [];
-    for (let at = Math.ceil(from / step) * step; at <= until; at += step) times.push(at);
-    if (sort === 'desc') times.reverse();
-    const first = Number(page ?? 0);
-    const last = first + Math.min(Number(limit), 1000);
-    const value = price.toNumber();
-    const rows = times
-      .slice(first, last)
-      .map((at) => ({ t: new Date(at).toISOString(), o: value, h: value, l: value, c: value, v: 10, n: 1, vw: 1 }));
-    return { rows, next_page_token: last < times.length ? String(last) : null };
-  }
-
-  const option = (symbol: string) => {
-    const [, root = '', date = '', right, strike] = /^([A-Z]+)(\d{6})([CP])(\d{8})$/.exec(symbol) ?? [];
-    return {
-      id: symbol,
-      symbol,
-      name: `${root} option`,
-      status: 'active',
-      tradable: true,
-      expiration_date: `20${date.slice(0, 2)}-${date.slice(2, 4)}-${date.slice(4)}`,
-      root_symbol: root,
-      underlying_symbol: root,
-      type: right === 'C' ? 'call' : 'put',
-      style: 'american',
-      strike_price: String(Number(strike) / 1000),
-      size: '100',
-      open_interest: '237',
-      open_interest_date: '2029-12-31',
-    };
-  };
-  const options = ['AAPL300118C00090000', 'AAPL300118C00110000', 'AAPL300118P00090000', 'AAPL300215C00100000'].map(option);
-  const optionsFor = (underlying: string | undefined, fields: Fields) =>
-    options.filter(
-      (row) =>
-        row.underlying_symbol === underlying &&
-        row.type === (fields['type'] ?? row.type) &&
-        row.expiration_date >= (fields['expiration_date_gte'] ?? '') &&
-        row.expiration_date <= (fields['expiration_date_lte'] ?? '9') &&
-        Number(row.strike_price) >= Number(fields['strike_price_gte'] ?? 0) &&
-        Number(row.strike_price) <= Number(fields['strike_price_lte'] ?? Infinity),
-    );
-  const page = <T>(rows: T[], { limit = '100', page_token: token = '0' }: Fields) => {
-    const end = Number(token) + Number(limit);
-    return { rows: rows.slice(Number(token), end), next_page_token: end < rows.length ? String(end) : null };
-  };
-
-  const byId = (id: string, act: (id: string) => void) => (act(id), null);
-
   /** The part of the path in brackets comes first. */
   const paths: [RegExp, (part: string, fields: Fields & OrderFields) => unknown][] = [
     [
@@ -168,7 +103,7 @@ export function alpacaExchange({ cash = '100000', cryptoFee = '0', paper = true 
     [/^GET assets\/(.+)$/, (symbol) => assetRow(assetOf(symbol))],
     [
       /^GET orders$/,
-      ({}, { status = 'open', nested }) =>
+      (_, { status = 'open', nested }) =>
         orders.filter((order) => status !== 'open' || isOpen(order)).map((order) => orderRow(order, nested === 'true')),
     ],
     [/^GET orders\/(.+)$/, (id, { nested }) => orderRow(book.find(id), nested === 'true')],
@@ -198,7 +133,7 @@ export function alpacaExchange({ cash = '100000', cryptoFee = '0', paper = true 
         return told;
       },
     ],
-    [/^DELETE orders\/(.+)$/, (id) => byId(id, book.cancel)],
+    [/^DELETE orders\/(.+)$/, (id) => cancel(id)],
     [/^GET stocks\/(.+)\/snapshot$/, (symbol) => ({ symbol, ...snapshot(assetOf(symbol)) })],
     [
       /^GET stocks\/(.+)\/bars$/,
@@ -256,7 +191,7 @@ export function alpacaExchange({ cash = '100000', cryptoFee = '0', paper = true 
         const match = path.exec(name);
         if (match === null) continue;
         const answered = act(match[1] ?? '', fields);
-        return answered === null ? new Response(null, { status: 204 }) : Response.json(answered);
+        return answered === undefined ? new Response(null, { status: 204 }) : Response.json(answered);
       }
       throw new Refusal(404, 40410000, `The stand-in does not know ${name}`);
     } catch (error) {
@@ -266,20 +201,22 @@ export function alpacaExchange({ cash = '100000', cryptoFee = '0', paper = true 
     }
   }
 
+  async function answer(request: BrokerRequest): Promise<Response> {
+    const { method, url, signal } = request;
+    if (url.protocol !== 'https:' || !/^(paper-api|api|data)\.alpaca\.markets$/.test(url.hostname)) {
+      throw new Error(`Nobody answers at ${url.href}`);
+    }
+    const name = `${method} ${decodeURIComponent(url.pathname.replace(/^\/v\d(beta\d)?\//, ''))}`;
+    return peer.answer(name, signal, () => reply(request, name));
+  }
+
   return {
-    async answer(request: BrokerRequest): Promise<Response> {
-      const { method, url, signal } = request;
-      if (url.protocol !== 'https:' || !/^(paper-api|api|data)\.alpaca\.markets$/.test(url.hostname)) {
-        throw new Error(`Nobody answers at ${url.href}`);
-      }
-      const name = `${method} ${decodeURIComponent(url.pathname.replace(/^\/v\d(beta\d)?\//, ''))}`;
-      return peer.answer(name, signal, () => reply(request, name));
-    },
+    answer,
     ...peer.controls,
     orders,
     positions,
-    setPrice: book.setPrice,
-    fill: book.fill,
+    setPrice,
+    fill,
     setMarketOpen: (isMarketOpen: boolean) => void (state.isMarketOpen = isMarketOpen),
     /** Takes changes of orders, and then leaves the orders as they are. */
     refuseReplacements: () => void (state.refusesReplacements = true),

@@ -12,8 +12,8 @@ export interface PeerFault {
   request: RegExp;
   /** "after": the broker has done what was asked. Default "before". */
   when?: 'before' | 'after';
-  /** drop: the connection breaks; hang: no answer ever; a number: that status, with a page instead of an answer; text: answer 200. */
-  act: 'drop' | 'hang' | number | { text: string };
+  /** drop: the connection breaks; hang: no answer ever; a number: that status, with a page instead of an answer; text: that answer. */
+  act: 'drop' | 'hang' | number | { text: string; status?: number };
   /** How often it strikes; once by default. */
   times?: number;
 }
@@ -33,7 +33,7 @@ export function faultyPeer() {
     if (act === 'hang') {
       await new Promise((_, reject) => signal?.addEventListener('abort', () => reject(signal.reason as Error)));
     }
-    if (typeof act === 'object') return new Response(act.text);
+    if (typeof act === 'object') return new Response(act.text, { status: act.status ?? 200 });
     return new Response('<html><body>Sorry</body></html>', { status: Number(act), headers: { 'content-type': 'text/html' } });
   }
 

@@ -202,6 +202,19 @@ test('a coin is sold whole although the fee was taken from it, and too little to
   expect(String(alpaca.positions.get('BTC/USD')?.qty)).toBe('0.000025');
 });
 
+test('outside the hours of the exchange an order for shares waits, and can be cancelled', async () => {
+  const { alpaca, broker, place } = await open();
+  alpaca.setMarketOpen(false);
+  expect(await broker.getMarketClock()).toMatchObject({ isOpen: false, nextOpen: new Date('2030-01-02T14:30:00Z') });
+  const { orderId = '', orderState } = await place('AAPL', 'BUY', 'MKT', one);
+  expect(orderState?.status).toBe('Submitted');
+  expect(await broker.modifyOrder(orderId, { totalQuantity: new Decimal(2) })).toEqual({
+    success: false,
+    error: 'cannot replace order in "accepted" state',
+  });
+  expect(await broker.cancelOrder(orderId)).toMatchObject({ success: true, orderState: { status: 'Cancelled' } });
+});
+
 test('a short position has a size and a side, and is bought back', async () => {
   const { alpaca, broker, place } = await open();
   await place('AAPL', 'SELL', 'MKT', { totalQuantity: '2' });
@@ -217,7 +230,7 @@ describe('the way to Alpaca', () => {
   test.for([
     [true, 'paper-api.alpaca.markets'],
     [false, 'api.alpaca.markets'],
-  ])('with paper %s asks %s and no other place to trade', async ([paper, host]) => {
+  ] as const)('with paper %s asks %s and no other place to trade', async ([paper, host]) => {
     const { broker, requests, place } = await open({ paper });
     await place('AAPL', 'BUY', 'MKT', one);
     await broker.getQuote(broker.resolveNativeKey('AAPL'));

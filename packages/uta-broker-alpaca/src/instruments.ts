@@ -41,7 +41,7 @@ export function describedContract(symbol: string, primaryExchange = ''): Contrac
   }
   const [base, currency] = symbol.split('/');
   if (currency === undefined) return Object.assign(new Contract(), common, { symbol, secType: 'STK' });
-  return Object.assign(new Contract(), common, { symbol: base, secType: 'CRYPTO', currency });
+  return Object.assign(new Contract(), common, { symbol: base, secType: 'CRYPTO', currency, primaryExchange: '' });
 }
 
 export function symbolOf({ localSymbol, symbol, secType, currency }: Contract): string {
@@ -54,6 +54,7 @@ export const symbolFrom = (symbol: string, assetClass: string | undefined): stri
   assetClass === 'crypto' ? symbol.replace(/^(\w+?)(USDT|USDC|USD|BTC)$/, '$1/$2') : symbol;
 
 export const isCoin = ({ _class: kind }: Asset): boolean => kind === 'crypto';
+const isTraded = ({ _class: kind, tradable }: Asset): boolean => tradable && (kind === 'crypto' || kind === 'us_equity');
 
 export const stepsOf = (asset: Asset): OrderSteps =>
   isCoin(asset)
@@ -87,7 +88,7 @@ export function openAssets(client: AlpacaClient) {
       const rank = ({ symbol, name }: Asset) =>
         [symbol === text || symbol.startsWith(`${text}/`), symbol.startsWith(text), name.toUpperCase().includes(text)].indexOf(true);
       return (await list())
-        .filter((asset) => asset.tradable && (isCoin(asset) || asset._class === 'us_equity'))
+        .filter(isTraded)
         .map((asset) => ({ asset, place: rank(asset) }))
         .filter(({ place }) => place >= 0)
         .toSorted((a, b) => a.place - b.place || a.asset.symbol.length - b.asset.symbol.length)

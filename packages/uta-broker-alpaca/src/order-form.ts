@@ -84,7 +84,7 @@ export function openOrderOf(told: Told): OpenOrder {
   const { id = '', symbol = '', assetClass, type, side, timeInForce, extendedHours } = told;
   const filled = decimal(told.filledQty);
   const average = decimal(told.filledAvgPrice);
-  const orderType = orderTypes.find((name) => nameIn(types, name) === type) ?? String(type);
+  const orderType = orderTypes.find((name) => nameIn(types, name) === type) ?? type;
   const amounts = {
     totalQuantity: decimal(told.qty),
     cashQty: decimal(told.notional),
@@ -98,7 +98,7 @@ export function openOrderOf(told: Told): OpenOrder {
     order: copyOrder({
       action: side === 'sell' ? 'SELL' : 'BUY',
       orderType,
-      tif: String(timeInForce).toUpperCase(),
+      tif: timeInForce.toUpperCase(),
       outsideRth: extendedHours === true,
       ...given(amounts),
     }),

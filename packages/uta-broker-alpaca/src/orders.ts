@@ -4,7 +4,7 @@ import type { Contract } from '@corvask/ibkr/contract.ts';
 import { copyOrder, type Order } from '@corvask/ibkr/order.ts';
 import { BrokerError } from '@corvask/uta-protocol/broker-error.ts';
 import type { OpenOrder, OrderChanges, PlaceOrderResult, Tpsl } from '@corvask/uta-protocol/broker.ts';
-import { changeOrder, floorToStep, lookUntil, refusal, sendOrder } from '@corvask/uta-protocol/order-sending.ts';
+import { changeOrder, floorToStep, lookUntil, newClientId, refusal, sendOrder } from '@corvask/uta-protocol/order-sending.ts';
 import type { trading } from '@alpacahq/alpaca-trade-api/rest';
 import type { Decimal } from 'decimal.js';
 import { isRefused, type AlpacaClient } from './alpaca-client.ts';
@@ -19,6 +19,18 @@ const mostOpen = 500;
 const hasEnded = ({ orderState }: Pick<PlaceOrderResult, 'orderState'>): boolean => orderState?.status !== 'Submitted';
 const unknown = (orderId: string) => refusal(`Alpaca knows no order ${orderId}`);
 
+/** Comes before an order. When it fails, that says nothing of an order: none was sent. */
+const question = <T>(asked: Promise<T>): Promise<T> =>
+  asked.catch((error: unknown) => {
+    throw new OrderRefused(`Nothing was sent: ${BrokerError.from(error).message}`);
+  });
+
+const refusing = (result: Promise<PlaceOrderResult>): Promise<PlaceOrderResult> =>
+  result.catch((error: unknown) => {
+    if (error instanceof OrderRefused) return refusal(error.message);
+    throw error;
+  });
+
 export function alpacaOrders(client: AlpacaClient, assets: Assets, clock: Clock) {
   const { reasonOf } = client;
   const sending = { clock, reasonOf, isRefused };
@@ -27,6 +39,9 @@ export function alpacaOrders(client: AlpacaClient, assets: Assets, clock: Clock)
     if (!isOrderId(orderId)) return undefined;
     return client.find((api) => api.trading.orders.getOrderByOrderID({ orderId, nested: true }));
   }
+
+  const findSent = async (clientOrderId: string): Promise<string | undefined> =>
+    (await client.find((api) => api.trading.orders.getOrderByClientOrderId({ clientOrderId })))?.id;
 
   async function read(orderId: string): Promise<OpenOrder | undefined> {
     const told = await fetchOrder(orderId);
@@ -38,11 +53,12 @@ export function alpacaOrders(client: AlpacaClient, assets: Assets, clock: Clock)
     return found.map(openOrderOf);
   }
 
-  /** Comes before an order. When it fails, that says nothing of an order: none was sent. */
-  const question = <T>(asked: Promise<T>): Promise<T> =>
-    asked.catch((error: unknown) => {
-      throw new OrderRefused(`Nothing was sent: ${BrokerError.from(error).message}`);
-    });
+  /** One request for all that still wait. */
+  async function readAll(orderIds: string[]): Promise<OpenOrder[]> {
+    const open = new Map(orderIds.length > 1 ? (await listOpen()).map((order) => [order.orderId, order]) : []);
+    const found = await Promise.all(orderIds.map(async (orderId) => open.get(orderId) ?? read(orderId)));
+    return found.filter((order) => order !== undefined);
+  }
 
   async function assetOf(symbol: string): Promise<Asset> {
     const asset = await question(assets.find(symbol));
@@ -57,8 +73,8 @@ export function alpacaOrders(client: AlpacaClient, assets: Assets, clock: Clock)
       send: async (clientOrderId) =>
         resultOf(await client.change((api) => api.trading.orders.postOrder({ createOrderRequest: { ...request, clientOrderId } }))),
       async find(clientOrderId) {
-        const sent = await client.find((api) => api.trading.orders.getOrderByClientOrderId({ clientOrderId }));
-        return sent?.id === undefined ? undefined : resultOf(await fetchOrder(sent.id)); // its exits are told here only
+        const orderId = await findSent(clientOrderId);
+        return orderId ? resultOf(await fetchOrder(orderId)) : undefined; // its exits are told here only
       },
     });
     const { orderId } = result;
@@ -77,17 +93,19 @@ export function alpacaOrders(client: AlpacaClient, assets: Assets, clock: Clock)
   async function modify(orderId: string, changes: OrderChanges): Promise<PlaceOrderResult> {
     const before = await question(fetchOrder(orderId));
     if (before === undefined) return unknown(orderId);
-    const patchOrderRequest = changeRequest(await assetOf(openOrderOf(before).contract.localSymbol), before, changes);
+    const clientOrderId = newClientId();
+    const change = changeRequest(await assetOf(openOrderOf(before).contract.localSymbol), before, changes);
     let changedId: string | undefined;
     const result = await changeOrder({
       ...sending,
       async send() {
-        changedId = (await client.change((api) => api.trading.orders.patchOrderByOrderId({ orderId, patchOrderRequest }))).id;
+        const patchOrderRequest = { ...change, clientOrderId };
+        changedId = (await client.change((api) => api.trading.orders.patchOrderByOrderId({ orderId, patchOrderRequest })))?.id;
       },
       /** The order that has taken the place of the old one, unless that one was filled before. */
       async read() {
         const old = await fetchOrder(orderId);
-        const nextId = old?.replacedBy ?? changedId;
+        const nextId = old?.replacedBy ?? changedId ?? (await findSent(clientOrderId));
         if (old === undefined || !nextId) return old && openOrderOf(old);
         const next = await fetchOrder(nextId);
         return next && openOrderOf(next.status === 'rejected' ? old : next);
@@ -119,21 +137,10 @@ export function alpacaOrders(client: AlpacaClient, assets: Assets, clock: Clock)
     return place(symbol, copyOrder({ action, orderType: 'MKT', totalQuantity: quantity ?? all }));
   }
 
-  const refusing = (result: Promise<PlaceOrderResult>): Promise<PlaceOrderResult> =>
-    result.catch((error: unknown) => {
-      if (error instanceof OrderRefused) return refusal(error.message);
-      throw error;
-    });
-
   return {
     read,
     listOpen,
-    /** One request for all that still wait. */
-    async readAll(orderIds: string[]): Promise<OpenOrder[]> {
-      const open = new Map(orderIds.length > 1 ? (await listOpen()).map((order) => [order.orderId, order]) : []);
-      const found = await Promise.all(orderIds.map((orderId) => open.get(orderId) ?? read(orderId)));
-      return found.filter((order) => order !== undefined);
-    },
+    readAll,
     place: (contract: Contract, order: Order, tpsl?: Tpsl) => refusing(place(symbolOf(contract), order, tpsl)),
     modify: (orderId: string, changes: OrderChanges) => refusing(modify(orderId, changes)),
     cancel: (orderId: string) => refusing(cancel(orderId)),

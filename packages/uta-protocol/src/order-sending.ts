@@ -66,12 +66,15 @@ export interface OrderSending extends Request {
   find: (clientId: string) => Promise<PlaceOrderResult | undefined>;
 }
 
+/** 32 hexadecimal digits. */
+export const newClientId = (): string => randomUUID().replaceAll('-', '');
+
 /**
- * Sends an order once, under a client id of its own (32 hexadecimal digits). Where nobody can say whether it arrived, it is
+ * Sends an order once, under a client id of its own. Where nobody can say whether it arrived, it is
  * looked up; one that does not turn up may still be on its way, so that is a failure "NETWORK" and no refusal.
  */
 export async function sendOrder({ clock, isRefused, reasonOf = errorMessage, send, find }: OrderSending): Promise<PlaceOrderResult> {
-  const clientId = randomUUID().replaceAll('-', '');
+  const clientId = newClientId();
   let lost: unknown;
   try {
     const answer = await send(clientId);

@@ -1,0 +1,11 @@
+// For tests: a trading account at the stand-in of Alpaca.
+import { openAlpaca } from '@corvask/uta-broker-alpaca/opened-alpaca.ts';
+import { UnifiedTradingAccount } from '../../unified-trading-account.ts';
+
+export async function openAccount(options: Parameters<typeof openAlpaca>[0] = {}) {
+  const opened = await openAlpaca(options);
+  const account = new UnifiedTradingAccount(opened.broker, { clock: opened.clock, log: { info: () => {}, warn: () => {} } });
+  await account.waitForConnect();
+  const push = () => account.push(account.commit('test').hash);
+  return { ...opened, account, push, [Symbol.asyncDispose]: () => account.close() };
+}

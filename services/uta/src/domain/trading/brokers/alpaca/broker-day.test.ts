@@ -1,0 +1,55 @@
+import { expect, test, vi } from 'vitest';
+import { startOrderSyncPoller } from '../../order-sync-poller.ts';
+import { openAccount } from './alpaca-account.ts';
+
+const minute = 60_000;
+const patience = 20_000;
+
+test('an account comes through a bad day by itself, and no order is doubled or forgotten', { timeout: 60_000 }, async () => {
+  await using opened = await openAccount();
+  const { alpaca, account, clock } = opened;
+  const poller = startOrderSyncPoller(() => [account], { clock, observeIntervalMs: 2 * minute, log: () => {} });
+  let tried = 0;
+  const prepare = () => {
+    tried += 1;
+    const order = { nerithId: 'alpaca|AAPL', action: 'BUY', orderType: 'LMT', totalQuantity: '1', tif: 'GTC' } as const;
+    account.stagePlaceOrder({ ...order, lmtPrice: String(50 + tried) });
+    return account.commit('test').hash;
+  };
+  /** What becomes of it is for the ledger to say. */
+  const buy = () => account.push(prepare()).catch(() => undefined);
+
+  try {
+    await buy();
+    alpaca.fail({ request: /./, act: 429, times: 10 });
+    await buy();
+    alpaca.heal();
+    clock.set(90_000);
+    await buy();
+    clock.set(-60 * minute);
+    await buy();
+
+    // An outage, just as an order has arrived.
+    alpaca.fail({ request: /POST/, act: 'drop', when: 'after' });
+    alpaca.fail({ request: /./, act: 'drop', when: 'after', times: Infinity });
+    await buy();
+    await new Promise<void>((resolve) => void clock.after(minute, resolve));
+    const waiting = prepare();
+    await expect(account.push(waiting)).rejects.toThrow('is offline');
+    alpaca.heal();
+    await vi.waitFor(() => expect(account.health).toBe('healthy'), patience);
+    await account.push(waiting);
+    alpaca.setPrice('AAPL', 53); // all but one are filled, whoever knows of them
+
+    const live = () => alpaca.orders.filter(({ status }) => status === 'new').map(({ id }) => id);
+    const pending = () => account.getPendingOrderIds().map(({ orderId }) => orderId);
+    await vi.waitFor(() => expect(new Set(pending())).toEqual(new Set(live())), patience);
+    expect(alpaca.orders.map(({ limit }) => String(limit))).toEqual(['51', '53', '54', '55', '56']);
+    expect(alpaca.requests.filter((request) => request === 'POST orders')).toHaveLength(tried);
+    await account.getPositions(); // an order that was filled before anybody found it shows in what is held
+    const filled = account.tradeHistory().reduce((sum, { quantity }) => sum + Number(quantity), 0);
+    expect(filled).toBe(alpaca.orders.filter(({ status }) => status === 'filled').length);
+  } finally {
+    await poller.stop();
+  }
+});

@@ -1,0 +1,101 @@
+import { alpacaKeys } from '@corvask/testing/alpaca-exchange.ts';
+import type { PeerFault } from '@corvask/testing/faulty-peer.ts';
+import { expect, test, vi } from 'vitest';
+import { openAccount } from './alpaca-account.ts';
+
+const limit = { nerithId: 'alpaca|AAPL', action: 'BUY', orderType: 'LMT', totalQuantity: '1', lmtPrice: '90', tif: 'GTC' } as const;
+const guarded = { ...limit, takeProfit: { price: '120' }, stopLoss: { price: '80' } };
+const placing = /^POST orders$/;
+const twice = { text: '{"code":40010001,"message":"client_order_id must be unique"}', status: 422 };
+const patience = { timeout: 20_000 };
+
+type Case = [name: string, fault: Omit<PeerFault, 'request'> | undefined, status: string, orders: number, error?: RegExp];
+
+test.for<Case>([
+  ['in time', undefined, 'submitted', 1],
+  ['by a rate limit', { act: 429 }, 'rejected', 0, /Sorry/],
+  ['by a broken connection, and it never arrived', { act: 'drop' }, 'rejected', 0, /other side closed.*outcome unknown/],
+  ['by a broken connection, but it arrived', { act: 'drop', when: 'after' }, 'submitted', 1],
+  ['by nothing, and it never arrived', { act: 'hang' }, 'rejected', 0, /no answer within 15 s.*outcome unknown/],
+  ['by nothing, but it arrived', { act: 'hang', when: 'after' }, 'submitted', 1],
+  ['by an error page, but it arrived', { act: 500, when: 'after' }, 'submitted', 1],
+  ['by "bad gateway", and it never arrived', { act: 502 }, 'rejected', 0, /outcome unknown/],
+  ['by "maintenance", but it arrived', { act: 503, when: 'after' }, 'submitted', 1],
+  ['by somebody on the way who forbids it, but it arrived', { act: 403, when: 'after' }, 'submitted', 1],
+  ['by a page that says 200, but it arrived', { act: { text: '<html>' }, when: 'after' }, 'submitted', 1],
+  ['by half an answer, but it arrived', { act: { text: '{"id":"904837e3-3b76' }, when: 'after' }, 'submitted', 1],
+  ['by an answer without an order, but it arrived', { act: { text: '{}' }, when: 'after' }, 'submitted', 1],
+  ['by "it is there already", since somebody on the way has sent it twice', { act: twice, when: 'after' }, 'submitted', 1],
+  ['by "null", but it arrived', { act: { text: 'null' }, when: 'after' }, 'submitted', 1],
+])('an order that is answered %s', async ([, fault, status, count, error]) => {
+  for (const order of [limit, guarded]) {
+    await using opened = await openAccount();
+    const { alpaca, account, push } = opened;
+    if (fault) alpaca.fail({ ...fault, request: placing });
+    account.stagePlaceOrder(order);
+    const { submitted, rejected } = await push();
+    const [result] = [...submitted, ...rejected];
+    const exits = order === guarded ? 2 : 0;
+    expect([result?.status, alpaca.orders.length]).toEqual([status, count * (1 + exits)]);
+    if (error) expect(result?.error).toMatch(error);
+    expect(alpaca.requests.filter((request) => placing.test(request))).toHaveLength(1);
+    if (status !== 'submitted') continue;
+    expect(account.getPendingOrderIds()).toHaveLength(1 + exits);
+    account.stageCancelOrder({ orderId: result?.orderId ?? '' });
+    expect((await push()).submitted).toMatchObject([{ status: 'cancelled' }]);
+    expect(new Set(alpaca.orders.map((sent) => sent.status))).toEqual(new Set(['canceled']));
+  }
+});
+
+test('an order that is refused says why, in the words of Alpaca and without a key', async () => {
+  await using opened = await openAccount();
+  const { alpaca, account, push } = opened;
+  account.stagePlaceOrder({ ...limit, totalQuantity: '100000' });
+  expect((await push()).rejected[0]?.error).toBe('insufficient buying power');
+  alpaca.fail({ request: placing, act: { text: JSON.stringify(alpacaKeys) } });
+  account.stagePlaceOrder(limit);
+  const told = JSON.stringify(await push());
+  for (const key of Object.values(alpacaKeys)) expect(told).not.toContain(key);
+});
+
+test('an order that nobody can look up is found later, followed and can be cancelled', async () => {
+  await using opened = await openAccount();
+  const { alpaca, account, push } = opened;
+  alpaca.fail({ request: placing, act: 'drop', when: 'after' });
+  alpaca.fail({ request: /^GET orders/, act: 503, times: 1000 });
+  account.stagePlaceOrder(limit);
+  expect((await push()).rejected[0]?.error).toMatch(/lost: .*outcome unknown/);
+  alpaca.heal();
+  await vi.waitFor(() => expect(account.getPendingOrderIds()).toHaveLength(1), patience);
+  account.stageCancelOrder({ orderId: account.getPendingOrderIds()[0]!.orderId });
+  expect((await push()).submitted).toMatchObject([{ status: 'cancelled' }]);
+});
+
+test('a question that fails before an order leaves no doubt about the order', async () => {
+  await using opened = await openAccount();
+  const { alpaca, account, push } = opened;
+  alpaca.fail({ request: /assets/, act: 'drop' });
+  account.stagePlaceOrder(limit);
+  expect((await push()).rejected[0]?.error).toBe('Nothing was sent: Alpaca did not answer: other side closed');
+  expect(alpaca.orders).toEqual([]);
+});
+
+test.for([
+  ['a change', /^PATCH/, { lmtPrice: '91' }],
+  ['a cancellation', /^DELETE/, undefined],
+] as const)('%s whose answer is lost is told by the order', async ([, request, changes]) => {
+  await using opened = await openAccount();
+  const { alpaca, account, push } = opened;
+  account.stagePlaceOrder(limit);
+  const { orderId = '' } = (await push()).submitted[0]!;
+  for (const when of ['before', 'after'] as const) {
+    alpaca.fail({ request, act: 'drop', when });
+    if (changes) account.stageModifyOrder({ orderId, ...changes });
+    else account.stageCancelOrder({ orderId });
+    const { submitted, rejected } = await push();
+    if (when === 'before') expect(rejected[0]?.error).toMatch(/as it was \(Submitted\)/);
+    else expect(submitted).toMatchObject([{ orderId: alpaca.orders.at(-1)!.id }]);
+  }
+  const states = alpaca.orders.map(({ status, limit: price }) => `${status} at ${String(price)}`);
+  expect(states).toEqual(changes ? ['replaced at 90', 'new at 91'] : ['canceled at 90']);
+});
