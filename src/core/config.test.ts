@@ -60,7 +60,7 @@ test.for([
   ['engine', { pairs: [] }, 'pairs'],
   ['snapshot', { every: '0m' }, 'Expected a positive duration such as "15m", "1h", or "2h15m"'],
   ['news', { intervalMinutes: 1.5 }, 'intervalMinutes'],
-  ['news', { feeds: [{ name: 'x', source: 'x', url: 'javascript:alert(1)' }] }, 'feeds[0].url'],
+  ['news', { feeds: [{ name: 'x', source: 'x', url: 'javascript:alert(1)' }] }, 'feeds.0.url'],
   ['trading', '{"mode":', 'JSON'],
 ] as const)('a load refuses %s.json with %j and names it', async ([name, content, reason]) => {
   await using home = await currentHome({ [section(name)]: content });

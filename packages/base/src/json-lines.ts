@@ -4,7 +4,7 @@ import { mkdir, open, type FileHandle } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { FileWriteError, syncDirectory } from './atomic-file.ts';
 import { errorCode } from './error-code.ts';
-import { namingFile } from './read-text.ts';
+import { namingFile, openForeign } from './read-text.ts';
 
 export interface JsonLinesOptions {
   /** The mode of the file, also of one that is there already. */
@@ -149,7 +149,7 @@ async function* linePieces(path: string, start: number): AsyncGenerator<string[]
   /** What was read of the line that goes on in a later piece; joined once, since a line may be as long as the file. */
   let rest: string[] = [];
   try {
-    for await (const chunk of createReadStream(path, { encoding: 'utf8', start, highWaterMark: pieceBytes })) {
+    for await (const chunk of createReadStream(path, { fd: openForeign(path), encoding: 'utf8', start, highWaterMark: pieceBytes })) {
       const [first = '', ...lines] = String(chunk).split('\n');
       rest.push(first);
       const last = lines.pop();

@@ -37,7 +37,6 @@ export function readForeignFile(path: string, maxBytes: number): Buffer {
   const file = openForeign(path);
   try {
     const found = fstatSync(file);
-    if (!found.isFile()) throw new UnfitFileError(path, 'not_a_file', 0);
     if (found.size > maxBytes) throw new UnfitFileError(path, 'file_too_large', found.size);
     return readUpTo(file, maxBytes, path, found.size);
   } catch (error) {
@@ -61,18 +60,23 @@ function readUpTo(file: number, maxBytes: number, path: string, expected: number
   }
 }
 
-const openForeign = (path: string): number => openSync(path, constants.O_RDONLY | (constants.O_NONBLOCK ?? 0)); // a pipe would else wait for its writer
+/** Gives the number of an open file to read from, and throws for anything but a file. */
+export function openForeign(path: string): number {
+  const file = openSync(path, constants.O_RDONLY | (constants.O_NONBLOCK ?? 0)); // a pipe would else wait for its writer
+  if (fstatSync(file).isFile()) return file;
+  closeSync(file);
+  throw new UnfitFileError(path, 'not_a_file', 0);
+}
 
 const CHUNK_BYTES = 1 << 20;
 
-/** The same for a file of any size, a piece at a time. */
+/** What such a file holds, whatever its size, a piece at a time. */
 export function* foreignFileChunks(path: string): Generator<Buffer, void, undefined> {
   const file = openForeign(path);
   try {
-    const found = fstatSync(file);
-    if (!found.isFile()) throw new UnfitFileError(path, 'not_a_file', 0);
+    const { size } = fstatSync(file);
     for (;;) {
-      const chunk = Buffer.allocUnsafe(Math.min(found.size + 1, CHUNK_BYTES));
+      const chunk = Buffer.allocUnsafe(Math.min(size + 1, CHUNK_BYTES));
       const length = readSync(file, chunk);
       if (length === 0) return;
       yield chunk.subarray(0, length);

@@ -1,9 +1,9 @@
 // Codex files its conversations by day, those of all directories together, and keeps their titles in an index beside them.
 import { readdir } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
-import { fileExists } from '@corvask/base/atomic-file.ts';
 import { readJsonLines, readLines } from '@corvask/base/json-lines.ts';
 import type { NativeSessionFile } from '../cli-adapter.ts';
+import { isRegularFile } from '../launch/agent-detection.ts';
 import { asObject, asText, parseObject } from './foreign-json.ts';
 import { nativeSessionFile, workspaceSpellings } from './native-sessions.ts';
 
@@ -82,7 +82,7 @@ async function buildTitleIndex(codexHome: string): Promise<Map<string, string>> 
 /** The desktop application's own list, whose titles are the ones that the user sees. */
 async function readDesktopCatalog(path: string): Promise<Record<string, unknown>[]> {
   try {
-    if (!(await fileExists(path))) return [];
+    if (!isRegularFile(path)) return [];
     const { DatabaseSync } = await import('node:sqlite');
     const database = new DatabaseSync(path, { readOnly: true });
     try {

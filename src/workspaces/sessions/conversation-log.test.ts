@@ -93,7 +93,7 @@ test('a run goes on when its turn cannot be recorded', async () => {
   const log = at.open();
   await log.recordDispatch(task('run-1', 1), conversation);
   expect(at.taken()).toMatchObject([{ msg: 'agent_conversation_log.append_failed', taskId: 'run-1' }]);
-  await expect(log.query()).rejects.toThrow('EISDIR');
+  await expect(log.query()).rejects.toThrow('is not a regular file');
   await rm(at.path, { recursive: true });
   await log.recordDispatch(task('run-2', 1), conversation);
   expect((await log.query()).total).toBe(1);
