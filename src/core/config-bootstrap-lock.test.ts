@@ -41,7 +41,8 @@ test.for([
 ] as const)('the lock records what %j says of its holder', async ([env, details]) => {
   await using home = await tempHome();
   const lockDir = home.path('config-bootstrap.lock');
+  const taken = { hostname: expect.any(String), acquiredAt: expect.any(String) };
   const record = async () =>
     JSON.parse(await readFile(home.path('config-bootstrap.lock', (await readdir(lockDir))[0] ?? ''), 'utf8')) as { details: unknown };
-  expect((await withConfigBootstrapLock(record, { lockDir, env })).details).toEqual(details);
+  expect((await withConfigBootstrapLock(record, { lockDir, env })).details).toEqual({ ...details, ...taken });
 });
