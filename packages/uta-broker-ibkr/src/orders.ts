@@ -1,34 +1,24 @@
-// Orders at the gateway: read, sent, changed and cancelled.
-//
-// The gateway knows an order by the number that we give it, and an order with the number of an open one changes that one. After its
-// nightly restart it can propose numbers again that are taken, so a new one is above all that the ledger and the gateway know of.
+// Orders at the gateway: sent, changed and cancelled. What cannot be done exactly as it was approved is refused before it is sent.
 import type { Clock } from '@corvask/base/clock.ts';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import type { Contract } from '@corvask/ibkr/contract.ts';
 import { copyOrder, type Order } from '@corvask/ibkr/order.ts';
 import type { OpenOrder, OrderChanges, PlaceOrderResult, Tpsl } from '@corvask/uta-protocol/broker.ts';
-import {
-  accepted,
-  changeOrder,
-  lookUntil,
-  orderIdOf,
-  orderProblem,
-  parseOrderId,
-  refusal,
-  sendOrder,
-} from '@corvask/uta-protocol/order-sending.ts';
+import { accepted, changeOrder, lookUntil, orderProblem, refusal, sendOrder } from '@corvask/uta-protocol/order-sending.ts';
 import { EventName, type Contract as LibraryContract, type Order as LibraryOrder } from '@stoqey/ib';
 import type { Decimal } from 'decimal.js';
 import type { GatewayLink } from './gateway-link.ts';
 import { GatewayRefusal } from './gateway-session.ts';
 import { readSizes } from './holdings.ts';
 import type { Instrument, Instruments } from './instruments.ts';
-import { orderNews, readEndedOrders, readOpenOrders, type StatusNews } from './order-book.ts';
-import { changedOrder, exitsOf, openOrderOf, OrderRefused, toGateway, type GatewayOrder } from './order-form.ts';
+import { endedStatuses, knownOrders } from './known-orders.ts';
+import type { StatusNews } from './order-book.ts';
+import { changedOrder, exitsOf, OrderRefused, toGateway, type GatewayOrder } from './order-form.ts';
 
 /** How long an order that is on its way may take to be sent on or rejected. */
 const settleMs = 500;
-const ended = new Set(['Filled', 'Cancelled', 'ApiCancelled']);
+/** How long to look for an order after an error that may be no more than a warning. */
+const warningMs = 2000;
 const rejected = 201;
 const cancelled = 202;
 /** Our own: the order itself may be there all the same. */
@@ -56,90 +46,33 @@ interface NumberedOrder {
 }
 
 export function gatewayOrders(link: GatewayLink, instruments: Instruments, clock: Clock) {
-  /** The ids that were given out, by the broker's permanent ones. */
-  const ids = new Map<number, string>();
-  let lastNumber = 0;
+  const orders = knownOrders(link);
+  const { idOf, told, listOpen, find, read } = orders;
   /** How often something has gone out that changes an order. */
   let sentCount = 0;
-  /** What the gateway has told unasked. An order that has just ended is no longer listed as open, and not yet as ended. */
-  const news = orderNews(link);
-  link.onOpen = (session) => {
-    session.on(EventName.openOrder, news.openOrder);
-    session.on(EventName.orderStatus, news.orderStatus);
-  };
-
-  function adopt(known: Iterable<string>): void {
-    for (const orderId of known) {
-      const { id = '', kind = 0 } = parseOrderId(orderId) ?? {};
-      if (!/^\d+$/.test(id)) continue;
-      ids.set(Number(id), orderId);
-      lastNumber = Math.max(lastNumber, Number(kind));
-    }
-  }
-
-  /** "1801234567!17@265598": the permanent id, the number that it was sent under, if it was from here, and the instrument. */
-  function idOf({ permId, contract, given: { orderId: number = 0 }, isOwn }: GatewayOrder): string {
-    const kind = isOwn && number > 0 ? String(number) : undefined;
-    const orderId = ids.get(permId) ?? orderIdOf({ id: String(permId), kind, key: String(contract.conId) });
-    ids.set(permId, orderId);
-    return orderId;
-  }
-
-  const told = (order: GatewayOrder): OpenOrder => openOrderOf(order, idOf(order));
-
-  async function listOpen(): Promise<GatewayOrder[]> {
-    const open = await readOpenOrders(link);
-    for (const { given, isOwn } of open) if (isOwn) lastNumber = Math.max(lastNumber, given.orderId ?? 0);
-    return open;
-  }
-
-  const latestOf = (isWanted: (order: GatewayOrder) => boolean): GatewayOrder | undefined => [...news.found.values()].find(isWanted);
-
-  async function find(isWanted: (order: GatewayOrder) => boolean): Promise<GatewayOrder | undefined> {
-    const open = (await listOpen()).find(isWanted);
-    if (open !== undefined) return open;
-    const latest = latestOf(isWanted);
-    if (latest !== undefined && ended.has(latest.status) && (latest.status !== 'Filled' || latest.filled.gt(0)))
-      return { ...latest, isOpen: false };
-    return (await readEndedOrders(link)).find(isWanted);
-  }
-
-  async function findById(orderId: string): Promise<GatewayOrder | undefined> {
-    const permId = Number(parseOrderId(orderId)?.id);
-    return permId > 0 ? find((order) => order.permId === permId) : undefined;
-  }
-
-  async function read(orderId: string): Promise<OpenOrder | undefined> {
-    const found = await findById(orderId);
-    return found && openOrderOf(found, orderId);
-  }
 
   /**
    * Sends orders that belong together, the first one before its exits, and waits until the gateway has told of them all; of a changed
    * one, until it shows the change.
    */
-  async function submit(
-    contract: LibraryContract,
-    orders: NumberedOrder[],
-    shows: (open: OpenOrder) => boolean = () => true,
-  ): Promise<void> {
-    const [first] = orders;
+  async function submit(contract: LibraryContract, sent: NumberedOrder[], shows: (open: OpenOrder) => boolean = () => true): Promise<void> {
+    const [first] = sent;
     const sentBefore = sentCount;
     try {
       await link.ask<void>(
         ({ api, on, end, fail }, { account }) => {
           // The connection may be a new one, and the owner may have logged in to another account.
           if (first?.order.account !== account) throw new Error(`The gateway is logged in to ${account} now`);
-          const untold = new Set(orders.map(({ number }) => number));
+          const untold = new Set(sent.map(({ number }) => number));
           let latest = '';
           const note = (permId: number) => {
-            const order = news.found.get(permId);
+            const order = orders.latest(permId);
             if (!order?.isOwn) return; // other programs count from one as well
             const { orderId: number = 0 } = order.given;
             if (shows(told(order))) untold.delete(number);
             if (number === first.number) latest = order.status;
             if (untold.size > 0) return;
-            if (latest === 'Submitted' || ended.has(latest)) end();
+            if (latest === 'Submitted' || endedStatuses.has(latest)) end();
             else clock.after(settleMs, end);
           };
           on(EventName.openOrder, (_: number, __: unknown, { permId = 0 }: LibraryOrder) => note(permId));
@@ -148,7 +81,7 @@ export function gatewayOrders(link: GatewayLink, instruments: Instruments, clock
             if (about !== first.number && untold.has(about)) fail(new GatewayRefusal(message, exitRefused));
           });
           sentCount += 1;
-          for (const { number, order } of orders) api.placeOrder(number, contract, order);
+          for (const { number, order } of sent) api.placeOrder(number, contract, order);
         },
         { orderNumber: first?.number ?? 0 },
       );
@@ -207,7 +140,7 @@ export function gatewayOrders(link: GatewayLink, instruments: Instruments, clock
     async function findSent(ref: string): Promise<PlaceOrderResult | undefined> {
       const first = await resultOf(ref, find);
       if (first === undefined || first.isWhole) return first?.result;
-      await requestCancel(first.sent).catch(() => undefined); // what counts is the order
+      if (first.sent.isOpen) await requestCancel(first.sent).catch(() => undefined); // what counts is the order
       const { sent, result } = (await resultOf(ref, find)) ?? first;
       if (!sent.isOpen && sent.filled.isZero()) return refusal('Its exits did not reach the broker, so the order was taken back');
       return { ...result, orderState: { status: '', ...result.orderState, warningText: 'Not all exits are at the broker' } };
@@ -217,23 +150,26 @@ export function gatewayOrders(link: GatewayLink, instruments: Instruments, clock
       clock,
       isRefused,
       async send(ref) {
-        const number = Math.max(nextNumber, lastNumber + 1);
-        lastNumber = number + exits.length;
+        const number = orders.takeNumbers(1 + exits.length, nextNumber);
         const common = { account, transmit: exits.length === 0 };
-        const orders = children.map(([kind, exit], index) => {
+        const exitOrders = children.map(([kind, exit], index) => {
           const own = { orderRef: exitRef(ref, kind), parentId: number, transmit: index === exits.length - 1 };
           return { number: number + 1 + index, order: { ...exit, ...common, ...own } };
         });
         try {
-          await submit({ conId, exchange }, [{ number, order: { ...parent, ...common, orderRef: ref } }, ...orders]);
+          await submit({ conId, exchange }, [{ number, order: { ...parent, ...common, orderRef: ref } }, ...exitOrders]);
         } catch (error) {
           if (!(error instanceof GatewayRefusal) || error.code === rejected) throw error;
-          // Some errors are no more than a warning, and the order is there.
-          const found = await findSent(ref);
+          const found = await lookUntil(
+            clock,
+            () => findSent(ref),
+            (there) => there !== undefined,
+            { forMs: warningMs, everyMs: 500 },
+          );
           if (found?.success !== true || found.orderState?.status === 'Inactive') throw error;
           return found;
         }
-        return (await resultOf(ref, latestOf))?.result;
+        return (await resultOf(ref, orders.latestOf))?.result;
       },
       find: findSent,
     });
@@ -252,7 +188,7 @@ export function gatewayOrders(link: GatewayLink, instruments: Instruments, clock
   /** One that can be changed from here. */
   async function findOwn(orderId: string): Promise<GatewayOrder> {
     link.forget(); // a change to one that has been filled meanwhile could pass for a new order
-    const found = await findById(orderId);
+    const found = await orders.findById(orderId);
     if (found === undefined) throw new OrderRefused(`The broker knows no order ${orderId}`);
     if (!found.isOpen) throw new OrderRefused(`The order has ended: ${told(found).orderState.status}`);
     if (!found.isOwn) throw new OrderRefused('The order was placed by another program, and only that one can change it');
@@ -280,7 +216,15 @@ export function gatewayOrders(link: GatewayLink, instruments: Instruments, clock
     return changeOrder({
       clock,
       isRefused,
-      send: () => submit({ conId, exchange }, [{ number, order }], isDone),
+      async send() {
+        try {
+          await submit({ conId, exchange }, [{ number, order }], isDone);
+        } catch (error) {
+          if (!(error instanceof GatewayRefusal) || error.code === rejected) throw error;
+          const shows = (now: OpenOrder | undefined) => now !== undefined && isDone(now);
+          if (!shows(await lookUntil(clock, () => read(orderId), shows, { forMs: warningMs, everyMs: 500 }))) throw error;
+        }
+      },
       read: () => read(orderId),
       isDone,
     });
@@ -317,7 +261,7 @@ export function gatewayOrders(link: GatewayLink, instruments: Instruments, clock
   }
 
   return {
-    adopt,
+    adopt: orders.adopt,
     read,
     readAll: async (orderIds: string[]) => (await Promise.all(orderIds.map(read))).filter((order) => order !== undefined),
     /** Rejected ones lie about there for the rest of the day. */

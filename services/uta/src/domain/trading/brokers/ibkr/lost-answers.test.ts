@@ -102,3 +102,17 @@ test.for([
   }
   expect(gateway.orders).toMatchObject([changes ? { status: 'Submitted', limit: '91' } : { status: 'Cancelled' }]);
 });
+
+test('a change that is answered by a warning has been made', async () => {
+  await using opened = await openAccount();
+  const { gateway, account, push } = opened;
+  account.stagePlaceOrder(limit);
+  const { orderId = '' } = (await push()).submitted[0]!;
+  gateway.fail({ request: 'order', act: { code: 10349, message: 'Order TIF was set to DAY.' } });
+  account.stageModifyOrder({ orderId, lmtPrice: '91' });
+  expect((await push()).rejected[0]?.error).toBe('Order TIF was set to DAY.');
+  gateway.fail({ request: 'order', act: { code: 10349, message: 'Order TIF was set to DAY.' }, when: 'after' });
+  account.stageModifyOrder({ orderId, lmtPrice: '92' });
+  expect((await push()).submitted).toHaveLength(1);
+  expect(gateway.orders).toMatchObject([{ limit: '92' }]);
+});

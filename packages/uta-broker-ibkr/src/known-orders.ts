@@ -1,0 +1,93 @@
+// Which orders the gateway has, and by which ids and numbers they are known.
+//
+// The gateway knows an order by the number that we give it, and an order with the number of an open one changes that one. After its
+// nightly restart it can propose numbers again that are taken, so a new one is above all that the ledger and the gateway know of.
+import type { OpenOrder } from '@corvask/uta-protocol/broker.ts';
+import { orderIdOf, parseOrderId } from '@corvask/uta-protocol/order-sending.ts';
+import { EventName } from '@stoqey/ib';
+import type { GatewayLink } from './gateway-link.ts';
+import { orderNews, readEndedOrders, readOpenOrders } from './order-book.ts';
+import { openOrderOf, type GatewayOrder } from './order-form.ts';
+
+type IsWanted = (order: GatewayOrder) => boolean;
+
+/** What the gateway says of an order that has come to its end. */
+export const endedStatuses = new Set(['Filled', 'Cancelled', 'ApiCancelled']);
+
+export function knownOrders(link: GatewayLink) {
+  /** The ids that were given out, by the broker's permanent ones. */
+  const ids = new Map<number, string>();
+  let lastNumber = 0;
+  /** What the gateway has told unasked. An order that has just ended is no longer listed as open, and not yet as ended. */
+  const news = orderNews(link);
+  link.onOpen = (session) => {
+    session.on(EventName.openOrder, news.openOrder);
+    session.on(EventName.orderStatus, news.orderStatus);
+  };
+
+  function adopt(known: Iterable<string>): void {
+    for (const orderId of known) {
+      const { id = '', kind = 0 } = parseOrderId(orderId) ?? {};
+      if (!/^\d+$/.test(id)) continue;
+      ids.set(Number(id), orderId);
+      lastNumber = Math.max(lastNumber, Number(kind));
+    }
+  }
+
+  /** "1801234567!17@265598": the permanent id, the number that it was sent under, if it was from here, and the instrument. */
+  function idOf({ permId, contract, given: { orderId: number = 0 }, isOwn }: GatewayOrder): string {
+    const kind = isOwn && number > 0 ? String(number) : undefined;
+    const orderId = ids.get(permId) ?? orderIdOf({ id: String(permId), kind, key: String(contract.conId) });
+    ids.set(permId, orderId);
+    return orderId;
+  }
+
+  const told = (order: GatewayOrder): OpenOrder => openOrderOf(order, idOf(order));
+
+  async function listOpen(): Promise<GatewayOrder[]> {
+    const open = await readOpenOrders(link);
+    for (const { given, isOwn } of open) if (isOwn) lastNumber = Math.max(lastNumber, given.orderId ?? 0);
+    return open.filter(({ status }) => !endedStatuses.has(status)); // some stay a moment longer
+  }
+
+  const latestOf = (isWanted: IsWanted): GatewayOrder | undefined => [...news.found.values()].find(isWanted);
+
+  async function find(isWanted: IsWanted): Promise<GatewayOrder | undefined> {
+    const open = (await listOpen()).find(isWanted);
+    if (open !== undefined) return open;
+    const latest = latestOf(isWanted);
+    // That it is filled is sometimes told before how much.
+    const isTold = latest !== undefined && endedStatuses.has(latest.status) && (latest.status !== 'Filled' || latest.filled.gt(0));
+    if (isTold) return { ...latest, isOpen: false };
+    return (await readEndedOrders(link)).find(isWanted);
+  }
+
+  async function findById(orderId: string): Promise<GatewayOrder | undefined> {
+    const permId = Number(parseOrderId(orderId)?.id);
+    return permId > 0 ? find((order) => order.permId === permId) : undefined;
+  }
+
+  async function read(orderId: string): Promise<OpenOrder | undefined> {
+    const found = await findById(orderId);
+    return found && openOrderOf(found, orderId);
+  }
+
+  return {
+    adopt,
+    idOf,
+    told,
+    listOpen,
+    latestOf,
+    find,
+    findById,
+    read,
+    /** What the gateway has last told of an order. */
+    latest: (permId: number): GatewayOrder | undefined => news.found.get(permId),
+    /** The first of so many numbers that no order has. */
+    takeNumbers(count: number, proposed: number): number {
+      const first = Math.max(proposed, lastNumber + 1);
+      lastNumber = first + count - 1;
+      return first;
+    },
+  };
+}
