@@ -3,7 +3,7 @@ import * as z from 'zod';
 import { OFFICIAL_INSTALLER_URL } from '@corvask/base/download-host.ts';
 import { isCliTarget } from './release-targets.ts';
 
-const url = z.string().refine((text) => /^https?:$/.test(URL.parse(text)?.protocol ?? ''));
+export const httpUrl = z.string().refine((text) => /^https?:$/.test(URL.parse(text)?.protocol ?? ''));
 const common = {
   repository: z.literal('Corvask/Brivora'),
   cliVersion: z.string().min(1),
@@ -11,7 +11,7 @@ const common = {
     kind: z.enum(['branch', 'version']),
     value: z.string().regex(/^(?!.*\.\.)[A-Za-z0-9._/-]{1,128}$/),
   }),
-  installerUrl: url,
+  installerUrl: httpUrl,
 };
 const updateChannel = z.enum(['stable', 'beta', 'pinned', 'development', 'custom']);
 export const installSourceSchema = z.discriminatedUnion('schemaVersion', [

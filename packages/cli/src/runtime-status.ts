@@ -59,7 +59,7 @@ const nameOf = matching(/^[a-z][a-z0-9.-]{0,63}$/);
 export const sanitizeVersion = matching(/^[A-Za-z0-9][A-Za-z0-9.+_-]{0,127}$/);
 const tokenOf = matching(/^[A-Za-z0-9._-]{1,128}$/);
 // oxlint-disable-next-line no-control-regex
-export const safePath = matching(/^[^\u0000-\u001f\u007f]{1,4096}$/);
+export const safePath = matching(/^[^\u0000-\u001f\u007f-\u009f]{1,4096}$/);
 const projectIdOf = matching(/^nerith-project-[a-z0-9_-]{8,96}$/);
 export const positiveInteger = (value: unknown): number | undefined =>
   typeof value === 'number' && Number.isSafeInteger(value) && value > 0 ? value : undefined;
@@ -118,7 +118,7 @@ export function sanitizeEndpoints(value: unknown): RuntimeStatus['endpoints'] {
 
 const providerKinds = new Set(['source', 'bundle', 'docker', 'remote', 'unknown', NATIVE_RELEASE, DESKTOP_LAUNCHER]);
 
-function sanitizeProvider(value: unknown, owner: RuntimeOwner | null): RuntimeStatus['provider'] {
+export function sanitizeProvider(value: unknown, owner: RuntimeOwner | null): RuntimeStatus['provider'] {
   const { kind, root, contentIdentity } = given(value);
   const where = safePath(root) ?? owner?.launchRoot;
   const identity = tokenOf(contentIdentity);

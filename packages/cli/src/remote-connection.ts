@@ -1,0 +1,355 @@
+// `--remote`: makes the system of another machine usable from here. After each step the machine is asked anew, so that a
+// connection that broke in the middle leaves nothing to guess.
+import { errorMessage } from '@corvask/base/error-code.ts';
+import { LauncherError } from './launcher-error.ts';
+import {
+  formatRunningRuntimeMismatch,
+  remoteCliMatchesRelease,
+  remoteRuntimeMustMatchPlan,
+  runningOwnerMatches,
+  runningRuntimeMatchesPlan,
+  type RunningOwnerIdentity,
+} from './release-matching.ts';
+import { readRememberedRemotePort, rememberRemotePort } from './remembered-ports.ts';
+import {
+  buildRemoteCloneCommand,
+  buildRemoteInstallCommand,
+  buildRemoteServerStartCommand,
+  buildRemoteServerStopCommand,
+} from './remote-commands.ts';
+import { DEFAULT_REPOSITORY_URL, resolveDevInstallExpectation, resolveLocalInstallIdentity } from './remote-install.ts';
+import type { RemoteOptions } from './remote-options.ts';
+import {
+  createRemotePlan,
+  formatRemotePlan,
+  remainingMutationsAfterClone,
+  remainingMutationsAfterInstall,
+  type RemotePlan,
+} from './remote-plan.ts';
+import {
+  isRemoteRuntimeAttachable,
+  probeRemoteControl,
+  probeRemoteHost,
+  remoteRuntimePort,
+  type RemoteCli,
+  type RemoteProbe,
+} from './remote-probe.ts';
+import { plainLines, sshShell, type RemoteShell } from './remote-shell.ts';
+import { connectSsh, type Sink } from './ssh-connect.ts';
+
+export type RemoteStage = 'installing' | 'verifying-install' | 'preparing-source' | 'restarting' | 'verifying';
+
+export interface RemoteConnectionContext {
+  env: Record<string, string | undefined>;
+  /** Remembers where the owner reached each machine. */
+  portsFile: string;
+  /** Takes a line. */
+  print: Sink;
+  /** Takes what `ssh` and the other machine complain about. */
+  warn: Sink;
+  /** Whoever is asked says whether to go on. */
+  confirmPlan: (question: string) => Promise<boolean>;
+  /** Given the first plan before anything else is done with it; may throw. */
+  onPlan?: (plan: RemotePlan) => void;
+  onProgress?: (stage: RemoteStage) => void;
+  /** Null opens no tunnel. */
+  connectTunnel?: typeof connectSsh | null;
+  signal?: AbortSignal;
+  shell?: RemoteShell;
+}
+
+/** One connection while it is made. */
+interface Flow extends RemoteConnectionContext {
+  options: RemoteOptions;
+  shell: RemoteShell;
+}
+
+/** Gives the status that the command ends with. */
+export async function connectRemote(given: RemoteOptions, context: RemoteConnectionContext): Promise<number> {
+  const { env, portsFile, print, onPlan } = context;
+  const identity = await resolveLocalInstallIdentity(env);
+  const options = { ...given };
+  if (options.localPort === 0) options.preferredLocalPort = await readRememberedRemotePort(portsFile, options);
+  const flow: Flow = { ...context, options, shell: context.shell ?? sshShell(options, context) };
+  const { mode, planOnly, assumeYes } = options;
+  if (mode !== 'connect') {
+    const cli = await probeRemoteControl(options, flow.shell);
+    if (mode === 'stop') return stopManagedRemote(flow, cli);
+    print(formatManagedRemoteStatus(options.destination, cli));
+    return cli.status?.class === 'running' ? 0 : 1;
+  }
+
+  const probe = await probeRemoteHost(options, flow.shell);
+  const plan = createRemotePlan(options, probe, {
+    ...identity,
+    ...(await resolveDevInstallExpectation(identity, probe.platform, env)),
+    installBaseUrl: env['BRIVORA_REMOTE_TEST_INSTALL_BASE_URL'] ?? '',
+    repositoryUrl: env['BRIVORA_REMOTE_TEST_REPOSITORY_URL'] || DEFAULT_REPOSITORY_URL,
+  });
+  onPlan?.(plan);
+  print(formatRemotePlan(plan));
+  refuseBlocked(plan);
+  if (planOnly) {
+    print('Plan complete. No remote files or processes were changed.');
+    return 0;
+  }
+  if (plan.mutations.length > 0 && !assumeYes && !(await flow.confirmPlan('Apply this remote plan?'))) {
+    print('No changes made.');
+    return 0;
+  }
+  const applied = await applyPlan(flow, plan, probe);
+  return applied === 'declined' ? 0 : openTunnel(flow, applied.plan, applied.probe);
+}
+
+function refuseBlocked({ blocker }: RemotePlan): void {
+  if (blocker !== '') throw new LauncherError('EREMOTEPLAN', blocker);
+}
+
+interface Reached {
+  plan: RemotePlan;
+  probe: RemoteProbe;
+}
+
+async function applyPlan(flow: Flow, first: RemotePlan, firstProbe: RemoteProbe): Promise<Reached | 'declined'> {
+  let reached: Reached = { plan: first, probe: firstProbe };
+  for (const step of [installStep, cloneStep]) {
+    const next = await step(flow, reached);
+    if (next === 'declined') return next;
+    reached = next;
+  }
+  return startStep(flow, reached);
+}
+
+// Steps
+
+interface RemoteAction<T extends RemoteCli> {
+  announcement: string;
+  command: string;
+  repeatable?: boolean;
+  /** What is looked for when the connection broke. */
+  checking: string;
+  probe: () => Promise<T>;
+  isDone: (probe: T) => boolean;
+  /** The connection broke after the deed. */
+  done: string;
+  /** Throws for what is worse than an action that failed. */
+  check?: (probe: T) => void;
+}
+
+/** Does something there and looks what came of it. An action that failed but has taken effect has not failed. */
+async function act<T extends RemoteCli>({ shell, print }: Flow, action: RemoteAction<T>): Promise<T> {
+  print(action.announcement);
+  let failure: { error: unknown } | undefined;
+  try {
+    const output = plainLines(await shell.act(action.command, { repeatable: action.repeatable ?? true }));
+    if (output !== '') print(output);
+  } catch (error) {
+    failure = { error };
+    print(`${action.checking}...`);
+  }
+  const probe = await action.probe().catch((error: unknown) => {
+    throw failure === undefined ? error : failure.error;
+  });
+  action.check?.(probe);
+  if (failure === undefined) return probe;
+  if (!action.isDone(probe)) throw failure.error;
+  print(action.done);
+  return probe;
+}
+
+async function installStep(flow: Flow, { plan, probe }: Reached): Promise<Reached | 'declined'> {
+  if (!plan.installCli) return { plan, probe };
+  const { options, shell, onProgress } = flow;
+  onProgress?.('installing');
+  const matches = (now: RemoteProbe) => remoteCliMatchesRelease(now, { ...plan, nativeRuntimeRequired: plan.nativeRuntimeExpected });
+  let after = await act(flow, {
+    announcement: `Installing the native Brivora CLI Runtime on ${options.destination} with the normal installer...`,
+    command: buildRemoteInstallCommand(plan),
+    checking: 'The SSH action ended unexpectedly; checking whether the remote install completed',
+    probe: () => {
+      onProgress?.('verifying-install');
+      return probeRemoteHost(options, shell);
+    },
+    isDone: matches,
+    done: 'The remote install completed before the disconnect; continuing from detected state.',
+  });
+  if (!matches(after)) {
+    throw new LauncherError('EREMOTEINSTALL', 'The remote Brivora CLI install completed, but it does not match the invoking local CLI');
+  }
+  if (plan.restartOwner !== null) {
+    onProgress?.('restarting');
+    after = await stopNativeRuntimeAfterUpdate(flow, plan.restartOwner, after);
+  }
+  return refresh(flow, plan, after, {
+    expected: remainingMutationsAfterInstall(plan),
+    after: 'the CLI install',
+    declined: 'The remote CLI is installed',
+  });
+}
+
+const isThere = ({ sourceCheckoutState }: RemoteProbe): boolean => sourceCheckoutState === 'present';
+
+async function cloneStep(flow: Flow, { plan, probe }: Reached): Promise<Reached | 'declined'> {
+  if (!plan.cloneSource) return { plan, probe };
+  const { options, shell, onProgress } = flow;
+  onProgress?.('preparing-source');
+  const after = await act(flow, {
+    announcement: `Preparing the managed Brivora source on ${options.destination}...`,
+    command: buildRemoteCloneCommand(plan.serverAppDir, plan.installSource, plan.repositoryUrl),
+    checking: 'The SSH action ended unexpectedly; checking whether source preparation completed',
+    probe: () => probeRemoteHost(options, shell),
+    isDone: isThere,
+    done: 'The source checkout completed before the disconnect; continuing from detected state.',
+  });
+  if (!isThere(after)) {
+    throw new LauncherError('EREMOTESOURCE', `Brivora source preparation did not create a valid checkout at ${plan.serverAppDir}`);
+  }
+  return refresh(flow, plan, after, {
+    expected: remainingMutationsAfterClone(plan),
+    after: 'source preparation',
+    declined: 'The remote source is ready',
+  });
+}
+
+/** What is left to do has to be what was approved, or the owner is asked again. */
+async function refresh(
+  { options, print, confirmPlan }: Flow,
+  before: RemotePlan,
+  probe: RemoteProbe,
+  { expected, after, declined }: { expected: string[]; after: string; declined: string },
+): Promise<Reached | 'declined'> {
+  const plan = createRemotePlan(options, probe, before);
+  const isExpected = JSON.stringify(plan.mutations) === JSON.stringify(expected);
+  if (!isExpected || plan.blocker !== '') {
+    print(`Remote facts changed after ${after}. Review the refreshed plan:`);
+    print(formatRemotePlan(plan));
+  }
+  refuseBlocked(plan);
+  if (!isExpected && plan.mutations.length > 0 && !options.assumeYes && !(await confirmPlan('Apply the refreshed remote plan?'))) {
+    print(`${declined}; no additional actions were applied.`);
+    return 'declined';
+  }
+  return { plan, probe };
+}
+
+async function startStep(flow: Flow, { plan, probe }: Reached): Promise<Reached> {
+  if (!plan.startServer) return { plan, probe };
+  const { options, shell, onProgress } = flow;
+  onProgress?.('restarting');
+  const start = { ...options, appDir: plan.nativeRuntimeExpected ? '' : plan.serverAppDir };
+  const after = await act(flow, {
+    announcement: `${options.takeover ? 'Replacing' : 'Starting'} Brivora Server on ${options.destination}...`,
+    command: buildRemoteServerStartCommand(start, requireCliPath(probe)),
+    repeatable: !options.takeover, // a second time it would replace what it has just started
+    checking: 'The SSH action ended unexpectedly; checking whether the remote Server became ready',
+    probe: () => probeRemoteHost(options, shell),
+    isDone: ({ status }) => isRemoteRuntimeAttachable(status),
+    done: 'The remote Server became ready before the disconnect; continuing from detected state.',
+  });
+  return { plan, probe: after };
+}
+
+function requireCliPath({ cliPath }: RemoteCli): string {
+  if (cliPath !== null) return cliPath;
+  throw new LauncherError('EREMOTECLI', 'The remote Brivora CLI is gone');
+}
+
+const isStopped = ({ status }: RemoteCli): boolean => status?.class === 'absent';
+const stopFailure = (message: string) => new LauncherError('EREMOTESTOP', message);
+
+/** Stops the system of the release before. Whoever else has taken its place meanwhile is left alone. */
+export async function stopNativeRuntimeAfterUpdate(flow: Flow, owner: RunningOwnerIdentity, probe: RemoteProbe): Promise<RemoteProbe> {
+  const { options, shell, print } = flow;
+  if (isStopped(probe)) {
+    print('The previous remote Server stopped during the CLI update; starting the updated Runtime.');
+    return probe;
+  }
+  if (!runningOwnerMatches(probe.status, owner)) {
+    const outcome = 'Brivora did not stop the new owner; inspect the remote Runtime before reconnecting.';
+    throw new LauncherError('EREMOTEOWNER', `The remote CLI Server owner changed during the CLI update. ${outcome}`);
+  }
+  const after = await act(flow, {
+    announcement: `Stopping the previous Brivora Server on ${options.destination} before starting the updated Runtime...`,
+    command: buildRemoteServerStopCommand(options, requireCliPath(probe)),
+    repeatable: false,
+    checking: 'The connection ended unexpectedly; checking whether the previous remote Server stopped',
+    probe: () => probeRemoteHost(options, shell),
+    check: ({ status }) => {
+      if (status?.class !== 'running' || runningOwnerMatches(status, owner)) return;
+      const outcome = 'Brivora will not stop the new owner.';
+      throw new LauncherError('EREMOTEOWNER', `The remote CLI Server owner changed while the previous Runtime was stopping. ${outcome}`);
+    },
+    isDone: isStopped,
+    done: 'The previous remote Server stopped before the disconnect; continuing with the updated Runtime.',
+  });
+  if (isStopped(after)) return after;
+  throw stopFailure(`The previous remote Brivora Server did not stop cleanly (${after.status?.class ?? 'unknown'})`);
+}
+
+// The end of it
+
+/** The system that answers has to be the one that the plan meant. */
+async function openTunnel(flow: Flow, plan: RemotePlan, probe: RemoteProbe): Promise<number> {
+  const { options, portsFile, print, onProgress, connectTunnel = connectSsh, signal } = flow;
+  const { status } = probe;
+  if (!isRemoteRuntimeAttachable(status)) {
+    throw new LauncherError('EREMOTENOTREADY', `Remote Brivora Server is not ready after apply (${status?.class ?? 'no status'})`);
+  }
+  onProgress?.('verifying');
+  const mustMatch = plan.nativeRuntimeExpected || remoteRuntimeMustMatchPlan(options, probe);
+  if (mustMatch && !runningRuntimeMatchesPlan(options, probe)) {
+    throw new LauncherError('EREMOTERUNTIME', formatRunningRuntimeMismatch(options, probe));
+  }
+  const remotePort = remoteRuntimePort(status) ?? 0;
+  if (options.remotePortExplicit && remotePort !== options.remotePort) {
+    const wanted = `not the requested --remote-port ${options.remotePort}`;
+    throw new LauncherError('EREMOTEPORT', `Remote Brivora Server is listening on ${remotePort}, ${wanted}`);
+  }
+  print(`Remote Brivora Server is ready at ${status?.endpoints.web}`);
+  if (connectTunnel === null) return 0;
+  const remember = ({ localPort }: { localPort: number }) =>
+    rememberRemotePort(portsFile, options, localPort).catch((error: unknown) =>
+      print(`Brivora could not remember this tunnel port (${errorMessage(error)}).`),
+    );
+  return connectTunnel({ ...options, remotePort, onReady: remember, ...(signal && { signal }) }, print);
+}
+
+export async function stopManagedRemote(flow: Flow, cli: RemoteCli): Promise<number> {
+  const { options, shell, print } = flow;
+  const { destination } = options;
+  const { status, cliPath } = cli;
+  if (cliPath === null) throw stopFailure(`No managed Brivora CLI was found on ${destination}; there is no CLI Server to stop`);
+  if (status?.class === 'absent') {
+    print(`Brivora Server is already stopped on ${destination}.`);
+    return 0;
+  }
+  if (status?.class !== 'running') throw stopFailure(`Remote Runtime is ${status?.class ?? 'unknown'} and is not controllable`);
+  if (!status.capabilities.includes('runtime.stop')) throw stopFailure('Remote Runtime does not advertise structured runtime.stop support');
+  const after = await act(flow, {
+    announcement: `Stopping Brivora Server on ${destination}...`,
+    command: buildRemoteServerStopCommand(options, cliPath),
+    checking: 'The connection ended unexpectedly; checking whether the remote Server stopped',
+    probe: () => probeRemoteControl(options, shell),
+    isDone: isStopped,
+    done: 'The remote Server stopped before the disconnect; continuing from detected state.',
+  });
+  if (!isStopped(after)) throw stopFailure(`Remote Brivora Server did not stop cleanly (${after.status?.class ?? 'unknown'})`);
+  print(`Brivora Server is stopped on ${destination}.`);
+  return 0;
+}
+
+export function formatManagedRemoteStatus(destination: string, { cliPath, cliVersion, status }: RemoteCli): string {
+  const { surface, launchRoot } = status?.owner ?? {};
+  return [
+    '',
+    'Brivora Remote',
+    '',
+    `Target:  ${destination}`,
+    `CLI:     ${cliPath === null ? 'not installed' : `${cliVersion ?? 'unknown'} at ${cliPath}`}`,
+    `Runtime: ${status?.class ?? 'unknown'}${surface === undefined ? '' : ` (${surface})`}`,
+    ...(status?.home == null ? [] : [`Home:    ${status.home}`]),
+    ...(launchRoot === undefined ? [] : [`${status?.provider.kind === 'source' ? 'Source:' : 'Runtime:'}  ${launchRoot}`]),
+    ...(status?.endpoints.web === undefined ? [] : [`Web:     ${status.endpoints.web}`]),
+    '',
+  ].join('\n');
+}

@@ -1,0 +1,31 @@
+// The shell of another machine: questions, which must not take long, and actions, which may.
+import { runSshCommand, type Sink, type SshConnectionOptions } from './ssh-connect.ts';
+
+export interface RemoteShell {
+  /** Gives what the command has printed. */
+  ask: (command: string) => Promise<string>;
+  /** Takes as long as it takes. What must not happen twice is not `repeatable`: a lost connection may come after the deed. */
+  act: (command: string, options?: { repeatable?: boolean }) => Promise<string>;
+}
+
+/** For one question, so that a machine that hangs is noticed. */
+const questionLimitMs = 30_000;
+
+export function sshShell(
+  connection: SshConnectionOptions,
+  { print, warn, signal }: { print: Sink; warn: Sink; signal?: AbortSignal | undefined },
+): RemoteShell {
+  const given = { progress: print, error: (text: string) => warn(plainLines(text)), ...(signal && { signal }) };
+  return {
+    ask: (command) => runSshCommand(connection, command, { ...given, timeoutMs: questionLimitMs }),
+    act: (command, { repeatable = true } = {}) => runSshCommand(connection, command, { ...given, retryTransientSsh: repeatable }),
+  };
+}
+
+// Whatever another machine says may be shown in a terminal, where control characters could rewrite what the owner approves.
+
+// oxlint-disable-next-line no-control-regex
+const controls = /[\u0000-\u0009\u000b-\u001f\u007f-\u009f]/g;
+
+export const plainLines = (text: string): string => text.replaceAll(/\r\n?/g, '\n').replaceAll('\t', '  ').replaceAll(controls, '').trim();
+export const plainText = (text: string): string => plainLines(text).replaceAll('\n', ' ');
