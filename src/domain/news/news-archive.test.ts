@@ -104,7 +104,7 @@ test('a feed that fails holds up no other, and passes never overlap', async () =
   const lines: string[] = [];
   const log = { info: (line: string) => lines.push(line), warn: (line: string) => lines.push(line) };
   const told: number[] = [];
-  const feeds = [feed('down'), feed('off', false), feed('up')];
+  const feeds = [{ ...feed('down'), url: 'https://down/?token=abc' }, feed('off', false), feed('up')];
   const collector = createNewsCollector({
     archive,
     feeds,
@@ -122,7 +122,7 @@ test('a feed that fails holds up no other, and passes never overlap', async () =
   expect(told).toEqual([1]);
   expect(requests.map(({ url }) => url.host)).toEqual(['down', 'down', 'up']);
   expect(lines).toEqual([
-    'news-collector: failed to fetch down (https://down/): RSS fetch failed: 500 ',
+    'news-collector: failed to fetch down (https://down/?token=[REDACTED] RSS fetch failed: 500 ',
     'news-collector: fetched 1 items from 2 active feeds, 1 new',
   ]);
   collector.stop();
