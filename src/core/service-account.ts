@@ -9,32 +9,36 @@ export interface ConnectionEnd {
 }
 
 /** Those of packages, those that the system makes for a service as it starts, and "nobody". */
-const isServiceUser = (uid: number): boolean => (uid > 0 && uid < 1000) || (uid >= 61_184 && uid <= 65_534);
+const isServiceUser = (uid: number): boolean => uid !== process.getuid?.() && ((uid > 0 && uid < 1000) || (uid >= 61_184 && uid <= 65_534));
 
 const known = new WeakMap<ConnectionEnd, boolean>();
 
-/** Whether the program at the other end runs as a system user. Only Linux tells; it takes some milliseconds for each connection. */
+/**
+ * Whether the program at the other end runs as a system user, or has let go: then nobody can tell any more, and it gets no answer.
+ * Only Linux tells; it takes some milliseconds for each connection.
+ */
 export function isServiceAccount(socket: ConnectionEnd): boolean {
   let found = known.get(socket);
   if (found === undefined) {
-    found = userOf(socket).some((uid) => uid !== process.getuid?.() && isServiceUser(uid));
+    found = process.platform === 'linux' && lookUp(socket);
     known.set(socket, found);
   }
   return found;
 }
 
-/** More than one when the same two ports are joined under several addresses. */
-function userOf({ remotePort, localPort }: ConnectionEnd): number[] {
-  if (process.platform !== 'linux' || remotePort === undefined || localPort === undefined) return [];
-  const line = new RegExp(`:${inHex(remotePort)} [\\dA-F]+:${inHex(localPort)} (?:\\S+ +){4}(\\d+)`, 'g');
-  for (const table of ['/proc/net/tcp', '/proc/net/tcp6']) {
-    const users = Array.from(readTable(table).matchAll(line), ([, uid]) => Number(uid));
-    if (users.length > 0) return users;
+function lookUp({ remotePort, localPort }: ConnectionEnd): boolean {
+  if (remotePort === undefined || localPort === undefined) return false;
+  const [theirs, ours] = [remotePort, localPort].map((port) => `:${port.toString(16).toUpperCase().padStart(4, '0')} `);
+  const theirEnd = new RegExp(`${theirs}[\\dA-F]+${ours}(?:\\S+ +){4}(\\d+) +\\d+ (\\d+)`, 'g');
+  let tells = false;
+  for (const path of ['/proc/net/tcp', '/proc/net/tcp6']) {
+    const table = readTable(path);
+    const ends = Array.from(table.matchAll(theirEnd), ([, uid, inode]) => ({ uid: Number(uid), closed: inode === '0' }));
+    if (ends.length > 0) return ends.some(({ uid, closed }) => closed || isServiceUser(uid));
+    tells ||= table.includes(ours ?? '');
   }
-  return [];
+  return tells;
 }
-
-const inHex = (port: number): string => port.toString(16).toUpperCase().padStart(4, '0');
 
 function readTable(path: string): string {
   try {
