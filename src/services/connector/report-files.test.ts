@@ -1,4 +1,4 @@
-import { symlink, writeFile } from 'node:fs/promises';
+import { rename, symlink, writeFile } from 'node:fs/promises';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test } from 'vitest';
 import { readWorkspaceBytes } from '#src/workspaces/workspace-files.ts';
@@ -47,4 +47,8 @@ test('an entry goes out with its first reports, each under a name of its own, an
   expect(asked).toMatchObject([{ reason: 'file_too_large' }, { reason: 'path_escape' }, { ok: true }, { reason: 'doc_not_found' }]);
   expect(await reportAttachments({ ...entry, workspaceId: 'gone' }, workspaces, (text) => warnings.push(text))).toEqual([]);
   expect(warnings.at(-1)).toBe('Workspace unavailable for Inbox attachments: gone');
+  await rename(home.path('w'), home.path('unplugged'));
+  expect(await requestedFile(entry, 2, workspaces, () => undefined)).toMatchObject({ reason: 'workspace_unavailable' });
+  expect(await reportAttachments(entry, workspaces, (text) => warnings.push(text))).toEqual([]);
+  expect(warnings.at(-1)).toMatch(/^Workspace path unavailable for Inbox attachments: ENOENT/);
 });

@@ -1,5 +1,6 @@
 // The files that an Inbox entry refers to, as a chat gets them: as they are in the workspace now, and never from outside of it.
 import { createHash } from 'node:crypto';
+import { realpath } from 'node:fs/promises';
 import { basename, extname } from 'node:path';
 import { errorCode, errorMessage } from '@corvask/base/error-code.ts';
 import {
@@ -52,6 +53,11 @@ export async function reportAttachments(
     warn(`Workspace unavailable for Inbox attachments: ${entry.workspaceId}`);
     return [];
   }
+  const away = await whyAway(directory);
+  if (away !== undefined) {
+    warn(`Workspace path unavailable for Inbox attachments: ${away}`);
+    return [];
+  }
   const attachments: ConnectorAttachment[] = [];
   for (const path of paths.slice(0, MAX_CONNECTOR_ATTACHMENTS)) {
     const filename = freeName(path, new Set(attachments.map((attachment) => attachment.filename)));
@@ -80,7 +86,7 @@ export async function requestedFile(
   const path = inboxFiles(entry)[docIndex]?.path;
   if (path === undefined) return refused('doc_not_found');
   const directory = directoryOf(entry.workspaceId);
-  if (directory === undefined) return refused('workspace_unavailable');
+  if (directory === undefined || (await whyAway(directory)) !== undefined) return refused('workspace_unavailable');
   const filename = freeName(path, new Set());
   try {
     return { ok: true, attachment: attachmentOf(path, filename, await readFile(directory, path, { maxBytes }), warn) };
@@ -88,6 +94,9 @@ export async function requestedFile(
     return refused(reasons.get(errorCode(error)) ?? 'file_missing', filename);
   }
 }
+
+/** A workspace may lie on a disk that is not there now: its files are not gone. */
+const whyAway = (directory: string): Promise<string | undefined> => realpath(directory).then(() => undefined, errorMessage);
 
 const refused = (reason: ConnectorArtifactFailureReason, name?: string): RequestedFile => ({
   ok: false,
