@@ -9,12 +9,15 @@ const mark = [0xef, 0xbb, 0xbf];
 const utf16 = (text: string) => Buffer.concat([Buffer.from([0xff, 0xfe]), Buffer.from(text, 'utf16le')]);
 const latin = 'Überschüsse für Anleger: größere Käufe in Österreich, später auch in Übersee und für weitere Märkte.';
 
+const plain = 'Nothing but plain words.\n'.repeat(4000);
+
 test.for([
   ['UTF-8', Buffer.from('plain'), 'plain'],
   ['UTF-8', Buffer.from([...mark, 0x41]), 'A'],
   ['UTF-16LE', utf16('Grüße'), 'Grüße'],
   ['UTF-32LE', Buffer.from([0xff, 0xfe, 0, 0, 0x41, 0, 0, 0]), 'A'],
   ['ISO-8859-1', Buffer.from(latin, 'latin1'), latin],
+  ['ISO-8859-1', Buffer.from(plain + latin, 'latin1'), plain + latin],
 ] as const)('a report in %s goes out as UTF-8', ([encoding, bytes, text]) => {
   expect(asMarkedUtf8(bytes)).toMatchObject({ encoding, content: Buffer.concat([Buffer.from(mark), Buffer.from(text)]) });
 });
