@@ -35,7 +35,7 @@ test('the owner’s words go to the desk, once, and nobody else’s', async () =
   await telegram.say(stranger, 'hello');
   await telegram.say(stranger, '/model');
   await telegram.sendPhoto(owner);
-  expect(asked).toEqual([['text', { text: 'buy\nthe dip', userId: owner, chatId: owner, eventId: expect.stringMatching(/^\d+$/) }]]);
+  expect(asked).toEqual([['text', { text: 'buy\nthe dip', userId: owner, chatId: owner, eventId: expect.stringMatching(/^\d+-\d+$/) }]]);
   expect(telegram.messages).toEqual([]);
 });
 

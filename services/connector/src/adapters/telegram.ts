@@ -57,6 +57,8 @@ export const telegramConnectorRegistration = (options: TelegramAdapterOptions): 
 
 /** What there is of a bot from its start to its stop. */
 interface Bot {
+  /** What tells it from the owner's other bots: each counts its messages from the beginning. */
+  number: string;
   context: ConnectorAdapterContext;
   owner: OwnerLink;
   uta: TelegramUtaPages;
@@ -113,7 +115,7 @@ export class TelegramConnectorAdapter implements ConnectorAdapter {
     this.#health.connecting('Connecting to Telegram.');
     const end = new AbortController();
     const signal = AbortSignal.any([context.signal, end.signal]);
-    const running = { context, owner, ...this.#pages(config, context, owner) };
+    const running = { number: /^\d+(?=:)/.exec(token)?.[0] ?? '', context, owner, ...this.#pages(config, context, owner) };
     const { attemptLimitMs = DEFAULT_CONNECTION_ATTEMPT_TIMEOUT_MS, retryDelayMs } = this.#options;
     const handle = (update: Update, fresh: boolean) => this.#handle(update, fresh, running);
     const heard = () => {
@@ -307,7 +309,7 @@ export class TelegramConnectorAdapter implements ConnectorAdapter {
     }
   }
 
-  async #hear(text: string, from: number, { message_id: eventId, chat }: Message, { context, owner }: Bot): Promise<void> {
+  async #hear(text: string, from: number, { message_id: id, chat }: Message, { number, context, owner }: Bot): Promise<void> {
     const [userId, chatId] = [String(from), String(chat.id)];
     const [, name = '', argument] = /^\/(\w+)(?:@\w+)?(?:\s+(.*))?$/s.exec(text) ?? [];
     const command = name.toLowerCase();
@@ -319,7 +321,7 @@ export class TelegramConnectorAdapter implements ConnectorAdapter {
       });
     } else if (text !== '' && !text.startsWith('/') && owner.isOwner(userId)) {
       await this.#telling(chat.id, 'Brivora could not accept this message. Check Connector Settings and logs.', () =>
-        context.forwardOwnerText({ text, userId, chatId, eventId: String(eventId) }),
+        context.forwardOwnerText({ text, userId, chatId, eventId: `${number}-${id}` }),
       );
     }
   }

@@ -35,6 +35,8 @@ test('work is lent in order, comes back when its lease ends, and is gone once it
   await clock.advance(30_000);
   await work.ack(second.claimId, ['a', 'b']); // late, but nobody else has taken it
   expect((await work.claim('inbound', 9)).items.map(({ id }) => id)).toEqual(['b', 'c']);
+  clock.set(-3_600_000);
+  expect((await work.claim('inbound', 9)).items).toHaveLength(2);
 });
 
 test('both items and claims outlive a restart, sealed', async () => {

@@ -66,7 +66,9 @@ export function createConnectorWorkQueue({ home, clock = systemClock }: { home: 
       let items: { id: string; payload: unknown }[] = [];
       await change((current) => {
         const now = clock.now();
-        const free = current.filter((item) => item.kind === kind && (item.claim === undefined || item.claim.expiresAt <= now));
+        // A lease that ends later than one made now is from before the machine's clock was set back.
+        const isOver = (end: number) => end <= now || end > now + leaseMs;
+        const free = current.filter((item) => item.kind === kind && (item.claim === undefined || isOver(item.claim.expiresAt)));
         const taken = new Set(free.slice(0, Math.max(0, limit)));
         if (taken.size === 0) return current;
         items = Array.from(taken, ({ id, payload }) => ({ id, payload }));
