@@ -81,7 +81,7 @@ export function linkOwner({ definition, config, context, health, chatRequired = 
 }
 
 /** A setting as text, without the blanks around it; undefined when there is nothing in it. */
-export function textSetting({ settings }: ConnectorAdapterConfig, key: string): string | undefined {
+export function textSetting({ settings }: Pick<ConnectorAdapterConfig, 'settings'>, key: string): string | undefined {
   const value = settings[key];
   return typeof value === 'string' ? value.trim() || undefined : undefined;
 }

@@ -72,6 +72,13 @@ test('what the owner types waits for the runtime, each message once', async () =
   expect(await waiting()).toBe(0);
   await settle('release', { itemIds });
   expect(await waiting()).toBe(1);
+
+  // He hands the bot over to somebody else, who is not to speak for him.
+  await service.chat().say('1', 'Sell all');
+  service.stored.adapters = { telegram: { enabled: true, settings: { botToken, ownerUserId: '2', chatId: 'chat-2' } } };
+  await service.call('POST', '/v1/connectors/telegram/reconcile');
+  await service.chat().say('2', 'Buy');
+  expect((await service.call('POST', '/v1/inbound/claim')).body.messages).toMatchObject([{ text: 'Buy' }]);
 });
 
 test('requests wait under their own ids, and a full queue refuses more', async () => {

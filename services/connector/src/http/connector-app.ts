@@ -7,14 +7,14 @@ import type { ConnectorDefinition } from '@corvask/connector-protocol/connector-
 import { MAX_CONNECTOR_ACTION_REQUESTS } from '@corvask/connector-protocol/chat-request.ts';
 import { connectorArtifactDeliverySchema, connectorArtifactFailureSchema } from '@corvask/connector-protocol/inbox-file-request.ts';
 import { inboxNotificationSchema } from '@corvask/connector-protocol/inbox-notification.ts';
-import { ownerChatMessageSchema } from '@corvask/connector-protocol/owner-chat.ts';
+import { ownerChatMessageSchema, type InboundOwnerMessage } from '@corvask/connector-protocol/owner-chat.ts';
 import { connectorUtaFailureSchema, connectorUtaPresentationSchema } from '@corvask/connector-protocol/uta-review.ts';
 import { Hono, type Context } from 'hono';
 import type * as z from 'zod';
 import { HttpError, readJson } from '#src/core/http-error.ts';
 import { serviceGuard } from '#src/core/service-guard.ts';
 import type { DeliveryManager } from '../core/delivery-manager.ts';
-import type { ConnectorWorkKind } from '../core/work-queue.ts';
+import { textSetting } from '../core/owner-link.ts';
 
 const MAX_INBOUND_OWNER_MESSAGES = 100;
 /** Five files of 1 MiB each, in base64. */
@@ -33,12 +33,9 @@ export function createConnectorApp({ project, manager, definitions, readConfigur
   const { host, queue, inbox, ownerChat, answers } = manager;
 
   /** The routes by which the runtime takes work of one kind and settles it. */
-  const workRoutes = (kind: ConnectorWorkKind, limit: number, answer: (items: { id: string; payload: unknown }[]) => object) =>
+  const workRoutes = (claim: () => Promise<object>) =>
     new Hono()
-      .post('/claim', async (c) => {
-        const { claimId, items } = await queue.claim(kind, limit);
-        return c.json({ claimId, ...answer(items) });
-      })
+      .post('/claim', async (c) => c.json(await claim()))
       .post('/:claimId/ack', async (c) => {
         await queue.ack(c.req.param('claimId'), await readItemIds(c));
         return c.json({ ok: true });
@@ -47,6 +44,26 @@ export function createConnectorApp({ project, manager, definitions, readConfigur
         await queue.release(c.req.param('claimId'), await readItemIds(c));
         return c.json({ ok: true });
       });
+  const claimRequests = (kind: 'artifact' | 'uta') => async () => {
+    const { claimId, items } = await queue.claim(kind, MAX_CONNECTOR_ACTION_REQUESTS);
+    return { claimId, requests: items.map(({ payload }) => payload) };
+  };
+  /** Messages can wait for months. Somebody else may own the chat by now, and then they are nobody's any more. */
+  const claimMessages = async () => {
+    const { claimId, items } = await queue.claim('inbound', MAX_INBOUND_OWNER_MESSAGES);
+    const messages = items.map(({ id, payload }) => ({ ...(payload as InboundOwnerMessage), queueId: id }));
+    const { own = [], foreign = [] } = Object.groupBy(messages, ({ connectorId, userId }) =>
+      textSetting({ settings: host.settingsOf(connectorId) }, 'ownerUserId') === userId ? 'own' : 'foreign',
+    );
+    if (foreign.length > 0) {
+      console.warn(`[connector] dropped ${foreign.length} message(s) of somebody who is not the linked owner any more`);
+      await queue.ack(
+        claimId,
+        foreign.map(({ queueId }) => queueId),
+      );
+    }
+    return { claimId, messages: own };
+  };
 
   return new Hono()
     .onError((error, c) => {
@@ -60,14 +77,9 @@ export function createConnectorApp({ project, manager, definitions, readConfigur
     .get('/v1/definitions', (c) => c.json({ connectors: definitions() }))
     .post('/v1/notifications/inbox', async (c) => c.json(inbox.enqueue(await read(c, inboxNotificationSchema)), 202))
     .post('/v1/notifications/owner-chat', async (c) => c.json(ownerChat.enqueue(await read(c, ownerChatMessageSchema)), 202))
-    .route(
-      '/v1/inbound',
-      workRoutes('inbound', MAX_INBOUND_OWNER_MESSAGES, (items) => ({
-        messages: items.map(({ id, payload }) => ({ ...(payload as object), queueId: id })),
-      })),
-    )
-    .route('/v1/actions/uta', workRoutes('uta', MAX_CONNECTOR_ACTION_REQUESTS, requests))
-    .route('/v1/actions', workRoutes('artifact', MAX_CONNECTOR_ACTION_REQUESTS, requests))
+    .route('/v1/inbound', workRoutes(claimMessages))
+    .route('/v1/actions/uta', workRoutes(claimRequests('uta')))
+    .route('/v1/actions', workRoutes(claimRequests('artifact')))
     .post(
       '/v1/artifacts/deliver',
       answering(connectorArtifactDeliverySchema, (record) => answers.deliverArtifact(record)),
@@ -87,8 +99,6 @@ export function createConnectorApp({ project, manager, definitions, readConfigur
       return c.json({ ok: true, adapter: await host.reconcile(id, stored ?? { enabled: false, settings: {} }) });
     });
 }
-
-const requests = (items: { payload: unknown }[]) => ({ requests: items.map(({ payload }) => payload) });
 
 /** A route for an answer to the owner, which is answered once the chat has it. */
 const answering =
