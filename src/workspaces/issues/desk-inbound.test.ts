@@ -135,6 +135,10 @@ test('a message that no agent was asked about when the runtime stopped is taken 
 test('a message that nobody can take rests until somebody can, and keeps no disk awake', async () => {
   await using at = await chat('status: canceled');
   const inbound = at.start();
+  at.say('Of somebody who does not own the chat any more');
+  await at.polled(() => at.connector.loans === 1);
+  at.queue.length = at.connector.loans = 0;
+  await at.clock.advance(LEASE_MS + 3000);
   at.say('Hello?');
   await at.polled(() => at.connector.loans === 1);
   await at.clock.advance(LEASE_MS - 3000);
@@ -142,7 +146,7 @@ test('a message that nobody can take rests until somebody can, and keeps no disk
   await writeFile(at.home.path('desk/.nerith/issues/telegram-phone-desk.md'), deskFile('telegram', 'assignee: "@resume-ada"'));
   await at.clock.advance(1500);
   await expect.poll(() => at.queue).toEqual([]);
-  expect([at.connector.loans, at.requests.length]).toEqual([1, 1]);
+  expect([at.connector.loans, at.requests.map(({ prompt }) => prompt)]).toEqual([1, ['Hello?']]);
   await inbound.stop();
 });
 

@@ -27,6 +27,8 @@ export interface DeskInboundOptions {
 }
 
 const POLL_MS = 1500;
+/** How long the connector service lends a message. What it does not lend again then is gone. */
+const LEASE_MS = 30_000;
 
 type LiveDesk = ConnectorDesk & { dir: string };
 /** Which of the messages need not come again. Those that are `asked` about are settled once the agent was asked. */
@@ -53,7 +55,7 @@ export function startDeskInbound(options: DeskInboundOptions) {
    * What was claimed and is not settled, oldest first, with its newest claim. It is kept and not given back while nobody can take
    * it, which may be for ever: the queue is written to the disk each time that something is claimed or given back.
    */
-  const held = new Map<string, { claimId: string; message: QueuedOwnerMessage }>();
+  const held = new Map<string, { claimId: string; until: number; message: QueuedOwnerMessage }>();
   const lastDesks = new Map<string, LiveDesk>();
   /** Why a connector's messages are not taken, so that it is told once. */
   const refusals = new Map<string, string>();
@@ -178,8 +180,10 @@ export function startDeskInbound(options: DeskInboundOptions) {
   }
 
   async function tick(): Promise<void> {
+    const began = clock.now();
     const { claimId, items } = await connector.claimInbound(stopping.signal);
-    for (const message of items) held.set(message.queueId, { claimId, message });
+    for (const message of items) held.set(message.queueId, { claimId, until: clock.now() + LEASE_MS, message });
+    for (const [id, { until }] of held) if (until <= began) held.delete(id);
     const messagesHeld = Array.from(held.values(), ({ message }) => message);
     const done: string[] = [];
     for (const [connectorId, messages] of Map.groupBy(messagesHeld, (message) => message.connectorId)) {
