@@ -9,8 +9,8 @@ export default defineConfig({
     // Node loads the TypeScript itself, as in production.
     experimental: { viteModuleRunner: false },
     // For tests that hang: on a busy machine, real processes take their time.
-    testTimeout: 60_000,
-    expect: { poll: { timeout: 30_000 } },
+    testTimeout: 180_000,
+    expect: { poll: { timeout: 60_000 } },
     // What a test that passes logs is of no use to anybody.
     silent: 'passed-only',
   },

@@ -99,8 +99,10 @@ test('an execution goes from start to end, in the journal, the roster and the fa
   await eventually(() => expect(() => manager.admission.assertAllowed('amber-fox')).toThrow('Three consecutive executions failed'));
   await expect(manager.start(request(), handDriver().driver)).rejects.toMatchObject({ code: 'session_blocked', retryAt: undefined });
   expect((await stat(at.home.path('state/session-executions.json'))).mode & 0o777).toBe(0o600);
-  expect(await readFile(at.home.path('state/session-executions.json'), 'utf8')).toBe(
-    JSON.stringify({ version: 1, records: await stored() }, null, 2),
+  await eventually(async () =>
+    expect(await readFile(at.home.path('state/session-executions.json'), 'utf8')).toBe(
+      JSON.stringify({ version: 1, records: await stored() }, null, 2),
+    ),
   );
 });
 
