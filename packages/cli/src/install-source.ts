@@ -4,8 +4,13 @@ import { dirname, join } from 'node:path';
 import { OFFICIAL_INSTALLER_URL } from '@corvask/base/download-host.ts';
 import { errorCode } from '@corvask/base/error-code.ts';
 import { installSourceUpdateChannel, parseInstallSource, requireInstallSource, type InstallSource } from './install-record.ts';
-import { CLI_VERSION, releaseDirectory, type InstalledOptions } from './installed-release.ts';
-import { isStandaloneExecutable, resolveStandaloneResourceRoot } from './standalone.ts';
+import {
+  CLI_VERSION,
+  isStandaloneExecutable,
+  releaseDirectory,
+  resolveStandaloneResourceRoot,
+  type InstalledOptions,
+} from './installed-release.ts';
 
 export {
   inferLegacyUpdateChannel,

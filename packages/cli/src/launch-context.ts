@@ -2,8 +2,8 @@
 import { homedir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { resolveNerithProjectIdentity, type NerithProjectIdentity } from '@corvask/guardian-runtime/project-identity.ts';
+import { isStandaloneExecutable, resolveStandaloneContentIdentity, resolveStandaloneResourceRoot } from './installed-release.ts';
 import { LauncherError } from './launcher-error.ts';
-import { isStandaloneExecutable, resolveStandaloneContentIdentity, resolveStandaloneResourceRoot } from './standalone.ts';
 
 export {
   deriveNerithProjectId,
@@ -83,7 +83,8 @@ function choose<T>(candidates: readonly Candidate[], convert: (value: never, det
   return given.at(-1) as Chosen<T>; // every list begins with a default
 }
 
-const pathRule =
+/** How a path is meant that somebody has typed. */
+export const userPathRule =
   (cwd: string, homeDir: string) =>
   (text: string): string =>
     /^~(?:$|[/\\])/.test(text) ? resolve(homeDir, text.slice(2)) : resolve(cwd, text);
@@ -102,7 +103,7 @@ function isUpdateCheckOff(text: string): boolean {
 
 /** The directory of what concerns the whole machine, not one home. */
 export function resolveSupervisorRootCandidate(env: Env, homeDir: string, platform: string, cwd: string): Chosen<string> {
-  const path = pathRule(cwd, homeDir);
+  const path = userPathRule(cwd, homeDir);
   const { BRIVORA_SUPERVISOR_HOME: given, LOCALAPPDATA: localData, XDG_CONFIG_HOME: configuration } = env;
   if (given) return { value: path(given), provenance: { source: 'environment', detail: 'BRIVORA_SUPERVISOR_HOME' } };
   const value =
@@ -125,7 +126,7 @@ export function resolveLaunchContext(options: LaunchContextOptions): LaunchConte
   const { env, cwd = process.cwd(), homeDir = homedir(), platform = process.platform } = options;
   const { flags = {}, machineConfig = {}, projectConfig = {} } = options;
   const { defaults = {} } = machineConfig;
-  const path = pathRule(cwd, homeDir);
+  const path = userPathRule(cwd, homeDir);
 
   const project = choose(
     [

@@ -36,3 +36,16 @@ test('a home is started in the background, asked, and stopped, by a link to the 
   expect(await status()).toMatchObject({ class: 'absent' });
   await expect(run(link, ['servr'], { env })).rejects.toMatchObject({ code: 1, stderr: expect.stringContaining('Unknown command: servr') });
 });
+
+test('other computers are kept by their key, and asked of this one it says nothing else', async () => {
+  await using owner = await tempHome();
+  const env = { PATH: '/usr/bin:/bin', HOME: owner.root };
+  const machine = async (...args: string[]) => (await run(brivora, ['machine', ...args], { env })).stdout;
+  await machine('add', 'gpu-rig', 'owner@gpu');
+  expect(await machine('disable', 'gpu-rig')).toBe('Gpu Rig is disabled.\n');
+  await machine('remove', 'gpu-rig');
+  await expect(machine('enable', 'gpu-rig')).rejects.toMatchObject({ code: 1, stderr: 'Machine "gpu-rig" is not registered.\n' });
+  expect(JSON.parse(await machine('inspect', 'local', '--json'))).toMatchObject({
+    machine: { projects: [{ home: owner.path('.brivora') }] },
+  });
+});

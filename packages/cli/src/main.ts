@@ -8,6 +8,7 @@ import { parseArgs } from 'node:util';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { resolveLaunchContext } from './launch-context.ts';
 import { LauncherError } from './launcher-error.ts';
+import { inspectRuntime } from './lifecycle.ts';
 import type { RuntimeStatus } from './runtime-status.ts';
 import { readRuntimeStatus, requestRuntimeControl } from './server-control.ts';
 
@@ -16,6 +17,9 @@ const usage = `Usage:
   brivora server status [--json]           how the system of a home is
   brivora server start [--takeover]        start it in the background
   brivora server stop                      stop it
+  brivora machine add KEY SSH-TARGET       know another computer
+  brivora machine enable|disable|remove KEY
+  brivora machine inspect local --json     the projects of this computer
   brivora version [--json]                 which release this is
   brivora --remote HOST [--plan]           use the system of another machine here, over SSH
   brivora --remote HOST --status | --stop  how it is there; stop it
@@ -47,6 +51,9 @@ async function run(argv: readonly string[], env: Env): Promise<void> {
   if (command === 'server status') return printStatus(values, env);
   if (command === 'server start') return startServer(values, env);
   if (command === 'server stop') return stopServer(values, env);
+  if (positionals[0] === 'machine' && !values.help) {
+    return (await import('./machine-command.ts')).runMachineCommand(positionals.slice(1), env);
+  }
   if (values.help || command === '') return console.log(usage);
   throw new LauncherError('EUSAGE', `Unknown command: ${command}\n${usage}`);
 }
@@ -83,7 +90,7 @@ const statusOf = (home: string, env: Env): Promise<RuntimeStatus> =>
   readRuntimeStatus({ homeRoot: home, timeoutMs: statusTimeoutMs }, { env });
 
 async function printStatus(values: Options, env: Env): Promise<void> {
-  const status = await statusOf(contextOf(values, env).home, env);
+  const status = await inspectRuntime({ homeRoot: contextOf(values, env).home, waitMs: statusTimeoutMs }, { env });
   if (values.json) console.log(JSON.stringify(status));
   else console.log([`${status.home}: ${status.class}`, status.endpoints.web, status.detail].filter(Boolean).join('\n'));
 }

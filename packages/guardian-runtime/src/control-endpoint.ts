@@ -4,6 +4,8 @@ import { lstat, mkdir } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join, resolve } from 'node:path';
 
+export const GUARDIAN_CONTROL_PROTOCOL = 1;
+
 /** A longer path cannot be the address of a socket everywhere. */
 const longestSocketPath = 96;
 

@@ -4,9 +4,8 @@ import { createServer, type Socket } from 'node:net';
 import { dirname } from 'node:path';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
-import { guardianControlEndpoint, isOwnEndpoint } from './control-endpoint.ts';
+import { GUARDIAN_CONTROL_PROTOCOL, guardianControlEndpoint, isOwnEndpoint } from './control-endpoint.ts';
 
-export const GUARDIAN_CONTROL_PROTOCOL = 1;
 const longestRequest = 65_536;
 const requestLimitMs = 10_000;
 

@@ -37,8 +37,10 @@ export function deriveNerithProjectId(home: string): string {
   return idPrefix + digest.slice(0, 24);
 }
 
-export function defaultDisplayName(key: string): string {
-  if (key === 'default') return 'Default NerithProject';
+export const defaultDisplayName = (key: string): string => (key === 'default' ? 'Default NerithProject' : titleOfKey(key));
+
+/** "Build Box 2" for "build-box_2". */
+export function titleOfKey(key: string): string {
   const words = key.split(/[-_]+/).filter((word) => word !== '');
   return words.map((word) => word.charAt(0).toUpperCase() + word.slice(1)).join(' ');
 }

@@ -1,0 +1,96 @@
+// What one computer tells another of its projects. It is checked like anything from outside.
+import { isRecord } from '@corvask/base/is-record.ts';
+import * as z from 'zod';
+import { PROJECT_KEY } from './launch-context.ts';
+import { LauncherError } from './launcher-error.ts';
+import { sanitizeEndpoints } from './runtime-status.ts';
+
+export const MACHINE_INVENTORY_SCHEMA_VERSION = 1;
+
+// oxlint-disable-next-line no-control-regex
+const printable = /^[^\u0000-\u001f\u007f]+$/;
+const safeText = (longest: number) => z.string().regex(printable).max(longest);
+const selector = z.string().regex(PROJECT_KEY);
+
+const runtimeSchema = z.object({
+  class: safeText(64),
+  state: safeText(64),
+  ownerSurface: safeText(64).nullable(),
+  uptimeSeconds: z.number().nullable(),
+  /** Another address would send the owner's orders elsewhere. */
+  webEndpoint: safeText(256)
+    .refine((web) => sanitizeEndpoints({ web }).web !== undefined)
+    .nullable(),
+  components: z.record(safeText(64), safeText(64)),
+});
+const projectSchema = z.object({
+  key: selector,
+  id: safeText(128),
+  displayName: safeText(80),
+  home: safeText(4096),
+  port: z.number(),
+  portAutomatic: z.boolean(),
+  product: z.enum(['trader', 'nano']),
+  isDefault: z.boolean(),
+  available: z.boolean(),
+  runtime: runtimeSchema,
+});
+const machineSchema = z.object({
+  key: selector,
+  displayName: safeText(80),
+  registered: z.boolean(),
+  connection: z.enum(['local', 'checking', 'online', 'offline', 'unauthorized', 'incompatible']),
+  sshTarget: safeText(255).nullable(),
+  platform: safeText(32).nullable(),
+  arch: safeText(32).nullable(),
+  hostname: safeText(255).nullable(),
+  cliVersion: safeText(128).nullable(),
+  defaultProject: selector.nullable(),
+  projects: z.array(projectSchema),
+  capabilities: z.object({
+    inspect: z.boolean(),
+    lifecycle: z.boolean(),
+    openTunnel: z.boolean(),
+    transferReceive: z.boolean(),
+    credentialReseal: z.boolean(),
+  }),
+  issue: z.object({ code: safeText(64), message: safeText(512) }).nullable(),
+});
+
+export type RuntimeSummary = z.output<typeof runtimeSchema>;
+export type ProjectInventory = z.output<typeof projectSchema>;
+export type MachineInventory = z.output<typeof machineSchema>;
+export interface MachineInspectEnvelope {
+  schemaVersion: typeof MACHINE_INVENTORY_SCHEMA_VERSION;
+  generatedAt: string;
+  machine: MachineInventory;
+}
+export interface FleetInventory {
+  schemaVersion: typeof MACHINE_INVENTORY_SCHEMA_VERSION;
+  generatedAt: string;
+  /** This computer comes first. */
+  machines: MachineInventory[];
+}
+
+export const isRuntimeSummary = (value: unknown): value is RuntimeSummary => runtimeSchema.safeParse(value).success;
+export const isProjectInventory = (value: unknown): value is ProjectInventory => projectSchema.safeParse(value).success;
+export const isMachineInventory = (value: unknown): value is MachineInventory => machineSchema.safeParse(value).success;
+
+const fault = (message: string) => new LauncherError('EINCOMPATIBLEINVENTORY', message);
+
+export function parseMachineInspectEnvelope(text: string): MachineInspectEnvelope {
+  let value: unknown;
+  try {
+    value = JSON.parse(text);
+  } catch {
+    throw fault('Remote Brivora returned invalid inventory JSON.');
+  }
+  if (!isRecord(value) || value['schemaVersion'] !== MACHINE_INVENTORY_SCHEMA_VERSION) {
+    throw fault('Remote Brivora uses an incompatible Machine inventory schema.');
+  }
+  const { generatedAt, machine } = value;
+  if (typeof generatedAt !== 'string' || Number.isNaN(Date.parse(generatedAt)) || !isMachineInventory(machine)) {
+    throw fault('Remote Brivora returned an invalid Machine inventory.');
+  }
+  return { schemaVersion: MACHINE_INVENTORY_SCHEMA_VERSION, generatedAt, machine };
+}

@@ -1,0 +1,120 @@
+// What the launcher's list of other computers holds. This computer is always there, as "local", and in no file.
+import { isAbsolute, resolve } from 'node:path';
+import { errorCode } from '@corvask/base/error-code.ts';
+import { isRecord } from '@corvask/base/is-record.ts';
+import { LauncherError } from './launcher-error.ts';
+
+export const LOCAL_MACHINE = 'local';
+
+/** Holds what newer releases add, too. */
+export interface MachineRecord extends Record<string, unknown> {
+  id?: string;
+  displayName: string;
+  sshTarget: string;
+  sshPort?: number;
+  identityFile?: string;
+  /** A machine is in use unless this says no. */
+  enabled?: boolean;
+}
+export interface MachineRegistry extends Record<string, unknown> {
+  schemaVersion: 1;
+  defaultMachine?: string;
+  machines?: Record<string, MachineRecord>;
+}
+
+export const machineFault = (message: string, { code = 'EMACHINECONFIG', cause }: { code?: string; cause?: unknown } = {}) =>
+  new LauncherError(code, message, { cause });
+export const isMachineRegistryError = (error: unknown): boolean =>
+  errorCode(error) === 'EMACHINECONFIG' || errorCode(error) === 'ENEWERMACHINECONFIG';
+
+const MACHINE_KEY = /^[a-z][a-z0-9_-]{0,31}$/;
+export const MACHINE_ID = /^[a-f0-9]{32}$/;
+// oxlint-disable-next-line no-control-regex
+const control = /[\u0000-\u001f\u007f]/;
+
+function requireObject(value: unknown, label: string): Record<string, unknown> {
+  if (isRecord(value)) return value;
+  throw machineFault(`${label} must be a JSON object.`);
+}
+
+export function requireText(value: unknown, label: string): string {
+  const text = typeof value === 'string' ? value.trim() : '';
+  if (text === '') throw machineFault(`${label} must be a non-empty string.`);
+  return text;
+}
+
+function checkKey(key: string): string {
+  if (MACHINE_KEY.test(key)) return key;
+  throw machineFault('Machine key must begin with a lowercase letter and use only letters, numbers, "_", or "-".');
+}
+
+export const requireKey = (value: unknown): string => checkKey(requireText(value, 'machine key'));
+
+/** Each gives the value as it is kept. */
+export const machineRules = {
+  id(value: unknown, label: string): string {
+    const id = requireText(value, label);
+    if (MACHINE_ID.test(id)) return id;
+    throw machineFault(`${label} must be 32 lowercase hexadecimal characters.`);
+  },
+  displayName(value: unknown, label: string): string {
+    const name = requireText(value, label);
+    if (name.length <= 80 && !control.test(name)) return name;
+    throw machineFault(`${label} must contain 1-80 printable characters.`);
+  },
+  /** `ssh` gets it as an argument, and would take one that begins with "-" for an option. */
+  sshTarget(value: unknown): string {
+    const target = requireText(value, 'sshTarget');
+    if (!target.startsWith('-') && !/\s/.test(target) && !control.test(target)) return target;
+    throw machineFault('sshTarget contains unsupported characters.');
+  },
+  sshPort(value: unknown, label: string): number {
+    if (typeof value === 'number' && Number.isInteger(value) && value >= 1 && value <= 65_535) return value;
+    throw machineFault(`${label} must be an integer between 1 and 65535.`);
+  },
+  identityFile(value: unknown, label: string): string {
+    const path = requireText(value, label);
+    if (isAbsolute(path)) return resolve(path);
+    throw machineFault(`${label} must be an absolute local path.`);
+  },
+  enabled(value: unknown, label: string): boolean {
+    if (typeof value === 'boolean') return value;
+    throw machineFault(`${label} must be a boolean.`);
+  },
+};
+
+function parseStoredMachine(value: unknown, label: string): MachineRecord {
+  const given = requireObject(value, label);
+  const others = Object.entries(given).filter(([field]) => !Object.hasOwn(machineRules, field));
+  const known = Object.entries(machineRules)
+    .filter(([field]) => given[field] !== undefined || field === 'displayName' || field === 'sshTarget')
+    .map(([field, rule]) => [field, rule(given[field], `${label}.${field}`)] as const);
+  return Object.fromEntries([...others, ...known]) as MachineRecord;
+}
+
+export function parseMachineRegistry(value: unknown): MachineRegistry {
+  const { schemaVersion, defaultMachine: givenDefault, machines: givenMachines, ...others } = requireObject(value, 'Machine registry');
+  if (typeof schemaVersion === 'number' && schemaVersion > 1) {
+    throw machineFault(`Machine registry schema ${schemaVersion} requires a newer Brivora.`, { code: 'ENEWERMACHINECONFIG' });
+  }
+  if (schemaVersion !== 1) throw machineFault('Machine registry schemaVersion must be 1.');
+  const defaultMachine = givenDefault === undefined ? undefined : requireKey(givenDefault);
+  const ids = new Set<string>();
+  const machines =
+    givenMachines === undefined
+      ? undefined
+      : Object.fromEntries(
+          Object.entries(requireObject(givenMachines, 'machines')).map(([key, stored]) => {
+            checkKey(key);
+            if (key === LOCAL_MACHINE) throw machineFault('machines.local is reserved for this computer.');
+            const machine = parseStoredMachine(stored, `machines.${key}`);
+            if (machine.id !== undefined && ids.has(machine.id)) throw machineFault(`Machine id "${machine.id}" is duplicated.`);
+            if (machine.id !== undefined) ids.add(machine.id);
+            return [key, machine];
+          }),
+        );
+  if (defaultMachine !== undefined && defaultMachine !== LOCAL_MACHINE && !Object.hasOwn(machines ?? {}, defaultMachine)) {
+    throw machineFault(`defaultMachine "${defaultMachine}" is not present in machines.`);
+  }
+  return { ...others, schemaVersion: 1, ...(defaultMachine !== undefined && { defaultMachine }), ...(machines && { machines }) };
+}
