@@ -1,8 +1,10 @@
 import { execFile } from 'node:child_process';
-import { chmod, mkdir } from 'node:fs/promises';
+import { chmod, mkdir, symlink } from 'node:fs/promises';
+import { resolve } from 'node:path';
 import { setImmediate as turn } from 'node:timers/promises';
 import { promisify } from 'node:util';
 import { startControlServer } from '@corvask/guardian-runtime/control-server.ts';
+import { hasSshServer, sshNetwork } from '@corvask/testing/ssh-host.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test } from 'vitest';
 import {
@@ -10,7 +12,7 @@ import {
   inspectMachineFleet,
   inspectRegisteredMachine,
   REMOTE_INVENTORY_COMMAND,
-  type SshRunner,
+  type RemoteInventoryOptions,
 } from './machine-inventory.ts';
 
 const run = promisify(execFile);
@@ -73,7 +75,7 @@ test('the fleet is this computer and all others, of which few are asked at once'
   const text = JSON.stringify(await inspectLocalMachine(here.options));
   const asked: string[] = [];
   let [open, most] = [0, 0];
-  const runSshCommand: SshRunner = async ({ destination }) => {
+  const runSshCommand: RemoteInventoryOptions['runSshCommand'] = async ({ destination }) => {
     asked.push(destination);
     most = Math.max(most, ++open);
     for (let left = destination === 'a' ? 50 : 5; left > 0; left -= 1) await turn(); // the first one answers last
@@ -144,4 +146,26 @@ test('the launcher of another computer is found on its path or where it is insta
     code: 127,
     stderr: 'Brivora CLI is not installed\n',
   });
+});
+
+test.skipIf(!hasSshServer)('another computer tells over SSH of its projects, one without a launcher does not', async () => {
+  const machines = { far: { displayName: 'Far', sshTarget: 'far' }, bare: { displayName: 'Bare', sshTarget: 'bare' } };
+  await using here = await computer({
+    'settings/machines.json': { schemaVersion: 1, machines },
+    'far/.config/brivora/config.json': { schemaVersion: 2, projects: { desk: { home: '~/desk' } } },
+  });
+  const before = process.env['PATH'];
+  const network = await sshNetwork(here.root);
+  await using hosts = new AsyncDisposableStack();
+  for (const name of ['far', 'bare']) hosts.use(await network.open(name));
+  await mkdir(here.path('far/.brivora/bin'), { recursive: true });
+  await symlink(resolve(import.meta.dirname, '../../../bin/brivora'), here.path('far/.brivora/bin/brivora'));
+  process.env['PATH'] = network.path;
+  try {
+    const [, bare, far] = (await inspectMachineFleet(here.options)).machines;
+    expect(bare).toMatchObject({ connection: 'incompatible', issue: { code: 'ECLIMISSING' } });
+    expect(far).toMatchObject({ connection: 'online', projects: [{ key: 'default' }, { key: 'desk', home: here.path('far/desk') }] });
+  } finally {
+    process.env['PATH'] = before;
+  }
 });

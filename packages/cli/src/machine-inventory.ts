@@ -18,6 +18,7 @@ import {
 import { LOCAL_MACHINE } from './machine-record.ts';
 import { machineIsEnabled, readMachineRegistrySummary, type MachineRegistryOptions, type RegisteredMachine } from './machine-registry.ts';
 import { readSupervisorNerithProjectRegistry, type NerithProjectRegistryEntry } from './project-registry.ts';
+import { runSshCommand as overSsh, type SshConnectionOptions } from './ssh-connect.ts';
 
 const statusTimeoutMs = 750;
 const remoteTimeoutMs = 30_000;
@@ -90,14 +91,8 @@ const textOf = (value: unknown): string | undefined => (typeof value === 'string
 
 // Other computers
 
-/** Runs a command on another computer and gives what it prints. */
-export type SshRunner = (
-  connection: { destination: string; sshPort: number | null; identityFile: string | null; batchMode: boolean },
-  command: string,
-  options: { signal: AbortSignal },
-) => Promise<string>;
 export interface RemoteInventoryOptions {
-  runSshCommand: SshRunner;
+  runSshCommand?: (connection: SshConnectionOptions, command: string, options: { signal: AbortSignal }) => Promise<string>;
   signal?: AbortSignal;
 }
 
@@ -112,7 +107,7 @@ exec "$cli" machine inspect local --json`;
 /** Never fails: a machine that cannot be asked says why. */
 export async function inspectRegisteredMachine(
   machine: RegisteredMachine,
-  { runSshCommand, signal }: RemoteInventoryOptions,
+  { runSshCommand = overSsh, signal }: RemoteInventoryOptions = {},
 ): Promise<MachineInventory> {
   const { key, displayName, sshTarget, sshPort = null, identityFile = null } = machine;
   if (!machineIsEnabled(machine)) {

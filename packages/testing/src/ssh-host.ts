@@ -36,7 +36,7 @@ export async function sshNetwork(directory: string, configuration = '') {
     path: `${bin}:${process.env['PATH']}`,
     async open(name: string, searchPath = '/usr/bin:/bin'): Promise<SshHost> {
       const home = join(directory, name);
-      await mkdir(home);
+      await mkdir(home, { recursive: true });
       const network = spawn('unshare', ['-n', '--', 'sh', '-c', 'ip link set lo up; echo up; exec sleep 3600'], {
         stdio: ['ignore', 'pipe', 'ignore'],
       });
