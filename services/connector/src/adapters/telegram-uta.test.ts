@@ -59,15 +59,16 @@ test('nothing is sent by a press that is not the owner’s, not in his chat, too
   await telegram.tap(owner, 'Approve');
   const page = telegram.chatWith(owner).at(-1) ?? expect.unreachable();
   const confirming = shown();
+  const yes = 'u:y:push:hash-a';
 
-  expect(await telegram.press(stranger, page, 'u:y')).toBe('Only the linked owner can use this.');
-  expect(await telegram.press(owner, page, 'u:y', { group: '-5' })).toBe('Only the linked owner can use this.');
-  expect(await telegram.press(owner, page, 'u:y', { shownAs: null })).toBe('');
-  await telegram.press(owner, page, 'u:y', { old: true });
+  expect(await telegram.press(stranger, page, yes)).toBe('Only the linked owner can use this.');
+  expect(await telegram.press(owner, page, yes, { group: '-5' })).toBe('Only the linked owner can use this.');
+  expect(await telegram.press(owner, page, yes, { shownAs: null })).toBe('');
+  await telegram.press(owner, page, yes, { old: true });
   expect([asked, shown()]).toEqual([[], confirming]);
 
   const release = telegram.hold();
-  const pressed = telegram.press(owner, page, 'u:y');
+  const pressed = telegram.press(owner, page, yes);
   await pause(4500); // by now the owner has given up
   release();
   await pressed;
@@ -76,14 +77,14 @@ test('nothing is sent by a press that is not the owner’s, not in his chat, too
   // A forwarded copy, or a page from before a restart.
   const copy = { ...page, id: page.id + 500 };
   telegram.messages.push(copy);
-  await telegram.press(owner, copy, 'u:y');
+  await telegram.press(owner, copy, yes);
   expect(shown().text).toBe('This UTA page expired. Send /uta again.');
   telegram.messages.pop();
 
-  await Promise.all([1, 2, 3].map(() => telegram.press(owner, page, 'u:y')));
+  await Promise.all([1, 2, 3].map(() => telegram.press(owner, page, yes)));
   expect(asked).toEqual([order('push', 'a')]);
   await adapter.presentUta({ requestId: 'uta-1', connectorId: 'telegram', review: review(account('a')) });
-  await telegram.press(owner, page, 'u:y');
+  await telegram.press(owner, page, yes);
   expect(asked).toHaveLength(1);
 });
 
@@ -112,6 +113,25 @@ test('whoever presses "Reject" and "Approve" at once is asked one question, and 
   expect(shown()).toMatchObject({ text: expect.stringContaining('Reject the pending commit on A?'), buttons: [['Reject', 'Cancel']] });
   await telegram.tap(owner, 'Reject');
   expect(asked).toEqual([order('reject', 'a')]);
+});
+
+test('a press answers the question that its phone shows, not the one that was asked since on another', async () => {
+  await using bot = await reviewed();
+  const { telegram, asked, shown } = bot;
+  const pressed = async (...labels: string[]) => {
+    for (const label of labels) await telegram.tap(owner, label);
+    return telegram.chatWith(owner).at(-1)?.buttons[0]?.[0]?.data ?? '';
+  };
+  const page = telegram.chatWith(owner).at(-1) ?? expect.unreachable();
+  const reject = await pressed('1 · A', 'Reject');
+  const pushA = await pressed('Cancel', 'Approve');
+  const pushB = await pressed('Cancel', 'Back', '2 · B', 'Approve');
+  for (const answer of [reject, pushA]) {
+    await telegram.press(owner, page, answer);
+    expect([asked, shown().text]).toEqual([[], 'This UTA page expired. Send /uta again.']);
+  }
+  await telegram.press(owner, page, pushB);
+  expect(asked).toEqual([order('push', 'b')]);
 });
 
 test('the owner learns what became of his order also when its page is gone, or the bot was started anew', async () => {

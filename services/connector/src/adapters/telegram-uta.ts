@@ -9,7 +9,9 @@ import type {
 import { button, fitPageText, TELEGRAM_CALLBACK_DATA_MAX, type TelegramForm } from './telegram-form.ts';
 
 export type TelegramUtaControl =
-  | { kind: 'refresh' | 'back' | 'push' | 'reject' | 'confirm' | 'cancel' }
+  | { kind: 'refresh' | 'back' | 'push' | 'reject' | 'cancel' }
+  /** Says yes to this question, as `questionOf` names it. */
+  | { kind: 'confirm'; question: string }
   | { kind: 'account'; account: number };
 
 export type TelegramUtaView =
@@ -43,14 +45,22 @@ const controls = new Map<string, TelegramUtaControl>([
   ['u:b', { kind: 'back' }],
   ['u:p', { kind: 'push' }],
   ['u:x', { kind: 'reject' }],
-  ['u:y', { kind: 'confirm' }],
   ['u:c', { kind: 'cancel' }],
 ]);
+
+const yes = 'u:y:';
+
+/**
+ * What a confirmation page asks. Its buttons say so: the owner may have the page on two phones, and the one that he holds may
+ * still show another question than the one that was asked last.
+ */
+const questionOf = (decision: 'push' | 'reject', { pendingHash }: ConnectorUtaAccountReview): string => `${decision}:${pendingHash}`;
 
 export function parseTelegramUtaControl(data: string): TelegramUtaControl | undefined {
   if (data.length > TELEGRAM_CALLBACK_DATA_MAX) return undefined;
   const [, account] = /^u:a:([0-7])$/.exec(data) ?? [];
-  return account === undefined ? controls.get(data) : { kind: 'account', account: Number(account) };
+  if (account !== undefined) return { kind: 'account', account: Number(account) };
+  return data.startsWith(yes) ? { kind: 'confirm', question: data.slice(yes.length) } : controls.get(data);
 }
 
 /** Asks for how things stand now. */
@@ -85,9 +95,9 @@ export function transitionTelegramUta(session: TelegramUtaSession | undefined, c
       return show({ kind: `confirm-${control.kind}`, account: index }, formatTelegramUtaConfirmPage(account, control.kind));
     }
     default: {
-      if (view.kind !== 'confirm-push' && view.kind !== 'confirm-reject') return { kind: 'expired' };
-      if (!isRemoteActionable(account)) return { kind: 'expired' };
+      if (control.kind !== 'confirm' || (view.kind !== 'confirm-push' && view.kind !== 'confirm-reject')) return { kind: 'expired' };
       const action = view.kind === 'confirm-push' ? 'push' : 'reject';
+      if (!isRemoteActionable(account) || control.question !== questionOf(action, account)) return { kind: 'expired' };
       const reason = action === 'push' ? 'Pushing to the broker…' : 'Rejecting the pending commit…';
       return loading(reason, { action, utaId: account.id, pendingHash: account.pendingHash }, review);
     }
@@ -149,11 +159,11 @@ export function formatTelegramUtaDetailPage(account: ConnectorUtaAccountReview, 
 export function formatTelegramUtaConfirmPage(account: ConnectorUtaAccountReview, decision: 'push' | 'reject'): TelegramForm {
   const { label, pendingMessage } = account;
   const commit = pendingMessage ? [pendingMessage, ''] : [];
-  const [lines, yes] =
+  const [lines, answer] =
     decision === 'push'
       ? [[`Push to ${label}?`, '', ...commit, ...operationLines(account), '', 'This sends the committed operations to the broker.'], 'Push']
       : [[`Reject the pending commit on ${label}?`, '', ...commit, 'Nothing is sent to the broker.'], 'Reject'];
-  return { text: fitPageText(lines.join('\n')), actions: [[button(yes, 'u:y'), button('Cancel', 'u:c')]] };
+  return { text: fitPageText(lines.join('\n')), actions: [[button(answer, yes + questionOf(decision, account)), button('Cancel', 'u:c')]] };
 }
 
 function accountStatusLine({ pendingMessage, hiddenOperationCount, stagedCount }: ConnectorUtaAccountReview): string {
