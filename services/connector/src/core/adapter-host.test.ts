@@ -105,6 +105,14 @@ test('a bot that is switched off while it starts never comes up', async () => {
   expect(await service.chat().say('1', '/status')).toEqual([]);
 });
 
+test('a bot that makes trouble as it stops does not come back with its old owner', async () => {
+  await using service = await openChatService({ extras: { stop: () => Promise.reject(new Error(`no luck with ${botToken}`)) } });
+  await service.host.start();
+  const change = service.host.reconcile('telegram', { enabled: true, settings: { botToken, ownerUserId: '2' } });
+  await expect(change).rejects.toThrow('no luck with [REDACTED]');
+  expect(await service.host.reconnect('telegram')).toMatchObject({ owner: '2' });
+});
+
 test('what a bot learns holds for its next start', async () => {
   await using service = await openChatService({ connectors: { telegram: { ownerUserId: '' } } });
   await service.host.start();

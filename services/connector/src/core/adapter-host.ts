@@ -238,13 +238,16 @@ export class AdapterHost {
   async #reconcile(id: string, { enabled, settings }: ConnectorAdapterConfig): Promise<ConnectorAdapterHealth> {
     if (!this.#options.registry.has(id)) throw new Error(`Unknown connector adapter: ${id}`);
     const old = this.#installed.get(id);
-    if (old !== undefined) {
-      await this.#remove(old).catch((error: unknown) => {
-        throw this.#fault(id, error);
-      });
-    }
+    const failure =
+      old &&
+      (await this.#remove(old).then(
+        () => undefined,
+        (error: unknown) => this.#fault(id, error),
+      ));
     if (this.#stopped) throw new Error('The connector service is stopping');
+    // Also after a failure: the next start must not obey somebody whom the owner has just taken out.
     this.#options.configuration.adapters[id] = { enabled, settings: { ...settings } };
+    if (failure !== undefined) throw failure;
     if (!enabled) return { id, enabled, status: 'disabled' };
     const installed = this.#install(id);
     try {
