@@ -137,7 +137,7 @@ function resultOf(
   { id, label }: Pick<DecidedAccount, 'id' | 'label'>,
   { hash, submitted, rejected }: { hash: string; submitted?: number; rejected?: number },
 ): ConnectorUtaResult {
-  const told = `${inOneLine(label || id, 80)} · ${hash}`;
+  const told = `${inOneLine(label, 80) || id} · ${hash}`;
   if (submitted === undefined) return { kind: 'rejected', utaId: id, message: `Rejected ${told}` };
   const refused = rejected ? `, ${rejected} rejected` : '';
   return { kind: 'pushed', utaId: id, message: `Pushed ${told} · ${submitted} submitted${refused}` };

@@ -1,5 +1,6 @@
+import { connectorUtaReviewSchema } from '@corvask/connector-protocol/uta-review.ts';
 import { expect, test } from 'vitest';
-import { compactOperation } from './uta-review.ts';
+import { buildUtaReview, compactOperation } from './uta-review.ts';
 
 const contract = { symbol: 'AAPL' };
 test.for([
@@ -54,4 +55,12 @@ test.for([
   [7, 'unknown operation'],
 ] as const)('%o reads "%s"', ([operation, summary]) => {
   expect(compactOperation(operation).summary).toBe(summary);
+});
+
+test('an account whose name nobody can see is shown by its id', async () => {
+  const account = { id: 'paper', label: ' \u200b', health: { tier: 'trading' } as const };
+  const status = { staged: [], pendingHash: null, pendingMessage: null, head: null, commitCount: 0 };
+  const accounts = { listUTAs: async () => [account], get: async () => ({ status: async () => status }) };
+  const review = connectorUtaReviewSchema.parse(await buildUtaReview(accounts, { mode: 'pro' }));
+  expect(review.accounts).toMatchObject([{ label: 'paper' }]);
 });

@@ -36,7 +36,7 @@ export async function buildUtaReview(accounts: ReviewedAccounts, { mode }: Pick<
   }
   const reviewed = await Promise.all(
     listed.slice(0, MAX_CONNECTOR_UTA_ACCOUNTS).map(async ({ id, label }): Promise<ConnectorUtaAccountReview | undefined> => {
-      const account = { id, label: inOneLine(label || id, 80) };
+      const account = { id, label: inOneLine(label, 80) || id };
       try {
         const status = await (await accounts.get(id))?.status();
         return status && { ...account, ...reviewOf(status) };
