@@ -1,3 +1,4 @@
+import { Contract } from '@corvask/ibkr/contract.ts';
 import { copyOrder, type Order } from '@corvask/ibkr/order.ts';
 import { alpacaKeys } from '@corvask/testing/alpaca-exchange.ts';
 import { describeBroker } from '@corvask/testing/broker-suite.ts';
@@ -277,6 +278,12 @@ test('shares and coins are found by symbol and by name', async () => {
     ['BTC/USD'],
     [],
   ]);
+  const typed = Object.assign(new Contract(), { symbol: 'btc', secType: 'CRYPTO' });
+  expect(await broker.getContractDetails(typed)).toMatchObject({
+    contract: { localSymbol: 'BTC/USD' },
+    minTick: '0.01',
+    minSize: '0.0001',
+  });
   expect(() => broker.resolveNativeKey('AAPL300118C00090000')).toThrow('is not traded here');
 });
 

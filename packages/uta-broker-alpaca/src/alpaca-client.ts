@@ -4,6 +4,7 @@ import { errorMessage } from '@corvask/base/error-code.ts';
 import { redact } from '@corvask/base/redact.ts';
 import { BrokerError } from '@corvask/uta-protocol/broker-error.ts';
 import { requestPace } from '@corvask/uta-protocol/request-pace.ts';
+import { wholeAnswer } from '@corvask/uta-protocol/whole-answer.ts';
 import { Alpaca, ApiError, FetchError } from '@alpacahq/alpaca-trade-api/rest';
 import type { AlpacaSettings } from './alpaca-settings.ts';
 
@@ -80,10 +81,7 @@ export class AlpacaClient {
  */
 export const isRefused = (error: unknown): boolean => error instanceof ApiError && !error.message.includes('client_order_id');
 
-/**
- * Node's own fetch, which knows the proxy of the environment. An answer counts only when it is whole and Alpaca's own: an error page
- * says nothing about what became of an order.
- */
+/** Node's own fetch, which knows the proxy of the environment. */
 function exactFetch(fetch: Fetch, hosts: string[], clock: Clock): Fetch {
   const paces = new Map(hosts.map((host) => [host, requestPace({ ...pace, clock })]));
   return async (input, init) => {
@@ -96,24 +94,9 @@ function exactFetch(fetch: Fetch, hosts: string[], clock: Clock): Fetch {
     const stop = clock.after(answerLimitMs, () => limit.abort(new Error(`no answer within ${answerLimitMs / 1000} s`)));
     try {
       const response = await fetch(url, { ...init, redirect: 'error', signal: limit.signal });
-      const text = await response.text();
-      const { status, headers } = response;
-      if (status === 204) return new Response(null, { status, headers });
-      if (status === 408 || status >= 500 || (status !== 429 && !isJson(text))) {
-        throw new Error(`it answered ${status} without saying what it did`);
-      }
-      return new Response(text, { status, headers });
+      return response.status === 204 ? response : await wholeAnswer(response);
     } finally {
       stop();
     }
   };
-}
-
-function isJson(text: string): boolean {
-  try {
-    JSON.parse(text);
-    return true;
-  } catch {
-    return false;
-  }
 }

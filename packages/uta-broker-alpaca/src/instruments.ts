@@ -46,7 +46,8 @@ export function describedContract(symbol: string, primaryExchange = ''): Contrac
 
 export function symbolOf({ localSymbol, symbol, secType, currency }: Contract): string {
   if (localSymbol !== '') return localSymbol;
-  return secType === 'CRYPTO' && symbol !== '' && !symbol.includes('/') ? `${symbol}/${currency || 'USD'}` : symbol;
+  const isBase = secType === 'CRYPTO' && symbol !== '' && !symbol.includes('/');
+  return (isBase ? `${symbol}/${currency || 'USD'}` : symbol).toUpperCase();
 }
 
 /** Positions name coins in one word, such as "BTCUSD". */

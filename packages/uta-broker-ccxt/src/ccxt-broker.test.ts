@@ -206,7 +206,7 @@ test('without keys there is public data, and nothing else is asked for', async (
   await broker.init();
   const sol = broker.resolveNativeKey('SOL/USDT:USDT');
   expect(await broker.getHistorical?.(sol, { interval: '1h', limit: 700 })).toHaveLength(700);
-  expect(await broker.getOrderBook?.(sol, 5)).toEqual({ bids: [{ price: '100', quantity: '5' }], asks: [{ price: '100', quantity: '5' }] });
+  expect(await broker.getOrderBook?.(sol, 5)).toEqual({ bids: [['100', '5']], asks: [['100', '5']], timestamp: expect.any(Date) });
   expect(okx.requests.filter((request) => !/^GET (public|market)/.test(request))).toEqual([]);
   await expect(broker.getAccount()).rejects.toMatchObject({ code: 'CONFIG' });
 });

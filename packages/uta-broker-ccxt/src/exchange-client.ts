@@ -3,6 +3,7 @@ import { AsyncLocalStorage } from 'node:async_hooks';
 import type { Clock } from '@corvask/base/clock.ts';
 import { BrokerError } from '@corvask/uta-protocol/broker-error.ts';
 import { requestPace } from '@corvask/uta-protocol/request-pace.ts';
+import { wholeAnswer } from '@corvask/uta-protocol/whole-answer.ts';
 import { errors, exchanges, type Exchange } from 'ccxt';
 import { brokerErrorOf, isClockError, reasonOf } from './exchange-errors.ts';
 import { habitsOf, type ExchangeHabits, type Wallet } from './exchange-habits.ts';
@@ -131,32 +132,13 @@ function enterDemo(exchange: Exchange, demoTrading: boolean): void {
 /** Headers by which the library's makers earn on the owner's orders. */
 const partnerHeaders = ['Referer', 'X-CHANNEL-API-CODE'];
 
-/**
- * Node's own fetch, which knows the proxy of the environment. An answer counts only when it is whole: an error page, or half an
- * answer, would read as an account without money.
- */
+/** Node's own fetch, which knows the proxy of the environment. */
 function exactFetch(fetch: Fetch, forbidden: string[]): Fetch {
   return async (url, init) => {
     const { host } = new URL(url instanceof Request ? url.url : url);
     if (forbidden.includes(host)) throw new BrokerError('CONFIG', `A demo account must not ask ${host}`);
     const headers = new Headers(init?.headers);
     for (const name of partnerHeaders) headers.delete(name);
-    const response = await fetch(url, { ...init, headers, redirect: 'error' });
-    const text = await response.text();
-    const { status, statusText } = response;
-    const tooMany = status === 429 || status === 418;
-    if (status >= 500 || (!tooMany && !isJson(text))) {
-      throw new TypeError('fetch failed', { cause: new Error(`the exchange answered ${status} ${statusText} without saying what it did`) });
-    }
-    return new Response(text, { status, statusText, headers: response.headers });
+    return wholeAnswer(await fetch(url, { ...init, headers, redirect: 'error' }));
   };
-}
-
-function isJson(text: string): boolean {
-  try {
-    JSON.parse(text);
-    return true;
-  } catch {
-    return false;
-  }
 }

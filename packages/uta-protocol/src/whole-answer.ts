@@ -1,0 +1,22 @@
+const isJson = (text: string): boolean => {
+  try {
+    JSON.parse(text);
+    return true;
+  } catch {
+    return false;
+  }
+};
+
+/**
+ * Gives a broker's answer only when it is whole and the broker's own, and fails as a lost connection does otherwise: an error page
+ * or half an answer would read as an account without money, and says nothing about what became of an order.
+ */
+export async function wholeAnswer(response: Response): Promise<Response> {
+  const text = await response.text();
+  const { status, statusText, headers } = response;
+  const tooMany = status === 429 || status === 418;
+  if (status >= 500 || status === 408 || (!tooMany && !isJson(text))) {
+    throw new TypeError('fetch failed', { cause: new Error(`the broker answered ${status} ${statusText} without saying what it did`) });
+  }
+  return new Response(text, { status, statusText, headers });
+}
