@@ -62,6 +62,7 @@ export class AlpacaClient {
 
   /** Why something failed, in Alpaca's words and without a key. */
   readonly reasonOf = (error: unknown): string => {
+    if (error instanceof ApiError && error.status === 429) return 'Alpaca has had too many requests: try again in a minute';
     const told = error instanceof FetchError ? (error.cause.cause ?? error.cause) : error;
     return redact(this.#secrets.reduce((text, secret) => text.replaceAll(secret, '[REDACTED]'), errorMessage(told))).slice(0, 300);
   };

@@ -16,7 +16,9 @@ export async function wholeAnswer(response: Response): Promise<Response> {
   const { status, statusText, headers } = response;
   const tooMany = status === 429 || status === 418;
   if (status >= 500 || status === 408 || (!tooMany && !isJson(text))) {
-    throw new TypeError('fetch failed', { cause: new Error(`the broker answered ${status} ${statusText} without saying what it did`) });
+    throw new TypeError('fetch failed', {
+      cause: new Error(`the broker answered ${`${status} ${statusText}`.trim()} without saying what it did`),
+    });
   }
   return new Response(text, { status, statusText, headers });
 }

@@ -13,7 +13,7 @@ type Case = [name: string, fault: Omit<PeerFault, 'request'> | undefined, status
 
 test.for<Case>([
   ['in time', undefined, 'submitted', 1],
-  ['by a rate limit', { act: 429 }, 'rejected', 0, /Sorry/],
+  ['by a rate limit', { act: 429 }, 'rejected', 0, /too many requests/],
   ['by a broken connection, and it never arrived', { act: 'drop' }, 'rejected', 0, /other side closed.*outcome unknown/],
   ['by a broken connection, but it arrived', { act: 'drop', when: 'after' }, 'submitted', 1],
   ['by nothing, and it never arrived', { act: 'hang' }, 'rejected', 0, /no answer within 15 s.*outcome unknown/],
