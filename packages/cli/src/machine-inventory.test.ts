@@ -124,11 +124,12 @@ test.for<[change: (text: string) => string, message: string | undefined]>([
 });
 
 test.for([
-  ['owner@gpu: Permission denied (publickey).', 'unauthorized', 'ESSHAUTH'],
-  ['Brivora CLI is not installed', 'incompatible', 'ECLIMISSING'],
-  ['ssh: connect to host gpu port 22: Connection refused', 'offline', 'ESSHUNAVAILABLE'],
-])('%s', async ([stderr, connection, code]) => {
-  const failure = Object.assign(new Error('Remote SSH command failed (code=255, signal=null)'), { stderr });
+  [255, 'owner@gpu: Permission denied (publickey).', 'unauthorized', 'ESSHAUTH'],
+  [1, 'Brivora CLI is not installed', 'incompatible', 'ECLIMISSING'],
+  [127, 'sh: 1: exec: brivora: nicht gefunden', 'incompatible', 'ECLIMISSING'],
+  [255, 'ssh: connect to host gpu port 22: Connection refused', 'offline', 'ESSHUNAVAILABLE'],
+] as const)('%i: %s', async ([exitCode, stderr, connection, code]) => {
+  const failure = Object.assign(new Error(`Remote SSH command failed (code=${exitCode}, signal=null)`), { stderr });
   const machine = await inspectRegisteredMachine(gpu, { runSshCommand: () => Promise.reject(failure) });
   expect(machine).toMatchObject({ connection, issue: { code }, projects: [], capabilities: { openTunnel: false } });
 });

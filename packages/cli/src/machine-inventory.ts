@@ -136,7 +136,7 @@ export function classifyRemoteInventoryError(error: unknown): { connection: Conn
   if (/permission denied|authentication failed|publickey/i.test(said)) {
     return { connection: 'unauthorized', code: 'ESSHAUTH', message: 'SSH authentication was rejected.' };
   }
-  if (/not installed|not found|exit 127/i.test(said)) {
+  if (/not installed|not found|exit 127|code=127/i.test(said)) {
     const message = 'A compatible Brivora CLI is not installed on the remote machine.';
     return { connection: 'incompatible', code: 'ECLIMISSING', message };
   }
