@@ -66,8 +66,8 @@ export async function ibkrGateway({
   const clients = new Set<Client>();
   const faults: GatewayFault[] = [];
   const requests: string[] = [];
-  /** While it is loading, it knows of no orders yet. */
-  const state = { accounts, nextNumber: 1, isLoading: false };
+  /** While it is loading, it knows of no orders yet. At night, all that is told of a price is yesterday's. */
+  const state = { accounts, nextNumber: 1, isLoading: false, isNight: false };
   const book = ibkrBook({
     cash,
     onChange: (order) => [...clients].filter(({ id }) => id === order.clientId).forEach((client) => tell(client, order)),
@@ -260,6 +260,10 @@ export async function ibkrGateway({
     },
     quote(client, [, about, conId]) {
       const now = price(Number(conId));
+      if (state.isNight) {
+        client.send(1, 6, about, 9, now, 0, 0);
+        return;
+      }
       for (const [kind, value] of [
         [1, now.sub('0.01')],
         [2, now.add('0.01')],

@@ -206,6 +206,15 @@ test('a gateway that is off, taken or silent is told as that, and is used again 
   expect(events.map((event) => event.slice(0, 12))).toEqual(['down The gat', 'restored ', 'down Connect', 'restored ']);
 });
 
+test('at night the last price is that of the close', async () => {
+  await using opened = await open();
+  const { gateway, broker } = opened;
+  const quote = () => broker.getQuote(broker.resolveNativeKey(apple));
+  expect(await quote()).toMatchObject({ bid: '99.99', ask: '100.01', last: '100', volume: '12345' });
+  gateway.change({ isNight: true });
+  expect(await quote()).toMatchObject({ bid: '100', ask: '100', last: '100', volume: '0' });
+});
+
 test('bars from before the first day are none', async () => {
   await using opened = await open();
   const { broker } = opened;

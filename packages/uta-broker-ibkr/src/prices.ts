@@ -30,13 +30,19 @@ export async function readQuote(link: GatewayLink, contract: Contract, clock: Cl
   const seen = await link.ask<Map<string, number>>(
     ({ api, id, on, end }) => {
       const found = new Map<string, number>();
+      const finish = () => {
+        api.cancelMktData(id); // it would go on counting against the account's limit
+        end(found);
+      };
+      let isTrickling = false;
       const note = (about: number, kind: number, value: number | undefined) => {
         const name = ticks[kind];
         // -1 means that there is none.
         if (about !== id || name === undefined || value === undefined || value < 0) return;
-        if (found.size === 0) clock.after(trickleMs, () => end(found));
         found.set(name, value);
-        if (['bid', 'ask', 'last', 'volume'].every((wanted) => found.has(wanted))) end(found);
+        if (['bid', 'ask', 'last', 'volume'].every((wanted) => found.has(wanted))) finish();
+        else if (name !== 'volume' && !isTrickling) clock.after(trickleMs, finish);
+        isTrickling ||= name !== 'volume';
       };
       on(EventName.tickPrice, note);
       on(EventName.tickSize, note);
