@@ -121,6 +121,15 @@ describe('exits', () => {
     expect(gateway.orders.map(({ status }) => status)).toEqual(['Cancelled', 'Cancelled']);
   });
 
+  test('that outlive their position are told when it is closed', async () => {
+    await using opened = await open();
+    const { broker, place } = opened;
+    const { legs = [] } = await place(apple, 'BUY', 'MKT', { totalQuantity: '1' }, {}, exits);
+    const closed = await broker.closePosition(broker.resolveNativeKey(apple));
+    const warningText = `Other orders to sell it still wait: ${legs.map(({ orderId }) => orderId).join(', ')}`;
+    expect(closed).toMatchObject({ success: true, orderState: { status: 'Filled', warningText } });
+  });
+
   test('that are missing after the order was filled are told', async () => {
     await using opened = await open();
     const { gateway, place } = opened;

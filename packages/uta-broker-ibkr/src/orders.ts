@@ -245,7 +245,17 @@ export function gatewayOrders(link: GatewayLink, instruments: Instruments, clock
     const held = (await readSizes(link)).find(({ contract: { conId } }) => conId === contract.conId);
     if (held === undefined) return refusal(`No position in ${contract.symbol || contract.conId}`);
     const action = held.size.isNegative() ? 'BUY' : 'SELL';
-    return place(contract, copyOrder({ action, orderType: 'MKT', tif: 'DAY', totalQuantity: quantity ?? held.size.abs() }));
+    const order = copyOrder({ action, orderType: 'MKT', tif: 'DAY', totalQuantity: quantity ?? held.size.abs() });
+    const result = await place(contract, order);
+    if (!result.success) return result;
+    // Left alone, a stop of a position that is gone would open one in the other direction.
+    const open = await listOpen().catch(() => []);
+    const left = open.filter(
+      (other) => other.contract.conId === contract.conId && told(other).order.action === action && idOf(other) !== result.orderId,
+    );
+    if (left.length === 0) return result;
+    const warningText = `Other orders to ${action.toLowerCase()} it still wait: ${left.map(idOf).join(', ')}`;
+    return { ...result, orderState: { status: '', ...result.orderState, warningText } };
   }
 
   /** Questions come before an order. When one of them fails, that says nothing of an order: none was sent. */
