@@ -46,7 +46,7 @@ export interface RemotePlan extends InstallFacts {
   runtimeContentIdentity: string | null;
   sourceCheckoutState: RemoteProbe['sourceCheckoutState'];
   sourceArtifactsReady: boolean | null;
-  runtimeBuildToolsMissing: BuildTool[];
+  runtimeBuildToolsMissing: readonly BuildTool[];
   remotePort: number;
   localPort: string;
   installCli: boolean;
@@ -71,7 +71,7 @@ const routeTexts = {
   unavailable: 'reuse only; update cannot be activated safely',
 };
 const toolNames: Record<BuildTool, string> = { git: 'Git', python3: 'Python 3', make: 'make', cxx: 'a C++ compiler' };
-const formatMissingTools = (tools: BuildTool[]): string => tools.map((tool) => toolNames[tool]).join(', ');
+const formatMissingTools = (tools: readonly BuildTool[]): string => tools.map((tool) => toolNames[tool]).join(', ');
 
 const steps = {
   install: 'install remote Brivora CLI',

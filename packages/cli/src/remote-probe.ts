@@ -52,7 +52,7 @@ export interface RemoteProbe extends RemoteCli {
   interpreterVersion: string | null;
   sourceCheckoutState: 'absent' | 'present' | 'invalid' | null;
   sourceArtifactsReady: boolean | null;
-  runtimeBuildToolsMissing: BuildTool[];
+  runtimeBuildToolsMissing: readonly BuildTool[];
 }
 
 // Reading what a machine answers
