@@ -66,7 +66,7 @@ async function runRemote(argv: readonly string[], env: Env): Promise<void> {
   const { remotePortsFile } = await import('./remembered-ports.ts');
   process.exitCode = await connectRemote(remote, {
     env,
-    portsFile: remotePortsFile(env, homedir()),
+    tunnel: { portsFile: remotePortsFile(env, homedir()) },
     print: console.log,
     warn: console.error,
     confirmPlan: (question) => confirmRemotePlan(question, process.stdin, process.stdout),

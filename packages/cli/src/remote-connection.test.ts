@@ -23,6 +23,7 @@ afterAll(() => void downloads.close());
 const installerUrl = `http://127.0.0.1:${(downloads.address() as { port: number }).port}/install.sh`;
 
 const env = {
+  BRIVORA_REMOTE_TEST_REPOSITORY_URL: './origin',
   BRIVORA_REMOTE_TEST_INSTALL_URL: installerUrl,
   BRIVORA_REMOTE_TEST_INSTALL_SELECTOR_KIND: 'version',
   BRIVORA_REMOTE_TEST_INSTALL_SELECTOR_VALUE: `v${CLI_VERSION}`,
@@ -77,7 +78,6 @@ async function farMachine() {
     connect: (line: string, { act = far.run, answer = true }: { act?: (command: string) => Promise<string>; answer?: boolean } = {}) =>
       connectRemote(parseRemoteArgs(['far', ...line.split(' ').filter(Boolean)]), {
         env,
-        portsFile,
         print: (text) => printed.push(text),
         warn: (text) => printed.push(text),
         confirmPlan: async (question) => {
@@ -85,10 +85,13 @@ async function farMachine() {
           return answer;
         },
         onProgress: (stage) => stages.push(stage),
-        connectTunnel: async (options) => {
-          tunnels.push(options);
-          await options.onReady?.({ localPort: 40_001, localUrl: '', clientUrl: '' });
-          return 0;
+        tunnel: {
+          portsFile,
+          connect: async (options) => {
+            tunnels.push(options);
+            await options.onReady?.({ localPort: 40_001, localUrl: '', clientUrl: '' });
+            return 0;
+          },
         },
         shell: { ask: far.run, act },
       }),
@@ -172,6 +175,29 @@ test('a machine that has changed since the approval is shown again before anythi
   expect(far.printed).toContain('Remote facts changed after the CLI install. Review the refreshed plan:');
   expect(await far.connect('--takeover', { answer: false })).toBe(0);
   expect(far.printed.join('\n')).toContain('take over desktop Runtime and start CLI Server');
+});
+
+test('a source checkout is cloned once, also when the connection breaks and it is asked for again', async () => {
+  await using far = await farMachine();
+  await far.install();
+  const checkout = join(far.home, `src/O'Neil`);
+  const source = { ...running(far.prefix), provider: { kind: 'source', root: checkout } };
+  await far.say({ 'version.json': installed(far.prefix), 'status.json': stopped, 'running.json': source });
+  await far.run(`mkdir bin && ln -s ${process.execPath} bin/node && for tool in python3 make c++; do ln -s /bin/true bin/$tool; done
+    git init -q origin && cd origin && echo '{"name": "brivora"}' >package.json && git add . &&
+    git -c user.name=x -c user.email=x@x.x commit -qm x && git tag v${CLI_VERSION}`);
+  const clones: string[] = [];
+  const act = async (command: string) => {
+    const output = await far.run(command);
+    if (command.includes('git clone')) clones.push(command);
+    return output;
+  };
+  expect(await far.connect(`--app-dir ${checkout}`, { act })).toBe(0);
+  expect(far.printed.join('\n')).toContain(`Actions        clone Brivora source (version v${CLI_VERSION}); start remote Brivora Server`);
+  expect(far.asked).toHaveLength(1);
+  expect(await far.calls()).toContain(`server start --port 47331 --wait 120 --app-dir ${checkout}`);
+  await expect(far.run(clones[0] ?? '')).rejects.toThrow(`Source path already exists: ${checkout}`);
+  expect(await far.run('ls src')).toBe(`O'Neil\n`);
 });
 
 test('--stop and --status', async () => {

@@ -41,8 +41,6 @@ export type RemoteStage = 'installing' | 'verifying-install' | 'preparing-source
 
 export interface RemoteConnectionContext {
   env: Record<string, string | undefined>;
-  /** Remembers where the owner reached each machine. */
-  portsFile: string;
   /** Takes a line. */
   print: Sink;
   /** Takes what `ssh` and the other machine complain about. */
@@ -52,8 +50,8 @@ export interface RemoteConnectionContext {
   /** Given the first plan before anything else is done with it; may throw. */
   onPlan?: (plan: RemotePlan) => void;
   onProgress?: (stage: RemoteStage) => void;
-  /** Null opens no tunnel. */
-  connectTunnel?: typeof connectSsh | null;
+  /** The file remembers at which port the owner reached each machine. Null opens no tunnel. */
+  tunnel: { portsFile: string; connect?: typeof connectSsh } | null;
   signal?: AbortSignal;
   shell?: RemoteShell;
 }
@@ -66,10 +64,10 @@ interface Flow extends RemoteConnectionContext {
 
 /** Gives the status that the command ends with. */
 export async function connectRemote(given: RemoteOptions, context: RemoteConnectionContext): Promise<number> {
-  const { env, portsFile, print, onPlan } = context;
+  const { env, tunnel, print, onPlan } = context;
   const identity = await resolveLocalInstallIdentity(env);
   const options = { ...given };
-  if (options.localPort === 0) options.preferredLocalPort = await readRememberedRemotePort(portsFile, options);
+  if (tunnel && options.localPort === 0) options.preferredLocalPort = await readRememberedRemotePort(tunnel.portsFile, options);
   const flow: Flow = { ...context, options, shell: context.shell ?? sshShell(options, context) };
   const { mode, planOnly, assumeYes } = options;
   if (mode !== 'connect') {
@@ -290,7 +288,7 @@ export async function stopNativeRuntimeAfterUpdate(flow: Flow, owner: RunningOwn
 
 /** The system that answers has to be the one that the plan meant. */
 async function openTunnel(flow: Flow, plan: RemotePlan, probe: RemoteProbe): Promise<number> {
-  const { options, portsFile, print, onProgress, connectTunnel = connectSsh, signal } = flow;
+  const { options, tunnel, print, onProgress, signal } = flow;
   const { status } = probe;
   if (!isRemoteRuntimeAttachable(status)) {
     throw new LauncherError('EREMOTENOTREADY', `Remote Brivora Server is not ready after apply (${status?.class ?? 'no status'})`);
@@ -306,12 +304,13 @@ async function openTunnel(flow: Flow, plan: RemotePlan, probe: RemoteProbe): Pro
     throw new LauncherError('EREMOTEPORT', `Remote Brivora Server is listening on ${remotePort}, ${wanted}`);
   }
   print(`Remote Brivora Server is ready at ${status?.endpoints.web}`);
-  if (connectTunnel === null) return 0;
+  if (tunnel === null) return 0;
+  const { portsFile, connect = connectSsh } = tunnel;
   const remember = ({ localPort }: { localPort: number }) =>
     rememberRemotePort(portsFile, options, localPort).catch((error: unknown) =>
       print(`Brivora could not remember this tunnel port (${errorMessage(error)}).`),
     );
-  return connectTunnel({ ...options, remotePort, onReady: remember, ...(signal && { signal }) }, print);
+  return connect({ ...options, remotePort, onReady: remember, ...(signal && { signal }) }, print);
 }
 
 export async function stopManagedRemote(flow: Flow, cli: RemoteCli): Promise<number> {

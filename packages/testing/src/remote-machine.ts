@@ -51,7 +51,7 @@ export async function remoteMachine() {
     calls: async (): Promise<string[]> => (await readFile(join(prefix, 'state/calls'), 'utf8').catch(() => '')).split('\n').filter(Boolean),
     run: (command: string): Promise<string> =>
       new Promise((done, failed) => {
-        const env = { HOME: home.root, PATH: '/usr/bin:/bin', LAUNCHER: launcher };
+        const env = { HOME: home.root, PATH: `${home.path('bin')}:/usr/bin:/bin`, LAUNCHER: launcher };
         const child = spawn('/bin/sh', ['-c', command], { cwd: home.root, env, stdio: ['ignore', 'pipe', 'pipe'] });
         const said = { out: '', err: '' };
         child.stdout.setEncoding('utf8').on('data', (piece: string) => (said.out += piece));
