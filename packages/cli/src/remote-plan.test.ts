@@ -137,7 +137,7 @@ test.for([
     'uses native Runtime /opt/old, not the requested installed native Runtime. Stop it with "brivora --remote far --stop"',
   ],
 ] as const)('%j on %j is refused', ([line, probe, given, blocker]) => {
-  const plan = planOf(line, probe as Partial<RemoteProbe>, given as Partial<InstallFacts>);
+  const plan = planOf(line, probe as Partial<RemoteProbe>, given);
   expect(plan.blocker).toContain(blocker);
   expect(formatRemotePlan(plan)).toContain(`Blocked: ${plan.blocker}`);
 });
