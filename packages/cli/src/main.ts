@@ -21,6 +21,7 @@ const usage = `Usage:
   brivora machine enable|disable|remove KEY
   brivora machine inspect local --json     the projects of this computer
   brivora version [--json]                 which release this is
+  brivora relay [--port PORT]              one page for all of them
   brivora --remote HOST [--plan]           use the system of another machine here, over SSH
   brivora --remote HOST --status | --stop  how it is there; stop it
 Options: --home DIRECTORY  --port PORT  --app-dir DIRECTORY  --wait SECONDS`;
@@ -45,6 +46,10 @@ const checkout = resolve(import.meta.dirname, '../../..');
 
 async function run(argv: readonly string[], env: Env): Promise<void> {
   if (argv[0] === '--remote') return runRemote(argv.slice(1), env);
+  if (argv[0] === 'relay') {
+    process.exitCode = await (await import('./relay-command.ts')).runWebRelay(argv.slice(1), env);
+    return;
+  }
   const { values, positionals } = parseArgs({ args: [...argv], options, allowPositionals: true });
   const command = positionals.join(' ');
   if (values.version || command === 'version') return printVersion(values, env);

@@ -1,0 +1,57 @@
+// `brivora relay`: one page for every system that the owner reaches.
+import { once } from 'node:events';
+import { inspectLocalMachine } from './machine-inventory.ts';
+import { LOCAL_MACHINE } from './machine-record.ts';
+import { openBrowser } from './runtime-client.ts';
+import { LauncherError } from './launcher-error.ts';
+import { WebRelay } from './web-relay.ts';
+
+const usage = `Usage: brivora relay [--port <port>] [--no-open]
+Serve the local Web GUI and switch its one active Machine/NerithProject.`;
+
+/** Settles with the exit status once somebody has stopped it. */
+export async function runWebRelay(args: readonly string[], env: NodeJS.ProcessEnv): Promise<number> {
+  if (args.includes('--help') || args.includes('-h')) {
+    console.log(usage);
+    return 0;
+  }
+  const { port, isOpened } = optionsIn(args);
+  const relay = new WebRelay({ env, ...(port !== undefined && { port }) });
+  const origin = await relay.listen();
+  const stopped = new AbortController();
+  const stopping = Promise.race(['SIGINT', 'SIGTERM'].map((signal) => once(process, signal, { signal: stopped.signal })));
+  try {
+    const { machine } = await inspectLocalMachine({ env });
+    const running = machine.projects.filter(({ runtime }) => runtime.webEndpoint !== null);
+    const project = running.find(({ key }) => key === machine.defaultProject) ?? running[0];
+    if (project !== undefined) {
+      await relay
+        .connect(LOCAL_MACHINE, project.key)
+        .catch((error: unknown) => console.error(`Local Runtime unavailable: ${String(error)}`));
+    }
+    console.log(`Brivora relay: ${origin}`);
+    if (isOpened) openBrowser(`${origin}/settings`);
+    await stopping;
+  } finally {
+    stopping.catch(() => undefined);
+    stopped.abort();
+    await relay.close();
+  }
+  return 0;
+}
+
+function optionsIn(args: readonly string[]): { port?: number; isOpened: boolean } {
+  let port: number | undefined;
+  let isOpened = true;
+  for (let index = 0; index < args.length; index += 1) {
+    const option = args[index];
+    if (option === '--no-open') isOpened = false;
+    else if (option === '--port') {
+      index += 1;
+      const text = args[index] ?? '';
+      port = /^\d{1,5}$/.test(text) ? Number(text) : 0;
+      if (port < 1 || port > 65_535) throw new LauncherError('EPORT', '--port requires a TCP port from 1 to 65535');
+    } else throw new LauncherError('EUSAGE', `Unknown relay option: ${option}`);
+  }
+  return { ...(port !== undefined && { port }), isOpened };
+}

@@ -1,0 +1,98 @@
+// Passes the page's requests on to the system that the owner has chosen. Every system keeps its own cookies in the one browser.
+import { request, type IncomingMessage, type OutgoingHttpHeaders, type ServerResponse } from 'node:http';
+import type { Duplex } from 'node:stream';
+import { pipeline } from 'node:stream/promises';
+import { errorMessage } from '@corvask/base/error-code.ts';
+import { LOOPBACK } from './runtime-client.ts';
+
+/** Where requests go, and how they look there. */
+export interface Destination {
+  /** "http://127.0.0.1:PORT". */
+  endpoint: string;
+  headers: (incoming: IncomingMessage) => OutgoingHttpHeaders;
+  /** Undefined takes the cookie away. */
+  setCookie: (cookie: string) => string | undefined;
+}
+
+const changesNothing = new Set(['GET', 'HEAD', 'OPTIONS']);
+export const isMutation = ({ method = 'GET' }: IncomingMessage): boolean => !changesNothing.has(method);
+
+/**
+ * A request that was sent may have been carried out whatever became of its answer: an order that is repeated because of a lost
+ * answer is placed twice.
+ */
+const refusal = (incoming: IncomingMessage, error: string) => ({ error, ...(isMutation(incoming) && { outcome: 'unknown' }) });
+
+export function sendJson(outgoing: ServerResponse, status: number, body: unknown): void {
+  if (outgoing.headersSent || outgoing.destroyed) return;
+  outgoing.writeHead(status, { 'content-type': 'application/json; charset=utf-8', 'cache-control': 'no-store' });
+  outgoing.end(JSON.stringify(body));
+}
+
+const firstLine = ({ method, url }: IncomingMessage, { endpoint }: Destination) => ({
+  agent: false as const,
+  host: LOOPBACK,
+  port: new URL(endpoint).port,
+  method,
+  path: url,
+});
+
+/** `changed` aborts when the owner has chosen another system meanwhile: its answers must not mix with those of the old one. */
+export function forward(incoming: IncomingMessage, outgoing: ServerResponse, to: Destination, changed: AbortSignal): void {
+  const upstream = request({ ...firstLine(incoming, to), headers: to.headers(incoming) });
+  const cut = () => {
+    if (outgoing.headersSent) outgoing.destroy();
+    else sendJson(outgoing, 409, refusal(incoming, 'Relay target changed during request.'));
+    upstream.destroy();
+  };
+  changed.addEventListener('abort', cut, { once: true });
+  outgoing.once('close', () => {
+    changed.removeEventListener('abort', cut);
+    upstream.destroy();
+  });
+  upstream.on('error', (error) => {
+    if (outgoing.headersSent) outgoing.destroy(); // the page must see that the answer broke off
+    else sendJson(outgoing, 502, refusal(incoming, errorMessage(error)));
+  });
+  upstream.on('response', (answer) => {
+    if (outgoing.headersSent || outgoing.destroyed) return;
+    const { 'set-cookie': cookies, ...headers } = answer.headers;
+    const kept = cookies?.flatMap((cookie) => to.setCookie(cookie) ?? []) ?? [];
+    outgoing.writeHead(answer.statusCode ?? 502, { ...headers, ...(kept.length > 0 && { 'set-cookie': kept }) });
+    pipeline(answer, outgoing).catch(() => outgoing.destroy());
+  });
+  pipeline(incoming, upstream).catch(() => undefined); // the upstream's own error is told above
+}
+
+/** Joins an upgraded connection. Whoever hears nothing of it is at least not left waiting. */
+export function forwardUpgrade(
+  incoming: IncomingMessage,
+  client: Duplex,
+  head: Buffer,
+  to: Destination,
+  onJoined: (client: Duplex) => void,
+): void {
+  const upstream = request({ ...firstLine(incoming, to), method: 'GET', headers: { ...to.headers(incoming), connection: 'Upgrade' } });
+  client.once('close', () => upstream.destroy());
+  upstream.on('error', () => client.destroy());
+  upstream.on('response', (answer) => {
+    client.write(headOf(answer));
+    pipeline(answer, client).catch(() => client.destroy());
+  });
+  upstream.on('upgrade', (answer, server, first) => {
+    server.on('error', () => client.destroy());
+    server.on('close', () => client.destroy());
+    client.on('close', () => server.destroy());
+    client.write(headOf(answer));
+    client.write(first);
+    server.write(head);
+    onJoined(client);
+    client.pipe(server).pipe(client);
+  });
+  upstream.end();
+}
+
+function headOf({ statusCode = 101, statusMessage = 'Switching Protocols', headers }: IncomingMessage): string {
+  const lines = Object.entries(headers).map(([name, value]) => `${name}: ${[value].flat().join(',')}`);
+  return [`HTTP/1.1 ${statusCode} ${statusMessage}`, ...lines, '', ''].join('\r\n');
+}
