@@ -29,6 +29,8 @@ async function request<T>(method: string, path: string, body?: unknown): Promise
   // A path that the server does not know leads to a page.
   if (!response.headers.get('content-type')?.includes('json')) throw new ApiError(404, { error: 'This part of the system is not there.' });
   const answer = (await response.json()) as T;
+  // Behind a relay: another system has taken the place of the one that was asked.
+  if (response.status === 409 && (answer as { error?: string }).error === 'Relay target changed during request.') location.reload();
   if (response.status === 401) void queries.invalidateQueries({ queryKey: ['login'] });
   if (!response.ok) throw new ApiError(response.status, answer as Record<string, unknown>);
   return answer;

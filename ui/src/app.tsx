@@ -4,16 +4,24 @@ import { useEffect, useErrorBoundary, useRef } from 'preact/hooks';
 import { Route, Router, useLocation } from 'preact-iso';
 import type { UiLayout } from '../../src/core/ui-layout.ts';
 import { Staleness } from './answer.tsx';
-import { get, post } from './api.ts';
+import { every, get, post, SOON } from './api.ts';
 import { Login } from './login.tsx';
-import { colourWindow, useLook } from './look.ts';
+import { fitWindow, useLook } from './look.ts';
 import { Notices } from './notices.tsx';
 import { fixedPages, pages, type Page } from './pages.ts';
+import { useRelay } from './relay.ts';
 import { useWaiting } from './waiting-queries.ts';
 
 export function App() {
-  const login = useQuery({ queryKey: ['login'], queryFn: () => get<{ authed: boolean }>('/auth/status'), refetchInterval: false });
+  const isPlaced = useRelay();
+  const login = useQuery({
+    queryKey: ['login'],
+    queryFn: () => get<{ authed: boolean }>('/auth/status'),
+    refetchInterval: (query) => (query.state.data === undefined ? every(SOON)(query) : false),
+  });
   const look = useLook(login.data?.authed ?? false);
+  useEffect(fitWindow, []);
+  if (!isPlaced) return null;
   if (login.data === undefined) return login.error ? <p role="alert">Brivora does not answer: {login.error.message}</p> : null;
   if (!login.data.authed) return <Login />;
   return look.isPending ? null : <Frame />; // so that it does not change its colours before the owner's eyes
@@ -22,7 +30,6 @@ export function App() {
 function Frame() {
   // Workspaces are prepared and updated once somebody looks at them.
   useEffect(() => void post('/updates/activate').catch(() => undefined), []);
-  useEffect(colourWindow, []);
   return (
     <>
       <a class="skip" href="#content">

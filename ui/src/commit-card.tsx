@@ -2,8 +2,9 @@ import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
 import type { PushResult, WalletStatus } from '@corvask/uta-protocol/ledger.ts';
 import { useMutation, useQueryClient } from '@tanstack/preact-query';
 import { ApiError, post } from './api.ts';
-import { everyField, inWords } from './operation.ts';
+import { everyField } from './operation.ts';
 import { useSettled } from './settled.ts';
+import { StagedOperation } from './staged-operation.tsx';
 import { accountPath, type Account } from './trading-queries.ts';
 import { tellRefusals } from './trading/outcome.tsx';
 
@@ -35,14 +36,14 @@ export function CommitCard({ account, wallet }: { account: Account; wallet: Json
       <ul class="operations">
         {staged.map((operation, index) => (
           <li key={index}>
-            {inWords(operation)}
-            <details>
-              <summary>Every field</summary>
-              <pre>{everyField(operation)}</pre>
-            </details>
+            <StagedOperation accountId={account.id} operation={operation} />
           </li>
         ))}
       </ul>
+      <details>
+        <summary>Every field</summary>
+        <pre>{everyField({ hash, message: pendingMessage, operations: staged })}</pre>
+      </details>
       {decision.error && <p role="alert">{whatHappened(decision.error)}</p>}
       <footer>
         <button type="button" disabled={isIdle} onClick={() => decision.mutate('reject')}>

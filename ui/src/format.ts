@@ -1,6 +1,7 @@
 /** Formats a decimal text exactly, and a time for a reader of today. */
 const formatsOf = (locale?: string) => ({
   amount: new Intl.NumberFormat(locale, { minimumFractionDigits: 2, maximumFractionDigits: 2 }),
+  price: new Intl.NumberFormat(locale, { minimumFractionDigits: 2, maximumFractionDigits: 20 }),
   plain: new Intl.NumberFormat(locale, { maximumFractionDigits: 20 }),
   clocks: new Intl.DateTimeFormat(locale, { timeStyle: 'short' }),
   times: new Intl.DateTimeFormat(locale, { dateStyle: 'medium', timeStyle: 'short' }),
@@ -16,6 +17,7 @@ type Decimal = Intl.StringNumericLiteral;
 
 export const money = (decimal: string, currency = ''): string =>
   `${formats.amount.format(decimal as Decimal)}${currency && ` ${currency}`}`;
+export const price = (decimal: string): string => formats.price.format(decimal as Decimal);
 export const number = (decimal: string): string => formats.plain.format(decimal as Decimal);
 export const clock = (time: number): string => formats.clocks.format(time);
 export const when = (time: number | string): string => formats.times.format(new Date(time));

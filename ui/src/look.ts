@@ -29,10 +29,11 @@ export function onLookChange(callback: () => void): () => void {
 
 const hex = (css: string) => `#${(css.match(/\d+/g) ?? []).map((part) => Number(part).toString(16).padStart(2, '0')).join('')}`;
 
-/** On some systems the window's own buttons lie on the page. */
-export function colourWindow(): (() => void) | undefined {
+/** On some systems the desktop window has no title bar of its own, and its buttons lie on the page. */
+export function fitWindow(): (() => void) | undefined {
   const { windowChrome } = desktop();
   if (windowChrome === undefined) return undefined;
+  document.documentElement.toggleAttribute('data-title-bar', /^(darwin|win32)$/.test(windowChrome.platform));
   const colour = () => {
     const { color, backgroundColor } = getComputedStyle(document.documentElement);
     void windowChrome.setTheme({ color: hex(backgroundColor), symbolColor: hex(color) }).catch(() => undefined);

@@ -38,7 +38,7 @@ export function Notices() {
     <div class="notices" role="status">
       {notices.map((notice) => (
         <p key={notice.seq}>
-          <a href={notice.href} onClick={() => close(notice)}>
+          <a class="clipped" href={notice.href} onClick={() => close(notice)}>
             {notice.text}
           </a>
           <button type="button" aria-label="Close" onClick={() => close(notice)}>
@@ -53,10 +53,8 @@ export function Notices() {
 function noticeOf({ seq, type, payload }: ActivityEvent): Notice | undefined {
   const text = (name: string) => (typeof payload[name] === 'string' ? payload[name] : '');
   if (type === 'inbox.received') {
-    return { seq, text: `New report: ${text('summary').slice(0, 80)}`, href: `/inbox?entry=${encodeURIComponent(text('inboxEntryId'))}` };
+    return { seq, text: `New report: ${text('summary')}`, href: `/inbox?entry=${encodeURIComponent(text('inboxEntryId'))}` };
   }
   const hasFailed = type === 'runtime.spawn_failed' || (type === 'runtime.stopped' && payload['status'] === 'failed');
-  return hasFailed
-    ? { seq, text: `${text('agent') || 'An agent'} has failed: ${(text('error') || text('message')).slice(0, 120)}`, href: '/' }
-    : undefined;
+  return hasFailed ? { seq, text: `${text('agent') || 'An agent'} has failed: ${text('error') || text('message')}`, href: '/' } : undefined;
 }

@@ -23,6 +23,8 @@ interface QuestionsProps {
 export function Questions({ path, hint, extra = {} }: QuestionsProps) {
   const [text, setText] = useState('');
   const { data } = useQuery({ queryKey: ['inquiries', path], queryFn: () => get<{ inquiries: Inquiry[] }>(path) });
+  // What an Issue's comments are answered with stands among them.
+  const questions = data?.inquiries.filter(({ inquiry }) => inquiry?.subject.kind !== 'issue' || !inquiry.subject.commentId);
   const ask = useAction(
     () => post(path, { ...extra, prompt: text }),
     ['inquiries'],
@@ -32,7 +34,7 @@ export function Questions({ path, hint, extra = {} }: QuestionsProps) {
     <section>
       <h2>Questions</h2>
       <ul class="list">
-        {data?.inquiries.toReversed().map(({ taskId, workspaceId, status, error, assistantText, inquiry }) => (
+        {questions?.toReversed().map(({ taskId, workspaceId, status, error, assistantText, inquiry }) => (
           <li key={taskId}>
             <strong>{inquiry?.question}</strong>
             {assistantText !== null && <Text body={assistantText} workspace={workspaceId} under={2} />}

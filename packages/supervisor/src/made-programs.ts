@@ -74,9 +74,12 @@ interface ProgramRecord extends SourceRecord {
 
 export const isCurrent = (appHome: string, { sources, versions }: SourceRecord): boolean => versionsOf(appHome, sources) === versions;
 
+/** By how much the time of a file that was just written may lie behind the clock. */
+const TICK_MS = 20;
+
 /** Undefined when one of them has changed since `started`: it may or may not be in what was made. */
 export const recordOf = (appHome: string, sources: string[], started: number): SourceRecord | undefined =>
-  sources.every((path) => statSync(resolve(appHome, path)).mtimeMs < started)
+  sources.every((path) => statSync(resolve(appHome, path)).mtimeMs < started - TICK_MS)
     ? { sources, versions: versionsOf(appHome, sources) }
     : undefined;
 

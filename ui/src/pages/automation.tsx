@@ -1,6 +1,7 @@
 import { Action } from '../action.tsx';
 import { Answer } from '../answer.tsx';
 import { post } from '../api.ts';
+import { Empty } from '../empty.tsx';
 import { when } from '../format.ts';
 import { allIssues, issueHref, issuePath, nextRun, scheduleInWords, useIssues, type ShownIssue } from '../issues/issue-queries.ts';
 
@@ -15,8 +16,7 @@ export function Automation() {
           const scheduled = allIssues(snapshot)
             .filter((issue) => issue.when !== undefined && issue.status !== 'done' && issue.status !== 'canceled')
             .toSorted((a, b) => (a.nextDueAtMs ?? Infinity) - (b.nextDueAtMs ?? Infinity));
-          if (scheduled.length === 0)
-            return <p class="quiet">Issues with a schedule appear here. Ask an agent to do something every morning.</p>;
+          if (scheduled.length === 0) return <Empty>Issues with a schedule appear here, such as what is to be done every morning.</Empty>;
           return (
             <ul class="list">
               {scheduled.map((issue) => (

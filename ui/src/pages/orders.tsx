@@ -1,4 +1,5 @@
 import { CommitCard } from '../commit-card.tsx';
+import { Empty } from '../empty.tsx';
 import { usePendingCommits } from '../trading-queries.ts';
 
 /** The commits that wait for the owner's word. */
@@ -8,7 +9,7 @@ export function Orders() {
     <>
       <h1>Zivuzid uv Ivu</h1>
       {error && <p role="alert">{error.message}</p>}
-      {data?.length === 0 && <p class="quiet">What agents want to trade appears here. Nothing is sent before you do.</p>}
+      {data?.length === 0 && <Empty>What agents want to trade appears here. Nothing is sent before you do.</Empty>}
       {data?.map(({ account, wallet }) => (
         <CommitCard key={account.id} account={account} wallet={wallet} />
       ))}

@@ -12,7 +12,7 @@ import { Updates } from '../settings/updates.tsx';
 
 /** Agents and chats send the owner to some of them by their names. */
 const sections: Record<string, [name: string, Content: ComponentType]> = {
-  '': ['General', General],
+  general: ['General', General],
   ai: ['AI access', AiAccess],
   permissions: ['Agent Permissions', Permissions],
   trading: ['Trading', TradingSettings],
@@ -25,14 +25,15 @@ const sections: Record<string, [name: string, Content: ComponentType]> = {
 
 export function Settings() {
   const open = useLocation().path.split('/')[2] ?? '';
-  const [name, Content] = sections[open] ?? ['There is no such section', () => null];
+  const shown = open || 'general';
+  const [name, Content] = sections[shown] ?? ['There is no such section', () => null];
   return (
     <div class="split settings" data-open={open !== ''}>
       <section>
         <h1>Settings</h1>
         <nav aria-label="Settings">
           {Object.entries(sections).map(([id, [title]]) => (
-            <a key={id} href={id === '' ? '/settings' : `/settings/${id}`} aria-current={id === open ? 'page' : undefined}>
+            <a key={id} href={`/settings/${id}`} aria-current={id === shown ? 'page' : undefined}>
               {title}
             </a>
           ))}
@@ -45,7 +46,7 @@ export function Settings() {
             All settings
           </a>
         )}
-        <h2 class="section-title">{name}</h2>
+        <h2>{name}</h2>
         <Content />
       </div>
     </div>

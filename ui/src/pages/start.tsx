@@ -1,6 +1,7 @@
 import { later } from '../later.tsx';
 import { useLook } from '../look.ts';
 import { useStoredAccounts } from '../trading-queries.ts';
+import { useWaiting } from '../waiting-queries.ts';
 import { Waiting } from './waiting.tsx';
 
 const Guide = later(async () => (await import('../first-run/guide.tsx')).Guide);
@@ -14,6 +15,13 @@ export function Start() {
 /** Homes from before there was a guide have accounts. */
 function Newcomer() {
   const { data, error } = useStoredAccounts();
+  const { total } = useWaiting();
   if (data === undefined && !error) return null;
-  return data?.length === 0 ? <Guide /> : <Waiting />;
+  if (data?.length !== 0) return <Waiting />;
+  return (
+    <>
+      <Guide />
+      {total > 0 && <Waiting />}
+    </>
+  );
 }

@@ -5,6 +5,7 @@ import type { Backlink } from '../../../src/workspaces/backlinks.ts';
 import type { IssueNameMatch } from '../../../src/workspaces/issues/issue-board.ts';
 import { Answer } from '../answer.tsx';
 import { get } from '../api.ts';
+import { Empty } from '../empty.tsx';
 import { when } from '../format.ts';
 import { issueHref } from '../issues/issue-queries.ts';
 
@@ -22,7 +23,7 @@ export function Tracked() {
         <Answer of={tracked}>
           {({ entities }) => (
             <>
-              {entities.length === 0 && <p class="quiet">Shares, coins and topics that your agents follow appear here.</p>}
+              {entities.length === 0 && <Empty>Shares, coins and topics that your agents follow appear here.</Empty>}
               <ul class="list">
                 {entities.map((entity) => (
                   <li key={entity.name}>

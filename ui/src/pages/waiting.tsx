@@ -7,6 +7,7 @@ import { issueHref, issuePath } from '../issues/issue-queries.ts';
 import { titleOf } from '../report-title.ts';
 import { sessionTitle, useSessionGroups } from '../sessions/session-queries.ts';
 import { TakeoverCard } from '../sessions/takeover-card.tsx';
+import { Reconnect } from '../trading/reconnect.tsx';
 import { useWaiting } from '../waiting-queries.ts';
 
 export function Waiting() {
@@ -41,8 +42,13 @@ export function Waiting() {
       ))}
       {offline.map(({ id, label, health }) => (
         <article key={id} class="card waits">
-          <h2>{label} is offline</h2>
+          <h2>
+            <a href={`/portfolio/${encodeURIComponent(id)}`}>{label}</a> is offline
+          </h2>
           <p>{health.lastError ?? 'The broker does not answer.'}</p>
+          <footer>
+            <Reconnect accountId={id} />
+          </footer>
         </article>
       ))}
       {failed.map(({ wsId, id, title, automationHealth }) => (
@@ -78,9 +84,7 @@ export function Waiting() {
             {reports.map(({ id, body, workspaceLabel, ts }) => (
               <li key={id}>
                 <a href={`/inbox?entry=${encodeURIComponent(id)}`}>{titleOf(body)}</a>
-                <span class="quiet">
-                  {workspaceLabel} · {when(ts)}
-                </span>
+                <span class="quiet">{[workspaceLabel, when(ts)].filter(Boolean).join(' · ')}</span>
               </li>
             ))}
           </ul>

@@ -5,7 +5,7 @@ import { useQuery } from '@tanstack/preact-query';
 import { useState } from 'preact/hooks';
 import { Answer } from '../answer.tsx';
 import { get } from '../api.ts';
-import { money, number, when } from '../format.ts';
+import { money, number, price, when } from '../format.ts';
 import { everyField } from '../operation.ts';
 import { accountPath } from '../trading-queries.ts';
 
@@ -61,7 +61,7 @@ const summary = ({ symbol, action, order, change, status }: OperationSummary): s
   if (order === undefined) return [change ?? `${action} ${symbol}`, status].join(', ');
   const { side, totalQuantity, cashQuantity, limitPrice, auxPrice } = order;
   const size = totalQuantity ? number(totalQuantity) : `${number(cashQuantity ?? '0')} worth of`;
-  const prices = [limitPrice && `limit ${number(limitPrice)}`, auxPrice && `stop ${number(auxPrice)}`];
+  const prices = [limitPrice && `limit ${price(limitPrice)}`, auxPrice && `stop ${price(auxPrice)}`];
   return [`${side === 'SELL' ? 'Sell' : 'Buy'} ${size} ${symbol}`, ...prices, status].filter(Boolean).join(', ');
 };
 
@@ -107,13 +107,13 @@ function Trades({ id }: { id: string }) {
                   </tr>
                 </thead>
                 <tbody>
-                  {all.map(({ timestamp, orderId, contract, side, quantity, price, value }) => (
+                  {all.map(({ timestamp, orderId, contract, side, quantity, price: paid, value }) => (
                     <tr key={`${timestamp} ${orderId} ${side} ${contract.nerithId}`}>
                       <th scope="row">
                         {side === 'SELL' ? 'Sold' : 'Bought'} {contract.localSymbol ?? contract.symbol}
                       </th>
                       <td>{number(quantity)}</td>
-                      <td>{number(price)}</td>
+                      <td>{price(paid)}</td>
                       <td>{money(value, contract.currency)}</td>
                       <td>{when(timestamp)}</td>
                     </tr>

@@ -10,14 +10,16 @@ import { Change } from './change.tsx';
 
 export type ShownPosition = JsonForm<Position>;
 
+export const usePositions = (accountId: string) =>
+  useQuery({
+    queryKey: ['trading', 'positions', accountId],
+    queryFn: () => get<{ positions: ShownPosition[] }>(`${accountPath(accountId)}/positions`),
+  });
+
 /** What an account holds, with what `more` offers for each position. */
 export function Positions({ account, more }: { account: Account; more?: (position: ShownPosition) => ComponentChildren }) {
-  const held = useQuery({
-    queryKey: ['trading', 'positions', account.id],
-    queryFn: () => get<{ positions: ShownPosition[] }>(`${accountPath(account.id)}/positions`),
-  });
   return (
-    <Answer of={held}>
+    <Answer of={usePositions(account.id)}>
       {({ positions }) =>
         positions.length === 0 ? (
           <p class="quiet">No positions.</p>

@@ -1,0 +1,14 @@
+import { Action } from '../action.tsx';
+import { post } from '../api.ts';
+import { accountPath, maySpendCommits } from '../trading-queries.ts';
+
+export function Reconnect({ accountId }: { accountId: string }) {
+  const reconnect = async () => {
+    if (await maySpendCommits(accountId)) await post(`${accountPath(accountId)}/reconnect`);
+  };
+  return (
+    <Action run={reconnect} refresh={['trading']}>
+      Reconnect
+    </Action>
+  );
+}
