@@ -55,7 +55,7 @@ browserTest(
     await pictured(desk, 'conversation-asks');
 
     const hand = await owner.open('/', phone);
-    await hand.getByRole('button', { name: 'Skip' }).click(); // the first steps of a new home
+    await hand.getByText('Welcome to Brivora').waitFor(); // the first steps of a new home hide nothing
     await hand.getByText('nerith-uta account portfolio').waitFor();
     await hand.getByRole('button', { name: 'Allow' }).click();
     await hand.getByRole('button', { name: 'Allow' }).waitFor({ state: 'detached' });

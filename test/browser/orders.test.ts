@@ -19,7 +19,7 @@ browserTest('the owner opens a paper account, and sends only the commit that he 
   await prepare('2', '<b>Buy</b> two');
   await page.getByRole('link', { name: /Waiting for you/ }).click();
   const send = page.getByRole('button', { name: 'Send 1 operation to Paper' });
-  await page.getByText('<b>Buy</b> two').waitFor();
+  await page.getByText('<b>Buy</b> two', { exact: true }).waitFor();
   await page.getByText('Buy 2 AAPL, limit 95').waitFor();
   await pictured(page, 'waiting');
   expect(await faultsOf(page)).toEqual([]);

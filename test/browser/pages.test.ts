@@ -19,3 +19,24 @@ browserTest('every page opens on a fresh home, can be used by everybody, and fit
   expect(faults).toEqual({});
   expect(owner.problems).toEqual([]);
 });
+
+browserTest('a page behind a relay begins anew when another system answers there', async () => {
+  await using owner = await openInterface();
+  const page = await owner.open('/nowhere');
+  let generation = 1;
+  await page.route('**/relay/v1/status', (route) =>
+    route.fulfill({ json: { schemaVersion: 1, generation, target: null, switching: false } }),
+  );
+  const isReloadedBy = async (change: () => unknown) => {
+    const known = page.waitForResponse('**/relay/v1/status');
+    await page.reload();
+    await known;
+    await page.evaluate('globalThis.old = true');
+    await change();
+    await expect.poll(() => page.evaluate('globalThis.old'), { timeout: 30_000 }).toBeUndefined();
+    await page.getByRole('heading', { name: 'There is no such page' }).waitFor();
+  };
+  await isReloadedBy(() => (generation = 2));
+  const answer = { status: 409, json: { error: 'Relay target changed during request.' } };
+  await isReloadedBy(() => page.route('**/api/**', (route) => route.fulfill(answer), { times: 1 }));
+});

@@ -153,6 +153,8 @@ browserTest('in the desktop window the owner goes over to another home, and its 
   await page.reload();
   const choose = page.getByTestId('data-home-choose');
   await choose.waitFor();
+  const top = await page.getByRole('heading', { name: 'Settings' }).boundingBox();
+  expect(top?.y).toBeGreaterThanOrEqual(44); // the window's buttons lie there
   expect(await page.getByTestId('data-home-current').textContent()).toBe('/homes/one');
   await page.getByRole('button', { name: 'Use it' }).click();
   await page.getByRole('button', { name: 'Go over' }).click();

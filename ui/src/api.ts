@@ -53,5 +53,6 @@ export const every =
     Math.min(30_000, ms * 2 ** state.fetchFailureCount);
 
 export const queries = new QueryClient({
-  defaultOptions: { queries: { retry: false, refetchInterval: every(LATER), refetchOnWindowFocus: true } },
+  // What has just been asked for is not asked for again by the next part of the page that needs it.
+  defaultOptions: { queries: { retry: false, refetchInterval: every(LATER), refetchOnWindowFocus: true, staleTime: 1000 } },
 });
