@@ -61,7 +61,7 @@ test.for<[string, MarketSeries]>([
   ],
   ['nothing', series([[0, 0, 0, 0]])],
   ['many', series(Array.from({ length: 300 }, (_, at) => [100 + at, 110 + at, 90 + at, 101 + Math.sin(at) * 5 + at, at]))],
-  ['strange words', series([[1, 2, 1, 2, 1]], { barCapability: 'Übersicht '.repeat(40) })],
+  ['strange words', series([[1, 2, 1, 2, 1]], { barCapability: 'Übersicht '.repeat(100_000) })],
 ])('a chart of %s fits an attachment', async ([name, given]) => {
   const { about, colour } = await picture(name.replace(' ', '-'), given);
   expect(about.sizeBytes).toBeLessThan(1_048_576);

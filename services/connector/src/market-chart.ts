@@ -59,6 +59,9 @@ export async function renderMarketChart(reference: string, { bars, meta }: Marke
 const figure = (digits: number) => new Intl.NumberFormat('en-US', { maximumSignificantDigits: digits });
 const [exact, rounded] = [figure(8), figure(6)];
 
+/** More than fit into a picture. Each look at how wide a text is takes as long as the text, and texts come from outside. */
+const mostLetters = 500;
+
 /** What is too wide for its place ends in dots; the font has Latin letters only. */
 function label(
   context: SKRSContext2D,
@@ -69,7 +72,7 @@ function label(
 ) {
   context.font = `${size}px Chart`;
   context.fillStyle = colour;
-  let shown = text.replaceAll(/[^ -~]/gu, '?');
+  let shown = text.slice(0, mostLetters).replaceAll(/[^ -~]/gu, '?');
   while (shown.length > 3 && context.measureText(shown).width > width) shown = `${shown.slice(0, -4)}...`;
   context.fillText(shown, x, y);
 }
