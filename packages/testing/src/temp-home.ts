@@ -10,5 +10,6 @@ export async function tempHome(files: Record<string, unknown> = {}) {
     await mkdir(dirname(path(name)), { recursive: true });
     await writeFile(path(name), typeof content === 'string' ? content : JSON.stringify(content, null, 2));
   }
-  return { root, path, [Symbol.asyncDispose]: () => rm(root, { recursive: true, force: true }) };
+  // What a program that was just killed had started may still write there.
+  return { root, path, [Symbol.asyncDispose]: () => rm(root, { recursive: true, force: true, maxRetries: 10 }) };
 }
