@@ -15,7 +15,7 @@ const known = new WeakMap<ConnectionEnd, boolean>();
 
 /**
  * Whether the program at the other end runs as a system user, or has let go: then nobody can tell any more, and it gets no answer.
- * Only Linux tells; it takes some milliseconds for each connection.
+ * Only Linux tells, and takes some milliseconds for it.
  */
 export function isServiceAccount(socket: ConnectionEnd): boolean {
   let found = known.get(socket);
@@ -26,24 +26,34 @@ export function isServiceAccount(socket: ConnectionEnd): boolean {
   return found;
 }
 
+/** One end of a connection: its own port, the other one, its user, and its file, which is 0 once its program has closed it. */
+const listedEnd = /:([\dA-F]{4}) [\dA-F]+:([\dA-F]{4}) (?:\S+ +){4}(\d+) +\d+ (\d+)/g;
+const freshMs = 100;
+/** Whether the one at that end is no owner, as the system told last: connections that come together are looked up together. */
+const ends = new Map<string, boolean>();
+let readAt = Number.NEGATIVE_INFINITY;
+
 function lookUp({ remotePort, localPort }: ConnectionEnd): boolean {
   if (remotePort === undefined || localPort === undefined) return false;
-  const [theirs, ours] = [remotePort, localPort].map((port) => `:${port.toString(16).toUpperCase().padStart(4, '0')} `);
-  const theirEnd = new RegExp(`${theirs}[\\dA-F]+${ours}(?:\\S+ +){4}(\\d+) +\\d+ (\\d+)`, 'g');
-  let tells = false;
-  for (const path of ['/proc/net/tcp', '/proc/net/tcp6']) {
-    const table = readTable(path);
-    const ends = Array.from(table.matchAll(theirEnd), ([, uid, inode]) => ({ uid: Number(uid), closed: inode === '0' }));
-    if (ends.length > 0) return ends.some(({ uid, closed }) => closed || isServiceUser(uid));
-    tells ||= table.includes(ours ?? '');
-  }
-  return tells;
+  const theirEnd = `${remotePort} ${localPort}`;
+  if (performance.now() - readAt > freshMs) ends.clear();
+  if (!ends.has(theirEnd)) read('/proc/net/tcp');
+  if (!ends.has(theirEnd)) read('/proc/net/tcp6');
+  return ends.get(theirEnd) ?? ends.has(`${localPort} 0`); // where not even our listener is told of, nothing is known
 }
 
-function readTable(path: string): string {
+function read(path: string): void {
+  let table: string;
   try {
-    return readFileSync(path, 'latin1');
+    table = readFileSync(path, 'latin1');
   } catch {
-    return '';
+    return;
   }
+  const found = new Map<string, boolean>();
+  for (const [, own = '', other = '', uid, file] of table.matchAll(listedEnd)) {
+    const end = `${Number.parseInt(own, 16)} ${Number.parseInt(other, 16)}`;
+    found.set(end, found.get(end) || file === '0' || isServiceUser(Number(uid)));
+  }
+  for (const [end, isOther] of found) ends.set(end, isOther);
+  readAt = performance.now();
 }

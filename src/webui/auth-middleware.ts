@@ -5,7 +5,8 @@ import { readSessionCookie } from './session-cookie.ts';
 import { webCaller } from './web-caller.ts';
 import type { WebSettings } from './web-settings.ts';
 
-const publicPaths = new Set(['/api/auth/login', '/api/auth/logout', '/api/auth/status', '/api/version']);
+/** What everybody may ask for. */
+export const publicPaths: ReadonlySet<string> = new Set(['/api/auth/login', '/api/auth/logout', '/api/auth/status', '/api/version']);
 const publicPrefixes = ['/login', '/favicon', '/assets/', '/mcp'];
 const mutatingMethods = new Set(['POST', 'PUT', 'DELETE', 'PATCH']);
 

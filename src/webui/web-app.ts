@@ -5,7 +5,7 @@ import { errorHandler } from '../core/http-error.ts';
 import { callerOf, hasLocalPass, isTrustedLocalOrigin } from '../core/local-pass.ts';
 import type { WorkspaceService } from '../core/workspace-service.ts';
 import type { LoginSessions } from '../services/auth/login-sessions.ts';
-import { createAuthMiddleware } from './auth-middleware.ts';
+import { createAuthMiddleware, publicPaths } from './auth-middleware.ts';
 import { interfaceFiles } from './interface-files.ts';
 import type { RouteRow } from './routes.ts';
 import { createAuthRoutes } from './routes/auth.ts';
@@ -62,8 +62,8 @@ export function createWebApp({ project, settings, sessions, home, interfaceBundl
 function isOwnProgram({ incoming }: PeerBindings = {}, trustedProxies: readonly string[]): boolean {
   const headers = incoming?.headers;
   if (headers === undefined || headers.origin !== undefined) return false;
-  return hasLocalPass(
-    callerOf(incoming, (name) => headers[name]?.toString()),
-    trustedProxies,
-  );
+  const { socket, ...caller } = callerOf(incoming, (name) => headers[name]?.toString());
+  // Whose connection it is takes long to find out, and does not matter for what everybody may ask.
+  const isPublic = publicPaths.has(incoming?.url?.split('?', 1)[0] ?? '');
+  return hasLocalPass(isPublic ? caller : { ...caller, socket }, trustedProxies);
 }

@@ -3,7 +3,7 @@ import type { Context } from 'hono';
 import { callerOf, type Caller, type Peer } from '../core/local-pass.ts';
 
 export interface PeerBindings {
-  incoming?: Peer & { headers?: IncomingHttpHeaders };
+  incoming?: Peer & { headers?: IncomingHttpHeaders; url?: string };
 }
 
 /** Who sent a request: what its connection tells and what the headers say. */
