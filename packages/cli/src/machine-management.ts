@@ -15,9 +15,11 @@ import {
   type MachineRegistryOptions,
   type RegisteredMachine,
 } from './machine-registry.ts';
-import { connectRemote, type RemoteStage } from './remote-connection.ts';
+import { connectRemote, type RemoteConnectionContext, type RemoteStage } from './remote-connection.ts';
 import { parseRemoteArgs, type RemoteOptions } from './remote-options.ts';
 import type { RemotePlan } from './remote-plan.ts';
+import { sanitizeDetail } from './runtime-status.ts';
+import { SshCommandError } from './ssh-connect.ts';
 
 const planInputSchema = z.discriminatedUnion('mode', [
   z.object({
@@ -80,6 +82,8 @@ export interface MachineManagementOptions {
 }
 export type MachineManagement = ReturnType<typeof createMachineManagement>;
 
+type FlowHooks = Pick<RemoteConnectionContext, 'onPlan' | 'onProgress' | 'confirmPlan'>;
+
 const planLastsMs = 5 * 60_000;
 const mostPlans = 32;
 
@@ -118,17 +122,15 @@ export function createMachineManagement({
   }
 
   /** Nobody sits at a terminal: nothing is printed, no question reaches anybody, and no tunnel is opened. */
-  const run = (
-    request: MachineRequest,
-    {
-      planOnly,
-      ...hooks
-    }: Pick<RemoteOptions, 'planOnly'> & Pick<Parameters<typeof connectRemote>[1], 'onPlan' | 'onProgress' | 'confirmPlan'>,
-  ) =>
-    connect(
-      { ...remoteOptions(request), planOnly },
-      { env: registry.env, signal, print: () => undefined, warn: () => undefined, tunnel: null, ...hooks },
-    );
+  async function run(request: MachineRequest, planOnly: boolean, hooks: FlowHooks): Promise<void> {
+    const silent = { print: () => undefined, warn: () => undefined, tunnel: null };
+    try {
+      await connect({ ...remoteOptions(request), planOnly }, { env: registry.env, signal, ...silent, ...hooks });
+    } catch (error) {
+      const reason = error instanceof SshCommandError ? sanitizeDetail(error.stderr) : undefined;
+      throw reason === undefined ? error : new LauncherError('ESSH', `${errorMessage(error)}: ${reason}`, { cause: error });
+    }
+  }
 
   function keep(request: MachineRequest, plan: RemotePlan): MachinePlanSummary {
     const id = randomUUID();
@@ -165,8 +167,7 @@ export function createMachineManagement({
       throw fault('The Machine profile changed. Probe again before applying changes.');
     }
     let isConfirmed = false;
-    await run(request, {
-      planOnly: false,
+    await run(request, false, {
       onProgress: (stage) => (current.stage = stage),
       onPlan: (plan) => {
         if (JSON.stringify(plan) === fingerprint) return;
@@ -200,7 +201,7 @@ export function createMachineManagement({
       const request = await resolve(input);
       let plan: RemotePlan | undefined;
       try {
-        await run(request, { planOnly: true, onPlan: (made) => (plan = made), confirmPlan: async () => false });
+        await run(request, true, { onPlan: (made) => (plan = made), confirmPlan: async () => false });
       } catch (error) {
         if (!plan?.blocker) throw error;
       }

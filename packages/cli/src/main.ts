@@ -69,12 +69,15 @@ async function runRemote(argv: readonly string[], env: Env): Promise<void> {
   const { connectRemote } = await import('./remote-connection.ts');
   const { confirmRemotePlan } = await import('./remote-approval.ts');
   const { remotePortsFile } = await import('./remembered-ports.ts');
+  const ended = new AbortController(); // else an `ssh` under way would outlive this process
+  for (const name of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.once(name, () => ended.abort());
   process.exitCode = await connectRemote(remote, {
     env,
     tunnel: { portsFile: remotePortsFile(env, homedir()) },
     print: console.log,
     warn: console.error,
-    confirmPlan: (question) => confirmRemotePlan(question, process.stdin, process.stdout),
+    confirmPlan: (question) => confirmRemotePlan(question, process.stdin, process.stdout, ended.signal),
+    signal: ended.signal,
   });
 }
 

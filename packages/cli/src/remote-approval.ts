@@ -7,6 +7,7 @@ export async function confirmRemotePlan(
   question: string,
   input: Pick<ReadStream, 'isTTY'> & NodeJS.ReadableStream,
   output: Pick<WriteStream, 'isTTY'> & NodeJS.WritableStream,
+  signal: AbortSignal,
 ): Promise<boolean> {
   if (!input.isTTY || !output.isTTY) {
     const advice = 'Review with --plan, then re-run with --yes to approve the remote plan.';
@@ -15,7 +16,7 @@ export async function confirmRemotePlan(
   const lines = createInterface({ input, output });
   const ended = new Promise<string>((done) => void lines.once('close', () => done('')));
   try {
-    const answer = await Promise.race([lines.question(`${question} [y/N] `), ended]);
+    const answer = await Promise.race([lines.question(`${question} [y/N] `, { signal }), ended]);
     return ['y', 'yes'].includes(answer.trim().toLowerCase());
   } finally {
     lines.close();
