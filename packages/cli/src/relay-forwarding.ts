@@ -3,7 +3,7 @@ import { request, type IncomingMessage, type OutgoingHttpHeaders, type ServerRes
 import type { Duplex } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import { errorMessage } from '@corvask/base/error-code.ts';
-import { LOOPBACK } from './runtime-client.ts';
+import { connectionHeaders, forwardRequest, headersWithout } from '@corvask/base/forward-request.ts';
 
 /** Where requests go, and how they look there. */
 export interface Destination {
@@ -29,40 +29,21 @@ export function sendJson(outgoing: ServerResponse, status: number, body: unknown
   outgoing.end(JSON.stringify(body));
 }
 
-const firstLine = ({ method, url }: IncomingMessage, { endpoint }: Destination) => ({
-  agent: false as const,
-  host: LOOPBACK,
-  port: new URL(endpoint).port,
-  method,
-  path: url,
-});
-
 /** `changed` aborts when the owner has chosen another system meanwhile: its answers must not mix with those of the old one. */
-export function forward(incoming: IncomingMessage, outgoing: ServerResponse, to: Destination, changed: AbortSignal): void {
-  const upstream = request({ ...firstLine(incoming, to), headers: to.headers(incoming) });
-  const cut = () => {
-    if (outgoing.headersSent) outgoing.destroy();
-    else sendJson(outgoing, 409, refusal(incoming, 'Relay target changed during request.'));
-    upstream.destroy();
-  };
-  changed.addEventListener('abort', cut, { once: true });
-  outgoing.once('close', () => {
-    changed.removeEventListener('abort', cut);
-    upstream.destroy();
+export const forward = (incoming: IncomingMessage, outgoing: ServerResponse, to: Destination, changed: AbortSignal): Promise<void> =>
+  forwardRequest(incoming, outgoing, {
+    origin: to.endpoint,
+    headers: to.headers(incoming),
+    signal: changed,
+    answerHeaders: (answer) => {
+      const cookies = answer.headers['set-cookie']?.flatMap((cookie) => to.setCookie(cookie) ?? []) ?? [];
+      return { ...headersWithout(answer, [...connectionHeaders, 'set-cookie']), ...(cookies.length > 0 && { 'set-cookie': cookies }) };
+    },
+    refuse: (error) => {
+      if (changed.aborted) sendJson(outgoing, 409, refusal(incoming, 'Relay target changed during request.'));
+      else sendJson(outgoing, 502, refusal(incoming, errorMessage(error)));
+    },
   });
-  upstream.on('error', (error) => {
-    if (outgoing.headersSent) outgoing.destroy(); // the page must see that the answer broke off
-    else sendJson(outgoing, 502, refusal(incoming, errorMessage(error)));
-  });
-  upstream.on('response', (answer) => {
-    if (outgoing.headersSent || outgoing.destroyed) return;
-    const { 'set-cookie': cookies, ...headers } = answer.headers;
-    const kept = cookies?.flatMap((cookie) => to.setCookie(cookie) ?? []) ?? [];
-    outgoing.writeHead(answer.statusCode ?? 502, { ...headers, ...(kept.length > 0 && { 'set-cookie': kept }) });
-    pipeline(answer, outgoing).catch(() => outgoing.destroy());
-  });
-  pipeline(incoming, upstream).catch(() => undefined); // the upstream's own error is told above
-}
 
 /** Joins an upgraded connection. Whoever hears nothing of it is at least not left waiting. */
 export function forwardUpgrade(
@@ -72,7 +53,11 @@ export function forwardUpgrade(
   to: Destination,
   onJoined: (client: Duplex) => void,
 ): void {
-  const upstream = request({ ...firstLine(incoming, to), method: 'GET', headers: { ...to.headers(incoming), connection: 'Upgrade' } });
+  const upstream = request(to.endpoint, {
+    agent: false,
+    path: incoming.url,
+    headers: { ...to.headers(incoming), connection: 'Upgrade' },
+  });
   client.once('close', () => upstream.destroy());
   upstream.on('error', () => client.destroy());
   upstream.on('response', (answer) => {

@@ -9,6 +9,7 @@ import { isRecord } from '@corvask/base/is-record.ts';
 import { callLoopback } from '@corvask/base/loopback-client.ts';
 import type { MachineInventory, ProjectInventory } from './inventory-record.ts';
 import { PROJECT_KEY } from './launch-context.ts';
+import { createMachineManagement, type MachineManagement } from './machine-management.ts';
 import { inspectLocalMachine, inspectMachineFleet, inspectRegisteredMachine } from './machine-inventory.ts';
 import { LOCAL_MACHINE } from './machine-record.ts';
 import { readMachineRegistrySummary, requireMachineEnabled, type RegisteredMachine } from './machine-registry.ts';
@@ -30,21 +31,13 @@ export interface RelayStatus {
   switching: boolean;
 }
 
-/** Adds machines and brings them up to date; see `machine-management.ts`. */
-export interface MachineManager {
-  readonly busy: boolean;
-  readonly currentOperation: unknown;
-  plan: (input: unknown) => Promise<unknown>;
-  apply: (planId: string, after: (done: { machineKey: string }) => Promise<void>) => Promise<unknown>;
-}
-
 export interface WebRelayOptions {
   env: Record<string, string | undefined>;
   port?: number;
   uiRoot?: string;
   /** A server for those who work on the interface. */
   uiOrigin?: string;
-  machineManagement?: MachineManager;
+  machineManagement?: MachineManagement;
   /** The tests' own machines. */
   inspectLocal?: typeof inspectLocalMachine;
   inspectRegistered?: typeof inspectRegisteredMachine;
@@ -57,7 +50,9 @@ export interface WebRelayOptions {
 export class WebRelay {
   readonly #options: WebRelayOptions;
   readonly #server: Server;
-  readonly #machines: MachineManager | undefined;
+  readonly #machines: MachineManagement;
+  /** Ends what is under way on other machines. */
+  readonly #closed = new AbortController();
   readonly #devUi: string | undefined;
   readonly #subscribers = new Set<ServerResponse>();
   readonly #listeners = new Set<() => void>();
@@ -73,7 +68,7 @@ export class WebRelay {
 
   constructor(options: WebRelayOptions) {
     this.#options = options;
-    this.#machines = options.machineManagement;
+    this.#machines = options.machineManagement ?? createMachineManagement({ registry: options, signal: this.#closed.signal });
     this.#devUi = options.uiOrigin === undefined ? undefined : loopbackOrigin(options.uiOrigin);
     this.#server = createServer((incoming, outgoing) => {
       this.#handle(incoming, outgoing).catch((error: unknown) => sendJson(outgoing, 502, { error: errorMessage(error) }));
@@ -98,6 +93,7 @@ export class WebRelay {
   }
 
   async close(): Promise<void> {
+    this.#closed.abort();
     this.#selecting?.abort();
     this.#target?.abort?.abort();
     this.#changed.abort();
@@ -117,9 +113,9 @@ export class WebRelay {
   }
 
   originUrl = (): string => this.#origin;
-  machineOperationBusy = (): boolean => this.#machines?.busy ?? false;
-  machineOperation = (): unknown => this.#machines?.currentOperation ?? null;
-  planMachine = (input: unknown): Promise<unknown> => this.#management().plan(input);
+  machineOperationBusy = (): boolean => this.#machines.busy;
+  machineOperation = (): unknown => this.#machines.currentOperation();
+  planMachine = (input: unknown): Promise<unknown> => this.#machines.plan(input);
 
   /** For the program that holds the relay; a browser never gets it. */
   activeSelection(): Pick<RelayTarget, 'machine' | 'project' | 'endpoint'> | null {
@@ -130,11 +126,6 @@ export class WebRelay {
   subscribe(listener: () => void): () => void {
     this.#listeners.add(listener);
     return () => this.#listeners.delete(listener);
-  }
-
-  #management(): MachineManager {
-    if (this.#machines === undefined) throw new Error('Machines cannot be managed here.');
-    return this.#machines;
   }
 
   #announce(): void {
@@ -268,7 +259,7 @@ export class WebRelay {
   async applyMachine(planId: string): Promise<unknown> {
     if (this.#switching) throw new Error('Wait for the location switch to finish before applying a Machine plan.');
     const before = this.#target;
-    return this.#management().apply(planId, async ({ machineKey }) => {
+    return this.#machines.apply(planId, async ({ machineKey }) => {
       if (before === undefined || this.#target !== before || before.machine !== machineKey) return;
       let failure: unknown;
       for (let attempt = 0; attempt < 2; attempt += 1) {
@@ -306,20 +297,20 @@ export class WebRelay {
       return;
     }
     if (surface !== undefined) {
-      this.#toTarget(incoming, outgoing, true);
+      await this.#toTarget(incoming, outgoing, true);
       return;
     }
     const path = pathOf(incoming, this.#origin);
     outgoing.setHeader('cache-control', 'no-store');
     if (path.startsWith('/relay/')) await this.#answer(incoming, outgoing, path);
-    else if (path.startsWith('/api/') || path === '/mcp' || path.startsWith('/mcp/')) this.#toTarget(incoming, outgoing, false);
-    else if (this.#devUi !== undefined) forward(incoming, outgoing, developmentDestination(this.#devUi), this.#changed.signal);
+    else if (path.startsWith('/api/') || path === '/mcp' || path.startsWith('/mcp/')) await this.#toTarget(incoming, outgoing, false);
+    else if (this.#devUi !== undefined) await forward(incoming, outgoing, developmentDestination(this.#devUi), this.#changed.signal);
     else await sendInterfaceFile(this.#options.uiRoot ?? interfaceRoot(this.#options.env), path, outgoing);
   }
 
-  #toTarget(incoming: IncomingMessage, outgoing: ServerResponse, isSurface: boolean): void {
+  async #toTarget(incoming: IncomingMessage, outgoing: ServerResponse, isSurface: boolean): Promise<void> {
     if (this.#target === undefined) sendJson(outgoing, 503, { error: 'No running NerithProject is connected to this relay.' });
-    else forward(incoming, outgoing, destinationOf(this.#target, isSurface), this.#changed.signal);
+    else await forward(incoming, outgoing, destinationOf(this.#target, isSurface), this.#changed.signal);
   }
 
   async #answer(incoming: IncomingMessage, outgoing: ServerResponse, path: string): Promise<void> {

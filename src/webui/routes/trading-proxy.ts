@@ -1,5 +1,6 @@
 import { Readable } from 'node:stream';
 import { errorMessage } from '@corvask/base/error-code.ts';
+import { connectionHeaders } from '@corvask/base/forward-request.ts';
 import { requestLoopback } from '@corvask/base/loopback-client.ts';
 import { forProject } from '@corvask/base/own-home.ts';
 import { isVenueWrite } from '@corvask/uta-protocol/venue-writes.ts';
@@ -9,7 +10,6 @@ import { HttpError } from '../../core/http-error.ts';
 import { describeTradingMode, type TradingModePolicy } from '../../services/trading-mode.ts';
 import { mayHaveArrived, outcomeUnknown } from '../../services/uta-client/lost-answer.ts';
 import { probeUTA, type UTAAddress } from '../../services/uta-supervision.ts';
-import { connectionHeaders } from '../surface-proxy.ts';
 
 interface TradingProxyOptions {
   uta: UTAAddress;

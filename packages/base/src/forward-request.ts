@@ -1,0 +1,55 @@
+import { once } from 'node:events';
+import { request, type IncomingMessage, type OutgoingHttpHeaders, type ServerResponse } from 'node:http';
+import { pipeline } from 'node:stream/promises';
+
+export interface Forwarding {
+  /** "http://HOST:PORT" of the server that answers. */
+  origin: string;
+  headers: OutgoingHttpHeaders;
+  answerHeaders: (answer: IncomingMessage) => OutgoingHttpHeaders;
+  /** Answers in place of the server when nothing of an answer has come. */
+  refuse: (error: unknown) => void;
+  /** Ends what flows. */
+  signal?: AbortSignal;
+}
+
+/** Answers a request with what another server answers to it. Bodies flow through in both directions, as they are. */
+export async function forwardRequest(
+  incoming: IncomingMessage,
+  outgoing: ServerResponse,
+  { origin, headers, answerHeaders, refuse, signal }: Forwarding,
+): Promise<void> {
+  const { method, url: path } = incoming;
+  try {
+    // A connection of its own for each request: a kept one may have been closed by the server just now.
+    const upstream = request(origin, { agent: false, path, method, headers, ...(signal && { signal }) });
+    upstream.on('error', () => undefined); // the awaited answer tells it
+    outgoing.once('close', () => upstream.destroy());
+    if (method === 'GET' || method === 'HEAD') {
+      for (const name of ['content-length', 'transfer-encoding']) upstream.removeHeader(name); // the server would wait for a body
+      upstream.end();
+    } else incoming.pipe(upstream);
+    const [answer] = (await once(upstream, 'response')) as [IncomingMessage];
+    outgoing.writeHead(answer.statusCode ?? 502, answer.statusMessage, answerHeaders(answer));
+    await pipeline(answer, outgoing);
+  } catch (error) {
+    if (outgoing.headersSent) outgoing.destroy(); // the client must see that the answer broke off
+    else refuse(error);
+  }
+}
+
+/** They concern one connection, so a proxy never passes them on. */
+export const connectionHeaders = [
+  'connection',
+  'keep-alive',
+  'proxy-authenticate',
+  'proxy-authorization',
+  'te',
+  'trailer',
+  'transfer-encoding',
+  'upgrade',
+];
+
+/** Headers of a request or an answer, as they came, without those of the given names. */
+export const headersWithout = ({ headersDistinct }: IncomingMessage, names: readonly string[]): OutgoingHttpHeaders =>
+  Object.fromEntries(Object.entries(headersDistinct).filter(([name]) => !names.includes(name)));
