@@ -69,12 +69,15 @@ test('only an end that nobody asked for is told, and only the runtime takes the 
   await eventually(() => expect(it.onRuntimeExit).toHaveBeenCalledWith('Nerith exited unexpectedly code=null signal=SIGKILL'));
 });
 
-test('a trading service that ends while it starts again is not left without advice', async () => {
+test('a service that ends while it starts again is not left without advice', async () => {
   await using it = await servers('process.exit(1)');
   await it.processes.reconcileUTA('pro');
-  expect(it.lines.slice(-2)).toEqual([
+  await it.processes.reconcileConnector(true);
+  expect(it.lines.slice(1)).toEqual([
     '[guardian] UTA did not become ready',
     '[guardian] Save the trading settings, or start Brivora again, to bring trading back.',
+    '[guardian] Connector did not become ready',
+    '[guardian] Press Reconnect in the settings of a connector, or start Brivora again, to bring the chats back.',
   ]);
 });
 

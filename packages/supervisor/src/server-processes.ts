@@ -15,7 +15,11 @@ import { holdPort } from './hold-port.ts';
 export const UTA_READY_TIMEOUT_MS = 15_000;
 const SIGTERM_GRACE_MS = 5000;
 const UTA_RESTART_GRACE_MS = 8000;
-const howToBringTradingBack = '[guardian] Save the trading settings, or start Brivora again, to bring trading back.';
+/** A service that has ended stays away until the owner does something. */
+const howToBringBack = {
+  uta: '[guardian] Save the trading settings, or start Brivora again, to bring trading back.',
+  connector: '[guardian] Press Reconnect in the settings of a connector, or start Brivora again, to bring the chats back.',
+};
 
 export interface ServerProcessesOptions {
   spawn: Record<ServerName, () => ChildProcess>;
@@ -80,8 +84,8 @@ export class ServerProcesses {
     this.#log(`[guardian] ${message}${effect}`);
     const last = this.#options.lastLines?.(name) ?? [];
     if (last.length > 0) this.#log(['[guardian] its last lines were:', ...last].join('\n  '));
-    if (name === 'uta') this.#log(howToBringTradingBack);
     if (name === 'nerith') this.#options.onRuntimeExit(message);
+    else this.#log(howToBringBack[name]);
   }
 
   /** Both bring a service in line with what the owner wants. One pass at a time; the newest wish wins. */
@@ -118,7 +122,7 @@ export class ServerProcesses {
     const ready = await this.waitForUTA();
     if (this.#stopping) return;
     this.#log(ready ? '[guardian] UTA online' : '[guardian] UTA did not become ready');
-    if (!this.isRunning('uta')) this.#log(howToBringTradingBack);
+    if (!this.isRunning('uta')) this.#log(howToBringBack.uta);
   }
 
   /** The runtime keeps the address of a service that is down. */
@@ -140,7 +144,10 @@ export class ServerProcesses {
     }
     if (!enabled || this.#stopping) return;
     this.start('connector');
-    this.#log((await this.waitForConnector()) ? '[guardian] Connector online' : '[guardian] Connector did not become ready');
+    const ready = await this.waitForConnector();
+    if (this.#stopping) return;
+    this.#log(ready ? '[guardian] Connector online' : '[guardian] Connector did not become ready');
+    if (!this.isRunning('connector')) this.#log(howToBringBack.connector);
   }
 
   async #stop(name: 'uta' | 'connector'): Promise<void> {
