@@ -39,7 +39,12 @@ export function Connectors() {
                 {config.serviceEnabled ? 'Switch all off' : 'Switch it on'}
               </Action>
             </p>
-            {config.serviceEnabled && health.lastError !== undefined && <p role="alert">{health.lastError}</p>}
+            {config.serviceEnabled && health.lastError !== undefined && (
+              <p role="alert">
+                {health.reason !== undefined && 'The connector service does not answer. If it stays so, press Reconnect at a connector. '}
+                {health.lastError}
+              </p>
+            )}
             {definitions.map((definition) => (
               <Connector
                 key={definition.id}
@@ -69,7 +74,7 @@ function Connector({ definition: { id, label, description, fields, setupLinks = 
     <section class="card" aria-label={label}>
       <header>
         <h2>{label}</h2>
-        <span class="quiet">{isOn ? (health?.status ?? 'starting').replace('_', ' ') : 'off'}</span>
+        <span class="quiet">{isOn ? (health?.status ?? 'not reached').replace('_', ' ') : 'off'}</span>
       </header>
       <p>{description}</p>
       {isOn && health?.detail !== undefined && <p role="status">{health.detail}</p>}
