@@ -149,7 +149,7 @@ export function buildRemoteInstallCommand(install: RemoteInstall): string {
   const protocol = source.installerUrl.startsWith('https:') ? 'https' : 'http';
   const check = String.raw`
 if command -v sha256sum >/dev/null 2>&1; then sum=$(sha256sum <"$file"); else sum=$(shasum -a 256 <"$file"); fi
-[ "${'$'}{sum%% *}" = ${q(digest)} ] || { printf 'The installer has another checksum than the release names\n' >&2; exit 1; }`;
+case $sum in ${q(digest)}*) ;; *) printf 'The installer has another checksum than its release names\n' >&2; exit 1 ;; esac`;
   return `set -eu
 file=$(mktemp "\${TMPDIR:-/tmp}/brivora-install.XXXXXX")
 trap 'rm -f "$file"' EXIT

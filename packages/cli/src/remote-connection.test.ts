@@ -1,10 +1,12 @@
+import { createHash } from 'node:crypto';
 import { createServer } from 'node:http';
 import { once } from 'node:events';
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { remoteMachine } from '@corvask/testing/remote-machine.ts';
 import { afterAll, expect, test } from 'vitest';
-import { CLI_VERSION } from './install-source.ts';
+import { CLI_VERSION, type InstallSource } from './install-source.ts';
+import { buildRemoteInstallCommand } from './remote-commands.ts';
 import { connectRemote, type RemoteStage } from './remote-connection.ts';
 import { parseRemoteArgs } from './remote-options.ts';
 import { SshCommandError, type SshTunnelOptions } from './ssh-connect.ts';
@@ -130,6 +132,19 @@ test('an installation whose connection broke after it was done goes on; one that
   await expect(far.connect('--yes', { act: dropping(far.run, 'brivora-install', false) })).rejects.toThrow('the connection broke');
   expect(await far.connect('--yes', { act: dropping(far.run, 'brivora-install', true) })).toBe(0);
   expect(far.printed).toContain('The remote install completed before the disconnect; continuing from detected state.');
+});
+
+test('an installer whose checksum is known runs only when it is the right one', async () => {
+  await using far = await farMachine();
+  const command = (expectedInstallerSha256: string) =>
+    buildRemoteInstallCommand({
+      installSource: { ...installed(far.prefix).installSource, updateChannel: 'development' } as InstallSource,
+      installBaseUrl: '',
+      expectedRemoteTarget: { platform: 'linux', arch: 'x64', sha256: 'a'.repeat(64), contentIdentity: identity },
+      expectedInstallerSha256,
+    });
+  await expect(far.run(command('0'.repeat(64)))).rejects.toThrow('another checksum');
+  expect(await far.run(command(createHash('sha256').update(installer).digest('hex')))).toContain('--no-modify-path --channel dev');
 });
 
 test('an update restarts the system that ran before, without a second question', async () => {
