@@ -41,6 +41,29 @@ test('the chat shows what the agent says while it works, and the answer takes it
   expect([drafts(), telegram.typing]).toEqual([['Counting'], typing]);
 });
 
+test('a turn of ten minutes is seen until its end, and leaves nothing behind', async () => {
+  await using turn = await withTurn();
+  const { telegram, adapter, clock, tell, pass } = turn;
+  const idle = clock.waiting().length;
+  await tell('accepted');
+  for (let beat = 1; beat <= 150; beat += 1) {
+    await pass(4000);
+    await expect.poll(() => clock.waiting().length, { interval: 1 }).toBe(idle + 1);
+    if (beat % 15 === 0) await tell('progress', `Step ${beat}`);
+  }
+  expect(telegram.drafts.size).toBe(1);
+  const release = telegram.hold();
+  await clock.advance(4000);
+  await tell('final'); // while the chat is being told that he still types
+  expect(clock.waiting()).toHaveLength(idle);
+  const { typing } = telegram;
+  await clock.advance(60_000);
+  expect(adapter.health().status).toBe('healthy');
+  release();
+  await telegram.say(owner, 'thanks');
+  expect(telegram.typing).toBeLessThanOrEqual(typing + 1); // the one that was on its way
+});
+
 test('a Telegram without drafts shows that somebody types, and one that is slow keeps no answer back', async () => {
   await using turn = await withTurn();
   const { telegram, tell, drafts } = turn;

@@ -90,7 +90,10 @@ export class TelegramDrafts {
     const before = draft.refreshed;
     draft.refreshed = (async () => {
       await before.catch(() => undefined);
-      if (this.#isLive(conversation, draft)) await this.#send(draft);
+      if (!this.#isLive(conversation, draft)) return;
+      await this.#send(draft).catch((error: unknown) => {
+        if (!draft.end.signal.aborted) throw error; // else it was called off
+      });
     })();
     return draft.refreshed;
   }

@@ -8,12 +8,16 @@ import { pause } from '../core/long-connection.ts';
 import { clientSignal } from './telegram-chat.ts';
 import { telegramRefusal } from './telegram-rich-text.ts';
 
-/** How long Telegram holds a question open, and how much longer the answer may take to arrive. */
-const HOLD_S = 10;
+/**
+ * How long Telegram holds a question open, and how much longer the answer may take to arrive. A Telegram that falls silent just
+ * after a question has come is lost after a whole one, and two that get no answer: that has to be less than 30 s.
+ */
+const HOLD_S = 7;
 const ANSWER_LIMIT_MS = 6000;
 const SECOND_TRY_MS = 1000;
-/** How long one piece of news keeps the next waiting. */
+/** How long one piece of news keeps the next waiting, and after how long it seems that Telegram has fallen silent. */
 const TURN_MS = 5000;
+const SLOW_TURN_MS = 3000;
 const STOP_LIMIT_MS = 1500;
 const FRESH_MS = 30_000;
 /** That Telegram gives in one answer. */
@@ -47,7 +51,7 @@ export class TelegramNews {
   readonly #options: TelegramNewsOptions;
   /** The first update that has not been handled. It outlives a connection, so that nothing is handled twice. */
   #next = 0;
-  /** When Telegram last had nothing more to tell than it told. */
+  /** When Telegram last had nothing more to tell than what was handled then. */
   #heardAt = Number.NEGATIVE_INFINITY;
 
   constructor(options: TelegramNewsOptions) {
@@ -94,13 +98,19 @@ export class TelegramNews {
         await pause(SECOND_TRY_MS, signal, clock);
         continue;
       }
-      const heardBefore = this.#heardAt;
-      if (updates.length < MOST_UPDATES) this.#heardAt = clock.now();
+      const heardAt = clock.now();
+      let left = updates.length;
       for (const update of updates) {
         if (signal.aborted) return;
         this.#next = update.update_id + 1;
-        await endsWithin(handle(update, clock.now() - heardBefore < FRESH_MS), TURN_MS, clock);
+        left -= 1;
+        const since = clock.elapsed();
+        await endsWithin(handle(update, clock.now() - this.#heardAt < FRESH_MS), TURN_MS, clock);
+        if (clock.elapsed() - since < SLOW_TURN_MS) continue;
+        holdS = 0; // is Telegram still there? What is left comes again
+        break;
       }
+      if (left === 0 && updates.length < MOST_UPDATES) this.#heardAt = heardAt;
     }
   }
 

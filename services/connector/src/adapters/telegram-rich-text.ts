@@ -37,6 +37,9 @@ export function telegramRefusal(error: unknown): { code: number; description: st
   return typeof code === 'number' && typeof description === 'string' ? { code, description: description.toLowerCase() } : undefined;
 }
 
+/** Whether a call has got no answer: it may have been carried out, and the platform may be gone. */
+export const isUnanswered = (error: unknown): boolean => error instanceof Error && error.name === 'HttpError';
+
 const unreadable = ['parse', 'markdown', 'rich message', 'too long', 'method not found', 'unknown method'];
 
 /** Whether the same text may pass in a simpler form. */

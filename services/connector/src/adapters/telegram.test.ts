@@ -88,6 +88,47 @@ test('a handler that fails stops nothing, and tells the owner', async () => {
   expect(await telegram.say(owner, '/status')).toEqual(['Brivora Connector Service: healthy. Telegram: degraded.']);
 });
 
+test('a stranger can neither make the bot look ill nor keep it busy', async () => {
+  await using bot = await openTelegramBot();
+  const { telegram, adapter } = bot;
+  telegram.refusal = 'bot was blocked by the user';
+  await telegram.say(stranger, '/status');
+  expect(adapter.health().status).toBe('healthy');
+  telegram.refusal = undefined;
+  for (let n = 0; n < 12; n += 1) await telegram.say(stranger, n % 2 === 0 ? '/link' : '/uta');
+  expect(telegram.chatWith(stranger)).toHaveLength(9);
+  expect(await telegram.say(owner, '/status')).toHaveLength(1);
+});
+
+test('one answer that is lost makes no bot ill for long', async () => {
+  await using bot = await openTelegramBot();
+  const { telegram, adapter } = bot;
+  telegram.lostAnswers = 2; // of the page, and of the word that it failed
+  await telegram.say(owner, '/uta');
+  await expect.poll(() => adapter.health().status).toBe('healthy');
+});
+
+test('after news that took long the bot looks at once whether Telegram is still there, and forgets none', async () => {
+  const clock = manualClock();
+  const heard: string[] = [];
+  const forwardOwnerText = async ({ text }: { text: string }) => {
+    heard.push(text);
+    if (text === 'slow') await new Promise(() => undefined);
+  };
+  await using bot = await openTelegramBot({ clock, services: { forwardOwnerText } });
+  const { telegram } = bot;
+  const polls = () => telegram.calls.filter(({ url }) => url.pathname.endsWith('getUpdates')).map(({ fields }) => fields['timeout']);
+  const back = telegram.hold();
+  const said = ['slow', 'next'].map((text) => telegram.say(owner, text));
+  back();
+  await expect.poll(() => heard).toEqual(['slow']);
+  const before = polls().length;
+  await clock.advance(5000);
+  await Promise.all(said);
+  expect(heard).toEqual(['slow', 'next']);
+  expect(polls().slice(before)[0]).toBe(0);
+});
+
 test('a Telegram that answers nothing fails the attempt, which names the step', async () => {
   await using bot = await openTelegramBot({ attemptLimitMs: 200 });
   const { telegram, adapter } = bot;

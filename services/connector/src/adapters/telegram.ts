@@ -30,7 +30,7 @@ import { TelegramInboxPages } from './telegram-inbox-pages.ts';
 import { formatTelegramInboxMarkdownV2 } from './telegram-markdown-v2.ts';
 import { TelegramModelControls } from './telegram-model.ts';
 import { TelegramNews } from './telegram-news.ts';
-import { sendTelegramRichText, telegramRefusal, type RichText } from './telegram-rich-text.ts';
+import { isUnanswered, sendTelegramRichText, type RichText } from './telegram-rich-text.ts';
 import { TelegramUtaPages } from './telegram-uta-pages.ts';
 import { parseTelegramUtaControl } from './telegram-uta.ts';
 
@@ -93,7 +93,7 @@ export class TelegramConnectorAdapter implements ConnectorAdapter {
   readonly #health: AdapterHealthTracker;
   readonly #chat: TelegramChat;
   #running: Running | undefined;
-  /** Whether the health record may call a connection lost that is there. */
+  /** Whether the health record may call a connection lost that is there: the next answer of Telegram's shows it. */
   #isInDoubt = true;
 
   constructor(options: TelegramAdapterOptions) {
@@ -168,7 +168,7 @@ export class TelegramConnectorAdapter implements ConnectorAdapter {
       clock: this.#clock,
       warn,
       failed: (error) => {
-        this.#health.degraded(error);
+        this.#degraded(error);
         warn('Telegram owner-chat activity refresh failed', error);
       },
     });
@@ -246,7 +246,7 @@ export class TelegramConnectorAdapter implements ConnectorAdapter {
     try {
       await this.#health.sending(userId, () => send(api, chatId));
     } catch (error) {
-      this.#isInDoubt = telegramRefusal(error) === undefined;
+      this.#isInDoubt = isUnanswered(error);
       throw error;
     }
   }
@@ -348,10 +348,15 @@ export class TelegramConnectorAdapter implements ConnectorAdapter {
     try {
       await act();
     } catch (error) {
-      this.#health.degraded(error);
+      this.#degraded(error);
       this.#warn(failure, error);
       if (chatId !== undefined) await this.#chat.reply(String(chatId), failure).catch(() => undefined);
     }
+  }
+
+  #degraded(error: unknown): void {
+    this.#health.degraded(error);
+    this.#isInDoubt = isUnanswered(error);
   }
 
   #warn(what: string, error: unknown): void {
