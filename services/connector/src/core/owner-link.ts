@@ -8,6 +8,10 @@ import { secretsOf } from './adapter-error.ts';
 import type { AdapterHealthTracker } from './adapter-health.ts';
 import type { CommandContext, CommandHandler, ConnectorAdapterContext } from './connector-adapter.ts';
 
+/** So often each stranger is answered. Platforms make bots wait that write too much, and the owner would wait with them. */
+const mostRefusals = 10;
+const mostStrangers = 1000;
+
 export interface OwnerLinkOptions {
   definition: ConnectorDefinition;
   config: ConnectorAdapterConfig;
@@ -31,10 +35,18 @@ export function linkOwner({ definition, config, context, health, chatRequired = 
   health.conceal(secretsOf(definition, config));
 
   const isOwner = (candidate: string): boolean => userId !== undefined && userId === candidate;
+  const refusals = new Map<string, number>();
+  /** Tells somebody that he may not. That he cannot be told, since he has blocked the bot perhaps, is no fault of the bot's. */
+  const refuse = async ({ userId: stranger, reply }: CommandContext, text: string): Promise<void> => {
+    const told = refusals.get(stranger) ?? 0;
+    if (told >= mostRefusals || (told === 0 && refusals.size >= mostStrangers)) return;
+    refusals.set(stranger, told + 1);
+    await reply(text).catch(() => undefined);
+  };
   const ownerOnly =
     (handler: CommandHandler): CommandHandler =>
     async (command) =>
-      isOwner(command.userId) ? handler(command) : command.reply('This command is only available to the linked owner.');
+      isOwner(command.userId) ? handler(command) : refuse(command, 'This command is only available to the linked owner.');
 
   const link = async (command: CommandContext): Promise<string> => {
     if (userId !== undefined && userId !== command.userId) return 'This connector is already linked to another account.';
@@ -50,7 +62,10 @@ export function linkOwner({ definition, config, context, health, chatRequired = 
     return `${label} is linked to this Brivora installation.`;
   };
 
-  commands.register('link', async (command) => command.reply(await links.run(() => link(command))));
+  commands.register('link', async (command) => {
+    const answer = await links.run(() => link(command));
+    await (isOwner(command.userId) ? command.reply(answer) : refuse(command, answer));
+  });
   commands.register(
     'status',
     ownerOnly(({ reply }) => reply(`Brivora Connector Service: ${context.getServiceStatus()}. ${label}: ${health.get().status}.`)),
