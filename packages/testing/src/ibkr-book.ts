@@ -204,12 +204,12 @@ export function ibkrBook({ cash, onChange }: { cash: string; onChange: (order: G
     return order;
   }
 
-  function cancel(clientId: number, number: number): void {
+  function assertCancellable(clientId: number, number: number): GatewayBookOrder {
     const order = orders.findLast((one) => one.clientId === clientId && one.number === number);
     if (order === undefined) throw new GatewayError(10147, `OrderId ${number} that needs to be cancelled is not found.`);
     if (!isOpen(order))
       throw new GatewayError(10148, `OrderId ${number} that needs to be cancelled can not be cancelled, state: ${order.status}.`);
-    end(order, 'Cancelled');
+    return order;
   }
 
   return {
@@ -219,7 +219,8 @@ export function ibkrBook({ cash, onChange }: { cash: string; onChange: (order: G
     instrument,
     price,
     place,
-    cancel,
+    assertCancellable,
+    cancel: (order: GatewayBookOrder): void => end(order, 'Cancelled'),
     setPrice: (conId: number, to: number): void => {
       prices.set(conId, new Decimal(to));
       match();

@@ -30,8 +30,8 @@ const requestNames: Record<string, string> = {
 export interface GatewayFault {
   /** One of the names above. */
   request: string;
-  /** "after": the gateway has done what was asked. Default "before". */
-  when?: 'before' | 'after';
+  /** "after": the gateway has done what was asked. "warning": it does so all the same, and tells later. Default "before". */
+  when?: 'before' | 'after' | 'warning';
   /** drop: the connection breaks; silence: no answer; else an error of that number. */
   act: 'drop' | 'silence' | { code: number; message: string };
   /** How many it lets pass. */
@@ -66,8 +66,11 @@ export async function ibkrGateway({
   const clients = new Set<Client>();
   const faults: GatewayFault[] = [];
   const requests: string[] = [];
-  /** While it is loading, it knows of no orders yet. At night, all that is told of a price is yesterday's. */
-  const state = { accounts, nextNumber: 1, isLoading: false, isNight: false };
+  /**
+   * While it is loading, it knows of no orders yet. At night, all that is told of a price is yesterday's. While it is slow, it has
+   * not yet told how much an order has filled.
+   */
+  const state = { accounts, nextNumber: 1, isLoading: false, isNight: false, isSlow: false };
   const book = ibkrBook({
     cash,
     onChange: (order) => [...clients].filter(({ id }) => id === order.clientId).forEach((client) => tell(client, order)),
@@ -91,7 +94,7 @@ export async function ibkrGateway({
     const { number, clientId, permId, goodTillDate, parent, trailingPercent, status, filled, quantity, averagePrice } = order;
     const more = { 24: clientId, 25: permId, 35: goodTillDate, 57: parent, 66: trailingPercent, 85: status };
     client.send(...sparse(133, { 0: 5, 1: number, ...orderFields(order, 2), ...more }));
-    client.send(3, number, status, filled, quantity.sub(filled), averagePrice, permId, parent, 0, clientId, '', 0);
+    if (!state.isSlow) client.send(3, number, status, filled, quantity.sub(filled), averagePrice, permId, parent, 0, clientId, '', 0);
   }
 
   function tellCompleted(client: Client, order: GatewayBookOrder): void {
@@ -204,7 +207,12 @@ export async function ibkrGateway({
       });
       state.nextNumber = Math.max(state.nextNumber, Number(at(1)) + 1);
     },
-    cancel: (client, [number]) => book.cancel(client.id, Number(number)),
+    /** The real one says that it has done so as an error, and only then tells of the order. */
+    cancel(client, [number]) {
+      const order = book.assertCancellable(client.id, Number(number));
+      client.send(4, 2, number, 202, 'Order Canceled - reason:', '');
+      book.cancel(order);
+    },
     'open orders'(client) {
       for (const order of state.isLoading ? [] : orders.filter(isOpen)) tell(client, order);
       client.send(53, 1);
@@ -303,7 +311,8 @@ export async function ibkrGateway({
       strike();
       return;
     }
-    client.silent = act === 'drop' || act === 'silence';
+    if (when === 'warning') strike();
+    client.silent = act === 'drop' || act === 'silence' || when === 'warning';
     try {
       answers[name]?.(client, fields);
     } catch (error) {
@@ -311,7 +320,7 @@ export async function ibkrGateway({
       client.send(4, 2, about, error.code, error.message, '');
     }
     client.silent = false;
-    strike();
+    if (when === 'after') strike();
   }
 
   function serve(socket: Socket): void {

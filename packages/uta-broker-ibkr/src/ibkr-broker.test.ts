@@ -252,6 +252,55 @@ test('an order of another program is shown, but left to that program', async () 
   await other.close();
 });
 
+test('orders placed by hand are shown, and never changed in the place of one another', async () => {
+  await using opened = await open();
+  const { gateway, another } = opened;
+  const byHand = { number: 0, clientId: 0, ref: '', account: 'DU1234567', conId: Number(apple), action: 'BUY', type: 'LMT', aux: '' };
+  const rest = { quantity: new Decimal(1), trailingPercent: '', tif: 'GTC', goodTillDate: '', ocaGroup: '', parent: 0, transmit: true };
+  gateway.book.place({ ...byHand, ...rest, limit: '80' });
+  const master = another({ clientId: 0 });
+  const [seen] = (await master.getOpenOrders?.()) ?? [];
+  const refused = { success: false, error: expect.stringMatching(/another program/) };
+  expect(await master.modifyOrder(seen?.orderId ?? '', { lmtPrice: new Decimal(81) })).toEqual(refused);
+  expect(await master.cancelOrder(seen?.orderId ?? '')).toEqual(refused);
+  expect(gateway.orders).toMatchObject([{ limit: '80', status: 'Submitted' }]);
+  await master.close();
+});
+
+test('a new price leaves the moment at which an order ends', async () => {
+  await using opened = await open();
+  const { gateway, broker, place } = opened;
+  const until = { tif: 'GTD', goodTillDate: '2030-01-31T15:30+01:00' };
+  const { orderId = '' } = await place(apple, 'BUY', 'LMT', { totalQuantity: '1', lmtPrice: '90' }, until);
+  for (const goodTillDate of ['20300131-14:30:00', '20300131 15:30:00 MET']) {
+    Object.assign(gateway.orders[0]!, { goodTillDate, limit: '90' });
+    expect(await broker.modifyOrder(orderId, { lmtPrice: new Decimal(91) })).toMatchObject({ success: true });
+    expect(gateway.orders).toMatchObject([{ limit: '91', goodTillDate }]);
+  }
+});
+
+test('an order that the gateway takes with a warning is not given up because it cannot be read at once', async () => {
+  await using opened = await open();
+  const { gateway, place } = opened;
+  gateway.fail({ request: 'order', when: 'warning', act: { code: 404, message: 'Order held while securities are located.' } });
+  gateway.fail({ request: 'open orders', skip: 1, act: 'drop', times: 6 });
+  const placed = await place(apple, 'SELL', 'LMT', { totalQuantity: '1', lmtPrice: '110' });
+  expect(placed).toMatchObject({ success: true, orderState: { status: 'Submitted' } });
+  expect(gateway.orders).toHaveLength(1);
+});
+
+test('an order that has filled its last part tells the whole, also before the gateway does', async () => {
+  await using opened = await open();
+  const { gateway, broker, place } = opened;
+  const { orderId = '' } = await place(apple, 'BUY', 'LMT', { totalQuantity: '3', lmtPrice: '90' });
+  gateway.fill(permanentId(orderId), 1);
+  await broker.getOrder(orderId);
+  gateway.change({ isSlow: true });
+  gateway.fill(permanentId(orderId), 2);
+  const filled = await broker.getOrder(orderId);
+  expect([filled?.orderState.status, String(filled?.order.filledQuantity)]).toEqual(['Filled', '3']);
+});
+
 test.for<[string, object, object]>([
   ['issuer:e1400789', {}, { kind: 'contracts', total: 1, contracts: [{ secType: 'BOND', conId: 900020 }] }],
   [

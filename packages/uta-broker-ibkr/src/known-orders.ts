@@ -56,9 +56,10 @@ export function knownOrders(link: GatewayLink) {
     const open = (await listOpen()).find(isWanted);
     if (open !== undefined) return open;
     const latest = latestOf(isWanted);
-    // That it is filled is sometimes told before how much.
-    const isTold = latest !== undefined && endedStatuses.has(latest.status) && (latest.status !== 'Filled' || latest.filled.gt(0));
-    if (isTold) return { ...latest, isOpen: false };
+    // That it is filled is sometimes told before how much, and a part may have been filled earlier.
+    const isWhole = latest?.filled.gt(0) === true && latest.filled.gte(latest.given.totalQuantity ?? 0);
+    if (latest !== undefined && endedStatuses.has(latest.status) && (latest.status !== 'Filled' || isWhole))
+      return { ...latest, isOpen: false };
     return (await readEndedOrders(link)).find(isWanted);
   }
 

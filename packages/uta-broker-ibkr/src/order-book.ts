@@ -8,6 +8,9 @@ import type { GatewayOrder } from './order-form.ts';
 /** Number, status, filled, remaining, average price and permanent id. */
 export type StatusNews = [number, string, number?, number?, number?, number?];
 
+/** Orders that were placed by hand have no number, and belong to the client 0. */
+const isFrom = (link: GatewayLink, clientId: number | undefined, orderId: number): boolean => clientId === link.clientId && orderId > 0;
+
 /** Puts together what the gateway tells of an order in two messages: what it is, and how far it has come. */
 export function orderNews(link: GatewayLink) {
   const found = new Map<number, GatewayOrder>();
@@ -17,7 +20,7 @@ export function orderNews(link: GatewayLink) {
       const { permId = 0 } = given;
       if (permId === 0) return; // nobody could ask for it yet
       const { filled = new Decimal(0), averagePrice } = found.get(permId) ?? {};
-      const isOwn = given.clientId === link.clientId;
+      const isOwn = isFrom(link, given.clientId, orderId);
       found.set(permId, {
         permId,
         given: { ...given, orderId },
@@ -76,6 +79,6 @@ export async function readEndedOrders(link: GatewayLink): Promise<GatewayOrder[]
   return orders.map((order) => {
     const { orderId = 0, clientId, cumQty = 0, avgPrice } = fills.get(order.permId) ?? {};
     if (avgPrice === undefined || !order.filled.eq(cumQty)) return order; // the price of a part is not that of the whole
-    return { ...order, given: { ...order.given, orderId }, isOwn: clientId === link.clientId, averagePrice: new Decimal(avgPrice) };
+    return { ...order, given: { ...order.given, orderId }, isOwn: isFrom(link, clientId, orderId), averagePrice: new Decimal(avgPrice) };
   });
 }

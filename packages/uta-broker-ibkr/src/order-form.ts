@@ -46,8 +46,12 @@ export function toGateway(order: Order, timeZone: string): LibraryOrder {
 
 const moment = /^(\d{4})-?(\d\d)-?(\d\d)(?:[T -]+(\d\d:\d\d(?::\d\d)?)(?:\.\d+)?\s*(Z|[+-]\d\d:\d\d|[A-Za-z_]+\/\w+)?)?$/;
 
+/** How the gateway writes a time itself: in UTC, or with the name of a zone, such as "MET". */
+const gatewayTime = /^\d{8}(?:-\d\d:\d\d:\d\d| \d\d:\d\d:\d\d [A-Za-z][\w/]+)$/;
+
 /** Takes "2026-12-31", which is the end of that day, and a time of it: the exchange's own, unless it names a zone. */
 function endOf(text: string, timeZone: string): string {
+  if (gatewayTime.test(text)) return text;
   const parts =
     moment.exec(text.trim()) ?? refuse(`"${text}" is no time for an order to end: write it like 2026-12-31 or 2026-12-31T15:30:00Z`);
   const [, year, month, day, given = '23:59:59', zone = timeZone] = parts;

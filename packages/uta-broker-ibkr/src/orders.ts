@@ -97,13 +97,38 @@ export function gatewayOrders(link: GatewayLink, instruments: Instruments, clock
       .ask<void>(
         ({ api, on, end }) => {
           on(EventName.orderStatus, (...[, status, , , , about]: StatusNews) => about === permId && /cancel/i.test(status) && end());
-          on(EventName.error, (_: Error, code: number, about: number) => about === number && code === cancelled && end());
           sentCount += 1;
           api.cancelOrder(number);
         },
         { orderNumber: number },
       )
+      .catch((error: unknown) => {
+        // That it is cancelled is told as an error, often before the order's own status.
+        if (!(error instanceof GatewayRefusal) || error.code !== cancelled) throw error;
+      })
       .finally(() => link.forget());
+
+  /**
+   * An error about an order may be no more than a warning: gives what is there in spite of it. Only who has looked can say that
+   * nothing is, so a look that fails is thrown instead of the error.
+   */
+  async function inSpiteOf<T>(error: unknown, look: () => Promise<T | undefined>, isThere: (found: T) => boolean): Promise<T> {
+    if (!(error instanceof GatewayRefusal) || error.code === rejected) throw error;
+    let failure: unknown;
+    const lookOnce = async () => {
+      failure = undefined;
+      try {
+        return await look();
+      } catch (thrown) {
+        failure = thrown;
+        return undefined;
+      }
+    };
+    const shows = (found: T | undefined) => found !== undefined && isThere(found);
+    const found = await lookUntil(clock, lookOnce, shows, { forMs: warningMs, everyMs: 500 });
+    if (found !== undefined && isThere(found)) return found;
+    throw failure === undefined || isRefused(failure) ? error : failure;
+  }
 
   async function instrumentOf({ conId, symbol }: Contract): Promise<Instrument> {
     const found = await instruments.find(conId);
@@ -159,14 +184,12 @@ export function gatewayOrders(link: GatewayLink, instruments: Instruments, clock
         try {
           await submit({ conId, exchange }, [{ number, order: { ...parent, ...common, orderRef: ref } }, ...exitOrders]);
         } catch (error) {
-          if (!(error instanceof GatewayRefusal) || error.code === rejected) throw error;
-          const found = await lookUntil(
-            clock,
+          const found = await inSpiteOf(
+            error,
             () => findSent(ref),
-            (there) => there !== undefined,
-            { forMs: warningMs, everyMs: 500 },
+            () => true,
           );
-          if (found?.success !== true || found.orderState?.status === 'Inactive') throw error;
+          if (!found.success || found.orderState?.status === 'Inactive') throw error;
           return found;
         }
         return (await resultOf(ref, orders.latestOf))?.result;
@@ -220,9 +243,7 @@ export function gatewayOrders(link: GatewayLink, instruments: Instruments, clock
         try {
           await submit({ conId, exchange }, [{ number, order }], isDone);
         } catch (error) {
-          if (!(error instanceof GatewayRefusal) || error.code === rejected) throw error;
-          const shows = (now: OpenOrder | undefined) => now !== undefined && isDone(now);
-          if (!shows(await lookUntil(clock, () => read(orderId), shows, { forMs: warningMs, everyMs: 500 }))) throw error;
+          await inSpiteOf(error, () => read(orderId), isDone);
         }
       },
       read: () => read(orderId),
