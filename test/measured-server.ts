@@ -10,6 +10,8 @@ import { serverPrograms } from '@corvask/supervisor/made-programs.ts';
 import { freePorts } from '@corvask/testing/free-ports.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 
+const connections = 32;
+const roundMs = 200;
 const appHome = resolve(import.meta.dirname, '..');
 
 export type MeasuredServer = Awaited<ReturnType<typeof startMeasured>>;
@@ -57,7 +59,7 @@ const serverEnvironment = (name: ServerName, env: NodeJS.ProcessEnv, home: strin
     proxy: {},
   });
 
-export const requestOf = (port: number, path: string): string => `GET ${path} HTTP/1.1\r\nHost: 127.0.0.1:${port}\r\n\r\n`;
+const requestOf = (port: number, path: string): string => `GET ${path} HTTP/1.1\r\nHost: 127.0.0.1:${port}\r\n\r\n`;
 
 /** Whether a server is there yet. An answer other than success throws. */
 async function answers(port: number, path: string): Promise<boolean> {
@@ -81,3 +83,41 @@ export const median = (values: readonly number[]): number => values.toSorted((a,
 /** The memory that a server has now. */
 export const megabytesOf = ({ pid }: MeasuredServer): number =>
   Number(execFileSync('ps', ['-o', 'rss=', '-p', String(pid)], { encoding: 'utf8' })) / 1024;
+
+/** Every connection asks again as soon as it has its answer. */
+export async function requestsPerSecond({ port }: MeasuredServer, path: string): Promise<number> {
+  const answer = await lengthOfAnswer(port, path);
+  const request = requestOf(port, path);
+  const began = performance.now();
+  let answered = 0;
+  await Promise.all(
+    Array.from({ length: connections }, async () => {
+      const socket = connect(port, '127.0.0.1');
+      let received = 0;
+      socket.on('data', ({ length }) => {
+        received += length;
+        if (received < answer) return;
+        received = 0;
+        answered += 1;
+        if (performance.now() - began < roundMs) socket.write(request);
+        else socket.end();
+      });
+      socket.write(request);
+      await once(socket, 'close');
+    }),
+  );
+  return answered / ((performance.now() - began) / 1000);
+}
+
+/** Every answer of a path has as many bytes as the first. */
+async function lengthOfAnswer(port: number, path: string): Promise<number> {
+  const socket = connect(port, '127.0.0.1');
+  socket.write(requestOf(port, path));
+  let text = '';
+  for await (const data of socket) {
+    text += (data as Buffer).toString('latin1');
+    const [head, length] = /^.*?content-length: (\d+).*?\r\n\r\n/is.exec(text) ?? [];
+    if (head !== undefined) return head.length + Number(length);
+  }
+  throw new Error(`GET ${path} has no answer of a known length`);
+}

@@ -1,10 +1,6 @@
-import { once } from 'node:events';
-import { connect } from 'node:net';
-import { median, megabytesOf, requestOf, startMeasured, type MeasuredServer } from './measured-server.ts';
+import { median, megabytesOf, requestsPerSecond, startMeasured } from './measured-server.ts';
 
-const connections = 32;
 const rounds = 31;
-const roundMs = 200;
 const leastRate = 0.8;
 const mostMemory = 1.7;
 
@@ -47,41 +43,3 @@ const bareServer = (path: string, body: string) => `
   import { Hono } from 'hono';
   const body = ${body};
   createAdaptorServer({ fetch: new Hono().get('${path}', (c) => c.json(body)).fetch }).listen(process.env.PORT, '127.0.0.1');`;
-
-/** Every connection asks again as soon as it has its answer. */
-async function requestsPerSecond({ port }: MeasuredServer, path: string): Promise<number> {
-  const answer = await lengthOfAnswer(port, path);
-  const request = requestOf(port, path);
-  const began = performance.now();
-  let answered = 0;
-  await Promise.all(
-    Array.from({ length: connections }, async () => {
-      const socket = connect(port, '127.0.0.1');
-      let received = 0;
-      socket.on('data', ({ length }) => {
-        received += length;
-        if (received < answer) return;
-        received = 0;
-        answered += 1;
-        if (performance.now() - began < roundMs) socket.write(request);
-        else socket.end();
-      });
-      socket.write(request);
-      await once(socket, 'close');
-    }),
-  );
-  return answered / ((performance.now() - began) / 1000);
-}
-
-/** Every answer of a path has as many bytes as the first. */
-async function lengthOfAnswer(port: number, path: string): Promise<number> {
-  const socket = connect(port, '127.0.0.1');
-  socket.write(requestOf(port, path));
-  let text = '';
-  for await (const data of socket) {
-    text += (data as Buffer).toString('latin1');
-    const [head, length] = /^.*?content-length: (\d+).*?\r\n\r\n/is.exec(text) ?? [];
-    if (head !== undefined) return head.length + Number(length);
-  }
-  throw new Error(`GET ${path} has no answer of a known length`);
-}
