@@ -39,7 +39,7 @@ export async function resolveActivationContext({
   return { layout, receipt, currentRelease, currentContentIdentity, ...launcher };
 }
 
-async function currentReleaseName(layout: NativeLayout): Promise<string | null> {
+export async function currentReleaseName(layout: NativeLayout): Promise<string | null> {
   try {
     const [release, releases] = await Promise.all([resolveCurrentRelease(layout), realpath(layout.releasesDir)]);
     if (dirname(release) === releases) return basename(release);

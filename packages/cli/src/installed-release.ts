@@ -22,16 +22,18 @@ export function resolveStandaloneContentIdentity(
 ): string | null {
   const given = env['BRIVORA_RUNTIME_CONTENT_IDENTITY']?.trim() ?? '';
   if (nameOfContent.test(given)) return given;
-  for (const directory of [resolve(resourceRoot, '../..'), resourceRoot]) {
-    try {
-      const release: unknown = JSON.parse(readText(join(directory, 'release.json')));
-      const identity = isRecord(release) ? release['contentIdentity'] : undefined;
-      if (typeof identity === 'string' && nameOfContent.test(identity)) return identity;
-    } catch {
-      // the next place may have one
-    }
+  return releaseIdentity(resolve(resourceRoot, '../..'), readText) ?? releaseIdentity(resourceRoot, readText);
+}
+
+/** As the release in a directory names itself; null where none lies. */
+export function releaseIdentity(directory: string, readText = (path: string) => readFileSync(path, 'utf8')): string | null {
+  try {
+    const release: unknown = JSON.parse(readText(join(directory, 'release.json')));
+    const identity = isRecord(release) ? release['contentIdentity'] : undefined;
+    return typeof identity === 'string' && nameOfContent.test(identity) ? identity : null;
+  } catch {
+    return null;
   }
-  return null;
 }
 
 /** The launcher's own version. */

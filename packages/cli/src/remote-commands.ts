@@ -137,7 +137,7 @@ export function buildRemoteInstallCommand(install: RemoteInstall): string {
   if (target === null && installSourceUpdateChannel(source) === 'development') {
     throw new LauncherError('EINSTALLSOURCE', 'A dev remote install requires an exact target checksum and content identity');
   }
-  const environment = Object.entries({
+  const environment = {
     BRIVORA_INSTALL_URL: source.installerUrl,
     BRIVORA_EXPECTED_CLI_VERSION: source.cliVersion,
     ...(target && {
@@ -145,15 +145,29 @@ export function buildRemoteInstallCommand(install: RemoteInstall): string {
       BRIVORA_EXPECTED_CLI_CONTENT_IDENTITY: target.contentIdentity,
     }),
     ...(installBaseUrl !== '' && { BRIVORA_DOWNLOAD_BASE_URL: installBaseUrl }),
-  });
-  const protocol = source.installerUrl.startsWith('https:') ? 'https' : 'http';
+  };
+  const options = ['--yes', '--no-modify-path', selectorArguments(source)].join(' ');
+  return installerCommand({ installerUrl: source.installerUrl, digest, environment, options });
+}
+
+/** Fetches an installer and runs it once it is there as a whole. */
+export function installerCommand(installer: {
+  installerUrl: string;
+  digest: string | null;
+  environment: Record<string, string>;
+  /** Quoted. */
+  options: string;
+}): string {
+  const { installerUrl, digest, environment, options } = installer;
+  const protocol = installerUrl.startsWith('https:') ? 'https' : 'http';
   const check = String.raw`
 if command -v sha256sum >/dev/null 2>&1; then sum=$(sha256sum <"$file"); else sum=$(shasum -a 256 <"$file"); fi
-case $sum in ${q(digest)}*) ;; *) printf 'The installer has another checksum than its release names\n' >&2; exit 1 ;; esac`;
+case $sum in ${q(digest ?? '')}*) ;; *) printf 'The installer has another checksum than its release names\n' >&2; exit 1 ;; esac`;
+  const variables = Object.entries(environment).map(([name, value]) => `${name}=${q(value)}`);
   return `set -eu
 file=$(mktemp "\${TMPDIR:-/tmp}/brivora-install.XXXXXX")
 trap 'rm -f "$file"' EXIT
 trap 'exit 1' HUP INT TERM
-curl -fsSL --proto '=${protocol}' --proto-redir '=https' ${q(source.installerUrl)} -o "$file"${digest === null ? '' : check}
-${environment.map(([name, value]) => `${name}=${q(value)}`).join(' ')} bash "$file" --yes --no-modify-path ${selectorArguments(source)}`;
+curl -fsSL --proto '=${protocol}' --proto-redir '=https' ${q(installerUrl)} -o "$file"${digest === null ? '' : check}
+${variables.join(' ')} bash "$file" ${options}`;
 }

@@ -9,6 +9,7 @@ import { withDirectoryLock } from '@corvask/base/directory-lock.ts';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { loadJsonFile, writeJson } from '@corvask/base/json-file.ts';
 import { currentProcessStartedAt, processAlive } from '@corvask/base/process-identity.ts';
+import type { BuildOptions } from 'esbuild';
 import type { ServerName } from './child-environment.ts';
 
 const servers: Record<ServerName, string> = {
@@ -17,14 +18,33 @@ const servers: Record<ServerName, string> = {
   nerith: 'src/main.ts',
 };
 
-/** What servers start threads from; it lies beside them. */
-const threads = { 'mirror-worker': 'src/workspaces/terminal/mirror-worker.ts' };
+/** The servers and, beside them, what they start threads from. */
+export const SERVER_SOURCES = { ...servers, 'mirror-worker': 'src/workspaces/terminal/mirror-worker.ts' };
+
+/** Where a release brings its programs along. */
+export const shippedProgram = (appHome: string, name: string): string => resolve(appHome, 'programs', `${name}.mjs`);
+
+/** What no program holds in its own file. */
+export const SEPARATE_PACKAGES = [
+  '@lydell/node-pty', // has parts that are no JavaScript
+  '@napi-rs/canvas', // too
+  '@modelcontextprotocol/server', // is loaded by few, and late, which the libraries that it shares do not stand in one file
+  // The clients of the chat platforms: six times the code of all the rest, loaded only by a bot that is switched on.
+  'grammy',
+  '@grammyjs/auto-retry',
+  '@slack/socket-mode',
+  '@slack/web-api',
+  '@larksuiteoapi/node-sdk',
+];
 
 /** Beside `node_modules`, which an install makes anew under a running system. */
 export const cacheDirectory = (appHome: string): string => resolve(appHome, '.cache');
 
 /** Gives the file to start a server with. */
-export const serverPrograms = (appHome: string): Promise<(name: ServerName) => string> => madePrograms(appHome, { ...servers, ...threads });
+export async function serverPrograms(appHome: string): Promise<(name: ServerName) => string> {
+  if (existsSync(shippedProgram(appHome, 'nerith'))) return (name) => shippedProgram(appHome, name);
+  return madePrograms(appHome, SERVER_SOURCES);
+}
 
 /**
  * Makes programs of the sources with these names and paths, unless they are there and no source has changed since. Each set
@@ -111,6 +131,24 @@ export async function withBundler<T>(task: (bundler: typeof import('esbuild')) =
   }
 }
 
+/** How each of these sources becomes one file. */
+export const programBuild = (appHome: string, sources: Record<string, string>) =>
+  ({
+    absWorkingDir: appHome,
+    entryPoints: Object.entries(sources).map(([name, source]) => ({ in: source, out: name })),
+    outdir: '/',
+    outExtension: { '.js': '.mjs' },
+    bundle: true,
+    platform: 'node',
+    format: 'esm',
+    // Under a name of its own: libraries in the same file may import the function too.
+    banner: { js: "import { createRequire as requireFrom } from 'node:module'; const require = requireFrom(import.meta.url);" },
+    external: SEPARATE_PACKAGES,
+    write: false,
+    metafile: true,
+    logLevel: 'silent',
+  }) satisfies BuildOptions;
+
 /** Gives the name of the new set. */
 async function make<Name extends string>(
   appHome: string,
@@ -119,32 +157,8 @@ async function make<Name extends string>(
   recordFile: string,
 ): Promise<string> {
   const started = Date.now();
-  const { outputFiles, metafile } = await withBundler(({ build }) =>
-    build({
-      absWorkingDir: appHome,
-      entryPoints: names.map((name) => ({ in: entries[name], out: name })),
-      outdir: '/',
-      outExtension: { '.js': '.mjs' },
-      bundle: true,
-      platform: 'node',
-      format: 'esm',
-      // Under a name of its own: libraries in the same file may import the function too.
-      banner: { js: "import { createRequire as requireFrom } from 'node:module'; const require = requireFrom(import.meta.url);" },
-      external: [
-        '@lydell/node-pty', // has parts that are no JavaScript
-        '@napi-rs/canvas', // too
-        '@modelcontextprotocol/server', // is loaded by few, and late, which the libraries that it shares do not stand in one file
-        // The clients of the chat platforms: six times the code of all the rest, loaded only by a bot that is switched on.
-        'grammy',
-        '@grammyjs/auto-retry',
-        '@slack/*',
-        '@larksuiteoapi/node-sdk',
-      ],
-      write: false,
-      metafile: true,
-      logLevel: 'silent',
-    }),
-  );
+  const sources = Object.fromEntries(names.map((name) => [name, entries[name]]));
+  const { outputFiles, metafile } = await withBundler(({ build }) => build(programBuild(appHome, sources)));
   const set = digest(outputFiles.map(({ path, hash }) => `${basename(path)} ${hash}`).join('\n'));
   for (const { path, contents } of outputFiles) await writeFileAtomic(join(recordFile, '..', set, basename(path)), contents);
   const record = recordOf(appHome, [...Object.keys(metafile.inputs), import.meta.filename], started);

@@ -10,6 +10,8 @@ import { errorMessage } from '@corvask/base/error-code.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
 import { currentProcessStartedAt } from '@corvask/base/process-identity.ts';
 import { acquireGuardianRuntime, takeoverRequested, type OwnershipLock } from '@corvask/guardian-runtime/home-ownership.ts';
+import { NATIVE_RELEASE } from '@corvask/cli/launch-context.ts';
+import { releaseIdentity } from '@corvask/cli/installed-release.ts';
 import { startControlServer } from '@corvask/guardian-runtime/control-server.ts';
 import { printLegacyDataNotice } from '@corvask/guardian-runtime/legacy-data-notice.ts';
 import { resolveNerithProjectIdentity } from '@corvask/guardian-runtime/project-identity.ts';
@@ -33,6 +35,7 @@ async function start(env: NodeJS.ProcessEnv): Promise<void> {
   const isDetached = env['BRIVORA_DETACHED'] === '1';
   const launcher = isDetached ? 'guardian-cli-server' : 'guardian-cli';
   const appHome = env['BRIVORA_APP_HOME'] || fileURLToPath(new URL('../../..', import.meta.url));
+  const contentIdentity = releaseIdentity(appHome);
   const home = resolve(env['BRIVORA_HOME'] ?? resolve(homedir(), '.brivora'));
   const launcherRoot = resolve(env['VD_LAUNCHER_ROOT']?.trim() || resolve(home, 'workspaces'));
   assertTradingMode(env['BRIVORA_TRADING_MODE']);
@@ -84,7 +87,11 @@ async function start(env: NodeJS.ProcessEnv): Promise<void> {
           nerithProject: project,
           owner: { ...owner, instanceId: String(process.pid), mode: isDetached ? 'detached' : 'foreground' },
           endpoints: { ...(webUrl !== undefined && { web: webUrl }) },
-          provider: { kind: 'source', root: appHome },
+          provider: {
+            kind: contentIdentity === null ? 'source' : NATIVE_RELEASE,
+            root: appHome,
+            ...(contentIdentity && { contentIdentity }),
+          },
           components,
           capabilities: ['runtime.stop'],
         };
@@ -107,7 +114,11 @@ async function start(env: NodeJS.ProcessEnv): Promise<void> {
       guardianStartedAt: currentProcessStartedAt(),
       home,
       appHome,
-      managedRuntime: resolveManagedRuntimeEnv({ appHome, launcherMode: 'dev' }),
+      managedRuntime: {
+        ...resolveManagedRuntimeEnv({ appHome, launcherMode: contentIdentity === null ? 'dev' : 'cli' }),
+        // The runtime tells the owner of newer releases of the same kind.
+        ...(contentIdentity !== null && { BRIVORA_INSTALL_SOURCE: resolve(appHome, '../../install-source.json') }),
+      },
       proxy: proxyEnvFromRules('', env),
     };
     /** By then the owner has been told the first token, which belongs above the address. */
