@@ -65,6 +65,7 @@ export function alpacaBroker({ id, label, settings, fetch, clock }: AlpacaBroker
     closePosition: orders.close,
     getOrders: orders.readAll,
     getOrder: orders.read,
+    findSentOrder: orders.findSentOrder,
     getOpenOrders: orders.listOpen,
 
     getAccount: () => readAccount(client),

@@ -66,10 +66,11 @@ export function alpacaOrders(client: AlpacaClient, assets: Assets, clock: Clock)
     throw new OrderRefused(`Alpaca has no ${symbol} that can be traded here`);
   }
 
-  async function place(symbol: string, order: Order, tpsl?: Tpsl): Promise<PlaceOrderResult> {
+  async function place(symbol: string, order: Order, tpsl?: Tpsl, clientId?: string): Promise<PlaceOrderResult> {
     const request = orderRequest(await assetOf(symbol), order, tpsl);
     const result = await sendOrder({
       ...sending,
+      clientId,
       send: async (clientOrderId) =>
         resultOf(await client.change((api) => api.trading.orders.postOrder({ createOrderRequest: { ...request, clientOrderId } }))),
       async find(clientOrderId) {
@@ -127,23 +128,28 @@ export function alpacaOrders(client: AlpacaClient, assets: Assets, clock: Clock)
   }
 
   /** By an order like any other: the call for closing takes no client id, and could not be looked up. */
-  async function close(symbol: string, quantity?: Decimal): Promise<PlaceOrderResult> {
+  async function close(symbol: string, quantity?: Decimal, clientId?: string): Promise<PlaceOrderResult> {
     const positions = await question(readPositions(client, assets));
     const held = positions.find(({ contract }) => symbolOf(contract) === symbol);
     if (held === undefined) return refusal(`No position in ${symbol}`);
     const { quantityStep } = stepsOf(await assetOf(symbol));
     const all = quantityStep === undefined ? held.quantity : floorToStep(held.quantity, quantityStep);
     const action = held.side === 'long' ? 'SELL' : 'BUY';
-    return place(symbol, copyOrder({ action, orderType: 'MKT', totalQuantity: quantity ?? all }));
+    return place(symbol, copyOrder({ action, orderType: 'MKT', totalQuantity: quantity ?? all }), undefined, clientId);
   }
 
   return {
     read,
     listOpen,
     readAll,
-    place: (contract: Contract, order: Order, tpsl?: Tpsl) => refusing(place(symbolOf(contract), order, tpsl)),
+    place: (contract: Contract, order: Order, tpsl?: Tpsl, clientId?: string) => refusing(place(symbolOf(contract), order, tpsl, clientId)),
+    findSentOrder: async (clientId: string): Promise<string[]> => {
+      const orderId = await findSent(clientId);
+      const legs = orderId ? (resultOf(await fetchOrder(orderId))?.legs ?? []) : [];
+      return orderId ? [orderId, ...legs.map((leg) => leg.orderId)] : [];
+    },
     modify: (orderId: string, changes: OrderChanges) => refusing(modify(orderId, changes)),
     cancel: (orderId: string) => refusing(cancel(orderId)),
-    close: (contract: Contract, quantity?: Decimal) => refusing(close(symbolOf(contract), quantity)),
+    close: (contract: Contract, quantity?: Decimal, clientId?: string) => refusing(close(symbolOf(contract), quantity, clientId)),
   };
 }

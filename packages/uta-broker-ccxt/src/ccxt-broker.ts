@@ -70,6 +70,7 @@ export function ccxtBroker({ id, label, settings, fetch, clock }: CcxtBrokerOpti
     closePosition: orders.close,
     getOrders: async (orderIds) => (await Promise.all(orderIds.map(orders.read))).filter((order) => order !== undefined),
     getOrder: orders.read,
+    findSentOrder: orders.findSentOrder,
     ...(listsOpenOrders(exchange) && { getOpenOrders: orders.listOpen }),
 
     getAccount: async (walletId) => accountOf(await readHoldings(client, walletId)),

@@ -26,6 +26,7 @@ import {
   assertExact,
   changedOrder,
   conditionalKind,
+  isConditionalType,
   openOrderOf,
   orderForm,
   OrderRefused,
@@ -37,6 +38,14 @@ interface FoundOrder {
   open: OpenOrder;
   /** Where the exchange has it now: a conditional order goes on as another one once it was set off. */
   at: OrderName;
+}
+
+interface Placing {
+  tpsl?: Tpsl | undefined;
+  clientId?: string | undefined;
+  /** What else the library is told. */
+  reduceOnly?: true;
+  marginMode?: unknown;
 }
 
 const conditional = 'trigger';
@@ -148,17 +157,28 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
     throw new OrderRefused(`The stop price ${auxPrice.toFixed()} is passed already: the last price is ${last.toFixed()}`);
   }
 
-  async function place(symbol: string, order: Order, tpsl?: Tpsl, extra: Record<string, unknown> = {}): Promise<PlaceOrderResult> {
+  /** Where an order of this type is kept once it was sent. */
+  const kindOf = (symbol: string, { orderType }: Order) =>
+    isConditionalType(orderType) && conditionalKind(exchange, symbol) !== undefined ? conditional : undefined;
+
+  async function findSent(clientId: string, symbol: string, order: Order): Promise<OpenOrder | undefined> {
+    const isConditional = isConditionalType(order.orderType);
+    const sent = await ask(`sent ${clientId}`, (library) => habits.findByClientId(library, clientId, symbol, isConditional));
+    return (await follow(sent, kindOf(symbol, order)))?.open;
+  }
+
+  async function place(symbol: string, order: Order, { tpsl, clientId, ...extra }: Placing = {}): Promise<PlaceOrderResult> {
     const market = marketOf(symbol);
     const { type, side, amount, cost, price: limit, isConditional, endsAtOnce, params } = orderForm(client, market, order, tpsl);
     await assertOneWay(market);
     await assertStopAhead(symbol, order);
-    const kind = isConditional && conditionalKind(exchange, symbol) !== undefined ? conditional : undefined;
+    const kind = kindOf(symbol, order);
     const price = type === 'market' && habits.marketNeedsPrice ? (isConditional ? order.auxPrice : await lastPrice(symbol)) : limit;
     const result = await sendOrder({
       ...sending,
-      async send(clientId) {
-        const all = { ...params, ...extra, ...habits.clientId(clientId, isConditional) };
+      clientId,
+      async send(sentId) {
+        const all = { ...params, ...extra, ...habits.clientId(sentId, isConditional) };
         const sent = await client.change((library) =>
           cost === undefined
             ? library.createOrder(symbol, type, side, toLibrary(amount!), price && toLibrary(price), all)
@@ -170,10 +190,9 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
         givenAt.set(orderId, clock.now());
         return accepted({ orderId, orderState: { status: 'Submitted' } });
       },
-      async find(clientId) {
-        const sent = await ask(`sent ${clientId}`, (library) => habits.findByClientId(library, clientId, symbol, isConditional));
-        const found = await follow(sent, kind);
-        return found && accepted(found.open);
+      async find(sentId) {
+        const found = await findSent(sentId, symbol, order);
+        return found && accepted(found);
       },
     });
     const { orderId } = result;
@@ -236,7 +255,7 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
     });
   }
 
-  async function close(symbol: string, quantity?: Decimal): Promise<PlaceOrderResult> {
+  async function close(symbol: string, quantity?: Decimal, clientId?: string): Promise<PlaceOrderResult> {
     const market = marketOf(symbol);
     const { coins, contracts } = await readHoldings(client, await client.walletOf(market.spot === true));
     if (market.spot === true) {
@@ -249,13 +268,13 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
           ? new Decimal(exchange.amountToPrecision(symbol, toLibrary(coin.free)) as string)
           : floorToStep(coin.free, quantityStep);
       if (there.lte(0)) return refusal(`All ${market.base} is tied up in open orders`);
-      return place(symbol, marketOrder('SELL', quantity ?? there));
+      return place(symbol, marketOrder('SELL', quantity ?? there), { clientId });
     }
     const held = contracts.find(({ contract }) => contract.localSymbol === symbol);
     if (held === undefined) return refusal(`No position in ${symbol}`);
     const marginMode = held.risk?.['marginMode'];
-    const extra = { reduceOnly: true, ...(marginMode !== undefined && { marginMode }) };
-    return place(symbol, marketOrder(held.side === 'long' ? 'SELL' : 'BUY', quantity ?? held.quantity), undefined, extra);
+    const extra: Placing = { clientId, reduceOnly: true, ...(marginMode !== undefined && { marginMode }) };
+    return place(symbol, marketOrder(held.side === 'long' ? 'SELL' : 'BUY', quantity ?? held.quantity), extra);
   }
 
   /** Questions come before an order. When one of them fails, that says nothing of an order: none was sent. */
@@ -274,10 +293,15 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
   return {
     read,
     listOpen,
-    place: (contract: Contract, order: Order, tpsl?: Tpsl) => refusing(() => place(symbolOf(contract), order, tpsl)),
+    place: (contract: Contract, order: Order, tpsl?: Tpsl, clientId?: string) =>
+      refusing(() => place(symbolOf(contract), order, { tpsl, clientId })),
+    findSentOrder: async (clientId: string, contract: Contract, order?: Order): Promise<string[]> => {
+      const found = await findSent(clientId, symbolOf(contract), order ?? copyOrder({ orderType: 'MKT' }));
+      return found === undefined ? [] : [found.orderId];
+    },
     modify: (orderId: string, changes: OrderChanges) => refusing(() => modify(orderId, changes)),
     cancel: (orderId: string) => refusing(() => cancel(orderId)),
-    close: (contract: Contract, quantity?: Decimal) => refusing(() => close(symbolOf(contract), quantity)),
+    close: (contract: Contract, quantity?: Decimal, clientId?: string) => refusing(() => close(symbolOf(contract), quantity, clientId)),
   };
 }
 

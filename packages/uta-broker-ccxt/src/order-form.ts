@@ -30,6 +30,8 @@ const refuse = (reason: string): never => {
   throw new OrderRefused(reason);
 };
 
+export const isConditionalType = (orderType: string): boolean => !['MKT', 'LMT'].includes(orderType);
+
 const usualForce = new Set(['', 'DAY', 'GTC']);
 
 export function orderForm(client: ExchangeClient, market: MarketInterface, order: Order, tpsl?: Tpsl): OrderForm {
@@ -44,7 +46,7 @@ export function orderForm(client: ExchangeClient, market: MarketInterface, order
   if (market.contract === true && !habits.perpetuals) refuse(`Of ${name} only coins are traded here, no perpetuals`);
 
   const isMarket = orderType === 'MKT' || orderType === 'STP' || orderType === 'TRAIL';
-  const isConditional = !['MKT', 'LMT'].includes(orderType);
+  const isConditional = isConditionalType(orderType);
   if (isConditional && conditionalKind(exchange, market.symbol) === 'lost')
     refuse(`The stop orders of ${name} cannot be followed to their end`);
   if (!usualForce.has(tif)) {

@@ -67,6 +67,7 @@ export function ibkrBroker({ id, label, settings, clock }: IbkrBrokerOptions): I
     closePosition: orders.close,
     getOrders: orders.readAll,
     getOrder: orders.read,
+    findSentOrder: orders.findSentOrder,
     getOpenOrders: orders.listOpen,
 
     getAccount: () => readAccount(link),

@@ -29,6 +29,7 @@ const isRefused = (error: unknown): boolean => error instanceof GatewayRefusal;
 const amounts = ['totalQuantity', 'lmtPrice', 'auxPrice', 'trailStopPrice', 'trailingPercent'] as const;
 
 const nothingSent = (error: unknown): string => `Nothing was sent: ${errorMessage(error)}`;
+const exitKinds = ['takeProfit', 'stopLoss'] as const;
 const exitRef = (ref: string, kind: string): string => `${ref}-${kind}`;
 
 type Lookup = GatewayOrder | undefined | Promise<GatewayOrder | undefined>;
@@ -141,7 +142,7 @@ export function gatewayOrders(link: GatewayLink, instruments: Instruments, clock
     if (problem !== undefined) throw new OrderRefused(problem);
   }
 
-  async function place(contract: Contract, order: Order, tpsl: Tpsl = {}): Promise<PlaceOrderResult> {
+  async function place(contract: Contract, order: Order, tpsl: Tpsl = {}, clientId?: string): Promise<PlaceOrderResult> {
     const instrument = await instrumentOf(contract);
     await assertExact(instrument, order, tpsl);
     const { conId, exchange } = instrument.contract;
@@ -174,6 +175,7 @@ export function gatewayOrders(link: GatewayLink, instruments: Instruments, clock
     const result = await sendOrder({
       clock,
       isRefused,
+      clientId,
       async send(ref) {
         const number = orders.takeNumbers(1 + exits.length, nextNumber);
         const common = { account, transmit: exits.length === 0 };
@@ -262,12 +264,12 @@ export function gatewayOrders(link: GatewayLink, instruments: Instruments, clock
     });
   }
 
-  async function close(contract: Contract, quantity?: Decimal): Promise<PlaceOrderResult> {
+  async function close(contract: Contract, quantity?: Decimal, clientId?: string): Promise<PlaceOrderResult> {
     const held = (await readSizes(link)).find(({ contract: { conId } }) => conId === contract.conId);
     if (held === undefined) return refusal(`No position in ${contract.symbol || contract.conId}`);
     const action = held.size.isNegative() ? 'BUY' : 'SELL';
     const order = copyOrder({ action, orderType: 'MKT', tif: 'DAY', totalQuantity: quantity ?? held.size.abs() });
-    const result = await place(contract, order);
+    const result = await place(contract, order, undefined, clientId);
     if (!result.success) return result;
     // Left alone, a stop of a position that is gone would open one in the other direction.
     const open = await listOpen().catch(() => []);
@@ -297,9 +299,14 @@ export function gatewayOrders(link: GatewayLink, instruments: Instruments, clock
     readAll: async (orderIds: string[]) => (await Promise.all(orderIds.map(read))).filter((order) => order !== undefined),
     /** Rejected ones lie about there for the rest of the day. */
     listOpen: async () => (await listOpen()).filter(({ status }) => status !== 'Inactive').map(told),
-    place: (contract: Contract, order: Order, tpsl?: Tpsl) => refusing(() => place(contract, order, tpsl)),
+    place: (contract: Contract, order: Order, tpsl?: Tpsl, clientId?: string) => refusing(() => place(contract, order, tpsl, clientId)),
+    findSentOrder: async (ref: string): Promise<string[]> => {
+      const refs = [ref, ...exitKinds.map((kind) => exitRef(ref, kind))];
+      const found = await Promise.all(refs.map((wanted) => find(({ given }) => given.orderRef === wanted)));
+      return found.flatMap((order) => (order === undefined ? [] : [idOf(order)]));
+    },
     modify: (orderId: string, changes: OrderChanges) => refusing(() => modify(orderId, changes)),
     cancel: (orderId: string) => refusing(() => cancel(orderId)),
-    close: (contract: Contract, quantity?: Decimal) => refusing(() => close(contract, quantity)),
+    close: (contract: Contract, quantity?: Decimal, clientId?: string) => refusing(() => close(contract, quantity, clientId)),
   };
 }

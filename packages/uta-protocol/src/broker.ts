@@ -161,17 +161,23 @@ export interface IBroker {
   searchContracts(pattern: string): Promise<ContractDescription[]>;
   getContractDetails(query: Contract): Promise<ContractDetails | null | undefined>;
 
-  placeOrder(contract: Contract, order: Order, tpsl?: Tpsl): Promise<PlaceOrderResult>;
+  /** `clientOrderId`, 32 hexadecimal digits, is for this order alone: by it the order can be found when the answer is lost. */
+  placeOrder(contract: Contract, order: Order, tpsl?: Tpsl, clientOrderId?: string): Promise<PlaceOrderResult>;
   modifyOrder(orderId: string, changes: OrderChanges): Promise<PlaceOrderResult>;
   cancelOrder(orderId: string): Promise<PlaceOrderResult>;
   /** Without a quantity the whole position. */
-  closePosition(contract: Contract, quantity?: Decimal): Promise<PlaceOrderResult>;
+  closePosition(contract: Contract, quantity?: Decimal, clientOrderId?: string): Promise<PlaceOrderResult>;
 
   getAccount(subAccountId?: string): Promise<AccountInfo>;
   getPositions(subAccountId?: string): Promise<Position[]>;
   /** Ids that the broker does not know are left out. */
   getOrders(orderIds: string[]): Promise<OpenOrder[]>;
   getOrder(orderId: string, localSymbol?: string): Promise<OpenOrder | null | undefined>;
+  /**
+   * What an order that was sent under this id, and its exits, are known by, whether they still wait or have ended. Nothing when
+   * there is no such order. Without `order` it was one that closed a position.
+   */
+  findSentOrder?(clientOrderId: string, contract: Contract, order?: Order): Promise<string[]>;
   /** All working orders, also those placed elsewhere. */
   getOpenOrders?(): Promise<OpenOrder[]>;
 

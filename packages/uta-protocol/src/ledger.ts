@@ -18,11 +18,16 @@ type SentinelDecimalField = (typeof SENTINEL_DECIMAL_FIELDS)[number];
 /** An order as it leaves the ledger: decimals that were never set are left out. */
 export type WireOrder = Omit<Order, SentinelDecimalField> & Partial<Pick<Order, SentinelDecimalField>>;
 
+/** What an order that goes out is found by at the broker, should the answer be lost. */
+interface Sent {
+  clientOrderId?: string;
+}
+
 /** One staged or recorded action. `Operation<WireOrder>` is one that has left the ledger. */
 export type Operation<O extends WireOrder = Order> =
-  | { action: 'placeOrder'; contract: Contract; order: O; tpsl?: Tpsl }
+  | ({ action: 'placeOrder'; contract: Contract; order: O; tpsl?: Tpsl } & Sent)
   | { action: 'modifyOrder'; orderId: string; changes: OrderChanges }
-  | { action: 'closePosition'; contract: Contract; quantity?: Decimal }
+  | ({ action: 'closePosition'; contract: Contract; quantity?: Decimal } & Sent)
   | { action: 'cancelOrder'; orderId: string }
   | { action: 'syncOrders' }
   | { action: 'observeExternalOrder'; contract: Contract; order: O }

@@ -60,6 +60,8 @@ interface Request {
 }
 
 export interface OrderSending extends Request {
+  /** Given by the caller who wants to find the order again; else a new one. */
+  clientId?: string | undefined;
   /** Sends the order, once. An answer that names no order is nothing. */
   send: (clientId: string) => Promise<PlaceOrderResult | undefined>;
   /** The order as it is now, or nothing when the broker does not know the id. */
@@ -73,8 +75,14 @@ export const newClientId = (): string => randomUUID().replaceAll('-', '');
  * Sends an order once, under a client id of its own. Where nobody can say whether it arrived, it is
  * looked up; one that does not turn up may still be on its way, so that is a failure "NETWORK" and no refusal.
  */
-export async function sendOrder({ clock, isRefused, reasonOf = errorMessage, send, find }: OrderSending): Promise<PlaceOrderResult> {
-  const clientId = newClientId();
+export async function sendOrder({
+  clock,
+  isRefused,
+  reasonOf = errorMessage,
+  clientId = newClientId(),
+  send,
+  find,
+}: OrderSending): Promise<PlaceOrderResult> {
   let lost: unknown;
   try {
     const answer = await send(clientId);

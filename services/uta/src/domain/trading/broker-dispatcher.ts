@@ -22,18 +22,18 @@ export interface BrokerDispatcherOptions {
   /** The last check before an operation goes out. Throws when the account may not send it, or was closed while it waited. */
   assertMaySend: (operation: Operation) => void;
   /** The broker may have taken an order although the call failed. */
-  onOutcomeUnknown: () => void;
+  onOutcomeUnknown: (operation: Operation) => void;
 }
 
 export function brokerDispatcher({ broker, clock, readPositions, assertMaySend, onOutcomeUnknown }: BrokerDispatcherOptions) {
   const send = (operation: Operation): Promise<PlaceOrderResult> => {
     switch (operation.action) {
       case 'placeOrder':
-        return broker.placeOrder(operation.contract, operation.order, operation.tpsl);
+        return broker.placeOrder(operation.contract, operation.order, operation.tpsl, operation.clientOrderId);
       case 'modifyOrder':
         return broker.modifyOrder(operation.orderId, operation.changes);
       case 'closePosition':
-        return broker.closePosition(operation.contract, operation.quantity);
+        return broker.closePosition(operation.contract, operation.quantity, operation.clientOrderId);
       case 'cancelOrder':
         return broker.cancelOrder(operation.orderId);
       default:
@@ -67,19 +67,19 @@ export function brokerDispatcher({ broker, clock, readPositions, assertMaySend, 
     try {
       answer = await send(operation);
     } catch (error) {
-      onOutcomeUnknown();
+      onOutcomeUnknown(operation);
       if (!isTransportFailure(error)) throw error;
       throw new Error(`${errorMessage(error)} ${outcomeUnknown}`, { cause: error });
     }
     if (!isAnswer(answer)) {
-      onOutcomeUnknown();
+      onOutcomeUnknown(operation);
       return { success: false, error: `Invalid response from trading engine ${outcomeUnknown}`, answer };
     }
     // Nobody could follow an order without an id, unless it is found at the broker.
-    if (answer.success && !answer.orderId && ['placeOrder', 'closePosition'].includes(operation.action)) onOutcomeUnknown();
+    if (answer.success && !answer.orderId && ['placeOrder', 'closePosition'].includes(operation.action)) onOutcomeUnknown(operation);
     // Some engines answer, instead of throwing, that a call was lost on its way.
     if (!answer.success && isTransportFailure(new Error(answer.error))) {
-      onOutcomeUnknown();
+      onOutcomeUnknown(operation);
       return { ...answer, error: `${answer.error} ${outcomeUnknown}` };
     }
     return withFill(answer);

@@ -5,6 +5,7 @@ import type { Contract } from '@corvask/ibkr/contract.ts';
 import type { IBroker, OpenOrder } from '@corvask/uta-protocol/broker.ts';
 import type { GitState, OrderStatusUpdate, PendingOrderRef, SyncResult } from '@corvask/uta-protocol/ledger.ts';
 import type { TradingGit } from './git/trading-git.ts';
+import type { UnansweredOrders } from './unanswered-orders.ts';
 import type { WalletPositions } from './wallet-positions.ts';
 import { endedFill, fillOf, isWorking } from './open-order.ts';
 
@@ -12,6 +13,7 @@ export interface OrderSyncOptions {
   broker: IBroker;
   git: TradingGit;
   wallet: WalletPositions;
+  unanswered: UnansweredOrders;
   clock: Clock;
   call: <T>(run: () => Promise<T>) => Promise<T>;
   /** The same for an order that the broker may have forgotten, which says nothing against the connection. */
@@ -109,16 +111,24 @@ export class OrderSync {
     return { orderId, symbol, previousStatus: 'submitted', currentStatus, ...fill };
   }
 
+  async #findUnanswered(): Promise<OpenOrder[]> {
+    const { broker, git, unanswered } = this.#options;
+    const ids = await unanswered.find(git.getKnownOrderIds());
+    const found = await Promise.all(ids.map((id) => broker.getOrder(id).catch(() => undefined)));
+    return found.filter((order) => order !== undefined && order !== null);
+  }
+
   /** What a running push sends is at the broker before the ledger tells of it, so nothing is taken for foreign meanwhile. */
   async #observe(): Promise<{ observed: number }> {
     const { broker, git, wallet, call, stamp, getState, warn } = this.#options;
+    if (git.inflightWrite) return { observed: 0 };
     const list = broker.getOpenOrders?.bind(broker);
-    if (!list || git.inflightWrite) return { observed: 0 };
-    const listed = await call(list);
+    const listed = [...(list ? await call(list) : []), ...(await this.#findUnanswered())];
     const isUnknown = ({ orderId }: OpenOrder) => !git.getKnownOrderIds().has(orderId);
     if (!listed.some(isUnknown)) return { observed: 0 };
     const stateAfter = await getState();
-    const observed = listed.filter(isUnknown).map(({ contract: listedContract, order, orderId }) => {
+    const unknown = new Map(listed.filter(isUnknown).map((open) => [open.orderId, open]));
+    const observed = [...unknown.values()].map(({ contract: listedContract, order, orderId }) => {
       const contract = stamp(listedContract);
       return { contract, order, orderId, bookedQty: wallet.bookedFill(contract, order, stateAfter.positions) };
     });

@@ -204,7 +204,7 @@ describe('push', () => {
   test('an order whose answer was lost is said to be unknown, found at once and not sent again', async () => {
     const { account, buyAt, push, broker, clock } = await open();
     const place = broker.placeOrder.bind(broker);
-    broker.placeOrder = async (...order) => {
+    broker.placeOrder = async (...order: Parameters<IBroker['placeOrder']>) => {
       await place(...order);
       return timeout();
     };
@@ -227,7 +227,7 @@ describe('push', () => {
   ] as const)('a lost order is looked for again when %s told of it, since it may turn up late', async ([, answer]) => {
     const { account, buyAt, push, broker, clock } = await open();
     const place = broker.placeOrder.bind(broker);
-    broker.placeOrder = async (...order) => {
+    broker.placeOrder = async (...order: Parameters<IBroker['placeOrder']>) => {
       clock.after(20_000, () => void place(...order));
       return answer();
     };
@@ -375,7 +375,7 @@ test('a reading that gets no answer ends the push all the same, and the owner ca
 test('an order that gets no answer is given up as unknown, and goes out once', async () => {
   const { account, buyAt, push, broker, clock } = await open();
   const place = broker.placeOrder.bind(broker);
-  broker.placeOrder = (...order) => place(...order).then(never);
+  broker.placeOrder = (...order: Parameters<IBroker['placeOrder']>) => place(...order).then(never);
   buyAt(1);
   const pushed = push();
   await clock.advance(180_000);
@@ -555,7 +555,7 @@ describe('orders that were placed', () => {
       listing.resolve();
       return placed.promise.then(list);
     };
-    broker.placeOrder = async (...order) => {
+    broker.placeOrder = async (...order: Parameters<IBroker['placeOrder']>) => {
       const answer = await place(...order);
       placed.resolve();
       observed.push(await begunBefore, await account.observeExternalOrders());
@@ -645,7 +645,7 @@ describe('holdings without a known cost', () => {
     const { account, buy, buyAt, push, broker } = await open();
     broker.externalDeposit(deposit);
     const place = broker.placeOrder.bind(broker);
-    broker.placeOrder = async (...order) => {
+    broker.placeOrder = async (...order: Parameters<IBroker['placeOrder']>) => {
       const placed = await place(...order);
       await account.getPositions();
       return placed;

@@ -40,6 +40,7 @@ import { answeredBroker } from './answered-broker.ts';
 import { BrokerConnection } from './broker-connection.ts';
 import { brokerDispatcher } from './broker-dispatcher.ts';
 import { contractIdentity, type ContractIdentity } from './contract-identity.ts';
+import { projectOperation } from './git/commit-record.ts';
 import type { LedgerFile } from './git/ledger-file.ts';
 import { projectOrderHistory } from './git/order-history.ts';
 import { projectTradeHistory } from './git/trade-history.ts';
@@ -51,6 +52,7 @@ import { OrderSync } from './order-sync.ts';
 import { toDecimal } from './position.ts';
 import { SubAccounts } from './sub-accounts.ts';
 import { endsWithin } from '@corvask/base/time-limit.ts';
+import { UnansweredOrders } from './unanswered-orders.ts';
 import { WalletPositions } from './wallet-positions.ts';
 
 /** Called with the account's id; nobody waits for it, nor hears of its failure. */
@@ -123,6 +125,8 @@ export class UnifiedTradingAccount {
     this.#symbols = new InstrumentSymbols(this.label, (contract) => this.getContractDetails(contract));
     const warn = (line: string) => log.warn(`UTA[${this.id}]: ${line}`);
 
+    const { savedState, ...file } = options.ledger ?? {};
+    const unanswered = new UnansweredOrders(broker, clock, savedState?.commits ?? []);
     const dispatch = brokerDispatcher({
       broker,
       clock,
@@ -131,9 +135,11 @@ export class UnifiedTradingAccount {
         this.#assertMayMutate(action);
         if (this.git.closed) throw new Error('Not sent: the account was closed before its turn.');
       },
-      onOutcomeUnknown: () => (this.#outcomeUnknown = true),
+      onOutcomeUnknown: (operation) => {
+        this.#outcomeUnknown = true;
+        unanswered.add(projectOperation(operation));
+      },
     });
-    const { savedState, ...file } = options.ledger ?? {};
     const ledger = {
       ...file,
       clock,
@@ -141,9 +147,10 @@ export class UnifiedTradingAccount {
       getGitState: () => this.getState(),
     };
     this.git = savedState ? TradingGit.restore(savedState, ledger) : new TradingGit(ledger);
-    this.#wallet = new WalletPositions(this.git);
+    this.#wallet = new WalletPositions(this.git, unanswered);
     broker.adoptOrderIds?.(this.git.getKnownOrderIds());
-    this.#outcomeUnknown = savedState?.commits.at(-1)?.results.some(({ error = '' }) => /outcome unknown/i.test(error)) ?? false;
+    this.#outcomeUnknown =
+      unanswered.size > 0 || (savedState?.commits.at(-1)?.results.some(({ error = '' }) => /outcome unknown/i.test(error)) ?? false);
 
     this.#connection = new BrokerConnection({
       broker,
@@ -160,6 +167,7 @@ export class UnifiedTradingAccount {
       broker,
       git: this.git,
       wallet: this.#wallet,
+      unanswered,
       clock,
       call: (run) => this.#call(run),
       ask: (run) => this.#connection.ask(run),

@@ -23,6 +23,7 @@ import type {
   WireOrder,
 } from '@corvask/uta-protocol/ledger.ts';
 import type { PriceChange, PriceSimulationResult } from '@corvask/uta-protocol/price-simulation.ts';
+import { newClientId } from '@corvask/uta-protocol/order-sending.ts';
 import type { Decimal } from 'decimal.js';
 import { commitLog } from './commit-log.ts';
 import { copyRecord, keptOperations, keptState, lastKnownState, projectOperation, reviveCommit, throughJson } from './commit-record.ts';
@@ -289,6 +290,11 @@ export class TradingGit {
   }
 
   async #push({ hash, message }: PendingCommit): Promise<PushResult> {
+    this.#stagingArea = this.#stagingArea.map((operation) =>
+      operation.action === 'placeOrder' || operation.action === 'closePosition'
+        ? { ...operation, clientOrderId: newClientId() }
+        : operation,
+    );
     // The record is made first: what a broker writes into its copy later is not what was approved.
     const operations = throughJson(this.#stagingArea.map((operation) => projectOperation(operation)));
     await this.#config.journal?.begin({ hash, message, operations, timestamp: this.#now() }).catch((error: unknown) => {

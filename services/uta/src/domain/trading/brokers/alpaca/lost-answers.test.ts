@@ -71,6 +71,24 @@ test('an order that nobody can look up is found later, followed and can be cance
   expect((await push()).submitted).toMatchObject([{ status: 'cancelled' }]);
 });
 
+test('an order that is filled before anybody finds it is one purchase at its price', async () => {
+  await using opened = await openAccount();
+  const { alpaca, account, push } = opened;
+  alpaca.fail({ request: placing, act: 'drop', when: 'after' });
+  alpaca.fail({ request: /^GET orders/, act: 503, times: 1000 });
+  account.stagePlaceOrder(limit);
+  expect((await push()).rejected[0]?.error).toMatch(/outcome unknown/);
+  alpaca.setPrice('AAPL', 90);
+  alpaca.heal();
+  const bought = [{ side: 'BUY', quantity: '1', price: '90', source: 'external' }];
+  await vi.waitFor(() => expect(account.tradeHistory()).toMatchObject(bought), { timeout: 20_000 });
+  await account.getPositions();
+  await account.observeExternalOrders();
+  await account.sync();
+  expect(account.tradeHistory()).toMatchObject(bought);
+  expect(String(account.git.costBasis(limit.nerithId)?.qty)).toBe('1');
+});
+
 test('a question that fails before an order leaves no doubt about the order', async () => {
   await using opened = await openAccount();
   const { alpaca, account, push } = opened;

@@ -1,0 +1,62 @@
+// Orders that have gone out and were never answered. One that is filled before anybody finds it is in no list of open orders,
+// so each is asked for by the id that it was sent under.
+import type { Clock } from '@corvask/base/clock.ts';
+import { copyOrder } from '@corvask/ibkr/order.ts';
+import type { IBroker } from '@corvask/uta-protocol/broker.ts';
+import type { GitCommit, Operation, WireOrder } from '@corvask/uta-protocol/ledger.ts';
+
+type SentOperation = Extract<Operation<WireOrder>, { action: 'placeOrder' | 'closePosition' }>;
+
+/** Some brokers forget an order of yesterday. */
+const askedForMs = 24 * 60 * 60_000;
+/** How long a holding that changes may be the work of such an order. */
+const expectedForMs = 10 * 60_000;
+
+export class UnansweredOrders {
+  readonly #broker: IBroker;
+  readonly #clock: Clock;
+  readonly #orders = new Map<string, { operation: SentOperation; since: number }>();
+
+  /** Takes up those that the ledger tells of; one that was found since is found again, and known. */
+  constructor(broker: IBroker, clock: Clock, commits: readonly GitCommit<WireOrder>[]) {
+    this.#broker = broker;
+    this.#clock = clock;
+    for (const { operations, results, timestamp } of commits) {
+      const since = Date.parse(timestamp);
+      if (clock.now() - since > askedForMs) continue;
+      for (const [index, operation] of operations.entries()) {
+        if (/outcome unknown/i.test(results[index]?.error ?? '')) this.add(operation, since);
+      }
+    }
+  }
+
+  get size(): number {
+    return this.#orders.size;
+  }
+
+  add(operation: Operation<WireOrder>, since = this.#clock.now()): void {
+    if (!this.#broker.findSentOrder) return; // only a list of open orders can tell
+    if (operation.action !== 'placeOrder' && operation.action !== 'closePosition') return;
+    if (operation.clientOrderId !== undefined) this.#orders.set(operation.clientOrderId, { operation, since });
+  }
+
+  /** The instruments whose holdings such an order may be changing. */
+  instruments(): (string | undefined)[] {
+    const recent = [...this.#orders.values()].filter(({ since }) => this.#clock.now() - since < expectedForMs);
+    return recent.map(({ operation }) => operation.contract.nerithId);
+  }
+
+  /** The ids of those that the broker has after all, and `known` lacks. One that cannot be asked for has its turn again. */
+  async find(known: ReadonlySet<string>): Promise<string[]> {
+    const found = await Promise.all(
+      [...this.#orders].map(async ([clientOrderId, { operation, since }]) => {
+        const order = operation.action === 'placeOrder' ? copyOrder(operation.order) : undefined;
+        const ids = (await this.#broker.findSentOrder?.(clientOrderId, operation.contract, order).catch(() => undefined)) ?? [];
+        const isSettled = ids.length > 0 && ids.every((id) => known.has(id));
+        if (isSettled || this.#clock.now() - since > askedForMs) this.#orders.delete(clientOrderId);
+        return ids.filter((id) => !known.has(id));
+      }),
+    );
+    return found.flat();
+  }
+}
