@@ -126,6 +126,16 @@ test('he learns of an order whose answer was lost', async () => {
   expect(it.trading.ledger.pushes).toBe(1);
 });
 
+test('an approval does not wait for files that a chat is slow to take', async () => {
+  await using it = await bridge();
+  const { promise, resolve } = Promise.withResolvers<void>();
+  it.client.deliverArtifact = () => promise;
+  void it.ask('files', { entryId: 'e1', docIndex: 0 });
+  await it.clock.advance(1500);
+  expect(await it.decide('push')).toMatchObject(result('pushed', 'Pushed Paper account · h1 · 1 submitted'));
+  resolve();
+});
+
 test('an approval that comes late is none, also when it was another request that took so long', async () => {
   await using it = await bridge();
   const { status } = it.trading;

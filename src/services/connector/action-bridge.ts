@@ -1,5 +1,5 @@
-// Fetches what the owner asked for in chat and has it carried out, one request at a time. The service lends each request and
-// takes back what is not settled, so nothing is kept here.
+// Fetches what the owner asked for in chat and has it carried out, one request of a kind at a time. The service lends each request
+// and takes back what is not settled, so nothing is kept here.
 import { systemClock, type Clock } from '@corvask/base/clock.ts';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import type { ConnectorClaim, ConnectorClient } from '@corvask/connector-protocol/connector-client.ts';
@@ -21,7 +21,7 @@ export interface ActionBridgeOptions extends Pick<UtaRequestOptions, 'accounts' 
   warn?: (line: string) => void;
 }
 
-/** Gives the way to stop, which waits for the request that is being carried out. */
+/** Gives the way to stop, which waits for the requests that are being carried out. */
 export function startConnectorActionBridge(options: ActionBridgeOptions): { stop: () => Promise<void> } {
   const { home, client, clock = systemClock, warn = console.warn } = options;
   const filesFailed = (text: string) => warn(`[connector] Inbox file request failed: ${text}`);
@@ -42,20 +42,28 @@ export function startConnectorActionBridge(options: ActionBridgeOptions): { stop
       failed: utaFailed,
     }),
   ];
-  const pump = createPump({
-    name: 'connector-actions',
-    every: intervalMs,
-    errorBackoffMs: [intervalMs],
-    clock,
-    async onTick() {
-      // A switch that cannot be read is told by the settings page.
-      if (!(await readConnectorServiceEnabled(home).catch(() => false))) return;
-      for (const work of phases) await work();
+  // Each by itself: an approval holds for a minute, and must not wait for files on their way to a slow chat.
+  const pumps = phases.map((work) =>
+    createPump({
+      name: 'connector-actions',
+      every: intervalMs,
+      errorBackoffMs: [intervalMs],
+      clock,
+      async onTick() {
+        // A switch that cannot be read is told by the settings page.
+        if (await readConnectorServiceEnabled(home).catch(() => false)) await work();
+      },
+    }),
+  );
+  for (const pump of pumps) {
+    pump.start();
+    void pump.runNow();
+  }
+  return {
+    async stop() {
+      await Promise.all(pumps.map((pump) => pump.stop()));
     },
-  });
-  pump.start();
-  void pump.runNow();
-  return { stop: () => pump.stop() };
+  };
 }
 
 interface Phase<T extends { requestId: string }> {
