@@ -147,10 +147,11 @@ test('an installer whose checksum is known runs only when it is the right one', 
   expect(await far.run(command(createHash('sha256').update(installer).digest('hex')))).toContain('--no-modify-path --channel dev');
 });
 
-test('an update restarts the system that ran before, without a second question', async () => {
+test('an update restarts the system that ran before, at its own port and without a second question', async () => {
   await using far = await farMachine();
   await far.install();
-  await far.say({ 'version.json': installed(far.prefix, '0.0.1'), 'status.json': running(far.prefix), version: '0.0.1' });
+  const before = { ...running(far.prefix), endpoints: { web: 'http://127.0.0.1:47400' } };
+  await far.say({ 'version.json': installed(far.prefix, '0.0.1'), 'status.json': before, version: '0.0.1' });
   const update = async (command: string) => {
     if (command.includes('brivora-install')) await far.say({ version: CLI_VERSION });
     return far.run(command);
@@ -159,7 +160,7 @@ test('an update restarts the system that ran before, without a second question',
   expect(far.printed.join('\n')).toContain('update remote Brivora CLI; restart remote Brivora Server; open local SSH tunnel');
   expect(far.asked).toEqual(['Apply this remote plan?']);
   const actions = (await far.calls()).filter((call) => /server st(?:art|op)/.test(call));
-  expect(actions).toEqual(['server stop --wait 120', 'server start --port 47331 --wait 120']);
+  expect(actions).toEqual(['server stop --wait 120', 'server start --port 47400 --wait 120']);
 });
 
 test.for([

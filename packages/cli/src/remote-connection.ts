@@ -216,7 +216,8 @@ async function refresh(
   probe: RemoteProbe,
   { expected, after, declined }: { expected: string[]; after: string; declined: string },
 ): Promise<Reached | 'declined'> {
-  const plan = createRemotePlan(options, probe, before);
+  // Others may have the usual port there by now: a system that was stopped for its update comes back where it was.
+  const plan = createRemotePlan({ ...options, remotePort: before.remotePort }, probe, before);
   const isExpected = JSON.stringify(plan.mutations) === JSON.stringify(expected);
   if (!isExpected || plan.blocker !== '') {
     print(`Remote facts changed after ${after}. Review the refreshed plan:`);
@@ -234,7 +235,7 @@ async function startStep(flow: Flow, { plan, probe }: Reached): Promise<Reached>
   if (!plan.startServer) return { plan, probe };
   const { options, shell, onProgress } = flow;
   onProgress?.('restarting');
-  const start = { ...options, appDir: plan.nativeRuntimeExpected ? '' : plan.serverAppDir };
+  const start = { ...options, remotePort: plan.remotePort, appDir: plan.nativeRuntimeExpected ? '' : plan.serverAppDir };
   const after = await act(flow, {
     announcement: `${options.takeover ? 'Replacing' : 'Starting'} Brivora Server on ${options.destination}...`,
     command: buildRemoteServerStartCommand(start, requireCliPath(probe)),
