@@ -33,6 +33,14 @@ browserTest('the owner opens a paper account, and sends only the commit that he 
   await page.getByText('This commit has changed. Nothing was sent.').waitFor();
   await page.unroute('**/wallet/status');
   await page.getByText('Buy 900 AAPL, limit 95').waitFor();
+
+  // A click that reaches nobody is not made up for once the network is back.
+  await page.context().setOffline(true);
+  await send.click();
+  await page.getByText('No answer came').waitFor();
+  await page.context().setOffline(false);
+  await page.waitForResponse('**/wallet/status');
+  expect((await system.get(`${uta}/wallet/status`)).body).toMatchObject({ pendingMessage: 'Buy more' });
   await send.click();
   await page.getByText('Nothing waits for you.').waitFor();
   expect((await system.get(`${uta}/wallet/log`)).body).toMatchObject({ commits: [{ message: 'Buy more' }, {}] });

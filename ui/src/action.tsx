@@ -39,3 +39,28 @@ export function Action({ run, refresh, main = false, disabled = false, done, chi
     </>
   );
 }
+
+interface SubmitProps {
+  of: Pick<UseMutationResult, 'error' | 'isPending' | 'isSuccess'>;
+  cancel?: () => void;
+  disabled?: boolean;
+  children?: ComponentChildren;
+}
+
+/** The end of a form, with the refusal above the button. Where the button has no name of its own, it saves and says so. */
+export const Submit = ({ of: { error, isPending, isSuccess }, cancel, disabled = false, children }: SubmitProps): JSX.Element => (
+  <>
+    <Problem error={error} />
+    <footer>
+      {children === undefined && isSuccess && <span role="status">Saved.</span>}
+      {cancel && (
+        <button type="button" onClick={cancel}>
+          Cancel
+        </button>
+      )}
+      <button class="main" disabled={disabled || isPending}>
+        {children ?? 'Save'}
+      </button>
+    </footer>
+  </>
+);

@@ -21,14 +21,19 @@ export class ApiError extends Error {
 }
 
 async function request<T>(method: string, path: string, body?: unknown): Promise<T> {
+  const unanswered = () => {
+    throw new Error(
+      method === 'GET' ? 'Brivora does not answer.' : 'No answer came, so it may have been done or not. Look before you try it again.',
+    );
+  };
   const response = await fetch(`/api${path}`, {
     method,
     ...(body != null && { headers: { 'content-type': 'application/json' }, body: JSON.stringify(body) }),
-  });
+  }).catch(unanswered);
   if (response.status === 204) return undefined as T;
   // A path that the server does not know leads to a page.
   if (!response.headers.get('content-type')?.includes('json')) throw new ApiError(404, { error: 'This part of the system is not there.' });
-  const answer = (await response.json()) as T;
+  const answer = (await response.json().catch(unanswered)) as T;
   // Behind a relay: another system has taken the place of the one that was asked.
   if (response.status === 409 && (answer as { error?: string }).error === 'Relay target changed during request.') location.reload();
   if (response.status === 401) void queries.invalidateQueries({ queryKey: ['login'] });
@@ -53,6 +58,17 @@ export const every =
     Math.min(30_000, ms * 2 ** state.fetchFailureCount);
 
 export const queries = new QueryClient({
-  // What has just been asked for is not asked for again by the next part of the page that needs it.
-  defaultOptions: { queries: { retry: false, refetchInterval: every(LATER), refetchOnWindowFocus: true, staleTime: 1000 } },
+  defaultOptions: {
+    queries: {
+      retry: false,
+      refetchInterval: every(LATER),
+      refetchOnWindowFocus: true,
+      staleTime: 1000, // the next part of the page that needs the same does not ask again
+      networkMode: 'always',
+      refetchOnReconnect: true,
+    },
+    // Else a click without a network would wait for one: an order could be sent minutes later, and on a plane nothing would work
+    // with the system on this very computer.
+    mutations: { networkMode: 'always' },
+  },
 });

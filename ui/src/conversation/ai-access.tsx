@@ -1,6 +1,5 @@
 import { useState } from 'preact/hooks';
-import { useAction } from '../action.tsx';
-import { Problem } from '../answer.tsx';
+import { Submit, useAction } from '../action.tsx';
 import { Dialog } from '../dialog.tsx';
 import type { Session } from '../sessions/session-queries.ts';
 import { AiFields, aiInWords, enteredAi, type AiChoice } from './ai-fields.tsx';
@@ -34,15 +33,9 @@ export function AiAccess({ session, change = (choice) => act(session, 'open', ch
             }}
           >
             <AiFields agent={agent} value={value} />
-            <Problem error={changing.error} />
-            <footer>
-              <button type="button" onClick={close}>
-                Cancel
-              </button>
-              <button class="main" disabled={changing.isPending}>
-                Go on with it
-              </button>
-            </footer>
+            <Submit of={changing} cancel={close}>
+              Go on with it
+            </Submit>
           </form>
         </Dialog>
       )}

@@ -2,7 +2,7 @@ import { useState } from 'preact/hooks';
 import type { IssueActivityEntry, IssueDetail } from '../../../src/workspaces/issues/issue-detail.ts';
 import type { IssueComment } from '../../../src/workspaces/issues/issue-comments.ts';
 import type { IssueRunRecord } from '../../../src/workspaces/issues/issue-runs.ts';
-import { Action, useAction } from '../action.tsx';
+import { Action, Submit, useAction } from '../action.tsx';
 import { Answer, Problem } from '../answer.tsx';
 import { patch, post } from '../api.ts';
 import { when } from '../format.ts';
@@ -146,15 +146,7 @@ function What({ wsId, issue }: { wsId: string; issue: Issue }) {
         What is to be done
         <textarea name="what" rows={12} required defaultValue={issue.what} />
       </label>
-      <Problem error={save.error} />
-      <footer>
-        <button type="button" onClick={() => setIsEditing(false)}>
-          Cancel
-        </button>
-        <button class="main" disabled={save.isPending}>
-          Save
-        </button>
-      </footer>
+      <Submit of={save} cancel={() => setIsEditing(false)} />
     </form>
   );
 }
@@ -231,12 +223,9 @@ function Comment({ path }: { path: string }) {
         Comment
         <textarea rows={3} required value={text} onInput={(event) => setText(event.currentTarget.value)} />
       </label>
-      <Problem error={send.error} />
-      <footer>
-        <button class="main" disabled={send.isPending || text.trim() === ''}>
-          Send
-        </button>
-      </footer>
+      <Submit of={send} disabled={text.trim() === ''}>
+        Send
+      </Submit>
     </form>
   );
 }

@@ -1,8 +1,8 @@
 // The pages of the workspaces that bring an application of their own.
 import { useQuery } from '@tanstack/preact-query';
 import type { JSX } from 'preact';
-import { Action, useAction } from '../action.tsx';
-import { Answer, Problem } from '../answer.tsx';
+import { Action, Submit, useAction } from '../action.tsx';
+import { Answer } from '../answer.tsx';
 import { get, post, put } from '../api.ts';
 import { QuickStart } from '../conversation/quick-start.tsx';
 import { StudioFrame } from '../conversation/studio.tsx';
@@ -91,12 +91,7 @@ function Candidates({ name, route, candidates }: { name: string; route: string; 
           ))}
         </select>
       </label>
-      <Problem error={choose.error} />
-      <footer>
-        <button class="main" disabled={choose.isPending}>
-          Use it
-        </button>
-      </footer>
+      <Submit of={choose}>Use it</Submit>
     </form>
   );
 }

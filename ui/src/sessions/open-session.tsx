@@ -1,7 +1,7 @@
 import { useLocation } from 'preact-iso';
 import type { ComponentType } from 'preact';
 import { useState } from 'preact/hooks';
-import { useAction } from '../action.tsx';
+import { Submit, useAction } from '../action.tsx';
 import { Problem } from '../answer.tsx';
 import { del, patch, post } from '../api.ts';
 import { act } from '../conversation/conversation-queries.ts';
@@ -116,15 +116,9 @@ function Rename({ session, onClose }: { session: Session; onClose: () => void })
           <input name="name" autocomplete="off" maxLength={200} defaultValue={displayName} />
           <span class="quiet">Without one, it is called after what it is about.</span>
         </label>
-        <Problem error={rename.error} />
-        <footer>
-          <button type="button" onClick={onClose}>
-            Cancel
-          </button>
-          <button class="main" disabled={rename.isPending}>
-            Rename
-          </button>
-        </footer>
+        <Submit of={rename} cancel={onClose}>
+          Rename
+        </Submit>
       </form>
     </Dialog>
   );

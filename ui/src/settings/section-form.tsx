@@ -2,8 +2,8 @@ import { useQuery } from '@tanstack/preact-query';
 import { Fragment, type ComponentChildren } from 'preact';
 import { useRef } from 'preact/hooks';
 import type { ConfigSections } from '../../../src/core/config-sections.ts';
-import { useAction } from '../action.tsx';
-import { Answer, Problem } from '../answer.tsx';
+import { Submit, useAction } from '../action.tsx';
+import { Answer } from '../answer.tsx';
 import { get, put } from '../api.ts';
 
 /** The owner's settings, keys masked. */
@@ -52,13 +52,7 @@ export function SectionForm<N extends keyof ConfigSections>({ name, read, ask, c
           }}
         >
           <Fragment key={savedAt.current}>{children(sections[name])}</Fragment>
-          <Problem error={save.error} />
-          <footer>
-            {save.data && <span role="status">Saved.</span>}
-            <button class="main" disabled={save.isPending}>
-              Save
-            </button>
-          </footer>
+          <Submit of={{ ...save, isSuccess: save.data === true }} />
         </form>
       )}
     </Answer>

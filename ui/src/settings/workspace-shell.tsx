@@ -1,6 +1,5 @@
 import { useQuery } from '@tanstack/preact-query';
-import { useAction } from '../action.tsx';
-import { Problem } from '../answer.tsx';
+import { Submit, useAction } from '../action.tsx';
 import { get, put } from '../api.ts';
 import { entered } from '../schema-fields.tsx';
 
@@ -24,6 +23,7 @@ export function WorkspaceShell() {
     <section class="card">
       <h3>Bash of the workspaces</h3>
       <form
+        onInput={() => save.reset()}
         onSubmit={(event) => {
           event.preventDefault();
           save.mutate(entered(event.currentTarget, 'path'));
@@ -35,12 +35,7 @@ export function WorkspaceShell() {
           <span class="quiet">Left empty, the system finds one itself.</span>
         </label>
         {data.message !== null && <p role="alert">{data.message}</p>}
-        <Problem error={save.error} />
-        <footer>
-          <button class="main" disabled={save.isPending}>
-            Save
-          </button>
-        </footer>
+        <Submit of={save} />
       </form>
     </section>
   );
