@@ -1,7 +1,17 @@
 // Candles or a line over time, in the colours of the page.
-import { CandlestickSeries, createChart, LineSeries, type CandlestickData, type LineData, type UTCTimestamp } from 'lightweight-charts';
+import {
+  CandlestickSeries,
+  createChart,
+  LineSeries,
+  TickMarkType,
+  type CandlestickData,
+  type LineData,
+  type UTCTimestamp,
+} from 'lightweight-charts';
 import type { JSX } from 'preact';
-import { useEffect, useRef } from 'preact/hooks';
+import { useEffect, useReducer, useRef } from 'preact/hooks';
+import { clock, money, when } from './format.ts';
+import { onLookChange } from './look.ts';
 
 export type Candle = CandlestickData<UTCTimestamp>;
 export type Point = LineData<UTCTimestamp>;
@@ -15,6 +25,8 @@ interface ChartProps {
 
 export function Chart({ label, candles, line }: ChartProps): JSX.Element {
   const element = useRef<HTMLDivElement>(null);
+  const [look, changeLook] = useReducer((round: number) => round + 1, 0);
+  useEffect(() => onLookChange(() => changeLook(undefined)), []);
   useEffect(() => {
     if (!element.current) return undefined;
     const styles = getComputedStyle(element.current);
@@ -28,12 +40,22 @@ export function Chart({ label, candles, line }: ChartProps): JSX.Element {
       return color;
     };
     const [ink, rule, gain, loss] = ['ink', 'line', 'gain', 'loss'].map(colour) as [string, string, string, string];
+    // Days are the same everywhere; a time of day is told as the owner's clock has it, not as UTC.
+    const hasTimes = (candles ?? line ?? []).some(({ time }) => time % 86_400 !== 0);
     const chart = createChart(element.current, {
       autoSize: true,
       layout: { background: { color: 'transparent' }, textColor: ink, fontFamily: styles.fontFamily, attributionLogo: false },
       grid: { vertLines: { visible: false }, horzLines: { color: rule } },
       rightPriceScale: { borderColor: rule },
-      timeScale: { borderColor: rule, timeVisible: true },
+      timeScale: {
+        borderColor: rule,
+        timeVisible: hasTimes,
+        tickMarkFormatter: (time: UTCTimestamp, kind: TickMarkType) => (kind < TickMarkType.Time ? null : clock(time * 1000)),
+      },
+      localization: {
+        ...(hasTimes && { timeFormatter: (time: UTCTimestamp) => when(time * 1000) }),
+        ...(line && { priceFormatter: (value: number) => money(String(value)) }),
+      },
     });
     if (candles) {
       chart
@@ -49,6 +71,6 @@ export function Chart({ label, candles, line }: ChartProps): JSX.Element {
     if (line) chart.addSeries(LineSeries, { color: ink, lineWidth: 2 }).setData(line);
     chart.timeScale().fitContent();
     return () => chart.remove();
-  }, [candles, line]);
+  }, [candles, line, look]);
   return <div ref={element} class="chart" role="img" aria-label={label} />;
 }

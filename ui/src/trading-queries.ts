@@ -53,7 +53,11 @@ function moneyOf({ simulated }: Summary, stored: UTAConfig | undefined, presets:
 
 async function readAccounts(): Promise<Account[]> {
   // Without an account there is no trading service to ask.
-  if ((await get<{ reason?: string }>('/trading/status')).reason === 'lite_mode') return [];
+  const { reason } = await get<{ reason?: string }>('/trading/status');
+  if (reason === 'lite_mode') return [];
+  if (reason === 'unreachable') {
+    throw new Error('The trading service does not answer. If it stays so, save the trading settings: that starts it again.');
+  }
   const [{ utas }, stored, presets] = await Promise.all([
     get<{ utas: Summary[] }>('/trading/uta'),
     queries.fetchQuery({ ...storedQuery, staleTime: SOON }),

@@ -33,6 +33,8 @@ export function useWaiting() {
     offline,
     assigned,
     failed,
+    /** Why nobody knows what waits in the accounts. */
+    error: commits.data === undefined ? commits.error : null,
     total: all.reduce((sum, list) => sum + (list?.length ?? 0), 0),
     /** Also while a part that is switched off does not answer. */
     isKnown: all.some((list) => list !== undefined),

@@ -1,4 +1,5 @@
 import { Action } from '../action.tsx';
+import { Problem } from '../answer.tsx';
 import { post } from '../api.ts';
 import { CommitCard } from '../commit-card.tsx';
 import { AgentRequest } from '../conversation/agent-request.tsx';
@@ -21,13 +22,15 @@ export function Waiting() {
     failed = [],
     total,
     isKnown,
+    error,
   } = useWaiting();
   return (
     <>
       <h1>Waiting for you</h1>
+      <Problem error={error} />
       {isKnown && total === 0 && (
         <>
-          <p class="quiet">Nothing waits for you.</p>
+          {!error && <p class="quiet">Nothing waits for you.</p>}
           <AtWork />
         </>
       )}
