@@ -179,6 +179,44 @@ describe('a change', () => {
   });
 });
 
+test('a change that comes after the last fill is no success, whatever Alpaca has answered', async () => {
+  const { alpaca, broker, place } = await open();
+  const { orderId = '' } = await place('AAPL', 'BUY', 'LMT', limit);
+  const answered = Promise.withResolvers<void>();
+  alpaca.hold(/^PATCH/, answered.promise);
+  const changing = broker.modifyOrder(orderId, { lmtPrice: new Decimal(91) });
+  await expect.poll(() => alpaca.orders.length).toBe(2);
+  Object.assign(alpaca.orders[0]!, { status: 'filled', replacedBy: undefined });
+  answered.resolve();
+  expect(await changing).toEqual({ success: false, error: 'The order was not changed: it is Filled' });
+});
+
+test('the quantity of an order with exits is not changed, since theirs would stay', async () => {
+  const { alpaca, broker, place } = await open();
+  const { orderId = '', legs } = await place('AAPL', 'BUY', 'LMT', limit, { tif: 'GTC' }, { stopLoss: { price: '80' } });
+  for (const id of [orderId, legs![0]!.orderId]) {
+    const refused = { success: false, error: expect.stringMatching(/with exits/) };
+    expect(await broker.modifyOrder(id, { totalQuantity: new Decimal(5) })).toEqual(refused);
+  }
+  expect(await broker.modifyOrder(orderId, { lmtPrice: new Decimal(91) })).toMatchObject({ success: true });
+  expect(alpaca.orders.map(({ qty }) => String(qty))).toEqual(['1', '1', '1']);
+});
+
+test('an order goes to no other instrument than the one that was approved', async () => {
+  const { alpaca, place } = await open();
+  const other = { symbol: 'AAPD', class: 'us_equity', tradable: true, fractionable: true };
+  alpaca.fail({ request: /assets/, act: { text: JSON.stringify(other) } });
+  expect(await place('AAPL', 'BUY', 'MKT', one)).toMatchObject({ success: false });
+  expect(alpaca.orders).toEqual([]);
+});
+
+test('several options that somebody trades as one are no share without a name', async () => {
+  const { alpaca, broker } = await open();
+  const spread = { id: 'a', symbol: '', asset_class: '', side: '', type: 'limit', time_in_force: 'day', qty: '1', order_class: 'mleg' };
+  alpaca.fail({ request: /^GET orders$/, act: { text: JSON.stringify([spread]) } });
+  expect(await broker.getOpenOrders?.()).toEqual([]);
+});
+
 test.for(['.', '..', '', 'no-such-order'])(
   'the order id "%s" never becomes part of an address, where it could mean all orders',
   async (orderId) => {
@@ -253,6 +291,18 @@ describe('the way to Alpaca', () => {
       alpaca.fail({ request: /positions/, act });
       await expect(broker.getPositions()).rejects.toMatchObject({ code: 'NETWORK', permanent: false });
     }
+  });
+
+  test.for([
+    ['account', '{}'],
+    ['account', '{"equity":"100"}'],
+    ['account', '{"equity":"NaN","cash":"1"}'],
+    ['positions', '[{"symbol":"AAPL","asset_class":"us_equity","side":"long"}]'],
+    ['positions', '[{"symbol":"AAPL","asset_class":"us_equity","side":"long","qty":"NaN"}]'],
+  ] as const)('that gives %s without its amounts, %s, gives nothing', async ([request, text]) => {
+    const { alpaca, broker } = await open();
+    alpaca.fail({ request: new RegExp(request), act: { text } });
+    await expect(request === 'account' ? broker.getAccount() : broker.getPositions()).rejects.toThrow(/does not tell|NaN/);
   });
 
   test('is not walked more often than Alpaca allows, but an order never waits for it', async () => {

@@ -1,10 +1,19 @@
 import type { AccountInfo, Position } from '@corvask/uta-protocol/broker.ts';
-import { Decimal } from 'decimal.js';
+import { BrokerError } from '@corvask/uta-protocol/broker-error.ts';
+import { parsePlainDecimal } from '@corvask/uta-protocol/plain-decimal.ts';
+import type { Decimal } from 'decimal.js';
 import type { AlpacaClient } from './alpaca-client.ts';
 import { describedContract, symbolFrom, type Assets } from './instruments.ts';
 
-const text = (amount: string | null | undefined): string => new Decimal(amount || 0).toFixed();
-const size = (amount: string | null | undefined): Decimal => new Decimal(amount || 0).abs();
+type Told = string | null | undefined;
+
+/** Without it, half an answer would read as an account or a position of nothing. */
+function needed(name: string, amount: Told): Decimal {
+  if (amount === undefined || amount === null || amount === '')
+    throw new BrokerError('NETWORK', `Alpaca's answer does not tell the ${name}`);
+  return parsePlainDecimal(amount);
+}
+const text = (amount: Told): string => parsePlainDecimal(amount || 0).toFixed();
 
 export async function readAccount(client: AlpacaClient): Promise<AccountInfo> {
   const { currency, equity, cash, buyingPower, initialMargin, maintenanceMargin } = await client.read((api) =>
@@ -12,8 +21,8 @@ export async function readAccount(client: AlpacaClient): Promise<AccountInfo> {
   );
   return {
     baseCurrency: currency ?? 'USD',
-    netLiquidation: text(equity),
-    totalCashValue: text(cash),
+    netLiquidation: needed('worth of the account', equity).toFixed(),
+    totalCashValue: needed('cash of the account', cash).toFixed(),
     unrealizedPnL: '0', // the positions tell
     buyingPower: text(buyingPower),
     initMarginReq: text(initialMargin),
@@ -27,7 +36,8 @@ export async function readPositions(client: AlpacaClient, assets: Assets): Promi
   const positions = await Promise.all(
     held.map(async (position): Promise<Position[]> => {
       const symbol = symbolFrom(position.symbol, position.assetClass);
-      const quantity = size(position.qty);
+      const signed = needed(`size of ${symbol}`, position.qty);
+      const quantity = signed.abs();
       const least = position.assetClass === 'crypto' ? (await assets.find(symbol))?.minOrderSize : undefined;
       if (quantity.lt(least ?? 0)) return [];
       const contract = describedContract(symbol, position.exchange);
@@ -35,11 +45,13 @@ export async function readPositions(client: AlpacaClient, assets: Assets): Promi
         {
           contract,
           currency: 'USD',
-          side: position.side === 'short' ? 'short' : 'long',
+          side: position.side === 'short' || signed.isNegative() ? 'short' : 'long',
           quantity,
           avgCost: text(position.avgEntryPrice),
           marketPrice: text(position.currentPrice),
-          marketValue: size(position.marketValue).toFixed(),
+          marketValue: parsePlainDecimal(position.marketValue || 0)
+            .abs()
+            .toFixed(),
           unrealizedPnL: text(position.unrealizedPl),
           realizedPnL: '0',
           multiplier: contract.multiplier || '1',

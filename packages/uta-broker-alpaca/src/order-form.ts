@@ -129,11 +129,15 @@ export function changeRequest(asset: Asset, told: trading.Order, changes: OrderC
     if (value === undefined || allowed.has(name) || String(value) === String(order[name as keyof Order])) continue;
     refuse(`The ${name} of this order cannot be changed: cancel it and place another`);
   }
+  const wanted = Object.assign(copyOrder(order), changes);
+  // The others that belong to it would stay as large as they are.
+  if (told.orderClass && told.orderClass !== 'simple' && !wanted.totalQuantity.eq(order.totalQuantity)) {
+    refuse('The quantity of an order with exits cannot be changed: cancel it and place another');
+  }
   // Nobody says whether the quantity of the new order would hold what the old one has filled.
   if (isSetDecimal(order.filledQuantity)) {
     refuse(`The order has filled ${order.filledQuantity.toFixed()} already: cancel it and place another for the rest`);
   }
-  const wanted = Object.assign(copyOrder(order), changes);
   const problem = orderProblem(wanted, undefined, stepsOf(asset));
   if (problem !== undefined) refuse(problem);
   return given({

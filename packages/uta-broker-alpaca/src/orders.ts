@@ -50,7 +50,8 @@ export function alpacaOrders(client: AlpacaClient, assets: Assets, clock: Clock)
 
   async function listOpen(): Promise<OpenOrder[]> {
     const found = await client.read((api) => api.trading.orders.getAllOrders({ status: 'open', limit: mostOpen }));
-    return found.map(openOrderOf);
+    // Several options that are traded as one have no symbol together, and would read as a share without a name.
+    return found.filter(({ symbol }) => symbol).map(openOrderOf);
   }
 
   /** One request for all that still wait. */
@@ -62,7 +63,8 @@ export function alpacaOrders(client: AlpacaClient, assets: Assets, clock: Clock)
 
   async function assetOf(symbol: string): Promise<Asset> {
     const asset = await question(assets.find(symbol));
-    if (asset?.tradable === true) return asset;
+    const isAsked = asset?.symbol?.replace('/', '') === symbol.replace('/', '');
+    if (isAsked && asset.tradable) return asset;
     throw new OrderRefused(`Alpaca has no ${symbol} that can be traded here`);
   }
 
@@ -106,6 +108,7 @@ export function alpacaOrders(client: AlpacaClient, assets: Assets, clock: Clock)
       /** The order that has taken the place of the old one, unless that one was filled before. */
       async read() {
         const old = await fetchOrder(orderId);
+        if (old?.status === 'filled') return openOrderOf(old); // just before the change
         const nextId = old?.replacedBy ?? changedId ?? (await findSent(clientOrderId));
         if (old === undefined || !nextId) return old && openOrderOf(old);
         const next = await fetchOrder(nextId);
