@@ -22,9 +22,19 @@ export async function forwardRequest(
   const { method, url: path } = incoming;
   try {
     // A connection of its own for each request: a kept one may have been closed by the server just now.
-    const upstream = request(origin, { agent: false, path, method, headers, ...(signal && { signal }) });
+    // The server must not close it on its own: one that refuses a large body early would break off its answer with that.
+    const upstream = request(origin, {
+      agent: false,
+      path,
+      method,
+      headers: { ...headers, connection: 'keep-alive' },
+      ...(signal && { signal }),
+    });
     upstream.on('error', () => undefined); // the awaited answer tells it
-    outgoing.once('close', () => upstream.destroy());
+    outgoing.once('close', () => {
+      incoming.unpipe(upstream).resume(); // the client's next request comes behind what is left of this one
+      upstream.destroy();
+    });
     if (method === 'GET' || method === 'HEAD') {
       for (const name of ['content-length', 'transfer-encoding']) upstream.removeHeader(name); // the server would wait for a body
       upstream.end();

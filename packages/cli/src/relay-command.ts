@@ -9,6 +9,8 @@ import { WebRelay } from './web-relay.ts';
 const usage = `Usage: brivora relay [--port <port>] [--no-open]
 Serve the local Web GUI and switch its one active Machine/NerithProject.`;
 
+const stopSignals = ['SIGINT', 'SIGTERM', 'SIGHUP'] as const;
+
 /** Settles with the exit status once somebody has stopped it. */
 export async function runWebRelay(args: readonly string[], env: NodeJS.ProcessEnv): Promise<number> {
   if (args.includes('--help') || args.includes('-h')) {
@@ -19,25 +21,30 @@ export async function runWebRelay(args: readonly string[], env: NodeJS.ProcessEn
   const relay = new WebRelay({ env, ...(port !== undefined && { port }) });
   const origin = await relay.listen();
   const stopped = new AbortController();
-  const stopping = Promise.race(['SIGINT', 'SIGTERM'].map((signal) => once(process, signal, { signal: stopped.signal })));
+  const stop = () => stopped.abort();
+  for (const name of stopSignals) process.once(name, stop);
+  const stopping = once(stopped.signal, 'abort');
   try {
-    const { machine } = await inspectLocalMachine({ env });
-    const running = machine.projects.filter(({ runtime }) => runtime.webEndpoint !== null);
-    const project = running.find(({ key }) => key === machine.defaultProject) ?? running[0];
-    if (project !== undefined) {
-      await relay
-        .connect(LOCAL_MACHINE, project.key)
-        .catch((error: unknown) => console.error(`Local Runtime unavailable: ${String(error)}`));
+    await Promise.race([stopping, connectHere(relay, env)]);
+    if (!stopped.signal.aborted) {
+      console.log(`Brivora relay: ${origin}`);
+      if (isOpened) openBrowser(`${origin}/settings`);
     }
-    console.log(`Brivora relay: ${origin}`);
-    if (isOpened) openBrowser(`${origin}/settings`);
     await stopping;
   } finally {
-    stopping.catch(() => undefined);
-    stopped.abort();
-    await relay.close();
+    for (const name of stopSignals) process.off(name, stop);
+    await relay.close(); // with every `ssh` of it
   }
   return 0;
+}
+
+/** The system of this computer comes first, when one runs. */
+async function connectHere(relay: WebRelay, env: NodeJS.ProcessEnv): Promise<void> {
+  const { machine } = await inspectLocalMachine({ env });
+  const running = machine.projects.filter(({ runtime }) => runtime.webEndpoint !== null);
+  const project = running.find(({ key }) => key === machine.defaultProject) ?? running[0];
+  if (project === undefined) return;
+  await relay.connect(LOCAL_MACHINE, project.key).catch((error: unknown) => console.error(`Local Runtime unavailable: ${String(error)}`));
 }
 
 function optionsIn(args: readonly string[]): { port?: number; isOpened: boolean } {

@@ -29,16 +29,18 @@ export function sendJson(outgoing: ServerResponse, status: number, body: unknown
   outgoing.end(JSON.stringify(body));
 }
 
+function answerHeaders(answer: IncomingMessage, { setCookie }: Destination): OutgoingHttpHeaders {
+  const cookies = answer.headers['set-cookie']?.flatMap((cookie) => setCookie(cookie) ?? []) ?? [];
+  return { ...headersWithout(answer, [...connectionHeaders, 'set-cookie']), ...(cookies.length > 0 && { 'set-cookie': cookies }) };
+}
+
 /** `changed` aborts when the owner has chosen another system meanwhile: its answers must not mix with those of the old one. */
 export const forward = (incoming: IncomingMessage, outgoing: ServerResponse, to: Destination, changed: AbortSignal): Promise<void> =>
   forwardRequest(incoming, outgoing, {
     origin: to.endpoint,
     headers: to.headers(incoming),
     signal: changed,
-    answerHeaders: (answer) => {
-      const cookies = answer.headers['set-cookie']?.flatMap((cookie) => to.setCookie(cookie) ?? []) ?? [];
-      return { ...headersWithout(answer, [...connectionHeaders, 'set-cookie']), ...(cookies.length > 0 && { 'set-cookie': cookies }) };
-    },
+    answerHeaders: (answer) => answerHeaders(answer, to),
     refuse: (error) => {
       if (changed.aborted) sendJson(outgoing, 409, refusal(incoming, 'Relay target changed during request.'));
       else sendJson(outgoing, 502, refusal(incoming, errorMessage(error)));
@@ -46,13 +48,7 @@ export const forward = (incoming: IncomingMessage, outgoing: ServerResponse, to:
   });
 
 /** Joins an upgraded connection. Whoever hears nothing of it is at least not left waiting. */
-export function forwardUpgrade(
-  incoming: IncomingMessage,
-  client: Duplex,
-  head: Buffer,
-  to: Destination,
-  onJoined: (client: Duplex) => void,
-): void {
+export function forwardUpgrade(incoming: IncomingMessage, client: Duplex, head: Buffer, to: Destination): void {
   const upstream = request(to.endpoint, {
     agent: false,
     path: incoming.url,
@@ -61,23 +57,22 @@ export function forwardUpgrade(
   client.once('close', () => upstream.destroy());
   upstream.on('error', () => client.destroy());
   upstream.on('response', (answer) => {
-    client.write(headOf(answer));
+    client.write(headOf(answer, { ...answerHeaders(answer, to), connection: 'close' }));
     pipeline(answer, client).catch(() => client.destroy());
   });
   upstream.on('upgrade', (answer, server, first) => {
     server.on('error', () => client.destroy());
     server.on('close', () => client.destroy());
     client.on('close', () => server.destroy());
-    client.write(headOf(answer));
+    client.write(headOf(answer, answer.headers));
     client.write(first);
     server.write(head);
-    onJoined(client);
     client.pipe(server).pipe(client);
   });
   upstream.end();
 }
 
-function headOf({ statusCode = 101, statusMessage = 'Switching Protocols', headers }: IncomingMessage): string {
-  const lines = Object.entries(headers).map(([name, value]) => `${name}: ${[value].flat().join(',')}`);
+function headOf({ statusCode = 101, statusMessage = 'Switching Protocols' }: IncomingMessage, headers: OutgoingHttpHeaders): string {
+  const lines = Object.entries(headers).flatMap(([name, value]) => [value].flat().map((one) => `${name}: ${one}`));
   return [`HTTP/1.1 ${statusCode} ${statusMessage}`, ...lines, '', ''].join('\r\n');
 }

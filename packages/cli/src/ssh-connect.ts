@@ -241,6 +241,7 @@ export function holdTunnel(child: ChildProcess, signal?: AbortSignal): Promise<n
     const signals = ['SIGINT', 'SIGTERM'] as const;
     for (const name of signals) process.on(name, end);
     signal?.addEventListener('abort', end);
+    if (signal?.aborted) end(); // while a port was sought
     const finish = (code: number | null) => {
       for (const name of signals) process.off(name, end);
       signal?.removeEventListener('abort', end);

@@ -1,5 +1,7 @@
+import { once } from 'node:events';
 import { createServer, request, type IncomingMessage } from 'node:http';
 import { connect, type AddressInfo } from 'node:net';
+import { text } from 'node:stream/consumers';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { writeFile } from 'node:fs/promises';
 import { expect, test } from 'vitest';
@@ -24,7 +26,15 @@ async function runtime(key: string) {
       else json({ key }, { 'set-cookie': [`sid=${key}; Path=/`, 'theme=dark'] });
     }
   });
-  const sockets = new WebSocketServer({ server });
+  const sockets = new WebSocketServer({
+    server,
+    verifyClient({ req: { url, socket } }, decide: (isWelcome: boolean) => void) {
+      if (url === '/api/late') held.push(() => decide(true));
+      else if (url === '/api/refused') {
+        socket.end('HTTP/1.1 401 No\r\nTransfer-Encoding: chunked\r\nSet-Cookie: a=1\r\nSet-Cookie: b=2\r\n\r\n5\r\nlogin\r\n0\r\n\r\n');
+      } else decide(true);
+    },
+  });
   sockets.on('connection', (socket) => socket.on('message', (said: Buffer) => socket.send(`${key}: ${said.toString()}`)));
   await new Promise<void>((done) => void server.listen(0, '127.0.0.1', done));
   const { port } = server.address() as AddressInfo;
@@ -93,7 +103,7 @@ test('the page moves from one system to the other, and each keeps its own login'
   // What belongs to the old system ends with it: its socket, its stream, and an order that it may have carried out.
   const socket = new WebSocket(`${origin.replace('http', 'ws')}/api/terminal`, { origin });
   await new Promise((done) => void socket.once('open', done));
-  const said = new Promise((done) => void socket.once('message', (text: Buffer) => done(text.toString())));
+  const said = new Promise((done) => void socket.once('message', (heard: Buffer) => done(heard.toString())));
   socket.send('hello');
   expect(await said).toBe('a: hello');
   const closed = new Promise((done) => void socket.once('close', done));
@@ -118,6 +128,57 @@ test('the page moves from one system to the other, and each keeps its own login'
     expect(await (await post('/relay/v1/connect', { machine: 'local', project })).json()).toEqual({ error });
   }
   expect(relay.status()).toMatchObject({ generation: 2, target: { project: 'b' }, switching: false });
+});
+
+test('a terminal that the old system opens late never gets into the page of the new one', async () => {
+  using a = await runtime('a');
+  using b = await runtime('b');
+  await using at = await opened([a.project(), b.project()]);
+  await at.relay.connect('local', 'a');
+  const socket = new WebSocket(`${at.origin.replace('http', 'ws')}/api/late`, { origin: at.origin });
+  const outcome = new Promise((done) => void socket.once('open', () => done('open')).once('error', () => done('cut')));
+  await expect.poll(() => a.held.length).toBe(1);
+  await at.relay.connect('local', 'b');
+  a.held[0]?.();
+  expect(await outcome).toBe('cut');
+});
+
+test('a page reads why it gets no terminal', async () => {
+  using a = await runtime('a');
+  await using at = await opened([a.project()]);
+  await at.relay.connect('local', 'a');
+  const key = { 'sec-websocket-key': 'AAAAAAAAAAAAAAAAAAAAAA==', 'sec-websocket-version': '13' };
+  const asked = request(`${at.origin}/api/refused`, { headers: { connection: 'Upgrade', upgrade: 'websocket', ...key } }).end();
+  const [answer] = (await once(asked, 'response')) as [IncomingMessage];
+  expect([answer.statusCode, answer.headers['set-cookie'], await text(answer)]).toEqual([
+    401,
+    ['nerith_5_local_1_a_a=1', 'nerith_5_local_1_a_b=2'],
+    'login',
+  ]);
+});
+
+test('whoever closes the relay ends each question to another machine', async () => {
+  const asked: AbortSignal[] = [];
+  const hangs = (signal: AbortSignal | undefined) =>
+    new Promise<never>((_, failed) => {
+      if (signal === undefined) return;
+      asked.push(signal);
+      signal.addEventListener('abort', () => failed(new Error('cancelled')));
+    });
+  const rig = { key: 'rig', displayName: 'Rig', sshTarget: 'rig', enabled: true };
+  await using at = await opened([], {
+    readRegistry: async () => ({ machines: [rig] }) as never,
+    inspectRegistered: (_, options) => hangs(options?.signal),
+    inspectFleet: ({ signal }) => hangs(signal),
+  });
+  const selection = expect(at.relay.connect('rig', 'far')).rejects.toThrow('cancelled');
+  const fleet = fetch(`${at.origin}/relay/v1/fleet`).catch(() => undefined);
+  await expect.poll(() => asked.length).toBe(2);
+  await at.relay.close();
+  expect(asked.map(({ aborted }) => aborted)).toEqual([true, true]);
+  await selection;
+  await fleet;
+  await expect(at.relay.connect('rig', 'far')).rejects.toThrow('The relay is closed.');
 });
 
 test('a system that answers for another home is not taken', async () => {
@@ -149,7 +210,8 @@ test('other sites reach nothing, and what breaks off does not matter', async () 
   expect(await statusOf('/api/x', { host, origin, 'sec-fetch-site': 'cross-site' }, 'POST')).toBe(403);
   expect(await statusOf('/relay/v1/fleet', { host, 'sec-fetch-site': 'cross-site' })).toBe(403);
   expect(await statusOf('/relay/v2/x', { host })).toBe(404);
-  expect((await post('/relay/v1/connect', { machine: 'local', project: 'x'.repeat(20_000) })).status).toBe(502);
+  const tooMuch = await post('/relay/v1/connect', { machine: 'local', project: 'x'.repeat(5_000_000) });
+  expect([tooMuch.status, await tooMuch.json()]).toEqual([502, { error: 'Request body is too large.' }]);
 
   const page = await fetch(`${origin}/settings`);
   expect([page.headers.get('content-security-policy'), await page.text()]).toEqual(["frame-ancestors 'self'", '<title>Page</title>']);

@@ -3,7 +3,6 @@ import { once } from 'node:events';
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
 import type { Socket } from 'node:net';
 import type { Duplex } from 'node:stream';
-import { text } from 'node:stream/consumers';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
 import { callLoopback } from '@corvask/base/loopback-client.ts';
@@ -99,10 +98,14 @@ export class WebRelay {
     this.#changed.abort();
     for (const client of this.#upgraded) client.destroy();
     for (const subscriber of this.#subscribers) subscriber.end();
-    const closed = new Promise((done) => void this.#server.close(done));
+    const closed = Promise.withResolvers<unknown>();
+    this.#server.close(closed.resolve);
     this.#server.closeAllConnections();
-    const last = setTimeout(() => this.#server.closeAllConnections(), closeMs);
-    await closed;
+    const last = setTimeout(() => {
+      this.#server.closeAllConnections();
+      closed.resolve(undefined);
+    }, closeMs);
+    await closed.promise;
     clearTimeout(last);
   }
 
@@ -141,6 +144,7 @@ export class WebRelay {
   }
 
   async #select(machineKey: string, projectKey: string): Promise<RelayStatus> {
+    if (this.#closed.signal.aborted) throw new Error('The relay is closed.'); // nobody would end what this opens
     if (this.#switching) throw new Error('Another connection switch is in progress.');
     this.#switching = true;
     this.#announce();
@@ -176,14 +180,14 @@ export class WebRelay {
   };
 
   async #open(machineKey: string, projectKey: string, abort: AbortController): Promise<RelayTarget> {
-    const machine = await this.#inspect(machineKey);
+    const machine = await this.#inspect(machineKey, abort.signal);
     const project = machine.projects.find(({ key }) => key === projectKey);
     if (project === undefined) throw new Error(`NerithProject "${projectKey}" is not registered on ${machine.displayName}.`);
     const port = webPortOf(project);
     const isHere = machineKey === LOCAL_MACHINE;
     const endpoint = isHere ? `http://${LOOPBACK}:${port}` : await this.#tunnel(machine, port, abort);
     await (this.#options.waitReady ?? waitForBrivora)(endpoint, { timeoutMs: readyMs, signal: abort.signal });
-    await this.#verify(endpoint, machineKey, project, port);
+    await this.#verify(endpoint, machineKey, project, port, abort.signal);
     if (abort.signal.aborted) throw new Error('The connection closed while it was being opened.');
     return {
       machine: machineKey,
@@ -196,10 +200,10 @@ export class WebRelay {
     };
   }
 
-  async #inspect(key: string): Promise<MachineInventory> {
+  async #inspect(key: string, signal: AbortSignal): Promise<MachineInventory> {
     const { env, inspectLocal = inspectLocalMachine, inspectRegistered = inspectRegisteredMachine } = this.#options;
     if (key === LOCAL_MACHINE) return (await inspectLocal({ env })).machine;
-    const machine = await inspectRegistered(await this.#registered(key, `Machine "${key}" is not registered.`), {});
+    const machine = await inspectRegistered(await this.#registered(key, `Machine "${key}" is not registered.`), { signal });
     if (machine.connection !== 'online') throw new Error(machine.issue?.message ?? 'Machine is unavailable.');
     return machine;
   }
@@ -242,10 +246,10 @@ export class WebRelay {
   }
 
   /** Another home's system may have taken the port: the owner must not trade there. */
-  async #verify(endpoint: string, machineKey: string, { key, id }: ProjectInventory, port: number): Promise<void> {
+  async #verify(endpoint: string, machineKey: string, { key, id }: ProjectInventory, port: number, signal: AbortSignal): Promise<void> {
     const { status, body } = await callLoopback(`${endpoint}/api/nerith-project`, { signal: AbortSignal.timeout(readyMs) });
     if (status === 401) {
-      const again = (await this.#inspect(machineKey)).projects.find((project) => project.key === key);
+      const again = (await this.#inspect(machineKey, signal)).projects.find((project) => project.key === key);
       if (again?.id === id && webPortOf(again) === port) return;
       throw new Error('The selected Runtime changed while opening the connection.');
     }
@@ -326,7 +330,7 @@ export class WebRelay {
         answer(this.status());
         return;
       case 'GET /relay/v1/fleet':
-        answer(await inspectFleet({ env }));
+        answer(await inspectFleet({ env, signal: this.#closed.signal }));
         return;
       case 'GET /relay/v1/events':
         outgoing.writeHead(200, { 'content-type': 'text/event-stream', 'cache-control': 'no-store', connection: 'keep-alive' });
@@ -364,16 +368,15 @@ export class WebRelay {
 
   #upgrade(incoming: IncomingMessage, client: Duplex, head: Buffer): void {
     const surface = this.#surfaceOrigin(incoming);
-    const join = (joined: Duplex) => {
-      this.#upgraded.add(joined);
-      joined.on('close', () => this.#upgraded.delete(joined));
-    };
+    // From the first moment: a system that answers late must not get into the page of another one.
+    this.#upgraded.add(client);
+    client.on('close', () => this.#upgraded.delete(client));
     if (!this.#isAdmitted(incoming, surface ?? this.#origin)) client.destroy();
     else if (surface === undefined && !pathOf(incoming, this.#origin).startsWith('/api/')) {
       if (this.#devUi === undefined) client.destroy();
-      else forwardUpgrade(incoming, client, head, developmentDestination(this.#devUi), join);
+      else forwardUpgrade(incoming, client, head, developmentDestination(this.#devUi));
     } else if (this.#target === undefined) client.destroy();
-    else forwardUpgrade(incoming, client, head, destinationOf(this.#target, surface !== undefined), join);
+    else forwardUpgrade(incoming, client, head, destinationOf(this.#target, surface !== undefined));
   }
 }
 
@@ -388,15 +391,15 @@ function loopbackOrigin(given: string): string {
   return url.origin;
 }
 
+/** What is too much is read all the same, since a page hears no answer before it has sent everything. */
 async function readBody(incoming: IncomingMessage): Promise<unknown> {
-  let size = 0;
-  incoming.on('data', (piece: Buffer) => {
-    size += piece.length;
-    // A character has at most three bytes for each of its units.
-    if (size > MAX_BODY * 3) incoming.destroy(new Error('Request body is too large.'));
-  });
-  const body = await text(incoming);
-  if (body.length > MAX_BODY) throw new Error('Request body is too large.');
+  let body = '';
+  let length = 0;
+  for await (const piece of incoming.setEncoding('utf8') as AsyncIterable<string>) {
+    length += piece.length;
+    if (length <= MAX_BODY) body += piece;
+  }
+  if (length > MAX_BODY) throw new Error('Request body is too large.');
   return JSON.parse(body);
 }
 

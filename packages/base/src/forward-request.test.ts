@@ -1,0 +1,41 @@
+import { once } from 'node:events';
+import { createServer, type RequestListener } from 'node:http';
+import { connect, type AddressInfo } from 'node:net';
+import { expect, test } from 'vitest';
+import { connectionHeaders, forwardRequest, headersWithout } from './forward-request.ts';
+
+async function served(answer: RequestListener) {
+  const server = createServer(answer).listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  const close = () => {
+    server.closeAllConnections();
+    server.close();
+  };
+  return { port: (server.address() as AddressInfo).port, [Symbol.dispose]: close };
+}
+
+test('a server that refuses a large body is heard, and the next request on the same connection too', async () => {
+  using server = await served(({ method }, outgoing) => {
+    if (method === 'POST') outgoing.writeHead(413).end('too large');
+    else outgoing.end('next');
+  });
+  using proxy = await served(
+    (incoming, outgoing) =>
+      void forwardRequest(incoming, outgoing, {
+        origin: `http://127.0.0.1:${server.port}`,
+        headers: {},
+        answerHeaders: (answer) => headersWithout(answer, connectionHeaders),
+        refuse: (error) => outgoing.writeHead(502).end(String(error)),
+      }),
+  );
+  const client = connect(proxy.port, '127.0.0.1');
+  let answers = '';
+  client.setEncoding('utf8').on('data', (piece: string) => (answers += piece));
+  const body = Buffer.alloc(20_000_000);
+  client.write(`POST / HTTP/1.1\r\nHost: x\r\nContent-Length: ${body.length}\r\n\r\n`);
+  client.write(body);
+  client.write('GET / HTTP/1.1\r\nHost: x\r\n\r\n');
+  await expect.poll(() => answers, { timeout: 20_000 }).toContain('next');
+  expect(answers.match(/HTTP\/1.1 \d+/g)).toEqual(['HTTP/1.1 413', 'HTTP/1.1 200']);
+  client.destroy();
+});
