@@ -96,6 +96,7 @@ test.for<[string, string, string, Amounts, Partial<Order>, RegExp]>([
   ['WHOL', 'BUY', 'MKT', { totalQuantity: '1.5' }, {}, /no multiple of 1: the nearest is 1 or 2/],
   ['BTC/USD', 'BUY', 'MKT', { totalQuantity: '0.00001' }, {}, /below the smallest order of 0.0001/],
   ['AAPL', 'BUY', 'LMT', limit, { tif: 'GTD', goodTillDate: '20300101' }, /"GTD"/],
+  ['AAPL', 'BUY', 'LMT', limit, { tif: 'GTC', goodTillDate: '20300101' }, /no order at a given time/],
   ['AAPL', 'BUY', 'LMT', limit, { ocaGroup: 'a' }, /cannot tie orders together/],
   ['AAPL', 'BUY', 'TRAIL', { ...one, auxPrice: '1', trailStopPrice: '105' }, {}, /no first stop price/],
   ['AAPL', 'SELL', 'TRAIL LIMIT', { ...one, auxPrice: '1' }, {}, /no order of type "TRAIL LIMIT"/],

@@ -34,6 +34,7 @@ export function orderRequest(asset: Asset, order: Order, tpsl: Tpsl = {}): tradi
   const { orderType, lmtPrice, auxPrice, trailStopPrice, trailingPercent, totalQuantity, cashQty, outsideRth } = order;
   const type = nameIn(types, orderType) ?? refuse(`Alpaca takes no order of type "${orderType}"`);
   if (order.parentId !== 0 || order.ocaGroup !== '') refuse('Alpaca cannot tie orders together: give the exits with the order');
+  if (order.goodTillDate !== '') refuse('Alpaca ends no order at a given time, and takes none with the time in force "GTD"');
   if (isSetDecimal(trailStopPrice)) refuse('Alpaca takes no first stop price for a trailing order');
   const problem = orderProblem(order, tpsl, stepsOf(asset));
   if (problem !== undefined) refuse(problem);

@@ -69,6 +69,9 @@ test.for<[string, string, Amounts, Partial<Order>, RegExp]>([
   [call, 'LMT', { totalQuantity: '1', lmtPrice: '5.03' }, {}, /no multiple of 0.05: the nearest is 5 or 5.05/],
   [apple, 'MOC', { totalQuantity: '1' }, {}, /no order of type "MOC"/],
   [apple, 'LMT', { totalQuantity: '1', lmtPrice: '90' }, { tif: 'GTD', goodTillDate: 'soon' }, /"soon" is no time/],
+  [apple, 'LMT', { totalQuantity: '1', lmtPrice: '90' }, { goodTillDate: '2030-01-31' }, /Only an order .* "GTD" ends/],
+  [apple, 'MKT', { totalQuantity: '1', lmtPrice: '90' }, {}, /type MKT has no limit price/],
+  [apple, 'LMT', { totalQuantity: '1', lmtPrice: '90', auxPrice: '80' }, {}, /type LMT has no stop price/],
   ['123', 'MKT', { totalQuantity: '1' }, {}, /knows no instrument 123/],
 ])('%s %s %o %o is refused before it is sent', async ([key, orderType, amounts, more, reason]) => {
   await using opened = await open();
@@ -277,6 +280,10 @@ test('a new price leaves the moment at which an order ends', async () => {
     expect(await broker.modifyOrder(orderId, { lmtPrice: new Decimal(91) })).toMatchObject({ success: true });
     expect(gateway.orders).toMatchObject([{ limit: '91', goodTillDate }]);
   }
+  expect(await broker.modifyOrder(orderId, { tif: 'GTC' })).toMatchObject({ success: true });
+  expect(gateway.orders).toMatchObject([{ tif: 'GTC', goodTillDate: '' }]);
+  const refused = { success: false, error: expect.stringMatching(/"GTD"/) };
+  expect(await broker.modifyOrder(orderId, { goodTillDate: '2030-02-28' })).toEqual(refused);
 });
 
 test('an order that the gateway takes with a warning is not given up because it cannot be read at once', async () => {

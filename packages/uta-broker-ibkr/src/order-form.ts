@@ -22,12 +22,23 @@ const withLimit = new Set(['LMT', 'STP LMT', 'TRAIL LIMIT']);
 const withStop = new Set(['STP', 'STP LMT', 'TRAIL', 'TRAIL LIMIT']);
 export const orderTypes = ['MKT', 'LMT', 'STP', 'STP LMT', 'TRAIL', 'TRAIL LIMIT'];
 
+/** The gateway would leave out what an order of its type has no use for, and buy at any price where a limit was approved. */
+function assertUseful({ orderType, tif, goodTillDate, lmtPrice, auxPrice, trailingPercent, trailStopPrice }: Order): void {
+  if (isSetDecimal(lmtPrice) && !withLimit.has(orderType)) refuse(`An order of type ${orderType} has no limit price`);
+  if (isSetDecimal(auxPrice) && !withStop.has(orderType)) refuse(`An order of type ${orderType} has no stop price`);
+  if ((isSetDecimal(trailingPercent) || isSetDecimal(trailStopPrice)) && !orderType.startsWith('TRAIL')) {
+    refuse(`An order of type ${orderType} does not trail`);
+  }
+  if (goodTillDate !== '' && tif !== 'GTD') refuse('Only an order with the time in force "GTD" ends at a given time');
+}
+
 /** `timeZone` is the exchange's. */
 export function toGateway(order: Order, timeZone: string): LibraryOrder {
   const { action, orderType, tif, totalQuantity, goodTillDate, ocaGroup, parentId, outsideRth } = order;
   if (!orderTypes.includes(orderType)) refuse(`The broker takes no order of type "${orderType}" from here`);
   if (isSetDecimal(order.cashQty)) refuse('The broker takes orders by quantity only');
   if (!isSetDecimal(totalQuantity)) refuse('The order has no quantity');
+  assertUseful(order);
   const prices = ['lmtPrice', 'auxPrice', 'trailStopPrice', 'trailingPercent'] as const;
   const given = prices.flatMap((name) => (isSetDecimal(order[name]) ? [[name, toLibrary(order[name])] as const] : []));
   const fields: object = {
@@ -110,7 +121,7 @@ export function openOrderOf(order: GatewayOrder, orderId: string): OpenOrder {
       ...set('trailStopPrice', trails),
       ...set('trailingPercent', trails),
       ...(filled.gt(0) && { filledQuantity: filled }),
-      goodTillDate,
+      goodTillDate: tif === 'GTD' ? goodTillDate : '',
       ocaGroup,
       outsideRth,
     }),
@@ -125,14 +136,10 @@ export function changedOrder(order: Order, changes: OrderChanges): Order {
   const { orderType } = order;
   if (changes.orderType !== undefined && changes.orderType !== orderType)
     refuse('The type of a waiting order cannot be changed: cancel it and place another');
-  if (isSetDecimal(changes.lmtPrice) && !withLimit.has(orderType)) refuse(`An order of type ${orderType} has no limit price`);
-  if (isSetDecimal(changes.auxPrice) && !withStop.has(orderType)) refuse(`An order of type ${orderType} has no stop price`);
-  if ((isSetDecimal(changes.trailingPercent) || isSetDecimal(changes.trailStopPrice)) && !orderType.startsWith('TRAIL')) {
-    refuse(`An order of type ${orderType} does not trail`);
-  }
   const changed = Object.assign(copyOrder(order), changes);
   if (isSetDecimal(changes.auxPrice)) changed.trailingPercent = UNSET_DECIMAL;
   if (isSetDecimal(changes.trailingPercent)) changed.auxPrice = UNSET_DECIMAL;
+  if (changed.tif !== 'GTD' && changes.goodTillDate === undefined) changed.goodTillDate = '';
   return changed;
 }
 
