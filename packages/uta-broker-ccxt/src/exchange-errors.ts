@@ -5,7 +5,11 @@ import { BrokerError } from '@corvask/uta-protocol/broker-error.ts';
 import { errors } from 'ccxt';
 
 /** Codes that the library has no name for are refusals to it, also where an exchange says that it is in trouble. */
-const inTrouble = /\b(busy|maintenance|internal|system error|time[d-]? ?out|unavailable|try again|restarting)\b/i;
+const inTrouble =
+  /\b(busy|maintenance|intern?al|(system|server|service|network|unknown) (error|exception)|time[d-]? ?out|unavailable|try again|restarting)\b/i;
+
+/** Our ids are fresh, so an order that is there already is this one: somebody on the way has sent it twice. */
+const isThere = /\b(duplicated?|repeated|already exists?)\b/i;
 
 /**
  * Whether an order that failed so is certainly not there. The library counts a rate limit and a wrong clock among the lost
@@ -13,7 +17,7 @@ const inTrouble = /\b(busy|maintenance|internal|system error|time[d-]? ?out|unav
  */
 export const isRefused = (error: unknown): boolean =>
   error instanceof errors.ExchangeError
-    ? error.name !== 'ExchangeError' || !inTrouble.test(error.message)
+    ? !isThere.test(error.message) && (error.name !== 'ExchangeError' || !inTrouble.test(error.message))
     : error instanceof errors.InvalidNonce || error instanceof errors.RateLimitExceeded || error instanceof errors.DDoSProtection;
 
 export const isClockError = (error: unknown): boolean => error instanceof errors.InvalidNonce;

@@ -32,6 +32,8 @@ export interface ExchangeHabits {
   findByClientId: (exchange: Exchange, id: string, symbol: string, isConditional: boolean) => Promise<Order>;
   /** How an order carries our id, which has 32 hexadecimal digits. */
   clientId: (id: string, isConditional: boolean) => Params;
+  /** A changed order keeps what it has filled. Elsewhere a new one may take its place, for the whole quantity once more. */
+  changesInPlace?: true;
   /** How a conditional order gets another trigger. */
   changedTrigger: (type: string, triggerPrice: string) => { type: string; params: Params };
   /** The order that a conditional one has become once it was set off. */
@@ -99,6 +101,7 @@ const okx: ExchangeHabits = {
   countsProfit: true,
   perpetuals: true,
   followsTrailing: true,
+  changesInPlace: true,
   remembersForMs: 2 * 60 * 60_000,
   openOrderLists: [{}, ...['trigger', 'conditional', 'oco', 'move_order_stop'].map((ordType) => ({ trigger: true, ordType }))],
   // Without the usual field the library adds one of its makers.
@@ -110,6 +113,19 @@ const okx: ExchangeHabits = {
 
 const bybitLists = [{ type: 'spot' }, { type: 'swap', settleCoin: 'USDT' }, { type: 'swap', settleCoin: 'USDC' }];
 
+async function bybitOrder(
+  exchange: Exchange,
+  lists: ('fetchOpenOrders' | 'fetchCanceledAndClosedOrders')[],
+  symbol: string,
+  wanted: Params,
+): Promise<Order> {
+  for (const list of lists) {
+    const [order] = await exchange[list](symbol, undefined, undefined, wanted);
+    if (order !== undefined) return order;
+  }
+  throw new errors.OrderNotFound(JSON.stringify(wanted));
+}
+
 const bybit: ExchangeHabits = {
   ...usual,
   options: { fetchMarkets: { types: ['spot', 'linear', 'inverse'] } },
@@ -117,20 +133,18 @@ const bybit: ExchangeHabits = {
   wallets: async () => one([{ settleCoin: 'USDT' }, { settleCoin: 'USDC' }, { subType: 'inverse' }]),
   perpetuals: true,
   buysByQuantity: true,
+  changesInPlace: true,
   openOrderLists: bybitLists,
   isConditional: (order) => !['', 'UNKNOWN'].includes(text(info(order)['stopOrderType']) ?? ''),
   wasSetOff: (order) => info(order)['orderStatus'] !== 'Untriggered',
   // The newest 500 orders are in one list, all others in another.
   fetchOrder: (exchange, id, symbol) =>
     exchange.fetchOrder(id, symbol, { acknowledged: true }).catch((error: unknown) => {
-      if (error instanceof errors.OrderNotFound) return exchange.fetchClosedOrder(id, symbol);
+      if (error instanceof errors.OrderNotFound) return bybitOrder(exchange, ['fetchCanceledAndClosedOrders'], symbol, { orderId: id });
       throw error;
     }),
-  async findByClientId(exchange, id, symbol) {
-    const [order] = await exchange.fetchOpenOrders(symbol, undefined, undefined, { orderLinkId: id });
-    if (order === undefined) throw new errors.OrderNotFound(id);
-    return order;
-  },
+  findByClientId: (exchange, id, symbol) =>
+    bybitOrder(exchange, ['fetchOpenOrders', 'fetchCanceledAndClosedOrders'], symbol, { orderLinkId: id }),
   changedTrigger: (type, triggerPrice) => ({ type, params: { triggerPrice } }),
 };
 

@@ -213,6 +213,10 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
     if (found === undefined) return refusal(`${name} knows no order ${orderId}`);
     // Elsewhere the library would cancel the order and place another, without our id.
     if (exchange.has['editOrder'] !== true) return refusal(`${name} cannot change an order: cancel it and place another`);
+    if (hasEnded(found.open)) return refusal(`The order has ended: ${found.open.orderState.status}`);
+    if (!habits.changesInPlace && isSetDecimal(found.open.order.filledQuantity)) {
+      return refusal(`A part of the order is filled, and ${name} would begin anew: cancel it and place another for the rest`);
+    }
     const { id, key, kind } = found.at;
     const market = marketOf(key);
     const wanted = changedOrder(found.open.order, changes);

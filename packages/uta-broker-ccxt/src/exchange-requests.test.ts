@@ -238,3 +238,44 @@ test('a fill whose price is told only with the trades has their average', async 
   });
   expect(await broker.getOrder('7@SOL/USDC:USDC')).toMatchObject({ orderState: { status: 'Filled' }, avgFillPrice: '89' });
 });
+
+test('an order that is partly filled is not changed where a new one would take its place', async () => {
+  const { broker, requests } = await open('hyperliquid', { ...wallet, sandbox: true }, (request) => {
+    const answer = hyperliquidAnswer(request) as { order: { order: object } };
+    if (request.body.includes('userFills')) return [];
+    if (!request.body.includes('orderStatus')) return answer;
+    return { ...answer, order: { ...answer.order, order: { ...answer.order.order, sz: '0.6' } } };
+  });
+  expect(await change('7@SOL/USDC:USDC', '91')(broker)).toMatchObject({
+    success: false,
+    error: expect.stringMatching(/part .* is filled/),
+  });
+  expect(requests.filter(({ url }) => url.pathname === '/exchange')).toEqual([]);
+});
+
+test('an order at Bybit whose answer was lost is found among those that have ended', async () => {
+  const { broker } = await open('bybit', keys, (request) => {
+    const answer = bybitAnswer(request) as { result: { list: object[] } };
+    const path = request.url.pathname;
+    if (path.endsWith('order/create')) throw new TypeError('fetch failed');
+    if (path.endsWith('order/realtime')) return { ...answer, result: { ...answer.result, list: [] } };
+    if (!path.endsWith('order/history')) return answer;
+    const [waiting] = (bybitAnswer({ ...request, url: new URL(request.url.href.replace('history', 'realtime')) }) as typeof answer).result
+      .list;
+    const filled = { orderStatus: 'Filled', orderType: 'Market', cumExecQty: '1', leavesQty: '0', cumExecValue: '100', avgPrice: '100' };
+    return { ...answer, result: { category: 'spot', list: [{ ...waiting, ...filled }] } };
+  });
+  expect(await place(spot, 'BUY', 'MKT', { totalQuantity: '1' })(broker)).toMatchObject({
+    success: true,
+    orderId: '7@SOL/USDT',
+    orderState: { status: 'Filled' },
+  });
+});
+
+test('a coin whose price is missing is still held', async () => {
+  const { broker } = await open('bybit', keys, (request) => {
+    const answer = bybitAnswer(request) as { result: object };
+    return request.url.pathname.endsWith('tickers') ? { ...answer, result: { ...answer.result, list: [] } } : answer;
+  });
+  expect((await broker.getPositions()).map(({ quantity }) => String(quantity))).toEqual(['2', '3']);
+});

@@ -101,7 +101,9 @@ export function accountOf({ cash, freeCash, coins, contracts }: Holdings): Accou
 export function positionsOf({ coins, contracts }: Holdings, exchange: string): Position[] {
   const sellable = coins.filter(({ market, quantity, price }) => {
     const { amount, cost } = market?.limits ?? {};
-    return quantity.gte(decimalOf(amount?.min) ?? 0) && quantity.mul(price).gte(decimalOf(cost?.min) ?? 0) && quantity.gt(0);
+    // One whose price is not told is still there.
+    const isWorthIt = price.isZero() || quantity.mul(price).gte(decimalOf(cost?.min) ?? 0);
+    return quantity.gte(decimalOf(amount?.min) ?? 0) && isWorthIt && quantity.gt(0);
   });
   return [
     ...sellable.map(({ symbol, quantity, price }): Position => ({

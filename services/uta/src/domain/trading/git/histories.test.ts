@@ -254,3 +254,9 @@ test('an order without a side counts as a purchase', () => {
   const commits = commitsOf([[[{ action: 'placeOrder', contract: stock('AAPL'), order: copyOrder({}) }, filled('1', '1', '1')]]]);
   expect(projectTradeHistory(commits)).toMatchObject([{ side: 'BUY' }]);
 });
+
+test('an order that was filled before its cancellation arrived is shown as filled', () => {
+  const cancel = { action: 'cancelOrder', orderId: '1' } as const;
+  const commits = commitsOf([[[buy(1), submitted('1')]], [[cancel, filled('1', '1', '10')]]]);
+  expect(projectOrderHistory(commits)).toMatchObject([{ status: 'filled', filledQty: '1', avgFillPrice: '10' }]);
+});

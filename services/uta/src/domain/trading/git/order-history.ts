@@ -15,7 +15,10 @@ export function projectOrderHistory(commits: GitCommit<WireOrder>[], { limit }: 
       const result = results[index];
       if (operation.action === 'cancelOrder') {
         const row = byId.get(operation.orderId);
-        if (row && result?.success) Object.assign(row, fillFields(result), { status: 'cancelled', resolvedAt: timestamp });
+        if (row && result?.success) {
+          const status = result.status === 'filled' ? 'filled' : 'cancelled'; // the rest of it may have been filled first
+          Object.assign(row, fillFields(result), { status, resolvedAt: timestamp });
+        }
       } else if (operation.action === 'modifyOrder') {
         const row = byId.get(operation.orderId);
         if (row && result?.success) {

@@ -8,6 +8,8 @@ const stop = { ...limit, orderType: 'STP', lmtPrice: undefined, auxPrice: '110' 
 const placing = /^POST trade\/order/;
 const reading = /^GET trade\/order/;
 const busy = { text: '{"code":"50013","msg":"System is busy, please try again later.","data":[]}' };
+const trouble = { text: '{"code":"59999","msg":"Service error","data":[]}' };
+const twice = { text: '{"code":"1","data":[{"ordId":"","sCode":"51016","sMsg":"Client order ID already exists."}]}' };
 
 type Case = [name: string, faults: Omit<PeerFault, 'request'>[], status: string, orders: number, error?: RegExp];
 
@@ -21,6 +23,8 @@ test.for<Case>([
   ['by half an answer, but it arrived', [{ act: { text: '{"code":"0","data":[{"ordId":' }, when: 'after' }], 'submitted', 1],
   ['by an answer without an order, but it arrived', [{ act: { text: '{"code":"0","data":[]}' }, when: 'after' }], 'submitted', 1],
   ['by "busy", but it arrived', [{ act: busy, when: 'after' }], 'submitted', 1],
+  ['by "service error", but it arrived', [{ act: trouble, when: 'after' }], 'submitted', 1],
+  ['by "it is there already", since somebody on the way has sent it twice', [{ act: twice, when: 'after' }], 'submitted', 1],
 ])('an order that is answered %s', async ([, faults, status, orders, error]) => {
   for (const order of [limit, stop]) {
     await using opened = await openAccount();
