@@ -134,6 +134,19 @@ test('an installation whose connection broke after it was done goes on; one that
   expect(far.printed).toContain('The remote install completed before the disconnect; continuing from detected state.');
 });
 
+test('a system whose start outlives the connection is waited for', async () => {
+  await using far = await farMachine();
+  await far.install();
+  await far.say({ 'version.json': installed(far.prefix), 'status.json': stopped });
+  const act = async () => {
+    await far.say({ 'status.json': { ...stopped, class: 'starting' } });
+    setTimeout(() => void far.say({ 'status.json': running(far.prefix) }), 1000);
+    throw new SshCommandError('the connection broke');
+  };
+  expect(await far.connect('--yes', { act })).toBe(0);
+  expect(far.printed).toContain('The remote Server became ready before the disconnect; continuing from detected state.');
+});
+
 test('an installer whose checksum is known runs only when it is the right one', async () => {
   await using far = await farMachine();
   const command = (expectedInstallerSha256: string) =>

@@ -35,6 +35,7 @@ import {
   type RemoteProbe,
 } from './remote-probe.ts';
 import { plainLines, sshShell, type RemoteShell } from './remote-shell.ts';
+import { sleepOrAbort } from './runtime-client.ts';
 import { connectSsh, type Sink } from './ssh-connect.ts';
 
 export type RemoteStage = 'installing' | 'verifying-install' | 'preparing-source' | 'restarting' | 'verifying';
@@ -231,9 +232,11 @@ async function refresh(
   return { plan, probe };
 }
 
+const startPollMs = 1000;
+
 async function startStep(flow: Flow, { plan, probe }: Reached): Promise<Reached> {
   if (!plan.startServer) return { plan, probe };
-  const { options, shell, onProgress } = flow;
+  const { options, onProgress } = flow;
   onProgress?.('restarting');
   const start = { ...options, remotePort: plan.remotePort, appDir: plan.nativeRuntimeExpected ? '' : plan.serverAppDir };
   const after = await act(flow, {
@@ -241,11 +244,21 @@ async function startStep(flow: Flow, { plan, probe }: Reached): Promise<Reached>
     command: buildRemoteServerStartCommand(start, requireCliPath(probe)),
     repeatable: !options.takeover, // a second time it would replace what it has just started
     checking: 'The SSH action ended unexpectedly; checking whether the remote Server became ready',
-    probe: () => probeRemoteHost(options, shell),
+    probe: () => probeStarted(flow),
     isDone: ({ status }) => isRemoteRuntimeAttachable(status),
     done: 'The remote Server became ready before the disconnect; continuing from detected state.',
   });
   return { plan, probe: after };
+}
+
+/** A start goes on there when the connection breaks. */
+async function probeStarted({ options, shell, signal }: Flow): Promise<RemoteProbe> {
+  const deadline = performance.now() + options.waitMs;
+  for (;;) {
+    const probe = await probeRemoteHost(options, shell);
+    if (probe.status?.class !== 'starting' || performance.now() >= deadline) return probe;
+    await sleepOrAbort(startPollMs, signal);
+  }
 }
 
 function requireCliPath({ cliPath }: RemoteCli): string {

@@ -109,6 +109,13 @@ test('nothing that a machine says can steer the terminal', () => {
   expect(plainLines(`one\r\ntwo${escape}\tthree`)).toBe('one\ntwo[2J2J  three');
 });
 
+test('a version cannot pass for further lines of a plan', async () => {
+  await using far = await remoteMachine();
+  await far.install();
+  await far.say({ version: `1${' '.repeat(200)}Actions  none` });
+  expect((await probeRemoteHost(usual, shellOf(far))).cliVersion).not.toContain('Actions');
+});
+
 const port = (answer: object) => remoteRuntimePort(parseRemoteStatus(JSON.stringify({ ...running, ...answer })).status);
 
 test('versions, machines and ports', () => {

@@ -141,6 +141,9 @@ export const isRemoteRuntimeAttachable = (status: RemoteStatus | null): boolean 
 
 type Answers = ReadonlyMap<string, string>;
 
+/** No more than fits into a line: a long answer could look like further lines of the plan. */
+const shortText = (answers: Answers, name: string): string => plainText(answers.get(name) ?? '').slice(0, 80);
+
 async function ask(shell: RemoteShell, command: string): Promise<Answers> {
   const answers = new Map<string, string>();
   for (const line of (await shell.ask(command)).split(/\r?\n/)) {
@@ -154,7 +157,7 @@ type Wanted = Pick<RemoteOptions, 'appDir' | 'remoteHome'>;
 
 export async function probeRemoteHost(options: Wanted, shell: RemoteShell): Promise<RemoteProbe> {
   const answers = await ask(shell, buildRemoteHostProbeCommand(options));
-  const text = (name: string) => plainText(answers.get(name) ?? '');
+  const text = (name: string) => shortText(answers, name);
   const platform = normalizeRemotePlatform(text('kernel'), text('machine'));
   const source = text('source');
   const sourceCheckoutState = source === 'absent' || source === 'present' || source === 'invalid' ? source : null;
@@ -197,7 +200,7 @@ function attempt<T>(read: () => T): T | null {
 
 function readCli(answers: Answers): RemoteCli {
   const path = answers.get('cli') ?? '';
-  const cliVersion = plainText(answers.get('version') ?? '') || null;
+  const cliVersion = shortText(answers, 'version') || null;
   const identity = attempt(() => parseRemoteVersionInfo(answers.get('identity') ?? ''));
   const isSame = identity !== null && identity.version === cliVersion;
   const answer = attempt(() => parseRemoteStatus(answers.get('status') ?? ''));

@@ -10,14 +10,17 @@ export interface RemoteShell {
 
 /** For one question, so that a machine that hangs is noticed. */
 const questionLimitMs = 30_000;
+/** The same where `ssh` may first ask the owner for a password, or to compare the key of a new machine. */
+const patientLimitMs = 180_000;
 
 export function sshShell(
   connection: SshConnectionOptions,
   { print, warn, signal }: { print: Sink; warn: Sink; signal?: AbortSignal | undefined },
 ): RemoteShell {
+  const timeoutMs = connection.batchMode === true ? questionLimitMs : patientLimitMs;
   const given = { progress: print, error: (text: string) => warn(plainLines(text)), ...(signal && { signal }) };
   return {
-    ask: (command) => runSshCommand(connection, command, { ...given, timeoutMs: questionLimitMs }),
+    ask: (command) => runSshCommand(connection, command, { ...given, timeoutMs }),
     act: (command, { repeatable = true } = {}) => runSshCommand(connection, command, { ...given, retryTransientSsh: repeatable }),
   };
 }

@@ -1,4 +1,5 @@
 import { once } from 'node:events';
+import { chmod, mkdir, writeFile } from 'node:fs/promises';
 import { createServer } from 'node:net';
 import { spawnChild } from '@corvask/base/spawn-child.ts';
 import { hasSshServer, sshNetwork } from '@corvask/testing/ssh-host.ts';
@@ -27,8 +28,16 @@ describe.skipIf(!hasSshServer)('another machine', () => {
   beforeAll(async () => {
     const home = open.use(await tempHome());
     // As owners have it who connect often.
-    const network = await sshNetwork(home.root, `Host *\n  ControlMaster auto\n  ControlPersist 60\n  ControlPath ${home.root}/%n.sock\n`);
+    const shared = `Host *\n  ControlMaster auto\n  ControlPersist 60\n  ControlPath ${home.root}/%n.sock\n`;
+    const holder = createServer().listen(0, '127.0.0.1');
+    open.defer(() => void holder.close());
+    await once(holder, 'listening');
+    const { port } = holder.address() as { port: number };
+    const forward = `LocalForward ${port} 127.0.0.1:1\n  ExitOnForwardFailure yes`;
+    const busy = `Host busy\n  RemoteCommand tmux\n  PermitLocalCommand yes\n  LocalCommand echo hello\n  ${forward}\n`;
+    const network = await sshNetwork(home.root, `${busy}${shared}`);
     open.use(await network.open('far'));
+    open.use(await network.open('busy'));
     process.env['PATH'] = network.path;
   });
   afterAll(async () => {
@@ -46,6 +55,24 @@ describe.skipIf(!hasSshServer)('another machine', () => {
       stdout: 'half\n',
       stderr: 'why\n',
     });
+  });
+
+  test('what the owner has set up for his own sessions does not get in the way', async () => {
+    expect(await runSshCommand({ destination: 'busy', batchMode: true }, 'echo there')).toBe('there\n');
+  });
+
+  test('an answer is there although `ssh` goes on in the background', { timeout: 30_000 }, async () => {
+    await using home = await tempHome();
+    const path = process.env['PATH'];
+    await mkdir(home.path('bin'));
+    await writeFile(home.path('bin/ssh'), '#!/bin/sh\nsleep 60 >/dev/null &\necho $!\n');
+    await chmod(home.path('bin/ssh'), 0o755);
+    process.env['PATH'] = `${home.path('bin')}:${path}`;
+    try {
+      process.kill(Number(await runSshCommand(far, 'true')));
+    } finally {
+      process.env['PATH'] = path;
+    }
   });
 
   test('a disturbed connection is tried again, a hanging or endless answer is not waited for', async () => {
