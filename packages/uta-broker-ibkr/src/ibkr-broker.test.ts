@@ -218,6 +218,13 @@ test('a gateway that is off, taken or silent is told as that, and is used again 
   expect(events.map((event) => event.slice(0, 12))).toEqual(['down The gat', 'restored ', 'down Connect', 'restored ']);
 });
 
+test.for(['', '1.7976931348623157E308', 'NaN'])('an account whose worth is told as "%s" is not that rich', async (cash) => {
+  await using opened = await open();
+  const { gateway, broker } = opened;
+  Object.assign(gateway.book.account, { cash });
+  await expect(broker.getAccount()).rejects.toThrow(/not tell what the account is worth|NaN/);
+});
+
 test('at night the last price is that of the close', async () => {
   await using opened = await open();
   const { gateway, broker } = opened;
