@@ -3,6 +3,7 @@ const formatsOf = (locale?: string) => ({
   amount: new Intl.NumberFormat(locale, { minimumFractionDigits: 2, maximumFractionDigits: 2 }),
   price: new Intl.NumberFormat(locale, { minimumFractionDigits: 2, maximumFractionDigits: 20 }),
   plain: new Intl.NumberFormat(locale, { maximumFractionDigits: 20 }),
+  figure: new Intl.NumberFormat(locale, { maximumSignificantDigits: 6 }),
   clocks: new Intl.DateTimeFormat(locale, { timeStyle: 'short' }),
   times: new Intl.DateTimeFormat(locale, { dateStyle: 'medium', timeStyle: 'short' }),
 });
@@ -19,6 +20,8 @@ export const money = (decimal: string, currency = ''): string =>
   `${formats.amount.format(decimal as Decimal)}${currency && ` ${currency}`}`;
 export const price = (decimal: string): string => formats.price.format(decimal as Decimal);
 export const number = (decimal: string): string => formats.plain.format(decimal as Decimal);
+/** For reading, not for money. */
+export const figure = (value: number): string => formats.figure.format(value);
 export const clock = (time: number): string => formats.clocks.format(time);
 export const when = (time: number | string): string => formats.times.format(new Date(time));
 

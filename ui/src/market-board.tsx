@@ -2,14 +2,13 @@ import { useQuery } from '@tanstack/preact-query';
 import type { ReferenceBoard } from '../../src/domain/market-data/reference/reference-board.ts';
 import { Answer } from './answer.tsx';
 import { get } from './api.ts';
-import { when } from './format.ts';
+import { figure, when } from './format.ts';
 import { readable } from './schema-fields.tsx';
 
 type Row = Record<string, unknown>;
 const isRow = (value: unknown): value is Row => typeof value === 'object' && value !== null && !Array.isArray(value);
 const isShown = (value: unknown) => typeof value === 'string' || typeof value === 'number' || typeof value === 'boolean';
-const figure = new Intl.NumberFormat(undefined, { maximumSignificantDigits: 6 });
-const shown = (value: unknown): string => (typeof value === 'number' ? figure.format(value) : isShown(value) ? String(value) : '');
+const shown = (value: unknown): string => (typeof value === 'number' ? figure(value) : isShown(value) ? String(value) : '');
 
 /** A board of market data as it comes: a table for each list in it, whatever its columns. */
 export function Board({ name }: { name: string }) {

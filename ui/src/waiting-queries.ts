@@ -2,7 +2,7 @@ import { useQuery } from '@tanstack/preact-query';
 import type { InboxEntry } from '../../src/core/inbox-store.ts';
 import { get } from './api.ts';
 import { useAgentRequests } from './conversation/conversation-queries.ts';
-import { allIssues, issueHref, useIssues } from './issues/issue-queries.ts';
+import { allIssues, issueHref, troubleOf, useIssues } from './issues/issue-queries.ts';
 import { titleOf } from './report-title.ts';
 import { sessionTitle } from './sessions/session-queries.ts';
 import { useTakeovers } from './sessions/takeover-queries.ts';
@@ -23,7 +23,7 @@ export function useWaiting() {
   const offline = accounts.data?.filter(({ health }) => health.status === 'offline' && !health.disabled);
   const open = board.data && allIssues(board.data).filter(({ status }) => status !== 'done' && status !== 'canceled');
   const assigned = open?.filter(({ assignee }) => assignee === '@human');
-  const failed = open?.filter(({ automationHealth }) => automationHealth?.state === 'failed' || automationHealth?.state === 'interrupted');
+  const failed = open?.filter((issue) => troubleOf(issue) !== undefined);
   const all = [commits.data, questions, reports, takeovers, offline, assigned, failed];
   return {
     commits: commits.data,
@@ -65,10 +65,10 @@ export function dutiesOf({
     })),
     ...takeovers.map(({ id, sessionTitle: title }) => ({ id: `takeover ${id}`, text: `A background turn wants “${title}”`, href: '/' })),
     ...offline.map(({ id, label }) => ({ id: `offline ${id}`, text: `${label} is offline`, href: `/portfolio/${encodeURIComponent(id)}` })),
-    ...failed.map(({ wsId, id, title, automationHealth }) => ({
-      id: `failed ${wsId} ${id} ${automationHealth?.latestTaskId ?? ''}`,
-      text: `“${title}” has failed`,
-      href: issueHref(wsId, id),
+    ...failed.map((issue) => ({
+      id: `failed ${issue.wsId} ${issue.id} ${issue.automationHealth?.latestTaskId ?? ''}`,
+      text: `“${issue.title}” ${troubleOf(issue)}`,
+      href: issueHref(issue.wsId, issue.id),
     })),
     ...assigned.map(({ wsId, id, title }) => ({ id: `issue ${wsId} ${id}`, text: title, href: issueHref(wsId, id) })),
     ...reports.map(({ id, body }) => ({

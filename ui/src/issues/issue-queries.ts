@@ -40,5 +40,10 @@ export function scheduleInWords(schedule: NonNullable<IssueBoardRow['when']>): s
   return `at ${cron}${timezone === 'local' ? '' : ` (${timezone})`}`;
 }
 
+const troubles: Partial<Record<string, string>> = { failed: 'has failed', interrupted: 'was cut off', blocked: 'cannot run' };
+/** What keeps scheduled work from going on without the owner. */
+export const troubleOf = ({ automationHealth }: { automationHealth?: IssueBoardRow['automationHealth'] | undefined }): string | undefined =>
+  troubles[automationHealth?.state ?? ''];
+
 export const nextRun = ({ nextDueAtMs }: { nextDueAtMs?: number | null | undefined }): string =>
   nextDueAtMs == null ? 'not again' : nextDueAtMs <= Date.now() ? 'due now' : when(nextDueAtMs);

@@ -10,6 +10,7 @@ import {
   nextRun,
   priorityNames,
   statusNames,
+  troubleOf,
   useIssues,
   type ShownIssue,
 } from '../issues/issue-queries.ts';
@@ -87,7 +88,7 @@ function Column({ name, issues, openId }: { name: string; issues: ShownIssue[]; 
                   priority !== 'none' && priorityNames[priority],
                   assignee === '@human' && assigneeName(assignee),
                   when && !isOver && `next run: ${nextRun({ nextDueAtMs })}`,
-                  automationHealth && ['failed', 'blocked', 'interrupted'].includes(automationHealth.state) && automationHealth.state,
+                  troubleOf({ automationHealth }),
                 ]
                   .filter(Boolean)
                   .join(' · ')}

@@ -39,6 +39,9 @@ function Overview() {
           Add account
         </a>
       </header>
+      {pending.map((commit) => (
+        <CommitCard key={commit.account.id} {...commit} />
+      ))}
       {total && total.accounts.length > 0 && (
         <>
           <p class="figure">
@@ -64,11 +67,6 @@ function Overview() {
             {known.map((account) => (
               <section key={account.id} class="card" aria-label={account.label}>
                 <AccountTitle account={account} isLink />
-                {pending
-                  .filter((commit) => commit.account.id === account.id)
-                  .map((commit) => (
-                    <CommitCard key={account.id} {...commit} />
-                  ))}
                 <Positions account={account} />
               </section>
             ))}

@@ -4,7 +4,7 @@ import { post } from '../api.ts';
 import { CommitCard } from '../commit-card.tsx';
 import { AgentRequest } from '../conversation/agent-request.tsx';
 import { when } from '../format.ts';
-import { issueHref, issuePath } from '../issues/issue-queries.ts';
+import { issueHref, issuePath, troubleOf, type ShownIssue } from '../issues/issue-queries.ts';
 import { titleOf } from '../report-title.ts';
 import { sessionTitle, useSessionGroups } from '../sessions/session-queries.ts';
 import { TakeoverCard } from '../sessions/takeover-card.tsx';
@@ -54,16 +54,14 @@ export function Waiting() {
           </footer>
         </article>
       ))}
-      {failed.map(({ wsId, id, title, automationHealth }) => (
-        <article key={`${wsId}/${id}`} class="card waits">
+      {failed.map((issue) => (
+        <article key={`${issue.wsId}/${issue.id}`} class="card waits">
           <h2>
-            <a href={issueHref(wsId, id)}>{title}</a> has failed
+            <a href={issueHref(issue.wsId, issue.id)}>{issue.title}</a> {troubleOf(issue)}
           </h2>
-          <p>{automationHealth?.message}</p>
+          <p>{issue.automationHealth?.message}</p>
           <footer>
-            <Action run={() => post(`${issuePath(wsId, id)}/retry`)} refresh={['issues']}>
-              Retry
-            </Action>
+            <StartAgain issue={issue} />
           </footer>
         </article>
       ))}
@@ -94,6 +92,15 @@ export function Waiting() {
         </section>
       )}
     </>
+  );
+}
+
+function StartAgain({ issue: { wsId, id, automationHealth } }: { issue: ShownIssue }) {
+  const [verb, label] = automationHealth?.state === 'blocked' ? ['run', 'Run now'] : ['retry', 'Retry'];
+  return (
+    <Action run={() => post(`${issuePath(wsId, id)}/${verb}`)} refresh={['issues']}>
+      {label}
+    </Action>
   );
 }
 
