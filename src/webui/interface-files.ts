@@ -9,11 +9,12 @@ export function interfaceFiles(bundle: string, apiPaths: readonly string[]): Hon
     await next();
     // In a frame of another site the owner's clicks would serve that site.
     c.header('content-security-policy', "frame-ancestors 'self'");
-    // The page names the scripts of one version, which the next one replaces.
-    if (c.res.headers.get('content-type')?.startsWith('text/html')) c.header('cache-control', 'no-cache');
+    // The page names the files of one version, which the next one replaces. Their names change with what is in them.
+    const isPage = c.res.headers.get('content-type')?.startsWith('text/html') ?? false;
+    if (c.res.ok) c.header('cache-control', isPage ? 'no-cache' : 'max-age=31536000, immutable');
   });
   if (existsSync(bundle)) {
-    return app.use('*', serveStatic({ root: bundle })).get('*', serveStatic({ root: bundle, path: 'index.html' }));
+    return app.use('*', serveStatic({ root: bundle, precompressed: true })).get('*', serveStatic({ root: bundle, path: 'index.html' }));
   }
   return app
     .get('/', (c) => c.html(runtimePage(apiPaths)))

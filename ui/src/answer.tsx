@@ -7,8 +7,11 @@ import { clock } from './format.ts';
 /** Shows what a query has brought; old content stays when the server no longer answers. */
 export function Answer<T>({ of, children }: { of: UseQueryResult<T>; children: (data: T) => ComponentChildren }): JSX.Element {
   if (of.data !== undefined) return <>{children(of.data)}</>;
-  return of.error ? <Problem error={of.error} /> : <div class="outline" role="status" aria-label="Loading" />;
+  return of.error ? <Problem error={of.error} /> : <Outline />;
 }
+
+/** Shows itself when loading takes longer than the owner notices. */
+export const Outline = (): JSX.Element => <div class="outline" role="status" aria-label="Loading" />;
 
 /** Stands beside what failed, with the server's own sentence. */
 export const Problem = ({ error }: { error: Error | null | undefined }): JSX.Element | null =>

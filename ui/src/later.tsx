@@ -1,6 +1,7 @@
 // Parts of the interface that are fetched when they are first shown.
 import type { ComponentType, JSX } from 'preact';
 import { useEffect, useState } from 'preact/hooks';
+import { Outline } from './answer.tsx';
 
 /** Shows what `load` gives once it is there. After an update of the system it may be gone: then the page has to be loaded anew. */
 export function later<P extends object>(load: () => Promise<ComponentType<P>>): ComponentType<P> {
@@ -16,7 +17,7 @@ export function later<P extends object>(load: () => Promise<ComponentType<P>>): 
       fetch().catch(() => setState('gone'));
     }, []);
     if (Loaded) return <Loaded {...props} />;
-    if (state === 'waiting') return null;
+    if (state === 'waiting') return <Outline />;
     return (
       <p role="alert">
         Brivora was updated since this page was opened.{' '}

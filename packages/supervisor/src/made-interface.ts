@@ -2,6 +2,7 @@
 import { existsSync } from 'node:fs';
 import { readdir, readFile, rm } from 'node:fs/promises';
 import { basename, join, resolve } from 'node:path';
+import { gzipSync } from 'node:zlib';
 import { writeFileAtomic } from '@corvask/base/atomic-file.ts';
 import { withDirectoryLock } from '@corvask/base/directory-lock.ts';
 import { errorMessage } from '@corvask/base/error-code.ts';
@@ -55,7 +56,12 @@ async function make(appHome: string, target: string, recordFile: string): Promis
       logLevel: 'silent',
     }),
   );
-  for (const { path, contents } of outputFiles) await writeFileAtomic(path, contents);
+  const files = outputFiles.flatMap(({ path, contents }) => [
+    { path, contents },
+    // Phones get it over slow lines, and the server need not compress it each time.
+    ...(/\.(js|css)$/.test(path) ? [{ path: `${path}.gz`, contents: gzipSync(contents, { level: 9 }) }] : []),
+  ]);
+  for (const { path, contents } of files) await writeFileAtomic(path, contents);
   const entry = (ending: string) =>
     outputFiles.map(({ path }) => basename(path)).find((name) => name.startsWith('main-') && name.endsWith(ending));
   const script = entry('.js');
@@ -67,7 +73,7 @@ async function make(appHome: string, target: string, recordFile: string): Promis
   ].join('\n    ');
   const page = (await readFile(resolve(appHome, PAGE), 'utf8')).replace('<!-- styles and script -->', tags);
   await writeFileAtomic(join(target, 'index.html'), page); // last: it names the others
-  const kept = new Set(['index.html', ...outputFiles.map(({ path }) => basename(path))]);
+  const kept = new Set(['index.html', ...files.map(({ path }) => basename(path))]);
   for (const name of await readdir(target)) if (!kept.has(name)) await rm(join(target, name), { recursive: true });
   const record = recordOf(appHome, [...Object.keys(metafile.inputs), PAGE, import.meta.filename], started);
   if (record !== undefined) await writeJson(recordFile, record);
