@@ -10,7 +10,8 @@ export class GatewayLink {
   readonly clientId: number;
   /** Called with every new connection, before anybody uses it. */
   onOpen: (session: GatewaySession) => void = () => {};
-  readonly #settings: GatewaySettings;
+  /** Stays with the account that it has found first: what was approved for one must not be traded on another. */
+  #settings: GatewaySettings;
   readonly #clock: Clock;
   #session: Promise<GatewaySession> | undefined;
   #wasLost = false;
@@ -82,6 +83,7 @@ export class GatewayLink {
         this.#wasLost = true;
         this.#listener?.({ state: 'down', error });
       });
+      this.#settings = { ...this.#settings, accountId: session.account };
       this.onOpen(session);
       if (this.#wasLost) this.#listener?.({ state: 'restored' });
       this.#wasLost = false;

@@ -166,16 +166,19 @@ describe('the nightly restart', () => {
     await next.close();
   });
 
-  test('with a live account behind the port afterwards ends in no order', async () => {
-    await using opened = await open();
+  test.for([
+    ['DU1234567', 'U7654321'],
+    ['DU1234567', 'DU7654321'],
+  ])('with another account than %s behind the port afterwards, %s, ends in no order', async ([before = '', after = '']) => {
+    await using opened = await open({ accounts: [before] });
     const { gateway, broker, place } = opened;
     const { orderId = '' } = await place(apple, 'BUY', 'LMT', { totalQuantity: '1', lmtPrice: '90' });
     const lost = new Promise((resolve) => broker.setConnectionStateListener?.(resolve));
     await gateway.stop();
     await lost;
-    gateway.change({ accounts: ['U7654321'] });
+    gateway.change({ accounts: [after] });
     await gateway.start();
-    const refused = { success: false, error: expect.stringMatching(/^Nothing was sent: U7654321 is a live account/) };
+    const refused = { success: false, error: `Nothing was sent: The gateway is logged in to ${after}, not to ${before}` };
     expect(await place(apple, 'BUY', 'MKT', { totalQuantity: '1' })).toEqual(refused);
     expect(await broker.cancelOrder(orderId)).toEqual(refused);
     expect(gateway.orders).toHaveLength(1);
