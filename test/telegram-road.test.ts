@@ -58,6 +58,28 @@ test('the owner links his chat, approves an order there, and reads that it was s
   await expect.poll(shown).toBe('This UTA page expired. Send /uta again.');
   expect((await system.get(`${uta}/wallet/status`)).body).toMatchObject({ pendingMessage: 'Buy more' });
 
+  // What he approves is not what waits any more: nothing is sent.
+  const approve = async () => {
+    await telegram.say(owner, '/uta');
+    await expect.poll(shown).toMatch(/^UTA · 1 waiting/);
+    for (const label of ['1 · Paper', 'Approve']) await telegram.tap(owner, label);
+  };
+  const pushed = async () =>
+    (await system.get(`${uta}/wallet/log`)).body.commits.filter(({ message }: { message: string }) => message.startsWith('Buy')).length;
+  await approve();
+  await system.post(`${uta}/wallet/commit`, { message: 'Buy the rest' });
+  await telegram.tap(owner, 'Push');
+  await expect.poll(shown).toBe('What waits for approval has changed since you saw it, and nothing was done. Open /uta again.');
+  expect((await system.get(`${uta}/wallet/status`)).body).toMatchObject({ pendingMessage: 'Buy the rest' });
+  expect(await pushed()).toBe(1);
+
+  // The bot is started anew while his order is on its way: it goes out once, and he reads so.
+  await approve();
+  await telegram.tap(owner, 'Push');
+  expect((await system.post('/api/connectors/telegram/reconnect')).status).toBe(200);
+  await expect.poll(shown).toMatch(/Last: Pushed Paper · \w+ · 1 submitted/);
+  expect(await pushed()).toBe(2);
+
   const back = telegram.lose();
   await expect.poll(settingsPage).toContain('degraded');
   const journal = await readFile(home.path('data/logs/connector-io.jsonl'), 'utf8');
