@@ -90,6 +90,7 @@ async function bridge({ mode = 'pro', trading = account() }: { mode?: string; tr
     home,
     clock,
     client,
+    queue,
     trading,
     service,
     settled,
@@ -198,6 +199,23 @@ test('a request that nobody can be answered to comes back until it is out of dat
   expect(it.settled).toEqual([['ack', 'r0']]);
   await it.decide('push');
   expect(it.settled).toEqual([['ack', 'r0']]);
+});
+
+test('the owner learns what became of his order also when his chat was out of reach for long', async () => {
+  await using it = await bridge();
+  it.service.offline = true;
+  await it.decide('push');
+  await it.clock.advance(10 * 60_000);
+  const again = { requestId: 'r0', connectorId: 'telegram', createdAt, action: 'push', utaId: 'paper', pendingHash: 'h1' };
+  it.queue.uta.push(again);
+  it.settled.length = 0;
+  await it.clock.advance(1500);
+  await eventually(() => expect(it.queue.uta).toEqual([]));
+  await it.clock.advance(1500);
+  expect(it.settled).toEqual([]); // it stays lent
+  it.service.offline = false;
+  expect(await it.decide('push')).toMatchObject(result('pushed', 'Pushed Paper account · h1 · 1 submitted'));
+  expect(it.trading.ledger.pushes).toBe(1);
 });
 
 test('nothing is fetched while the service is switched off', async () => {

@@ -70,8 +70,8 @@ interface Phase<T extends { requestId: string }> {
   claim: () => Promise<ConnectorClaim<T>>;
   ack: (claimId: string, ids: readonly string[]) => Promise<void>;
   release: (claimId: string, ids: readonly string[]) => Promise<void>;
-  /** Whether the request is finished. */
-  fulfil: (request: T) => Promise<boolean>;
+  /** Whether the request is finished. One for "later" stays lent, and comes back when its time is over. */
+  fulfil: (request: T) => Promise<boolean | 'later'>;
   failed: (text: string) => void;
 }
 
@@ -85,7 +85,7 @@ function phase<T extends { requestId: string }>({ claim, ack, release, fulfil, f
       const left: string[] = [];
       for (const request of items) {
         const isFinished = await fulfil(request).catch((error: unknown) => failed(errorMessage(error)));
-        (isFinished ? finished : left).push(request.requestId);
+        if (isFinished !== 'later') (isFinished ? finished : left).push(request.requestId);
       }
       if (finished.length > 0) await ack(claimId, finished);
       if (left.length > 0) await release(claimId, left);

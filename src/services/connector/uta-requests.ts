@@ -16,6 +16,9 @@ import { describeTradingMode, type TradingModePolicy } from '../trading-mode.ts'
 import type { UTAAccountSDK } from '../uta-client/uta-account-sdk.ts';
 import { buildUtaReview, inOneLine, type ReviewedAccounts } from './uta-review.ts';
 
+/** How long the owner may be out of reach and still learn what became of his decision. */
+const tellingMs = 60 * 60_000;
+
 type DecidedAccount = Pick<UTAAccountSDK, 'id' | 'label' | 'status' | 'show' | 'push' | 'reject'>;
 
 export interface UtaRequestOptions {
@@ -35,7 +38,9 @@ class Refusal extends Error {
   }
 }
 
-/** Gives a function that carries out a request and tells whether it is finished; else it is to be tried again. */
+/**
+ * Gives a function that carries out a request and tells whether it is finished; else it is to be tried again, at once or "later".
+ */
 export function createUtaRequests({ accounts, tradingModePolicy, client, clock, warn }: UtaRequestOptions) {
   const assertFresh = ({ createdAt }: ConnectorUtaRequest) => {
     if (isConnectorActionExpired(createdAt, clock.now())) throw new Refusal('expired');
@@ -81,18 +86,24 @@ export function createUtaRequests({ accounts, tradingModePolicy, client, clock, 
     }
   };
 
-  const fail = async ({ requestId, connectorId, createdAt }: ConnectorUtaRequest, { reason, message }: Refusal): Promise<boolean> => {
+  const fail = async (
+    { requestId, connectorId, createdAt }: ConnectorUtaRequest,
+    { reason, message }: Refusal,
+    result?: ConnectorUtaResult,
+  ): Promise<boolean | 'later'> => {
     try {
       await client.failUta({ requestId, connectorId, reason, message });
       return true;
     } catch (error) {
       warn(errorMessage(error));
-      // Nobody will ever take the answer to a request that is out of date.
-      return isConnectorActionExpired(createdAt, clock.now()) && error instanceof ConnectorRefusedError;
+      if (!isConnectorActionExpired(createdAt, clock.now()) || !(error instanceof ConnectorRefusedError)) return false;
+      // Nobody misses the answer to a request that is out of date, unless it has moved money.
+      const isDone = result !== undefined && result.kind !== 'error';
+      return isDone && clock.now() - Date.parse(createdAt) < tellingMs ? 'later' : true;
     }
   };
 
-  return async (request: ConnectorUtaRequest): Promise<boolean> => {
+  return async (request: ConnectorUtaRequest): Promise<boolean | 'later'> => {
     const { requestId, connectorId } = request;
     let result: ConnectorUtaResult | undefined;
     try {
@@ -108,7 +119,7 @@ export function createUtaRequests({ accounts, tradingModePolicy, client, clock, 
       return true;
     } catch (error) {
       warn(errorMessage(error));
-      return fail(request, new Refusal('delivery_failed'));
+      return fail(request, new Refusal('delivery_failed'), result);
     }
   };
 }
