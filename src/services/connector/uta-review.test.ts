@@ -64,3 +64,12 @@ test('an account whose name nobody can see is shown by its id', async () => {
   const review = connectorUtaReviewSchema.parse(await buildUtaReview(accounts, { mode: 'pro' }));
   expect(review.accounts).toMatchObject([{ label: 'paper' }]);
 });
+
+test('an order that does not fit into its line counts as hidden, so that nobody approves half of it', async () => {
+  const orders = ['150', `150.${'0'.repeat(40)}1`].map((lmtPrice) => ({ action: 'placeOrder', contract, order: { lmtPrice } }));
+  const status = { staged: orders as never, pendingHash: 'h', pendingMessage: 'Buy', head: null, commitCount: 0 };
+  const account = { id: 'paper', label: 'Paper', health: { tier: 'trading' } as const };
+  const accounts = { listUTAs: async () => [account], get: async () => ({ status: async () => status }) };
+  const review = await buildUtaReview(accounts, { mode: 'pro' });
+  expect(review.accounts).toMatchObject([{ stagedCount: 2, hiddenOperationCount: 1 }]);
+});

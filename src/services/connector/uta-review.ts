@@ -62,14 +62,19 @@ const unavailable = (reason: string): ConnectorUtaReview => ({
   accounts: [],
 });
 
-const reviewOf = ({ pendingMessage, pendingHash, staged }: JsonForm<WalletStatus>) => ({
-  // A message of nothing but control characters still waits for the owner.
-  pendingMessage: pendingMessage && (inOneLine(pendingMessage, 200) || '…'),
-  pendingHash: pendingHash && pendingHash.slice(0, 16),
-  stagedCount: Math.min(staged.length, 100),
-  hiddenOperationCount: Math.min(Math.max(0, staged.length - MAX_CONNECTOR_UTA_OPERATIONS), 100),
-  operations: staged.slice(0, MAX_CONNECTOR_UTA_OPERATIONS).map(compactOperation),
-});
+function reviewOf({ pendingMessage, pendingHash, staged }: JsonForm<WalletStatus>) {
+  const operations = staged.slice(0, MAX_CONNECTOR_UTA_OPERATIONS).map(compactOperation);
+  // An order whose line was cut is not shown: its price may be what is missing.
+  const shown = operations.filter(({ summary }) => !summary.includes('…')).length;
+  return {
+    // A message of nothing but control characters still waits for the owner.
+    pendingMessage: pendingMessage && (inOneLine(pendingMessage, 200) || '…'),
+    pendingHash: pendingHash && pendingHash.slice(0, 16),
+    stagedCount: Math.min(staged.length, 100),
+    hiddenOperationCount: Math.min(staged.length - shown, 100),
+    operations,
+  };
+}
 
 /** What brokers put into fields that were never set. */
 const unset = /^(2147483647$|1\.?70141183460469)|e\+308/;
