@@ -1,6 +1,10 @@
+import { execFile } from 'node:child_process';
 import { once } from 'node:events';
+import { readdir, readFile } from 'node:fs/promises';
 import { resolve } from 'node:path';
+import { promisify } from 'node:util';
 import { spawnChild } from '@corvask/base/spawn-child.ts';
+import { startProgram } from '@corvask/testing/program.ts';
 import { hasSshServer, sshNetwork } from '@corvask/testing/ssh-host.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test } from 'vitest';
@@ -28,9 +32,36 @@ test.skipIf(!hasSshServer)('a checkout uses the system of a checkout on another 
     child.kill('SIGINT');
     expect(await ended).toEqual([0, null]);
     await expect(fetch(address ?? '')).rejects.toThrow();
+
+    // The relay takes every connection with it, also one on which it still waits.
+    const runs = promisify(execFile);
+    await runs(`${bin}/brivora`, ['machine', 'add', 'far', 'far'], { env });
+    for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP'] as const) {
+      await using relay = await startProgram(resolve(bin, '../packages/cli/src/main.ts'), {
+        args: ['relay', '--no-open'],
+        env,
+        readyLine: 'Brivora relay: ',
+      });
+      const origin = /http:\S+/.exec(relay.output())?.[0] ?? '';
+      const body = JSON.stringify({ machine: 'far', project: 'default' });
+      const chosen = await fetch(`${origin}/relay/v1/connect`, { method: 'POST', headers: { origin }, body });
+      expect(await chosen.json()).toMatchObject({ target: { machine: 'far' } });
+      const fleet = fetch(`${origin}/relay/v1/fleet`).catch(() => undefined);
+      await expect.poll(() => connectionsOf(home.root)).toHaveLength(2);
+      expect(await relay.stop(signal)).toEqual([0, null]);
+      await expect.poll(() => connectionsOf(home.root)).toEqual([]);
+      await fleet;
+    }
   } finally {
     const { said, ended } = remote('--stop');
     expect(await ended).toEqual([0, null]);
     expect(said.text).toContain('Brivora Server is stopped on far.');
   }
 });
+
+/** Each `ssh` that still runs for the owner of this home. */
+async function connectionsOf(home: string): Promise<string[]> {
+  const ids = (await readdir('/proc')).filter((name) => /^\d+$/.test(name));
+  const commands = await Promise.all(ids.map((id) => readFile(`/proc/${id}/cmdline`, 'utf8').catch(() => '')));
+  return commands.filter((command) => command.startsWith('/usr/bin/ssh\0') && command.includes(`${home}/ssh_config`));
+}

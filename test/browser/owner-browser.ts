@@ -25,15 +25,28 @@ export async function openInterface({ home, env }: { home?: string; env?: Record
   await makeInterface(resolve(import.meta.dirname, '../..'));
   const own = home === undefined ? await tempHome() : undefined;
   const system = await startSystem(home ?? own?.root ?? '', env);
+  const opened = await openBrowser(system.url);
+  return {
+    system,
+    ...opened,
+    async [Symbol.asyncDispose]() {
+      await opened.browser.close();
+      await system[Symbol.asyncDispose]();
+      await own?.[Symbol.asyncDispose]();
+    },
+  };
+}
+
+/** A browser for the pages at an address. */
+export async function openBrowser(baseURL: string) {
   const browser = await chromium.launch({ executablePath, args: ['--no-sandbox', '--force-device-scale-factor=1'] });
   /** What the browser's console told of errors on any page. */
   const problems: string[] = [];
   return {
-    system,
     browser,
     problems,
     async open(path: string, options: BrowserContextOptions = {}) {
-      const page = await (await browser.newContext({ baseURL: system.url, ...options })).newPage();
+      const page = await (await browser.newContext({ baseURL, ...options })).newPage();
       page.setDefaultTimeout(60_000);
       page.on('pageerror', ({ message }) => problems.push(message));
       page.on('console', (message) => {
@@ -42,11 +55,6 @@ export async function openInterface({ home, env }: { home?: string; env?: Record
       });
       await page.goto(path);
       return page;
-    },
-    async [Symbol.asyncDispose]() {
-      await browser.close();
-      await system[Symbol.asyncDispose]();
-      await own?.[Symbol.asyncDispose]();
     },
   };
 }

@@ -7,22 +7,7 @@ import { afterAll, afterEach, beforeAll, describe, expect } from 'vitest';
 import { breakableLine } from './breakable-line.ts';
 import { standInBridge } from './desktop-bridge.ts';
 import { browserTest, faultsOf, hasBrowser, openInterface, phone, pictured } from './owner-browser.ts';
-
-/** A new Session in a terminal of the page. */
-async function openShell(page: Page, agent = 'Shell') {
-  await page.goto(new URL('/chat', page.url()).href);
-  await page.getByRole('button', { name: 'New Session in chat' }).click();
-  const dialog = page.getByRole('dialog');
-  await dialog.getByRole('combobox', { name: 'Agent' }).selectOption(agent);
-  await dialog.getByRole('button', { name: 'Start' }).click();
-}
-
-async function type(page: Page, command: string) {
-  const terminal = page.getByRole('textbox', { name: 'Terminal input' });
-  await terminal.waitFor({ state: 'attached' });
-  await terminal.focus();
-  await page.keyboard.type(`${command}\n`);
-}
+import { openShell, type } from './shell-session.ts';
 
 async function choose(page: Page, option: string) {
   await page.getByRole('button', { name: 'Options' }).click();

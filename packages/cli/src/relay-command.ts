@@ -1,5 +1,8 @@
 // `brivora relay`: one page for every system that the owner reaches.
 import { once } from 'node:events';
+import { resolve } from 'node:path';
+import { makeInterface } from '@corvask/supervisor/made-interface.ts';
+import { isStandaloneExecutable } from './installed-release.ts';
 import { inspectLocalMachine } from './machine-inventory.ts';
 import { LOCAL_MACHINE } from './machine-record.ts';
 import { openBrowser } from './runtime-client.ts';
@@ -18,6 +21,8 @@ export async function runWebRelay(args: readonly string[], env: NodeJS.ProcessEn
     return 0;
   }
   const { port, isOpened } = optionsIn(args);
+  // On this computer a system may never have started, which makes it as well.
+  if (!isStandaloneExecutable()) await makeInterface(resolve(import.meta.dirname, '../../..'));
   const relay = new WebRelay({ env, ...(port !== undefined && { port }) });
   const origin = await relay.listen();
   const stopped = new AbortController();
