@@ -13,7 +13,7 @@ import { tempHome } from '@corvask/testing/temp-home.ts';
 import type { Page } from 'playwright-core';
 import { describe, expect } from 'vitest';
 import { generateToken } from '#src/services/auth/admin-token.ts';
-import { browserTest, openBrowser } from './owner-browser.ts';
+import { browserTest, faultsOf, openBrowser, pictured } from './owner-browser.ts';
 import { buyAapl, setPrice } from './paper-order.ts';
 import { openShell, type } from './shell-session.ts';
 
@@ -30,8 +30,12 @@ describe.skipIf(!hasSshServer)('one page for all systems of the owner', () => {
     const env = { PATH: network.path, HOME: home.root, BRIVORA_TRUSTED_PROXIES: '10.0.0.1' };
     const brivora = (...args: string[]) => promisify(execFile)(join(bin, 'brivora'), args, { env });
     await using stops = new AsyncDisposableStack();
-    stops.defer(async () => void (await brivora('server', 'stop')));
-    stops.defer(() => void far.run('brivora server stop'));
+    stops.defer(async () => {
+      await brivora('server', 'stop');
+    });
+    stops.defer(() => {
+      far.run('brivora server stop');
+    });
     const [port] = await freePorts(1);
     await brivora('server', 'start', '--port', String(port));
     far.run('BRIVORA_TRUSTED_PROXIES=10.0.0.1 brivora server start');
@@ -49,14 +53,21 @@ describe.skipIf(!hasSshServer)('one page for all systems of the owner', () => {
       ],
     });
 
-    const { browser, open, problems } = await openBrowser(origin);
-    stops.defer(() => browser.close());
-    const page = await open('/portfolio');
+    const owner = await openBrowser(origin);
+    stops.defer(() => owner.browser.close());
+    const page = await owner.open('/portfolio');
     await logIn(page, tokens.local);
     await page.getByText('A paper account needs no key').waitFor();
 
-    await choose(page, 'far');
+    await page.goto('/settings');
+    await page.getByRole('button', { name: 'Go to Far' }).waitFor();
+    await pictured(page, 'computers');
+    expect(await faultsOf(page)).toEqual([]);
+    await goTo(page, 'Far');
+    await page.getByRole('button', { name: 'Go to This computer' }).waitFor(); // also for somebody without the token
+    await pictured(page, 'computers-login');
     await logIn(page, tokens.far);
+    await page.goto('/portfolio');
     await page.getByRole('link', { name: 'Add account' }).click();
     await page.getByLabel('Name').fill('Practice');
     await page.getByRole('button', { name: 'Add account' }).click();
@@ -72,13 +83,15 @@ describe.skipIf(!hasSshServer)('one page for all systems of the owner', () => {
     await type(page, 'pwd > ~/typed');
     await expect.poll(() => readFile(join(far.home, 'typed'), 'utf8').catch(() => '')).toContain(homes.far);
     const cut = (await terminal).waitForEvent('close');
-    await choose(page, 'local');
+    const other = await page.context().newPage();
+    await other.goto('/settings');
+    await goTo(other, 'This computer');
     await cut;
     await page.goto('/portfolio');
     await page.getByText('A paper account needs no key').waitFor(); // still logged in here
-    await choose(page, 'far');
+    await goTo(other, 'Far');
     await page.getByRole('link', { name: 'Practice' }).waitFor(); // and there
-    expect(problems).toEqual([]);
+    expect(owner.problems).toEqual([]);
   });
 });
 
@@ -89,12 +102,8 @@ async function logIn(page: Page, token: string) {
 }
 
 /** The page begins anew with the other system. */
-async function choose(page: Page, machine: string) {
+async function goTo(page: Page, computer: string) {
   const reloaded = page.waitForEvent('load');
-  const body = JSON.stringify({ machine, project: 'default' });
-  const answer = await page.evaluate<unknown>(
-    `fetch('/relay/v1/connect', { method: 'POST', body: ${JSON.stringify(body)} }).then((a) => a.json())`,
-  );
-  expect(answer).toMatchObject({ target: { machine } });
+  await page.getByRole('button', { name: `Go to ${computer}` }).click();
   await reloaded;
 }

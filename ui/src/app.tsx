@@ -5,6 +5,7 @@ import { Route, Router, useLocation } from 'preact-iso';
 import type { UiLayout } from '../../src/core/ui-layout.ts';
 import { Staleness } from './answer.tsx';
 import { every, get, post, SOON } from './api.ts';
+import { Computers } from './computers.tsx';
 import { Login } from './login.tsx';
 import { fitWindow, useLook } from './look.ts';
 import { Notices } from './notices.tsx';
@@ -22,7 +23,15 @@ export function App() {
   const look = useLook(login.data?.authed ?? false);
   useEffect(fitWindow, []);
   if (!isPlaced) return null;
-  if (login.data === undefined) return login.error ? <p role="alert">Brivora does not answer: {login.error.message}</p> : null;
+  if (login.data === undefined) {
+    if (!login.error) return null;
+    return (
+      <main>
+        <p role="alert">Brivora does not answer: {login.error.message}</p>
+        <Computers />
+      </main>
+    );
+  }
   if (!login.data.authed) return <Login />;
   return look.isPending ? null : <Frame />; // so that it does not change its colours before the owner's eyes
 }

@@ -1,5 +1,6 @@
 import { useMutation, useQueryClient } from '@tanstack/preact-query';
 import { post } from './api.ts';
+import { Computers } from './computers.tsx';
 
 export function Login() {
   const client = useQueryClient();
@@ -27,6 +28,7 @@ export function Login() {
           Log in
         </button>
       </form>
+      <Computers />
     </main>
   );
 }

@@ -2,6 +2,7 @@ import { useQuery } from '@tanstack/preact-query';
 import { Action, useAction } from '../action.tsx';
 import { Answer, Problem } from '../answer.tsx';
 import { get, patch, post } from '../api.ts';
+import { Computers } from '../computers.tsx';
 import { useLook } from '../look.ts';
 import { DataHome } from './data-home.tsx';
 import { LocaleChoice } from './locale-choice.tsx';
@@ -13,6 +14,7 @@ export function General() {
     <>
       <Appearance />
       <DataHome />
+      <Computers />
       <Login />
       <section class="card">
         <h3>Thanks</h3>
