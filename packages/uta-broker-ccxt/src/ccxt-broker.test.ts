@@ -219,6 +219,26 @@ test('an error page is no empty account', async () => {
   }
 });
 
+test.for([
+  [/balance/, '{"code":"0","msg":"","data":[]}'],
+  [/balance/, 'null'],
+  [/positions/, '{"code":"0","msg":""}'],
+  [/orders-pending/, '{"code":"0","data":null}'],
+  [/^GET trade.order$/, '{"code":"0","msg":"","data":[]}'],
+  [/market.ticker$/, '{"code":"0","msg":"","data":[]}'],
+] as const)('half an answer to %s is none: %s', async ([request, text]) => {
+  const { okx, broker, place } = await open();
+  const { orderId = '' } = await place('SOL/USDT', 'BUY', 'MKT', { totalQuantity: '1' });
+  okx.fail({ request, act: { text } });
+  const asked = [
+    broker.getPositions(),
+    broker.getOpenOrders?.(),
+    broker.getOrder(orderId),
+    broker.getQuote(broker.resolveNativeKey('SOL/USDT')),
+  ];
+  expect((await Promise.allSettled(asked)).filter(({ status }) => status === 'rejected')).toHaveLength(1);
+});
+
 test('equal questions share a request, but none from before an order', async () => {
   const { okx, broker, place } = await open();
   const asked = () => okx.requests.filter((request) => request === 'GET account/balance').length;

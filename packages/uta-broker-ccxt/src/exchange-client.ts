@@ -8,6 +8,7 @@ import { errors, exchanges, type Exchange } from 'ccxt';
 import { brokerErrorOf, isClockError, reasonOf } from './exchange-errors.ts';
 import { habitsOf, type ExchangeHabits, type Wallet } from './exchange-habits.ts';
 import type { ExchangeSettings } from './exchange-settings.ts';
+import { refuseHalfAnswers } from './half-answers.ts';
 
 type Fetch = typeof globalThis.fetch;
 
@@ -39,6 +40,7 @@ export class ExchangeClient {
     });
     this.exchange = exchange;
     this.habits.mend?.(exchange);
+    refuseHalfAnswers(exchange);
     if (this.habits.readsNoCurrencies) exchange.has['fetchCurrencies'] = false;
     exchange.httpExceptions['429'] = errors.RateLimitExceeded;
     const pace = requestPace({ msPerRequest: exchange.rateLimit ?? 1000, clock });

@@ -46,9 +46,9 @@ test('an account comes through a bad day by itself, and no order is doubled or f
     await vi.waitFor(() => expect(new Set(pending())).toEqual(new Set(live())), patience);
     expect(alpaca.orders.map(({ limit }) => String(limit))).toEqual(['51', '53', '54', '55', '56']);
     expect(alpaca.requests.filter((request) => request === 'POST orders')).toHaveLength(tried);
-    await account.getPositions(); // an order that was filled before anybody found it shows in what is held
-    const filled = account.tradeHistory().reduce((sum, { quantity }) => sum + Number(quantity), 0);
-    expect(filled).toBe(alpaca.orders.filter(({ status }) => status === 'filled').length);
+    const filled = alpaca.orders.filter(({ status }) => status === 'filled').map(({ id }) => id);
+    const bought = () => account.tradeHistory().map(({ orderId }) => orderId);
+    await vi.waitFor(() => expect(bought().toSorted()).toEqual(filled.toSorted()), patience); // also what was filled before anybody found it
   } finally {
     await poller.stop();
   }

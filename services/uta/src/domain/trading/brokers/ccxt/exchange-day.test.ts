@@ -57,9 +57,9 @@ test('an account comes through a bad day by itself, and no order is doubled or f
     );
     expect(okx.orders.map(({ px }) => px)).toEqual(['51', '54', '55', '56']);
     expect(sent()).toBe(tried);
-    await account.getPositions(); // an order that was filled before anybody found it shows in what is held
-    const filled = account.tradeHistory().reduce((sum, { quantity }) => sum + Number(quantity), 0);
-    expect(filled).toBe(okx.orders.filter(({ state }) => state === 'filled').length);
+    const bought = () => account.tradeHistory().map(({ orderId }) => orderId);
+    const filled = okx.orders.filter(({ state }) => state === 'filled').map(({ ordId }) => `${ordId}@SOL/USDT`);
+    await vi.waitFor(() => expect(bought().toSorted()).toEqual(filled), 20_000); // also what was filled before anybody found it
   } finally {
     await poller.stop();
   }

@@ -66,9 +66,8 @@ test('an account comes through a bad day and night by itself, and no order is do
       '55 Filled',
     ]);
     expect(gateway.requests.filter((request) => request === 'order')).toHaveLength(tried);
-    const trades = account.tradeHistory().map(({ quantity, price }) => `${quantity} at ${price}`);
-    expect(new Set(trades)).toEqual(new Set(['1 at 52', '1 at 54.5']));
-    expect(trades).toHaveLength(2);
+    const trades = () => account.tradeHistory().map(({ quantity, price }) => `${quantity} at ${price}`);
+    await vi.waitFor(() => expect(trades().toSorted()).toEqual(['1 at 52', '1 at 54.5']), patience);
   } finally {
     await poller.stop();
   }
