@@ -232,7 +232,7 @@ test.for([
   okx.fail({ request, act: { text } });
   const asked = [
     broker.getPositions(),
-    broker.getOpenOrders?.(),
+    broker.getOpenOrders!(),
     broker.getOrder(orderId),
     broker.getQuote(broker.resolveNativeKey('SOL/USDT')),
   ];

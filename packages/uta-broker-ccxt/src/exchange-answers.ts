@@ -83,6 +83,7 @@ export function bitgetAnswer({ url }: PeerRequest): Fields {
     'spot/market/tickers': [{ symbol: 'SOLUSDT', lastPr: '100' }],
     'mix/market/ticker': [{ symbol: 'SOLUSDT', lastPr: '100' }],
     'spot/account/assets': coins,
+    'mix/account/account': { marginMode: 'crossed', posMode: 'one_way_mode' },
     'mix/account/accounts': isFirst ? [{ marginCoin: 'USDT', available: '530', accountEquity: '530', maxTransferOut: '400' }] : [],
     'mix/position/all-position': isFirst ? [{ ...short, marginCoin: 'USDT', marginMode: 'crossed', posMode: 'one_way_mode' }] : [],
     'spot/trade/place-order': { orderId: '7' },

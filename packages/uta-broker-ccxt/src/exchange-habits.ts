@@ -24,6 +24,9 @@ export interface ExchangeHabits {
   /** Perpetuals can be traded; elsewhere they are market data only. */
   perpetuals?: true;
 
+  /** Whether long and short are kept apart, where the library cannot tell. */
+  isHedged?: (exchange: Exchange, symbol: string) => Promise<boolean>;
+
   /** The lists that open orders are in. */
   openOrderLists: Params[];
   /** Whether an order from a list of all kinds is a conditional one. */
@@ -150,7 +153,7 @@ const bybit: ExchangeHabits = {
 
 type Unified = Exchange & {
   handleUTAAndParams: (params: Params, method: string, missing?: boolean) => Promise<[boolean, Params]>;
-  privateUtaGetV3AccountSettings: () => Promise<unknown>;
+  privateUtaGetV3AccountSettings: () => Promise<{ data: { holdMode?: string; posMode?: string } }>;
   isUnifiedEnabled: (method: string, ...more: unknown[]) => Promise<[boolean, Params]>;
   publicPostInfo: (params: Params) => Promise<unknown>;
 };
@@ -195,6 +198,12 @@ const bitget: ExchangeHabits = {
       { id: 'spot', balances: [{ type: 'spot' }], positions: [] },
       { id: 'derivatives', balances: futures, positions: futures },
     ];
+  },
+  async isHedged(exchange, symbol) {
+    const library = exchange as Unified;
+    const [isUnified] = await library.handleUTAAndParams({}, 'fetchBalance');
+    const { data } = isUnified ? await library.privateUtaGetV3AccountSettings() : { data: (await library.fetchLeverage(symbol)).info };
+    return [data.holdMode, data.posMode].includes('hedge_mode');
   },
   openOrderLists: [{ type: 'spot' }, ...futures],
 };

@@ -140,9 +140,12 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
   }
 
   async function assertOneWay(market: MarketInterface): Promise<void> {
-    if (market.spot === true || exchange.has['fetchPositionMode'] !== true) return;
-    const mode = (await client.read('position mode', (library) => library.fetchPositionMode(market.symbol))) as { hedged?: boolean };
-    if (mode.hedged !== true) return;
+    const { symbol, spot } = market;
+    if (spot === true || (!habits.isHedged && exchange.has['fetchPositionMode'] !== true)) return;
+    const isHedged = await client.read(`position mode ${symbol}`, async (library) =>
+      habits.isHedged ? habits.isHedged(library, symbol) : ((await library.fetchPositionMode(symbol)) as { hedged?: boolean }).hedged,
+    );
+    if (isHedged !== true) return;
     throw new OrderRefused(`${name} keeps long and short apart (hedge mode): set one-way mode there to trade perpetuals`);
   }
 

@@ -279,3 +279,12 @@ test('a coin whose price is missing is still held', async () => {
   });
   expect((await broker.getPositions()).map(({ quantity }) => String(quantity))).toEqual(['2', '3']);
 });
+
+test('perpetuals are refused at Bitget while long and short are kept apart', async () => {
+  const { broker, requests } = await open('bitget', { ...keys, password: 'a-password' }, (request) => {
+    const answer = bitgetAnswer(request);
+    return request.url.pathname.endsWith('mix/account/account') ? { ...answer, data: { posMode: 'hedge_mode' } } : answer;
+  });
+  expect(await close(perpetual)(broker)).toMatchObject({ success: false, error: expect.stringMatching(/hedge mode/) });
+  expect(requests.filter(({ method }) => method === 'POST')).toEqual([]);
+});

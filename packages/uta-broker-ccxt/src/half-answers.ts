@@ -42,7 +42,7 @@ export function refuseHalfAnswers(exchange: Exchange): void {
   exchange.handleErrors = (...args) => {
     const isHandled = findErrors(...args);
     const [status, , url, , , , answer, , request] = args as unknown[];
-    if (status !== 200 || isWhole({ url: String(url), request: String(request ?? ''), answer })) return isHandled;
+    if (status !== 200 || isWhole({ url: String(url), request: typeof request === 'string' ? request : '', answer })) return isHandled;
     throw new errors.BadResponse(`${exchange.name} gave half an answer`);
   };
 }

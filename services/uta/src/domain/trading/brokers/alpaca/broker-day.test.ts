@@ -47,7 +47,7 @@ test('an account comes through a bad day by itself, and no order is doubled or f
     expect(alpaca.orders.map(({ limit }) => String(limit))).toEqual(['51', '53', '54', '55', '56']);
     expect(alpaca.requests.filter((request) => request === 'POST orders')).toHaveLength(tried);
     const filled = alpaca.orders.filter(({ status }) => status === 'filled').map(({ id }) => id);
-    const bought = () => account.tradeHistory().map(({ orderId }) => orderId);
+    const bought = () => account.tradeHistory().map(({ orderId = '' }) => orderId);
     await vi.waitFor(() => expect(bought().toSorted()).toEqual(filled.toSorted()), patience); // also what was filled before anybody found it
   } finally {
     await poller.stop();
