@@ -122,7 +122,7 @@ async function removeOld(layout: NativeLayout, current: string): Promise<void> {
 /** Of all that runs here. */
 function commandLines(): Promise<string> {
   return new Promise((done, failed) => {
-    const child = spawnChild('ps', ['-axo', 'args='], { stdio: ['ignore', 'pipe', 'ignore'] });
+    const child = spawnChild('ps', ['-axww', '-o', 'args='], { stdio: ['ignore', 'pipe', 'ignore'] });
     let said = '';
     child.stdout?.setEncoding('utf8').on('data', (piece: string) => (said += piece));
     child.once('error', failed).once('close', (code) => (code === 0 ? done(said) : failed(new Error(`ps ended with ${code}`))));

@@ -1,0 +1,115 @@
+// The installer with small archives: their Node is this one, and they hold nothing but the step that puts them in use.
+import { execFile } from 'node:child_process';
+import { createHash } from 'node:crypto';
+import { chmod, mkdir, readdir, readFile, readlink, writeFile } from 'node:fs/promises';
+import { basename, join, resolve } from 'node:path';
+import { promisify } from 'node:util';
+import { httpPeer } from '@corvask/testing/http-peer.ts';
+import { tempHome } from '@corvask/testing/temp-home.ts';
+import { create } from 'tar';
+import { expect, test } from 'vitest';
+
+const run = promisify(execFile);
+const activation = resolve(import.meta.dirname, '../../packages/cli/src/activate-release.ts');
+const { platform, arch } = process;
+const isSupported = platform === 'linux' || platform === 'darwin';
+
+async function releaseServer() {
+  const home = await tempHome();
+  const files = new Map<string, Buffer>();
+  const sums: string[] = [];
+  /** How much of an archive goes out before the connection breaks. */
+  const faults = { cutAt: Number.POSITIVE_INFINITY };
+  const peer = await httpPeer((request, response) => {
+    const content = files.get(basename(request.url ?? '')) ?? Buffer.from(`${sums.join('\n')}\n`);
+    response.writeHead(200, { 'content-length': content.length });
+    if (content.length <= faults.cutAt) response.end(content);
+    else response.write(content.subarray(0, faults.cutAt), () => response.destroy());
+  });
+  const root = home.path('installed');
+  return {
+    root,
+    files,
+    faults,
+    url: peer.url,
+    publish: async (version: string) => {
+      const name = `brivora-cli-${version}-${platform}-${arch}.tar.gz`;
+      const directory = home.path('new', version);
+      const contentIdentity = createHash('sha256').update(version).digest('hex').slice(0, 16);
+      await mkdir(join(directory, 'bin'), { recursive: true });
+      await mkdir(join(directory, 'share/brivora'), { recursive: true });
+      const node = `#!/bin/sh\nshift\nexec '${process.execPath}' '${activation}' "$@"\n`;
+      await writeFile(join(directory, 'bin/node'), node);
+      await chmod(join(directory, 'bin/node'), 0o755);
+      const release = { version, contentIdentity, platform, arch };
+      await writeFile(join(directory, 'share/brivora/release.json'), JSON.stringify(release));
+      await create({ file: home.path(name), cwd: directory, gzip: true }, ['bin', 'share']);
+      const archive = await readFile(home.path(name));
+      files.set(name, archive);
+      const sha256 = createHash('sha256').update(archive).digest('hex');
+      sums.push(`${sha256}  ${name}`);
+      return { name, sha256, directory: `brivora-${version}-${contentIdentity}` };
+    },
+    install: (options: string[] = [], env: Record<string, string> = {}) =>
+      run('bash', [join(import.meta.dirname, 'install.sh'), ...options], {
+        env: { PATH: '/usr/bin:/bin', HOME: home.root, BRIVORA_INSTALL_ROOT: root, BRIVORA_INSTALL_URL: `${peer.url}/install.sh`, ...env },
+      }),
+    current: async () => basename(await readlink(join(root, 'cli/current'))),
+    installed: async () => (await readdir(join(root, 'cli/releases'))).toSorted(),
+    async [Symbol.asyncDispose]() {
+      await peer[Symbol.asyncDispose]();
+      await home[Symbol.asyncDispose]();
+    },
+  };
+}
+
+test.skipIf(!isSupported)('the newest release comes into use, the one before stays, and older ones go', async () => {
+  await using server = await releaseServer();
+  const first = await server.publish('1.0.0');
+  // A lost connection has it run twice.
+  await Promise.all([server.install(), server.install(['--yes', '--no-modify-path', '--channel', 'stable', '--version', '1.0.0'])]);
+  const source = await readFile(join(server.root, 'cli/current/install-source.json'), 'utf8');
+  expect(JSON.parse(source)).toMatchObject({
+    cliVersion: '1.0.0',
+    selector: { kind: 'branch', value: 'master' },
+    updateChannel: 'stable',
+    installerUrl: `${server.url}/install.sh`,
+    artifact: { platform, arch, sha256: first.sha256 },
+  });
+  const second = await server.publish('1.1.0');
+  await server.publish('2.0.0-beta.1');
+  await server.install();
+  expect(await server.installed()).toEqual([first.directory, second.directory]);
+  const receipt = JSON.parse(await readFile(join(server.root, 'cli/activation.json'), 'utf8')) as unknown;
+  expect(receipt).toMatchObject({ state: 'pending', activeRelease: second.directory, previousRelease: first.directory });
+  const third = await server.publish('1.2.0');
+  await server.install(['--version', 'v1.2.0']);
+  expect(await server.installed()).toEqual([second.directory, third.directory]);
+  await server.install(['--version', '1.1.0']);
+  expect(await server.current()).toBe(second.directory);
+});
+
+test.skipIf(!isSupported)('what is not the release that was meant changes nothing', async () => {
+  await using server = await releaseServer();
+  const good = await server.publish('1.0.0');
+  await server.install();
+  const next = await server.publish('1.1.0');
+  const archive = server.files.get(next.name) ?? Buffer.alloc(0);
+  const refused = async (problem: string, options: string[] = [], env: Record<string, string> = {}) => {
+    await expect(server.install(options, env)).rejects.toMatchObject({ stderr: expect.stringContaining(problem) });
+    expect(await server.current()).toBe(good.directory);
+    expect((await readdir(join(server.root, 'cli'))).toSorted()).toEqual(['activation.json', 'current', 'releases']);
+  };
+  await refused('not the release that was asked for', [], { BRIVORA_EXPECTED_CLI_ARTIFACT_SHA256: 'a'.repeat(64) });
+  await refused('not the release that was asked for', [], { BRIVORA_EXPECTED_CLI_CONTENT_IDENTITY: 'b'.repeat(16) });
+  await refused('no such release', ['--version', '1.9.0']);
+  await refused('is no version', ['--version', '../1.0.0']);
+  for (const address of ['http://example.invalid', 'http://localhost@example.invalid', 'http://localhost.example.invalid', 'file:///tmp']) {
+    await refused(address, [], { BRIVORA_DOWNLOAD_BASE_URL: address });
+  }
+  server.faults.cutAt = 300;
+  await refused('could not be fetched');
+  server.faults.cutAt = Number.POSITIVE_INFINITY;
+  server.files.set(next.name, Buffer.concat([archive, Buffer.from('x')]));
+  await refused('another checksum');
+});
