@@ -32,8 +32,8 @@ async function releaseServer() {
     files,
     faults,
     url: peer.url,
-    publish: async (version: string) => {
-      const name = `brivora-cli-${version}-${platform}-${arch}.tar.gz`;
+    publish: async (version: string, label = version) => {
+      const name = `brivora-cli-${label}-${platform}-${arch}.tar.gz`;
       const directory = home.path('new', version);
       const contentIdentity = createHash('sha256').update(version).digest('hex').slice(0, 16);
       await mkdir(join(directory, 'bin'), { recursive: true });
@@ -48,7 +48,7 @@ async function releaseServer() {
       files.set(name, archive);
       const sha256 = createHash('sha256').update(archive).digest('hex');
       sums.push(`${sha256}  ${name}`);
-      return { name, sha256, directory: `brivora-${version}-${contentIdentity}` };
+      return { name, sha256, contentIdentity, directory: `brivora-${version}-${contentIdentity}` };
     },
     install: (options: string[] = [], env: Record<string, string> = {}) =>
       run('bash', [join(import.meta.dirname, 'install.sh'), ...options], {
@@ -87,6 +87,13 @@ test.skipIf(!isSupported)('the newest release comes into use, the one before sta
   expect(await server.installed()).toEqual([second.directory, third.directory]);
   await server.install(['--version', '1.1.0']);
   expect(await server.current()).toBe(second.directory);
+  const newest = await server.publish('1.3.0', 'dev');
+  await server.install(['--channel', 'dev'], {
+    BRIVORA_EXPECTED_CLI_VERSION: '1.3.0',
+    BRIVORA_EXPECTED_CLI_ARTIFACT_SHA256: newest.sha256,
+    BRIVORA_EXPECTED_CLI_CONTENT_IDENTITY: newest.contentIdentity,
+  });
+  expect(await server.current()).toBe(newest.directory);
 });
 
 test.skipIf(!isSupported)('what is not the release that was meant changes nothing', async () => {
