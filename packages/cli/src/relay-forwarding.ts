@@ -12,6 +12,8 @@ export interface Destination {
   headers: (incoming: IncomingMessage) => OutgoingHttpHeaders;
   /** Undefined takes the cookie away. */
   setCookie: (cookie: string) => string | undefined;
+  /** What its documents may do, besides what it says itself. */
+  policy?: string;
 }
 
 const changesNothing = new Set(['GET', 'HEAD', 'OPTIONS']);
@@ -29,9 +31,15 @@ export function sendJson(outgoing: ServerResponse, status: number, body: unknown
   outgoing.end(JSON.stringify(body));
 }
 
-function answerHeaders(answer: IncomingMessage, { setCookie }: Destination): OutgoingHttpHeaders {
+function answerHeaders(answer: IncomingMessage, { setCookie, policy }: Destination): OutgoingHttpHeaders {
   const cookies = answer.headers['set-cookie']?.flatMap((cookie) => setCookie(cookie) ?? []) ?? [];
-  return { ...headersWithout(answer, [...connectionHeaders, 'set-cookie']), ...(cookies.length > 0 && { 'set-cookie': cookies }) };
+  return {
+    ...headersWithout(answer, [...connectionHeaders, 'set-cookie']),
+    ...(policy !== undefined && {
+      'content-security-policy': [...(answer.headersDistinct['content-security-policy'] ?? []), policy].join(', '),
+    }),
+    ...(cookies.length > 0 && { 'set-cookie': cookies }),
+  };
 }
 
 /** `changed` aborts when the owner has chosen another system meanwhile: its answers must not mix with those of the old one. */

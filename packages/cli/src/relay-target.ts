@@ -44,6 +44,8 @@ export const destinationOf = (target: Pick<RelayTarget, 'endpoint'> & Named, isS
   endpoint: target.endpoint,
   headers: (incoming) => headersFor(incoming, target, isSurface),
   setCookie: (cookie) => namespaceCookie(cookie, target),
+  // All systems answer under one address. A script from one of them could trade in the others, and install on every machine.
+  ...(!isSurface && { policy: 'sandbox' }),
 });
 
 /** A server for those who work on the interface. It gets no login of the owner's, and leaves nothing in his browser. */

@@ -93,6 +93,7 @@ test('the page moves from one system to the other, and each keeps its own login'
   const answer = await fetch(`${origin}/api/x?y=1`, {
     headers: { cookie: 'nerith_5_local_1_a_sid=1; nerith_5_local_1_b_sid=2; other=3', 'x-forwarded-for': '1.2.3.4', origin },
   });
+  expect(answer.headers.get('content-security-policy')).toBe('sandbox');
   expect(answer.headers.getSetCookie()).toEqual(['nerith_5_local_1_a_sid=a; Path=/', 'nerith_5_local_1_a_theme=dark']);
   expect(a.seen.at(-1)).toMatchObject({
     url: '/api/x?y=1',
