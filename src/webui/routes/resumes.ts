@@ -1,7 +1,7 @@
 import { Hono } from 'hono';
 import { errorCode, errorMessage } from '@corvask/base/error-code.ts';
 import { errorHandler } from '../../core/http-error.ts';
-import { projectPublicSessionRuntime } from '../../workspaces/sessions/public-session.ts';
+import { projectPublicSessionRuntime } from '../../workspaces/launch/session-runtime-binding.ts';
 import { sessionPresence, sessionPresenceSchema } from '../../workspaces/sessions/resume-registry.ts';
 import { assertAvailable, type SessionRouteOptions } from './session-launch.ts';
 import { refusal, safeJson, validIds } from './session-request.ts';

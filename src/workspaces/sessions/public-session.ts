@@ -1,5 +1,5 @@
 // A Session as others may see it. The agent's own id of the conversation stays inside.
-import type { SessionRuntimeBinding } from '../launch/session-runtime-binding.ts';
+import { projectPublicSessionRuntime, type SessionRuntimeBinding } from '../launch/session-runtime-binding.ts';
 import type { SessionRecord } from '../session-record.ts';
 import type { SessionPresence } from './resume-registry.ts';
 import { projectSessionPresentationTitle, type PresentedSession } from './session-title.ts';
@@ -44,10 +44,3 @@ export function projectPublicSession(record: SessionRecord, context: PublicSessi
     ...(runtimeBinding && { runtime: projectPublicSessionRuntime(runtimeBinding) }),
   };
 }
-
-export const projectPublicSessionRuntime = ({ credential, model, reasoningEffort }: SessionRuntimeBinding) => ({
-  credentialSource: credential.source,
-  ...(credential.source === 'vault' && { credentialSlug: credential.credentialSlug }),
-  ...(model && { model }),
-  ...(reasoningEffort && { reasoningEffort }),
-});

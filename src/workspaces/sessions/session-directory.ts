@@ -4,7 +4,7 @@ import { issueAssigneeResumeId } from '../issues/issue-assignee.ts';
 import { isConnectorDeskIssue, type IssueRecord } from '../issues/issue-document.ts';
 import type { SessionRecord } from '../session-record.ts';
 import { sessionPreferredTitle } from '../session-registry.ts';
-import { projectPublicSessionRuntime } from './public-session.ts';
+import { projectPublicSessionRuntime } from '../launch/session-runtime-binding.ts';
 import type { ResumeIdentityRecord } from './resume-registry.ts';
 import { projectSessionPresentationTitle, type IssueTitles } from './session-title.ts';
 

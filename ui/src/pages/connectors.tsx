@@ -69,6 +69,9 @@ interface ConnectorProps {
 function Connector({ definition: { id, label, description, fields, setupLinks = [], capabilities = [] }, config, health }: ConnectorProps) {
   const path = `/connectors/${id}`;
   const isOn = config?.enabled ?? false;
+  const inputs = fields.filter(({ learnedBy }) => learnedBy === undefined);
+  const learned = fields.filter(({ learnedBy }) => learnedBy !== undefined);
+  const isLinked = learned.some(({ key }) => config?.settings[key] !== undefined);
   const save = useAction((change: ConnectorAdapterMutation) => patch(path, change), ['connectors']);
   return (
     <section class="card" aria-label={label}>
@@ -87,7 +90,7 @@ function Connector({ definition: { id, label, description, fields, setupLinks = 
             event.preventDefault();
             const form = event.currentTarget;
             const forgetKeys = () => form.querySelectorAll<HTMLInputElement>('[type=password]').forEach((input) => (input.value = ''));
-            save.mutate(changeIn(form, fields), { onSuccess: forgetKeys });
+            save.mutate(changeIn(form, inputs), { onSuccess: forgetKeys });
           }}
         >
           {setupLinks.map(({ key, url }) => (
@@ -95,7 +98,7 @@ function Connector({ definition: { id, label, description, fields, setupLinks = 
               {new URL(url).hostname}
             </a>
           ))}
-          {fields.map((field) => (
+          {inputs.map((field) => (
             <Field
               key={field.key}
               field={field}
@@ -105,6 +108,11 @@ function Connector({ definition: { id, label, description, fields, setupLinks = 
           ))}
           <Submit of={save} />
         </form>
+        {learned.map(({ key, label: name, description: hint }) => (
+          <p key={key}>
+            {name}: {config?.settings[key] ?? 'not linked yet'} <span class="quiet">{hint}</span>
+          </p>
+        ))}
       </details>
       {isOn && capabilities.includes('desk') && <Desk path={path} />}
       <footer>
@@ -117,6 +125,11 @@ function Connector({ definition: { id, label, description, fields, setupLinks = 
               Reconnect
             </Action>
           </>
+        )}
+        {isLinked && (
+          <Action run={() => patch(path, { unset: learned.map(({ key }) => key) })} refresh={['connectors']}>
+            Unlink
+          </Action>
         )}
         <Action run={() => patch(path, { enabled: !isOn })} refresh={['connectors']}>
           {isOn ? 'Switch off' : 'Switch on'}
