@@ -34,6 +34,10 @@ test('a home is started in the background, asked, and stopped, by a link to the 
     await call('server', 'stop');
   }
   expect(await status()).toMatchObject({ class: 'absent' });
+  await expect(run(link, ['update'], { env })).rejects.toMatchObject({
+    code: 1,
+    stderr: expect.stringContaining('update its checkout with git'),
+  });
   await expect(run(link, ['servr'], { env })).rejects.toMatchObject({ code: 1, stderr: expect.stringContaining('Unknown command: servr') });
 });
 

@@ -9,7 +9,7 @@ import { parseArgs } from 'node:util';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { reconcileActivation, resolveActivationContext } from './activation-runtime.ts';
 import { isStandaloneExecutable } from './installed-release.ts';
-import { resolveLaunchContext } from './launch-context.ts';
+import { NATIVE_RELEASE, resolveLaunchContext } from './launch-context.ts';
 import { LauncherError } from './launcher-error.ts';
 import { inspectRuntime } from './lifecycle.ts';
 import type { RuntimeStatus } from './runtime-status.ts';
@@ -110,7 +110,10 @@ const statusOf = (home: string, env: Env): Promise<RuntimeStatus> =>
 async function printStatus(values: Options, env: Env): Promise<void> {
   const status = await inspectRuntime({ homeRoot: contextOf(values, env).home, waitMs: statusTimeoutMs }, { env });
   if (values.json) console.log(JSON.stringify(status));
-  else console.log([`${status.home}: ${status.class}`, status.endpoints.web, status.detail].filter(Boolean).join('\n'));
+  else {
+    const { home, class: state, endpoints, detail, pendingActivation } = status;
+    console.log([`${home}: ${state}`, endpoints.web, detail, pendingActivation?.reason].filter(Boolean).join('\n'));
+  }
 }
 
 function waitMs({ wait = String(usualWaitS) }: Options): number {
@@ -197,8 +200,8 @@ async function report(status: RuntimeStatus, env: Env): Promise<void> {
     .then((context) => reconcileActivation(status, context, { confirm: true, activationWarning: warnOfRelease }))
     .catch(warnOfRelease);
   console.log(`Brivora runs in ${status.home}. Open ${status.endpoints.web ?? 'its window'}`);
-  if (known?.pendingActivation?.restartRequired)
-    console.log('It is not the installed release: stop it and start it again to change to that.');
+  const isOlder = status.provider.kind === NATIVE_RELEASE && known?.pendingActivation?.restartRequired === true;
+  if (isOlder) console.log('It is not the installed release: stop it and start it again to change to that.');
 }
 
 async function stopServer(values: Options, env: Env): Promise<void> {
