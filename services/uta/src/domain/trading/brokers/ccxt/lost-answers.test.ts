@@ -1,6 +1,7 @@
 import type { PeerFault } from '@corvask/testing/faulty-peer.ts';
 import { okxKeys } from '@corvask/testing/okx-exchange.ts';
 import { expect, test, vi } from 'vitest';
+import { UnifiedTradingAccount } from '../../unified-trading-account.ts';
 import { openAccount } from './okx-account.ts';
 
 const limit = { nerithId: 'okx|SOL/USDT', action: 'BUY', orderType: 'LMT', totalQuantity: '1', lmtPrice: '90' } as const;
@@ -83,6 +84,27 @@ test('an order that is filled before anybody finds it is one purchase at its pri
   await account.sync();
   expect(account.tradeHistory()).toMatchObject(bought);
   expect(String(account.git.costBasis(limit.nerithId)?.qty)).toBe('1');
+});
+
+test('it is found after a restart as well, and once', async () => {
+  await using opened = await openAccount();
+  const { okx, account, broker, clock, push } = opened;
+  okx.fail({ request: placing, act: 'drop', when: 'after' });
+  okx.fail({ request: reading, act: 503, times: 1000 });
+  account.stagePlaceOrder(limit);
+  await push();
+  await account.close();
+  okx.setPrice('SOL-USDT', 90);
+  okx.heal();
+  let savedState = account.exportGitState();
+  for (const _ of ['first', 'second']) {
+    const restarted = new UnifiedTradingAccount(broker, { clock, ledger: { savedState } });
+    await vi.waitFor(() => expect(restarted.tradeHistory()).toMatchObject([{ quantity: '1', price: '90', source: 'external' }]), 20_000);
+    await restarted.observeExternalOrders();
+    expect(restarted.orderHistory().filter(({ orderId }) => orderId)).toHaveLength(1);
+    savedState = restarted.exportGitState();
+    await restarted.close();
+  }
 });
 
 test('a question that fails before an order leaves no doubt about the order', async () => {
