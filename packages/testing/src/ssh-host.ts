@@ -2,7 +2,7 @@
 import { execFileSync, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { existsSync, mkdirSync } from 'node:fs';
-import { chmod, mkdir, writeFile } from 'node:fs/promises';
+import { chmod, mkdir, readdir, readlink, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 
 const server = '/usr/sbin/sshd';
@@ -61,10 +61,27 @@ export async function sshNetwork(directory: string, configuration = '') {
         run: (command) =>
           execFileSync('sh', ['-c', `${enter} sh -c "$0"`, command], { encoding: 'utf8', env: { HOME: home, PATH: searchPath } }),
         [Symbol.asyncDispose]: async () => {
-          network.kill('SIGKILL');
+          for (const pid of await processesIn(network.pid)) {
+            try {
+              process.kill(pid, 'SIGKILL');
+            } catch {
+              // It has ended meanwhile.
+            }
+          }
           if (network.exitCode === null && network.signalCode === null) await once(network, 'exit');
         },
       };
     },
   };
+}
+
+const networkOf = (pid: string) => readlink(`/proc/${pid}/ns/net`).catch(() => undefined);
+
+/** All that runs on the machine of a process: what somebody has started there outlives his connection. */
+async function processesIn(member: number | undefined): Promise<number[]> {
+  const [wanted, own] = [await networkOf(String(member)), await networkOf('self')];
+  if (wanted === undefined || wanted === own) return [];
+  const pids = (await readdir('/proc')).filter((name) => /^\d+$/.test(name));
+  const networks = await Promise.all(pids.map(networkOf));
+  return pids.filter((_, index) => networks[index] === wanted).map(Number);
 }
