@@ -3,6 +3,8 @@
 #   curl -fsSL ADDRESS/install.sh | BRIVORA_INSTALL_URL=ADDRESS/install.sh bash
 # Options: --channel stable|beta|dev, --version VERSION, --branch BRANCH. BRIVORA_INSTALL_ROOT names another place than ~/.brivora.
 set -eu
+# Whoever may write to a release decides what its owner runs.
+umask go-w
 
 fail() {
   printf '%s\n' "$1" >&2

@@ -1,9 +1,11 @@
 // The installer with small archives: their Node is this one, and they hold nothing but the step that puts them in use.
 import { execFile } from 'node:child_process';
 import { createHash } from 'node:crypto';
-import { chmod, mkdir, readdir, readFile, readlink, writeFile } from 'node:fs/promises';
+import { once } from 'node:events';
+import { chmod, copyFile, mkdir, readdir, readFile, readlink, realpath, rm, stat, writeFile } from 'node:fs/promises';
 import { basename, join, resolve } from 'node:path';
 import { promisify } from 'node:util';
+import { spawnChild } from '@corvask/base/spawn-child.ts';
 import { httpPeer } from '@corvask/testing/http-peer.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { create } from 'tar';
@@ -26,7 +28,8 @@ async function releaseServer() {
     if (content.length <= faults.cutAt) response.end(content);
     else response.write(content.subarray(0, faults.cutAt), () => response.destroy());
   });
-  const root = home.path('installed');
+  const root = home.path('Jörg K', 'installed');
+  const env = { PATH: '/usr/bin:/bin', HOME: home.root, BRIVORA_INSTALL_ROOT: root, BRIVORA_INSTALL_URL: `${peer.url}/install.sh` };
   return {
     root,
     files,
@@ -50,10 +53,9 @@ async function releaseServer() {
       sums.push(`${sha256}  ${name}`);
       return { name, sha256, contentIdentity, directory: `brivora-${version}-${contentIdentity}` };
     },
-    install: (options: string[] = [], env: Record<string, string> = {}) =>
-      run('bash', [join(import.meta.dirname, 'install.sh'), ...options], {
-        env: { PATH: '/usr/bin:/bin', HOME: home.root, BRIVORA_INSTALL_ROOT: root, BRIVORA_INSTALL_URL: `${peer.url}/install.sh`, ...env },
-      }),
+    env,
+    install: (options: string[] = [], more: Record<string, string> = {}) =>
+      run('bash', [join(import.meta.dirname, 'install.sh'), ...options], { env: { ...env, ...more } }),
     current: async () => basename(await readlink(join(root, 'cli/current'))),
     installed: async () => (await readdir(join(root, 'cli/releases'))).toSorted(),
     async [Symbol.asyncDispose]() {
@@ -120,3 +122,58 @@ test.skipIf(!isSupported)('what is not the release that was meant changes nothin
   server.files.set(next.name, Buffer.concat([archive, Buffer.from('x')]));
   await refused('another checksum');
 });
+
+test.skipIf(!isSupported)('the same release once more mends what a killed installer or a bad disk has left', async () => {
+  await using server = await releaseServer();
+  const { directory } = await server.publish('1.0.0');
+  await server.install();
+  const lost = ['bin/brivora', 'cli/current', `cli/releases/${directory}/bin/node`].map((path) => join(server.root, path));
+  for (const path of lost) {
+    await rm(path);
+    await server.install();
+    expect(await readlink(join(server.root, 'bin/brivora'))).toBe('../cli/current/bin/brivora');
+    expect(await server.current()).toBe(directory);
+    expect(await readFile(join(server.root, 'cli/current/bin/node'), 'utf8')).toContain('exec');
+    expect((await readdir(join(server.root, 'cli'))).toSorted()).toEqual(['activation.json', 'current', 'releases']);
+  }
+});
+
+test.skipIf(!isSupported)('a release that a system runs from stays through two updates', async () => {
+  await using server = await releaseServer();
+  const { directory } = await server.publish('1.0.0');
+  await server.install();
+  const program = join(server.root, 'cli/releases', directory, 'server.sh');
+  await writeFile(program, 'echo up; read -r line');
+  const running = spawnChild('/bin/sh', [program], { stdio: ['pipe', 'pipe', 'ignore'] });
+  try {
+    await once(running.stdout, 'data');
+    for (const version of ['1.1.0', '1.2.0']) {
+      await server.publish(version);
+      await server.install([], { LC_ALL: 'C' });
+    }
+    expect(await server.installed()).toContain(directory);
+  } finally {
+    running.kill();
+  }
+});
+
+test.skipIf(!isSupported)('nobody else may write to a release, however open the files of its owner are', async () => {
+  await using server = await releaseServer();
+  await server.publish('1.0.0');
+  await run('sh', ['-c', 'umask 000; exec bash "$0"', join(import.meta.dirname, 'install.sh')], { env: server.env });
+  for (const path of ['', 'bin', 'cli', 'cli/releases', 'cli/current/', 'cli/current/install-source.json']) {
+    expect((await stat(join(server.root, path))).mode & 0o022, path).toBe(0);
+  }
+});
+
+test.skipIf(!isSupported).for(['scripts/release/brivora', 'bin/brivora'])(
+  '%s finds its own place under a search path for cd',
+  async (launcher) => {
+    await using home = await tempHome({ 'release/bin/node': '#!/bin/sh\necho "$1"\n' });
+    await copyFile(resolve(import.meta.dirname, '../..', launcher), home.path('release/bin/brivora'));
+    await Promise.all(['node', 'brivora'].map((name) => chmod(home.path('release/bin', name), 0o755)));
+    const env = { PATH: `${home.path('release/bin')}:/usr/bin:/bin`, CDPATH: `.:${home.root}` };
+    const { stdout } = await run('release/bin/brivora', { cwd: home.root, env });
+    expect(stdout).toMatch(new RegExp(`^${await realpath(home.path('release'))}/\\S+\\n$`));
+  },
+);
