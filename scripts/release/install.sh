@@ -83,6 +83,8 @@ main() {
   local base=${BRIVORA_DOWNLOAD_BASE_URL:-${installer%/*}}
   base=${base%/}
   mkdir -p "$root/cli"
+  # What installers that were killed have left may be what fills the disk. Younger ones may still be at work.
+  find "$root/cli/" -maxdepth 1 -name '.new.*' -mtime +0 -exec rm -rf {} + 2>/dev/null || true
   # Beside the releases, where it only needs a new name to be one.
   work=$(mktemp -d "$root/cli/.new.XXXXXX")
   trap 'rm -rf "$work"' EXIT

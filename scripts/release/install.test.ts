@@ -2,7 +2,7 @@
 import { execFile } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import { once } from 'node:events';
-import { chmod, copyFile, mkdir, readdir, readFile, readlink, realpath, rm, stat, writeFile } from 'node:fs/promises';
+import { chmod, copyFile, mkdir, readdir, readFile, readlink, realpath, rm, stat, utimes, writeFile } from 'node:fs/promises';
 import { basename, join, resolve } from 'node:path';
 import { promisify } from 'node:util';
 import { spawnChild } from '@corvask/base/spawn-child.ts';
@@ -136,6 +136,15 @@ test.skipIf(!isSupported)('the same release once more mends what a killed instal
     expect(await readFile(join(server.root, 'cli/current/bin/node'), 'utf8')).toContain('exec');
     expect((await readdir(join(server.root, 'cli'))).toSorted()).toEqual(['activation.json', 'current', 'releases']);
   }
+});
+
+test.skipIf(!isSupported)('what killed installers have left goes before anything new is fetched', async () => {
+  await using server = await releaseServer();
+  const [old, young] = ['.new.old', '.new.young'].map((name) => join(server.root, 'cli', name)) as [string, string];
+  await Promise.all([old, young].map((directory) => mkdir(join(directory, 'release'), { recursive: true })));
+  await utimes(old, 0, 0);
+  await expect(server.install()).rejects.toMatchObject({ stderr: expect.stringContaining('no such release') });
+  expect(await readdir(join(server.root, 'cli'))).toEqual(['.new.young']);
 });
 
 test.skipIf(!isSupported)('a release that a system runs from stays through two updates', async () => {
