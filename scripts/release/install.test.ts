@@ -136,6 +136,10 @@ test.skipIf(!isSupported)('the same release once more mends what a killed instal
     expect(await readFile(join(server.root, 'cli/current/bin/node'), 'utf8')).toContain('exec');
     expect((await readdir(join(server.root, 'cli'))).toSorted()).toEqual(['activation.json', 'current', 'releases']);
   }
+  const receipt = join(server.root, 'cli/activation.json');
+  await writeFile(receipt, '{"schemaVersion": 1, "acti');
+  await server.install();
+  expect(JSON.parse(await readFile(receipt, 'utf8'))).toMatchObject({ activeRelease: directory, previousRelease: null });
 });
 
 test.skipIf(!isSupported)('what killed installers have left goes before anything new is fetched', async () => {

@@ -84,9 +84,14 @@ export async function activateRelease(installRoot: string, unpacked: string, req
         await syncDirectory(layout.releasesDir);
       }
       const before = await currentReleaseName(layout).catch(() => null);
-      if (before !== name) {
+      const isReadable = await readActivationReceipt(layout).then(
+        () => true,
+        () => false,
+      );
+      if (before !== name || !isReadable) {
         const activatedAt = new Date().toISOString();
-        const receipt = { schemaVersion: 1, activeRelease: name, previousRelease: before, state: 'pending', activatedAt } as const;
+        const previousRelease = before === name ? null : before;
+        const receipt = { schemaVersion: 1, activeRelease: name, previousRelease, state: 'pending', activatedAt } as const;
         await writeActivationReceipt(layout, { ...receipt, productVersion: release.version });
       }
       await pointTo(layout, name); // also again: an installer may have been killed between the two links
