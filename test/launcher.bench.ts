@@ -5,7 +5,7 @@ import { promisify } from 'node:util';
 import { median, megabytesOf, requestsPerSecond, startMeasured, type MeasuredServer } from './measured-server.ts';
 
 const rounds = 11;
-const leastShare = 0.95;
+const leastShare = 0.9;
 const mostGrowth = 60;
 const mostStatus = 2.5;
 

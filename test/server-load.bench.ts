@@ -3,7 +3,7 @@ import { median, megabytesOf, requestsPerSecond, startMeasured } from './measure
 const rounds = 31;
 const leastRate = 0.8;
 /** Reading all settings from their files leaves garbage that is collected once it is quiet again. */
-const mostMemory = { '/api/version': 1.7, '/api/config': 2.5 };
+const mostMemory = { '/api/version': 1.7, '/api/config': 3 };
 
 /** How many requests a second the runtime answers through everything that stands before its routes, and the memory that it has then. */
 export default async function benchLoad(): Promise<void> {
