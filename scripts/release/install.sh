@@ -20,7 +20,8 @@ fetch() {
     http://localhost[:/]* | http://127.0.0.1[:/]* | http://\[::1\][:/]*) protocol='=http' ;;
     *) fail "Brivora must come over https, not from $1" ;;
   esac
-  curl -fsSL --proto "$protocol" --proto-redir '=https' "$1" -o "$2" || fail "$1 could not be fetched"
+  # A host that falls silent must not hold this up for ever.
+  curl -fsSL --connect-timeout 30 --speed-limit 1 --speed-time 60 --proto "$protocol" --proto-redir '=https' "$1" -o "$2" || fail "$1 could not be fetched"
 }
 
 sha256() {

@@ -21,12 +21,12 @@ async function releaseServer() {
   const files = new Map<string, Buffer>();
   const sums: string[] = [];
   /** How much of an archive goes out before the connection breaks. */
-  const faults = { cutAt: Number.POSITIVE_INFINITY };
+  const faults = { cutAt: Number.POSITIVE_INFINITY, fallsSilent: false };
   const peer = await httpPeer((request, response) => {
     const content = files.get(basename(request.url ?? '')) ?? Buffer.from(`${sums.join('\n')}\n`);
     response.writeHead(200, { 'content-length': content.length });
     if (content.length <= faults.cutAt) response.end(content);
-    else response.write(content.subarray(0, faults.cutAt), () => response.destroy());
+    else response.write(content.subarray(0, faults.cutAt), () => faults.fallsSilent || response.destroy());
   });
   const root = home.path('Jörg K', 'installed');
   const env = { PATH: '/usr/bin:/bin', HOME: home.root, BRIVORA_INSTALL_ROOT: root, BRIVORA_INSTALL_URL: `${peer.url}/install.sh` };
@@ -118,6 +118,12 @@ test.skipIf(!isSupported)('what is not the release that was meant changes nothin
   }
   server.faults.cutAt = 300;
   await refused('could not be fetched');
+  // The same, but a minute is a second.
+  const hasty = join(server.root, 'hasty');
+  await mkdir(hasty);
+  await writeFile(join(hasty, 'curl'), '#!/bin/bash\nexec /usr/bin/curl "${@/#60/1}"\n', { mode: 0o755 });
+  server.faults.fallsSilent = true;
+  await refused('could not be fetched', [], { PATH: `${hasty}:/usr/bin:/bin` });
   server.faults.cutAt = Number.POSITIVE_INFINITY;
   server.files.set(next.name, Buffer.concat([archive, Buffer.from('x')]));
   await refused('another checksum');

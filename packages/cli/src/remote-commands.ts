@@ -168,6 +168,6 @@ case $sum in ${q(digest ?? '')}*) ;; *) printf 'The installer has another checks
 file=$(mktemp "\${TMPDIR:-/tmp}/brivora-install.XXXXXX")
 trap 'rm -f "$file"' EXIT
 trap 'exit 1' HUP INT TERM
-curl -fsSL --proto '=${protocol}' --proto-redir '=https' ${q(installerUrl)} -o "$file"${digest === null ? '' : check}
+curl -fsSL --connect-timeout 30 --speed-limit 1 --speed-time 60 --proto '=${protocol}' --proto-redir '=https' ${q(installerUrl)} -o "$file"${digest === null ? '' : check}
 ${variables.join(' ')} bash "$file" ${options}`;
 }
