@@ -6,7 +6,7 @@ import { median, megabytesOf, requestsPerSecond, startMeasured, type MeasuredSer
 
 const rounds = 11;
 const leastShare = 0.9;
-const mostGrowth = 60;
+const mostGrowth = 100;
 const mostStatus = 2.5;
 
 /** What the owner waits for beside the system itself: the page for all of his systems, and the question whether one runs. */

@@ -23,15 +23,12 @@ export async function forwardRequest(
   try {
     // A connection of its own for each request: a kept one may have been closed by the server just now.
     // The server must not close it on its own: one that refuses a large body early would break off its answer with that.
-    const upstream = request(origin, {
-      agent: false,
-      path,
-      method,
-      headers: { ...headers, connection: 'keep-alive' },
-      ...(signal && { signal }),
-    });
+    const upstream = request(origin, { agent: false, path, method, headers: { ...headers, connection: 'keep-alive' } });
+    const end = () => upstream.destroy(new Error('The connection was ended'));
+    signal?.addEventListener('abort', end); // the request's own option for it costs a twentieth of all
     upstream.on('error', () => undefined); // the awaited answer tells it
     outgoing.once('close', () => {
+      signal?.removeEventListener('abort', end);
       incoming.unpipe(upstream).resume(); // the client's next request comes behind what is left of this one
       upstream.destroy();
     });
