@@ -130,9 +130,10 @@ test('he learns of an order whose answer was lost', async () => {
 test('an approval does not wait for files that a chat is slow to take', async () => {
   await using it = await bridge();
   const { promise, resolve } = Promise.withResolvers<void>();
-  it.client.deliverArtifact = () => promise;
-  void it.ask('files', { entryId: 'e1', docIndex: 0 });
+  it.client.deliverArtifact = vi.fn(() => promise);
+  it.queue.files.push({ requestId: 'file', connectorId: 'telegram', createdAt, entryId: 'e1', docIndex: 0 });
   await it.clock.advance(1500);
+  await eventually(() => expect(it.client.deliverArtifact).toHaveBeenCalled());
   expect(await it.decide('push')).toMatchObject(result('pushed', 'Pushed Paper account · h1 · 1 submitted'));
   resolve();
 });
