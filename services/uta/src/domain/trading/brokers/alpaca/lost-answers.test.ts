@@ -1,13 +1,13 @@
 import { alpacaKeys } from '@corvask/testing/alpaca-exchange.ts';
 import type { PeerFault } from '@corvask/testing/faulty-peer.ts';
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
+import { expectFoundAndCancelled, expectOnePurchase } from '../found-orders.ts';
 import { openAccount } from './alpaca-account.ts';
 
 const limit = { nerithId: 'alpaca|AAPL', action: 'BUY', orderType: 'LMT', totalQuantity: '1', lmtPrice: '90', tif: 'GTC' } as const;
 const guarded = { ...limit, takeProfit: { price: '120' }, stopLoss: { price: '80' } };
 const placing = /^POST orders$/;
 const twice = { text: '{"code":40010001,"message":"client_order_id must be unique"}', status: 422 };
-const patience = { timeout: 20_000 };
 
 type Case = [name: string, fault: Omit<PeerFault, 'request'> | undefined, status: string, orders: number, error?: RegExp];
 
@@ -66,9 +66,7 @@ test('an order that nobody can look up is found later, followed and can be cance
   account.stagePlaceOrder(limit);
   expect((await push()).rejected[0]?.error).toMatch(/lost: .*outcome unknown/);
   alpaca.heal();
-  await vi.waitFor(() => expect(account.getPendingOrderIds()).toHaveLength(1), patience);
-  account.stageCancelOrder({ orderId: account.getPendingOrderIds()[0]!.orderId });
-  expect((await push()).submitted).toMatchObject([{ status: 'cancelled' }]);
+  await expectFoundAndCancelled(opened);
 });
 
 test('an order that is filled before anybody finds it is one purchase at its price', async () => {
@@ -80,13 +78,7 @@ test('an order that is filled before anybody finds it is one purchase at its pri
   expect((await push()).rejected[0]?.error).toMatch(/outcome unknown/);
   alpaca.setPrice('AAPL', 90);
   alpaca.heal();
-  const bought = [{ side: 'BUY', quantity: '1', price: '90', source: 'external' }];
-  await vi.waitFor(() => expect(account.tradeHistory()).toMatchObject(bought), { timeout: 20_000 });
-  await account.getPositions();
-  await account.observeExternalOrders();
-  await account.sync();
-  expect(account.tradeHistory()).toMatchObject(bought);
-  expect(String(account.git.costBasis(limit.nerithId)?.qty)).toBe('1');
+  await expectOnePurchase(opened, limit.nerithId);
 });
 
 test('a question that fails before an order leaves no doubt about the order', async () => {

@@ -2,6 +2,7 @@ import type { PeerFault } from '@corvask/testing/faulty-peer.ts';
 import { okxKeys } from '@corvask/testing/okx-exchange.ts';
 import { expect, test, vi } from 'vitest';
 import { UnifiedTradingAccount } from '../../unified-trading-account.ts';
+import { expectFoundAndCancelled, expectOnePurchase } from '../found-orders.ts';
 import { openAccount } from './okx-account.ts';
 
 const limit = { nerithId: 'okx|SOL/USDT', action: 'BUY', orderType: 'LMT', totalQuantity: '1', lmtPrice: '90' } as const;
@@ -63,9 +64,7 @@ test('an order that nobody can look up is found later, followed and can be cance
   account.stagePlaceOrder(limit);
   expect((await push()).rejected[0]?.error).toMatch(/lost: .*outcome unknown/);
   okx.heal();
-  await vi.waitFor(() => expect(account.getPendingOrderIds()).toHaveLength(1), { timeout: 10_000 });
-  account.stageCancelOrder({ orderId: account.getPendingOrderIds()[0]!.orderId });
-  expect((await push()).submitted).toMatchObject([{ status: 'cancelled' }]);
+  await expectFoundAndCancelled(opened);
 });
 
 test('an order that is filled before anybody finds it is one purchase at its price', async () => {
@@ -77,13 +76,7 @@ test('an order that is filled before anybody finds it is one purchase at its pri
   expect((await push()).rejected[0]?.error).toMatch(/outcome unknown/);
   okx.setPrice('SOL-USDT', 90);
   okx.heal();
-  const bought = [{ side: 'BUY', quantity: '1', price: '90', source: 'external' }];
-  await vi.waitFor(() => expect(account.tradeHistory()).toMatchObject(bought), { timeout: 20_000 });
-  await account.getPositions();
-  await account.observeExternalOrders();
-  await account.sync();
-  expect(account.tradeHistory()).toMatchObject(bought);
-  expect(String(account.git.costBasis(limit.nerithId)?.qty)).toBe('1');
+  await expectOnePurchase(opened, limit.nerithId);
 });
 
 test('it is found after a restart as well, and once', async () => {

@@ -1,5 +1,6 @@
 import type { GatewayFault } from '@corvask/testing/ibkr-gateway.ts';
 import { expect, test, vi } from 'vitest';
+import { expectFoundAndCancelled, expectOnePurchase } from '../found-orders.ts';
 import { openAccount } from './gateway-account.ts';
 
 const limit = { nerithId: 'ibkr|265598', action: 'BUY', orderType: 'LMT', totalQuantity: '1', lmtPrice: '90' } as const;
@@ -59,9 +60,7 @@ test('an order that nobody can look up is found later, followed and can be cance
   await expect(push()).rejects.toThrow(/orders were sent/);
   expect(ledgerError(account)).toMatch(/lost: .*outcome unknown/);
   gateway.heal();
-  await vi.waitFor(() => expect(account.getPendingOrderIds()).toHaveLength(1), patience);
-  account.stageCancelOrder({ orderId: account.getPendingOrderIds()[0]!.orderId });
-  expect((await push()).submitted).toMatchObject([{ status: 'cancelled' }]);
+  await expectFoundAndCancelled(opened);
 });
 
 test('an order that is filled before anybody finds it is one purchase at its price', async () => {
@@ -73,13 +72,7 @@ test('an order that is filled before anybody finds it is one purchase at its pri
   await expect(push()).rejects.toThrow(/orders were sent/);
   gateway.setPrice(265598, 90);
   gateway.heal();
-  const bought = [{ side: 'BUY', quantity: '1', price: '90', source: 'external' }];
-  await vi.waitFor(() => expect(account.tradeHistory()).toMatchObject(bought), { timeout: 20_000 });
-  await account.getPositions();
-  await account.observeExternalOrders();
-  await account.sync();
-  expect(account.tradeHistory()).toMatchObject(bought);
-  expect(String(account.git.costBasis(limit.nerithId)?.qty)).toBe('1');
+  await expectOnePurchase(opened, limit.nerithId);
 });
 
 test('a question that fails before an order leaves no doubt about the order', async () => {

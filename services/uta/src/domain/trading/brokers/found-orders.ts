@@ -1,0 +1,27 @@
+// What tests of every broker expect of an order whose answer was lost.
+import { expect, vi } from 'vitest';
+import type { UnifiedTradingAccount } from '../unified-trading-account.ts';
+
+const patience = { timeout: 20_000 };
+
+interface Opened {
+  account: UnifiedTradingAccount;
+  push: () => ReturnType<UnifiedTradingAccount['push']>;
+}
+
+export async function expectFoundAndCancelled({ account, push }: Opened): Promise<void> {
+  await vi.waitFor(() => expect(account.getPendingOrderIds()).toHaveLength(1), patience);
+  account.stageCancelOrder({ orderId: account.getPendingOrderIds()[0]!.orderId });
+  expect((await push()).submitted).toMatchObject([{ status: 'cancelled' }]);
+}
+
+/** One of a single unit at 90, however often the broker is asked. */
+export async function expectOnePurchase({ account }: Opened, nerithId: string): Promise<void> {
+  const bought = [{ side: 'BUY', quantity: '1', price: '90', source: 'external' }];
+  await vi.waitFor(() => expect(account.tradeHistory()).toMatchObject(bought), patience);
+  await account.getPositions();
+  await account.observeExternalOrders();
+  await account.sync();
+  expect(account.tradeHistory()).toMatchObject(bought);
+  expect(String(account.git.costBasis(nerithId)?.qty)).toBe('1');
+}
