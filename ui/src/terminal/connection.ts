@@ -1,6 +1,7 @@
 // How the page reaches a terminal: over a WebSocket in a browser, through the bridge of the desktop window in there.
 import type { ClientControlMessage, ServerControlMessage } from '../../../src/workspaces/terminal/attach-protocol.ts';
-import { desktop, type DesktopTerminals } from '../desktop-bridge.ts';
+import type { TerminalBridge } from '../../../apps/desktop/src/renderer-bridge.ts';
+import { desktop } from '../desktop-bridge.ts';
 
 export interface TerminalRequest {
   sessionId: string;
@@ -64,11 +65,11 @@ function overWebSocket({ sessionId, cols, rows, since, takeover }: TerminalReque
   };
 }
 
-function throughDesktop(pty: DesktopTerminals, { since, ...request }: TerminalRequest, events: TerminalEvents): TerminalConnection {
+function throughDesktop(pty: TerminalBridge, { since, ...request }: TerminalRequest, events: TerminalEvents): TerminalConnection {
   const id = pty.connect({ ...request, controllerId: client, ...(since !== undefined && { since }) });
   pty.onMessage(id, ({ type, data }) => {
-    if (type === 'control') events.onControl(JSON.parse(String(data)) as ServerControlMessage);
-    else events.onOutput(new Uint8Array(data as Uint8Array | ArrayBuffer));
+    if (type === 'control') events.onControl(JSON.parse(data) as ServerControlMessage);
+    else events.onOutput(data);
   });
   pty.onClose(id, ({ code }) => events.onClose(code));
   return {
