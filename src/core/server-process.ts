@@ -30,6 +30,8 @@ export async function runServerProcess<T>(
     process.exit(0);
   };
   for (const signal of ['SIGINT', 'SIGTERM'] as const) process.on(signal, () => void stop(signal));
+  // Whoever holds the other end of the message channel is the only one who reaches this process.
+  if (process.connected) process.once('disconnect', () => void stop('the supervisor is gone'));
   const { guardianPid: pid, guardianStartedAt: startedAt } = lockOptionsFromEnv(env);
   if (pid !== undefined) {
     // Elsewhere the start time takes a process of its own to find out.

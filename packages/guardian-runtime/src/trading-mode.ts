@@ -26,6 +26,13 @@ export const isUTADisabled = (env: Env): boolean =>
 export const parseTradingModeEnv = (env: Env): TradingMode | undefined =>
   parseTradingMode(env['BRIVORA_TRADING_MODE']) ?? (isUTADisabled(env) ? 'lite' : undefined);
 
+/** A misspelt word would count as none, and the owner's money would be open to orders. */
+export function assertTradingMode({ BRIVORA_TRADING_MODE: word }: Env): void {
+  if (!word?.trim() || parseTradingMode(word) !== undefined) return;
+  const modes = 'lite (no trading), readonly (no orders) or pro';
+  throw new Error(`[guardian] BRIVORA_TRADING_MODE is ${JSON.stringify(word)} — expected ${modes}`);
+}
+
 /** The mode that a supervisor starts a home's processes for: the environment, else the settings, else "pro" when there are accounts. */
 export async function resolveGuardianTradingMode(env: Env, home: string): Promise<GuardianTradingMode> {
   const forced = parseTradingModeEnv(env);

@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { basename, delimiter, join } from 'node:path';
 import { cacheDirectory } from './made-programs.ts';
@@ -40,6 +41,10 @@ function withoutNpmPaths(path: string): string {
   return entries.slice(entries.findIndex((entry) => basename(entry) === 'node-gyp-bin') + 1).join(delimiter);
 }
 
+/** A checkout brings the broker engines along, so nobody has to install them as packs. */
+const ownEngines = (appHome: string): Record<string, string> =>
+  existsSync(join(appHome, 'packages/uta-broker-ccxt/src/index.ts')) ? { BRIVORA_BROKER_PACK_ALLOW_WORKSPACE: '1' } : {};
+
 /** The environment of one server process: where everything lies and how the processes reach each other. */
 export function childEnvironment(name: ServerName, shared: SharedEnvironment): Record<string, string | undefined> {
   const { ports, webTransport } = shared;
@@ -60,6 +65,7 @@ export function childEnvironment(name: ServerName, shared: SharedEnvironment): R
     },
   };
   return {
+    ...ownEngines(shared.appHome),
     ...withoutStarter(shared.env),
     ...own[name],
     BRIVORA_LAUNCHER: shared.launcher,

@@ -1,0 +1,57 @@
+// What the servers of a home are started with, whoever supervises them.
+import { spawn, type ChildProcess } from 'node:child_process';
+import { childEnvironment, type ServerName, type SharedEnvironment } from './child-environment.ts';
+import { prefixLines } from './line-prefix.ts';
+
+export interface ServerChildrenOptions {
+  programOf: (name: ServerName) => string;
+  /** The same for all, but for what each one needs. */
+  shared: SharedEnvironment;
+  /** Called with each line of the runtime's two outputs. */
+  onRuntimeLine?: (line: string) => void;
+  onRuntimeError?: (line: string) => void;
+  /** Called with what the runtime sends where it is reached over a message channel. */
+  onRuntimeMessage?: (message: unknown) => void;
+}
+
+export interface ServerChildren {
+  spawn: Record<ServerName, () => ChildProcess>;
+  /** What a server said last on its error output. */
+  lastLines: (name: ServerName) => readonly string[];
+}
+
+export function serverChildren({
+  programOf,
+  shared,
+  onRuntimeLine,
+  onRuntimeError,
+  onRuntimeMessage,
+}: ServerChildrenOptions): ServerChildren {
+  const last: Record<ServerName, string[]> = { uta: [], connector: [], nerith: [] };
+  const spawnServer = (name: ServerName) => () => {
+    last[name].length = 0;
+    const hasChannel = name === 'nerith' && shared.webTransport === 'ipc';
+    const child = spawn(process.execPath, [programOf(name)], {
+      cwd: shared.appHome,
+      env: childEnvironment(name, shared),
+      stdio: ['ignore', 'pipe', 'pipe', ...(hasChannel ? (['ipc'] as const) : [])],
+      serialization: 'advanced', // bytes arrive as bytes
+      // Ctrl-C reaches the whole foreground group; the servers are to be told in order, by this process.
+      detached: process.platform !== 'win32',
+      windowsHide: true,
+    });
+    const prefix = `${name.padEnd(9)} | `;
+    const isRuntime = name === 'nerith';
+    const { stdout, stderr } = child;
+    if (stdout) prefixLines(stdout, process.stdout, prefix, { ...(isRuntime && onRuntimeLine && { onLine: onRuntimeLine }) });
+    if (stderr) {
+      prefixLines(stderr, process.stderr, prefix, { last: last[name], ...(isRuntime && onRuntimeError && { onLine: onRuntimeError }) });
+    }
+    if (hasChannel && onRuntimeMessage) child.on('message', onRuntimeMessage);
+    return child;
+  };
+  return {
+    spawn: { uta: spawnServer('uta'), connector: spawnServer('connector'), nerith: spawnServer('nerith') },
+    lastLines: (name) => last[name],
+  };
+}

@@ -1,0 +1,43 @@
+import { resolveGuardianTradingMode, type TradingMode } from '@corvask/guardian-runtime/trading-mode.ts';
+import { watchRestartFlags } from './restart-flags.ts';
+import { readConnectorServiceEnabled, UTA_READY_TIMEOUT_MS, type ServerProcesses } from './server-processes.ts';
+
+/**
+ * Starts the servers that the owner wants, the runtime last. From then on the runtime's wishes for the others are followed, until
+ * `signal`. Waiting for the runtime is left to those who know how it is reached.
+ */
+export function startServers(
+  servers: ServerProcesses,
+  { home, env, mode, signal }: { home: string; env: NodeJS.ProcessEnv; mode: TradingMode; signal: AbortSignal },
+): void {
+  if (mode === 'lite') {
+    void servers.reconcileUTA('lite');
+  } else {
+    servers.start('uta');
+    void reportUTA(servers, signal);
+  }
+  if (readConnectorServiceEnabled(home)) servers.start('connector');
+  // Before the runtime: what it asks for right after its start counts as well.
+  watchRestartFlags(
+    home,
+    {
+      uta: () => {
+        resolveGuardianTradingMode(env, home)
+          .then(({ mode: wanted }) => servers.reconcileUTA(wanted))
+          .catch((error: unknown) => console.error('[guardian] UTA mode reconcile failed:', error));
+      },
+      connector: () => {
+        servers
+          .reconcileConnector(readConnectorServiceEnabled(home))
+          .catch((error: unknown) => console.error('[guardian] Connector reconcile failed:', error));
+      },
+    },
+    signal,
+  );
+  servers.start('nerith');
+}
+
+async function reportUTA(servers: ServerProcesses, stopping: AbortSignal): Promise<void> {
+  if ((await servers.waitForUTA()) || stopping.aborted || !servers.isRunning('uta')) return;
+  console.warn(`[guardian] UTA did not become ready within ${UTA_READY_TIMEOUT_MS / 1000}s — continuing with trading offline`);
+}
