@@ -7,13 +7,14 @@ import { dirname, join, resolve } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { parseArgs } from 'node:util';
 import { errorMessage } from '@corvask/base/error-code.ts';
+import { requestRuntimeControl } from '@corvask/guardian-runtime/control-client.ts';
 import { reconcileActivation, resolveActivationContext } from './activation-runtime.ts';
 import { isStandaloneExecutable } from './installed-release.ts';
 import { NATIVE_RELEASE, resolveLaunchContext } from './launch-context.ts';
 import { LauncherError } from './launcher-error.ts';
 import { inspectRuntime } from './lifecycle.ts';
 import type { RuntimeStatus } from './runtime-status.ts';
-import { readRuntimeStatus, requestRuntimeControl } from './server-control.ts';
+import { readRuntimeStatus } from './server-control.ts';
 
 type Env = NodeJS.ProcessEnv;
 const usage = `Usage:

@@ -2,9 +2,8 @@
 import { createServer, type AddressInfo } from 'node:net';
 import { setTimeout as delay } from 'node:timers/promises';
 import { errorMessage } from '@corvask/base/error-code.ts';
-import { isRecord } from '@corvask/base/is-record.ts';
-import { callLoopback } from '@corvask/base/loopback-client.ts';
 import { spawnChild } from '@corvask/base/spawn-child.ts';
+import { askAuthStatus, type AuthStatus } from '@corvask/guardian-runtime/web-address.ts';
 import { LauncherError } from './launcher-error.ts';
 
 export const LOOPBACK = '127.0.0.1';
@@ -24,11 +23,6 @@ export const allocateLoopbackPort = (): Promise<number> =>
 export const sleepOrAbort = (ms: number, signal?: AbortSignal): Promise<boolean> =>
   delay(ms, false, signal && { signal }).catch(() => true);
 
-export interface AuthStatus extends Record<string, unknown> {
-  authed: boolean;
-  tokenConfigured: boolean;
-}
-
 /** Waits until a runtime answers there, and gives what it says of the login. */
 export async function waitForBrivora(
   baseUrl: string,
@@ -41,11 +35,7 @@ export async function waitForBrivora(
     if (signal?.aborted) throw cancelled();
     try {
       const limit = AbortSignal.timeout(Math.min(2000, Math.max(250, left)));
-      const { status, body } = await callLoopback(`${baseUrl}/api/auth/status`, { signal: limit });
-      if (status < 200 || status >= 300) last = `HTTP ${status}`;
-      else if (isRecord(body) && typeof body['authed'] === 'boolean' && typeof body['tokenConfigured'] === 'boolean')
-        return body as AuthStatus;
-      else last = 'unexpected response from /api/auth/status';
+      return await askAuthStatus(baseUrl, limit);
     } catch (error) {
       last = errorMessage(error);
     }

@@ -3,6 +3,7 @@ import { resolve } from 'node:path';
 import { isRecord } from '@corvask/base/is-record.ts';
 import { DESKTOP_LAUNCHER } from '@corvask/base/launch-profile.ts';
 import { redact } from '@corvask/base/redact.ts';
+import { loopbackWebAddress } from '@corvask/guardian-runtime/web-address.ts';
 import type { NerithProjectIdentity } from '@corvask/guardian-runtime/project-identity.ts';
 import { NATIVE_RELEASE, PROJECT_KEY } from './launch-context.ts';
 
@@ -110,10 +111,8 @@ function sanitizeNerithProject(value: unknown, home: string): NerithProjectIdent
 }
 
 export function sanitizeEndpoints(value: unknown): RuntimeStatus['endpoints'] {
-  const { web } = given(value);
-  const url = typeof web === 'string' ? URL.parse(web) : null;
-  if (url?.protocol !== 'http:' || url.hostname !== '127.0.0.1' || url.username !== '' || url.password !== '') return {};
-  return { web: url.href.replace(/\/$/, '') };
+  const web = loopbackWebAddress(given(value)['web']);
+  return web === undefined ? {} : { web };
 }
 
 const providerKinds = new Set(['source', 'bundle', 'docker', 'remote', 'unknown', NATIVE_RELEASE, DESKTOP_LAUNCHER]);

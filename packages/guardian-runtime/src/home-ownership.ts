@@ -8,6 +8,7 @@ import { lockHolder, type DirectoryLock, type LockOwner } from '@corvask/base/di
 import { errorCode } from '@corvask/base/error-code.ts';
 import { processAlive } from '@corvask/base/process-identity.ts';
 import { terminateProcessTree } from '@corvask/base/process-tree.ts';
+import { hasLostItsSupervisor } from './lock-record.ts';
 import { acquireRuntimeLock, RuntimeAlreadyRunningError, runtimeOwner, type RuntimeLockOptions } from './runtime-lock.ts';
 
 export interface OwnershipOptions extends RuntimeLockOptions {
@@ -54,7 +55,7 @@ async function own(role: 'runtime' | 'guardian', other: 'runtime' | 'guardian', 
     const { userDataHome: home } = options;
     for (const directory of [...directories('runtime'), accountServiceLock(home), connectorServiceLock(home)]) {
       const holder = await lockHolder(directory);
-      if (holder !== undefined && hasLostItsSupervisor(holder)) await stopOwner(holder, takeoverGraceMs);
+      if (holder !== undefined && hasLostItsSupervisor(holder.details)) await stopOwner(holder, takeoverGraceMs);
     }
   }
   if (options.takeover) {
@@ -103,12 +104,6 @@ async function own(role: 'runtime' | 'guardian', other: 'runtime' | 'guardian', 
       await releaseAll();
     },
   };
-}
-
-function hasLostItsSupervisor({ details }: LockOwner): boolean {
-  const pid = details?.['guardianPid'];
-  const startedAt = details?.['guardianStartedAt'];
-  return typeof pid === 'number' && !processAlive({ pid, startedAt: typeof startedAt === 'number' ? startedAt : undefined });
 }
 
 /** The `state` directories to lock in, each once whatever it is called. */

@@ -14,6 +14,8 @@ export interface LockRecord {
   acquiredAt: string | null;
   /** A holder on another machine counts as alive: nobody can tell from here. */
   isActive: boolean;
+  /** Left behind by a supervisor that was killed: the next one of the home stops it. */
+  isOrphan: boolean;
 }
 
 /** What is wrong with a record, with its path. */
@@ -51,5 +53,13 @@ export async function readLockRecord(
   const isAlive = () =>
     isProcessAlive?.(pid) ??
     processAlive({ pid, ...(typeof startedAt === 'number' && { startedAt }), ...(typeof bootId === 'string' && { bootId }) });
-  return { pid, launcher, acquiredAt: typeof acquiredAt === 'string' ? acquiredAt : null, isActive: !isHere || isAlive() };
+  const isActive = !isHere || isAlive();
+  const since = typeof acquiredAt === 'string' ? acquiredAt : null;
+  return { pid, launcher, acquiredAt: since, isActive, isOrphan: isActive && isHere && hasLostItsSupervisor(record) };
+}
+
+/** By what a process says of itself in its lock. */
+export function hasLostItsSupervisor(details: unknown): boolean {
+  const { guardianPid: pid, guardianStartedAt: startedAt } = isRecord(details) ? details : {};
+  return typeof pid === 'number' && !processAlive({ pid, startedAt: typeof startedAt === 'number' ? startedAt : undefined });
 }

@@ -1,0 +1,86 @@
+// Asks the supervisor of a home something at its control endpoint: one line of JSON is sent, one comes back.
+import { randomUUID } from 'node:crypto';
+import { connect } from 'node:net';
+import { errorCode } from '@corvask/base/error-code.ts';
+import { isRecord } from '@corvask/base/is-record.ts';
+import { GUARDIAN_CONTROL_PROTOCOL, guardianControlEndpoint, isOwnEndpoint } from './control-endpoint.ts';
+
+const MAX_RESPONSE_BYTES = 1_048_576;
+const usualTimeoutMs = 2000;
+/** However lively the other side is. */
+const exchangeLimitMs = 10_000;
+
+/** Why there is no answer; a connection that fails keeps the system's own error. */
+export class ControlError extends Error {
+  override name = 'ControlError';
+  readonly code: string;
+  constructor(code: string, message: string) {
+    super(message);
+    this.code = code;
+  }
+}
+
+export interface ControlRequestOptions {
+  endpoint?: string;
+  platform?: string;
+  timeoutMs?: number | undefined;
+  id?: string;
+  params?: object;
+}
+
+export async function requestRuntimeControl(home: string, method: string, options: ControlRequestOptions = {}): Promise<unknown> {
+  const { platform = process.platform, timeoutMs = usualTimeoutMs, id = randomUUID(), params = {} } = options;
+  const endpoint = options.endpoint ?? guardianControlEndpoint(home, platform);
+  if (platform !== 'win32' && !(await isOwnEndpoint(endpoint)))
+    throw new ControlError('ENOENT', `No Guardian of this user is at ${endpoint}`);
+  const line = await exchange(endpoint, `${JSON.stringify({ protocol: GUARDIAN_CONTROL_PROTOCOL, id, method, params })}\n`, timeoutMs);
+  let answer: unknown;
+  try {
+    answer = JSON.parse(line);
+  } catch {
+    throw new ControlError('EINVALIDRESPONSE', 'Brivora Guardian returned invalid JSON');
+  }
+  if (!isRecord(answer) || answer['protocol'] !== GUARDIAN_CONTROL_PROTOCOL || answer['id'] !== id) {
+    throw new ControlError('EINCOMPATIBLE', 'Brivora Guardian control protocol is incompatible');
+  }
+  if (answer['ok'] === true) return answer['result'];
+  const { code, message } = isRecord(answer['error']) ? answer['error'] : {};
+  throw new ControlError(
+    typeof code === 'string' ? code : 'ECONTROL',
+    typeof message === 'string' ? message : 'Brivora Guardian control request failed',
+  );
+}
+
+/** Sends one line and gives the first that comes back. Whatever happens first decides, and ends the connection. */
+function exchange(endpoint: string, request: string, timeoutMs: number): Promise<string> {
+  return new Promise((done, failed) => {
+    const socket = connect(endpoint, () => socket.write(request));
+    const pieces: Buffer[] = [];
+    let size = 0;
+    const settle = (act: () => void) => {
+      clearTimeout(limit);
+      socket.destroy();
+      act();
+    };
+    const fail = (code: string, message: string) => settle(() => failed(new ControlError(code, message)));
+    const late = () => fail('ETIMEDOUT', `Timed out waiting for Brivora Guardian at ${endpoint}`);
+    const limit = setTimeout(late, exchangeLimitMs);
+    socket.setTimeout(timeoutMs, late);
+    socket.on('error', (error) => settle(() => failed(error)));
+    socket.on('end', () => fail('EUNEXPECTEDEND', 'Brivora Guardian closed the control connection without a response'));
+    socket.on('data', (piece) => {
+      size += piece.length;
+      if (size > MAX_RESPONSE_BYTES) {
+        fail('ERESPONSETOOLARGE', 'Brivora Guardian control response is too large');
+        return;
+      }
+      const end = piece.indexOf(0x0a);
+      pieces.push(end === -1 ? piece : piece.subarray(0, end));
+      if (end !== -1) settle(() => done(Buffer.concat(pieces).toString()));
+    });
+  });
+}
+
+/** Nobody listens there. */
+export const isUnavailableControlError = (error: unknown): boolean =>
+  ['ENOENT', 'ECONNREFUSED', 'ENOTSOCK', 'EPIPE'].includes(errorCode(error) ?? '');

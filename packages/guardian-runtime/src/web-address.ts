@@ -1,0 +1,23 @@
+// The address at which a runtime of this computer says it can be opened.
+import { isRecord } from '@corvask/base/is-record.ts';
+import { callLoopback } from '@corvask/base/loopback-client.ts';
+
+/** Undefined for anything but an http address of this very computer: it is opened in the owner's browser. */
+export function loopbackWebAddress(value: unknown): string | undefined {
+  const url = typeof value === 'string' ? URL.parse(value) : null;
+  if (url?.protocol !== 'http:' || url.hostname !== '127.0.0.1' || url.username !== '' || url.password !== '') return undefined;
+  return url.href.replace(/\/$/, '');
+}
+
+export interface AuthStatus extends Record<string, unknown> {
+  authed: boolean;
+  tokenConfigured: boolean;
+}
+
+/** What the runtime there says of the login; throws when none answers. */
+export async function askAuthStatus(baseUrl: string, signal: AbortSignal, headers: Record<string, string> = {}): Promise<AuthStatus> {
+  const { status, body } = await callLoopback(`${baseUrl}/api/auth/status`, { signal, headers });
+  if (status < 200 || status >= 300) throw new Error(`HTTP ${status}`);
+  if (isRecord(body) && typeof body['authed'] === 'boolean' && typeof body['tokenConfigured'] === 'boolean') return body as AuthStatus;
+  throw new Error('unexpected response from /api/auth/status');
+}
