@@ -1,7 +1,7 @@
 import { isFileReference } from '@corvask/connector-protocol/content-references.ts';
 import { constants } from 'node:fs';
 import { access, stat } from 'node:fs/promises';
-import { followInside } from './workspace-files.ts';
+import { followInside } from '@corvask/base/inside-directory.ts';
 
 /** Where the file lies that an Inbox entry of the workspace refers to; undefined when it is none that can be read, or leads out of there. */
 export async function resolveInboxFile(workspace: string | undefined, reference: string): Promise<string | undefined> {

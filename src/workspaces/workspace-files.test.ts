@@ -2,7 +2,8 @@ import { execFileSync } from 'node:child_process';
 import { chmod, lstat, mkdir, readdir, readFile, stat, symlink } from 'node:fs/promises';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test } from 'vitest';
-import { listDir, PathTraversal, readWorkspaceFile, removeWorkspaceFile, resolveInside, writeWorkspaceFile } from './workspace-files.ts';
+import { listDir, PathTraversal, resolveInside } from '@corvask/base/inside-directory.ts';
+import { readWorkspaceFile, removeWorkspaceFile, writeWorkspaceFile } from './workspace-files.ts';
 
 test.for([
   ['sub/../file', '/w/file'],

@@ -1,9 +1,9 @@
 // What the desktop window gives its page, as the page's global `brivora`. Shell, bridge script and interface take the types from here.
+import type { DirectoryListing } from '@corvask/base/inside-directory.ts';
 import type { FleetInventory, ProjectInventory } from '@corvask/cli/inventory-record.ts';
 import type { AppliedMachine, MachineOperation, MachinePlanInput, MachinePlanSummary } from '@corvask/cli/machine-management.ts';
 import type { RelayStatus } from '@corvask/cli/web-relay.ts';
 import type { NerithProjectIdentity } from '@corvask/guardian-runtime/project-identity.ts';
-import type { DirectoryListing } from '#src/workspaces/workspace-files.ts';
 
 /** Asks answer, or fail with the shell's message. Listeners give a function that removes them. */
 export interface RendererBridge {

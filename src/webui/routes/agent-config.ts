@@ -3,6 +3,7 @@
 import { Hono } from 'hono';
 import * as z from 'zod';
 import { errorMessage } from '@corvask/base/error-code.ts';
+import { PathTraversal } from '@corvask/base/inside-directory.ts';
 import { createAIProvider } from '../../ai-providers/ai-provider.ts';
 import { ProbeRefusedError, probeByWireShape } from '../../ai-providers/credential-probe.ts';
 import { MODEL_REASONING_EFFORTS, resolveModelSemantics, type ModelSemantics } from '../../ai-providers/model-semantics.ts';
@@ -18,7 +19,6 @@ import {
 } from '../../workspaces/launch/credential-projection.ts';
 import { readWorkspaceConfig } from '../../workspaces/launch/credential-readiness.ts';
 import type { WorkspaceMeta } from '../../workspaces/lifecycle/workspace-registry.ts';
-import { PathTraversal } from '../../workspaces/workspace-files.ts';
 import { storedKeyFor } from '../stored-key.ts';
 import type { AgentAccessRouteOptions } from './agent-access.ts';
 import { refusal, safeJson, validId, validIds } from './session-request.ts';

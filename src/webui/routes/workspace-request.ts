@@ -1,10 +1,10 @@
 // What the routes of workspaces have in common.
 import { errorCode, errorMessage } from '@corvask/base/error-code.ts';
+import { PathTraversal } from '@corvask/base/inside-directory.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
 import { HttpError } from '../../core/http-error.ts';
 import type { LogLevel, StructuredLogger } from '../../core/logger.ts';
 import type { WorkspaceMeta, WorkspaceRegistry } from '../../workspaces/lifecycle/workspace-registry.ts';
-import { PathTraversal } from '../../workspaces/workspace-files.ts';
 import { refusal, validIds } from './session-request.ts';
 
 /** The workspace that a path names. */

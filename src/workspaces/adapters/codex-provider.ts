@@ -1,11 +1,12 @@
 // A provider of the workspace's own. A model or an effort alone goes into the project's configuration, where the owner's
 // values come back afterwards; an endpoint or a key needs a Codex home of its own.
 import { rmdir } from 'node:fs/promises';
+import { resolveInside } from '@corvask/base/inside-directory.ts';
 import { exclusively } from '@corvask/base/json-file.ts';
 import { OPENAI_API } from '#src/ai-providers/vendor-endpoints.ts';
 import { excludeFromGit, UNFINISHED_FILES } from '../git-exclude.ts';
 import type { WorkspaceAiCred } from '../launch/credential-projection.ts';
-import { readWorkspaceFile, removeWorkspaceFile, resolveInside, writeWorkspaceFile } from '../workspace-files.ts';
+import { readWorkspaceFile, removeWorkspaceFile, writeWorkspaceFile } from '../workspace-files.ts';
 import {
   CODEX_CONFIG_PATH,
   CODEX_ISOLATED_HOME_PATH,

@@ -1,7 +1,7 @@
 // Configuration is small, but in its place can stand anything, above all in a workspace, where a cloned repository may have put
 // it. Read in one go, since launches are composed without a pause.
+import { followInsideNow } from '@corvask/base/inside-directory.ts';
 import { readForeignText } from '@corvask/base/read-text.ts';
-import { followInsideNow } from '../workspace-files.ts';
 
 export const MAX_CONFIG_BYTES = 1024 * 1024;
 

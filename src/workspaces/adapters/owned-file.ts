@@ -4,10 +4,11 @@
 import { readlink } from 'node:fs/promises';
 import { dirname, relative, resolve } from 'node:path';
 import { writeLinkAtomic } from '@corvask/base/atomic-file.ts';
+import { resolveInside } from '@corvask/base/inside-directory.ts';
 import { jsonText } from '@corvask/base/json-file.ts';
 import * as z from 'zod';
 import { excludeFromGit, includeInGit, UNFINISHED_FILES } from '../git-exclude.ts';
-import { readWorkspaceFile, removeWorkspaceFile, resolveInside, writeWorkspaceFile } from '../workspace-files.ts';
+import { readWorkspaceFile, removeWorkspaceFile, writeWorkspaceFile } from '../workspace-files.ts';
 
 /** Both relative to the workspace. */
 export interface OwnedFile {

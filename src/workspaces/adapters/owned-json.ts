@@ -1,8 +1,9 @@
 import { isDeepStrictEqual } from 'node:util';
+import { resolveInside } from '@corvask/base/inside-directory.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
 import { exclusively, jsonText } from '@corvask/base/json-file.ts';
 import * as z from 'zod';
-import { readWorkspaceFile, resolveInside } from '../workspace-files.ts';
+import { readWorkspaceFile } from '../workspace-files.ts';
 import {
   forgetOwnedFile,
   isInjected,

@@ -1,8 +1,9 @@
 // Top-level keys of a TOML file. The edits work on lines, which keeps the owner's comments.
 import { isDeepStrictEqual } from 'node:util';
+import { resolveInside } from '@corvask/base/inside-directory.ts';
 import { exclusively } from '@corvask/base/json-file.ts';
 import * as z from 'zod';
-import { readWorkspaceFile, resolveInside } from '../workspace-files.ts';
+import { readWorkspaceFile } from '../workspace-files.ts';
 import {
   forgetOwnedFile,
   isInjected,

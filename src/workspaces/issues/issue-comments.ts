@@ -1,11 +1,12 @@
 // The comments of an Issue lie beside it in a file that only this process writes.
 import { randomUUID } from 'node:crypto';
 import { errorMessage } from '@corvask/base/error-code.ts';
+import { resolveInside } from '@corvask/base/inside-directory.ts';
 import { jsonText } from '@corvask/base/json-file.ts';
 import { inQueue } from '@corvask/base/write-queue.ts';
 import * as z from 'zod';
 import { progressChanged, type HeadlessTurnProgress } from '../headless-progress.ts';
-import { readWorkspaceFile, resolveInside, writeWorkspaceFile } from '../workspace-files.ts';
+import { readWorkspaceFile, writeWorkspaceFile } from '../workspace-files.ts';
 import type { IssueRecord } from './issue-document.ts';
 import { invalidIssue, isIssueId, readStoredIssue, type IssueRefusal } from './issue-file.ts';
 import { ISSUES_DIR_REL } from './workspace-issues.ts';

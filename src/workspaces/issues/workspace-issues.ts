@@ -2,8 +2,9 @@ import { existsSync } from 'node:fs';
 import { readdir } from 'node:fs/promises';
 import { setTimeout as delay } from 'node:timers/promises';
 import { errorCode, errorMessage } from '@corvask/base/error-code.ts';
+import { followInside } from '@corvask/base/inside-directory.ts';
 import { UnfitFileError } from '@corvask/base/read-text.ts';
-import { followInside, readWorkspaceFile } from '../workspace-files.ts';
+import { readWorkspaceFile } from '../workspace-files.ts';
 import { isConnectorDeskIssue, parseIssueContent, type IssueRecord, type ParsedIssue } from './issue-document.ts';
 
 export const ISSUES_DIR_REL = '.nerith/issues';

@@ -1,6 +1,7 @@
 // What was under way when the runtime stopped, in the records that people look at: none of it may seem to go on for ever.
 import { readdir } from 'node:fs/promises';
 import { errorCode } from '@corvask/base/error-code.ts';
+import { followInside } from '@corvask/base/inside-directory.ts';
 import type { StructuredLogger } from '#src/core/logger.ts';
 import type { ArtifactProvenanceStore } from '#src/core/provenance-store.ts';
 import { readStructuredOutput } from '../conversation-control.ts';
@@ -11,7 +12,6 @@ import { NOT_STARTED } from '../issues/issue-discussion.ts';
 import { ISSUES_DIR_REL } from '../issues/workspace-issues.ts';
 import type { WorkspaceMeta, WorkspaceRegistry } from '../lifecycle/workspace-registry.ts';
 import type { AgentConversationLog } from '../sessions/conversation-log.ts';
-import { followInside } from '../workspace-files.ts';
 
 export interface LeftOpenOptions {
   registry: Pick<WorkspaceRegistry, 'list'>;

@@ -2,11 +2,11 @@
 import { rm, rmdir } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { errorMessage } from '@corvask/base/error-code.ts';
+import { followInside } from '@corvask/base/inside-directory.ts';
 import { foreignFileChunks } from '@corvask/base/read-text.ts';
 import * as z from 'zod';
 import { excludeFromGit } from '../git-exclude.ts';
 import {
-  followInside,
   readWorkspaceFile,
   removeUnfinishedWrites,
   removeWorkspaceFile,
