@@ -39,20 +39,11 @@ describe.skipIf(!hasSshServer)('one page for all systems of the owner', () => {
     const [port] = await freePorts(1);
     await brivora('server', 'start', '--port', String(port));
     far.run('BRIVORA_TRUSTED_PROXIES=10.0.0.1 brivora server start');
-    await brivora('machine', 'add', 'far', 'far');
 
     const relay = spawnChild(join(bin, 'brivora'), ['relay', '--no-open'], { env, stdio: ['ignore', 'pipe', 'inherit'] });
     stops.defer(() => void relay.kill());
     const [line] = (await once(relay.stdout, 'data')) as [Buffer];
     const origin = /http:\S+/.exec(line.toString())?.[0] ?? '';
-    const { body: fleet } = await callLoopback(`${origin}/relay/v1/fleet`);
-    expect(fleet).toMatchObject({
-      machines: [
-        { key: 'local', projects: [{ home: homes.local, runtime: { class: 'running' } }] },
-        { key: 'far', connection: 'online', projects: [{ home: homes.far, runtime: { class: 'running' } }] },
-      ],
-    });
-
     const owner = await openBrowser(origin);
     stops.defer(() => owner.browser.close());
     const page = await owner.open('/portfolio');
@@ -60,7 +51,25 @@ describe.skipIf(!hasSshServer)('one page for all systems of the owner', () => {
     await page.getByText('A paper account needs no key').waitFor();
 
     await page.goto('/settings');
+    await page.getByRole('button', { name: 'Add a computer' }).click();
+    await page.getByLabel('Name').fill('Far');
+    await page.getByLabel('Address for SSH').fill('nowhere');
+    await page.getByRole('button', { name: 'Look what it needs' }).click();
+    await page.getByText('Could not resolve hostname').waitFor();
+    await page.getByLabel('Address for SSH').fill('far');
+    await page.getByRole('button', { name: 'Look what it needs' }).click();
+    await page.getByText('Far (far, ').waitFor();
+    await pictured(page, 'computer-plan');
+    await page.getByRole('button', { name: 'Add Far' }).click();
     await page.getByRole('button', { name: 'Go to Far' }).waitFor();
+    expect(await callLoopback(`${origin}/relay/v1/fleet`)).toMatchObject({
+      body: {
+        machines: [
+          { key: 'local', projects: [{ home: homes.local, runtime: { class: 'running' } }] },
+          { key: 'far', connection: 'online', projects: [{ home: homes.far, runtime: { class: 'running' } }] },
+        ],
+      },
+    });
     await pictured(page, 'computers');
     expect(await faultsOf(page)).toEqual([]);
     await goTo(page, 'Far');

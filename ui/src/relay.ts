@@ -1,16 +1,17 @@
-// The relay of other machines serves this page at an address of its own, and may lead it to another system from one moment to the next.
-import type { FleetInventory } from '@corvask/cli/inventory-record.ts';
+// The systems on the owner's computers, and which of them the page shows. The desktop window changes from its own to another by itself;
+// any other page that can change is served by a relay, which may lead it to another system from one moment to the next.
 import type { RelayStatus } from '@corvask/cli/web-relay.ts';
 import { useQuery } from '@tanstack/preact-query';
 import { useEffect, useRef } from 'preact/hooks';
+import type { RendererBridge } from '../../apps/desktop/src/renderer-bridge.ts';
 import { ApiError, every, SOON } from './api.ts';
+import { desktop } from './desktop-bridge.ts';
 
-/** Null where there is no relay. */
-async function readStatus(): Promise<RelayStatus | null> {
-  const response = await fetch('/relay/v1/status');
-  if (!response.headers.get('content-type')?.includes('json')) return null;
-  return response.ok ? ((await response.json()) as RelayStatus) : null;
-}
+type Computers = Pick<RendererBridge['desktopConnection'], 'fleet' | 'connect'> &
+  RendererBridge['desktopMachine'] & {
+    /** Null where the page can show no other system. */
+    status(): Promise<RelayStatus | null>;
+  };
 
 async function ask<T>(path: string, body?: unknown): Promise<T> {
   const response = await fetch(`/relay/v1/${path}`, body === undefined ? {} : { method: 'POST', body: JSON.stringify(body) });
@@ -19,14 +20,33 @@ async function ask<T>(path: string, body?: unknown): Promise<T> {
   return answer;
 }
 
-export const readFleet = (): Promise<FleetInventory> => ask('fleet');
-export const chooseSystem = (machine: string, project: string): Promise<RelayStatus> => ask('connect', { machine, project });
+const relayed: Computers = {
+  async status() {
+    const response = await fetch('/relay/v1/status');
+    if (!response.headers.get('content-type')?.includes('json')) return null;
+    return response.ok ? ((await response.json()) as RelayStatus) : null;
+  },
+  fleet: () => ask('fleet'),
+  connect: (machine, project) => ask('connect', { machine, project }),
+  plan: (input) => ask('machines/plan', input),
+  apply: (id) => ask('machines/apply', { id }),
+  operation: () => ask('machines/operation'),
+};
+
+/** Whether the page shows the system that the desktop window runs itself. To leave it is to end it. */
+export const isOwnSystem = (): boolean => desktop().runtime !== undefined;
+
+export function computers(): Computers {
+  const { desktopConnection: connection, desktopMachine: machines } = desktop();
+  if (!isOwnSystem() || connection === undefined || machines === undefined) return relayed;
+  return { ...connection, ...machines };
+}
 
 export const useRelayStatus = () =>
   useQuery({
     queryKey: ['relay'],
-    queryFn: readStatus,
-    refetchInterval: (query) => (query.state.data === null ? false : every(SOON)(query)),
+    queryFn: () => computers().status(),
+    refetchInterval: (query) => (query.state.data === null || isOwnSystem() ? false : every(SOON)(query)),
     refetchOnWindowFocus: ({ state }) => state.data !== null,
   });
 

@@ -82,7 +82,7 @@ export interface Pending {
   wallet: JsonForm<WalletStatus>;
 }
 
-async function readPending(): Promise<Pending[]> {
+export async function readPending(): Promise<Pending[]> {
   const accounts = await queries.fetchQuery({ ...accountsQuery, staleTime: SOON }); // what the page has just asked for
   const wallets = accounts.map(async (account) => ({
     account,

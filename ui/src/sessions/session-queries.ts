@@ -17,7 +17,7 @@ export interface SessionGroup
   isManager?: boolean;
 }
 
-async function readGroups(): Promise<SessionGroup[]> {
+export async function readGroups(): Promise<SessionGroup[]> {
   const [{ workspaces }, { manager }] = await Promise.all([
     get<{ workspaces: SessionGroup[] }>('/workspaces'),
     get<{ manager: SessionGroup }>('/workspaces/manager'),

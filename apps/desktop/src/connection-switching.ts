@@ -1,0 +1,228 @@
+// The window can leave this computer's own system for another one, and come back. Its own system and home are given up only once
+// the other one has been checked and its page is there, so that the window always has a system behind it.
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import { errorMessage } from '@corvask/base/error-code.ts';
+import { isRecord } from '@corvask/base/is-record.ts';
+import { DESKTOP_LAUNCHER } from '@corvask/base/launch-profile.ts';
+import { callLoopback } from '@corvask/base/loopback-client.ts';
+import type { FleetInventory } from '@corvask/cli/inventory-record.ts';
+import { LOCAL_MACHINE } from '@corvask/cli/machine-record.ts';
+import { WebRelay, type RelayStatus, type WebRelayOptions } from '@corvask/cli/web-relay.ts';
+import type { NerithProjectIdentity } from '@corvask/guardian-runtime/project-identity.ts';
+import { ipcMain, type BrowserWindow } from 'electron';
+import type { DesktopFleet } from './renderer-bridge.ts';
+
+const INTEGRATED = 'app://brivora';
+/** Names the window's own system to the page. No registered project can have this key. */
+const INTEGRATED_PROJECT = `@${DESKTOP_LAUNCHER}-current`;
+
+export interface ConnectionSwitchingOptions {
+  window: BrowserWindow;
+  project: Pick<NerithProjectIdentity, 'id' | 'displayName'>;
+  /** The window's own system. Suspended, it has no process and no hold on its home, and its end is no fault. */
+  local: {
+    suspend: () => Promise<void>;
+    /** Fails when somebody else has taken the home, or when the system does not come up. */
+    resume: () => Promise<void>;
+    isRunning: () => boolean;
+  };
+  diagnostics: { write: (source: string, text: string) => void };
+  bridgePath: string;
+  uiRoot: string;
+  env: WebRelayOptions['env'];
+  /** The tests' own machines. */
+  openRelay?: (options: WebRelayOptions) => WebRelay;
+}
+
+export type ConnectionSwitching = ReturnType<typeof installConnectionSwitching>;
+
+/**
+ * Whether the window itself may show an address: its own pages, or those of the relay. Files that a system serves are not among
+ * them, since whatever the window shows gets its bridge.
+ */
+export function isWindowPage(address: string, relayOrigin?: string): boolean {
+  const url = URL.parse(address);
+  if (url === null || /^\/(api|relay)(\/|$)/i.test(url.pathname)) return false;
+  return (url.protocol === 'app:' && url.host === 'brivora') || (relayOrigin !== undefined && url.origin === relayOrigin);
+}
+
+/** Answers what the page asks about its connection and about other machines. */
+export function installConnectionSwitching(options: ConnectionSwitchingOptions) {
+  const { window, project, local, env, uiRoot } = options;
+  const { openRelay = (given) => new WebRelay(given) } = options;
+  let isSeparated = false;
+  let isSwitching = false;
+  let isClosed = false;
+  let relay: WebRelay | undefined;
+  let opening: Promise<WebRelay> | undefined;
+
+  const note = (text: string) => options.diagnostics.write('guardian', text);
+
+  function ensureRelay(): Promise<WebRelay> {
+    opening ??= (async () => {
+      if (isClosed) throw new Error('Brivora is closing.');
+      const opened = openRelay({ env, uiRoot });
+      await opened.listen();
+      relay = opened;
+      return opened;
+    })().catch((error: unknown) => {
+      opening = undefined;
+      throw error;
+    });
+    return opening;
+  }
+
+  /** An answer that is an error leaves a page as well, though not one that the owner can use. */
+  async function show(address: string): Promise<void> {
+    let status = 0;
+    const navigated = (_event: unknown, _address: string, code: number) => void (status = code);
+    window.webContents.on('did-navigate', navigated);
+    try {
+      await window.loadURL(address);
+    } finally {
+      if (!window.isDestroyed()) window.webContents.off('did-navigate', navigated);
+    }
+    if (status >= 400) throw new Error(`The window's page answered HTTP ${status}.`);
+  }
+
+  /** After a failure the window goes back to the system that it still has. The first failure stays the answer. */
+  async function restorePage(): Promise<void> {
+    if (isClosed || window.isDestroyed()) return;
+    const isOnOwnPage = window.webContents.getURL().startsWith('app://');
+    if (isOnOwnPage !== isSeparated) return;
+    const origin = isSeparated ? relay?.originUrl() : INTEGRATED;
+    await show(`${origin}/settings`).catch((error: unknown) => {
+      console.error(`[guardian] could not restore ${isSeparated ? 'separated' : 'integrated'} connection:`, error);
+    });
+  }
+
+  async function oneAtATime<T>(change: () => Promise<T>): Promise<T> {
+    isSwitching = true;
+    try {
+      return await change();
+    } catch (error) {
+      // The page that has asked may be gone.
+      note(`connection switch failed: ${errorMessage(error)}`);
+      throw error;
+    } finally {
+      isSwitching = false;
+    }
+  }
+
+  function assertFiles(): void {
+    if (existsSync(options.bridgePath) && existsSync(join(uiRoot, 'index.html'))) return;
+    throw new Error(
+      'Desktop app files are unavailable. Restart from a complete, persistent Brivora installation before changing connections.',
+    );
+  }
+
+  async function leave(machine: string, key: string): Promise<RelayStatus> {
+    const target = await ensureRelay();
+    try {
+      await target.connect(machine, key);
+      assertFiles();
+      note('remote target verified; loading relay window');
+      await show(`${target.originUrl()}/settings`);
+      if (target.status().target === null) throw new Error('The other system was lost while the window went over to it.');
+      note('relay window loaded; retiring local runtime');
+      isSeparated = true;
+      await local.suspend();
+    } catch (error) {
+      if (!isSeparated) target.disconnect();
+      await restorePage();
+      throw error;
+    }
+    window.webContents.navigationHistory.clear(); // a way back would lead to a system that is not there
+    console.log(`[guardian] desktop connection → separated ${machine}/${key}`);
+    return target.status();
+  }
+
+  async function comeBack(): Promise<void> {
+    try {
+      await local.resume();
+      await show(`${INTEGRATED}/settings`);
+      if (!local.isRunning()) throw new Error('Brivora ended here while the window came back to it.');
+    } catch (error) {
+      await local.suspend().catch((cause: unknown) => note(`local services were not stopped: ${errorMessage(cause)}`));
+      await restorePage();
+      throw error;
+    }
+    isSeparated = false;
+    relay?.disconnect();
+    window.webContents.navigationHistory.clear();
+    console.log('[guardian] desktop connection → integrated');
+  }
+
+  async function readFleet(): Promise<DesktopFleet> {
+    const { status, body } = await callLoopback(`${(await ensureRelay()).originUrl()}/relay/v1/fleet`);
+    if (status < 200 || status >= 300) throw new Error(`Machine discovery failed (HTTP ${status}).`);
+    const fleet = body as FleetInventory;
+    return isSeparated ? fleet : withIntegrated(fleet, project);
+  }
+
+  const integratedStatus = (): RelayStatus => ({
+    schemaVersion: 1,
+    generation: 0,
+    target: { machine: LOCAL_MACHINE, machineName: 'This computer', project: INTEGRATED_PROJECT, projectName: project.displayName },
+    switching: isSwitching,
+  });
+
+  const answers: Record<string, (...given: unknown[]) => unknown> = {
+    'desktop-connection:status': async () => (isSeparated ? (await ensureRelay()).status() : integratedStatus()),
+    'desktop-connection:fleet': readFleet,
+    'desktop-connection:connect'(machine, key) {
+      if (isSeparated) throw new Error('Use the relay connection chooser while in separated mode.');
+      if (isSwitching) throw new Error('A connection switch is already in progress.');
+      if (typeof machine !== 'string' || typeof key !== 'string') throw new Error('Choose a running NerithProject.');
+      return oneAtATime(() => leave(machine, key));
+    },
+    'desktop-connection:return-integrated'() {
+      if (!isSeparated) return undefined;
+      if (isSwitching) throw new Error('A connection switch is already in progress.');
+      return oneAtATime(comeBack);
+    },
+    async 'desktop-machine:plan'(input) {
+      if (!isRecord(input)) throw new Error('Machine plan input is required.');
+      return (await ensureRelay()).planMachine(input);
+    },
+    async 'desktop-machine:apply'(planId) {
+      if (typeof planId !== 'string') throw new Error('A reviewed Machine plan is required.');
+      return (await ensureRelay()).applyMachine(planId);
+    },
+    'desktop-machine:operation': async () => (await ensureRelay()).machineOperation(),
+  };
+  for (const [name, answer] of Object.entries(answers)) {
+    ipcMain.handle(`brivora:${name}`, ({ sender }, ...given: unknown[]) => {
+      if (window.isDestroyed() || window.webContents.isDestroyed() || sender !== window.webContents) {
+        throw new Error('Connection controls are only available in the main window.');
+      }
+      return answer(...given);
+    });
+  }
+
+  return {
+    /** While it is, the end of the window's own system is no fault. */
+    isSeparated: () => isSeparated,
+    relayOrigin: () => relay?.originUrl(),
+    /** Ends the ways to other machines. No other is opened from then on. */
+    async close(): Promise<void> {
+      isClosed = true;
+      await opening?.catch(() => undefined);
+      await relay?.close();
+      relay = undefined;
+    },
+  };
+}
+
+/** The system that the window itself runs has no address, so the launcher's inventory does not show it as one to go to. */
+function withIntegrated(fleet: FleetInventory, { id, displayName }: ConnectionSwitchingOptions['project']): DesktopFleet {
+  const runtime = { class: `${DESKTOP_LAUNCHER}-ipc`, state: 'running', webEndpoint: null } as const;
+  const integrated = { key: INTEGRATED_PROJECT, id, displayName, available: true, runtime };
+  const machines = fleet.machines.map((machine) =>
+    machine.key === LOCAL_MACHINE
+      ? { ...machine, projects: [integrated, ...machine.projects.filter((project) => project.id !== id)] }
+      : machine,
+  );
+  return { ...fleet, machines };
+}

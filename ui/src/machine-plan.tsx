@@ -1,0 +1,154 @@
+// Another computer is added or brought up to date in two steps: the owner reads what would be done there, and then has it done.
+import type { MachineOperation as Operation, MachinePlanInput, MachinePlanSummary } from '@corvask/cli/machine-management.ts';
+import { useQuery } from '@tanstack/preact-query';
+import { useEffect } from 'preact/hooks';
+import { Submit, useAction } from './action.tsx';
+import { Outline, Problem } from './answer.tsx';
+import { every, SOON } from './api.ts';
+import { Dialog } from './dialog.tsx';
+import { when } from './format.ts';
+import { computers } from './relay.ts';
+import { entered } from './schema-fields.tsx';
+
+export interface MachineToUpdate {
+  key: string;
+  displayName: string;
+  /** The one that starts anew with the new release. */
+  project: string | undefined;
+}
+
+/** Adds a computer when none is given. */
+export function MachinePlan({ machine, onClose }: { machine: MachineToUpdate | undefined; onClose: () => void }) {
+  const plan = useAction((input: MachinePlanInput) => computers().plan(input), []);
+  useEffect(() => {
+    if (machine === undefined) return;
+    const { key: machineKey, project } = machine;
+    plan.mutate({ mode: 'upgrade', machineKey, ...(project !== undefined && { projectKey: project }) });
+  }, []);
+  const asked = plan.variables?.mode === 'add' ? plan.variables : undefined;
+  return (
+    <Dialog title={machine ? `Update ${machine.displayName}` : 'Add a computer'} onClose={onClose}>
+      {plan.data ? (
+        <Review plan={plan.data} onClose={onClose} again={() => plan.variables && plan.mutate(plan.variables)} />
+      ) : machine ? (
+        plan.error ? (
+          <Problem error={plan.error} />
+        ) : (
+          <Outline />
+        )
+      ) : (
+        <form
+          onSubmit={(event) => {
+            event.preventDefault();
+            const form = event.currentTarget;
+            const [sshPort, identityFile] = [entered(form, 'sshPort'), entered(form, 'identityFile')];
+            plan.mutate({
+              mode: 'add',
+              label: entered(form, 'label'),
+              sshTarget: entered(form, 'sshTarget'),
+              ...(sshPort && { sshPort: Number(sshPort) }),
+              ...(identityFile && { identityFile }),
+            });
+          }}
+        >
+          <label>
+            Name
+            <input name="label" defaultValue={asked?.label} required maxLength={80} autocomplete="off" />
+          </label>
+          <label>
+            Address for SSH, such as “me@office”
+            <input name="sshTarget" defaultValue={asked?.sshTarget} required autocomplete="off" />
+            <span class="quiet">This computer has to get in there with a key, without a password.</span>
+          </label>
+          <label>
+            Port, if it is not the usual one
+            <input name="sshPort" defaultValue={asked?.sshPort} inputMode="numeric" pattern="[0-9]+" autocomplete="off" />
+          </label>
+          <label>
+            File with the key, if it is not the usual one
+            <input name="identityFile" defaultValue={asked?.identityFile} autocomplete="off" />
+          </label>
+          <Submit of={plan} cancel={onClose}>
+            Look what it needs
+          </Submit>
+        </form>
+      )}
+    </Dialog>
+  );
+}
+
+interface ReviewProps {
+  plan: MachinePlanSummary;
+  onClose: () => void;
+  again: () => void;
+}
+
+function Review({ plan, onClose, again }: ReviewProps) {
+  const { id, mode, machine, project, platform, installedVersion, targetVersion, actions, blocker, deferredUpdate } = plan;
+  const apply = useAction<void>(() => computers().apply(id), ['fleet', 'machine-operation'], onClose);
+  const isDone = mode === 'upgrade' && actions.length === 0;
+  return (
+    <form
+      onSubmit={(event) => {
+        event.preventDefault();
+        if (apply.error) again();
+        else apply.mutate();
+      }}
+    >
+      <p>
+        {machine.label} ({machine.sshTarget}, {platform}) has{' '}
+        {installedVersion === 'unknown' ? 'no Brivora' : `Brivora ${installedVersion}`}; this computer has {targetVersion}.
+      </p>
+      {project && <p>It is done for “{project.displayName}”.</p>}
+      {deferredUpdate && <p class="quiet">The system that runs there was started by other means, so it keeps its release.</p>}
+      {actions.length === 0 ? (
+        <p>Nothing has to be changed there.</p>
+      ) : (
+        <ul>
+          {actions.map((action) => (
+            <li key={action}>{action}</li>
+          ))}
+        </ul>
+      )}
+      {blocker !== null && <p role="alert">{blocker}</p>}
+      {apply.isPending && <MachineOperation planId={id} />}
+      {blocker !== null || isDone ? (
+        <footer>
+          <button type="button" onClick={onClose}>
+            Close
+          </button>
+        </footer>
+      ) : (
+        <Submit of={apply} cancel={onClose}>
+          {apply.error ? 'Look again' : mode === 'add' ? `Add ${machine.label}` : `Update ${machine.label}`}
+        </Submit>
+      )}
+    </form>
+  );
+}
+
+const stages: Record<Operation['stage'], string> = {
+  checking: 'looking whether all is as it was',
+  installing: 'installing Brivora',
+  'verifying-install': 'looking at what was installed',
+  'preparing-source': 'making its programs',
+  restarting: 'starting its system',
+  verifying: 'looking whether it answers',
+};
+
+/** What is done on another computer, or has failed there. It goes on without the page, too. */
+export function MachineOperation({ planId }: { planId?: string }) {
+  const { data: operation } = useQuery({
+    queryKey: ['machine-operation'],
+    queryFn: () => computers().operation(),
+    refetchInterval: every(SOON),
+  });
+  if (!operation || (planId !== undefined && planId !== operation.planId)) return null;
+  const { phase, stage, startedAt, error } = operation;
+  if (phase === 'running') return <p role="status">Another computer is being changed: {stages[stage]} …</p>;
+  return phase === 'failed' ? (
+    <p class="quiet">
+      The last change to another computer, {when(startedAt)}, failed: {error}
+    </p>
+  ) : null;
+}
