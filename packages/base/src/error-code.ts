@@ -15,6 +15,9 @@ export function errorMessage(error: unknown): string {
 /** The same with the name of the error before it, as the settings pages show what went wrong. */
 export const errorText = (error: unknown): string => (error instanceof Error ? `${error.name}: ${errorMessage(error)}` : String(error));
 
+/** For logs: where it happened, when that is known. */
+export const errorDetails = (error: unknown): string => (error instanceof Error ? (error.stack ?? error.message) : String(error));
+
 const codingErrors = [TypeError, ReferenceError, RangeError, SyntaxError];
 
 /** What a process says when it cannot go on: a sentence for its owner, and for a fault in the code also where it is. */

@@ -1,0 +1,59 @@
+import { BrowserWindow, shell } from 'electron';
+import { scriptBeside } from './script-beside.ts';
+import { configureWindowChrome, windowChromeOptions } from './window-chrome.ts';
+
+export interface AppWindowOptions {
+  title?: string;
+  /** Names the store of the page's own data. Shells of other homes run at the same time, and two cannot share one. */
+  partition?: string;
+}
+
+export function createAppWindow({ title = 'Brivora', partition }: AppWindowOptions): BrowserWindow {
+  const window = new BrowserWindow({
+    width: 1280,
+    height: 800,
+    title,
+    ...windowChromeOptions(process.platform),
+    webPreferences: {
+      preload: scriptBeside('bridge'),
+      contextIsolation: true,
+      nodeIntegration: false,
+      sandbox: false,
+      ...(partition !== undefined && { partition }),
+    },
+  });
+  configureWindowChrome(window, process.platform);
+  return window;
+}
+
+function openOutside(address: string): void {
+  if (URL.parse(address)?.protocol === 'https:') void shell.openExternal(address).catch(() => undefined);
+}
+
+/** The window shows only pages that `isOwnPage` admits. Others open in the owner's browser. */
+export function keepToOwnPages({ webContents }: BrowserWindow, isOwnPage: (address: string) => boolean): void {
+  const guard = (event: { url: string; isMainFrame: boolean; preventDefault: () => void }) => {
+    if (!event.isMainFrame || isOwnPage(event.url)) return;
+    event.preventDefault();
+    openOutside(event.url);
+  };
+  webContents.on('will-navigate', guard);
+  webContents.on('will-redirect', guard);
+  webContents.setWindowOpenHandler(({ url }) => {
+    openOutside(url);
+    return { action: 'deny' };
+  });
+}
+
+/** What goes wrong in the page is told where the shell tells its own. */
+export function reportPageTrouble({ webContents }: BrowserWindow): void {
+  webContents.on('preload-error', (_event, path, { message }) =>
+    console.error(`[guardian] renderer preload failed path=${path}: ${message}`),
+  );
+  webContents.on('did-fail-load', (_event, code, description, url) =>
+    console.error(`[guardian] renderer load failed code=${code} url=${url}: ${description}`),
+  );
+  webContents.on('console-message', ({ level, sourceId, lineNumber, message }) => {
+    if (level === 'warning' || level === 'error') console.warn(`[renderer] ${sourceId}:${lineNumber} ${message}`);
+  });
+}

@@ -1,0 +1,37 @@
+// What the owner is asked for when the window did not come up: where there is no terminal, nothing else tells.
+import { appendFileSync, chmodSync, mkdirSync, renameSync, rmSync, statSync } from 'node:fs';
+import { dirname } from 'node:path';
+import { redact } from '@corvask/base/redact.ts';
+
+const DEFAULT_MAX_LOG_BYTES = 512 * 1024;
+
+/** The log of the shell. A line that cannot be written is lost: it must not take the shell along. */
+export class DesktopDiagnostics {
+  readonly path: string;
+
+  /** The log of earlier starts stays until it has grown too large; then it is kept once, beside the new one. */
+  constructor(path: string, maxLogBytes: number = DEFAULT_MAX_LOG_BYTES) {
+    this.path = path;
+    try {
+      mkdirSync(dirname(path), { recursive: true });
+      if (statSync(path).size > maxLogBytes) {
+        rmSync(`${path}.previous`, { force: true });
+        renameSync(path, `${path}.previous`);
+      } else {
+        chmodSync(path, 0o600);
+      }
+    } catch {
+      // there was none, or another shell has just put it aside
+    }
+  }
+
+  /** Whole lines only: half a key does not look like one. */
+  write(source: string, text: string): void {
+    const line = `[${new Date().toISOString()}] [${source}] ${redact(text)}`;
+    try {
+      appendFileSync(this.path, line.endsWith('\n') ? line : `${line}\n`, { mode: 0o600 });
+    } catch {
+      // see above
+    }
+  }
+}

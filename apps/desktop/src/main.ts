@@ -1,0 +1,27 @@
+// The entry of the desktop application.
+import { takeoverRequested } from '@corvask/guardian-runtime/home-ownership.ts';
+import { app, protocol } from 'electron';
+import { desktopShell } from './desktop-shell.ts';
+
+// Only before the toolkit is ready, and so before anything is awaited.
+protocol.registerSchemesAsPrivileged([
+  { scheme: 'app', privileges: { standard: true, secure: true, supportFetchAPI: true, corsEnabled: true, stream: true } },
+]);
+
+const { env } = process;
+const takeover = takeoverRequested(env);
+// The wish was for this start and this home, not for what the shell starts or is started anew with.
+delete env['BRIVORA_TAKEOVER'];
+
+const shell = desktopShell({ env, takeover });
+app.on('before-quit', (event) => {
+  if (shell.isQuitting()) return;
+  event.preventDefault();
+  void shell.shutdown();
+});
+app.on('window-all-closed', () => app.quit());
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => app.quit());
+// A closed terminal or a full disk takes the messages, not the system.
+for (const output of [process.stdout, process.stderr]) output.on('error', () => undefined);
+
+void app.whenReady().then(() => shell.start());

@@ -1,0 +1,102 @@
+// The window has no network between it and the runtime: its requests and their answers go over the runtime's message channel.
+import type { ChildProcess } from 'node:child_process';
+import { randomUUID } from 'node:crypto';
+import { errorMessage } from '@corvask/base/error-code.ts';
+import type { PtyIpcMessage, WebIpcRequest } from '#src/webui/parent-channel.ts';
+
+const REQUEST_TIMEOUT_MS = 30_000;
+
+interface PendingRequest {
+  answer: (response: Response) => void;
+  fail: (reason: string) => void;
+}
+
+const pending = new Map<string, PendingRequest>();
+
+/**
+ * Has the runtime answer a request. What only reads is given up after `timeoutMs`. Anything else waits for its answer: the runtime
+ * goes on with it, and an owner who is told that it failed would place his order again.
+ */
+export async function fetchNerithWebRequest(
+  request: Request,
+  child: ChildProcess | undefined,
+  timeoutMs: number = REQUEST_TIMEOUT_MS,
+): Promise<Response> {
+  if (!child?.connected) return new Response('Nerith IPC unavailable', { status: 503 });
+  const method = request.method.toUpperCase();
+  const onlyReads = method === 'GET' || method === 'HEAD';
+  const message: WebIpcRequest = {
+    type: 'brivora:web:request',
+    id: randomUUID(),
+    method,
+    url: request.url,
+    headers: [...request.headers],
+    ...(!onlyReads && { body: new Uint8Array(await request.arrayBuffer()) }),
+  };
+  const { promise, resolve, reject } = Promise.withResolvers<Response>();
+  const timer = onlyReads
+    ? setTimeout(() => settle()?.fail(`Nerith IPC request timed out: ${method} ${request.url}`), timeoutMs)
+    : undefined;
+  const settle = () => {
+    clearTimeout(timer);
+    const waiting = pending.get(message.id);
+    pending.delete(message.id);
+    return waiting;
+  };
+  pending.set(message.id, {
+    answer: (response) => {
+      settle();
+      resolve(response);
+    },
+    fail: (reason) => {
+      settle();
+      reject(new Error(onlyReads ? reason : `${reason} Outcome unknown: check before you repeat it.`));
+    },
+  });
+  // What could not be sent has not happened.
+  sendNerithMessage(child, message, (error) => settle() && reject(error));
+  return promise;
+}
+
+/** Sends to a child that may be gone at any moment: whatever goes wrong is told to `onError`, and ends nothing. */
+export function sendNerithMessage(
+  child: ChildProcess,
+  message: WebIpcRequest | PtyIpcMessage,
+  onError: (error: Error) => void = () => undefined,
+): void {
+  try {
+    child.send(message, (error) => error && onError(error));
+  } catch (error) {
+    onError(error instanceof Error ? error : new Error(errorMessage(error)));
+  }
+}
+
+/** Fails everything that still waits, when the runtime that would answer is gone. */
+export function cancelBrivoraWebRequests(reason = 'Nerith IPC connection closed'): void {
+  for (const { fail } of pending.values()) fail(reason);
+}
+
+/** Takes an answer of the runtime. One that nobody waits for any more is dropped. */
+export function handleWebAnswer(message: Record<string, unknown>): void {
+  const { id, status, statusText, headers, body } = message;
+  const waiting = pending.get(typeof id === 'string' ? id : '');
+  if (waiting === undefined) return;
+  const code = typeof status === 'number' ? status : 500;
+  try {
+    waiting.answer(
+      new Response([204, 205, 304].includes(code) ? null : coerceResponseBody(body), {
+        status: code,
+        ...(typeof statusText === 'string' && { statusText }),
+        headers: Array.isArray(headers) ? (headers as [string, string][]) : [],
+      }),
+    );
+  } catch (error) {
+    waiting.fail(errorMessage(error)); // an answer that no page could be given
+  }
+}
+
+function coerceResponseBody(body: unknown): Uint8Array<ArrayBuffer> | ArrayBuffer | string | null {
+  if (body === undefined || body === null) return null;
+  if (typeof body === 'string' || body instanceof ArrayBuffer) return body;
+  return ArrayBuffer.isView(body) ? new Uint8Array(body.buffer, body.byteOffset, body.byteLength).slice() : new Uint8Array();
+}
