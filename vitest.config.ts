@@ -6,6 +6,8 @@ export default defineConfig({
     exclude: ['**/node_modules/**'],
     pool: 'forks',
     isolate: false,
+    // The name of the window toolkit leads to its stand-in.
+    execArgv: ['--import', new URL('test/desktop/register.ts', import.meta.url).pathname],
     // Node loads the TypeScript itself, as in production.
     experimental: { viteModuleRunner: false },
     // For tests that hang: on a busy machine, real processes take their time.

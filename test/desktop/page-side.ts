@@ -1,0 +1,98 @@
+// What runs in a page beside its own scripts. The text of these functions is sent there, so they use nothing of this module.
+
+/** Values between page and shell as text. What the toolkit can't clone, such as a function, throws as there. */
+export function valueCodec(bytesToText: (bytes: Uint8Array) => string, textToBytes: (text: string) => Uint8Array) {
+  const mark = '\u0000kind';
+  const plain = (value: unknown): unknown => {
+    if (value === undefined) return { [mark]: 'undefined' };
+    if (typeof value === 'function' || typeof value === 'symbol') throw new Error('An object could not be cloned.');
+    if (typeof value === 'bigint') return { [mark]: 'bigint', text: `${value}` };
+    if (typeof value === 'number' && !Number.isFinite(value)) return { [mark]: 'number', text: `${value}` };
+    if (typeof value !== 'object' || value === null) return value;
+    const name = Object.prototype.toString.call(value).slice(8, -1);
+    if (ArrayBuffer.isView(value)) {
+      return { [mark]: 'bytes', text: bytesToText(new Uint8Array(value.buffer, value.byteOffset, value.byteLength)) };
+    }
+    if (name === 'ArrayBuffer') return { [mark]: 'buffer', text: bytesToText(new Uint8Array(value as ArrayBuffer)) };
+    if (name === 'Date') return { [mark]: 'date', text: `${(value as Date).getTime()}` };
+    if (name === 'Error') return { [mark]: 'error', text: (value as Error).message };
+    if (Array.isArray(value)) return value.map(plain);
+    if (name !== 'Object') throw new Error(`The stand-in for the window toolkit carries no ${name}`);
+    return Object.fromEntries(Object.entries(value).map(([key, member]) => [key, plain(member)]));
+  };
+  const revive = (value: unknown): unknown => {
+    if (typeof value !== 'object' || value === null) return value;
+    if (Array.isArray(value)) return value.map(revive);
+    const { [mark]: kind, text = '' } = value as Record<string, string>;
+    if (kind === undefined) return Object.fromEntries(Object.entries(value).map(([key, member]) => [key, revive(member)]));
+    if (kind === 'bigint') return BigInt(text);
+    if (kind === 'number') return Number(text);
+    if (kind === 'bytes') return new Uint8Array(textToBytes(text));
+    if (kind === 'buffer') return new Uint8Array(textToBytes(text)).buffer;
+    if (kind === 'date') return new Date(Number(text));
+    if (kind === 'error') return new Error(text);
+    return undefined;
+  };
+  return { pack: (value: unknown) => JSON.stringify(plain(value)), unpack: (text: string) => revive(JSON.parse(text)) };
+}
+
+/** What a page says to the shell. */
+export type PageMessage = { ask?: number; channel: string; args: unknown[] };
+/** What it hears: an answer to an ask, or a message of the shell. */
+export type ShellMessage = { ask: number; value?: unknown; failure?: string } | { channel: string; args: unknown[] };
+
+/**
+ * The toolkit as a bridge script meets it, and the way in for the shell's messages. Of a bridge the page gets copies only: plain
+ * values, and functions whose arguments and results are copied on their way.
+ */
+export function bridgeSide(codec: ReturnType<typeof valueCodec>, post: (text: string) => void) {
+  const listeners = new Map<string, Set<(event: object, ...args: unknown[]) => void>>();
+  const asks = new Map<number, { resolve: (value: unknown) => void; reject: (error: Error) => void }>();
+  let asked = 0;
+  const copy = (value: unknown): unknown => {
+    if (typeof value === 'function') return (...args: unknown[]) => copy(value(...args.map(copy)));
+    if (value instanceof Promise) return value.then(copy);
+    if (Array.isArray(value)) return value.map(copy);
+    if (Object.prototype.toString.call(value) !== '[object Object]') return value;
+    return Object.fromEntries(Object.entries(value as object).map(([key, member]) => [key, copy(member)]));
+  };
+  const freeze = (value: unknown): unknown => {
+    if (typeof value === 'object' && value !== null && !ArrayBuffer.isView(value)) Object.values(value).forEach(freeze);
+    return ArrayBuffer.isView(value) ? value : Object.freeze(value);
+  };
+  const say = (message: PageMessage) => post(codec.pack(message));
+  const ipcRenderer = {
+    send: (channel: string, ...args: unknown[]) => say({ channel, args }),
+    invoke: (channel: string, ...args: unknown[]) =>
+      new Promise((resolve, reject) => {
+        say({ ask: ++asked, channel, args });
+        asks.set(asked, { resolve, reject });
+      }),
+    on(channel: string, listener: (event: object, ...args: unknown[]) => void) {
+      listeners.set(channel, (listeners.get(channel) ?? new Set()).add(listener));
+      return ipcRenderer;
+    },
+    removeListener(channel: string, listener: (event: object, ...args: unknown[]) => void) {
+      listeners.get(channel)?.delete(listener);
+      return ipcRenderer;
+    },
+  };
+  const contextBridge = {
+    exposeInMainWorld(name: string, api: unknown) {
+      if (name in globalThis) throw new Error('Cannot bind an API on top of an existing property on the window object');
+      Object.defineProperty(globalThis, name, { value: freeze(copy(api)), enumerable: true });
+    },
+  };
+  const receive = (text: string) => {
+    const message = codec.unpack(text) as ShellMessage;
+    if ('channel' in message) {
+      for (const listener of listeners.get(message.channel) ?? []) listener({ sender: ipcRenderer }, ...message.args);
+      return;
+    }
+    const ask = asks.get(message.ask);
+    asks.delete(message.ask);
+    if (message.failure === undefined) ask?.resolve(message.value);
+    else ask?.reject(new Error(message.failure));
+  };
+  return { electron: { contextBridge, ipcRenderer }, receive };
+}

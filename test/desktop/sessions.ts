@@ -1,0 +1,53 @@
+// `session` and `protocol`: a session answers the schemes that were registered with it, and no other session's.
+import type { Protocol, Session as Real } from 'electron';
+import { system } from './system.ts';
+
+type Answering = Parameters<Protocol['handle']>[1];
+
+export class Session {
+  readonly schemes = new Map<string, Answering>();
+  readonly partition: string;
+  constructor(partition: string) {
+    this.partition = partition;
+  }
+  readonly protocol = {
+    handle: (scheme: string, answering: Answering) => {
+      if (this.schemes.has(scheme)) throw new Error(`Failed to register protocol: ${scheme}`);
+      this.schemes.set(scheme, answering);
+    },
+    unhandle: (scheme: string) => void this.schemes.delete(scheme),
+    isProtocolHandled: (scheme: string) => this.schemes.has(scheme),
+  } satisfies Partial<Protocol>;
+  resolveProxy = () => Promise.resolve(system.proxy);
+  closeAllConnections = () => Promise.resolve();
+  /** As a page of this session asks for something. */
+  fetch: Real['fetch'] = async (input, init) => {
+    const request = new Request(input, init);
+    const answering = this.schemes.get(new URL(request.url).protocol.slice(0, -1));
+    return answering === undefined ? fetch(request) : await answering(request);
+  };
+}
+
+const sessions = new Map<string, Session>();
+export const session = {
+  fromPartition(partition: string): Session {
+    const known = sessions.get(partition) ?? new Session(partition);
+    sessions.set(partition, known);
+    return known;
+  },
+  get defaultSession(): Session {
+    return session.fromPartition('');
+  },
+};
+export const forgetSessions = () => sessions.clear();
+
+export const protocol = {
+  /** The schemes registered before the start. */
+  privileged: [] as string[],
+  registerSchemesAsPrivileged(schemes: { scheme: string }[]): void {
+    protocol.privileged = schemes.map(({ scheme }) => scheme);
+  },
+  handle: (scheme: string, answering: Answering) => session.defaultSession.protocol.handle(scheme, answering),
+  unhandle: (scheme: string) => session.defaultSession.protocol.unhandle(scheme),
+  isProtocolHandled: (scheme: string) => session.defaultSession.protocol.isProtocolHandled(scheme),
+};

@@ -1,0 +1,58 @@
+// How a test uses the stand-in for the window toolkit. In every vitest run the name `electron` leads to it, so a module of the shell
+// is imported and called as it is:
+//
+//   using toolkit = useToolkit({ answers: ['Use default location'] });  // a system of its own: nothing shown, no handlers
+//   const home = await resolveDesktopDataHome({ … });                       // the module under test
+//   expect(toolkit.system.boxes).toMatchObject([{ title: 'Choose where Brivora works' }]);
+//
+// `toolkit.system` is what the system shows and knows (system.ts): boxes and their answers, opened addresses, menus and trays to click,
+// notifications, displays, the cursor. A window's `drawn` holds what only the system shows of it.
+//
+//   const window = toolkit.open('app://brivora/');
+//   await toolkit.ask(window, 'brivora:runtime:info');          // as its page asks; fails with the toolkit's words
+//   const frame = toolkit.frame(window, 'https://elsewhere/');  // a frame in it asks the same way
+//
+// A page with its real bridge script: `new BrowserWindow({ webPreferences: { preload } })`, `loadURL`, and then
+// `webContents.executeJavaScript('brivora.runtime.info()')`.
+import type * as Real from 'electron';
+import { app, autoUpdater, BrowserWindow, forgetPaths, nativeTheme, screen } from './electron.ts';
+import { ask, ipcMain, tell } from './messages.ts';
+import { forgetSessions } from './sessions.ts';
+import { answer, resetSystem, system, type System } from './system.ts';
+import { WebFrame, type WebContents } from './windows.ts';
+
+/** A window as the shell knows it, with what only the system shows of it. */
+export type ShownWindow = Real.BrowserWindow & Pick<BrowserWindow, 'drawn'>;
+type Asking = Real.BrowserWindow | WebFrame;
+const contentsOf = (window: Real.BrowserWindow) => window.webContents as unknown as WebContents;
+const frameOf = (asking: Asking) => (asking instanceof WebFrame ? asking : contentsOf(asking).mainFrame);
+
+const forget = () => {
+  for (const emitter of [app, autoUpdater, ipcMain, nativeTheme, screen]) emitter.removeAllListeners();
+  for (const window of BrowserWindow.getAllWindows()) window.destroy();
+  ipcMain.handlers.clear();
+  forgetSessions();
+  forgetPaths();
+};
+
+export function useToolkit(known: Partial<System> = {}) {
+  forget();
+  resetSystem(known);
+  return {
+    system,
+    answer,
+    ask: (asking: Asking, channel: string, ...args: unknown[]) => ask(frameOf(asking), channel, ...args),
+    tell: (asking: Asking, channel: string, ...args: unknown[]) => void tell(frameOf(asking), channel, ...args),
+    /** A window that shows the address, without a page behind it. */
+    open(url: string): ShownWindow {
+      const window = new BrowserWindow();
+      window.webContents.mainFrame.url = url;
+      return window as unknown as ShownWindow;
+    },
+    frame: (window: Real.BrowserWindow, url: string) => new WebFrame(contentsOf(window), url, contentsOf(window).mainFrame),
+    /** Whether the shell lets the page go to another address, by itself or redirected there. */
+    mayNavigate: (window: Real.BrowserWindow, url: string, event?: 'will-redirect') => contentsOf(window).mayNavigate(url, event),
+    mayOpen: (window: Real.BrowserWindow, url: string) => contentsOf(window).mayOpen(url),
+    [Symbol.dispose]: forget,
+  };
+}
