@@ -1,10 +1,7 @@
-// Draws the sticker pack that ships with the system: an owl at its desk job. Needs Chromium, which turns the drawings into
-// images: `node scripts/draw-stickers.ts`, with the program's name in CHROMIUM if it is another one.
-import { spawnSync } from 'node:child_process';
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+// Draws the sticker pack that ships with the system: an owl at its desk job. `node scripts/draw-stickers.ts`
+import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { pathToFileURL } from 'node:url';
+import { drawnImages } from './drawn-images.ts';
 
 const pack = join(import.meta.dirname, '../default/stickers/nerith-color');
 const size = 512;
@@ -281,40 +278,8 @@ const sticker = (drawing: string) => `<svg xmlns="http://www.w3.org/2000/svg" wi
 <feFlood flood-color="#fff"/><feComposite in2="round" operator="in" result="white"/><feMerge><feMergeNode in="white"/><feMergeNode in="SourceGraphic"/></feMerge></filter>
 <g filter="url(#edge)">${drawing}</g></svg>`;
 
-const drawings = Object.entries(stickers).map(([name, { drawing }]) => [name, sticker(drawing)]);
-const page = `<!doctype html><meta charset="utf-8"><body><script>
-const images = {};
-for (const [name, svg] of ${JSON.stringify(drawings)}) {
-  const image = new Image();
-  image.src = 'data:image/svg+xml;base64,' + btoa(svg);
-  await image.decode();
-  const canvas = Object.assign(document.createElement('canvas'), { width: ${size}, height: ${size} });
-  canvas.getContext('2d').drawImage(image, 0, 0);
-  images[name] = canvas.toDataURL('image/webp', 0.92);
-}
-document.body.textContent = 'images:' + JSON.stringify(images) + ':end';
-</script>`.replace('<script>', '<script type="module">');
-
-const work = mkdtempSync(join(tmpdir(), 'stickers-'));
-try {
-  writeFileSync(join(work, 'page.html'), page);
-  const options = ['--headless', '--no-sandbox', `--user-data-dir=${join(work, 'profile')}`, '--virtual-time-budget=20000', '--dump-dom'];
-  const { stdout, stderr, error } = spawnSync(
-    process.env['CHROMIUM'] ?? 'chromium',
-    [...options, pathToFileURL(join(work, 'page.html')).href],
-    {
-      encoding: 'utf8',
-      maxBuffer: 2 ** 27,
-    },
-  );
-  const images = /images:(.*):end/.exec(stdout ?? '')?.[1];
-  if (images === undefined) throw new Error(`Chromium drew nothing.\n${error?.message ?? stderr}`);
-  for (const [name, url] of Object.entries(JSON.parse(images) as Record<string, string>)) {
-    writeFileSync(join(pack, `${name}.webp`), Buffer.from(url.slice(url.indexOf(',') + 1), 'base64'));
-  }
-} finally {
-  rmSync(work, { recursive: true, force: true });
-}
+const drawings = Object.fromEntries(Object.entries(stickers).map(([name, { drawing }]) => [name, sticker(drawing)]));
+for (const [name, image] of drawnImages(drawings, size, 'image/webp')) writeFileSync(join(pack, `${name}.webp`), image);
 const manifest = {
   schemaVersion: 1,
   id: 'nerith-color',

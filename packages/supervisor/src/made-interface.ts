@@ -1,7 +1,7 @@
 // The browser interface, made of its sources for whoever serves it.
 import { existsSync } from 'node:fs';
 import { readdir, readFile, rm } from 'node:fs/promises';
-import { basename, join, resolve } from 'node:path';
+import { basename, join, relative, resolve } from 'node:path';
 import { gzipSync } from 'node:zlib';
 import { writeFileAtomic } from '@corvask/base/atomic-file.ts';
 import { withDirectoryLock } from '@corvask/base/directory-lock.ts';
@@ -12,6 +12,8 @@ import { cacheDirectory, isCurrent, recordOf, withBundler, type SourceRecord } f
 
 const PAGE = 'ui/index.html';
 const SCRIPT = 'ui/src/main.tsx';
+/** Goes along as it is. */
+const PUBLIC = 'ui/public';
 
 /** Makes the interface unless it is there and no source has changed since. Without one, the system runs all the same. */
 export async function makeInterface(appHome: string): Promise<void> {
@@ -56,12 +58,14 @@ async function make(appHome: string, target: string, recordFile: string): Promis
       logLevel: 'silent',
     }),
   );
-  const files = outputFiles.flatMap(({ path, contents }) => [
+  const shipped = await filesBelow(resolve(appHome, PUBLIC));
+  const made = outputFiles.flatMap(({ path, contents }) => [
     { path, contents },
     // Phones get it over slow lines, and the server need not compress it each time.
     ...(/\.(js|css)$/.test(path) ? [{ path: `${path}.gz`, contents: gzipSync(contents, { level: 9 }) }] : []),
   ]);
-  for (const { path, contents } of files) await writeFileAtomic(path, contents);
+  for (const { path, contents } of made) await writeFileAtomic(path, contents);
+  for (const path of shipped) await writeFileAtomic(join(target, path), await readFile(resolve(appHome, PUBLIC, path)));
   const entry = (ending: string) =>
     outputFiles.map(({ path }) => basename(path)).find((name) => name.startsWith('main-') && name.endsWith(ending));
   const script = entry('.js');
@@ -73,10 +77,16 @@ async function make(appHome: string, target: string, recordFile: string): Promis
   ].join('\n    ');
   const page = (await readFile(resolve(appHome, PAGE), 'utf8')).replace('<!-- styles and script -->', tags);
   await writeFileAtomic(join(target, 'index.html'), page); // last: it names the others
-  const kept = new Set(['index.html', ...files.map(({ path }) => basename(path))]);
-  for (const name of await readdir(target)) if (!kept.has(name)) await rm(join(target, name), { recursive: true });
-  const record = recordOf(appHome, [...Object.keys(metafile.inputs), PAGE, import.meta.filename], started);
+  const kept = new Set(['index.html', ...shipped, ...made.map(({ path }) => relative(target, path))]);
+  for (const path of await filesBelow(target)) if (!kept.has(path)) await rm(join(target, path));
+  const sources = [...Object.keys(metafile.inputs), PAGE, ...shipped.map((path) => `${PUBLIC}/${path}`), import.meta.filename];
+  const record = recordOf(appHome, sources, started);
   if (record !== undefined) await writeJson(recordFile, record);
+}
+
+async function filesBelow(directory: string): Promise<string[]> {
+  const entries = await readdir(directory, { recursive: true, withFileTypes: true });
+  return entries.filter((entry) => entry.isFile()).map((entry) => relative(directory, join(entry.parentPath, entry.name)));
 }
 
 /** What a script needs before it can run, and what that needs. */

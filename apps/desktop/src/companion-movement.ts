@@ -1,0 +1,104 @@
+// The companion in motion: dragged by its owner, gliding to an edge, and kept on a screen that is there.
+import type { Clock } from '@corvask/base/clock.ts';
+import { screen, type BrowserWindow, type Point, type Rectangle } from 'electron';
+import { settleCompanion, snapEase, whole } from './companion-placement.ts';
+
+const SNAP_MS = 160;
+const SNAP_STEP_MS = 16;
+/** What a hand moves while it only presses. */
+const STILL_PIXELS = 3;
+
+/** Of the screen on which most of a window's middle lies, or the nearest one. */
+export function workAreaOf({ x, y, width, height }: Rectangle): Rectangle {
+  return screen.getDisplayNearestPoint({ x: whole(x + width / 2), y: whole(y + height / 2) }).workArea;
+}
+
+/** So that the page has the same size on every system. */
+export function resizeCompanionWindow(window: BrowserWindow, width: number, height: number): void {
+  if (process.platform === 'win32') window.setContentSize(width, height);
+  else window.setSize(width, height);
+}
+
+function place(window: BrowserWindow, bounds: Rectangle): void {
+  if (process.platform === 'win32') {
+    window.setContentSize(bounds.width, bounds.height);
+    window.setPosition(bounds.x, bounds.y);
+  } else window.setBounds(bounds);
+}
+
+interface MovementOptions {
+  window: BrowserWindow;
+  clock: Clock;
+  /** The companion stands where it will stay. */
+  onSettled: () => void;
+  /** It is to look the other way, or again the same way. */
+  onFlip: (flipped: boolean) => void;
+}
+
+export type CompanionMovement = ReturnType<typeof companionMovement>;
+
+export function companionMovement({ window, clock, onSettled, onFlip }: MovementOptions) {
+  let drag: { cursor: Point; bounds: Rectangle; moved: boolean } | undefined;
+  let stopGliding: (() => void) | undefined;
+  let isReduced = false;
+
+  const settle = ({ snap }: { snap: boolean }) => {
+    stopGliding?.();
+    const start = window.getBounds();
+    const { bounds: end, flipped } = settleCompanion(start, workAreaOf(start), snap);
+    onFlip(flipped);
+    const arrive = () => {
+      window.setPosition(end.x, end.y);
+      onSettled();
+    };
+    const began = clock.elapsed();
+    const glide = () => {
+      const progress = (clock.elapsed() - began) / SNAP_MS;
+      if (progress < 1) {
+        const eased = snapEase(progress);
+        window.setPosition(whole(start.x + (end.x - start.x) * eased), whole(start.y + (end.y - start.y) * eased));
+        stopGliding = clock.after(SNAP_STEP_MS, glide);
+      } else arrive();
+    };
+    if (snap && !isReduced) glide();
+    else arrive();
+  };
+
+  const follow = (cursor = screen.getCursorScreenPoint()) => {
+    if (drag === undefined) return;
+    const x = cursor.x - drag.cursor.x;
+    const y = cursor.y - drag.cursor.y;
+    drag.moved ||= x ** 2 + y ** 2 >= STILL_PIXELS ** 2;
+    if (drag.moved) window.setPosition(whole(drag.bounds.x + x), whole(drag.bounds.y + y));
+  };
+
+  return {
+    settle,
+    follow,
+    isDragged: () => drag !== undefined,
+    reduceMotion(reduced: boolean) {
+      isReduced = reduced;
+    },
+    beginDrag() {
+      stopGliding?.();
+      drag = { cursor: screen.getCursorScreenPoint(), bounds: window.getBounds(), moved: false };
+    },
+    /** Gives whether the owner has moved the companion. */
+    endDrag(cancelled: boolean): boolean {
+      follow();
+      const ended = drag;
+      drag = undefined;
+      if (cancelled && ended) window.setPosition(ended.bounds.x, ended.bounds.y);
+      const moved = ended?.moved ?? false;
+      if (moved && !cancelled) settle({ snap: true });
+      return moved;
+    },
+    /** The feet stay where they are. */
+    resize({ width, height }: Pick<Rectangle, 'width' | 'height'>) {
+      const old = window.getBounds();
+      place(window, { x: whole(old.x + (old.width - width) / 2), y: old.y + old.height - height, width, height });
+      settle({ snap: false });
+    },
+    stop: () => stopGliding?.(),
+  };
+}

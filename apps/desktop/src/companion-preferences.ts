@@ -1,0 +1,43 @@
+// Where the companion stands, how large it is and whether it is shown, from one start to the next.
+import { readFileSync } from 'node:fs';
+import { writeFileAtomic } from '@corvask/base/atomic-file.ts';
+import { errorMessage } from '@corvask/base/error-code.ts';
+import { isRecord } from '@corvask/base/is-record.ts';
+import { WriteQueue } from '@corvask/base/write-queue.ts';
+import { COMPANION_SIZES, type CompanionSize } from './companion-placement.ts';
+
+export interface CompanionPreferences {
+  size: CompanionSize;
+  enabled: boolean;
+  /** Of the window's upper left corner. */
+  position?: { x: number; y: number };
+}
+
+/** Whatever can't be used means its default: this is no loss that the owner would have to hear of. */
+export function readCompanionPreferences(file: string): CompanionPreferences {
+  const { x, y, size, enabled } = readObject(file);
+  return {
+    size: COMPANION_SIZES.find((known) => known === size) ?? 220,
+    enabled: typeof enabled === 'boolean' ? enabled : true,
+    ...(Number.isFinite(x) && Number.isFinite(y) && { position: { x: Number(x), y: Number(y) } }),
+  };
+}
+
+function readObject(file: string): Record<string, unknown> {
+  try {
+    const value: unknown = JSON.parse(readFileSync(file, 'utf8'));
+    return isRecord(value) ? value : {};
+  } catch {
+    return {};
+  }
+}
+
+/** Gives the way to keep them. The last change is the one that stays. */
+export function companionPreferenceWriter(file: string) {
+  const writes = new WriteQueue();
+  return ({ position, size, enabled }: Required<CompanionPreferences>): void => {
+    writes
+      .run(() => writeFileAtomic(file, JSON.stringify({ ...position, size, enabled })))
+      .catch((error: unknown) => console.error(`[companion] preference save failed: ${errorMessage(error)}`));
+  };
+}

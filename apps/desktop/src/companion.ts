@@ -1,0 +1,229 @@
+// The companion: a small window of its own beside the main one, in which Nerith keeps the owner company.
+import { existsSync, readFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { pathToFileURL } from 'node:url';
+import { systemClock } from '@corvask/base/clock.ts';
+import { errorMessage } from '@corvask/base/error-code.ts';
+import { app, BrowserWindow, screen, type Rectangle } from 'electron';
+import { openCompanionChannels, push } from './companion-channels.ts';
+import { watchCursor } from './companion-cursor.ts';
+import { companionMenu } from './companion-menu.ts';
+import { companionMovement, workAreaOf } from './companion-movement.ts';
+import { companionExtent, settleCompanion, type CompanionSize } from './companion-placement.ts';
+import { companionPreferenceWriter, readCompanionPreferences, type CompanionPreferences } from './companion-preferences.ts';
+import { createCompanionSoundStore, DEFAULT_SOUND } from './companion-sound.ts';
+import type { CompanionSound } from './renderer-bridge.ts';
+import { scriptBeside } from './script-beside.ts';
+
+export { resizeCompanionWindow } from './companion-movement.ts';
+
+/** From the edges of the screen, where it first appears. */
+const MARGIN = 24;
+
+/** It lives as long as its owner's window, and is shown once its page is ready. Gives nothing when it is switched off. */
+export function createCompanion(owner: BrowserWindow, { env }: { env: NodeJS.ProcessEnv }): BrowserWindow | undefined {
+  if (env['BRIVORA_DISABLE_COMPANION'] === '1') return undefined;
+  const preferences = readCompanionPreferences(savedFile('companion.json'));
+  const { bounds, flipped } = firstPlace(preferences, workAreaOf(owner.getBounds()));
+  const window = openWindow(bounds);
+  try {
+    enliven({ owner, window, flipped, preferences });
+  } catch (error) {
+    window.destroy();
+    throw error;
+  }
+  return window;
+}
+
+function firstPlace({ size, position }: CompanionPreferences, area: Rectangle) {
+  const { width, height } = companionExtent(size);
+  const { x, y } = position ?? { x: area.x + area.width - width - MARGIN, y: area.y + area.height - height - MARGIN };
+  const bounds = { x, y, width, height };
+  return settleCompanion(bounds, workAreaOf(bounds), false);
+}
+
+function openWindow(bounds: Rectangle): BrowserWindow {
+  const window = new BrowserWindow({
+    ...bounds,
+    show: false,
+    title: 'Nerith',
+    frame: false,
+    transparent: true,
+    hasShadow: false,
+    resizable: false,
+    maximizable: false,
+    fullscreenable: false,
+    skipTaskbar: true,
+    alwaysOnTop: true,
+    ...(process.platform === 'win32' && { useContentSize: true, thickFrame: false, type: 'toolbar' }),
+    webPreferences: {
+      preload: scriptBeside('companion-bridge'),
+      contextIsolation: true,
+      nodeIntegration: false,
+      sandbox: false,
+      autoplayPolicy: 'no-user-gesture-required',
+    },
+  });
+  if (process.platform === 'darwin') {
+    window.setVisibleOnAllWorkspaces(true, { visibleOnFullScreen: true, skipTransformProcessType: true });
+  }
+  letThrough(window);
+  window.webContents.setWindowOpenHandler(() => ({ action: 'deny' }));
+  window.webContents.on('will-navigate', (event) => event.preventDefault());
+  return window;
+}
+
+/** Presses go to the windows beneath; the page still hears of the pointer. */
+const letThrough = (window: BrowserWindow) => window.setIgnoreMouseEvents(true, { forward: true });
+
+interface Companion {
+  owner: BrowserWindow;
+  window: BrowserWindow;
+  flipped: boolean;
+  preferences: CompanionPreferences;
+}
+
+function enliven({ owner, window, flipped, preferences: { size, enabled } }: Companion): void {
+  const held = new DisposableStack();
+  window.once('closed', () => held.dispose());
+
+  const keepPreferences = companionPreferenceWriter(savedFile('companion.json'));
+  const save = () => {
+    if (window.isDestroyed()) return;
+    const [x = 0, y = 0] = window.getPosition();
+    keepPreferences({ position: { x, y }, size, enabled });
+  };
+  const movement = companionMovement({
+    window,
+    clock: systemClock,
+    onSettled: save,
+    onFlip(flip) {
+      flipped = flip;
+      push(window, 'flip', flipped);
+    },
+  });
+  held.defer(movement.stop);
+
+  const cursor = watchCursor({
+    window,
+    clock: systemClock,
+    onLook: movement.follow,
+    onMove: (seen) => push(window, 'cursor', seen),
+  });
+  held.defer(cursor.stop);
+
+  let isReady = false;
+  const show = () => {
+    window.showInactive();
+    cursor.start();
+  };
+  const toggle = () => {
+    enabled = !enabled;
+    if (enabled && isReady) {
+      movement.settle({ snap: false });
+      show();
+    } else window.hide();
+    save();
+    menu.refresh();
+    push(owner, 'visibility', enabled);
+    return enabled;
+  };
+  const openOwner = () => {
+    if (owner.isDestroyed()) return;
+    if (owner.isMinimized()) owner.restore();
+    owner.show();
+    owner.focus();
+  };
+
+  const assets = companionAssets();
+  const sound = createCompanionSoundStore(savedFile('companion-sound.json'), shippedSound(join(assets, 'click.wav')));
+  const tellSound = async (change: Promise<CompanionSound>) => {
+    const settings = await change;
+    for (const listener of [owner, window]) push(listener, 'sound:changed', settings);
+    return settings;
+  };
+  held.defer(
+    openCompanionChannels({
+      owner: {
+        window: owner,
+        asks: {
+          'sound:update': (change) => tellSound(sound.update(change)),
+          'sound:reset': () => tellSound(sound.reset()),
+          'get-visible': () => enabled,
+          toggle,
+        },
+      },
+      shared: { 'sound:get': sound.get },
+      companion: {
+        window,
+        tells: {
+          interactive(interactive) {
+            if (typeof interactive !== 'boolean') return;
+            if (interactive || movement.isDragged()) window.setIgnoreMouseEvents(false);
+            else letThrough(window);
+          },
+          'begin-drag': () => {
+            movement.beginDrag();
+            window.setIgnoreMouseEvents(false);
+          },
+          'move-drag': () => movement.follow(),
+          menu: () => menu.popUpOver(window),
+          open: openOwner,
+          ready() {
+            isReady = true;
+            push(window, 'flip', flipped);
+            if (enabled) show();
+          },
+          'reduced-motion': (reduced) => movement.reduceMotion(reduced === true),
+        },
+      },
+      endDrag: (cancelled) => movement.endDrag(cancelled),
+    }),
+  );
+  const menu = companionMenu({
+    picture: join(assets, 'nerith.png'),
+    state: () => ({ enabled, size }),
+    openOwner,
+    toggle,
+    resize(choice: CompanionSize) {
+      size = choice;
+      movement.resize(companionExtent(size));
+      menu.refresh();
+    },
+  });
+  held.defer(menu.remove);
+
+  const stayOnScreen = () => movement.settle({ snap: false });
+  screen.on('display-removed', stayOnScreen);
+  screen.on('display-metrics-changed', stayOnScreen);
+  held.defer(() => {
+    screen.off('display-removed', stayOnScreen);
+    screen.off('display-metrics-changed', stayOnScreen);
+  });
+  owner.once('closed', () => {
+    if (!window.isDestroyed()) window.destroy();
+  });
+  window.loadURL(pathToFileURL(join(assets, 'index.html')).href).catch((error: unknown) => {
+    if (window.isDestroyed()) return;
+    console.error(`[companion] load failed: ${errorMessage(error)}`);
+    window.destroy();
+  });
+}
+
+const shippedSound = (file: string): CompanionSound => ({
+  ...DEFAULT_SOUND,
+  source: {
+    name: 'Brivora default (Soft double).wav',
+    dataUrl: `data:audio/wav;base64,${readFileSync(file, 'base64')}`,
+  },
+});
+
+const savedFile = (name: string) => join(app.getPath('userData'), name);
+
+/** Its page with all that belongs to it, which needs no making. */
+function companionAssets(): string {
+  if (app.isPackaged) return join(process.resourcesPath, 'runtime/ui/dist/companion');
+  let place = import.meta.dirname;
+  while (!existsSync(join(place, 'ui/public/companion')) && place !== dirname(place)) place = dirname(place);
+  return join(place, 'ui/public/companion');
+}
