@@ -6,7 +6,7 @@ import { resolve } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { currentProcessStartedAt } from '@corvask/base/process-identity.ts';
 import { childEnvironment, type ServerName } from '@corvask/supervisor/child-environment.ts';
-import { serverPrograms } from '@corvask/supervisor/made-programs.ts';
+import { cacheDirectory, serverPrograms } from '@corvask/supervisor/made-programs.ts';
 import { freePorts } from '@corvask/testing/free-ports.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 
@@ -55,6 +55,7 @@ const serverEnvironment = (name: ServerName, env: NodeJS.ProcessEnv, home: strin
     guardianStartedAt: currentProcessStartedAt(),
     home,
     appHome,
+    cache: cacheDirectory(appHome),
     managedRuntime: {},
     proxy: {},
   });

@@ -9,6 +9,7 @@ const shared = {
   guardianStartedAt: 0,
   home: '/home',
   appHome: '/app',
+  cache: '/cache',
   managedRuntime: {},
   proxy: {},
 };

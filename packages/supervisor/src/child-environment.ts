@@ -1,7 +1,6 @@
 import { existsSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { basename, delimiter, join } from 'node:path';
-import { cacheDirectory } from './made-programs.ts';
 import type { SelectedPorts } from './ports.ts';
 
 export type ServerName = 'uta' | 'connector' | 'nerith';
@@ -17,6 +16,8 @@ export interface SharedEnvironment {
   guardianStartedAt: number;
   home: string;
   appHome: string;
+  /** Where this user alone can write; an installed application's own directory is not to be written to. */
+  cache: string;
   managedRuntime: Record<string, string>;
   proxy: Record<string, string>;
 }
@@ -74,8 +75,7 @@ export function childEnvironment(name: ServerName, shared: SharedEnvironment): R
     VD_LAUNCHER_ROOT: shared.launcherRoot,
     BRIVORA_HOME: shared.home,
     BRIVORA_APP_HOME: shared.appHome,
-    // Compiled code is kept where only this installation's owner can put any.
-    NODE_COMPILE_CACHE: join(cacheDirectory(shared.appHome), 'compiled'),
+    NODE_COMPILE_CACHE: join(shared.cache, 'compiled'),
     ...shared.managedRuntime,
     ...shared.proxy,
   };

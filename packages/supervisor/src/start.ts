@@ -21,7 +21,7 @@ import { startRuntimeControl } from './runtime-control.ts';
 import { serverChildren } from './server-children.ts';
 import { startServers } from './start-servers.ts';
 import { makeInterface } from './made-interface.ts';
-import { serverPrograms } from './made-programs.ts';
+import { cacheDirectory, serverPrograms } from './made-programs.ts';
 import { ServerProcesses } from './server-processes.ts';
 
 const READY_TIMEOUT_MS = 30_000;
@@ -93,6 +93,7 @@ async function start(env: NodeJS.ProcessEnv): Promise<void> {
       guardianStartedAt: currentProcessStartedAt(),
       home,
       appHome,
+      cache: cacheDirectory(appHome),
       managedRuntime: {
         ...resolveManagedRuntimeEnv({ appHome, launcherMode: contentIdentity === null ? 'dev' : 'cli' }),
         // The runtime tells the owner of newer releases of the same kind.
