@@ -1,5 +1,6 @@
 // Where broker packs lie under the data home, for the runtime that installs them and the trading service that loads them:
 // a directory an engine, in it releases that never change, and `active.json`, which names the release in force.
+import { existsSync } from 'node:fs';
 import { resolve } from 'node:path';
 
 /** The version of the pointer and the manifest. */
@@ -21,9 +22,12 @@ export const brokerPackActivePath = (engine: InstallableBrokerEngine, home: stri
 export const brokerPackReleasesRoot = (engine: InstallableBrokerEngine, home: string): string =>
   resolve(brokerPackEngineRoot(engine, home), 'releases');
 
-/** An engine's source, which a development run loads as it stands. */
-export const workspacePackEntry = (engine: InstallableBrokerEngine, resourcesHome: string): string =>
-  resolve(resourcesHome, `packages/uta-broker-${engine}/src/index.ts`);
+/** The engine that comes with the system: a release's, made into one file, or its source. */
+export function workspacePackEntry(engine: InstallableBrokerEngine, resourcesHome: string): string {
+  const directory = resolve(resourcesHome, `packages/uta-broker-${engine}/src`);
+  const made = resolve(directory, 'engine.mjs');
+  return existsSync(made) ? made : resolve(directory, 'index.ts');
+}
 
 /** Whether engines may be loaded from the source tree instead of an installed pack. */
 export function workspacePacksAllowed(env: NodeJS.ProcessEnv): boolean {
