@@ -7,6 +7,7 @@ import { resolveNerithProjectIdentity } from '@corvask/guardian-runtime/project-
 import { proxyEnvFromRules } from '@corvask/guardian-runtime/proxy-env.ts';
 import { assertTradingMode, resolveGuardianTradingMode } from '@corvask/guardian-runtime/trading-mode.ts';
 import { toolSocketPath } from '@corvask/supervisor/child-environment.ts';
+import { cacheDirectory } from '@corvask/supervisor/made-programs.ts';
 import { resolveManagedRuntimeEnv } from '@corvask/supervisor/managed-runtime-env.ts';
 import { selectPorts } from '@corvask/supervisor/ports.ts';
 import { app, dialog, Menu, session } from 'electron';
@@ -73,6 +74,8 @@ export function desktopShell({ env, takeover }: DesktopOptions) {
       home,
       launcherRoot,
       appHome,
+      // Nobody may write into an installed application.
+      cache: app.isPackaged ? join(app.getPath('userData'), 'runtime-cache') : cacheDirectory(appHome),
       project,
       env,
       launcher: app.isPackaged ? 'guardian-desktop' : 'guardian-desktop-dev',

@@ -25,6 +25,8 @@ export interface LocalSystemOptions {
   home: string;
   launcherRoot: string;
   appHome: string;
+  /** Where the servers may keep what is faster to read than to make. */
+  cache: string;
   project: NerithProjectIdentity;
   env: NodeJS.ProcessEnv;
   /** As the home's lock names this shell. */
@@ -42,7 +44,7 @@ export interface LocalSystemOptions {
 export type LocalSystem = ReturnType<typeof localSystem>;
 
 export function localSystem(options: LocalSystemOptions) {
-  const { home, launcherRoot, appHome, project, env, launcher, diagnostics } = options;
+  const { home, launcherRoot, appHome, cache, project, env, launcher, diagnostics } = options;
   let ownership: OwnershipLock | undefined;
   let stopControl: (() => Promise<void>) | undefined;
   let servers: ServerProcesses | undefined;
@@ -109,6 +111,7 @@ export function localSystem(options: LocalSystemOptions) {
           guardianStartedAt: currentProcessStartedAt(),
           home,
           appHome,
+          cache,
         },
         onRuntimeError: (line) => diagnostics.write('nerith:stderr', line),
         onRuntimeMessage: handleBrivoraIpcMessage,
