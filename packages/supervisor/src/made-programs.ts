@@ -24,6 +24,19 @@ export const SERVER_SOURCES = { ...servers, 'mirror-worker': 'src/workspaces/ter
 /** Where a release brings its programs along. */
 export const shippedProgram = (appHome: string, name: string): string => resolve(appHome, 'programs', `${name}.mjs`);
 
+/** The desktop application's entries. */
+export const DESKTOP_SOURCES = {
+  desktop: 'apps/desktop/src/main.ts',
+  demo: 'apps/desktop/src/demo.ts',
+  'companion-preview': 'apps/desktop/src/companion-preview.ts',
+};
+
+/** What its windows run before the scripts of their pages: files beside the entries. */
+export const PAGE_SCRIPT_SOURCES = {
+  bridge: 'apps/desktop/src/bridge.ts',
+  'companion-bridge': 'apps/desktop/src/companion-bridge.ts',
+};
+
 /** What no program holds in its own file. */
 export const SEPARATE_PACKAGES = [
   '@lydell/node-pty', // has parts that are no JavaScript
@@ -36,6 +49,9 @@ export const SEPARATE_PACKAGES = [
   '@slack/web-api',
   '@larksuiteoapi/node-sdk',
 ];
+
+/** What the desktop application finds in itself, or makes programs with. */
+export const DESKTOP_PACKAGES = ['electron', 'esbuild'];
 
 /** Beside `node_modules`, which an install makes anew under a running system. */
 export const cacheDirectory = (appHome: string): string => resolve(appHome, '.cache');
@@ -51,16 +67,22 @@ export async function serverPrograms(appHome: string): Promise<(name: ServerName
  * lies under the name of its content, so that a running system keeps its own while another one is made. Where none can be
  * made, a program is its source.
  */
-export async function madePrograms<Name extends string>(appHome: string, entries: Record<Name, string>): Promise<(name: Name) => string> {
+export async function madePrograms<Name extends string>(
+  appHome: string,
+  entries: Record<Name, string>,
+  pageScripts: Record<string, string> = {},
+): Promise<(name: Name) => string> {
   const root = join(cacheDirectory(appHome), 'programs');
   const names = (Object.keys(entries) as Name[]).filter((name) => existsSync(resolve(appHome, entries[name])));
   const source = (name: Name) => resolve(appHome, entries[name]);
+  const builds = [programBuild(appHome, Object.fromEntries(names.map((name) => [name, entries[name]])))];
+  if (Object.keys(pageScripts).length > 0) builds.push(pageScriptBuild(appHome, pageScripts));
   try {
     const recordFile = join(root, `${digest(names.map((name) => entries[name]).join())}.json`);
     let set = await currentSet(appHome, recordFile);
     // Whoever starts at the same moment waits for the programs instead of making them too.
     set ??= await withDirectoryLock(`${recordFile}.lock`, async () => {
-      const made = (await currentSet(appHome, recordFile)) ?? (await make(appHome, names, entries, recordFile));
+      const made = (await currentSet(appHome, recordFile)) ?? (await make(appHome, builds, recordFile));
       await removeUnused(root, made);
       return made;
     });
@@ -140,28 +162,32 @@ export const programBuild = (appHome: string, sources: Record<string, string>) =
     outExtension: { '.js': '.mjs' },
     bundle: true,
     platform: 'node',
-    format: 'esm',
+    format: 'esm' as 'esm' | 'cjs',
     // Under a name of its own: libraries in the same file may import the function too.
     banner: { js: "import { createRequire as requireFrom } from 'node:module'; const require = requireFrom(import.meta.url);" },
-    external: SEPARATE_PACKAGES,
+    external: [...SEPARATE_PACKAGES, ...DESKTOP_PACKAGES],
     write: false,
     metafile: true,
     logLevel: 'silent',
   }) satisfies BuildOptions;
 
+/** How they become scripts of pages, which can load nothing but the toolkit's own module. */
+export const pageScriptBuild = (appHome: string, sources: Record<string, string>): ReturnType<typeof programBuild> => ({
+  ...programBuild(appHome, sources),
+  outExtension: { '.js': '.cjs' },
+  format: 'cjs',
+  banner: { js: '' },
+});
+
 /** Gives the name of the new set. */
-async function make<Name extends string>(
-  appHome: string,
-  names: readonly Name[],
-  entries: Record<Name, string>,
-  recordFile: string,
-): Promise<string> {
+async function make(appHome: string, builds: readonly ReturnType<typeof programBuild>[], recordFile: string): Promise<string> {
   const started = Date.now();
-  const sources = Object.fromEntries(names.map((name) => [name, entries[name]]));
-  const { outputFiles, metafile } = await withBundler(({ build }) => build(programBuild(appHome, sources)));
+  const made = await withBundler(({ build }) => Promise.all(builds.map((options) => build(options))));
+  const outputFiles = made.flatMap((result) => result.outputFiles);
+  const inputs = made.flatMap(({ metafile }) => Object.keys(metafile.inputs));
   const set = digest(outputFiles.map(({ path, hash }) => `${basename(path)} ${hash}`).join('\n'));
   for (const { path, contents } of outputFiles) await writeFileAtomic(join(recordFile, '..', set, basename(path)), contents);
-  const record = recordOf(appHome, [...Object.keys(metafile.inputs), import.meta.filename], started);
+  const record = recordOf(appHome, [...inputs, import.meta.filename], started);
   if (record !== undefined) await writeJson(recordFile, { set, ...record } satisfies ProgramRecord);
   return set;
 }
