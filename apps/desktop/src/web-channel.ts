@@ -2,7 +2,8 @@
 import type { ChildProcess } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
 import { errorMessage } from '@corvask/base/error-code.ts';
-import type { PtyIpcMessage, WebIpcRequest } from '#src/webui/parent-channel.ts';
+import type { WebIpcRequest } from '#src/webui/parent-channel.ts';
+import { sendNerithMessage } from './nerith-message.ts';
 
 const REQUEST_TIMEOUT_MS = 30_000;
 
@@ -56,19 +57,6 @@ export async function fetchNerithWebRequest(
   // What could not be sent has not happened.
   sendNerithMessage(child, message, (error) => settle() && reject(error));
   return promise;
-}
-
-/** Sends to a child that may be gone at any moment: whatever goes wrong is told to `onError`, and ends nothing. */
-export function sendNerithMessage(
-  child: ChildProcess,
-  message: WebIpcRequest | PtyIpcMessage,
-  onError: (error: Error) => void = () => undefined,
-): void {
-  try {
-    child.send(message, (error) => error && onError(error));
-  } catch (error) {
-    onError(error instanceof Error ? error : new Error(errorMessage(error)));
-  }
 }
 
 /** Fails everything that still waits, when the runtime that would answer is gone. */
