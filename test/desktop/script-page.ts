@@ -31,7 +31,7 @@ export function openScriptPage(contents: WebContents): Page {
         ),
       });
       runInContext('globalThis.window = globalThis.self = globalThis', context);
-      contents.navigated(url);
+      contents.navigated(url, response.status);
       const post = (text: string) => void contents.hear(codec.unpack(text) as PageMessage);
       const { script, path } = bridgeScript(contents.preferences.preload);
       const run = runInContext(script, context) as (...args: unknown[]) => { receive: (text: string) => void; failure?: Error };

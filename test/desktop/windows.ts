@@ -82,6 +82,7 @@ export class WebContents extends EventEmitter {
     try {
       await this.page.load(url);
     } catch (error) {
+      this.mainFrame.url = url; // the browser says there what is wrong
       const reason = error instanceof Error ? error.message : String(error);
       this.emit('did-fail-load', preventable({}), -2, reason, url, true, 1, this.mainFrame.routingId);
       throw Object.assign(new Error(`${reason} (-2) loading '${url}'`), { code: reason, errno: -2, url });
@@ -123,10 +124,11 @@ export class WebContents extends EventEmitter {
   /** For a page, or a test in its place: whether it may open a window. */
   mayOpen = (url: string) => this.#openHandler({ url }).action === 'allow';
   /** For a page: it shows another document from now on. */
-  navigated(url: string): void {
+  navigated(url: string, status = 200): void {
     this.mainFrame.url = url;
-    this.emit('did-navigate', preventable({}), url, 200, 'OK');
+    this.emit('did-navigate', preventable({}), url, status, '');
   }
+  readonly navigationHistory = { clear: () => {} };
   destroy(): void {
     this.#isDestroyed = true;
     this.#page?.close();

@@ -43,8 +43,17 @@ export type ConnectionSwitching = ReturnType<typeof installConnectionSwitching>;
  */
 export function isWindowPage(address: string, relayOrigin?: string): boolean {
   const url = URL.parse(address);
-  if (url === null || /^\/(api|relay)(\/|$)/i.test(url.pathname)) return false;
+  if (url === null || isServedPath(url.pathname)) return false;
   return (url.protocol === 'app:' && url.host === 'brivora') || (relayOrigin !== undefined && url.origin === relayOrigin);
+}
+
+/** Read as the server reads it: "/%61pi/" leads there, too. */
+function isServedPath(path: string): boolean {
+  try {
+    return /^\/+(api|relay)(\/|$)/.test(decodeURIComponent(path));
+  } catch {
+    return true;
+  }
 }
 
 /** Answers what the page asks about its connection and about other machines. */

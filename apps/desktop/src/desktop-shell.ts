@@ -13,9 +13,11 @@ import { selectPorts } from '@corvask/supervisor/ports.ts';
 import { app, dialog, Menu, session } from 'electron';
 import { exitDesktopProcess } from './app-exit.ts';
 import { createAppWindow, keepToOwnPages, reportPageTrouble } from './app-window.ts';
+import { installConnectionSwitching, isWindowPage, type ConnectionSwitching } from './connection-switching.ts';
 import { DesktopDiagnostics } from './desktop-diagnostics.ts';
 import { localSystem, type LocalSystem } from './local-system.ts';
-import { fetchNerithWebRequest } from './web-channel.ts';
+import { scriptBeside } from './script-beside.ts';
+import { cancelBrivoraWebRequests, fetchNerithWebRequest } from './web-channel.ts';
 
 export interface DesktopOptions {
   env: NodeJS.ProcessEnv;
@@ -28,14 +30,18 @@ export function desktopShell({ env, takeover }: DesktopOptions) {
   const appHome = app.isPackaged ? join(process.resourcesPath, 'runtime') : resolve(import.meta.dirname, '../../..');
   let diagnostics: DesktopDiagnostics | undefined;
   let local: LocalSystem | undefined;
-  /** The window shows another system, and this one rests. */
-  let isSeparated = false;
+  let switching: ConnectionSwitching | undefined;
   let isQuitting = false;
   let wasFatalShown = false;
 
   async function stopChildren(): Promise<void> {
     isQuitting = true;
-    await local?.stop();
+    try {
+      await local?.stop();
+    } finally {
+      // Its ways to other machines are processes of their own.
+      await switching?.close().catch((error: unknown) => console.error('[guardian] relay close failed:', error));
+    }
   }
 
   async function shutdown(exitCode?: number): Promise<void> {
@@ -86,7 +92,7 @@ export function desktopShell({ env, takeover }: DesktopOptions) {
         void shutdown();
       },
       onRuntimeExit: (message, wasReady, lastLines) => {
-        if (isQuitting || isSeparated) return;
+        if (isQuitting || switching?.isSeparated()) return;
         log.write('guardian', message);
         if (wasReady) {
           showFatalDesktopError('Brivora stopped unexpectedly', 'The local Nerith service stopped, so Brivora must close.', lastLines);
@@ -109,11 +115,15 @@ export function desktopShell({ env, takeover }: DesktopOptions) {
     }
     if (takeover) console.log('[guardian] takeover → previous Brivora runtime stopped');
 
-    const trading = await resolveGuardianTradingMode(env, home);
-    const ports = await selectPorts({ home, env, tradingMode: trading.mode, web: false });
-    const managedRuntime = resolveManagedRuntimeEnv({ appHome, launcherMode: mode, packaged: app.isPackaged });
-    const proxy = await resolveChildProxyEnv(env);
-    await system.prepare({ ports, managedRuntime, proxy });
+    /** Also after a pause, in which others may have taken the ports. */
+    const prepare = async () => {
+      const trading = await resolveGuardianTradingMode(env, home);
+      const ports = await selectPorts({ home, env, tradingMode: trading.mode, web: false });
+      const managedRuntime = resolveManagedRuntimeEnv({ appHome, launcherMode: mode, packaged: app.isPackaged });
+      await system.prepare({ ports, managedRuntime, proxy: await resolveChildProxyEnv(env) });
+      return { trading, ports, managedRuntime };
+    };
+    const { trading, ports, managedRuntime } = await prepare();
     const { BRIVORA_MANAGED_PI_PATH: pi, BRIVORA_MANAGED_PI_NODE_PATH: piHost } = managedRuntime;
     printBanner({
       mode: `${mode}; trading=${trading.mode} (${trading.source}${trading.envLocked ? ', env-locked' : ''})`,
@@ -136,7 +146,30 @@ export function desktopShell({ env, takeover }: DesktopOptions) {
     const menu = process.platform === 'darwin' ? (['appMenu', 'editMenu', 'windowMenu'] as const).map((role) => ({ role })) : undefined;
     Menu.setApplicationMenu(menu === undefined ? null : Menu.buildFromTemplate(menu));
     const window = createAppWindow({ partition });
-    keepToOwnPages(window, (address) => address.startsWith('app://brivora/'));
+    keepToOwnPages(window, (address) => isWindowPage(address, switching?.relayOrigin()));
+    switching = installConnectionSwitching({
+      window,
+      project,
+      local: {
+        async suspend() {
+          cancelBrivoraWebRequests('The desktop window is changing its backend connection.');
+          await system.stop();
+          log.write('guardian', 'local services stopped; releasing local ownership');
+          await system.release();
+          log.write('guardian', 'local ownership released');
+        },
+        async resume() {
+          await system.own();
+          await prepare();
+          await system.run();
+        },
+        isRunning: () => system.isRunning(),
+      },
+      diagnostics: log,
+      bridgePath: scriptBeside('bridge'),
+      uiRoot: join(appHome, 'ui/dist'),
+      env,
+    });
     reportPageTrouble(window);
     window.loadURL('app://brivora/').catch(() => undefined); // told above
   }

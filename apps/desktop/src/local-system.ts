@@ -51,14 +51,16 @@ export function localSystem(options: LocalSystemOptions) {
   let runtime: ChildProcess | undefined;
   let children: ServerChildren | undefined;
   let urls = { utaUrl: '', connectorUrl: '' };
-  let flags = new AbortController();
+  /** Ends with the time that the home is this shell's, or when the servers stop. */
+  let period = new AbortController();
   let state: 'starting' | 'running' | 'stopping' = 'starting';
 
   const run = async () => {
     if (children === undefined) throw new Error('The servers of this system have not been prepared.');
     const { spawn, lastLines } = children;
+    const { signal } = period;
     const { mode } = await resolveGuardianTradingMode(env, home);
-    flags = new AbortController();
+    if (signal.aborted) throw new Error('The servers were stopped while they were to start.'); // nobody would end them
     state = 'starting';
     const started = new ServerProcesses({
       spawn: { ...spawn, nerith: () => (runtime = spawn.nerith()) },
@@ -71,7 +73,7 @@ export function localSystem(options: LocalSystemOptions) {
       },
     });
     servers = started;
-    startServers(started, { home, env, mode, signal: flags.signal });
+    startServers(started, { home, env, mode, signal });
     runtime?.once('exit', () => cancelBrivoraWebRequests('The local Nerith process exited before its IPC request completed.'));
     await waitForNerithReady(() => (started.isRunning('nerith') ? runtime : undefined));
     state = 'running';
@@ -83,6 +85,7 @@ export function localSystem(options: LocalSystemOptions) {
     /** Makes this process the home's only supervisor. */
     async own({ takeover = false } = {}): Promise<void> {
       const { onOwnershipLost } = options;
+      period = new AbortController();
       ownership = await acquireGuardianRuntime({ userDataHome: home, launcherRoot, launcher, takeover, onOwnershipLost });
       stopControl = await startRuntimeControl({
         home,
@@ -121,10 +124,11 @@ export function localSystem(options: LocalSystemOptions) {
     run,
     /** The runtime, while it can be asked. */
     runtime: (): ChildProcess | undefined => runtime,
+    isRunning: (): boolean => servers?.isRunning('nerith') ?? false,
     /** Comes back when every process has ended; the home stays this shell's. */
     async stop(): Promise<void> {
       state = 'stopping';
-      flags.abort();
+      period.abort();
       await servers?.stopAll();
       runtime = undefined;
       await rm(toolSocketPath(), { force: true }).catch(() => undefined); // a runtime that was killed leaves it
