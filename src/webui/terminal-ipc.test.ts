@@ -3,13 +3,21 @@ import { expect, test } from 'vitest';
 import type { ParentChannel } from './parent-channel.ts';
 import { IpcPtySocket } from './terminal-ipc.ts';
 
-test('says how much a slow window has still to be sent', () => {
-  const sent: (() => void)[] = [];
-  const send = (_message: unknown, _handle: unknown, _options: unknown, done: () => void) => sent.push(done) > 0;
-  const socket = new IpcPtySocket('c', Object.assign(new EventEmitter(), { connected: true, send }) as unknown as ParentChannel);
-  socket.send(Buffer.alloc(1000));
-  socket.send('text');
-  expect(socket.bufferedAmount).toBe(1004);
-  sent.shift()?.();
+test('what the page has not told to have got still counts as under way', () => {
+  const channel = Object.assign(new EventEmitter(), { connected: true, send: () => true }) as unknown as ParentChannel;
+  const socket = new IpcPtySocket('c', channel);
+  const arrived: unknown[] = [];
+  for (const data of [Buffer.alloc(1000), 'text', Buffer.alloc(500)]) {
+    socket.send(data, {}, () => arrived.push([data.length, socket.bufferedAmount]));
+  }
+  expect(socket.bufferedAmount).toBe(1504);
+  for (const length of [999, Number.NaN, -5000, '1000', 5]) socket.received(length);
+  expect(arrived).toEqual([
+    [1000, 500],
+    [4, 500],
+  ]);
+  socket.received(1e9);
+  expect(socket.bufferedAmount).toBe(0);
+  socket.send('more');
   expect(socket.bufferedAmount).toBe(4);
 });

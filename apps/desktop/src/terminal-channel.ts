@@ -1,0 +1,112 @@
+// The terminals of the window. Its pages and the runtime talk through here, each connection under the id that its page has made.
+import type { ChildProcess } from 'node:child_process';
+import { DESKTOP_LAUNCHER } from '@corvask/base/launch-profile.ts';
+import { isRecord } from '@corvask/base/is-record.ts';
+import { ipcMain, type IpcMainEvent, type WebContents } from 'electron';
+import type { PtyIpcMessage } from '#src/webui/parent-channel.ts';
+import { sendNerithMessage } from './nerith-message.ts';
+import type { TerminalEvent } from './renderer-bridge.ts';
+
+/** The page of each connection. Nobody else can write to it or close it. */
+const pages = new Map<string, WebContents>();
+const watched = new WeakSet<WebContents>();
+
+const textOf = (value: unknown): string => (typeof value === 'string' ? value : '');
+
+function push(page: WebContents, event: TerminalEvent): void {
+  if (!page.isDestroyed()) page.send('brivora:pty:server-event', event);
+}
+
+function closeFor(page: WebContents, connectionId: string, [code, reason]: readonly [number, string]): void {
+  if (pages.get(connectionId) === page) pages.delete(connectionId);
+  push(page, { connectionId, event: 'close', code, reason });
+}
+
+const on = (name: string, handle: (page: WebContents, connectionId: string, message: Record<string, unknown>) => void) =>
+  ipcMain.on(`brivora:pty:${name}`, ({ sender }: IpcMainEvent, given: unknown) => {
+    const message = isRecord(given) ? given : {};
+    handle(sender, textOf(message['connectionId']), message);
+  });
+
+const noRuntime = [1011, 'Nerith IPC unavailable'] as const;
+
+export function registerTerminalChannel(getNerithProcess: () => ChildProcess | undefined): void {
+  /** Gives false when there is no runtime to take it. */
+  const tell = (message: PtyIpcMessage, onError?: (error: Error) => void): boolean => {
+    const child = getNerithProcess();
+    if (child?.connected !== true) return false;
+    sendNerithMessage(child, message, onError);
+    return true;
+  };
+
+  const end = (connectionId: string) => {
+    pages.delete(connectionId);
+    tell({ type: 'brivora:pty:client-close', connectionId });
+  };
+
+  const endWith = (page: WebContents) => {
+    if (watched.has(page)) return;
+    watched.add(page);
+    page.once('destroyed', () => {
+      for (const [connectionId, owner] of pages) if (owner === page) end(connectionId);
+    });
+  };
+
+  on('connect', (page, connectionId, { sessionId: session, cols, rows, since, controllerId, controllerKind, takeover }) => {
+    const sessionId = textOf(session);
+    if (connectionId === '' || sessionId === '') {
+      push(page, { connectionId, event: 'close', code: 4000, reason: 'session id required' });
+      return;
+    }
+    console.log(`[guardian] PTY bridge connect session=${sessionId} connection=${connectionId}`);
+    pages.set(connectionId, page);
+    endWith(page);
+    const request: PtyIpcMessage = {
+      type: 'brivora:pty:connect',
+      connectionId,
+      sessionId,
+      cols: typeof cols === 'number' ? cols : 80,
+      rows: typeof rows === 'number' ? rows : 24,
+      ...(typeof since === 'number' && { since }),
+      ...(typeof controllerId === 'string' && { controllerId }),
+      controllerKind: typeof controllerKind === 'string' ? controllerKind : DESKTOP_LAUNCHER,
+      takeover: takeover === true,
+    };
+    if (!tell(request, () => closeFor(page, connectionId, noRuntime))) closeFor(page, connectionId, noRuntime);
+  });
+
+  on('client-message', (page, connectionId, message) => {
+    if (pages.get(connectionId) !== page) return;
+    const forwarded = forRuntime(connectionId, message);
+    if (forwarded !== undefined && !tell(forwarded)) pages.delete(connectionId);
+  });
+
+  on('client-close', (page, connectionId) => {
+    if (connectionId !== '' && (pages.get(connectionId) ?? page) === page) end(connectionId);
+  });
+}
+
+function forRuntime(connectionId: string, { type, data, cols, rows, length }: Record<string, unknown>): PtyIpcMessage | undefined {
+  const frame = { type: 'brivora:pty:client-message', connectionId } as const;
+  if (type === 'data') return { ...frame, binary: true, data: data as Uint8Array | string };
+  if (type === 'resize') return { ...frame, binary: false, data: JSON.stringify({ type, cols, rows }) };
+  if (type === 'control' && typeof data === 'string') return { ...frame, binary: false, data };
+  if (type === 'received') return { type: 'brivora:pty:client-received', connectionId, length: length as number };
+  return undefined;
+}
+
+/** Takes what the runtime says to a terminal's page. */
+export function handleTerminalMessage({ type, connectionId, binary, data, code, reason }: Record<string, unknown>): void {
+  const page = pages.get(textOf(connectionId));
+  if (page === undefined || typeof connectionId !== 'string') return;
+  if (type === 'brivora:pty:server-close') {
+    closeFor(page, connectionId, [typeof code === 'number' ? code : 1000, textOf(reason)]);
+  } else if (binary === true) {
+    // The frame is a part of what the channel has read at once; the page would get all of that.
+    push(page, { connectionId, event: 'data', data: new Uint8Array(data as Uint8Array) });
+  } else {
+    const text = textOf(data);
+    push(page, { connectionId, event: 'control', data: text });
+    if (text.includes('"type":"attached"')) console.log(`[guardian] PTY bridge attached connection=${connectionId}`);
+  }
+}
