@@ -32,7 +32,8 @@ export function openScriptPage(contents: WebContents): Page {
       });
       runInContext('globalThis.window = globalThis.self = globalThis', context);
       contents.navigated(url, response.status);
-      const post = (text: string) => void contents.hear(codec.unpack(text) as PageMessage);
+      // Nothing that the shell says to it can come before the page's own turn is over.
+      const post = (text: string) => queueMicrotask(() => void contents.hear(codec.unpack(text) as PageMessage));
       const { script, path } = bridgeScript(contents.preferences.preload);
       const run = runInContext(script, context) as (...args: unknown[]) => { receive: (text: string) => void; failure?: Error };
       const bridge = run(codec.bytesToText, codec.textToBytes, post, process.platform);

@@ -32,9 +32,9 @@ test('a page gets copies of what its bridge exposes, and failures in the words o
 
   await run('bridge.onSaid((value) => bridge.tell(["heard", value]))');
   window.webContents.send('said', 5);
-  expect(told).toEqual([['heard', 5]]);
   expect(toolkit.system.sent).toEqual([{ url: 'app://brivora/start', channel: 'said', args: [5] }]);
   expect(await run('fetch("/more").then((answer) => answer.text())')).toBe('the page of app://brivora/more');
+  expect(told).toEqual([['heard', 5]]);
 });
 
 test('a box stays open until it is answered, with one of its own buttons', async () => {
