@@ -11,6 +11,7 @@ import { cacheDirectory } from '@corvask/supervisor/made-programs.ts';
 import { resolveManagedRuntimeEnv } from '@corvask/supervisor/managed-runtime-env.ts';
 import { selectPorts } from '@corvask/supervisor/ports.ts';
 import { app, dialog, Menu, session } from 'electron';
+import { startAcceptanceRuns } from './acceptance-runs.ts';
 import { exitDesktopProcess } from './app-exit.ts';
 import { createAppWindow, keepToOwnPages, reportPageTrouble } from './app-window.ts';
 import { installConnectionSwitching, isWindowPage, type ConnectionSwitching } from './connection-switching.ts';
@@ -171,6 +172,7 @@ export function desktopShell({ env, takeover }: DesktopOptions) {
       env,
     });
     reportPageTrouble(window);
+    startAcceptanceRuns({ window, env, shutdown });
     window.loadURL('app://brivora/').catch(() => undefined); // told above
   }
 
