@@ -118,7 +118,7 @@ export class Tray extends EventEmitter {
     system.trays.push(this);
   }
   setToolTip = (tooltip: string) => void (this.tooltip = tooltip);
-  setContextMenu = (menu: Menu) => void this.on('click', () => menu.popup());
+  setContextMenu = (menu: Menu) => void this.removeAllListeners('click').on('click', () => menu.popup());
   popUpContextMenu = (menu: Menu) => menu.popup();
   isDestroyed = () => !system.trays.includes(this);
   destroy = () => void (system.trays = system.trays.filter((tray) => tray !== this));

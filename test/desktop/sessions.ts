@@ -1,4 +1,5 @@
 // `session` and `protocol`: a session answers the schemes that were registered with it, and no other session's.
+import { readFile } from 'node:fs/promises';
 import type { Protocol, Session as Real } from 'electron';
 import { system } from './system.ts';
 
@@ -23,6 +24,7 @@ export class Session {
   /** As a page of this session asks for something. */
   fetch: Real['fetch'] = async (input, init) => {
     const request = new Request(input, init);
+    if (request.url.startsWith('file:')) return new Response(await readFile(new URL(request.url)));
     const answering = this.schemes.get(new URL(request.url).protocol.slice(0, -1));
     return answering === undefined ? fetch(request) : await answering(request);
   };

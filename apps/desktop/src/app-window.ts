@@ -1,14 +1,15 @@
 import { BrowserWindow, shell } from 'electron';
+import { createCompanion, type CompanionOptions } from './companion.ts';
 import { scriptBeside } from './script-beside.ts';
 import { configureWindowChrome, windowChromeOptions } from './window-chrome.ts';
 
-export interface AppWindowOptions {
+export interface AppWindowOptions extends CompanionOptions {
   title?: string;
   /** Names the store of the page's own data. Shells of other homes run at the same time, and two cannot share one. */
   partition?: string;
 }
 
-export function createAppWindow({ title = 'Brivora', partition }: AppWindowOptions): BrowserWindow {
+export function createAppWindow({ title = 'Brivora', partition, ...companion }: AppWindowOptions): BrowserWindow {
   const window = new BrowserWindow({
     width: 1280,
     height: 800,
@@ -23,6 +24,11 @@ export function createAppWindow({ title = 'Brivora', partition }: AppWindowOptio
     },
   });
   configureWindowChrome(window, process.platform);
+  try {
+    createCompanion(window, companion);
+  } catch (error) {
+    console.error('[companion] startup failed:', error);
+  }
   return window;
 }
 

@@ -1,6 +1,6 @@
 // The companion: a small window of its own beside the main one, in which Nerith keeps the owner company.
-import { existsSync, readFileSync } from 'node:fs';
-import { dirname, join } from 'node:path';
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { systemClock } from '@corvask/base/clock.ts';
 import { errorMessage } from '@corvask/base/error-code.ts';
@@ -20,14 +20,21 @@ export { resizeCompanionWindow } from './companion-movement.ts';
 /** From the edges of the screen, where it first appears. */
 const MARGIN = 24;
 
+export interface CompanionOptions {
+  env: NodeJS.ProcessEnv;
+  /** Of a checkout, or where a packaged application has the same. */
+  appHome: string;
+}
+
 /** It lives as long as its owner's window, and is shown once its page is ready. Gives nothing when it is switched off. */
-export function createCompanion(owner: BrowserWindow, { env }: { env: NodeJS.ProcessEnv }): BrowserWindow | undefined {
+export function createCompanion(owner: BrowserWindow, { env, appHome }: CompanionOptions): BrowserWindow | undefined {
   if (env['BRIVORA_DISABLE_COMPANION'] === '1') return undefined;
   const preferences = readCompanionPreferences(savedFile('companion.json'));
   const { bounds, flipped } = firstPlace(preferences, workAreaOf(owner.getBounds()));
   const window = openWindow(bounds);
   try {
-    enliven({ owner, window, flipped, preferences });
+    const assets = join(appHome, app.isPackaged ? 'ui/dist/companion' : 'ui/public/companion');
+    enliven({ owner, window, flipped, preferences, assets });
   } catch (error) {
     window.destroy();
     throw error;
@@ -81,9 +88,11 @@ interface Companion {
   window: BrowserWindow;
   flipped: boolean;
   preferences: CompanionPreferences;
+  /** Its page, with all that belongs to it. */
+  assets: string;
 }
 
-function enliven({ owner, window, flipped, preferences: { size, enabled } }: Companion): void {
+function enliven({ owner, window, flipped, preferences: { size, enabled }, assets }: Companion): void {
   const held = new DisposableStack();
   window.once('closed', () => held.dispose());
 
@@ -135,7 +144,6 @@ function enliven({ owner, window, flipped, preferences: { size, enabled } }: Com
     owner.focus();
   };
 
-  const assets = companionAssets();
   const sound = createCompanionSoundStore(savedFile('companion-sound.json'), shippedSound(join(assets, 'click.wav')));
   const tellSound = async (change: Promise<CompanionSound>) => {
     const settings = await change;
@@ -219,11 +227,3 @@ const shippedSound = (file: string): CompanionSound => ({
 });
 
 const savedFile = (name: string) => join(app.getPath('userData'), name);
-
-/** Its page with all that belongs to it, which needs no making. */
-function companionAssets(): string {
-  if (app.isPackaged) return join(process.resourcesPath, 'runtime/ui/dist/companion');
-  let place = import.meta.dirname;
-  while (!existsSync(join(place, 'ui/public/companion')) && place !== dirname(place)) place = dirname(place);
-  return join(place, 'ui/public/companion');
-}

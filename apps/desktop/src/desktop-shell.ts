@@ -146,7 +146,7 @@ export function desktopShell({ env, takeover }: DesktopOptions) {
 
     const menu = process.platform === 'darwin' ? (['appMenu', 'editMenu', 'windowMenu'] as const).map((role) => ({ role })) : undefined;
     Menu.setApplicationMenu(menu === undefined ? null : Menu.buildFromTemplate(menu));
-    const window = createAppWindow({ partition });
+    const window = createAppWindow({ partition, env, appHome });
     keepToOwnPages(window, (address) => isWindowPage(address, switching?.relayOrigin()));
     switching = installConnectionSwitching({
       window,
