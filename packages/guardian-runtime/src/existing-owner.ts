@@ -112,17 +112,17 @@ export function decideExistingOwnerStartup({
   const reason =
     discovered === null
       ? 'It does not say how it is. It may still be starting.'
-      : url === undefined && surface.startsWith(DESKTOP_LAUNCHER)
+      : url === undefined && isDesktop(surface)
         ? 'It has a window of its own, and no web address that a browser could open.'
         : 'No browser can open it at present. It may still be starting.';
   return { ...shared, kind: 'conflict', reason, allowOpenBrowser: false, defaultAction: 'keep' };
 }
 
+const isDesktop = (surface: string): boolean => surface.startsWith(DESKTOP_LAUNCHER);
 const labels = new Map([
   ['cli', 'Runtime in a terminal'],
   ['cli-server', 'Runtime in the background'],
-  [DESKTOP_LAUNCHER, 'desktop window'],
 ]);
 
 /** A noun to follow "A ". */
-export const ownerLabel = (surface: string): string => labels.get(surface) ?? 'Runtime';
+export const ownerLabel = (surface: string): string => (isDesktop(surface) ? 'desktop window' : (labels.get(surface) ?? 'Runtime'));

@@ -3,8 +3,8 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 
 /** A directory of its own for one test, removed at the end of its scope: `await using home = await tempHome()`. */
-export async function tempHome(files: Record<string, unknown> = {}) {
-  const root = await mkdtemp(join(tmpdir(), 'brivora-test-'));
+export async function tempHome(files: Record<string, unknown> = {}, parent = tmpdir()) {
+  const root = await mkdtemp(join(parent, 'brivora-test-'));
   const path = (...segments: string[]) => join(root, ...segments);
   for (const [name, content] of Object.entries(files)) {
     await mkdir(dirname(path(name)), { recursive: true });
