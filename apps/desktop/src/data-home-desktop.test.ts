@@ -87,8 +87,9 @@ test.for<[what: string, given: Start, home: string | null, boxes: string[]]>([
   if (home === null || given.env?.['BRIVORA_HOME']) return;
   expect(JSON.parse(await readFile(owner.files.path(preferenceFile), 'utf8'))).toEqual(resolved?.preferences);
   expect(resolved?.preferences).toMatchObject({ selectedHome: owner.files.path(home), startupPromptCompleted: true });
-  const settled = await owner.start().catch((error: unknown) => error); // a box without an answer would wait
-  if (!resolved?.preferences.askOnStartup) expect(settled).toMatchObject({ home: owner.files.path(home) });
+  if (resolved?.preferences.askOnStartup) return;
+  expect(await owner.start()).toMatchObject({ home: owner.files.path(home) });
+  expect(owner.titles()).toEqual(boxes);
 });
 
 test('a damaged choice is kept for its owner, and found again until he has chosen', async () => {

@@ -1,5 +1,4 @@
 // The start of the desktop application, in order: a home, its system, a window; and its end, which leaves nothing behind.
-import { homedir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { errorDetails, errorMessage } from '@corvask/base/error-code.ts';
 import { DESKTOP_DEV_PROFILE, DESKTOP_LAUNCHER, DESKTOP_PACKAGED_PROFILE } from '@corvask/base/launch-profile.ts';
@@ -18,6 +17,7 @@ import { installConnectionSwitching, isWindowPage, type ConnectionSwitching } fr
 import { DesktopDiagnostics } from './desktop-diagnostics.ts';
 import { localSystem, type LocalSystem } from './local-system.ts';
 import { scriptBeside } from './script-beside.ts';
+import { bringOlderData, findStartupHome } from './startup-home.ts';
 import { cancelBrivoraWebRequests, fetchNerithWebRequest } from './web-channel.ts';
 
 export interface DesktopOptions {
@@ -26,7 +26,7 @@ export interface DesktopOptions {
   takeover: boolean;
 }
 
-export function desktopShell({ env, takeover }: DesktopOptions) {
+export function desktopShell({ env, takeover: takeoverAsked }: DesktopOptions) {
   const mode = app.isPackaged ? DESKTOP_PACKAGED_PROFILE : DESKTOP_DEV_PROFILE;
   const appHome = app.isPackaged ? join(process.resourcesPath, 'runtime') : resolve(import.meta.dirname, '../../..');
   let diagnostics: DesktopDiagnostics | undefined;
@@ -73,8 +73,13 @@ export function desktopShell({ env, takeover }: DesktopOptions) {
     log.write('desktop', `starting Brivora ${app.getVersion()} pid=${process.pid}`);
     assertTradingMode(env);
 
-    const home = resolve(env['BRIVORA_HOME']?.trim() || join(homedir(), '.brivora'));
-    const launcherRoot = resolve(env['VD_LAUNCHER_ROOT']?.trim() || join(home, 'workspaces'));
+    const found = await findStartupHome({ env, takeover: takeoverAsked, diagnostics: log });
+    if (found === null) {
+      await shutdown();
+      return;
+    }
+    const { resolved, launcherRoot, takeover } = found;
+    const { home } = resolved;
     const project = resolveNerithProjectIdentity({ home, appRoot: appHome, env });
 
     const system = localSystem({
@@ -115,6 +120,10 @@ export function desktopShell({ env, takeover }: DesktopOptions) {
       return;
     }
     if (takeover) console.log('[guardian] takeover → previous Brivora runtime stopped');
+    if (!(await bringOlderData(resolved))) {
+      await shutdown();
+      return;
+    }
 
     /** Also after a pause, in which others may have taken the ports. */
     const prepare = async () => {

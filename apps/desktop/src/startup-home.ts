@@ -1,0 +1,56 @@
+// The first steps of a start: which home it is for, and whether it may have it.
+import { existsSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { join, resolve } from 'node:path';
+import { errorMessage } from '@corvask/base/error-code.ts';
+import { app, dialog } from 'electron';
+import { resolveDesktopDataHome, type ResolvedDataHome } from './data-home-desktop.ts';
+import { DATA_HOME_PREFERENCES_FILE } from './data-home.ts';
+import { settleExistingOwner, type HomeToOwn } from './existing-owner-startup.ts';
+import { relocateLegacyData } from './relocate-data.ts';
+
+interface StartupOptions {
+  env: NodeJS.ProcessEnv;
+  takeover: boolean;
+  diagnostics: { write(source: string, text: string): void };
+}
+
+export const dataHomePreferencePath = (): string => join(app.getPath('userData'), DATA_HOME_PREFERENCES_FILE);
+export const defaultDataHome = (): string => join(homedir(), '.brivora');
+
+/** Null when this start is to end: its owner has decided so, or has been told why. */
+export async function findStartupHome({ env, takeover, diagnostics }: StartupOptions): Promise<HomeToOwn | null> {
+  const preferencePath = dataHomePreferencePath();
+  let resolved: ResolvedDataHome | null;
+  try {
+    resolved = await resolveDesktopDataHome({
+      defaultHome: defaultDataHome(),
+      explicitHome: env['BRIVORA_HOME']?.trim() || undefined,
+      legacyDataPresent: app.isPackaged && existsSync(join(app.getPath('userData'), 'data')),
+      preferencePath,
+      env,
+    });
+  } catch (error) {
+    const text = `${errorMessage(error)}\n\nBrivora did not start or modify another data location.`;
+    dialog.showErrorBox('Brivora — data location failed', text);
+    return null;
+  }
+  if (resolved === null) return null;
+  const launcherRoot = resolve(env['VD_LAUNCHER_ROOT']?.trim() || join(resolved.home, 'workspaces'));
+  return settleExistingOwner({ resolved, launcherRoot, takeover }, { preferencePath, env, diagnostics });
+}
+
+/** Only the home's owner may call this. Gives false when the data is still where it was; its owner knows why. */
+export async function bringOlderData({ home, selectedDefault }: ResolvedDataHome): Promise<boolean> {
+  if (!app.isPackaged || !selectedDefault) return true;
+  const profile = app.getPath('userData');
+  try {
+    await relocateLegacyData(profile, home);
+    return true;
+  } catch (error) {
+    const what = `Could not move the user data store from\n${join(profile, 'data')}\nto\n${join(home, 'data')}`;
+    const advice = 'Nothing was deleted. Please move the directory manually, then relaunch.';
+    dialog.showErrorBox('Brivora — data relocation failed', [what, errorMessage(error), advice].join('\n\n'));
+    return false;
+  }
+}
