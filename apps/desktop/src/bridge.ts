@@ -161,7 +161,7 @@ const whole: RendererBridge = {
 /** Files that a system serves lie among its pages, and may be anybody's. Servers decode a path before they look at it. */
 function isServedFile(path: string): boolean {
   try {
-    return /^\/(?:api|relay)(?:\/|$)/.test(decodeURIComponent(path));
+    return /^\/+(?:api|relay)(?:\/|$)/.test(decodeURIComponent(path));
   } catch {
     return true;
   }

@@ -11,11 +11,8 @@ export interface BrivoraIpcOptions {
   mode: LaunchProfile;
   userDataHome: string;
   appHome: string;
-  /** Null without a web listener, as in the window. */
-  webPort: number | null;
-  /** Null while MCP is off. */
-  mcpPort: number | null;
-  utaPort: number;
+  /** They change when the home's servers start anew. */
+  ports: () => RuntimeInfo['ports'];
   env: Record<string, string | undefined>;
   getNerithProcess: () => ChildProcess | undefined;
   dataHome: RendererBridge['dataHome'];
@@ -27,12 +24,12 @@ const answer = (channel: string, handler: (given: unknown) => unknown) =>
 
 /** Answers what the page asks the window itself. To be called once. */
 export function registerBrivoraIpc(options: BrivoraIpcOptions): void {
-  const { mode, userDataHome, appHome, webPort, mcpPort, utaPort, env, getNerithProcess, dataHome, keyboard } = options;
+  const { mode, userDataHome, appHome, ports, env, getNerithProcess, dataHome, keyboard } = options;
 
   answer('runtime:info', (): RuntimeInfo => ({
     mode,
     transport: `${DESKTOP_LAUNCHER}-ipc`,
-    ports: { web: webPort, mcp: mcpPort, uta: utaPort },
+    ports: ports(),
     userDataHome,
     appHome,
     nerithProject: resolveNerithProjectIdentity({ home: userDataHome, appRoot: appHome, env }),

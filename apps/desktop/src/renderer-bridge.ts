@@ -64,6 +64,7 @@ export type RelayedBridge = Pick<RendererBridge, 'desktopConnection' | 'desktopM
 export interface RuntimeInfo {
   mode: string;
   transport: string;
+  /** Null for what does not listen. */
   ports: { web: number | null; mcp: number | null; uta: number };
   userDataHome: string;
   appHome: string;
