@@ -14,10 +14,13 @@ import { startAcceptanceRuns } from './acceptance-runs.ts';
 import { exitDesktopProcess } from './app-exit.ts';
 import { createAppWindow, keepToOwnPages, reportPageTrouble } from './app-window.ts';
 import { installConnectionSwitching, isWindowPage, type ConnectionSwitching } from './connection-switching.ts';
+import { createDesktopDataHomeController, scheduleDataHomeRelaunch } from './data-home-desktop.ts';
 import { DesktopDiagnostics } from './desktop-diagnostics.ts';
+import { registerBrivoraIpc } from './ipc.ts';
+import { readKeyboardInputSourceId } from './keyboard-input-source.ts';
 import { localSystem, type LocalSystem } from './local-system.ts';
 import { scriptBeside } from './script-beside.ts';
-import { bringOlderData, findStartupHome } from './startup-home.ts';
+import { bringOlderData, dataHomePreferencePath, defaultDataHome, findStartupHome } from './startup-home.ts';
 import { cancelBrivoraWebRequests, fetchNerithWebRequest } from './web-channel.ts';
 
 export interface DesktopOptions {
@@ -133,7 +136,8 @@ export function desktopShell({ env, takeover: takeoverAsked }: DesktopOptions) {
       await system.prepare({ ports, managedRuntime, proxy: await resolveChildProxyEnv(env) });
       return { trading, ports, managedRuntime };
     };
-    const { trading, ports, managedRuntime } = await prepare();
+    let prepared = await prepare();
+    const { trading, ports, managedRuntime } = prepared;
     const { BRIVORA_MANAGED_PI_PATH: pi, BRIVORA_MANAGED_PI_NODE_PATH: piHost } = managedRuntime;
     printBanner({
       mode: `${mode}; trading=${trading.mode} (${trading.source}${trading.envLocked ? ', env-locked' : ''})`,
@@ -150,6 +154,25 @@ export function desktopShell({ env, takeover: takeoverAsked }: DesktopOptions) {
     // Shells of other homes may run at the same time, and two cannot share one store.
     const partition = `persist:${project.id}`;
     session.fromPartition(partition).protocol.handle('app', (request) => answerPage(request, system, env));
+    registerBrivoraIpc({
+      mode,
+      userDataHome: home,
+      appHome,
+      launcherRoot,
+      ports: () => prepared.ports,
+      env,
+      getNerithProcess: system.runtime,
+      dataHome: createDesktopDataHomeController({
+        currentHome: home,
+        defaultHome: defaultDataHome(),
+        source: resolved.source,
+        selectionLock: resolved.selectionLock,
+        preferencePath: dataHomePreferencePath(),
+        initialPreferences: resolved.preferences,
+        requestRelaunch: scheduleDataHomeRelaunch({ isQuitting: () => isQuitting, shutdown }),
+      }),
+      keyboard: { getInputSourceId: () => readKeyboardInputSourceId() },
+    });
     await system.run();
     if (isQuitting) return;
 
@@ -170,7 +193,7 @@ export function desktopShell({ env, takeover: takeoverAsked }: DesktopOptions) {
         },
         async resume() {
           await system.own();
-          await prepare();
+          prepared = await prepare();
           await system.run();
         },
         isRunning: () => system.isRunning(),

@@ -1,7 +1,7 @@
 import type { ChildProcess } from 'node:child_process';
-import { join } from 'node:path';
 import { DESKTOP_LAUNCHER, type LaunchProfile } from '@corvask/base/launch-profile.ts';
 import { resolveNerithProjectIdentity } from '@corvask/guardian-runtime/project-identity.ts';
+import type { SelectedPorts } from '@corvask/supervisor/ports.ts';
 import { ipcMain } from 'electron';
 import type { RendererBridge, RuntimeInfo } from './renderer-bridge.ts';
 import { registerTerminalChannel } from './terminal-channel.ts';
@@ -11,8 +11,10 @@ export interface BrivoraIpcOptions {
   mode: LaunchProfile;
   userDataHome: string;
   appHome: string;
-  /** They change when the home's servers start anew. */
-  ports: () => RuntimeInfo['ports'];
+  /** Where the registry of the workspaces lies. */
+  launcherRoot: string;
+  /** They may change when the home's servers start anew. */
+  ports: () => Pick<SelectedPorts, 'webPort' | 'mcpPort' | 'utaPort'>;
   env: Record<string, string | undefined>;
   getNerithProcess: () => ChildProcess | undefined;
   dataHome: RendererBridge['dataHome'];
@@ -24,16 +26,19 @@ const answer = (channel: string, handler: (given: unknown) => unknown) =>
 
 /** Answers what the page asks the window itself. To be called once. */
 export function registerBrivoraIpc(options: BrivoraIpcOptions): void {
-  const { mode, userDataHome, appHome, ports, env, getNerithProcess, dataHome, keyboard } = options;
+  const { mode, userDataHome, appHome, launcherRoot, ports, env, getNerithProcess, dataHome, keyboard } = options;
 
-  answer('runtime:info', (): RuntimeInfo => ({
-    mode,
-    transport: `${DESKTOP_LAUNCHER}-ipc`,
-    ports: ports(),
-    userDataHome,
-    appHome,
-    nerithProject: resolveNerithProjectIdentity({ home: userDataHome, appRoot: appHome, env }),
-  }));
+  answer('runtime:info', (): RuntimeInfo => {
+    const { webPort: web = null, mcpPort: mcp = null, utaPort: uta } = ports();
+    return {
+      mode,
+      transport: `${DESKTOP_LAUNCHER}-ipc`,
+      ports: { web, mcp, uta },
+      userDataHome,
+      appHome,
+      nerithProject: resolveNerithProjectIdentity({ home: userDataHome, appRoot: appHome, env }),
+    };
+  });
   answer('keyboard:get-input-source-id', () => keyboard.getInputSourceId());
 
   answer('data-home:get-status', () => dataHome.getStatus());
@@ -48,7 +53,6 @@ export function registerBrivoraIpc(options: BrivoraIpcOptions): void {
   });
   answer('data-home:open-current', () => dataHome.openCurrent());
 
-  const launcherRoot = env['VD_LAUNCHER_ROOT']?.trim() || join(userDataHome, 'workspaces');
   answer('workspace:list-files', (file) => listWorkspaceFiles(launcherRoot, file));
   answer('workspace:read-file', (file) => readWorkspaceFile(launcherRoot, file));
   registerTerminalChannel(getNerithProcess);
