@@ -70,5 +70,32 @@ export function standInWindow(): void {
     chooseAndRestart: () => Promise.resolve({ outcome: 'cancelled', status: Object.assign(status, { selectionLocked: true }) }),
     openCurrent: asks('open', 'No file manager is there.'),
   };
-  Object.assign(globalThis, { asked, brivora: { dataHome, windowChrome: { platform: 'win32', setTheme: asks('theme', undefined) } } });
+  const heard: Record<string, (value: unknown) => void> = {};
+  const listen = (name: string) => (listener: (value: unknown) => void) => {
+    heard[name] = listener;
+    return () => delete heard[name];
+  };
+  const shipped = { enabled: true, volume: 0.5, source: { name: 'Shipped.wav', dataUrl: '' } };
+  let sound: object = shipped;
+  let isVisible = true;
+  const companion = {
+    getVisible: () => Promise.resolve(isVisible),
+    toggle: () => {
+      isVisible = !isVisible;
+      heard['visible']?.(isVisible);
+      return Promise.resolve(isVisible);
+    },
+    onVisibility: listen('visible'),
+    getSound: () => Promise.resolve(sound),
+    updateSound: (change: { source?: { dataUrl: string } }) => {
+      if (change.source?.dataUrl.includes('mpeg')) return Promise.reject(new Error('Choose a sound.'));
+      return Promise.resolve((sound = { ...sound, ...change }));
+    },
+    resetSound: () => Promise.resolve((sound = shipped)),
+    onSound: listen('sound'),
+  };
+  Object.assign(globalThis, {
+    asked,
+    brivora: { companion, dataHome, windowChrome: { platform: 'win32', setTheme: asks('theme', undefined) } },
+  });
 }

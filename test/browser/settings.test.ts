@@ -146,34 +146,62 @@ browserTest('the owner sets up his system, and no key is shown again', async () 
   expect(owner.problems).toEqual([]);
 });
 
-browserTest('in the desktop window the owner goes over to another home, and its title bar has the colours of the page', async () => {
-  await using owner = await openInterface();
-  const page = await owner.open('/settings');
-  await page.addInitScript(standInWindow);
-  await page.reload();
-  const choose = page.getByTestId('data-home-choose');
-  await choose.waitFor();
-  const top = await page.getByRole('heading', { name: 'Settings' }).boundingBox();
-  expect(top?.y).toBeGreaterThanOrEqual(44); // the window's buttons lie there
-  expect(await page.getByTestId('data-home-current').textContent()).toBe('/homes/one');
-  await page.getByRole('button', { name: 'Use it' }).click();
-  await page.getByRole('button', { name: 'Go over' }).click();
-  await page.getByLabel('Ask at every start').click();
-  await expect.poll(() => page.getByLabel('Ask at every start').isChecked()).toBe(true);
-  await page.getByRole('button', { name: 'Open the folder' }).click();
-  await page.getByText('No file manager is there.').waitFor();
-  await page.getByLabel('Dark').click();
-  const asked = () => page.evaluate('asked');
-  await expect
-    .poll(asked)
-    .toEqual([
-      ['theme', { color: '#faf9f6', symbolColor: '#252629' }],
-      ['use', '/homes/two'],
-      ['open'],
-      ['theme', { color: '#181818', symbolColor: '#eeeeee' }],
-    ]);
-  expect(await faultsOf(page)).toEqual([]);
-  await pictured(page, 'settings-general-window');
-  await choose.click();
-  await expect.poll(() => choose.isDisabled()).toBe(true); // as the environment fixes it by now
-});
+browserTest(
+  'in the desktop window the owner goes over to another home and sets up his pet, and its title bar has the colours of the page',
+  async () => {
+    await using owner = await openInterface();
+    const page = await owner.open('/settings');
+    await page.addInitScript(standInWindow);
+    await page.reload();
+    const choose = page.getByTestId('data-home-choose');
+    await choose.waitFor();
+    const top = await page.getByRole('heading', { name: 'Settings' }).boundingBox();
+    expect(top?.y).toBeGreaterThanOrEqual(44); // the window's buttons lie there
+    expect(await page.getByTestId('data-home-current').textContent()).toBe('/homes/one');
+    await page.getByRole('button', { name: 'Use it' }).click();
+    await page.getByRole('button', { name: 'Go over' }).click();
+    await page.getByLabel('Ask at every start').click();
+    await expect.poll(() => page.getByLabel('Ask at every start').isChecked()).toBe(true);
+    await page.getByRole('button', { name: 'Open the folder' }).click();
+    await page.getByText('No file manager is there.').waitFor();
+    await page.getByLabel('Dark').click();
+    const asked = () => page.evaluate('asked');
+    await expect
+      .poll(asked)
+      .toEqual([
+        ['theme', { color: '#faf9f6', symbolColor: '#252629' }],
+        ['use', '/homes/two'],
+        ['open'],
+        ['theme', { color: '#181818', symbolColor: '#eeeeee' }],
+      ]);
+    expect(await faultsOf(page)).toEqual([]);
+    await pictured(page, 'settings-general-window');
+    await choose.click();
+    await expect.poll(() => choose.isDisabled()).toBe(true); // as the environment fixes it by now
+
+    const menu = page.getByRole('button', { name: 'Brivora' });
+    for (const item of ['Hide pet', 'Show pet']) {
+      await menu.click();
+      await page.getByRole('menuitem', { name: item }).waitFor();
+      await page.screenshot({ path: '/tmp/companion-shots/menu.png' });
+      await page.getByRole('menuitem', { name: item }).click();
+      await expect.poll(() => page.getByRole('menuitem').count()).toBe(0);
+    }
+    await page.getByRole('link', { name: 'Pet' }).click();
+    await page.getByText('Shipped.wav').waitFor();
+    expect(await faultsOf(page)).toEqual([]);
+    await pictured(page, 'settings-pet');
+    const choice = page.getByLabel('Another sound');
+    await choice.setInputFiles({ name: 'letter.wav', mimeType: 'audio/wav', buffer: Buffer.from('Dear owner') });
+    await page.getByText('Choose a sound.').waitFor();
+    await choice.setInputFiles({ name: 'mine.wav', mimeType: 'audio/x-wav', buffer: await readFile('ui/public/companion/click.wav') });
+    await page.getByText('mine.wav').waitFor();
+    await page.getByRole('button', { name: 'Preview' }).click();
+    await page.getByLabel('Mute').click();
+    await expect.poll(() => page.getByLabel('Mute').isChecked()).toBe(true);
+    expect(await page.getByRole('alert').count()).toBe(0); // it was played
+    await page.getByRole('button', { name: 'Restore defaults' }).click();
+    await page.getByText('Shipped.wav').waitFor();
+    await expect.poll(() => page.getByLabel('Mute').isChecked()).toBe(false);
+  },
+);

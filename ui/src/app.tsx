@@ -5,6 +5,7 @@ import { Route, Router, useLocation } from 'preact-iso';
 import type { UiLayout } from '../../src/core/ui-layout.ts';
 import { Staleness } from './answer.tsx';
 import { every, get, post, SOON } from './api.ts';
+import { ApplicationMenu } from './application-menu.tsx';
 import { Computers } from './computers.tsx';
 import { Login } from './login.tsx';
 import { fitWindow, useLook } from './look.ts';
@@ -106,6 +107,7 @@ function Bar() {
               {shown.map((page) => link(page))}
             </div>
           ))}
+        <ApplicationMenu />
       </nav>
       <nav class="buttons" aria-label="Main pages">
         {[...fixedPages, pages.chat, pages.portfolio].flatMap((page) => (page ? link(page, true) : []))}

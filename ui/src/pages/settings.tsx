@@ -4,8 +4,10 @@ import { AiAccess } from '../settings/ai-access.tsx';
 import { Arrangement } from '../settings/arrangement.tsx';
 import { General } from '../settings/general.tsx';
 import { MarketData } from '../settings/market-data.tsx';
+import { desktop } from '../desktop-bridge.ts';
 import { News } from '../settings/news.tsx';
 import { Permissions } from '../settings/permissions.tsx';
+import { Pet } from '../settings/pet.tsx';
 import { Tools } from '../settings/tools.tsx';
 import { TradingSettings } from '../settings/trading.tsx';
 import { Updates } from '../settings/updates.tsx';
@@ -21,6 +23,7 @@ const sections: Record<string, [name: string, Content: ComponentType]> = {
   tools: ['Tools', Tools],
   pages: ['Pages', Arrangement],
   updates: ['Updates', Updates],
+  ...(desktop().companion && { pet: ['Pet', Pet] }),
 };
 
 export function Settings() {

@@ -1,0 +1,37 @@
+import { useState } from 'preact/hooks';
+import { desktop, type DesktopBridge } from './desktop-bridge.ts';
+import { usePetVisible } from './pet.ts';
+
+/** What concerns the desktop window itself. There is none in a browser, nor where the companion is switched off. */
+export function ApplicationMenu() {
+  const { companion } = desktop();
+  return companion ? <PetMenu companion={companion} /> : null;
+}
+
+function PetMenu({ companion }: { companion: NonNullable<DesktopBridge['companion']> }) {
+  const { data: isVisible } = usePetVisible(companion);
+  const [isOpen, setOpen] = useState(false);
+  if (isVisible === undefined) return null;
+  return (
+    <>
+      <button type="button" class="bv-application-menu" popovertarget="application-menu" aria-haspopup="menu">
+        Brivora
+      </button>
+      <div
+        id="application-menu"
+        class="menu"
+        role="menu"
+        aria-label="Brivora"
+        popover="auto"
+        onToggle={({ newState }) => setOpen(newState === 'open')}
+        onClick={(event) => event.currentTarget.hidePopover()}
+      >
+        {isOpen && (
+          <button type="button" role="menuitem" onClick={() => void companion.toggle()}>
+            {isVisible ? 'Hide pet' : 'Show pet'}
+          </button>
+        )}
+      </div>
+    </>
+  );
+}
