@@ -7,7 +7,7 @@ import { request as requestHttps } from 'node:https';
 import { isAbsolute, resolve } from 'node:path';
 import type * as Real from 'electron';
 import { protocol, session } from './sessions.ts';
-import { showBox, system, systemPath, type ShownItem } from './system.ts';
+import { life, showBox, system, systemPath, type ShownItem } from './system.ts';
 import { BrowserWindow, preventable } from './windows.ts';
 
 export { ipcMain } from './messages.ts';
@@ -20,8 +20,8 @@ const paths = new Map<string, string>();
 let isQuitting = false;
 export const app = Object.assign(new EventEmitter(), {
   commandLine: { appendSwitch: () => {}, hasSwitch: () => false },
-  whenReady: () => Promise.resolve(),
-  isReady: () => true,
+  whenReady: () => life.ready,
+  isReady: () => life.isReady,
   get isPackaged() {
     return system.isPackaged;
   },
@@ -58,6 +58,7 @@ export const app = Object.assign(new EventEmitter(), {
     isQuitting = false;
     app.emit('quit', {}, code);
     system.exits.push(code);
+    life.end(code);
   },
 });
 BrowserWindow.allClosed = () => {

@@ -1,4 +1,4 @@
-// What runs in a page beside its own scripts. The text of these functions is sent there, so they use nothing of this module.
+// What runs in a page beside its own scripts. Their text is sent there, so these functions use nothing of this module.
 
 /** Values between page and shell as text. What the toolkit can't clone, such as a function, throws as there. */
 export function valueCodec(bytesToText: (bytes: Uint8Array) => string, textToBytes: (text: string) => Uint8Array) {
@@ -37,18 +37,34 @@ export function valueCodec(bytesToText: (bytes: Uint8Array) => string, textToByt
 }
 
 /** What a page says to the shell. */
-export type PageMessage = { ask?: number; channel: string; args: unknown[] };
+export type PageMessage = { ask?: number; channel: string; args: unknown[] } | { bridgeFailure: string };
 /** What it hears: an answer to an ask, or a message of the shell. */
 export type ShellMessage = { ask: number; value?: unknown; failure?: string } | { channel: string; args: unknown[] };
+/** What a script in the page came to. */
+export type Outcome = { value: unknown } | { failure: string };
+
+interface PageLocation {
+  href: string;
+  reload?: () => void;
+  assign?: (url: string) => void;
+  replace?: (url: string) => void;
+}
+type Listener = (event: object, ...args: unknown[]) => void;
 
 /**
- * The toolkit as a bridge script meets it, and the way in for the shell's messages. Of a bridge the page gets copies only: plain
+ * Runs the bridge script `script` of a new page, and gives the ways in for the shell. Of a bridge the page gets copies only: plain
  * values, and functions whose arguments and results are copied on their way.
  */
-export function bridgeSide(codec: ReturnType<typeof valueCodec>, post: (text: string) => void) {
-  const listeners = new Map<string, Set<(event: object, ...args: unknown[]) => void>>();
+export function beginPage(
+  codec: ReturnType<typeof valueCodec>,
+  post: (text: string) => void,
+  real: PageLocation,
+  script: (require: (name: string) => unknown, location: object) => void,
+) {
+  const listeners = new Map<string, Set<Listener>>();
   const asks = new Map<number, { resolve: (value: unknown) => void; reject: (error: Error) => void }>();
-  let asked = 0;
+  // An answer to the page before this one must not find an ask here.
+  let asked = Math.floor(Math.random() * 2 ** 40);
   const copy = (value: unknown): unknown => {
     if (typeof value === 'function') return (...args: unknown[]) => copy(value(...args.map(copy)));
     if (value instanceof Promise) return value.then(copy);
@@ -57,8 +73,9 @@ export function bridgeSide(codec: ReturnType<typeof valueCodec>, post: (text: st
     return Object.fromEntries(Object.entries(value as object).map(([key, member]) => [key, copy(member)]));
   };
   const freeze = (value: unknown): unknown => {
-    if (typeof value === 'object' && value !== null && !ArrayBuffer.isView(value)) Object.values(value).forEach(freeze);
-    return ArrayBuffer.isView(value) ? value : Object.freeze(value);
+    if (ArrayBuffer.isView(value)) return value;
+    if (typeof value === 'object' && value !== null) Object.values(value).forEach(freeze);
+    return Object.freeze(value);
   };
   const say = (message: PageMessage) => post(codec.pack(message));
   const ipcRenderer = {
@@ -68,14 +85,15 @@ export function bridgeSide(codec: ReturnType<typeof valueCodec>, post: (text: st
         say({ ask: ++asked, channel, args });
         asks.set(asked, { resolve, reject });
       }),
-    on(channel: string, listener: (event: object, ...args: unknown[]) => void) {
+    on(channel: string, listener: Listener) {
       listeners.set(channel, (listeners.get(channel) ?? new Set()).add(listener));
       return ipcRenderer;
     },
-    removeListener(channel: string, listener: (event: object, ...args: unknown[]) => void) {
+    off(channel: string, listener: Listener) {
       listeners.get(channel)?.delete(listener);
       return ipcRenderer;
     },
+    removeListener: (channel: string, listener: Listener) => ipcRenderer.off(channel, listener),
   };
   const contextBridge = {
     exposeInMainWorld(name: string, api: unknown) {
@@ -83,16 +101,59 @@ export function bridgeSide(codec: ReturnType<typeof valueCodec>, post: (text: st
       Object.defineProperty(globalThis, name, { value: freeze(copy(api)), enumerable: true });
     },
   };
-  const receive = (text: string) => {
-    const message = codec.unpack(text) as ShellMessage;
-    if ('channel' in message) {
-      for (const listener of listeners.get(message.channel) ?? []) listener({ sender: ipcRenderer }, ...message.args);
-      return;
-    }
-    const ask = asks.get(message.ask);
-    asks.delete(message.ask);
-    if (message.failure === undefined) ask?.resolve(message.value);
-    else ask?.reject(new Error(message.failure));
+
+  // Chromium knows no schemes of ours: app://brivora is http://brivora.localhost there.
+  const address = () => new URL(real.href.replace(/^http:\/\/([a-z]+)\.localhost\//, 'app://$1/'));
+  const location = {
+    assign: (url: string) => real.assign?.(url),
+    replace: (url: string) => real.replace?.(url),
+    reload: () => real.reload?.(),
+    toString: () => address().href,
+    get href() {
+      return address().href;
+    },
+    set href(url: string) {
+      real.href = url;
+    },
+    get origin() {
+      return `${address().protocol}//${address().host}`;
+    },
   };
-  return { electron: { contextBridge, ipcRenderer }, receive };
+  for (const part of ['protocol', 'host', 'hostname', 'port', 'pathname', 'search', 'hash'] as const) {
+    Object.defineProperty(location, part, { get: () => address()[part], enumerable: true });
+  }
+
+  try {
+    script((name) => {
+      if (name === 'electron') return { contextBridge, ipcRenderer };
+      throw new Error(`A bridge script can only import the toolkit, not ${name}`);
+    }, location);
+  } catch (error) {
+    say({ bridgeFailure: error instanceof Error ? error.message : String(error) });
+  }
+  return {
+    receive(text: string) {
+      const message = codec.unpack(text) as ShellMessage;
+      if ('channel' in message) {
+        for (const listener of listeners.get(message.channel) ?? []) listener({ sender: ipcRenderer }, ...message.args);
+        return;
+      }
+      const ask = asks.get(message.ask);
+      asks.delete(message.ask);
+      if (message.failure === undefined) ask?.resolve(message.value);
+      else ask?.reject(new Error(message.failure));
+    },
+    /** Runs a script of the shell and gives its outcome as text. */
+    async run(given: (location: object) => unknown): Promise<string> {
+      // Only what fails later is told as it is.
+      let failure = 'Script failed to execute, this normally means an error was thrown. Check the renderer console for the error.';
+      try {
+        const value = given(location);
+        failure = '';
+        return codec.pack({ value: await value } satisfies Outcome);
+      } catch (error) {
+        return codec.pack({ failure: failure || (error instanceof Error ? error.message : String(error)) } satisfies Outcome);
+      }
+    },
+  };
 }

@@ -1,7 +1,7 @@
 // `session` and `protocol`: a session answers the schemes that were registered with it, and no other session's.
 import { readFile } from 'node:fs/promises';
 import type { Protocol, Session as Real } from 'electron';
-import { system } from './system.ts';
+import { life, system } from './system.ts';
 
 type Answering = Parameters<Protocol['handle']>[1];
 
@@ -41,12 +41,20 @@ export const session = {
     return session.fromPartition('');
   },
 };
+/** As a browser asks that knows of no sessions: the first one that answers the scheme does. */
+export async function answerPage(request: Request): Promise<Response> {
+  const scheme = new URL(request.url).protocol.slice(0, -1);
+  const answering = [...sessions.values()].find(({ schemes }) => schemes.has(scheme));
+  if (answering === undefined) throw new Error(`Nothing answers ${scheme}:`);
+  return answering.fetch(request);
+}
 export const forgetSessions = () => sessions.clear();
 
 export const protocol = {
   /** The schemes registered before the start. */
   privileged: [] as string[],
   registerSchemesAsPrivileged(schemes: { scheme: string }[]): void {
+    if (!life.mayRegister) throw new Error('protocol.registerSchemesAsPrivileged should be called before app is ready');
     protocol.privileged = schemes.map(({ scheme }) => scheme);
   },
   handle: (scheme: string, answering: Answering) => session.defaultSession.protocol.handle(scheme, answering),

@@ -23,7 +23,7 @@ export interface ShownItem {
 }
 
 const freshSystem = () => ({
-  /** `app.getPath` leads to directories in it: userData, logs, home and the others. */
+  /** `app.getPath` leads to directories in it: userData, logs, home and the others. A temporary one unless it is given. */
   root: '',
   version: '0.1.0',
   isPackaged: false,
@@ -55,17 +55,23 @@ const freshSystem = () => ({
 export type System = ReturnType<typeof freshSystem>;
 
 export const system = freshSystem();
+/** The application's own course. In a vitest run it is ready, and never ends. */
+export const life = { ready: Promise.resolve(), isReady: true, mayRegister: true, end: (_code: number) => {} };
 let wake = () => {};
 
+let ownRoot = '';
+const removeOwnRoot = () => ownRoot !== '' && rmSync(ownRoot, { recursive: true, force: true });
+process.once('exit', removeOwnRoot);
+
 export function resetSystem(known: Partial<System> = {}): void {
-  if (system.root !== '') rmSync(system.root, { recursive: true, force: true });
-  Object.assign(system, freshSystem(), { root: mkdtempSync(join(tmpdir(), 'brivora-desktop-')) }, known);
+  removeOwnRoot();
+  ownRoot = '';
+  Object.assign(system, freshSystem(), known);
 }
-resetSystem();
-process.once('exit', () => rmSync(system.root, { recursive: true, force: true }));
 
 /** A directory that the toolkit provides. */
 export function systemPath(name: string): string {
+  if (system.root === '') system.root = ownRoot = mkdtempSync(join(tmpdir(), 'brivora-desktop-'));
   const path = join(system.root, name);
   mkdirSync(path, { recursive: true });
   return path;

@@ -8,7 +8,7 @@ import type {
   WindowOpenHandlerResponse,
 } from 'electron';
 import { ask, tell } from './messages.ts';
-import type { PageMessage, ShellMessage } from './page-side.ts';
+import type { Outcome, PageMessage, ShellMessage } from './page-side.ts';
 import { openScriptPage } from './script-page.ts';
 import { session, type Session } from './sessions.ts';
 import { system } from './system.ts';
@@ -18,13 +18,14 @@ export interface Page {
   /** Until the page has loaded; rejects with the browser's word for the failure, such as ERR_CONNECTION_REFUSED. */
   load: (url: string) => Promise<void>;
   send: (message: ShellMessage) => void;
-  evaluate: (script: string, hasGesture: boolean) => Promise<unknown>;
+  evaluate: (script: string, hasGesture: boolean) => Promise<Outcome>;
   capture: () => Promise<Buffer>;
   input: (event: MouseInputEvent) => void;
   resize: (width: number, height: number) => void;
+  forgetHistory: () => void;
   close: () => void;
 }
-export const pages = { open: openScriptPage };
+export const pages = { open: openScriptPage as (contents: WebContents, size: { width: number; height: number }) => Page };
 
 /** An event that its listeners may prevent. */
 export function preventable<Details extends object>(details: Details) {
@@ -59,14 +60,16 @@ export class WebContents extends EventEmitter {
   readonly mainFrame = new WebFrame(this);
   readonly preferences: NonNullable<BrowserWindowConstructorOptions['webPreferences']>;
   readonly isTransparent: boolean;
+  readonly #size: { width: number; height: number };
   #openHandler: (details: { url: string }) => WindowOpenHandlerResponse = () => ({ action: 'allow' });
   #page: Page | undefined;
   #isDestroyed = false;
 
-  constructor({ webPreferences = {}, transparent = false }: BrowserWindowConstructorOptions) {
+  constructor({ webPreferences = {}, transparent = false, width = 800, height = 600 }: BrowserWindowConstructorOptions) {
     super();
     this.preferences = webPreferences;
     this.isTransparent = transparent;
+    this.#size = { width, height };
     this.session = webPreferences.session
       ? (webPreferences.session as unknown as Session)
       : session.fromPartition(webPreferences.partition ?? '');
@@ -74,7 +77,7 @@ export class WebContents extends EventEmitter {
 
   get page(): Page {
     if (this.#isDestroyed) throw new TypeError('Object has been destroyed');
-    return (this.#page ??= pages.open(this));
+    return (this.#page ??= pages.open(this, this.#size));
   }
   isDestroyed = () => this.#isDestroyed;
   getURL = () => this.mainFrame.url;
@@ -92,7 +95,11 @@ export class WebContents extends EventEmitter {
     system.sent.push({ url: this.getURL(), channel, args });
     this.#page?.send({ channel, args });
   }
-  executeJavaScript = (script: string, hasGesture = false) => this.page.evaluate(script, hasGesture);
+  async executeJavaScript(script: string, hasGesture = false): Promise<unknown> {
+    const outcome = await this.page.evaluate(script, hasGesture);
+    if ('failure' in outcome) throw new Error(outcome.failure);
+    return outcome.value;
+  }
   sendInputEvent = (event: MouseInputEvent) => this.page.input(event);
   async capturePage() {
     const png = await this.page.capture();
@@ -103,8 +110,14 @@ export class WebContents extends EventEmitter {
   }
   focus(): void {}
 
-  /** For a page: what one of its frames says. */
-  async hear({ ask: id, channel, args }: PageMessage, frame = this.mainFrame): Promise<void> {
+  /** For a page: what it says. */
+  async hear(message: PageMessage): Promise<void> {
+    const frame = this.mainFrame;
+    if ('bridgeFailure' in message) {
+      this.emit('preload-error', preventable({}), this.preferences.preload, new Error(message.bridgeFailure));
+      return;
+    }
+    const { ask: id, channel, args } = message;
     if (id === undefined) {
       tell(frame, channel, ...args);
       return;
@@ -128,7 +141,7 @@ export class WebContents extends EventEmitter {
     this.mainFrame.url = url;
     this.emit('did-navigate', preventable({}), url, status, '');
   }
-  readonly navigationHistory = { clear: () => {} };
+  readonly navigationHistory = { clear: () => this.#page?.forgetHistory() };
   destroy(): void {
     this.#isDestroyed = true;
     this.#page?.close();

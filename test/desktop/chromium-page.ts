@@ -1,0 +1,165 @@
+// A page in Chromium, with the manners of the window toolkit: its bridge script runs first, and the shell says where it may go.
+import type { MouseInputEvent } from 'electron';
+import { codec, pageBeginning } from './bridge-script.ts';
+import { fromChromium, toChromium, type Chromium } from './chromium.ts';
+import type { Outcome, PageMessage } from './page-side.ts';
+import type { Page, WebContents } from './windows.ts';
+
+/** What the page's beginning leaves for the shell, and the way back to it. The page's own scripts find no other trace. */
+const way = '__shell';
+const levels: Record<string, string> = { debug: 'debug', log: 'info', info: 'info', warning: 'warning', error: 'error', assert: 'error' };
+const pressed: Record<string, string> = { mouseDown: 'mousePressed', mouseUp: 'mouseReleased', mouseMove: 'mouseMoved' };
+
+interface Frame {
+  id: string;
+  parentId?: string;
+  unreachableUrl?: string;
+  url: string;
+}
+interface Asked {
+  requestId: string;
+  frameId: string;
+  redirectedRequestId?: string;
+  responseStatusCode?: number;
+  request: { url: string };
+}
+
+export function openChromiumPage(chromium: Promise<Chromium>, contents: WebContents, size: { width: number; height: number }): Page {
+  const opened = open();
+  opened.catch(() => undefined); // each use tells it
+  /** The address that the shell itself has asked for. */
+  let wanted: string | undefined;
+  let loading: PromiseWithResolvers<void> | undefined;
+  let isClosed = false;
+  let context = 0;
+  /** That of the document which is on its way. */
+  let status = 200;
+
+  async function open() {
+    const browser = await chromium;
+    const target = await browser.openTarget(size);
+    const { call, events } = target;
+    events.on('Runtime.bindingCalled', ({ payload, executionContextId }: { payload: string; executionContextId: number }) => {
+      if (executionContextId === context) void contents.hear(codec.unpack(payload) as PageMessage);
+    });
+    events.on('Runtime.executionContextCreated', ({ context: { id, auxData } }) => {
+      if (auxData.isDefault === true && auxData.frameId === target.id) context = id as number;
+    });
+    events.on('Page.frameNavigated', ({ frame }: { frame: Frame }) => {
+      if (frame.parentId !== undefined) return;
+      if (frame.unreachableUrl === undefined) contents.navigated(fromChromium(frame.url), status);
+    });
+    events.on('Page.navigatedWithinDocument', ({ frameId, url }: { frameId: string; url: string }) => {
+      if (frameId === target.id) contents.mainFrame.url = fromChromium(url);
+    });
+    events.on('Page.domContentEventFired', () => contents.emit('dom-ready'));
+    events.on('Page.loadEventFired', () => {
+      contents.emit('did-finish-load');
+      loading?.resolve();
+    });
+    events.on('Runtime.consoleAPICalled', ({ type, args, stackTrace }) => {
+      const message = (args as { value?: unknown; description?: string }[])
+        .map(({ value, description }) => description ?? String(value))
+        .join(' ');
+      tell(levels[type as string] ?? 'info', message, stackTrace?.callFrames[0]);
+    });
+    events.on('Runtime.exceptionThrown', ({ exceptionDetails: { text, exception, ...place } }) =>
+      tell('error', `${text} ${exception?.description ?? ''}`, place),
+    );
+    events.on('Log.entryAdded', ({ entry: { level, text, ...place } }) => tell(levels[level as string] ?? 'info', text as string, place));
+    events.on('Inspector.targetCrashed', () => contents.emit('render-process-gone', {}, { reason: 'crashed', exitCode: 1 }));
+    events.on('Fetch.requestPaused', ({ requestId, frameId, redirectedRequestId, responseStatusCode, request: { url } }: Asked) => {
+      if (responseStatusCode !== undefined) {
+        if (frameId === target.id) status = responseStatusCode;
+        void call('Fetch.continueRequest', { requestId });
+        return;
+      }
+      const isOwn = frameId !== target.id || url === wanted;
+      if (frameId === target.id) wanted = undefined;
+      const may = isOwn || contents.mayNavigate(fromChromium(url), redirectedRequestId === undefined ? 'will-navigate' : 'will-redirect');
+      const answer = may ? call('Fetch.continueRequest', { requestId }) : call('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
+      answer.catch(() => undefined); // the page has gone elsewhere
+    });
+    browser.browserEvents.on(
+      'Target.targetCreated',
+      ({ targetInfo }: { targetInfo: { targetId: string; openerId?: string; url: string } }) => {
+        if (targetInfo.openerId === target.id) void browser.ask('Target.closeTarget', { targetId: targetInfo.targetId });
+      },
+    );
+    events.on('Page.windowOpen', ({ url }: { url: string }) => contents.mayOpen(fromChromium(url)));
+
+    const source = `{
+      const post = globalThis.${way};
+      delete globalThis.${way};
+      const begin = ${pageBeginning(contents.preferences.preload)};
+      if (top === self) {
+        const page = begin((bytes) => bytes.toBase64(), (text) => Uint8Array.fromBase64(text), post, location);
+        Object.defineProperty(globalThis, '${way}', { value: page });
+      }
+    }`;
+    await Promise.all([
+      ...['Page', 'Runtime', 'Log'].map((domain) => call(`${domain}.enable`)),
+      call('Runtime.addBinding', { name: way }),
+      call('Page.addScriptToEvaluateOnNewDocument', { source }),
+      call('Fetch.enable', { patterns: ['Request', 'Response'].map((requestStage) => ({ resourceType: 'Document', requestStage })) }),
+      call('Emulation.setFocusEmulationEnabled', { enabled: true }),
+      call('Emulation.setDeviceMetricsOverride', { ...size, deviceScaleFactor: 1, mobile: false }),
+      contents.isTransparent && call('Emulation.setDefaultBackgroundColorOverride', { color: { r: 0, g: 0, b: 0, a: 0 } }),
+    ]);
+    return target;
+  }
+
+  function tell(level: string, message: string, { url = '', lineNumber = 0 }: { url?: string; lineNumber?: number } = {}): void {
+    contents.emit('console-message', { level, message, lineNumber: lineNumber + 1, sourceId: fromChromium(url) });
+  }
+
+  /** For what the shell doesn't wait for. */
+  const later = (method: string, params: () => object) => {
+    opened.then(({ call }) => (isClosed ? undefined : call(method, params()))).catch(() => undefined);
+  };
+
+  return {
+    async load(url) {
+      const { call } = await opened;
+      loading?.reject(new Error('ERR_ABORTED'));
+      const mine = Promise.withResolvers<void>();
+      mine.promise.catch(() => undefined); // told below, once the browser has answered
+      loading = mine;
+      wanted = toChromium(url);
+      const { errorText } = await call<{ errorText?: string }>('Page.navigate', { url: wanted });
+      if (errorText !== undefined) throw new Error(errorText.replace('net::', ''));
+      await mine.promise;
+    },
+    send: (message) =>
+      later('Runtime.callFunctionOn', () => ({
+        executionContextId: context,
+        functionDeclaration: `(text) => globalThis.${way}?.receive(text)`,
+        arguments: [{ value: codec.pack(message) }],
+      })),
+    async evaluate(script, hasGesture) {
+      const { call } = await opened;
+      const expression = `globalThis.${way}.run((location) => eval(${JSON.stringify(script)}))`;
+      const { result } = await call<{ result: { value?: string } }>('Runtime.evaluate', {
+        expression,
+        userGesture: hasGesture,
+        awaitPromise: true,
+        returnByValue: true,
+      });
+      return codec.unpack(result.value ?? '{"failure":"The page has gone"}') as Outcome;
+    },
+    async capture() {
+      const { call } = await opened;
+      const { data } = await call<{ data: string }>('Page.captureScreenshot', { format: 'png' });
+      return Buffer.from(data, 'base64');
+    },
+    input({ type, x, y, button = 'left', clickCount = 0 }: MouseInputEvent) {
+      later('Input.dispatchMouseEvent', () => ({ type: pressed[type], x, y, clickCount, button: type === 'mouseMove' ? 'none' : button }));
+    },
+    resize: (width, height) => later('Emulation.setDeviceMetricsOverride', () => ({ width, height, deviceScaleFactor: 1, mobile: false })),
+    forgetHistory: () => later('Page.resetNavigationHistory', () => ({})),
+    close() {
+      isClosed = true;
+      opened.then((target) => target.close()).catch(() => undefined);
+    },
+  };
+}
