@@ -14,6 +14,8 @@
 //
 // A page with its real bridge script: `new BrowserWindow({ webPreferences: { preload } })`, `loadURL`, and then
 // `webContents.executeJavaScript('brivora.runtime.info()')`.
+//
+// The whole shell as a process, with its pages in Chromium or without: `startDesktop` of start-desktop.ts.
 import type * as Real from 'electron';
 import { app, autoUpdater, BrowserWindow, forgetPaths, nativeTheme, screen } from './electron.ts';
 import { ask, ipcMain, tell } from './messages.ts';
