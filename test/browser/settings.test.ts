@@ -182,8 +182,6 @@ browserTest(
     const menu = page.getByRole('button', { name: 'Brivora' });
     for (const item of ['Hide pet', 'Show pet']) {
       await menu.click();
-      await page.getByRole('menuitem', { name: item }).waitFor();
-      await page.screenshot({ path: '/tmp/companion-shots/menu.png' });
       await page.getByRole('menuitem', { name: item }).click();
       await expect.poll(() => page.getByRole('menuitem').count()).toBe(0);
     }
