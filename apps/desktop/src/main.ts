@@ -1,7 +1,9 @@
 // The entry of the desktop application.
+import { resolve } from 'node:path';
 import { takeoverRequested } from '@corvask/guardian-runtime/home-ownership.ts';
 import { app, protocol } from 'electron';
 import { desktopShell } from './desktop-shell.ts';
+import { existingOwnerSmokeMode } from './existing-owner-startup.ts';
 
 // Only before the toolkit is ready, and so before anything is awaited.
 protocol.registerSchemesAsPrivileged([
@@ -9,6 +11,13 @@ protocol.registerSchemesAsPrivileged([
 ]);
 
 const { env } = process;
+if (existingOwnerSmokeMode(env) !== undefined) {
+  // Machines that run acceptance tests have neither a graphics card nor a sandbox.
+  for (const name of ['no-sandbox', 'disable-gpu']) app.commandLine.appendSwitch(name);
+  app.disableHardwareAcceleration();
+  const userData = env['BRIVORA_DESKTOP_SMOKE_USER_DATA']?.trim();
+  if (userData) app.setPath('userData', resolve(userData));
+}
 const takeover = takeoverRequested(env);
 // The wish was for this start and this home, not for what the shell starts or is started anew with.
 delete env['BRIVORA_TAKEOVER'];

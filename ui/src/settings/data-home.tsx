@@ -6,6 +6,7 @@ import { Answer, Problem } from '../answer.tsx';
 import { get } from '../api.ts';
 import { desktop, type DesktopBridge } from '../desktop-bridge.ts';
 import { confirmed } from '../dialog.tsx';
+import { lostWork, mayEndWork } from '../lost-work.ts';
 
 /** Where everything lies that the owner has. Only the desktop window can go over to another place. */
 export function DataHome() {
@@ -44,14 +45,16 @@ function KnownHome() {
 
 function ChangeableHome({ dataHome }: { dataHome: NonNullable<DesktopBridge['dataHome']> }) {
   const status = useQuery({ queryKey: ['data-home'], queryFn: () => dataHome.getStatus(), refetchInterval: false });
-  const choose = useAction<void>(() => dataHome.chooseAndRestart(), ['data-home']);
+  const choose = useAction<void>(async () => {
+    if (await mayEndWork()) await dataHome.chooseAndRestart();
+  }, ['data-home']);
   const ask = useAction((isWanted: boolean) => dataHome.setAskOnStartup(isWanted), ['data-home']);
   const open = async () => {
     const problem = await dataHome.openCurrent();
     if (problem !== '') throw new Error(problem);
   };
   const goOver = async (path: string) => {
-    const text = `Brivora ends what runs here, and starts again with ${path}.`;
+    const text = [`Brivora ends what runs here, and starts again with ${path}.`, ...(await lostWork())].join(' ');
     if (await confirmed({ title: 'Go over to the other data location?', text, yes: 'Go over' })) await dataHome.useRecentAndRestart(path);
   };
   return (
