@@ -2,7 +2,7 @@
 import type { MouseInputEvent } from 'electron';
 import { codec, pageBeginning } from './bridge-script.ts';
 import { fromChromium, toChromium, type Chromium } from './chromium.ts';
-import type { Outcome, PageMessage } from './page-side.ts';
+import { scriptFailure, type Outcome, type PageMessage } from './page-side.ts';
 import type { Page, WebContents } from './windows.ts';
 
 /** What the page's beginning leaves for the shell, and the way back to it. The page's own scripts find no other trace. */
@@ -15,6 +15,10 @@ interface Frame {
   parentId?: string;
   unreachableUrl?: string;
   url: string;
+}
+interface Evaluated {
+  result: { objectId?: string; value?: unknown; unserializableValue?: string };
+  exceptionDetails?: object;
 }
 interface Asked {
   requestId: string;
@@ -136,16 +140,20 @@ export function openChromiumPage(chromium: Promise<Chromium>, contents: WebConte
         functionDeclaration: `(text) => globalThis.${way}?.receive(text)`,
         arguments: [{ value: codec.pack(message) }],
       })),
-    async evaluate(script, hasGesture) {
+    async evaluate(script, userGesture) {
       const { call } = await opened;
-      const expression = `globalThis.${way}.run((location) => eval(${JSON.stringify(script)}))`;
-      const { result } = await call<{ result: { value?: string } }>('Runtime.evaluate', {
-        expression,
-        userGesture: hasGesture,
+      // The browser's own location would tell of http.
+      const expression = script.includes('location') ? `{ const location = globalThis.${way}.location; ${script}\n}` : script;
+      const { result, exceptionDetails } = await call<Evaluated>('Runtime.evaluate', { expression, userGesture });
+      if (exceptionDetails) return scriptFailure;
+      const outcome = await call<Evaluated>('Runtime.callFunctionOn', {
+        executionContextId: context,
+        functionDeclaration: `(value) => globalThis.${way}.outcome(value)`,
+        arguments: [result.objectId === undefined ? result : { objectId: result.objectId }],
         awaitPromise: true,
         returnByValue: true,
       });
-      return codec.unpack(result.value ?? '{"failure":"The page has gone"}') as Outcome;
+      return codec.unpack(outcome.result.value as string) as Outcome;
     },
     async capture() {
       const { call } = await opened;

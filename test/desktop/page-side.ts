@@ -42,6 +42,10 @@ export type PageMessage = { ask?: number; channel: string; args: unknown[] } | {
 export type ShellMessage = { ask: number; value?: unknown; failure?: string } | { channel: string; args: unknown[] };
 /** What a script in the page came to. */
 export type Outcome = { value: unknown } | { failure: string };
+/** For one that fails at once; the toolkit tells the reason only of what fails later. */
+export const scriptFailure: Outcome = {
+  failure: 'Script failed to execute, this normally means an error was thrown. Check the renderer console for the error.',
+};
 
 interface PageLocation {
   href: string;
@@ -132,6 +136,7 @@ export function beginPage(
     say({ bridgeFailure: error instanceof Error ? error.message : String(error) });
   }
   return {
+    location,
     receive(text: string) {
       const message = codec.unpack(text) as ShellMessage;
       if ('channel' in message) {
@@ -143,16 +148,12 @@ export function beginPage(
       if (message.failure === undefined) ask?.resolve(message.value);
       else ask?.reject(new Error(message.failure));
     },
-    /** Runs a script of the shell and gives its outcome as text. */
-    async run(given: (location: object) => unknown): Promise<string> {
-      // Only what fails later is told as it is.
-      let failure = 'Script failed to execute, this normally means an error was thrown. Check the renderer console for the error.';
+    /** What a script of the shell came to, as text. */
+    async outcome(value: unknown): Promise<string> {
       try {
-        const value = given(location);
-        failure = '';
         return codec.pack({ value: await value } satisfies Outcome);
       } catch (error) {
-        return codec.pack({ failure: failure || (error instanceof Error ? error.message : String(error)) } satisfies Outcome);
+        return codec.pack({ failure: error instanceof Error ? error.message : String(error) } satisfies Outcome);
       }
     },
   };

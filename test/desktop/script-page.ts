@@ -1,7 +1,7 @@
 // A page without a browser: its address answers, its bridge script runs, and so do the shell's scripts. It has no document.
 import { createContext, runInContext } from 'node:vm';
 import { codec, pageBeginning } from './bridge-script.ts';
-import type { beginPage, Outcome, PageMessage } from './page-side.ts';
+import { scriptFailure, type beginPage, type Outcome, type PageMessage } from './page-side.ts';
 import type { Page, WebContents } from './windows.ts';
 
 /** What scripts find in any browser, as far as Node has the same. */
@@ -34,13 +34,19 @@ export function openScriptPage(contents: WebContents): Page {
       const post = (text: string) => queueMicrotask(() => void contents.hear(codec.unpack(text) as PageMessage));
       const begin = runInContext(pageBeginning(contents.preferences.preload), context) as (...given: unknown[]) => typeof page;
       page = begin(codec.bytesToText, codec.textToBytes, post, { href: url });
+      context['location'] = page?.location;
       contents.emit('dom-ready');
       contents.emit('did-finish-load');
     },
     send: (message) => page?.receive(codec.pack(message)),
     async evaluate(script) {
-      const given = runInContext(`(location) => eval(${JSON.stringify(script)})`, context) as (location: object) => unknown;
-      return codec.unpack((await page?.run(given)) ?? '{}') as Outcome;
+      let value: unknown;
+      try {
+        value = runInContext(script, context);
+      } catch {
+        return scriptFailure;
+      }
+      return codec.unpack((await page?.outcome(value)) ?? '{}') as Outcome;
     },
     capture: () => Promise.reject(new Error('A page without a browser has no picture')),
     input: () => {},

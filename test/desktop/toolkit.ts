@@ -20,7 +20,7 @@ import type * as Real from 'electron';
 import { app, autoUpdater, BrowserWindow, forgetPaths, nativeTheme, screen } from './electron.ts';
 import { ask, ipcMain, tell } from './messages.ts';
 import { forgetSessions } from './sessions.ts';
-import { answer, resetSystem, system, type System } from './system.ts';
+import { answer, resetSystem, system, systemPath, type System } from './system.ts';
 import { WebFrame, type WebContents } from './windows.ts';
 
 /** A window as the shell knows it, with what only the system shows of it. */
@@ -40,6 +40,7 @@ const forget = () => {
 export function useToolkit(known: Partial<System> = {}) {
   forget();
   resetSystem(known);
+  systemPath('userData'); // makes the root
   return {
     system,
     answer,
