@@ -16,9 +16,13 @@ export { BrowserWindow, protocol, session };
 export const contextBridge = undefined;
 export const ipcRenderer = undefined;
 
+/** With getters that are asked each time. */
+const emitting = <Own extends object>(own: Own) =>
+  Object.defineProperties(new EventEmitter(), Object.getOwnPropertyDescriptors(own)) as EventEmitter & Own;
+
 const paths = new Map<string, string>();
 let isQuitting = false;
-export const app = Object.assign(new EventEmitter(), {
+export const app = emitting({
   commandLine: { appendSwitch: () => {}, hasSwitch: () => false },
   whenReady: () => life.ready,
   isReady: () => life.isReady,
@@ -134,7 +138,7 @@ const image = (path: string, size: Partial<Real.Size>) => ({
 });
 export const nativeImage = { createFromPath: (path: string) => image(path, {}) };
 
-export const nativeTheme = Object.assign(new EventEmitter(), {
+export const nativeTheme = emitting({
   get shouldUseDarkColors() {
     return system.isDark;
   },
