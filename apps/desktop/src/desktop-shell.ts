@@ -12,6 +12,7 @@ import { selectPorts } from '@corvask/supervisor/ports.ts';
 import { app, dialog, Menu, session } from 'electron';
 import { startAcceptanceRuns } from './acceptance-runs.ts';
 import { exitDesktopProcess } from './app-exit.ts';
+import { configureAutoUpdate } from './auto-update.ts';
 import { createAppWindow, keepToOwnPages, reportPageTrouble } from './app-window.ts';
 import { installConnectionSwitching, isWindowPage, type ConnectionSwitching } from './connection-switching.ts';
 import { createDesktopDataHomeController, scheduleDataHomeRelaunch } from './data-home-desktop.ts';
@@ -21,6 +22,7 @@ import { readKeyboardInputSourceId } from './keyboard-input-source.ts';
 import { localSystem, type LocalSystem } from './local-system.ts';
 import { scriptBeside } from './script-beside.ts';
 import { bringOlderData, dataHomePreferencePath, defaultDataHome, findStartupHome } from './startup-home.ts';
+import { reportPreviousUpdate, updateSteps } from './update-steps.ts';
 import { cancelBrivoraWebRequests, fetchNerithWebRequest } from './web-channel.ts';
 
 export interface DesktopOptions {
@@ -74,6 +76,7 @@ export function desktopShell({ env, takeover: takeoverAsked }: DesktopOptions) {
     const log = new DesktopDiagnostics(join(app.getPath('logs'), 'desktop.log'));
     diagnostics = log;
     log.write('desktop', `starting Brivora ${app.getVersion()} pid=${process.pid}`);
+    await reportPreviousUpdate(log);
     assertTradingMode(env);
 
     const found = await findStartupHome({ env, takeover: takeoverAsked, diagnostics: log });
@@ -226,6 +229,10 @@ export function desktopShell({ env, takeover: takeoverAsked }: DesktopOptions) {
     reportPageTrouble(window);
     startAcceptanceRuns({ window, env, shutdown });
     window.loadURL('app://brivora/').catch(() => undefined); // told above
+    configureAutoUpdate(
+      window,
+      updateSteps({ diagnostics: log, stop: stopChildren, release: () => system.release(), isQuitting: () => isQuitting }),
+    );
   }
 
   return {

@@ -1,0 +1,162 @@
+// Newer releases of this application: the page asks for them, the updater loads and checks them, the owner says when to install.
+import { setTimeout as delay } from 'node:timers/promises';
+import { RELEASES_PAGE } from '@corvask/base/download-host.ts';
+import { errorMessage } from '@corvask/base/error-code.ts';
+import { app, ipcMain, shell, type BrowserWindow } from 'electron';
+import updaterPackage from 'electron-updater';
+import { channelForVersion, resolveAutoUpdateCapability } from './auto-update-policy.ts';
+import type { UpdateCheckResult, UpdaterStatus } from './renderer-bridge.ts';
+
+type Installing = Extract<UpdaterStatus, { phase: 'installing' }>;
+
+export interface AutoUpdateHooks {
+  /** Records the attempt, stops the services and gives the home free; tells each stage as it begins. */
+  beforeInstall: (version: string, report: (stage: 'stopping-services' | 'releasing-runtime') => void) => Promise<void>;
+  onInstallHandoff?: (version: string) => void;
+  onInstallFailure?: (error: unknown) => void | Promise<void>;
+}
+
+/** So that the page shows what happens before the services behind it end. */
+const PAINT_MS = 150;
+/** The window toolkit's words for the bar on the application's icon. */
+const NO_PROGRESS = -1;
+const UNKNOWN_PROGRESS = 2;
+
+const semanticVersion = /^\d+\.\d+\.\d+(?:-[0-9A-Za-z.-]+)?(?:\+[0-9A-Za-z.-]+)?$/;
+const releaseUrlOf = (version: string): string => `${RELEASES_PAGE}/tag/v${version}`;
+
+/** Nothing is looked for by itself: when to check is the page's business. */
+export function configureAutoUpdate(window: BrowserWindow, hooks: AutoUpdateHooks): void {
+  const version = app.getVersion();
+  const capability = resolveAutoUpdateCapability(app.isPackaged, process.resourcesPath);
+  const updater = capability.enabled ? updaterPackage.autoUpdater : undefined;
+  let status: UpdaterStatus | null = null;
+  let available: string | undefined;
+  let downloaded: string | undefined;
+  let checking: Promise<UpdateCheckResult> | undefined;
+  let loading: Promise<unknown> | undefined;
+  let install: { handedOff: boolean; failed: boolean } | undefined;
+
+  const send = (next: UpdaterStatus): void => {
+    status = next;
+    if (window.isDestroyed()) return;
+    window.setProgressBar(progressOf(next));
+    window.webContents.send('brivora:updater:status', next);
+  };
+
+  const check = async (): Promise<UpdateCheckResult> => {
+    await loading; // what is found meanwhile would not be loaded
+    try {
+      const found = await updater?.checkForUpdates();
+      loading = found?.downloadPromise?.catch(() => undefined); // a failure is told by an event too
+    } catch (error) {
+      const message = errorMessage(error);
+      const isTold = status?.phase === 'error' && status.message === message;
+      if (install === undefined && !isTold) send({ phase: 'error', message });
+    } finally {
+      checking = undefined;
+    }
+    return { supported: true };
+  };
+
+  const failInstall = async (error: unknown): Promise<void> => {
+    if (install === undefined || install.failed) return;
+    install.failed = true;
+    send({ phase: 'error', message: errorMessage(error) });
+    try {
+      await hooks.onInstallFailure?.(error);
+    } catch (problem) {
+      console.error('[updater] install failure recovery failed:', problem);
+    }
+  };
+
+  const installAndRestart = async (): Promise<{ ok: true }> => {
+    if (install !== undefined) return { ok: true };
+    if (updater === undefined || downloaded === undefined) throw new Error('No downloaded update is ready to install.');
+    const chosen = downloaded;
+    install = { handedOff: false, failed: false };
+    // A check that is still under way must not load a newer release in the place of this one.
+    updater.autoDownload = false;
+    try {
+      const report = (stage: Installing['stage']) => send({ phase: 'installing', version: chosen, stage });
+      report('preparing');
+      await delay(PAINT_MS);
+      await hooks.beforeInstall(chosen, report);
+      report('handing-off');
+      hooks.onInstallHandoff?.(chosen);
+      install.handedOff = true;
+      // Silent, since the installer of Windows would else wait for its own window; and started again afterwards.
+      updater.quitAndInstall(true, true);
+      return { ok: true };
+    } catch (error) {
+      await failInstall(error);
+      install = undefined;
+      updater.autoDownload = true;
+      throw error;
+    }
+  };
+
+  answer('get-status', () => status);
+  answer('check-for-updates', (): UpdateCheckResult | Promise<UpdateCheckResult> => {
+    if (!capability.enabled) return { supported: false, reason: capability.reason };
+    if (install !== undefined) return { supported: true };
+    checking ??= check();
+    return checking;
+  });
+  answer('install-and-restart', installAndRestart);
+  answer('open-release', async (asked) => {
+    const target = typeof asked === 'string' && asked !== '' ? asked : downloaded;
+    if (target !== undefined && !semanticVersion.test(target)) throw new Error('invalid release version');
+    await shell.openExternal(target === undefined ? RELEASES_PAGE : releaseUrlOf(target));
+    return { ok: true };
+  });
+
+  if (!capability.enabled && capability.reason === 'missing-config') {
+    console.warn(`[updater] disabled: update metadata not found at ${capability.configPath}`);
+  }
+  if (updater === undefined) return;
+
+  updater.autoDownload = true;
+  updater.autoInstallOnAppQuit = false;
+  updater.allowPrerelease = version.includes('-');
+  updater.channel = channelForVersion(version, process.platform, process.arch);
+  updater.allowDowngrade = false; // choosing a channel allows it
+
+  updater.removeAllListeners(); // those of an earlier window; and what the updater itself tells of errors is told below
+  updater.on('update-available', ({ version: found }) => {
+    console.log(`[updater] update available: ${found}`);
+    if (install !== undefined) return;
+    available = found;
+    // Its download takes the place of what was ready; installing that now would remove the application and put nothing there.
+    downloaded = undefined;
+    send({ phase: 'available', version: found, releaseUrl: releaseUrlOf(found) });
+  });
+  updater.on('update-not-available', ({ version: latest }) => console.log(`[updater] no update available (latest=${latest})`));
+  updater.on('download-progress', ({ percent }) => {
+    console.log(`[updater] downloading ${percent.toFixed(1)}%`);
+    send({ phase: 'downloading', ...(available !== undefined && { version: available }), percent });
+  });
+  updater.on('update-downloaded', ({ version: ready }) => {
+    downloaded = ready;
+    available = ready;
+    send({ phase: 'downloaded', version: ready, releaseUrl: releaseUrlOf(ready) });
+  });
+  updater.on('error', (error) => {
+    console.error(`[updater] ${install?.handedOff ? 'install handoff' : 'update check'} failed:`, error);
+    if (install?.handedOff) void failInstall(error);
+    else if (install === undefined) send({ phase: 'error', message: errorMessage(error) });
+  });
+}
+
+/** The page may be told anew whom to ask: a second window replaces the first. */
+function answer(name: string, handler: (argument: unknown) => unknown): void {
+  const channel = `brivora:updater:${name}`;
+  ipcMain.removeHandler(channel);
+  ipcMain.handle(channel, (_event, argument: unknown) => handler(argument));
+}
+
+function progressOf(status: UpdaterStatus): number {
+  if (status.phase === 'installing') return UNKNOWN_PROGRESS;
+  if (status.phase !== 'downloading' || status.percent === undefined) return NO_PROGRESS;
+  return Math.min(Math.max(status.percent / 100, 0), 1);
+}
