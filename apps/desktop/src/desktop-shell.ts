@@ -154,26 +154,6 @@ export function desktopShell({ env, takeover: takeoverAsked }: DesktopOptions) {
       MCP: ports.mcpPort === undefined ? 'disabled' : `http://127.0.0.1:${ports.mcpPort}/mcp`,
     });
 
-    registerBrivoraIpc({
-      mode,
-      userDataHome: home,
-      appHome,
-      launcherRoot,
-      ports: () => prepared.ports,
-      env,
-      getNerithProcess: () => system.runtime(),
-      dataHome: createDesktopDataHomeController({
-        currentHome: home,
-        defaultHome: defaultDataHome(),
-        source: resolved.source,
-        selectionLock: resolved.selectionLock,
-        preferencePath: dataHomePreferencePath(),
-        initialPreferences: resolved.preferences,
-        requestRelaunch: scheduleDataHomeRelaunch({ isQuitting: () => isQuitting, shutdown }),
-      }),
-      keyboard: { getInputSourceId: readKeyboardInputSourceId },
-    });
-
     // Shells of other homes may run at the same time, and two cannot share one store.
     const partition = `persist:${project.id}`;
     session.fromPartition(partition).protocol.handle('app', (request) => answerPage(request, system, env));
