@@ -88,7 +88,8 @@ test.for<[what: string, given: Start, home: string | null, boxes: string[]]>([
   expect(JSON.parse(await readFile(owner.files.path(preferenceFile), 'utf8'))).toEqual(resolved?.preferences);
   expect(resolved?.preferences).toMatchObject({ selectedHome: owner.files.path(home), startupPromptCompleted: true });
   if (resolved?.preferences.askOnStartup) return;
-  expect(await owner.start()).toMatchObject({ home: owner.files.path(home) });
+  // Older data that could not be moved the first time still belongs to the default home.
+  expect(await owner.start()).toMatchObject({ home: owner.files.path(home), selectedDefault: home === 'default' });
   expect(owner.titles()).toEqual(boxes);
 });
 
