@@ -17,6 +17,7 @@ const switches = [
   '--force-device-scale-factor=1',
   '--remote-debugging-pipe',
   '--autoplay-policy=no-user-gesture-required',
+  '--allow-file-access-from-files', // the toolkit's pages of files may read one another
   // Windows that nobody sees run on as those of an owner who looks at them.
   '--disable-backgrounding-occluded-windows',
   '--disable-renderer-backgrounding',
