@@ -159,7 +159,6 @@ browserTest(
     expect(top?.y).toBeGreaterThanOrEqual(44); // the window's buttons lie there
     expect(await page.getByTestId('data-home-current').textContent()).toBe('/homes/one');
     await page.getByRole('button', { name: 'Use it' }).click();
-    await page.getByRole('button', { name: 'Go over' }).click();
     await page.getByLabel('Ask at every start').click();
     await expect.poll(() => page.getByLabel('Ask at every start').isChecked()).toBe(true);
     await page.getByRole('button', { name: 'Open the folder' }).click();
@@ -176,7 +175,13 @@ browserTest(
       ]);
     expect(await faultsOf(page)).toEqual([]);
     await pictured(page, 'settings-general-window');
+    const sessions = [{ id: 'one', wsId: 'manager', name: 'Ada', state: 'running' }];
+    await page.route('**/api/workspaces/manager', (route) =>
+      route.fulfill({ json: { manager: { id: 'manager', tag: 'manager', sessions } } }),
+    );
     await choose.click();
+    await page.getByText('“Ada” is stopped.').waitFor();
+    await page.getByRole('button', { name: 'Go over' }).click();
     await expect.poll(() => choose.isDisabled()).toBe(true); // as the environment fixes it by now
 
     const menu = page.getByRole('button', { name: 'Brivora' });

@@ -5,8 +5,7 @@ import { Action, useAction } from '../action.tsx';
 import { Answer, Problem } from '../answer.tsx';
 import { get } from '../api.ts';
 import { desktop, type DesktopBridge } from '../desktop-bridge.ts';
-import { confirmed } from '../dialog.tsx';
-import { lostWork, mayEndWork } from '../lost-work.ts';
+import { mayEndLocalWork } from '../local-work.tsx';
 
 /** Where everything lies that the owner has. Only the desktop window can go over to another place. */
 export function DataHome() {
@@ -43,10 +42,12 @@ function KnownHome() {
   );
 }
 
+const mayEndHere = () => mayEndLocalWork('Go over to another data location?', 'Go over');
+
 function ChangeableHome({ dataHome }: { dataHome: NonNullable<DesktopBridge['dataHome']> }) {
   const status = useQuery({ queryKey: ['data-home'], queryFn: () => dataHome.getStatus(), refetchInterval: false });
   const choose = useAction<void>(async () => {
-    if (await mayEndWork()) await dataHome.chooseAndRestart();
+    if (await mayEndHere()) await dataHome.chooseAndRestart();
   }, ['data-home']);
   const ask = useAction((isWanted: boolean) => dataHome.setAskOnStartup(isWanted), ['data-home']);
   const open = async () => {
@@ -54,8 +55,7 @@ function ChangeableHome({ dataHome }: { dataHome: NonNullable<DesktopBridge['dat
     if (problem !== '') throw new Error(problem);
   };
   const goOver = async (path: string) => {
-    const text = [`Brivora ends what runs here, and starts again with ${path}.`, ...(await lostWork())].join(' ');
-    if (await confirmed({ title: 'Go over to the other data location?', text, yes: 'Go over' })) await dataHome.useRecentAndRestart(path);
+    if (await mayEndHere()) await dataHome.useRecentAndRestart(path);
   };
   return (
     <Answer of={status}>
