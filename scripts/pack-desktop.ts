@@ -1,0 +1,116 @@
+// Packs the desktop application for machines like this one: the resources that it is installed with, and how its installer is made.
+// Where the window toolkit's program is at hand, and what a Mac or Windows wants an application signed with, it makes the installer
+// too, with the feed's entry beside it: what lies in `installers` then goes to the feed's address.
+//   node scripts/run.mjs node scripts/pack-desktop.ts published [FEED-ADDRESS]
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { existsSync } from 'node:fs';
+import { cp, readFile, rm, writeFile } from 'node:fs/promises';
+import { join, resolve } from 'node:path';
+import { DESKTOP_FEED_URL } from '@corvask/base/download-host.ts';
+import { writeJson } from '@corvask/base/json-file.ts';
+import {
+  DESKTOP_SOURCES,
+  PAGE_SCRIPT_SOURCES,
+  pageScriptBuild,
+  programBuild,
+  SERVER_SOURCES,
+  withBundler,
+} from '@corvask/supervisor/made-programs.ts';
+import { stringify } from 'yaml';
+import { getCurrentVersion } from '#src/core/version.ts';
+import { channelForVersion, UPDATER_METADATA_FILE } from '../apps/desktop/src/auto-update-policy.ts';
+import { makeAppHome } from './app-home.ts';
+
+const root = resolve(import.meta.dirname, '..');
+const toolkit = join(root, 'node_modules/electron');
+const PACKAGER = 'electron-builder@26.18.1';
+
+export interface DesktopPack {
+  version?: string;
+  /** Where installed applications look for newer ones. */
+  feed?: string;
+}
+
+/** Gives the directory of the resources. They are complete: the toolkit's program needs nothing else. */
+export async function packDesktop(directory: string, { version = getCurrentVersion(), feed = DESKTOP_FEED_URL }: DesktopPack = {}) {
+  const resources = join(directory, 'resources');
+  await rm(resources, { recursive: true, force: true });
+  const runtime = join(resources, 'runtime');
+  const vendor = join(root, 'vendor');
+  await Promise.all([
+    makeShell(join(resources, 'app'), version),
+    makeAppHome(runtime, { version, programs: SERVER_SOURCES }),
+    existsSync(vendor) && cp(vendor, join(runtime, 'vendor'), { recursive: true, verbatimSymlinks: true }),
+  ]);
+  const feedOf = (platform: NodeJS.Platform) => ({
+    provider: 'generic',
+    url: feed,
+    channel: channelForVersion(version, platform, process.arch),
+  });
+  // The packager writes it anew, with whoever must have signed an update.
+  await writeFile(
+    join(resources, UPDATER_METADATA_FILE),
+    stringify({ ...feedOf(process.platform), updaterCacheDirName: 'brivora-updater' }),
+  );
+  await writeJson(join(directory, 'packager.json'), packagerSettings(feedOf));
+  return resources;
+}
+
+async function makeShell(app: string, version: string): Promise<void> {
+  const outdir = join(app, 'programs');
+  const builds = [programBuild(root, { desktop: DESKTOP_SOURCES.desktop }), pageScriptBuild(root, PAGE_SCRIPT_SOURCES)];
+  await withBundler(({ build }) => Promise.all(builds.map((options) => build({ ...options, outdir, write: true }))));
+  const description = 'A file-based trading agent engine for one owner';
+  const manifest = { name: 'brivora', productName: 'Brivora', version, description, author: 'Corvask', type: 'module' };
+  await writeJson(join(app, 'package.json'), { ...manifest, main: 'programs/desktop.mjs' });
+}
+
+/** For all three systems; each makes its own installer. Paths begin at the application's own directory. */
+const packagerSettings = (feedOf: (platform: NodeJS.Platform) => object) => ({
+  appId: 'com.corvask.brivora',
+  productName: 'Brivora',
+  artifactName: 'Brivora-${version}-${os}-${arch}.${ext}',
+  directories: { output: '../../installers' },
+  asar: false,
+  npmRebuild: false,
+  // Named from above: at the top of what it copies, the packager leaves out `node_modules`.
+  extraResources: [{ from: '..', to: '.', filter: ['runtime/**/*'] }],
+  linux: { target: ['AppImage'], category: 'Office', executableName: 'brivora', publish: feedOf('linux') },
+  // An installed application is replaced by what is in the archive.
+  mac: { target: ['dmg', 'zip'], category: 'public.app-category.finance', publish: feedOf('darwin') },
+  win: { target: ['nsis'], publish: feedOf('win32') },
+});
+
+/** What an installer can't be made without. */
+function missingForInstaller(env: NodeJS.ProcessEnv): string | undefined {
+  if (!existsSync(join(toolkit, 'dist'))) return "the window toolkit's program, which `npm run desktop` fetches";
+  if (process.platform === 'darwin' && !env['CSC_LINK'] && !env['CSC_NAME']) return 'the certificate: name it with CSC_LINK or CSC_NAME';
+  if (process.platform === 'win32' && !env['CSC_LINK'] && !env['WIN_CSC_LINK']) return 'the certificate: name it with WIN_CSC_LINK';
+  return undefined;
+}
+
+async function makeInstaller(directory: string): Promise<number> {
+  const settings = ['--projectDir', join(directory, 'resources/app'), '--config', join(directory, 'packager.json')];
+  const version = (JSON.parse(await readFile(join(toolkit, 'package.json'), 'utf8')) as { version: string }).version;
+  const program = [`-c.electronDist=${join(toolkit, 'dist')}`, `-c.electronVersion=${version}`];
+  const packager = spawn('npx', ['--yes', PACKAGER, ...settings, ...program, '--publish', 'never'], {
+    stdio: 'inherit',
+    shell: process.platform === 'win32',
+  });
+  const [code] = (await once(packager, 'exit')) as [number | null];
+  return code ?? 1;
+}
+
+if (import.meta.main) {
+  const [directory, feed] = process.argv.slice(2);
+  if (directory === undefined) {
+    console.error('Usage: pack-desktop.ts DIRECTORY [FEED-ADDRESS]');
+    process.exit(2);
+  }
+  const target = resolve(directory);
+  console.log(await packDesktop(target, feed === undefined ? {} : { feed }));
+  const missing = missingForInstaller(process.env);
+  if (missing === undefined) process.exitCode = await makeInstaller(target);
+  else console.log(`No installer was made. It needs ${missing}.`);
+}
