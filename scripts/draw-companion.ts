@@ -1,6 +1,7 @@
 // Draws the companion of the desktop window: the owl of the stickers, at its best. `node scripts/draw-companion.ts`
 import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { createCanvas, loadImage } from '@napi-rs/canvas';
 import { drawnImages } from './drawn-images.ts';
 
 const size = 1254;
@@ -118,4 +119,9 @@ const owl = `<svg xmlns="http://www.w3.org/2000/svg" width="${size}" height="${s
   ${line('M1054 914 Q1052 870 1038 830 M1004 942 Q1004 892 990 842', '#0f474b', 10, 'opacity=".7"')}
 </svg>`;
 
-for (const image of drawnImages({ owl }, size, 'image/png').values()) writeFileSync(join(home, 'nerith.png'), image);
+for (const drawn of drawnImages({ owl }, size, 'image/png').values()) {
+  // Chromium packs its images in a hurry: this one becomes half as large.
+  const canvas = createCanvas(size, size);
+  canvas.getContext('2d').drawImage(await loadImage(drawn), 0, 0);
+  writeFileSync(join(home, 'nerith.png'), await canvas.encode('png'));
+}

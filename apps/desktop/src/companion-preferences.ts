@@ -19,9 +19,12 @@ export function readCompanionPreferences(file: string): CompanionPreferences {
   return {
     size: COMPANION_SIZES.find((known) => known === size) ?? 220,
     enabled: typeof enabled === 'boolean' ? enabled : true,
-    ...(Number.isFinite(x) && Number.isFinite(y) && { position: { x: Number(x), y: Number(y) } }),
+    ...(isCoordinate(x) && isCoordinate(y) && { position: { x, y } }),
   };
 }
+
+/** The toolkit throws at larger numbers. */
+const isCoordinate = (value: unknown): value is number => typeof value === 'number' && Math.abs(value) < 2 ** 31;
 
 function readObject(file: string): Record<string, unknown> {
   try {

@@ -40,6 +40,7 @@ test.for([
   ['nothing', undefined, atFirst],
   ['a size that there is not', { size: 200, x: 5, y: 7 }, { x: 5, y: 7, width: 594, height: 363 }],
   ['half a place', { size: 220, x: 5 }, atFirst],
+  ['a place that no screen has', { size: 220, x: 1e300, y: 5 }, atFirst],
   ['a place on a screen that is gone', { size: 170, x: 9000, y: 100 }, { x: 4000 - 459, y: 100, width: 459, height: 281 }],
 ] as const)('it stands where it was left, having kept %s', ([, saved, bounds]) => {
   using companion = opened(saved && { saved });

@@ -68,7 +68,10 @@ function look(x, y) {
   const right = (x - left - width / 2) * (mirror.classList.contains('flipped') ? -1 : 1);
   const down = y - top - height * 0.41;
   const reach = 30 / Math.max(width / 2, Math.hypot(right, down));
-  pupils.setAttribute('transform', stillness.matches ? 'translate(-14 8)' : `translate(${right * reach} ${down * reach})`);
+  pupils.setAttribute(
+    'transform',
+    stillness.matches ? 'translate(-14 8)' : `translate(${Math.round(right * reach)} ${Math.round(down * reach)})`,
+  );
 }
 
 function blinkSometimes() {
