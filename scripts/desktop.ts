@@ -1,14 +1,18 @@
-// `npm run desktop`: makes the desktop application of the sources, opens its window, and ends when it does.
+// `npm run desktop`: makes the desktop application of the sources, opens its window, and ends when it does. With `-- demo` it shows
+// prepared content instead of a system, with `-- companion-preview` the companion alone.
 import { spawn } from 'node:child_process';
 import { createRequire } from 'node:module';
 import { resolve } from 'node:path';
 import { DESKTOP_SOURCES, madePrograms, PAGE_SCRIPT_SOURCES, serverPrograms } from '@corvask/supervisor/made-programs.ts';
 
+const args = process.argv.slice(2);
+const isEntry = args[0] !== undefined && Object.hasOwn(DESKTOP_SOURCES, args[0]);
+const entry = isEntry ? (args.shift() as keyof typeof DESKTOP_SOURCES) : 'desktop';
 const root = resolve(import.meta.dirname, '..');
 const [programOf] = await Promise.all([madePrograms(root, DESKTOP_SOURCES, PAGE_SCRIPT_SOURCES), serverPrograms(root)]);
 // Outside the application the package gives the path of its program, which it first fetches where it is missing.
 const toolkit = createRequire(import.meta.url)('electron') as unknown as string;
-const application = spawn(toolkit, [programOf('desktop'), ...process.argv.slice(2)], { stdio: 'inherit' });
+const application = spawn(toolkit, [programOf(entry), ...args], { stdio: 'inherit' });
 // The terminal sends Ctrl-C to the whole group; a signal sent to this process alone is passed on.
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
   process.on(signal, () => {

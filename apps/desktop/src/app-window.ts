@@ -1,4 +1,4 @@
-import { BrowserWindow, shell } from 'electron';
+import { BrowserWindow, Menu, shell } from 'electron';
 import { createCompanion, type CompanionOptions } from './companion.ts';
 import { scriptBeside } from './script-beside.ts';
 import { configureWindowChrome, windowChromeOptions } from './window-chrome.ts';
@@ -30,6 +30,12 @@ export function createAppWindow({ title = 'Brivora', partition, ...companion }: 
     console.error('[companion] startup failed:', error);
   }
   return window;
+}
+
+/** Where the system has a menu for each application, it holds no more than the usual. */
+export function setApplicationMenu(): void {
+  const roles = process.platform === 'darwin' ? (['appMenu', 'editMenu', 'windowMenu'] as const) : [];
+  Menu.setApplicationMenu(roles.length === 0 ? null : Menu.buildFromTemplate(roles.map((role) => ({ role }))));
 }
 
 function openOutside(address: string): void {

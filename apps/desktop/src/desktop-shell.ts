@@ -9,11 +9,11 @@ import { toolSocketPath } from '@corvask/supervisor/child-environment.ts';
 import { cacheDirectory } from '@corvask/supervisor/made-programs.ts';
 import { resolveManagedRuntimeEnv } from '@corvask/supervisor/managed-runtime-env.ts';
 import { selectPorts } from '@corvask/supervisor/ports.ts';
-import { app, dialog, Menu, session } from 'electron';
+import { app, dialog, session } from 'electron';
 import { startAcceptanceRuns } from './acceptance-runs.ts';
 import { exitDesktopProcess } from './app-exit.ts';
 import { configureAutoUpdate } from './auto-update.ts';
-import { createAppWindow, keepToOwnPages, reportPageTrouble } from './app-window.ts';
+import { createAppWindow, keepToOwnPages, reportPageTrouble, setApplicationMenu } from './app-window.ts';
 import { installConnectionSwitching, isWindowPage, type ConnectionSwitching } from './connection-switching.ts';
 import { createDesktopDataHomeController, scheduleDataHomeRelaunch } from './data-home-desktop.ts';
 import { DesktopDiagnostics } from './desktop-diagnostics.ts';
@@ -179,8 +179,7 @@ export function desktopShell({ env, takeover: takeoverAsked }: DesktopOptions) {
     await system.run();
     if (isQuitting) return;
 
-    const menu = process.platform === 'darwin' ? (['appMenu', 'editMenu', 'windowMenu'] as const).map((role) => ({ role })) : undefined;
-    Menu.setApplicationMenu(menu === undefined ? null : Menu.buildFromTemplate(menu));
+    setApplicationMenu();
     const window = createAppWindow({ partition, env, appHome });
     keepToOwnPages(window, (address) => isWindowPage(address, switching?.relayOrigin()));
     switching = installConnectionSwitching({

@@ -14,7 +14,7 @@ export interface BrivoraIpcOptions {
   /** Where the registry of the workspaces lies. */
   launcherRoot: string;
   /** They may change when the home's servers start anew. */
-  ports: () => Pick<SelectedPorts, 'webPort' | 'mcpPort' | 'utaPort'>;
+  ports: () => Partial<Pick<SelectedPorts, 'webPort' | 'mcpPort' | 'utaPort'>>;
   env: Record<string, string | undefined>;
   getNerithProcess: () => ChildProcess | undefined;
   dataHome: RendererBridge['dataHome'];
@@ -29,7 +29,7 @@ export function registerBrivoraIpc(options: BrivoraIpcOptions): void {
   const { mode, userDataHome, appHome, launcherRoot, ports, env, getNerithProcess, dataHome, keyboard } = options;
 
   answer('runtime:info', (): RuntimeInfo => {
-    const { webPort: web = null, mcpPort: mcp = null, utaPort: uta } = ports();
+    const { webPort: web = null, mcpPort: mcp = null, utaPort: uta = null } = ports();
     return {
       mode,
       transport: `${DESKTOP_LAUNCHER}-ipc`,

@@ -1,14 +1,12 @@
 // The entry of the desktop application.
 import { resolve } from 'node:path';
 import { takeoverRequested } from '@corvask/guardian-runtime/home-ownership.ts';
-import { app, protocol } from 'electron';
+import { app } from 'electron';
+import { registerAppScheme } from './app-scheme.ts';
 import { desktopShell } from './desktop-shell.ts';
 import { existingOwnerSmokeMode } from './existing-owner-startup.ts';
 
-// Only before the toolkit is ready, and so before anything is awaited.
-protocol.registerSchemesAsPrivileged([
-  { scheme: 'app', privileges: { standard: true, secure: true, supportFetchAPI: true, corsEnabled: true, stream: true } },
-]);
+registerAppScheme();
 
 const { env } = process;
 if (existingOwnerSmokeMode(env) !== undefined) {

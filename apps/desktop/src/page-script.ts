@@ -24,6 +24,7 @@ export interface PageElement {
   disabled?: boolean;
   getAttribute(name: string): string | null;
   click(): void;
+  dispatchEvent(event: Event): void;
 }
 
 interface Page {
@@ -93,6 +94,7 @@ function pageTools() {
     ask: async <T>(method: string, path: string, json?: unknown): Promise<T> => read<T>(await send(method, path, json)),
     until,
     waitFor,
+    all: (selector: string) => [...page.document.querySelectorAll(selector)],
     byTestId: (id: string) => page.document.querySelector(`[data-testid="${id}"]`),
   };
 }

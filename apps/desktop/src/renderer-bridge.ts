@@ -65,7 +65,7 @@ export interface RuntimeInfo {
   mode: string;
   transport: string;
   /** Null for what does not listen. */
-  ports: { web: number | null; mcp: number | null; uta: number };
+  ports: { web: number | null; mcp: number | null; uta: number | null };
   userDataHome: string;
   appHome: string;
   nerithProject: NerithProjectIdentity;

@@ -1,0 +1,7 @@
+import { protocol } from 'electron';
+
+/** The window's pages have a scheme of their own. It is known only when this runs before the toolkit is ready, and so before any `await`. */
+export const registerAppScheme = (): void =>
+  protocol.registerSchemesAsPrivileged([
+    { scheme: 'app', privileges: { standard: true, secure: true, supportFetchAPI: true, corsEnabled: true, stream: true } },
+  ]);
