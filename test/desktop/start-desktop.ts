@@ -10,7 +10,6 @@
 // `run` sends the text of its function, which therefore knows nothing of the test but what is given to it.
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { existsSync } from 'node:fs';
 import { mkdir, readFile, rm } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
@@ -110,9 +109,10 @@ async function startShell(options: DesktopOptions) {
   }
 
   let browser: Browser | undefined;
+  const hasEnded = () => child.exitCode !== null || child.signalCode !== null;
   const stop = async () => {
     await browser?.close();
-    if (child.exitCode !== null || child.signalCode !== null) return ended;
+    if (hasEnded()) return ended;
     run(({ electron: { app } }) => app.quit()).catch(() => undefined);
     return ended;
   };
@@ -128,24 +128,29 @@ async function startShell(options: DesktopOptions) {
       run(({ electron: { BrowserWindow } }, code) => BrowserWindow.getAllWindows()[0]?.webContents.executeJavaScript(code, true), script),
     /** The page whose address begins so, once a window shows it. */
     async page(url: string): Promise<Page> {
-      const profile = join(await run(({ electron: { app } }) => app.getPath('userData')), 'Chromium/DevToolsActivePort');
-      while (!existsSync(profile)) await delay(20);
-      browser ??= await chromium.connectOverCDP(`http://127.0.0.1:${(await readFile(profile, 'utf8')).split('\n')[0]}`);
       const address = url.replace(/^app:\/\/([a-z]+)/, 'http://$1.localhost');
-      for (;;) {
-        const page = browser
-          .contexts()[0]
-          ?.pages()
-          .find((one) => one.url().startsWith(address));
+      for (const begun = performance.now(); ; await delay(50)) {
+        const { shown, userData } = await run(({ electron: { app, BrowserWindow } }) => ({
+          shown: BrowserWindow.getAllWindows().map(({ webContents }) => webContents.getURL()),
+          userData: app.getPath('userData'),
+        }));
+        if (shown.some((one) => one.startsWith(url))) browser ??= await joinChromium(join(userData, 'Chromium'));
+        const pages = browser?.contexts().flatMap((context) => context.pages()) ?? [];
+        const page = pages.find((one) => one.url().startsWith(address));
         if (page) return page;
-        await delay(20);
+        if (performance.now() - begun > 60_000) throw new Error(`No window shows ${url}, but ${shown.join(', ')}:\n${output}`);
       }
     },
     /** As its owner does it. */
     quit: stop,
     async [Symbol.asyncDispose]() {
       await Promise.race([stop(), delay(20_000)]);
-      if (child.exitCode === null && child.signalCode === null) await terminateProcessTree(child.pid ?? 0);
+      if (!hasEnded()) await terminateProcessTree(child.pid ?? 0);
     },
   };
+}
+
+async function joinChromium(profile: string): Promise<Browser> {
+  const [port] = (await readFile(join(profile, 'DevToolsActivePort'), 'utf8')).split('\n');
+  return chromium.connectOverCDP(`http://127.0.0.1:${port}`);
 }
