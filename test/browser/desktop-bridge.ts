@@ -94,8 +94,22 @@ export function standInWindow(): void {
     resetSound: () => Promise.resolve((sound = shipped)),
     onSound: listen('sound'),
   };
+  /** A release that loads until the page asks for it a second time. */
+  let release: object | null = null;
+  const updater = {
+    getStatus: () => Promise.resolve(release),
+    onStatus: listen('release'),
+    checkForUpdates() {
+      release = { phase: 'downloading', version: '9.1.0', percent: 37.26 };
+      heard['release']?.(release);
+      return Promise.resolve({ supported: true });
+    },
+    openRelease: asks('release', { ok: true }),
+    installAndRestart: asks('install', { ok: true }),
+  };
   Object.assign(globalThis, {
     asked,
-    brivora: { companion, dataHome, windowChrome: { platform: 'win32', setTheme: asks('theme', undefined) } },
+    heard,
+    brivora: { runtime: {}, companion, dataHome, updater, windowChrome: { platform: 'win32', setTheme: asks('theme', undefined) } },
   });
 }

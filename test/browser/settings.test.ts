@@ -208,3 +208,38 @@ browserTest(
     await expect.poll(() => page.getByLabel('Mute').isChecked()).toBe(false);
   },
 );
+
+browserTest('the desktop window looks for its next release by itself, and installs it once nothing is lost unseen', async () => {
+  await using owner = await openInterface();
+  const page = await owner.open('/settings/updates');
+  await page.addInitScript(standInWindow);
+  await page.route('**/api/workspaces/manager', (route) =>
+    route.fulfill({
+      json: { manager: { id: 'manager', tag: 'manager', sessions: [{ id: 'one', wsId: 'manager', name: 'Ada', state: 'running' }] } },
+    }),
+  );
+  await page.reload();
+  await page.getByText('Version 9.1.0 of this application is being loaded: 37 %.').waitFor();
+  await page.evaluate(`heard.release({ phase: 'downloaded', version: '9.1.0', releaseUrl: '' })`);
+  await page.getByRole('button', { name: 'What is new' }).click();
+  const install = page.getByRole('button', { name: 'Install and restart' });
+  await install.click();
+  await page.getByText('“Ada” is stopped.').waitFor();
+  await page.getByRole('button', { name: 'Cancel' }).click();
+  const asked = () => page.evaluate(`asked.filter(([name]) => name !== 'theme')`);
+  await expect.poll(() => install.isEnabled()).toBe(true);
+  expect(await asked()).toEqual([['release', '9.1.0']]);
+  expect(await faultsOf(page)).toEqual([]);
+  await pictured(page, 'settings-updates-window');
+  await install.click();
+  await page.getByRole('button', { name: 'Install it' }).click();
+  await expect.poll(asked).toEqual([['release', '9.1.0'], ['install']]);
+
+  await page.evaluate(`heard.release({ phase: 'error', message: 'No feed answers.' })`);
+  await page.getByText('No feed answers.').waitFor();
+  await page.getByLabel('Look for new versions of Brivora').click();
+  await expect.poll(async () => (await owner.system.get('/api/updates')).body.preferences.autoCheckApp).toBe(false);
+  await page.reload();
+  await page.getByRole('button', { name: 'Look for a new version' }).click();
+  await page.getByText('is being loaded').waitFor();
+});

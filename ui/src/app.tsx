@@ -13,6 +13,7 @@ import { Notices } from './notices.tsx';
 import { fixedPages, pages, type Page } from './pages.ts';
 import { useRelay } from './relay.ts';
 import { useWaiting } from './waiting-queries.ts';
+import { useWindowUpdates } from './window-updates.ts';
 
 export function App() {
   const isPlaced = useRelay();
@@ -39,6 +40,7 @@ export function App() {
 
 function Frame() {
   // Workspaces are prepared and updated once somebody looks at them.
+  useWindowUpdates();
   useEffect(() => void post('/updates/activate').catch(() => undefined), []);
   return (
     <>

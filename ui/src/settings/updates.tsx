@@ -6,13 +6,12 @@ import type { WorkspaceUpdateState } from '../../../src/workspaces/upgrades/work
 import { Action, useAction } from '../action.tsx';
 import { Answer, Problem } from '../answer.tsx';
 import { get, post, put } from '../api.ts';
+import { desktop } from '../desktop-bridge.ts';
 import { when } from '../format.ts';
+import { isOwnSystem } from '../relay.ts';
+import { updates } from '../window-updates.ts';
 import { nameOf, useWorkspaces, workspaceHref } from '../workspaces/workspace-queries.ts';
-
-interface Updates {
-  preferences: UpdatePreferences;
-  workspaces: WorkspaceUpdateState[];
-}
+import { WindowUpdate } from './window-update.tsx';
 
 const switches: Record<keyof UpdatePreferences, string> = {
   autoUpdateVerdane: 'Keep Verdane workspaces on the newest release',
@@ -21,14 +20,14 @@ const switches: Record<keyof UpdatePreferences, string> = {
 };
 
 export function Updates() {
-  const updates = useQuery({ queryKey: ['updates'], queryFn: () => get<Updates>('/updates') });
+  const known = useQuery(updates);
   const turn = useAction(
-    (change: Partial<UpdatePreferences>) => put('/preferences/updates', { ...updates.data?.preferences, ...change }),
+    (change: Partial<UpdatePreferences>) => put('/preferences/updates', { ...known.data?.preferences, ...change }),
     ['updates'],
   );
   return (
     <>
-      <Answer of={updates}>
+      <Answer of={known}>
         {({ preferences, workspaces }) => (
           <>
             <section class="card">
@@ -115,9 +114,11 @@ function Unverified() {
 }
 
 function Version({ mayLook }: { mayLook: boolean }) {
+  const { updater } = desktop();
+  const isTold = mayLook && !(updater && isOwnSystem()); // by the updater otherwise
   const version = useQuery({
-    queryKey: ['version', mayLook],
-    queryFn: () => get<VersionInfo>(`/version${mayLook ? '' : '?currentOnly=1'}`),
+    queryKey: ['version', isTold],
+    queryFn: () => get<VersionInfo>(`/version${isTold ? '' : '?currentOnly=1'}`),
     refetchInterval: false,
   });
   return (
@@ -138,6 +139,7 @@ function Version({ mayLook }: { mayLook: boolean }) {
           </>
         )}
       </Answer>
+      {updater && <WindowUpdate updater={updater} />}
     </section>
   );
 }
