@@ -29,17 +29,18 @@ async function copyResources(home: string): Promise<void> {
 }
 
 async function makeProgramFiles(home: string, programs: Record<string, string>): Promise<void> {
-  const options = programBuild(root, programs);
   const release = { external: [...SEPARATE_PACKAGES, 'esbuild'], define: { BRIVORA_STANDALONE: 'true' } };
-  await withBundler(({ build }) => build({ ...options, ...release, outdir: join(home, 'programs'), write: true }));
-  for (const engine of INSTALLABLE_BROKER_ENGINES) {
-    const entry = workspacePackEntry(engine, root);
-    if (!existsSync(entry)) continue;
-    const source = relative(root, dirname(entry));
-    const engineBuild = programBuild(root, { engine: entry });
-    await withBundler(({ build }) => build({ ...engineBuild, outdir: join(home, source), write: true }));
-    await writeFile(join(home, source, 'index.ts'), "export * from './engine.mjs';\n");
-  }
+  const engines = INSTALLABLE_BROKER_ENGINES.map((engine) => workspacePackEntry(engine, root)).filter((entry) => existsSync(entry));
+  await withBundler(({ build }) =>
+    Promise.all([
+      build({ ...programBuild(root, programs), ...release, outdir: join(home, 'programs'), write: true }),
+      ...engines.map(async (entry) => {
+        const source = relative(root, dirname(entry));
+        await build({ ...programBuild(root, { engine: entry }), outdir: join(home, source), write: true });
+        await writeFile(join(home, source, 'index.ts'), "export * from './engine.mjs';\n");
+      }),
+    ]),
+  );
 }
 
 /** The packages that stand by themselves, with all that they need. */

@@ -1,6 +1,6 @@
 // The application as it is installed: everything comes from its packed resources, and nothing is written there.
 import { existsSync } from 'node:fs';
-import { cp, readdir, readFile, rm } from 'node:fs/promises';
+import { readdir, readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { eventually } from '@corvask/testing/eventually.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
@@ -73,18 +73,17 @@ test.skipIf(process.platform !== 'linux')(
     const trades = { trades: [{ side: 'BUY', quantity: '2', price: '95' }] };
     await eventually(async () => expect(await ask(desktop, 'GET', `${uta}/trade-history`)).toMatchObject(trades));
 
-    // The installer can't take over: the application starts anew as it is.
+    // The installer can't take over: the application is still there, and starts anew as it is.
     feed.publish('0.2.0');
     await load(desktop);
-    await cp(program, home.path('kept'));
-    await rm(program);
+    await rm(home.path('cache/brivora-updater/pending/Brivora-0.2.0.AppImage'));
     install(desktop);
     await using again = await desktop.relaunched();
     expect(await desktop.ended).toEqual({ code: 1, signal: null });
-    await cp(home.path('kept'), program);
     await loaded(again);
     const log = () => readFile(home.path('user/logs/desktop.log'), 'utf8');
-    expect(await log()).toContain('[updater] installer handoff failed: Error: ENOENT');
+    expect(await log()).toContain('[updater] installer handoff failed: Error: Command failed: mv');
+    expect(await readFile(program, 'utf8')).toContain('0.1.0');
 
     await load(again);
     install(again);

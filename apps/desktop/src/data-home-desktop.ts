@@ -4,7 +4,8 @@ import { setAside } from '@corvask/base/atomic-file.ts';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { physicalPath } from '@corvask/base/path-overlap.ts';
 import { WriteQueue } from '@corvask/base/write-queue.ts';
-import { app, dialog, shell } from 'electron';
+import { dialog, shell } from 'electron';
+import { relaunch } from './app-image.ts';
 import {
   assertSeparateDataHomes,
   defaultDataHomePreferences,
@@ -186,14 +187,22 @@ export interface DataHomeControllerOptions {
 const relaunchDelayMs = 150;
 
 /** Starts the application anew once its answer has reached the page. Asking twice does no more. */
-export function scheduleDataHomeRelaunch({ isQuitting, shutdown }: { isQuitting: () => boolean; shutdown: () => unknown }): () => void {
+export function scheduleDataHomeRelaunch({
+  isQuitting,
+  shutdown,
+  appImage,
+}: {
+  isQuitting: () => boolean;
+  shutdown: () => unknown;
+  appImage?: string | undefined;
+}): () => void {
   let isAsked = false;
   return () => {
     if (isAsked) return;
     isAsked = true;
     setTimeout(() => {
       if (isQuitting()) return;
-      app.relaunch();
+      relaunch(appImage);
       void shutdown();
     }, relaunchDelayMs);
   };

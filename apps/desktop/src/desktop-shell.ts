@@ -34,6 +34,7 @@ export interface DesktopOptions {
 export function desktopShell({ env, takeover: takeoverAsked }: DesktopOptions) {
   const mode = app.isPackaged ? DESKTOP_PACKAGED_PROFILE : DESKTOP_DEV_PROFILE;
   const appHome = app.isPackaged ? join(process.resourcesPath, 'runtime') : resolve(import.meta.dirname, '../../..');
+  const appImage = env['APPIMAGE'];
   let diagnostics: DesktopDiagnostics | undefined;
   let local: LocalSystem | undefined;
   let switching: ConnectionSwitching | undefined;
@@ -76,7 +77,7 @@ export function desktopShell({ env, takeover: takeoverAsked }: DesktopOptions) {
     const log = new DesktopDiagnostics(join(app.getPath('logs'), 'desktop.log'));
     diagnostics = log;
     log.write('desktop', `starting Brivora ${app.getVersion()} pid=${process.pid}`);
-    await reportPreviousUpdate(log);
+    await reportPreviousUpdate(log, appImage);
     assertTradingMode(env);
 
     const found = await findStartupHome({ env, takeover: takeoverAsked, diagnostics: log });
@@ -172,7 +173,7 @@ export function desktopShell({ env, takeover: takeoverAsked }: DesktopOptions) {
         selectionLock: resolved.selectionLock,
         preferencePath: dataHomePreferencePath(),
         initialPreferences: resolved.preferences,
-        requestRelaunch: scheduleDataHomeRelaunch({ isQuitting: () => isQuitting, shutdown }),
+        requestRelaunch: scheduleDataHomeRelaunch({ isQuitting: () => isQuitting, shutdown, appImage }),
       }),
       keyboard: { getInputSourceId: () => readKeyboardInputSourceId() },
     });
@@ -210,7 +211,7 @@ export function desktopShell({ env, takeover: takeoverAsked }: DesktopOptions) {
     window.loadURL('app://brivora/').catch(() => undefined); // told above
     configureAutoUpdate(
       window,
-      updateSteps({ diagnostics: log, stop: stopChildren, release: () => system.release(), isQuitting: () => isQuitting }),
+      updateSteps({ diagnostics: log, stop: stopChildren, release: () => system.release(), isQuitting: () => isQuitting, appImage }),
     );
   }
 

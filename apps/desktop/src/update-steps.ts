@@ -2,6 +2,7 @@
 import { join } from 'node:path';
 import { errorDetails, errorMessage } from '@corvask/base/error-code.ts';
 import { app, dialog, Notification } from 'electron';
+import { forgetKeptAppImage, keepAppImage, relaunch, restoreAppImage } from './app-image.ts';
 import type { AutoUpdateHooks } from './auto-update.ts';
 import type { DesktopDiagnostics } from './desktop-diagnostics.ts';
 import { inspectPreviousUpdateAttempt, recordUpdateAttempt, UPDATE_ATTEMPT_FILE } from './update-attempt.ts';
@@ -11,9 +12,10 @@ type Diagnostics = Pick<DesktopDiagnostics, 'path' | 'write'>;
 const attemptPath = (): string => join(app.getPath('userData'), UPDATE_ATTEMPT_FILE);
 
 /** Tells the owner when the installer never took over. An update that went well is only written down. */
-export async function reportPreviousUpdate(diagnostics: Diagnostics): Promise<void> {
+export async function reportPreviousUpdate(diagnostics: Diagnostics, appImage?: string): Promise<void> {
   const running = app.getVersion();
   try {
+    forgetKeptAppImage(appImage);
     const previous = await inspectPreviousUpdateAttempt(attemptPath(), running);
     if (previous.kind === 'none' || previous.kind === 'pending') return;
     const { fromVersion, toVersion } = previous.attempt;
@@ -42,9 +44,11 @@ export interface UpdateStepsOptions {
   release: () => Promise<void>;
   /** Whether the shell has begun to stop: then it can only end, or start anew. */
   isQuitting: () => boolean;
+  /** The file that the application is, where it is one. */
+  appImage?: string | undefined;
 }
 
-export const updateSteps = ({ diagnostics, stop, release, isQuitting }: UpdateStepsOptions): AutoUpdateHooks => ({
+export const updateSteps = ({ diagnostics, stop, release, isQuitting, appImage }: UpdateStepsOptions): AutoUpdateHooks => ({
   async beforeInstall(toVersion, report) {
     const fromVersion = app.getVersion();
     await recordUpdateAttempt(attemptPath(), { fromVersion, toVersion });
@@ -56,11 +60,13 @@ export const updateSteps = ({ diagnostics, stop, release, isQuitting }: UpdateSt
   },
   onInstallHandoff(version) {
     diagnostics.write('updater', `handing ${version} to the native installer`);
+    keepAppImage(appImage);
     if (!Notification.isSupported()) return;
     const body = `Installing ${version}. Brivora will reopen automatically; this can take up to a minute.`;
     new Notification({ title: 'Brivora is updating', body }).show();
   },
   onInstallFailure(error) {
+    restoreAppImage(appImage);
     diagnostics.write('updater', `installer handoff failed: ${errorDetails(error)}`);
     const mustRestart = isQuitting();
     const text = [
@@ -70,7 +76,7 @@ export const updateSteps = ({ diagnostics, stop, release, isQuitting }: UpdateSt
     ];
     dialog.showErrorBox('Brivora update failed', text.join('\n\n'));
     if (!mustRestart) return;
-    app.relaunch();
+    relaunch(appImage);
     app.exit(1);
   },
 });

@@ -1,0 +1,28 @@
+// On Linux an installed application is one file, an AppImage. What runs of it lies in a directory that goes when the process ends.
+import { existsSync, linkSync, renameSync, rmSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { app } from 'electron';
+
+/** Starts the application anew once this process has ended. `appImage` is undefined on other systems, and for a checkout. */
+export const relaunch = (appImage: string | undefined): void => app.relaunch(appImage ? { execPath: appImage } : {});
+
+const keptName = (appImage: string): string => join(dirname(appImage), '.brivora-previous.AppImage');
+
+/** The updater removes the file before it moves the new one there: with a full disk, none would be left. */
+export function keepAppImage(appImage: string | undefined): void {
+  if (!appImage) return;
+  forgetKeptAppImage(appImage);
+  try {
+    linkSync(appImage, keptName(appImage));
+  } catch {
+    // Some disks know no second names; the update goes on as it would without one.
+  }
+}
+
+export function restoreAppImage(appImage: string | undefined): void {
+  if (appImage && !existsSync(appImage) && existsSync(keptName(appImage))) renameSync(keptName(appImage), appImage);
+}
+
+export function forgetKeptAppImage(appImage: string | undefined): void {
+  if (appImage) rmSync(keptName(appImage), { force: true });
+}
