@@ -1,6 +1,5 @@
 import { execFile } from 'node:child_process';
 import { once } from 'node:events';
-import { readdir, readFile } from 'node:fs/promises';
 import { resolve } from 'node:path';
 import { promisify } from 'node:util';
 import { spawnChild } from '@corvask/base/spawn-child.ts';
@@ -47,9 +46,9 @@ test.skipIf(!hasSshServer)('a checkout uses the system of a checkout on another 
       const chosen = await fetch(`${origin}/relay/v1/connect`, { method: 'POST', headers: { origin }, body });
       expect(await chosen.json()).toMatchObject({ target: { machine: 'far' } });
       const fleet = fetch(`${origin}/relay/v1/fleet`).catch(() => undefined);
-      await expect.poll(() => connectionsOf(home.root)).toHaveLength(2);
+      await expect.poll(() => network.connections()).toHaveLength(2);
       expect(await relay.stop(signal)).toEqual([0, null]);
-      await expect.poll(() => connectionsOf(home.root)).toEqual([]);
+      await expect.poll(() => network.connections()).toEqual([]);
       await fleet;
     }
   } finally {
@@ -58,10 +57,3 @@ test.skipIf(!hasSshServer)('a checkout uses the system of a checkout on another 
     expect(said.text).toContain('Brivora Server is stopped on far.');
   }
 });
-
-/** Each `ssh` that still runs for the owner of this home. */
-async function connectionsOf(home: string): Promise<string[]> {
-  const ids = (await readdir('/proc')).filter((name) => /^\d+$/.test(name));
-  const commands = await Promise.all(ids.map((id) => readFile(`/proc/${id}/cmdline`, 'utf8').catch(() => '')));
-  return commands.filter((command) => command.startsWith('/usr/bin/ssh\0') && command.includes(`${home}/ssh_config`));
-}

@@ -46,9 +46,11 @@ export function Computers() {
                   )}
                 </div>
                 {machine.issue && <p class="quiet">{machine.issue.message}</p>}
-                {machine.projects.map(({ key, displayName: project, runtime }) => (
+                {machine.projects.map(({ key, displayName: project, runtime, ...more }) => (
                   <div key={key} class="row">
-                    <span>{project}</span>
+                    <span>
+                      {project} {machine.projects.length > 1 && 'home' in more && <span class="quiet">{more.home}</span>}
+                    </span>
                     {isShown(machine, key) ? (
                       <span class="quiet">This page shows it.</span>
                     ) : runtime.webEndpoint === null ? (
@@ -69,7 +71,7 @@ export function Computers() {
       <footer>
         {!isOwnSystem() && desktopConnection && (
           <Action run={() => desktopConnection.returnIntegrated()} refresh={['relay']} disabled={switching}>
-            Return to this window's own system
+            Go back to the system of this window
           </Action>
         )}
         <button type="button" disabled={fleet.isFetching} onClick={() => void fleet.refetch()}>

@@ -2,7 +2,7 @@
 import { execFileSync, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { existsSync, mkdirSync } from 'node:fs';
-import { chmod, mkdir, readdir, readlink, writeFile } from 'node:fs/promises';
+import { chmod, mkdir, readdir, readFile, readlink, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 
 const server = '/usr/sbin/sshd';
@@ -34,6 +34,11 @@ export async function sshNetwork(directory: string, configuration = '') {
   const hosts: string[] = [];
   return {
     path: `${bin}:${process.env['PATH']}`,
+    /** Each `ssh` that still runs with these machines in its list. */
+    async connections(): Promise<string[]> {
+      const commands = await Promise.all((await allProcesses()).map((pid) => readFile(`/proc/${pid}/cmdline`, 'utf8').catch(() => '')));
+      return commands.filter((command) => command.startsWith('/usr/bin/ssh\0') && command.includes(clientConfig));
+    },
     async open(name: string, searchPath = '/usr/bin:/bin'): Promise<SshHost> {
       const home = join(directory, name);
       await mkdir(home, { recursive: true });
@@ -77,11 +82,13 @@ export async function sshNetwork(directory: string, configuration = '') {
 
 const networkOf = (pid: string) => readlink(`/proc/${pid}/ns/net`).catch(() => undefined);
 
+const allProcesses = async () => (await readdir('/proc')).filter((name) => /^\d+$/.test(name));
+
 /** All that runs on the machine of a process: what somebody has started there outlives his connection. */
 async function processesIn(member: number | undefined): Promise<number[]> {
   const [wanted, own] = [await networkOf(String(member)), await networkOf('self')];
   if (wanted === undefined || wanted === own) return [];
-  const pids = (await readdir('/proc')).filter((name) => /^\d+$/.test(name));
+  const pids = await allProcesses();
   const networks = await Promise.all(pids.map(networkOf));
   return pids.filter((_, index) => networks[index] === wanted).map(Number);
 }

@@ -1,0 +1,110 @@
+// The desktop window between the owner's systems: its own, a second one on this computer, and one on another machine.
+import { execFile } from 'node:child_process';
+import { join, resolve } from 'node:path';
+import { promisify } from 'node:util';
+import { freePorts } from '@corvask/testing/free-ports.ts';
+import { hasSshServer, sshNetwork } from '@corvask/testing/ssh-host.ts';
+import { tempHome } from '@corvask/testing/temp-home.ts';
+import { expect, test } from 'vitest';
+import { faultsOf, hasBrowser, pictured } from '../browser/owner-browser.ts';
+import { startDesktop } from './start-desktop.ts';
+
+const bin = resolve(import.meta.dirname, '../../bin');
+const runs = promisify(execFile);
+
+test.skipIf(!hasBrowser || !hasSshServer)('the window goes over to other systems and comes back', { timeout: 240_000 }, async () => {
+  await using home = await tempHome();
+  const network = await sshNetwork(home.root);
+  await using far = await network.open('far', `${bin}:/usr/bin:/bin`);
+  const env = { PATH: network.path, HOME: home.root };
+  const own = home.path('window-home');
+  const brivora = (...args: string[]) => runs(join(bin, 'brivora'), args, { env });
+  await using stops = new AsyncDisposableStack();
+  stops.defer(async () => {
+    await brivora('server', 'stop');
+  });
+  stops.defer(() => void far.run('brivora server stop'));
+  const [port] = await freePorts(1);
+  await brivora('server', 'start', '--port', String(port));
+  far.run('brivora server start');
+  await brivora('machine', 'add', 'far', 'far');
+
+  await using desktop = await startDesktop({ root: home.path('desktop'), env: { ...env, BRIVORA_HOME: own } });
+  const page = await desktop.page('app://brivora/');
+  page.setDefaultTimeout(20_000);
+  await page.setViewportSize({ width: 1280, height: 800 });
+  const button = (name: string) => page.getByRole('button', { name, exact: true });
+  const shows = (place: string) => page.getByTestId('data-home-current').getByText(place, { exact: true }).waitFor();
+  const settings = () => page.goto(new URL('/settings', page.url()).href);
+  const ownAddress = page.url();
+
+  // What would be lost is said first.
+  await page.goto(new URL('/portfolio', page.url()).href);
+  await page.getByRole('link', { name: 'Add account' }).click();
+  await page.getByRole('button', { name: 'Add account' }).click();
+  await page.getByRole('heading', { name: 'Paper', exact: true }).waitFor();
+  await desktop.evaluate(`(async () => {
+    const call = async (path, body) => {
+      const headers = { 'content-type': 'application/json' };
+      const answer = await fetch('/api/trading/uta' + path, body && { method: 'POST', headers, body: JSON.stringify(body) });
+      if (!answer.ok) throw new Error(await answer.text());
+      return answer.json();
+    };
+    const [{ id }] = (await call('')).utas;
+    const order = { nerithId: id + '|AAPL', action: 'BUY', orderType: 'LMT', totalQuantity: '2', lmtPrice: '95' };
+    await call('/' + id + '/wallet/stage-place-order', order);
+    await call('/' + id + '/wallet/commit', { message: 'Buy two' });
+  })()`);
+  await settings();
+  await button('Go to Default NerithProject').click();
+  const question = page.getByRole('dialog');
+  await question.getByText('“Buy two” for Paper').waitFor();
+  await pictured(page, 'leaving');
+  await question.getByRole('button', { name: 'Cancel' }).click();
+
+  // A system that has ended meanwhile.
+  far.run('brivora server stop');
+  await button('Go to Far').click();
+  await question.getByRole('button', { name: 'Leave it' }).click();
+  await page.getByText('is not running with a Web endpoint').waitFor();
+  expect(new URL(page.url()).origin).toBe(new URL(ownAddress).origin);
+  far.run('brivora server start');
+
+  const runtimes = async () =>
+    (await runs('pgrep', ['-P', String(desktop.pid), '-f', 'nerith']).catch(() => ({ stdout: '' }))).stdout.split('\n').filter(Boolean);
+  expect(await runtimes()).toHaveLength(1);
+  await button('Go to Far').click();
+  await question.getByRole('button', { name: 'Leave it' }).click();
+  await shows(join(far.home, '.brivora'));
+  await button('Go back to the system of this window').waitFor();
+  await pictured(page, 'separated');
+  expect(await faultsOf(page)).toEqual([]);
+  await expect.poll(runtimes).toEqual([]);
+
+  // From there to the second one on this computer, which then breaks down.
+  await button('Go to This computer').click();
+  await shows(home.path('.brivora'));
+  await brivora('server', 'stop');
+
+  // Somebody else has taken the home.
+  await brivora('server', 'start', '--home', own);
+  await button('Go back to the system of this window').click();
+  await page.getByText('is in use: held by').waitFor();
+  await pictured(page, 'taken');
+  await brivora('server', 'stop', '--home', own);
+
+  // The system breaks down on the way back.
+  await button('Go back to the system of this window').click();
+  await expect.poll(runtimes).toHaveLength(1);
+  process.kill(Number((await runtimes())[0]), 'SIGKILL');
+  await page.getByText('did not become ready').waitFor();
+
+  await button('Go back to the system of this window').click();
+  await shows(own);
+  expect(new URL(page.url()).origin).toBe(new URL(ownAddress).origin);
+  await button('Go to Far').click();
+  await shows(join(far.home, '.brivora'));
+  expect(await network.connections()).not.toEqual([]);
+  expect(await desktop.quit()).toMatchObject({ code: 0 });
+  expect(await network.connections()).toEqual([]);
+});
