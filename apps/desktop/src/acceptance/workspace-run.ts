@@ -149,7 +149,8 @@ async function useWorkspace({ page, send, ask, parsed, until }: PageTools, given
       pty!.onClose(terminal, ({ code, reason }) => (closing = `${code} ${reason}`)),
     ];
     const type = (line: string) => pty!.send(terminal, new TextEncoder().encode(`${line}\r`));
-    const withOutput = (problem: string) => `${problem}: ${output.slice(-4000)}`;
+    // Nobody's terminal is to act on what this one was told.
+    const withOutput = (problem: string) => `${problem}: ${output.slice(-4000).replace(/[^\P{Cc}\n](\[[\d;?]*[A-Za-z])?/gu, '')}`;
     const seen = (isSeen: () => boolean, ms: number, problem: () => string) => {
       const look = () => {
         if (isSeen()) return true;
