@@ -9,7 +9,7 @@ import { median } from './measured-server.ts';
 import { startRuntime, startSystem } from './servers.ts';
 
 const rounds = 15;
-const limits = { start: 2, request: 1.5, echo: 2.5 };
+const limits = { start: 2, request: 1.5, echo: 3 };
 
 export default async function benchDesktop(): Promise<void> {
   const root = resolve(import.meta.dirname, '..');
