@@ -34,6 +34,9 @@ export interface DesktopPack {
 
 /** Gives the directory of the resources. They are complete: the toolkit's program needs nothing else. */
 export async function packDesktop(directory: string, { version = getCurrentVersion(), feed = DESKTOP_FEED_URL }: DesktopPack = {}) {
+  const { protocol, hostname } = new URL(feed);
+  // An update is only as good as the feed's word for it.
+  if (protocol !== 'https:' && hostname !== '127.0.0.1') throw new Error('The feed must be served over https, or to this machine alone.');
   const resources = join(directory, 'resources');
   await rm(resources, { recursive: true, force: true });
   const runtime = join(resources, 'runtime');
@@ -53,7 +56,9 @@ export async function packDesktop(directory: string, { version = getCurrentVersi
     join(resources, UPDATER_METADATA_FILE),
     stringify({ ...feedOf(process.platform), updaterCacheDirName: 'brivora-updater' }),
   );
-  await writeJson(join(directory, 'packager.json'), packagerSettings(feedOf));
+  const { version: electronVersion } = JSON.parse(await readFile(join(toolkit, 'package.json'), 'utf8')) as { version: string };
+  const electronDist = join(toolkit, 'dist');
+  await writeJson(join(directory, 'packager.json'), { ...packagerSettings(feedOf), electronVersion, electronDist });
   return resources;
 }
 
@@ -70,6 +75,7 @@ async function makeShell(app: string, version: string): Promise<void> {
 const packagerSettings = (feedOf: (platform: NodeJS.Platform) => object) => ({
   appId: 'com.corvask.brivora',
   productName: 'Brivora',
+  icon: '../runtime/ui/dist/companion/nerith.png',
   artifactName: 'Brivora-${version}-${os}-${arch}.${ext}',
   directories: { output: '../../installers' },
   asar: false,
@@ -91,10 +97,9 @@ function missingForInstaller(env: NodeJS.ProcessEnv): string | undefined {
 }
 
 async function makeInstaller(directory: string): Promise<number> {
-  const settings = ['--projectDir', join(directory, 'resources/app'), '--config', join(directory, 'packager.json')];
-  const version = (JSON.parse(await readFile(join(toolkit, 'package.json'), 'utf8')) as { version: string }).version;
-  const program = [`-c.electronDist=${join(toolkit, 'dist')}`, `-c.electronVersion=${version}`];
-  const packager = spawn('npx', ['--yes', PACKAGER, ...settings, ...program, '--publish', 'never'], {
+  const settings = ['--projectDir', 'resources/app', '--config', '../../packager.json', '--publish', 'never'];
+  const packager = spawn('npx', ['--yes', PACKAGER, ...settings], {
+    cwd: directory,
     stdio: 'inherit',
     shell: process.platform === 'win32',
   });
