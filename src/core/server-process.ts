@@ -1,4 +1,5 @@
 import { lockOptionsFromEnv } from '@corvask/guardian-runtime/runtime-lock.ts';
+import { surviveLostOutput } from '@corvask/base/lost-output.ts';
 import { pidExists, processAlive } from '@corvask/base/process-identity.ts';
 import { StopList } from './stop-list.ts';
 
@@ -21,6 +22,7 @@ export async function runServerProcess<T>(
   start: (stops: StopList) => Promise<T>,
   { env, stopBudgetMs, onStop }: ServerProcessOptions,
 ): Promise<T> {
+  surviveLostOutput();
   const stops = new StopList();
   const starting = Promise.resolve().then(() => start(stops));
   const stop = async (reason: string) => {
