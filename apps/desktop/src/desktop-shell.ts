@@ -4,11 +4,10 @@ import { errorDetails, errorMessage } from '@corvask/base/error-code.ts';
 import { DESKTOP_DEV_PROFILE, DESKTOP_LAUNCHER, DESKTOP_PACKAGED_PROFILE } from '@corvask/base/launch-profile.ts';
 import { resolveNerithProjectIdentity } from '@corvask/guardian-runtime/project-identity.ts';
 import { proxyEnvFromRules } from '@corvask/guardian-runtime/proxy-env.ts';
-import { assertTradingMode, resolveGuardianTradingMode } from '@corvask/guardian-runtime/trading-mode.ts';
+import { assertTradingMode } from '@corvask/guardian-runtime/trading-mode.ts';
 import { toolSocketPath } from '@corvask/supervisor/child-environment.ts';
 import { cacheDirectory } from '@corvask/supervisor/made-programs.ts';
 import { resolveManagedRuntimeEnv } from '@corvask/supervisor/managed-runtime-env.ts';
-import { selectPorts } from '@corvask/supervisor/ports.ts';
 import { app, dialog, session } from 'electron';
 import { startAcceptanceRuns } from './acceptance-runs.ts';
 import { exitDesktopProcess } from './app-exit.ts';
@@ -39,6 +38,8 @@ export function desktopShell({ env, takeover: takeoverAsked }: DesktopOptions) {
   let local: LocalSystem | undefined;
   let switching: ConnectionSwitching | undefined;
   let isQuitting = false;
+  /** Nothing is left that the end of this process would cut off. */
+  let hasStopped = false;
   let wasFatalShown = false;
 
   async function stopChildren(): Promise<void> {
@@ -51,13 +52,19 @@ export function desktopShell({ env, takeover: takeoverAsked }: DesktopOptions) {
     }
   }
 
+  /** After `stopChildren`: nobody may own the home before they are gone. */
+  async function releaseHome(): Promise<void> {
+    await local?.release();
+    hasStopped = true;
+  }
+
   async function shutdown(exitCode?: number): Promise<void> {
     if (exitCode) process.exitCode = exitCode;
     if (isQuitting) return;
     try {
       await stopChildren();
     } finally {
-      await local?.release();
+      await releaseHome();
       const code = Number(process.exitCode ?? 0);
       console.log(`[guardian] shutdown complete → exit ${code}`);
       exitDesktopProcess(code, { appExit: (status) => app.exit(status), processExit: (status) => process.exit(status) });
@@ -81,7 +88,7 @@ export function desktopShell({ env, takeover: takeoverAsked }: DesktopOptions) {
     assertTradingMode(env);
 
     const found = await findStartupHome({ env, takeover: takeoverAsked, diagnostics: log });
-    if (found === null) {
+    if (found === null || isQuitting) {
       await shutdown();
       return;
     }
@@ -132,16 +139,10 @@ export function desktopShell({ env, takeover: takeoverAsked }: DesktopOptions) {
       return;
     }
 
-    /** Also after a pause, in which others may have taken the ports. */
-    const prepare = async () => {
-      const trading = await resolveGuardianTradingMode(env, home);
-      const ports = await selectPorts({ home, env, tradingMode: trading.mode, web: false });
-      const managedRuntime = resolveManagedRuntimeEnv({ appHome, launcherMode: mode, packaged: app.isPackaged });
-      await system.prepare({ ports, managedRuntime, proxy: await resolveChildProxyEnv(env) });
-      return { trading, ports, managedRuntime };
-    };
+    const managedRuntime = resolveManagedRuntimeEnv({ appHome, launcherMode: mode, packaged: app.isPackaged });
+    const prepare = async () => system.prepare({ managedRuntime, proxy: await resolveChildProxyEnv(env) });
     let prepared = await prepare();
-    const { trading, ports, managedRuntime } = prepared;
+    const { trading, ports } = prepared;
     const { BRIVORA_MANAGED_PI_PATH: pi, BRIVORA_MANAGED_PI_NODE_PATH: piHost } = managedRuntime;
     printBanner({
       mode: `${mode}; trading=${trading.mode} (${trading.source}${trading.envLocked ? ', env-locked' : ''})`,
@@ -195,6 +196,7 @@ export function desktopShell({ env, takeover: takeoverAsked }: DesktopOptions) {
           log.write('guardian', 'local ownership released');
         },
         async resume() {
+          if (isQuitting) throw new Error('Brivora is closing.');
           await system.own();
           prepared = await prepare();
           await system.run();
@@ -211,7 +213,7 @@ export function desktopShell({ env, takeover: takeoverAsked }: DesktopOptions) {
     window.loadURL('app://brivora/').catch(() => undefined); // told above
     configureAutoUpdate(
       window,
-      updateSteps({ diagnostics: log, stop: stopChildren, release: () => system.release(), isQuitting: () => isQuitting, appImage }),
+      updateSteps({ diagnostics: log, stop: stopChildren, release: releaseHome, isQuitting: () => isQuitting, appImage }),
     );
   }
 
@@ -229,7 +231,7 @@ export function desktopShell({ env, takeover: takeoverAsked }: DesktopOptions) {
       }
     },
     shutdown,
-    isQuitting: () => isQuitting,
+    hasStopped: () => hasStopped,
   };
 }
 

@@ -7,10 +7,12 @@ import { DESKTOP_LAUNCHER } from '@corvask/base/launch-profile.ts';
 import { currentProcessStartedAt } from '@corvask/base/process-identity.ts';
 import { acquireGuardianRuntime, type OwnershipLock } from '@corvask/guardian-runtime/home-ownership.ts';
 import type { NerithProjectIdentity } from '@corvask/guardian-runtime/project-identity.ts';
-import { resolveGuardianTradingMode } from '@corvask/guardian-runtime/trading-mode.ts';
+import { resolveGuardianTradingMode, type GuardianTradingMode } from '@corvask/guardian-runtime/trading-mode.ts';
 import { toolSocketPath, type SharedEnvironment } from '@corvask/supervisor/child-environment.ts';
 import { makeInterface } from '@corvask/supervisor/made-interface.ts';
 import { serverPrograms } from '@corvask/supervisor/made-programs.ts';
+import { portClaims } from '@corvask/supervisor/port-claims.ts';
+import { selectPorts, type SelectedPorts } from '@corvask/supervisor/ports.ts';
 import { startRuntimeControl } from '@corvask/supervisor/runtime-control.ts';
 import { serverChildren, type ServerChildren } from '@corvask/supervisor/server-children.ts';
 import { readConnectorServiceEnabled, ServerProcesses } from '@corvask/supervisor/server-processes.ts';
@@ -46,6 +48,9 @@ export type LocalSystem = ReturnType<typeof localSystem>;
 export function localSystem(options: LocalSystemOptions) {
   const { home, launcherRoot, appHome, cache, project, env, launcher, diagnostics } = options;
   let ownership: OwnershipLock | undefined;
+  /** While the home is being taken; an end that comes meanwhile must give it back. */
+  let owning: Promise<void> | undefined;
+  const claims = portClaims();
   let stopControl: (() => Promise<void>) | undefined;
   let servers: ServerProcesses | undefined;
   let runtime: ChildProcess | undefined;
@@ -54,6 +59,21 @@ export function localSystem(options: LocalSystemOptions) {
   /** Ends with the time that the home is this shell's, or when the servers stop. */
   let period = new AbortController();
   let state: 'starting' | 'running' | 'stopping' = 'starting';
+
+  const own = async (takeover: boolean) => {
+    const { onOwnershipLost } = options;
+    ownership = await acquireGuardianRuntime({ userDataHome: home, launcherRoot, launcher, takeover, onOwnershipLost });
+    stopControl = await startRuntimeControl({
+      home,
+      appHome,
+      project,
+      launcher,
+      mode: 'foreground',
+      provider: { kind: options.provider },
+      now: () => ({ state, components: servers?.states() }),
+      stop: options.onStopAsked,
+    });
+  };
 
   const run = async () => {
     if (children === undefined) throw new Error('The servers of this system have not been prepared.');
@@ -67,10 +87,7 @@ export function localSystem(options: LocalSystemOptions) {
       project: project.id,
       ...urls,
       lastLines,
-      onRuntimeExit: (message) => {
-        diagnostics.write('guardian', message);
-        options.onRuntimeExit(message, state === 'running', lastLines('nerith'));
-      },
+      onRuntimeExit: (message) => options.onRuntimeExit(message, state === 'running', lastLines('nerith')),
     });
     servers = started;
     startServers(started, { home, env, mode, signal });
@@ -83,29 +100,24 @@ export function localSystem(options: LocalSystemOptions) {
 
   return {
     /** Makes this process the home's only supervisor. */
-    async own({ takeover = false } = {}): Promise<void> {
-      const { onOwnershipLost } = options;
+    own({ takeover = false } = {}): Promise<void> {
       period = new AbortController();
-      ownership = await acquireGuardianRuntime({ userDataHome: home, launcherRoot, launcher, takeover, onOwnershipLost });
-      stopControl = await startRuntimeControl({
-        home,
-        appHome,
-        project,
-        launcher,
-        mode: 'foreground',
-        provider: { kind: options.provider },
-        now: () => ({ state, components: servers?.states() }),
-        stop: options.onStopAsked,
-      });
+      owning = own(takeover);
+      return owning;
     },
-    /** Says what the servers are started with, now and after each pause. */
-    async prepare(shared: Pick<SharedEnvironment, 'ports' | 'managedRuntime' | 'proxy'>): Promise<void> {
-      urls = shared.ports;
+    /** Fixes what the servers are started with. After a pause others may have the ports. */
+    async prepare(
+      shared: Pick<SharedEnvironment, 'managedRuntime' | 'proxy'>,
+    ): Promise<{ trading: GuardianTradingMode; ports: SelectedPorts }> {
+      const trading = await resolveGuardianTradingMode(env, home);
+      const ports = await selectPorts({ home, env, tradingMode: trading.mode, web: false, claims });
+      urls = ports;
       const [programOf] = await Promise.all([serverPrograms(appHome), makeInterface(appHome)]);
       children = serverChildren({
         programOf,
         shared: {
           ...shared,
+          ports,
           // The shell's executable runs a script instead of opening another window.
           env: { ...env, ELECTRON_RUN_AS_NODE: '1' },
           webTransport: 'ipc',
@@ -119,6 +131,7 @@ export function localSystem(options: LocalSystemOptions) {
         onRuntimeError: (line) => diagnostics.write('nerith:stderr', line),
         onRuntimeMessage: handleBrivoraIpcMessage,
       });
+      return { trading, ports };
     },
     /** Comes back once the runtime answers. */
     run,
@@ -135,9 +148,11 @@ export function localSystem(options: LocalSystemOptions) {
     },
     /** Lets go of the home. What fails is told, and holds up nothing. */
     async release(): Promise<void> {
+      await owning?.catch(() => undefined);
       const held = { ownership, stopControl };
       ownership = stopControl = undefined;
       try {
+        await claims.release();
         await held.stopControl?.();
         await held.ownership?.release();
       } catch (error) {

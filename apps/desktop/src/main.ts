@@ -1,5 +1,6 @@
 // The entry of the desktop application.
 import { resolve } from 'node:path';
+import { surviveLostOutput } from '@corvask/base/lost-output.ts';
 import { takeoverRequested } from '@corvask/guardian-runtime/home-ownership.ts';
 import { app } from 'electron';
 import { registerAppScheme } from './app-scheme.ts';
@@ -22,13 +23,12 @@ delete env['BRIVORA_TAKEOVER'];
 
 const shell = desktopShell({ env, takeover });
 app.on('before-quit', (event) => {
-  if (shell.isQuitting()) return;
+  if (shell.hasStopped()) return; // as when an installer has taken over
   event.preventDefault();
   void shell.shutdown();
 });
 app.on('window-all-closed', () => app.quit());
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => app.quit());
-// A closed terminal or a full disk takes the messages, not the system.
-for (const output of [process.stdout, process.stderr]) output.on('error', () => undefined);
+surviveLostOutput();
 
 void app.whenReady().then(() => shell.start());

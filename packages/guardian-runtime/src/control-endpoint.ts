@@ -17,7 +17,8 @@ export function guardianControlEndpoint(home: string, platform: string = process
   return Buffer.byteLength(inside) <= longestSocketPath ? inside : join(sharedDirectory(), `${id}.sock`);
 }
 
-const sharedDirectory = (): string => join(tmpdir(), `brivora-guardian-${process.getuid?.() ?? 'user'}`);
+/** Of this user's systems, whatever homes they run. */
+export const sharedDirectory = (): string => join(tmpdir(), `brivora-guardian-${process.getuid?.() ?? 'user'}`);
 
 /**
  * Whether the endpoint lies where nobody else can have put it. In the shared temporary directory anybody can make a directory

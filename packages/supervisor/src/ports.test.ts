@@ -2,11 +2,18 @@ import { createServer, type AddressInfo } from 'node:net';
 import { once } from 'node:events';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test } from 'vitest';
+import { portClaims } from './port-claims.ts';
 import { parseEnabledEnv, selectPorts, webUrlOf } from './ports.ts';
 import { isPortFree, probeFreePort } from './probe-port.ts';
 
-const select = (home: string, env: Record<string, string> = {}, tradingMode: 'lite' | 'pro' = 'pro') =>
-  selectPorts({ home, env, tradingMode, web: true });
+const select = async (home: string, env: Record<string, string> = {}, tradingMode: 'lite' | 'pro' = 'pro') => {
+  const claims = portClaims();
+  try {
+    return await selectPorts({ home, env, tradingMode, web: true, claims });
+  } finally {
+    await claims.release();
+  }
+};
 
 async function holder(host: string) {
   const server = createServer().listen(0, host);
@@ -30,6 +37,20 @@ test('ports that nobody pinned differ from each other and follow the switch for 
   expect(new Set(chosen).size).toBe(4);
   expect(on.utaUrl).toBe(`http://127.0.0.1:${on.utaPort}`);
   expect([parseEnabledEnv('yes'), parseEnabledEnv(''), parseEnabledEnv('1')]).toEqual([false, undefined, true]);
+});
+
+test('systems that start at the same moment get different ports, also before any of them listens', async () => {
+  await using home = await tempHome();
+  const systems = [portClaims(), portClaims(), portClaims()];
+  const start = { home: home.root, env: {}, tradingMode: 'pro', web: true } as const;
+  const chosen = await Promise.all(systems.map((claims) => selectPorts({ ...start, claims })));
+  expect(new Set(chosen.flatMap(({ webPort, utaPort, connectorPort }) => [webPort, utaPort, connectorPort])).size).toBe(9);
+
+  const [{ utaPort } = { utaPort: 0 }] = chosen;
+  const pinned = { BRIVORA_UTA_PORT: String(utaPort) };
+  await expect(select(home.root, pinned)).rejects.toThrow('already in use');
+  for (const claims of systems) await claims.release();
+  expect((await select(home.root, pinned)).utaPort).toBe(utaPort);
 });
 
 test('a pinned port that is taken ends the start, unless nothing will use it', async () => {

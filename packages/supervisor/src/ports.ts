@@ -5,6 +5,7 @@ import { errorMessage } from '@corvask/base/error-code.ts';
 import { httpOrigin } from '@corvask/base/http-origin.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
 import type { TradingMode } from '@corvask/guardian-runtime/trading-mode.ts';
+import type { PortClaims } from './port-claims.ts';
 import { probeFreePort } from './probe-port.ts';
 
 type Env = Record<string, string | undefined>;
@@ -78,18 +79,13 @@ export async function claimPort(
   env: Env,
   fileValue: number | undefined,
   fallback: number,
-  /** Ports chosen before, which nobody holds yet. */
-  chosen: readonly (number | undefined)[] = [],
+  claims: PortClaims,
 ): Promise<number> {
   const { value, explicitOrigin } = selectPort(variable, env, fileValue, fallback);
-  if (explicitOrigin === undefined) {
-    let port = await probeFreePort(value);
-    while (chosen.includes(port)) port = await probeFreePort(port + 1, value + 100);
-    return port;
-  }
-  return probeFreePort(value, value).catch(() => {
-    throw new Error(`[guardian] port ${value} (${name}, from ${explicitOrigin}) is already in use — free it or configure another port`);
-  });
+  if (explicitOrigin === undefined) return probeFreePort(value, value + 100, (port) => claims.claim(port));
+  // The owner may give one port to two services of which he uses one.
+  if (claims.has(value) || (await claims.claim(value))) return value;
+  throw new Error(`[guardian] port ${value} (${name}, from ${explicitOrigin}) is already in use — free it or configure another port`);
 }
 
 export interface SelectedPorts {
@@ -103,25 +99,27 @@ export interface SelectedPorts {
   connectorUrl: string;
 }
 
-/** Fixes the ports of one start. Probed ports are not held: the children bind them later. */
+/** Fixes the ports of one start, which the children bind later. */
 export async function selectPorts({
   home,
   env,
   tradingMode,
   web,
+  claims,
 }: {
   home: string;
   env: Env;
   tradingMode: TradingMode;
   /** Whether the runtime needs a web port of its own. */
   web: boolean;
+  claims: PortClaims;
 }): Promise<SelectedPorts> {
   const file = readPortsFile(home);
   const mcp = readMcpConfigFile(home);
   const mcpOn = parseEnabledEnv(env['BRIVORA_MCP_ENABLED']) ?? mcp.enabled;
-  const webPort = web ? await claimPort('web', 'BRIVORA_WEB_PORT', env, file.web, DEFAULT_WEB_PORT_START) : undefined;
+  const webPort = web ? await claimPort('web', 'BRIVORA_WEB_PORT', env, file.web, DEFAULT_WEB_PORT_START, claims) : undefined;
   const mcpPort = mcpOn
-    ? await claimPort('mcp', 'BRIVORA_MCP_PORT', env, file.mcp ?? mcp.port, DEFAULT_WEB_PORT_START + 1, [webPort])
+    ? await claimPort('mcp', 'BRIVORA_MCP_PORT', env, file.mcp ?? mcp.port, DEFAULT_WEB_PORT_START + 1, claims)
     : undefined;
   const utaDefault = (mcpPort ?? DEFAULT_WEB_PORT_START) + 1;
   const uta = selectPort('BRIVORA_UTA_PORT', env, file.uta, utaDefault);
@@ -129,9 +127,9 @@ export async function selectPorts({
   const utaPort =
     tradingMode === 'lite' && uta.explicitOrigin !== undefined
       ? uta.value
-      : await claimPort('uta', 'BRIVORA_UTA_PORT', env, file.uta, utaDefault, [webPort]);
+      : await claimPort('uta', 'BRIVORA_UTA_PORT', env, file.uta, utaDefault, claims);
   const connectorDefault = Math.max(47_334, utaPort + 1);
-  const connectorPort = await claimPort('connector', 'BRIVORA_CONNECTOR_PORT', env, file.connector, connectorDefault, [webPort, mcpPort]);
+  const connectorPort = await claimPort('connector', 'BRIVORA_CONNECTOR_PORT', env, file.connector, connectorDefault, claims);
   return {
     ...(webPort !== undefined && { webPort }),
     ...(mcpPort !== undefined && { mcpPort }),

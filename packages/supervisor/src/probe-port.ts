@@ -2,9 +2,13 @@ import { createServer } from 'node:net';
 import { errorCode } from '@corvask/base/error-code.ts';
 
 /** The first free port of a bounded range, so that a machine whose range is taken fails at once. */
-export async function probeFreePort(start: number, end: number = start + 100): Promise<number> {
+export async function probeFreePort(
+  start: number,
+  end: number = start + 100,
+  isFree: (port: number) => Promise<boolean> = isPortFree,
+): Promise<number> {
   for (let port = start; port <= end; port += 1) {
-    if (await isPortFree(port)) return port;
+    if (await isFree(port)) return port;
   }
   throw new Error(`probeFreePort: no free port in range ${start}..${end}`);
 }

@@ -5,6 +5,7 @@ import { resolve } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import { errorMessage } from '@corvask/base/error-code.ts';
+import { surviveLostOutput } from '@corvask/base/lost-output.ts';
 import { currentProcessStartedAt } from '@corvask/base/process-identity.ts';
 import { acquireGuardianRuntime, takeoverRequested, type OwnershipLock } from '@corvask/guardian-runtime/home-ownership.ts';
 import { NATIVE_RELEASE } from '@corvask/cli/launch-context.ts';
@@ -16,6 +17,7 @@ import { RuntimeAlreadyRunningError } from '@corvask/guardian-runtime/runtime-lo
 import { assertTradingMode, resolveGuardianTradingMode } from '@corvask/guardian-runtime/trading-mode.ts';
 import { toolSocketPath } from './child-environment.ts';
 import { resolveManagedRuntimeEnv } from './managed-runtime-env.ts';
+import { portClaims } from './port-claims.ts';
 import { selectPorts, webUrlOf } from './ports.ts';
 import { startRuntimeControl } from './runtime-control.ts';
 import { serverChildren } from './server-children.ts';
@@ -41,6 +43,7 @@ async function start(env: NodeJS.ProcessEnv): Promise<void> {
   let webUrl: string | undefined;
   let stopControl: (() => Promise<void>) | undefined;
   let ownership: OwnershipLock | undefined;
+  const claims = portClaims();
   const flags = new AbortController();
   let stopping: Promise<void> | undefined;
   const stop = (exitCode = 0) => {
@@ -49,6 +52,7 @@ async function start(env: NodeJS.ProcessEnv): Promise<void> {
       flags.abort();
       await servers?.stopAll();
       await rm(toolSocketPath(), { force: true }).catch(() => undefined); // a runtime that was killed leaves it
+      await claims.release();
       await stopControl?.();
       await ownership?.release();
       process.exit();
@@ -83,7 +87,7 @@ async function start(env: NodeJS.ProcessEnv): Promise<void> {
   printLegacyDataNotice('[guardian]', { env, home });
   try {
     const trading = await resolveGuardianTradingMode(env, home);
-    const ports = await selectPorts({ home, env, tradingMode: trading.mode, web: true });
+    const ports = await selectPorts({ home, env, tradingMode: trading.mode, web: true, claims });
     const shared = {
       env,
       ports,
@@ -135,8 +139,7 @@ async function start(env: NodeJS.ProcessEnv): Promise<void> {
   }
 }
 
-// A closed terminal or a full disk takes the messages, not the system.
-for (const output of [process.stdout, process.stderr]) output.on('error', () => undefined);
+surviveLostOutput();
 
 try {
   await start(process.env);
