@@ -62,6 +62,10 @@ test.skipIf(!hasBrowser || !hasSshServer)('the window goes over to other systems
   await pictured(page, 'leaving');
   await question.getByRole('button', { name: 'Cancel' }).click();
 
+  await button('Update Far').click();
+  await question.getByText('Nothing has to be changed there.').waitFor();
+  await question.getByRole('button', { name: 'Close' }).click();
+
   // A system that has ended meanwhile.
   far.run('brivora server stop');
   await button('Go to Far').click();
@@ -102,6 +106,12 @@ test.skipIf(!hasBrowser || !hasSshServer)('the window goes over to other systems
   await button('Go back to the system of this window').click();
   await shows(own);
   expect(new URL(page.url()).origin).toBe(new URL(ownAddress).origin);
+  await button('Go to Far').click();
+  await shows(join(far.home, '.brivora'));
+  // The line there is cut, and the page has nobody to ask.
+  for (const connection of await network.connections()) process.kill(connection, 'SIGKILL');
+  await page.getByText('Brivora does not answer').waitFor();
+  await pictured(page, 'cut');
   await button('Go to Far').click();
   await shows(join(far.home, '.brivora'));
   expect(await network.connections()).not.toEqual([]);

@@ -106,12 +106,16 @@ test('the window goes over to another system and comes back', async () => {
     ((await ask('connection:fleet')) as { machines: MachineInventory[] }).machines.map(({ projects }) => projects.map(({ key }) => key));
   expect(await projectsOf()).toEqual([['@desktop-current', 'lab'], ['own']]);
   await ask('connection:return-integrated');
+  /** Which of the two the page may lead to. */
+  const ways = () => ['app://brivora/', `${at.relay()?.originUrl()}/`].map((address) => switching.mayShow(address));
+  expect(ways()).toEqual([true, false]);
 
   const [first, second] = await Promise.allSettled([ask('connection:connect', 'local', 'lab'), ask('connection:connect', 'local', 'lab')]);
   expect(first).toMatchObject({ value: { generation: 1, target: { machine: 'local', project: 'lab' } } });
   expect(String(second.status === 'rejected' && second.reason)).toContain('A connection switch is already in progress.');
   expect(log).toEqual(['relay', 'at http:', 'suspend']); // given up only once the other page was there
-  expect(window.webContents.getURL()).toBe(`${switching.relayOrigin()}/settings`);
+  expect(window.webContents.getURL()).toBe(`${at.relay()?.originUrl()}/settings`);
+  expect(ways()).toEqual([false, true]);
   expect(await ask('connection:status')).toMatchObject({ generation: 1 });
   expect(await projectsOf()).toEqual([['lab', 'own'], ['own']]);
   await expect(ask('connection:connect', 'local', 'lab')).rejects.toThrow('Use the relay connection chooser while in separated mode.');
@@ -120,7 +124,7 @@ test('the window goes over to another system and comes back', async () => {
   expect(log.slice(3)).toEqual(['resume']);
   expect(window.webContents.getURL()).toBe('app://brivora/settings');
   expect(await ask('connection:status')).toMatchObject(integrated);
-  expect((await fetch(`${switching.relayOrigin()}/api/version`)).status).toBe(503);
+  expect((await fetch(`${at.relay()?.originUrl()}/api/version`)).status).toBe(503);
 });
 
 test.for([
@@ -163,7 +167,7 @@ test.for([
   at.faults[fault] = message;
   await expect(at.ask('connection:return-integrated')).rejects.toThrow(message);
   expect(at.log.at(-1)).toBe('suspend');
-  expect(at.window.webContents.getURL()).toBe(`${at.switching.relayOrigin()}/settings`);
+  expect(at.window.webContents.getURL()).toBe(`${at.relay()?.originUrl()}/settings`);
   expect(await at.ask('connection:status')).toMatchObject({ target: { project: 'lab' }, switching: false });
   at.faults[fault] = undefined;
   await at.ask('connection:return-integrated');
@@ -186,19 +190,16 @@ test('only the main window is answered, and only what makes sense', async () => 
 });
 
 test.for([
-  ['app://brivora/settings', true],
   ['http://127.0.0.1:5/settings', true],
   ['http://127.0.0.1:5/api/workspaces/a/files/evil.html', false],
-  ['app://brivora/api/report.html', false],
-  ['app://brivora/%61pi/report.html', false],
-  ['app://brivora/%61pi/%ff', false],
+  ['http://127.0.0.1:5/%61pi/report.html', false],
+  ['http://127.0.0.1:5/%61pi/%ff', false],
   ['http://127.0.0.1:5//api/report.html', false],
   ['http://127.0.0.1:5/relay/v1/status', false],
   ['http://127.0.0.1:6/', false],
   ['http://127.0.0.1:5@evil.example/', false],
-  ['app://elsewhere/', false],
-  ['file:///etc/passwd', false],
   ['nonsense', false],
 ] as const)('the window shows %s by itself: %s', ([address, expected]) => {
   expect(isWindowPage(address, 'http://127.0.0.1:5')).toBe(expected);
+  expect(isWindowPage(address.replace('http://127.0.0.1:5/', 'app://brivora/'), 'app://brivora')).toBe(expected);
 });

@@ -38,13 +38,12 @@ export interface ConnectionSwitchingOptions {
 export type ConnectionSwitching = ReturnType<typeof installConnectionSwitching>;
 
 /**
- * Whether the window itself may show an address: its own pages, or those of the relay. Files that a system serves are not among
- * them, since whatever the window shows gets its bridge.
+ * Whether the window itself may show an address: a page of the interface, served at `origin`. Files that a system serves are not
+ * among them, since whatever the window shows gets its bridge.
  */
-export function isWindowPage(address: string, relayOrigin?: string): boolean {
+export function isWindowPage(address: string, origin: string): boolean {
   const url = URL.parse(address);
-  if (url === null || isServedPath(url.pathname)) return false;
-  return (url.protocol === 'app:' && url.host === 'brivora') || (relayOrigin !== undefined && url.origin === relayOrigin);
+  return url !== null && `${url.protocol}//${url.host}` === origin && !isServedPath(url.pathname);
 }
 
 /** Read as the server reads it: "/%61pi/" leads there, too. */
@@ -213,7 +212,10 @@ export function installConnectionSwitching(options: ConnectionSwitchingOptions) 
   return {
     /** While it is, the end of the window's own system is no fault. */
     isSeparated: () => isSeparated,
-    relayOrigin: () => relay?.originUrl(),
+    /** Where a page of the window may lead it. Only the system in use is behind one of the two origins. */
+    mayShow: (address: string) =>
+      ((!isSeparated || isSwitching) && isWindowPage(address, INTEGRATED)) ||
+      ((isSeparated || isSwitching) && relay !== undefined && isWindowPage(address, relay.originUrl())),
     /** Ends the ways to other machines. No other is opened from then on. */
     async close(): Promise<void> {
       isClosed = true;

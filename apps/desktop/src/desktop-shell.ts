@@ -13,7 +13,7 @@ import { startAcceptanceRuns } from './acceptance-runs.ts';
 import { exitDesktopProcess } from './app-exit.ts';
 import { configureAutoUpdate } from './auto-update.ts';
 import { createAppWindow, keepToOwnPages, reportPageTrouble, setApplicationMenu } from './app-window.ts';
-import { installConnectionSwitching, isWindowPage, type ConnectionSwitching } from './connection-switching.ts';
+import { installConnectionSwitching, type ConnectionSwitching } from './connection-switching.ts';
 import { createDesktopDataHomeController, scheduleDataHomeRelaunch } from './data-home-desktop.ts';
 import { DesktopDiagnostics } from './desktop-diagnostics.ts';
 import { registerBrivoraIpc } from './ipc.ts';
@@ -183,7 +183,7 @@ export function desktopShell({ env, takeover: takeoverAsked }: DesktopOptions) {
 
     setApplicationMenu();
     const window = createAppWindow({ partition, env, appHome });
-    keepToOwnPages(window, (address) => isWindowPage(address, switching?.relayOrigin()));
+    keepToOwnPages(window, (address) => switching?.mayShow(address) ?? false);
     switching = installConnectionSwitching({
       window,
       project,
@@ -199,6 +199,7 @@ export function desktopShell({ env, takeover: takeoverAsked }: DesktopOptions) {
           if (isQuitting) throw new Error('Brivora is closing.');
           await system.own();
           prepared = await prepare();
+          if (isQuitting) throw new Error('Brivora is closing.'); // what starts now would be left behind
           await system.run();
         },
         isRunning: () => system.isRunning(),

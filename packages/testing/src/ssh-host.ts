@@ -35,9 +35,10 @@ export async function sshNetwork(directory: string, configuration = '') {
   return {
     path: `${bin}:${process.env['PATH']}`,
     /** Each `ssh` that still runs with these machines in its list. */
-    async connections(): Promise<string[]> {
-      const commands = await Promise.all((await allProcesses()).map((pid) => readFile(`/proc/${pid}/cmdline`, 'utf8').catch(() => '')));
-      return commands.filter((command) => command.startsWith('/usr/bin/ssh\0') && command.includes(clientConfig));
+    async connections(): Promise<number[]> {
+      const pids = await allProcesses();
+      const commands = await Promise.all(pids.map((pid) => readFile(`/proc/${pid}/cmdline`, 'utf8').catch(() => '')));
+      return pids.filter((_, index) => commands[index]?.startsWith(`/usr/bin/ssh\0-F\0${clientConfig}\0`)).map(Number);
     },
     async open(name: string, searchPath = '/usr/bin:/bin'): Promise<SshHost> {
       const home = join(directory, name);
