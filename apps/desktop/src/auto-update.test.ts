@@ -3,7 +3,7 @@ import { readFile } from 'node:fs/promises';
 import { setTimeout as delay } from 'node:timers/promises';
 import { eventually } from '@corvask/testing/eventually.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { useToolkit } from '#test/desktop/toolkit.ts';
 import { installedApplication, updateFeed } from '#test/desktop/update-feed.ts';
 import { configureAutoUpdate, type AutoUpdateHooks } from './auto-update.ts';
@@ -17,6 +17,10 @@ test.skipIf(process.platform !== 'linux')('a release is found, loaded, checked, 
   vi.stubEnv('APPIMAGE', program);
   vi.stubEnv('XDG_CACHE_HOME', home.path('cache'));
   Object.assign(process, { resourcesPath: resources });
+  onTestFinished(() => {
+    vi.unstubAllEnvs();
+    Object.assign(process, { resourcesPath: undefined });
+  });
   using toolkit = useToolkit({ isPackaged: true });
   const window = toolkit.open('app://brivora/');
   const steps: string[] = [];
@@ -86,7 +90,6 @@ test.skipIf(process.platform !== 'linux')('a release is found, loaded, checked, 
   await eventually(async () => expect(await readFile(`${program}.started`, 'utf8')).toBe('0.3.0\n'));
   await eventually(() => expect(toolkit.system.exits).toEqual([0]));
   expect(feed.asked).not.toContain('Brivora-0.4.0.AppImage');
-  vi.unstubAllEnvs();
 });
 
 test.for([
