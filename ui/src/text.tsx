@@ -4,6 +4,7 @@ import { parseContentReferences, parseMarketReference } from '@corvask/connector
 import { lexer, type MarkedToken, type Token, type Tokens } from 'marked';
 import { Fragment, type ComponentChildren, type JSX } from 'preact';
 import { useMemo } from 'preact/hooks';
+import { FileLink } from './file-link.tsx';
 import { later } from './later.tsx';
 
 const MarketChart = later(async () => (await import('./market-chart.tsx')).MarketChart);
@@ -166,11 +167,7 @@ function Reference({ path, context: { workspace } }: { path: string; context: Co
   if (workspace === undefined) return <code>{path}</code>;
   const href = `/api/workspaces/${encodeURIComponent(workspace)}/content?path=${encodeURIComponent(path)}`;
   if (/\.(png|jpe?g|gif|webp)$/i.test(path)) return <img src={href} alt={path} loading="lazy" />;
-  return (
-    <a href={href} target="_blank" rel="noreferrer">
-      {path}
-    </a>
-  );
+  return <FileLink workspace={workspace} path={path} href={href} />;
 }
 
 const Name = ({ name }: { name: string }): JSX.Element => <a href={`/tracked?name=${encodeURIComponent(name)}`}>{name}</a>;

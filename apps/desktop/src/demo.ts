@@ -10,7 +10,8 @@ import { makeInterface } from '@corvask/supervisor/made-interface.ts';
 import { madePrograms } from '@corvask/supervisor/made-programs.ts';
 import { app, ipcMain, protocol } from 'electron';
 import { registerAppScheme } from './app-scheme.ts';
-import { createAppWindow, setApplicationMenu } from './app-window.ts';
+import { createAppWindow, keepToOwnPages, setApplicationMenu } from './app-window.ts';
+import { isWindowPage } from './connection-switching.ts';
 import { runDemoSmoke } from './demo-run.ts';
 import { registerBrivoraIpc } from './ipc.ts';
 import { readKeyboardInputSourceId } from './keyboard-input-source.ts';
@@ -109,6 +110,7 @@ async function start(): Promise<void> {
   answerPage(await startBackend());
   setApplicationMenu();
   const window = createAppWindow({ title: 'Brivora — Demo', env, appHome });
+  keepToOwnPages(window, (address) => isWindowPage(address, 'app://brivora'));
   window.webContents.on('console-message', ({ level, message }) => {
     if (level === 'warning' || level === 'error') console.error(`[demo renderer] ${message}`);
   });

@@ -4,6 +4,7 @@ import { useLocation } from 'preact-iso';
 import type { InboxEntry } from '../../../src/core/inbox-store.ts';
 import { del, get, put } from '../api.ts';
 import { Empty } from '../empty.tsx';
+import { FileLink } from '../file-link.tsx';
 import { when } from '../format.ts';
 import { Text } from '../text.tsx';
 import { useReports } from '../waiting-queries.ts';
@@ -75,9 +76,7 @@ function Report({ entry: { id, body, workspaceId, readAt } }: { entry: InboxEntr
           {files.data.files.map((file) => (
             <li key={file.href}>
               {file.available ? (
-                <a href={file.href} target="_blank" rel="noreferrer">
-                  {file.path}
-                </a>
+                <FileLink workspace={workspaceId} path={file.path} href={file.href} />
               ) : (
                 <span class="quiet">{file.path} is no longer there</span>
               )}

@@ -3,6 +3,7 @@ import { useLocation } from 'preact-iso';
 import type { DirectoryListing } from '@corvask/base/inside-directory.ts';
 import { Answer } from '../answer.tsx';
 import { get } from '../api.ts';
+import { FileItself } from '../file-link.tsx';
 import { when } from '../format.ts';
 import { Text } from '../text.tsx';
 import { workspaceHref, type Workspace } from './workspace-queries.ts';
@@ -57,9 +58,9 @@ function File({ id, path, back }: { id: string; path: string; back: string }) {
         All files
       </a>
       <h2>{path}</h2>
-      <a href={`/api/workspaces/${id}/content?${new URLSearchParams({ path })}`} target="_blank" rel="noreferrer">
+      <FileItself path={path} href={`/api/workspaces/${id}/content?${new URLSearchParams({ path })}`}>
         Open the file itself
-      </a>
+      </FileItself>
       <Answer of={file}>
         {({ content }) => (/\.md$/i.test(path) ? <Text body={content} workspace={id} under={2} /> : <pre class="file">{content}</pre>)}
       </Answer>

@@ -2,6 +2,7 @@
 import { mkdir } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { writeFileAtomic } from '@corvask/base/atomic-file.ts';
+import { followInside } from '@corvask/base/inside-directory.ts';
 import { writeJson } from '@corvask/base/json-file.ts';
 import { BUILTIN_BROKER_PRESETS } from '@corvask/uta-protocol/presets.ts';
 import { Hono } from 'hono';
@@ -20,6 +21,7 @@ import { listWorkspaceFiles, readWorkspaceFile } from '../workspace-files.ts';
 import { interfaceFiles } from '#src/webui/interface-files.ts';
 import { parentChannel } from '#src/webui/parent-channel.ts';
 import { createInboxRoutes } from '#src/webui/routes/inbox.ts';
+import { serveFile } from '#src/webui/served-file.ts';
 import { attachWebIpc } from '#src/webui/web-ipc.ts';
 /* oxlint-enable no-restricted-imports */
 import * as portfolio from './portfolio.ts';
@@ -93,6 +95,10 @@ app
   .get('/api/workspaces/:id/file', async (c) => {
     const file = await readWorkspaceFile(launcherRoot, { id: c.req.param('id'), path: c.req.query('path') });
     return file.kind === 'ok' ? c.json(file) : c.json({ error: file.kind }, 404);
+  })
+  .get('/api/workspaces/:id/content', async (c) => {
+    const path = c.req.query('path') ?? '';
+    return serveFile(c, await followInside(directoryOf(c.req.param('id')), path), path);
   })
   .all('/api/*', (c) => c.json({ error: 'not_prepared', message: 'The demonstration does not show this.' }, 501))
   .route('/', interfaceFiles(interfaceBundle, []));

@@ -1,0 +1,23 @@
+import type { ComponentChildren, JSX } from 'preact';
+import { desktop } from './desktop-bridge.ts';
+import { workspaceHref } from './workspaces/workspace-queries.ts';
+
+interface FileProps {
+  path: string;
+  /** Where the file itself is served. */
+  href: string;
+}
+
+/** Leads to the file as it is. The desktop window has no other page to show it in, and saves it. */
+export const FileItself = ({ path, href, children = path }: FileProps & { children?: ComponentChildren }): JSX.Element => (
+  <a href={href} target="_blank" rel="noreferrer" {...(desktop().windowChrome && { download: path.split('/').at(-1) })}>
+    {children}
+  </a>
+);
+
+/** Leads to where somebody can read a file of a workspace. */
+export function FileLink({ workspace, path, href }: FileProps & { workspace: string }): JSX.Element {
+  if (!/\.md$/i.test(path)) return <FileItself path={path} href={href} />;
+  const dir = path.split('/').slice(0, -1).join('/');
+  return <a href={`${workspaceHref(workspace)}?${new URLSearchParams({ dir, file: path })}`}>{path}</a>;
+}
