@@ -48,9 +48,11 @@ test('flags bring the account service in line with the newest mode, one restart 
   expect(it.lines.filter((line) => line.includes('exited unexpectedly'))).toEqual([]);
 });
 
-test('a connector service that is switched off while it starts does not stay on', async () => {
+test('a connector service that is switched off keeps its port, and does not stay on when it was about to start', async () => {
   await using it = await servers();
   const { processes } = it;
+  await processes.reconcileConnector(false);
+  await eventually(async () => expect(await isPortFree(Number(new URL(it.url).port))).toBe(false));
   await Promise.all([processes.reconcileConnector(true), processes.reconcileConnector(true), processes.reconcileConnector(false)]);
   expect([it.pids.length, processes.isRunning('connector')]).toEqual([1, false]);
   await processes.reconcileConnector(true);

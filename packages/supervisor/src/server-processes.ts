@@ -142,6 +142,7 @@ export class ServerProcesses {
       this.#log(`[guardian] Connector ${enabled ? 'configuration changed — restarting' : 'disabled — stopping'} service`);
       await this.#stop('connector');
     }
+    if (!enabled) this.#holdPort('connector');
     if (!enabled || this.#stopping) return;
     this.start('connector');
     const ready = await this.waitForConnector();

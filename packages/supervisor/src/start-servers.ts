@@ -17,6 +17,7 @@ export function startServers(
     void reportUTA(servers, signal);
   }
   if (readConnectorServiceEnabled(home)) servers.start('connector');
+  else void servers.reconcileConnector(false);
   // Before the runtime: what it asks for right after its start counts as well.
   watchRestartFlags(
     home,
