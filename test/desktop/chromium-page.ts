@@ -13,6 +13,7 @@ const pressed: Record<string, string> = { mouseDown: 'mousePressed', mouseUp: 'm
 interface Frame {
   id: string;
   parentId?: string;
+  urlFragment?: string;
   unreachableUrl?: string;
   url: string;
 }
@@ -24,7 +25,9 @@ interface Asked {
   requestId: string;
   frameId: string;
   redirectedRequestId?: string;
+  /** Either stands in an answer, before the page takes it. */
   responseStatusCode?: number;
+  responseErrorReason?: string;
   request: { url: string };
 }
 
@@ -51,7 +54,7 @@ export function openChromiumPage(chromium: Promise<Chromium>, contents: WebConte
     });
     events.on('Page.frameNavigated', ({ frame }: { frame: Frame }) => {
       if (frame.parentId !== undefined) return;
-      if (frame.unreachableUrl === undefined) contents.navigated(fromChromium(frame.url), status);
+      if (frame.unreachableUrl === undefined) contents.navigated(fromChromium(frame.url + (frame.urlFragment ?? '')), status);
     });
     events.on('Page.navigatedWithinDocument', ({ frameId, url }: { frameId: string; url: string }) => {
       if (frameId === target.id) contents.mainFrame.url = fromChromium(url);
@@ -72,15 +75,17 @@ export function openChromiumPage(chromium: Promise<Chromium>, contents: WebConte
     );
     events.on('Log.entryAdded', ({ entry: { level, text, ...place } }) => tell(levels[level as string] ?? 'info', text as string, place));
     events.on('Inspector.targetCrashed', () => contents.emit('render-process-gone', {}, { reason: 'crashed', exitCode: 1 }));
-    events.on('Fetch.requestPaused', ({ requestId, frameId, redirectedRequestId, responseStatusCode, request: { url } }: Asked) => {
-      if (responseStatusCode !== undefined) {
-        if (frameId === target.id) status = responseStatusCode;
-        void call('Fetch.continueRequest', { requestId });
-        return;
+    events.on('Fetch.requestPaused', (asked: Asked) => {
+      const { requestId, frameId, redirectedRequestId, responseStatusCode, responseErrorReason, request } = asked;
+      const isMain = frameId === target.id;
+      let may = true;
+      if (responseStatusCode !== undefined || responseErrorReason !== undefined) {
+        if (isMain) status = responseStatusCode ?? 0;
+      } else if (isMain) {
+        const event = redirectedRequestId === undefined ? 'will-navigate' : 'will-redirect';
+        may = request.url === wanted || contents.mayNavigate(fromChromium(request.url), event);
+        wanted = undefined;
       }
-      const isOwn = frameId !== target.id || url === wanted;
-      if (frameId === target.id) wanted = undefined;
-      const may = isOwn || contents.mayNavigate(fromChromium(url), redirectedRequestId === undefined ? 'will-navigate' : 'will-redirect');
       const answer = may ? call('Fetch.continueRequest', { requestId }) : call('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
       answer.catch(() => undefined); // the page has gone elsewhere
     });
@@ -129,10 +134,13 @@ export function openChromiumPage(chromium: Promise<Chromium>, contents: WebConte
       const mine = Promise.withResolvers<void>();
       mine.promise.catch(() => undefined); // told below, once the browser has answered
       loading = mine;
-      wanted = toChromium(url);
-      const { errorText } = await call<{ errorText?: string }>('Page.navigate', { url: wanted });
+      const target = new URL(toChromium(url));
+      wanted = target.href.slice(0, target.href.length - target.hash.length);
+      const { errorText, loaderId } = await call<{ errorText?: string; loaderId?: string }>('Page.navigate', { url: target.href });
       if (errorText !== undefined) throw new Error(errorText.replace('net::', ''));
-      await mine.promise;
+      // Another place of the same document needs no loading.
+      if (loaderId === undefined) contents.mainFrame.url = url;
+      else await mine.promise;
     },
     send: (message) =>
       later('Runtime.callFunctionOn', () => ({
@@ -146,6 +154,8 @@ export function openChromiumPage(chromium: Promise<Chromium>, contents: WebConte
       const expression = script.includes('location') ? `{ const location = globalThis.${way}.location; ${script}\n}` : script;
       const { result, exceptionDetails } = await call<Evaluated>('Runtime.evaluate', { expression, userGesture });
       if (exceptionDetails) return scriptFailure;
+      // With a plain value there is no need to ask a page that may be leaving.
+      if (result.objectId === undefined && result.unserializableValue === undefined) return { value: result.value };
       const outcome = await call<Evaluated>('Runtime.callFunctionOn', {
         executionContextId: context,
         functionDeclaration: `(value) => globalThis.${way}.outcome(value)`,

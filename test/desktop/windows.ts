@@ -53,6 +53,14 @@ export class WebFrame {
   }
 }
 
+/** The browser's numbers for them. */
+const loadFailures: Record<string, number> = {
+  ERR_ABORTED: -3,
+  ERR_CONNECTION_RESET: -101,
+  ERR_CONNECTION_REFUSED: -102,
+  ERR_EMPTY_RESPONSE: -324,
+};
+
 let windows = 0;
 export class WebContents extends EventEmitter {
   readonly id = ++windows;
@@ -85,10 +93,11 @@ export class WebContents extends EventEmitter {
     try {
       await this.page.load(url);
     } catch (error) {
-      this.mainFrame.url = url; // the browser says there what is wrong
       const reason = error instanceof Error ? error.message : String(error);
-      this.emit('did-fail-load', preventable({}), -2, reason, url, true, 1, this.mainFrame.routingId);
-      throw Object.assign(new Error(`${reason} (-2) loading '${url}'`), { code: reason, errno: -2, url });
+      const errno = loadFailures[reason] ?? -2;
+      if (reason !== 'ERR_ABORTED') this.mainFrame.url = url; // the browser says there what is wrong
+      this.emit('did-fail-load', preventable({}), errno, reason, url, true, 1, this.mainFrame.routingId);
+      throw Object.assign(new Error(`${reason} (${errno}) loading '${url}'`), { code: reason, errno, url });
     }
   }
   send(channel: string, ...args: unknown[]): void {
