@@ -31,7 +31,7 @@ interface Asked {
   request: { url: string };
 }
 
-export function openChromiumPage(chromium: Promise<Chromium>, contents: WebContents, size: { width: number; height: number }): Page {
+export function openChromiumPage(browser: Chromium, contents: WebContents, size: { width: number; height: number }): Page {
   const opened = open();
   opened.catch(() => undefined); // each use tells it
   /** The address that the shell itself has asked for. */
@@ -43,7 +43,6 @@ export function openChromiumPage(chromium: Promise<Chromium>, contents: WebConte
   let status = 200;
 
   async function open() {
-    const browser = await chromium;
     const target = await browser.openTarget(size);
     const { call, events } = target;
     events.on('Runtime.bindingCalled', ({ payload, executionContextId }: { payload: string; executionContextId: number }) => {

@@ -48,7 +48,8 @@ await import(pathToFileURL(process.argv[1] ?? '').href);
 if (start.hasBrowser) {
   const { startChromium } = await import('./chromium.ts');
   const { openChromiumPage } = await import('./chromium-page.ts');
-  const chromium = startChromium(join(app.getPath('userData'), 'Chromium'));
+  // With the toolkit the browser is there before the shell, whose limits of time do not count its start.
+  const chromium = await startChromium(join(app.getPath('userData'), 'Chromium'));
   pages.open = (contents, size) => openChromiumPage(chromium, contents, size);
 }
 life.isReady = true;
