@@ -27,6 +27,8 @@ export interface TerminalConnection {
 
 /** Names this page to the terminals. A copy of the tab must not have the same. */
 const client = Array.from(crypto.getRandomValues(new Uint8Array(16)), (byte) => byte.toString(16).padStart(2, '0')).join('');
+/** The desktop window may still hold the connections of the page before a reload: that page and this one are the same to a terminal. */
+const windowClient = (): string => (sessionStorage['client'] ??= client) as string;
 
 export function connectTerminal(request: TerminalRequest, events: TerminalEvents): TerminalConnection {
   const { pty } = desktop();
@@ -66,7 +68,7 @@ function overWebSocket({ sessionId, cols, rows, since, takeover }: TerminalReque
 }
 
 function throughDesktop(pty: TerminalBridge, { since, ...request }: TerminalRequest, events: TerminalEvents): TerminalConnection {
-  const id = pty.connect({ ...request, controllerId: client, ...(since !== undefined && { since }) });
+  const id = pty.connect({ ...request, controllerId: windowClient(), ...(since !== undefined && { since }) });
   pty.onMessage(id, ({ type, data }) => {
     if (type === 'control') events.onControl(JSON.parse(data) as ServerControlMessage);
     else events.onOutput(data);
