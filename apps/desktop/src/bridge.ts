@@ -21,16 +21,15 @@ function listen(channel: string, listener: (pushed: never) => void): () => void 
 }
 
 function createListeners<T>() {
-  const entries = new Set<{ hear: (event: T) => void }>();
+  const entries = new Set<{ hear: (event: T) => unknown }>();
   return {
-    add(hear: (event: T) => void): () => void {
+    add(hear: (event: T) => unknown): () => void {
       const entry = { hear };
       entries.add(entry);
       return () => void entries.delete(entry);
     },
-    tell(event: T): void {
-      for (const { hear } of entries) hear(event);
-    },
+    /** Comes back when all of them are done with it. */
+    tell: (event: T): Promise<unknown> => Promise.all(Array.from(entries, async ({ hear }) => hear(event))),
   };
 }
 
@@ -101,16 +100,13 @@ function hearTerminal(event: TerminalEvent): void {
   if (terminal === undefined) return;
   if (event.event === 'close') {
     terminals.delete(connectionId);
-    terminal.closings.tell({ code: event.code, reason: event.reason });
+    void terminal.closings.tell({ code: event.code, reason: event.reason });
     return;
   }
   const { event: type, data } = event;
-  try {
-    terminal.messages.tell({ type, data } as TerminalMessage);
-  } finally {
-    // Without this word the program waits, however fast the page is.
-    tell('pty:client-message', { connectionId, type: 'received', length: data.length });
-  }
+  const heard = terminal.messages.tell({ type, data } as TerminalMessage);
+  // Without this word the program waits, however fast the page is.
+  void heard.finally(() => tell('pty:client-message', { connectionId, type: 'received', length: data.length }));
 }
 
 const pty: RendererBridge['pty'] = {
@@ -177,7 +173,7 @@ const bridge = bridgeFor(location);
 if (bridge !== undefined) {
   listen('updater:status', (pushed) => {
     const status = knownStatus(pushed);
-    if (status !== undefined) updaterListeners.tell(status);
+    if (status !== undefined) void updaterListeners.tell(status);
   });
   if (bridge === whole) listen('pty:server-event', hearTerminal);
   contextBridge.exposeInMainWorld('brivora', bridge);

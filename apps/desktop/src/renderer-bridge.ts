@@ -151,7 +151,8 @@ export interface TerminalBridge {
   control(connectionId: string, message: string): void;
   /** Its listeners hear nothing any more. */
   close(connectionId: string): void;
-  onMessage(connectionId: string, listener: (message: TerminalMessage) => void): () => void;
+  /** The program waits for what the listener gives, as it does for a slow line. */
+  onMessage(connectionId: string, listener: (message: TerminalMessage) => Promise<void> | void): () => void;
   onClose(connectionId: string, listener: (closing: { code: number; reason: string }) => void): () => void;
 }
 

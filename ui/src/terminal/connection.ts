@@ -13,7 +13,8 @@ export interface TerminalRequest {
 }
 
 export interface TerminalEvents {
-  onOutput: (bytes: Uint8Array) => void;
+  /** In the desktop window the program waits for what this gives. */
+  onOutput: (bytes: Uint8Array) => Promise<void> | undefined;
   onControl: (message: ServerControlMessage) => void;
   /** Nothing follows it. It is not called after `close`. */
   onClose: (code: number) => void;
@@ -46,7 +47,7 @@ function overWebSocket({ sessionId, cols, rows, since, takeover }: TerminalReque
     'message',
     ({ data }: MessageEvent<ArrayBuffer | string>) => {
       if (typeof data === 'string') events.onControl(JSON.parse(data) as ServerControlMessage);
-      else events.onOutput(new Uint8Array(data));
+      else void events.onOutput(new Uint8Array(data));
     },
     done,
   );
@@ -70,8 +71,9 @@ function overWebSocket({ sessionId, cols, rows, since, takeover }: TerminalReque
 function throughDesktop(pty: TerminalBridge, { since, ...request }: TerminalRequest, events: TerminalEvents): TerminalConnection {
   const id = pty.connect({ ...request, controllerId: windowClient(), ...(since !== undefined && { since }) });
   pty.onMessage(id, ({ type, data }) => {
-    if (type === 'control') events.onControl(JSON.parse(data) as ServerControlMessage);
-    else events.onOutput(data);
+    if (type === 'data') return events.onOutput(data);
+    events.onControl(JSON.parse(data) as ServerControlMessage);
+    return undefined;
   });
   pty.onClose(id, ({ code }) => events.onClose(code));
   return {

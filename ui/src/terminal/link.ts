@@ -13,7 +13,8 @@ export interface LinkedScreen {
   draw(screen: Uint8Array, message: Attached): void;
   /** Goes on with what was missed while nobody was connected. */
   catchUp(missed: Uint8Array): void;
-  write(output: Uint8Array): void;
+  /** Comes back once it is shown. */
+  write(output: Uint8Array): Promise<void>;
 }
 
 interface LinkOptions {
@@ -23,6 +24,8 @@ interface LinkOptions {
 }
 
 const [FIRST_PAUSE_MS, LONGEST_PAUSE_MS] = [250, 10_000];
+/** A hidden page gets hardly any time to show output, and its terminal drops what is too much. */
+const MOST_BEHIND = 8 << 20;
 
 /** Keeps a screen at one with the terminal of a Session: no byte missing, none twice, also when the network comes and goes. */
 export class TerminalLink {
@@ -30,6 +33,8 @@ export class TerminalLink {
   readonly #end = new AbortController();
   #state: LinkState = 'connecting';
   #connection: TerminalConnection | undefined;
+  /** Bytes that the screen was given and does not show yet. */
+  #behind = 0;
   /** What the screen has got so far, and of which process. Undefined to have it drawn anew. */
   #seen: { pid: number; position: number } | undefined;
   /** Typed before the terminal was there. */
@@ -88,10 +93,17 @@ export class TerminalLink {
         onOutput: (bytes) => {
           if (!isAttached) {
             replay = bytes;
-            return;
+            return undefined;
           }
           if (this.#seen) this.#seen.position += bytes.length;
-          screen.write(bytes);
+          this.#behind += bytes.length;
+          const shown = screen.write(bytes).then(() => void (this.#behind -= bytes.length));
+          if (!document.hidden) return shown;
+          if (this.#behind > MOST_BEHIND) {
+            this.#seen = undefined;
+            this.#drop('lost'); // until somebody looks at it again
+          }
+          return undefined;
         },
         onControl: (message) => {
           if (message.type !== 'attached') return;

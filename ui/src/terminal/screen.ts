@@ -91,7 +91,7 @@ export class TerminalScreen implements LinkedScreen {
   }
 
   draw(screen: Uint8Array, { kittyKeyboardFlags, colorSchemeUpdatesSubscribed }: Attached): void {
-    this.#terminal.reset();
+    this.#terminal.write('\x1bc'); // begins anew, after whatever is still to be shown
     this.catchUp(screen);
     // What a drawn screen does not hold.
     this.#terminal.write(`\x1b[=${kittyKeyboardFlags};1u${colorSchemeUpdatesSubscribed ? '\x1b[?2031h' : ''}`);
@@ -103,8 +103,8 @@ export class TerminalScreen implements LinkedScreen {
     this.#terminal.write(missed, () => (this.#repeated -= 1));
   }
 
-  write(output: Uint8Array): void {
-    this.#terminal.write(output);
+  write(output: Uint8Array): Promise<void> {
+    return new Promise((shown) => this.#terminal.write(output, shown));
   }
 
   /** As if it came from a keyboard: which bytes it means depends on what the program has set. */
