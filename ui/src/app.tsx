@@ -28,7 +28,7 @@ export function App() {
   if (login.data === undefined) {
     if (!login.error) return null;
     return (
-      <main>
+      <main class="login">
         <p role="alert">Brivora does not answer: {login.error.message}</p>
         <Computers />
       </main>

@@ -135,6 +135,7 @@ test.for([
   await using at = await opened(files);
   await expect(at.ask('connection:connect', 'local', project)).rejects.toThrow(message);
   expect(at.log).toEqual(['relay']);
+  expect(at.toolkit.system.boxes).toEqual([]); // the page says it
   expect(at.window.webContents.getURL()).toBe('app://brivora/');
   expect(await at.ask('connection:status')).toMatchObject({ generation: 0, switching: false });
 });
@@ -153,6 +154,7 @@ test('a page that does not load, or has lost its system by then, leads the windo
     window.loadURL = async (address) => (address.startsWith('app:') ? load(address) : fault(address));
     await expect(at.ask('connection:connect', 'local', 'lab')).rejects.toThrow(/HTTP 404|was lost/);
     expect(window.webContents.getURL()).toBe('app://brivora/settings');
+    expect(at.toolkit.system.boxes.at(-1)).toMatchObject({ detail: expect.stringMatching(/HTTP 404|was lost/) });
   }
   expect(at.log).toEqual(['relay']);
 });

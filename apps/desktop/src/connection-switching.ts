@@ -10,7 +10,7 @@ import type { FleetInventory } from '@corvask/cli/inventory-record.ts';
 import { LOCAL_MACHINE } from '@corvask/cli/machine-record.ts';
 import { WebRelay, type RelayStatus, type WebRelayOptions } from '@corvask/cli/web-relay.ts';
 import type { NerithProjectIdentity } from '@corvask/guardian-runtime/project-identity.ts';
-import { ipcMain, type BrowserWindow } from 'electron';
+import { dialog, ipcMain, type BrowserWindow } from 'electron';
 import type { DesktopFleet } from './renderer-bridge.ts';
 
 const INTEGRATED = 'app://brivora';
@@ -62,6 +62,8 @@ export function installConnectionSwitching(options: ConnectionSwitchingOptions) 
   let isSeparated = false;
   let isSwitching = false;
   let isClosed = false;
+  /** Whether the switch under way has shown another page than that which asked for it. */
+  let hasLeftPage = false;
   let relay: WebRelay | undefined;
   let opening: Promise<WebRelay> | undefined;
 
@@ -83,6 +85,7 @@ export function installConnectionSwitching(options: ConnectionSwitchingOptions) 
 
   /** An answer that is an error leaves a page as well, though not one that the owner can use. */
   async function show(address: string): Promise<void> {
+    hasLeftPage = true;
     let status = 0;
     const navigated = (_event: unknown, _address: string, code: number) => void (status = code);
     window.webContents.on('did-navigate', navigated);
@@ -107,11 +110,17 @@ export function installConnectionSwitching(options: ConnectionSwitchingOptions) 
 
   async function oneAtATime<T>(change: () => Promise<T>): Promise<T> {
     isSwitching = true;
+    hasLeftPage = false;
     try {
       return await change();
     } catch (error) {
-      // The page that has asked may be gone.
-      note(`connection switch failed: ${errorMessage(error)}`);
+      const message = errorMessage(error);
+      note(`connection switch failed: ${message}`);
+      // The page that would say so is gone.
+      if (hasLeftPage && !isClosed && !window.isDestroyed()) {
+        const box = { type: 'error', title: 'Brivora', message: 'The window could not change over.', detail: message } as const;
+        dialog.showMessageBox(window, box).catch(() => undefined); // it may be closed meanwhile
+      }
       throw error;
     } finally {
       isSwitching = false;
