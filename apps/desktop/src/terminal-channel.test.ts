@@ -91,6 +91,7 @@ test('a terminal ends once, for its page and for the runtime', async () => {
   expect([await page.heard(), shell.told()]).toEqual([[{ code: 4000, reason: 'session id required' }], []]);
 
   const ended = await page.connect({ sessionId: 's' });
+  for (const data of [5e9, null]) fromRuntime('message', { connectionId: ended, binary: true, data });
   for (const code of [4001, 1000]) fromRuntime('close', { connectionId: ended, code, reason: 'kicked by new attach' });
   expect(await page.heard()).toEqual([{ code: 4001, reason: 'kicked by new attach' }]);
 

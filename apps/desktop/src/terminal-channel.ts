@@ -101,12 +101,11 @@ export function handleTerminalMessage({ type, connectionId, binary, data, code, 
   if (page === undefined || typeof connectionId !== 'string') return;
   if (type === 'brivora:pty:server-close') {
     closeFor(page, connectionId, [typeof code === 'number' ? code : 1000, textOf(reason)]);
-  } else if (binary === true) {
+  } else if (binary === true && data instanceof Uint8Array) {
     // The frame is a part of what the channel has read at once; the page would get all of that.
-    push(page, { connectionId, event: 'data', data: new Uint8Array(data as Uint8Array) });
-  } else {
-    const text = textOf(data);
-    push(page, { connectionId, event: 'control', data: text });
-    if (text.includes('"type":"attached"')) console.log(`[guardian] PTY bridge attached connection=${connectionId}`);
+    push(page, { connectionId, event: 'data', data: new Uint8Array(data) });
+  } else if (typeof data === 'string') {
+    push(page, { connectionId, event: 'control', data });
+    if (data.includes('"type":"attached"')) console.log(`[guardian] PTY bridge attached connection=${connectionId}`);
   }
 }

@@ -50,7 +50,7 @@ export class TerminalLink {
     };
     addEventListener('online', retryNow, { signal });
     document.addEventListener('visibilitychange', retryNow, { signal });
-    // The desktop window does not close the connections of a page that is loaded anew, and the new one would be refused.
+    // The desktop window does not close the connections of a page that is left, and the program would wait for that page.
     addEventListener('pagehide', () => this.#drop('lost'), { signal });
     addEventListener('pageshow', retryNow, { signal });
   }
