@@ -65,8 +65,10 @@ export async function startChromium(profile: string) {
     if (error) call?.reject(new Error(error.message));
     else call?.resolve(result);
   }
-  // What is asked of a browser that is gone never gets an answer, as from a toolkit that ends.
   input.on('error', () => undefined);
+  child.on('exit', () => {
+    for (const { reject } of calls.values()) reject(new Error('Chromium has ended'));
+  });
 
   function ask<Result = unknown>(method: string, params: object = {}, sessionId?: string): Promise<Result> {
     const answer = Promise.withResolvers<unknown>();
@@ -92,7 +94,7 @@ export async function startChromium(profile: string) {
     };
   }
   await ask('Target.setDiscoverTargets', { discover: true });
-  return { ask, openTarget, browserEvents: targets.set('', new EventEmitter()).get('') as EventEmitter };
+  return { pid: child.pid, ask, openTarget, browserEvents: targets.set('', new EventEmitter()).get('') as EventEmitter };
 }
 interface Heard {
   id?: number;

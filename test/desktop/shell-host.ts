@@ -45,15 +45,17 @@ const ready = Promise.withResolvers<void>();
 life.ready = ready.promise;
 life.isReady = false;
 await import(pathToFileURL(process.argv[1] ?? '').href);
+let browser: number | undefined;
 if (start.hasBrowser) {
   const { startChromium } = await import('./chromium.ts');
   const { openChromiumPage } = await import('./chromium-page.ts');
   // With the toolkit the browser is there before the shell, whose limits of time do not count its start.
   const chromium = await startChromium(join(app.getPath('userData'), 'Chromium'));
+  browser = chromium.pid;
   pages.open = (contents, size) => openChromiumPage(chromium, contents, size);
 }
 life.isReady = true;
 life.mayRegister = false;
 ready.resolve();
 app.emit('ready');
-process.send?.('loaded');
+process.send?.({ isLoaded: true, browser });

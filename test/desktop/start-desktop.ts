@@ -13,6 +13,7 @@ import { once } from 'node:events';
 import { mkdir, readFile, rm } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
+import { pidExists } from '@corvask/base/process-identity.ts';
 import { terminateProcessTree } from '@corvask/base/process-tree.ts';
 import { chromium, type Browser, type Page } from 'playwright-core';
 import type * as electron from './electron.ts';
@@ -82,12 +83,22 @@ async function startShell(options: DesktopOptions) {
   });
   let output = '';
   for (const stream of [child.stdout, child.stderr]) stream?.on('data', (chunk: Buffer) => (output += chunk.toString()));
-  const ended = once(child, 'exit').then(([code, signal]) => ({ code: code as number | null, signal: signal as string | null }));
+  const browsers: number[] = [];
+  const whenEnded = async () => {
+    const closed = once(child, 'close');
+    await once(child, 'exit');
+    await Promise.race([closed, delay(1000)]); // what it has started may hold its output open
+    // The browser ends after its shell, and until then it writes.
+    while (browsers.some(pidExists)) await delay(10);
+    return { code: child.exitCode, signal: child.signalCode };
+  };
+  const ended = whenEnded();
 
   const calls = new Map<number, PromiseWithResolvers<unknown>>();
   const loaded = Promise.withResolvers<void>();
-  child.on('message', (message: 'loaded' | { id: number; value?: unknown; failure?: string }) => {
-    if (message === 'loaded') {
+  child.on('message', (message: { isLoaded: true; browser?: number } | { id: number; value?: unknown; failure?: string }) => {
+    if ('isLoaded' in message) {
+      if (message.browser !== undefined) browsers.push(message.browser);
       loaded.resolve();
       return;
     }

@@ -35,6 +35,7 @@ const forget = () => {
   ipcMain.handlers.clear();
   forgetSessions();
   forgetPaths();
+  resetSystem();
 };
 
 export function useToolkit(known: Partial<System> = {}) {
