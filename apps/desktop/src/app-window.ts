@@ -1,5 +1,5 @@
 import { BrowserWindow, Menu, shell } from 'electron';
-import { createCompanion, type CompanionOptions } from './companion.ts';
+import { createCompanion, type CompanionOptions } from './companion/companion.ts';
 import { scriptBeside } from './script-beside.ts';
 import { configureWindowChrome, windowChromeOptions } from './window-chrome.ts';
 

@@ -6,8 +6,8 @@ import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { app, BrowserWindow } from 'electron';
-import { checkCompanion } from './companion-check.ts';
-import { createCompanion } from './companion.ts';
+import { checkCompanion } from './companion/check.ts';
+import { createCompanion } from './companion/companion.ts';
 
 const SHOWN_MS = 15_000;
 

@@ -1,7 +1,7 @@
 import { readFile, stat } from 'node:fs/promises';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test } from 'vitest';
-import { createCompanionSoundStore, DEFAULT_SOUND, MAX_SOUND_BYTES } from './companion-sound.ts';
+import { createCompanionSoundStore, DEFAULT_SOUND, MAX_SOUND_BYTES } from './sound.ts';
 
 const sound = (type: string, bytes: Uint8Array | string) => ({
   name: 'mine',

@@ -4,9 +4,9 @@ import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import type { BrowserWindow } from 'electron';
-import { resizeCompanionWindow } from './companion-movement.ts';
-import { COMPANION_SIZES, companionExtent, type CompanionSize } from './companion-placement.ts';
-import { runInPage } from './page-script.ts';
+import { resizeCompanionWindow } from './movement.ts';
+import { COMPANION_SIZES, companionExtent, type CompanionSize } from './placement.ts';
+import { runInPage } from '../page-script.ts';
 
 interface Box {
   left: number;

@@ -1,7 +1,7 @@
 // The companion in motion: dragged by its owner, gliding to an edge, and kept on a screen that is there.
 import type { Clock } from '@corvask/base/clock.ts';
 import { screen, type BrowserWindow, type Point, type Rectangle } from 'electron';
-import { settleCompanion, snapEase, whole } from './companion-placement.ts';
+import { settleCompanion, snapEase, whole } from './placement.ts';
 
 const SNAP_MS = 160;
 const SNAP_STEP_MS = 16;

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { companionExtent, settleCompanion, snapEase } from './companion-placement.ts';
+import { companionExtent, settleCompanion, snapEase } from './placement.ts';
 
 const area = { x: 100, y: 50, width: 4000, height: 2000 };
 const { width, height } = companionExtent(220);

@@ -5,17 +5,17 @@ import { pathToFileURL } from 'node:url';
 import { systemClock } from '@corvask/base/clock.ts';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { app, BrowserWindow, screen, type Rectangle } from 'electron';
-import { openCompanionChannels, push } from './companion-channels.ts';
-import { watchCursor } from './companion-cursor.ts';
-import { companionMenu } from './companion-menu.ts';
-import { companionMovement, workAreaOf } from './companion-movement.ts';
-import { companionExtent, settleCompanion, type CompanionSize } from './companion-placement.ts';
-import { companionPreferenceWriter, readCompanionPreferences, type CompanionPreferences } from './companion-preferences.ts';
-import { createCompanionSoundStore, DEFAULT_SOUND } from './companion-sound.ts';
-import type { CompanionSound } from './renderer-bridge.ts';
-import { scriptBeside } from './script-beside.ts';
+import { openCompanionChannels, push } from './channels.ts';
+import { watchCursor } from './cursor.ts';
+import { companionMenu } from './menu.ts';
+import { companionMovement, workAreaOf } from './movement.ts';
+import { companionExtent, settleCompanion, type CompanionSize } from './placement.ts';
+import { companionPreferenceWriter, readCompanionPreferences, type CompanionPreferences } from './preferences.ts';
+import { createCompanionSoundStore, DEFAULT_SOUND } from './sound.ts';
+import type { CompanionSound } from '../renderer-bridge.ts';
+import { scriptBeside } from '../script-beside.ts';
 
-export { resizeCompanionWindow } from './companion-movement.ts';
+export { resizeCompanionWindow } from './movement.ts';
 
 /** From the edges of the screen, where it first appears. */
 const MARGIN = 24;

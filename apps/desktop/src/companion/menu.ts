@@ -1,6 +1,6 @@
 // The companion's menu, over itself and at its icon among the system's.
 import { app, Menu, nativeImage, Tray, type BrowserWindow } from 'electron';
-import { COMPANION_SIZES, type CompanionSize } from './companion-placement.ts';
+import { COMPANION_SIZES, type CompanionSize } from './placement.ts';
 
 const sizeNames: Record<CompanionSize, string> = { 170: '小', 220: '中', 280: '大' };
 

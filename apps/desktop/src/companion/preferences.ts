@@ -4,7 +4,7 @@ import { writeFileAtomic } from '@corvask/base/atomic-file.ts';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
 import { WriteQueue } from '@corvask/base/write-queue.ts';
-import { COMPANION_SIZES, type CompanionSize } from './companion-placement.ts';
+import { COMPANION_SIZES, type CompanionSize } from './placement.ts';
 
 export interface CompanionPreferences {
   size: CompanionSize;

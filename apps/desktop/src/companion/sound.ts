@@ -4,7 +4,7 @@ import { writeFileAtomic } from '@corvask/base/atomic-file.ts';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { WriteQueue } from '@corvask/base/write-queue.ts';
 import * as z from 'zod';
-import type { CompanionSound } from './renderer-bridge.ts';
+import type { CompanionSound } from '../renderer-bridge.ts';
 
 export const MAX_SOUND_BYTES = 2 * 1024 * 1024;
 const MAX_FILE_BYTES = 3 * 1024 * 1024;

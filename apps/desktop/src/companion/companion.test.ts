@@ -5,7 +5,7 @@ import { expect, test } from 'vitest';
 import { useToolkit, type ShownWindow } from '#test/desktop/toolkit.ts';
 import { createCompanion } from './companion.ts';
 
-const appHome = resolve(import.meta.dirname, '../../..');
+const appHome = resolve(import.meta.dirname, '../../../..');
 const wide = { x: 0, y: 0, width: 4000, height: 2000 };
 
 /** A companion beside its owner's window, on a screen of its own. Its page has not said yet that it is ready. */
