@@ -7,18 +7,9 @@ import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test } from 'vitest';
 import { packDesktop } from '../../scripts/pack-desktop.ts';
 import { startDesktop, type Desktop } from './start-desktop.ts';
+import { ask, loaded } from './window-api.ts';
 import { installedApplication, updateFeed } from './update-feed.ts';
 
-/** As the page asks for it. */
-const ask = async (desktop: Desktop, method: string, path: string, json?: unknown) => {
-  const init = JSON.stringify({ method, headers: { 'content-type': 'application/json' }, body: json && JSON.stringify(json) });
-  const script = `fetch('/api${path}', ${init}).then(async (answer) => [answer.status, await answer.json()])`;
-  const [status, body] = (await desktop.evaluate(script)) as [number, Record<string, unknown>];
-  expect(status, JSON.stringify(body)).toBeLessThan(300);
-  // oxlint-disable-next-line typescript/no-explicit-any -- what is looked at is compared as a whole
-  return body as any;
-};
-const loaded = (desktop: Desktop) => eventually(() => expect(desktop.output()).toContain('renderer bridge → ready'));
 const pathsIn = async (directory: string) => (await readdir(directory, { recursive: true })).toSorted();
 
 const load = async (desktop: Desktop) => {

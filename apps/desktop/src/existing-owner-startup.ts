@@ -23,13 +23,22 @@ export interface ExistingOwnerOptions {
   launcherRoot: string;
   canChooseAnother: boolean;
   env: NodeJS.ProcessEnv;
+  log: (text: string) => void;
 }
 
 export async function resolveExistingOwnerStartup(options: ExistingOwnerOptions): Promise<ExistingOwnerAction> {
-  const { userDataHome: home, launcherRoot, canChooseAnother, env } = options;
+  const { userDataHome: home, launcherRoot, canChooseAnother, env, log } = options;
   const rows = await inspectBrivoraInstance({ userDataHome: home, launcherRoot });
   const lock = rows.find((row): row is ActiveOwnership => row.state === 'active');
-  if (lock === undefined) return { action: 'continue', takeover: false };
+  if (lock === undefined) {
+    const cutOff = rows.find((row) => row.owner !== undefined)?.owner;
+    if (cutOff !== undefined) {
+      const text = `the last run on ${home} was cut off: ${cutOff.surface}, process ${cutOff.pid}`;
+      console.warn(`[guardian] ${text}`);
+      log(text);
+    }
+    return { action: 'continue', takeover: false };
+  }
   const discovered = await readDiscoveredRuntimeStatus({ homeRoot: home });
   const web = discovered?.endpoints.web;
   const probeOk = web !== undefined && (await probeLoopbackAuthStatus(web, discovered?.project));
@@ -117,7 +126,7 @@ export async function settleExistingOwner(
     log(`inspect home=${home} launcherRoot=${launcherRoot}`);
     let settled: ExistingOwnerAction;
     try {
-      settled = await resolveExistingOwnerStartup({ userDataHome: home, launcherRoot, canChooseAnother, env });
+      settled = await resolveExistingOwnerStartup({ userDataHome: home, launcherRoot, canChooseAnother, env, log });
     } catch (error) {
       log(`inspection failed: ${errorDetails(error)}`);
       const text = `${errorMessage(error)}\n\nBrivora did not take over the running NerithProject.`;

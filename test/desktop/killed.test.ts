@@ -1,0 +1,71 @@
+// What is left of the owner's system and his orders when a process of it is killed, whichever it is and whatever it does.
+import { lockHolder } from '@corvask/base/directory-lock.ts';
+import { accountServiceLock } from '@corvask/guardian-runtime/home-ownership.ts';
+import { eventually } from '@corvask/testing/eventually.ts';
+import { tempHome } from '@corvask/testing/temp-home.ts';
+import { expect, test } from 'vitest';
+import { writeUTAsConfig } from '#src/core/accounts.ts';
+import { installFileVenue } from '../file-venue/file-venue.ts';
+import { startDesktop, type Desktop } from './start-desktop.ts';
+import { ask, leftOf, loaded, processesOf } from './window-api.ts';
+
+const tells = (desktop: Desktop, text: string) => eventually(() => expect(desktop.output()).toContain(text));
+const trading = (desktop: Desktop) =>
+  eventually(async () => expect(await ask(desktop, 'GET', '/trading/uta')).toMatchObject({ utas: [{ health: { status: 'healthy' } }] }));
+
+test.skipIf(process.platform !== 'linux')('after any kill the next start works, and knows of every order', async () => {
+  await using machine = await tempHome();
+  const home = machine.path('data');
+  const venue = await installFileVenue(home);
+  await writeUTAsConfig(() => [venue.account('a')], home);
+  const start = () => startDesktop({ root: machine.root, env: { BRIVORA_HOME: home }, hasBrowser: false });
+  const endsAlone = async (desktop: Desktop) => {
+    process.kill(desktop.pid, 'SIGKILL');
+    await eventually(async () => expect(await processesOf(home)).toEqual([]));
+  };
+
+  await using starting = await start();
+  await tells(starting, '[uta] bootstrap');
+  await endsAlone(starting);
+
+  await using ordering = await start();
+  await tells(ordering, `the last run on ${home} was cut off: desktop-dev, process ${starting.pid}`);
+  await loaded(ordering);
+  await trading(ordering);
+  const order = { nerithId: 'a|BTC', action: 'BUY', orderType: 'MKT', totalQuantity: '1' };
+  await ask(ordering, 'POST', '/trading/uta/a/wallet/stage-place-order', order);
+  const { hash } = await ask(ordering, 'POST', '/trading/uta/a/wallet/commit', { message: 'Buy it' });
+  venue.fail({ method: 'placeOrder', when: 'after', act: 'hang' });
+  ask(ordering, 'POST', '/trading/uta/a/wallet/push', { expectedPendingHash: hash }).catch(() => undefined);
+  await eventually(() => expect(venue.hasHung('placeOrder')).toBe(true));
+  await endsAlone(ordering);
+  venue.heal();
+
+  await using traded = await start();
+  await loaded(traded);
+  await trading(traded);
+  const commits = [{ message: 'Buy it', operations: [{ status: 'submitted' }] }];
+  expect(await ask(traded, 'GET', '/trading/uta/a/wallet/log')).toMatchObject({ commits });
+  expect(await ask(traded, 'GET', '/trading/uta/a/wallet/status')).toMatchObject({ pendingHash: null });
+  expect(venue.book().orders).toHaveLength(1);
+  const [runtime] = (await processesOf(home)).filter((line) => line.includes('nerith.mjs'));
+  process.kill(Number.parseInt(runtime ?? '', 10), 'SIGKILL');
+  expect(await traded.ended).toEqual({ code: 1, signal: null });
+  expect(await processesOf(home)).toEqual([]);
+
+  await using last = await start();
+  await loaded(last);
+  const service = await eventually(async () => {
+    const holder = await lockHolder(accountServiceLock(home));
+    expect(holder).toBeDefined();
+    return holder;
+  });
+  process.kill(service?.pid ?? 0, 'SIGKILL');
+  await tells(last, 'trading offline, app stays up');
+  await ask(last, 'PUT', '/config/trading', { mode: 'pro' });
+  await tells(last, '[guardian] UTA online');
+  // An impatient owner asks twice.
+  for (const signal of ['SIGINT', 'SIGINT'] as const) process.kill(last.pid, signal);
+  expect(await last.ended).toEqual({ code: 0, signal: null });
+  expect(await leftOf(home)).toEqual([]);
+});
