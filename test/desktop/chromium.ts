@@ -6,7 +6,7 @@ import type { AddressInfo } from 'node:net';
 import { Readable, type Writable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import { StringDecoder } from 'node:string_decoder';
-import { answerPage } from './sessions.ts';
+import { answerPage, protocol } from './sessions.ts';
 
 const switches = [
   '--headless',
@@ -118,6 +118,13 @@ async function listenForPages(): Promise<number> {
       }
       const url = fromChromium(`http://${request.headers.host}${request.url}`);
       for (const name of ['host', 'connection', 'content-length', 'transfer-encoding']) headers.delete(name);
+      // Nobody learns which page asks, and the answer is for any, or nobody is asked.
+      const isForeign = headers.get('sec-fetch-site') === 'cross-site';
+      if (isForeign) {
+        const scheme = protocol.privileged.find((one) => url.startsWith(`${one.scheme}:`));
+        if (!scheme?.privileges?.corsEnabled) throw new Error('Cross origin requests are only supported for other schemes');
+        headers.delete('origin');
+      }
       const hasBody = request.method !== 'GET' && request.method !== 'HEAD';
       const body = hasBody ? Buffer.concat(await request.toArray()) : null;
       const {
@@ -129,7 +136,10 @@ async function listenForPages(): Promise<number> {
       response.statusMessage = statusText;
       response.writeHead(
         status,
-        [...answered].flatMap(([name, value]) => [name, name === 'location' ? toChromium(value) : value]),
+        [...answered, ...(isForeign ? [['access-control-allow-origin', '*'] as const] : [])].flatMap(([name, value]) => [
+          name,
+          name === 'location' ? toChromium(value) : value,
+        ]),
       );
       if (content === null) response.end();
       else await pipeline(Readable.fromWeb(content), response);

@@ -1,3 +1,6 @@
+import { once } from 'node:events';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test } from 'vitest';
 import { browserTest } from '../browser/owner-browser.ts';
@@ -23,6 +26,22 @@ browserTest('a report’s file is read in the window itself, and saved where the
   const saved = page.waitForEvent('download');
   await page.getByRole('link', { name: 'Open the file itself' }).click();
   expect((await saved).suggestedFilename()).toBe('ai-power.md');
+});
+
+browserTest('an agent’s page in a frame has no way to what the window asks', async () => {
+  await using home = await tempHome();
+  const agents = createServer((_asked, answer) => answer.writeHead(200, { 'content-type': 'text/html' }).end('<p>Studio</p>'));
+  await once(agents.listen(0, '127.0.0.1'), 'listening');
+  const address = `http://studio.localhost:${(agents.address() as AddressInfo).port}/`;
+  await using demo = await startDesktop({ root: home.root, entry, env: { TMPDIR: home.root, BRIVORA_DISABLE_COMPANION: '1' } });
+  const page = await demo.page('app://brivora/inbox');
+  const ask = `fetch('${new URL('/api/inbox/history', page.url()).href}').then(({ status }) => status, () => 'refused')`;
+  expect(await page.evaluate(ask)).toBe(200);
+  await page.evaluate(`document.body.append(Object.assign(document.createElement('iframe'), { src: '${address}' }))`);
+  await page.frameLocator('iframe').getByText('Studio').waitFor();
+  expect(await page.frame({ url: address })?.evaluate(ask)).toBe('refused');
+  agents.close();
+  agents.closeAllConnections();
 });
 
 test('an installed application is no demonstration', async () => {

@@ -1,9 +1,10 @@
 // `session` and `protocol`: a session answers the schemes that were registered with it, and no other session's.
 import { readFile } from 'node:fs/promises';
-import type { Protocol, Session as Real } from 'electron';
+import type { CustomScheme, Protocol, Session as Real } from 'electron';
 import { life, system } from './system.ts';
 
 type Answering = Parameters<Protocol['handle']>[1];
+type PermissionHandler = NonNullable<Parameters<Real['setPermissionRequestHandler']>[0]>;
 
 export class Session {
   readonly schemes = new Map<string, Answering>();
@@ -19,6 +20,9 @@ export class Session {
     unhandle: (scheme: string) => void this.schemes.delete(scheme),
     isProtocolHandled: (scheme: string) => this.schemes.has(scheme),
   } satisfies Partial<Protocol>;
+  /** What a frame that asks is allowed: everything, unless the shell decides. */
+  decide: PermissionHandler = (_contents, _permission, callback) => callback(true);
+  setPermissionRequestHandler = (handler: PermissionHandler | null) => void (this.decide = handler ?? this.decide);
   resolveProxy = () => Promise.resolve(system.proxy);
   closeAllConnections = () => Promise.resolve();
   /** As a page of this session asks for something. */
@@ -52,10 +56,10 @@ export const forgetSessions = () => sessions.clear();
 
 export const protocol = {
   /** The schemes registered before the start. */
-  privileged: [] as string[],
-  registerSchemesAsPrivileged(schemes: { scheme: string }[]): void {
+  privileged: [] as CustomScheme[],
+  registerSchemesAsPrivileged(schemes: CustomScheme[]): void {
     if (!life.mayRegister) throw new Error('protocol.registerSchemesAsPrivileged should be called before app is ready');
-    protocol.privileged = schemes.map(({ scheme }) => scheme);
+    protocol.privileged = schemes;
   },
   handle: (scheme: string, answering: Answering) => session.defaultSession.protocol.handle(scheme, answering),
   unhandle: (scheme: string) => session.defaultSession.protocol.unhandle(scheme),
