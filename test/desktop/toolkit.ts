@@ -57,6 +57,13 @@ export function useToolkit(known: Partial<System> = {}) {
     /** Whether the shell lets the page go to another address, by itself or redirected there. */
     mayNavigate: (window: Real.BrowserWindow, url: string, event?: 'will-redirect') => contentsOf(window).mayNavigate(url, event),
     mayOpen: (window: Real.BrowserWindow, url: string) => contentsOf(window).mayOpen(url),
+    /** Whether a frame of the page gets a permission. */
+    may(window: Real.BrowserWindow, permission: 'openExternal' | 'fullscreen'): boolean | undefined {
+      let answered: boolean | undefined;
+      const request = { isMainFrame: false, requestingUrl: window.webContents.getURL() };
+      contentsOf(window).session.decide(window.webContents, permission, (isGranted) => (answered = isGranted), request);
+      return answered;
+    },
     [Symbol.dispose]: forget,
   };
 }

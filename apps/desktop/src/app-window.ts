@@ -38,12 +38,17 @@ export function setApplicationMenu(): void {
   Menu.setApplicationMenu(roles.length === 0 ? null : Menu.buildFromTemplate(roles.map((role) => ({ role }))));
 }
 
-function openOutside(address: string): void {
-  if (URL.parse(address)?.protocol === 'https:') void shell.openExternal(address).catch(() => undefined);
-}
+/** Nobody clicks faster; a page can ask for thousands at once. */
+const BETWEEN_PAGES_MS = 300;
 
 /** The window shows only pages that `isOwnPage` admits. Others open in the owner's browser. */
 export function keepToOwnPages({ webContents }: BrowserWindow, isOwnPage: (address: string) => boolean): void {
+  let openedAt = Number.NEGATIVE_INFINITY;
+  const openOutside = (address: string) => {
+    if (URL.parse(address)?.protocol !== 'https:' || performance.now() - openedAt < BETWEEN_PAGES_MS) return;
+    openedAt = performance.now();
+    void shell.openExternal(address).catch(() => undefined);
+  };
   const guard = (event: { url: string; isMainFrame: boolean; preventDefault: () => void }) => {
     if (!event.isMainFrame || isOwnPage(event.url)) return;
     event.preventDefault();
@@ -55,6 +60,8 @@ export function keepToOwnPages({ webContents }: BrowserWindow, isOwnPage: (addre
     openOutside(url);
     return { action: 'deny' };
   });
+  // Unasked, the toolkit lets any frame start whatever program the system has for an address.
+  webContents.session.setPermissionRequestHandler((_contents, permission, answer) => answer(permission !== 'openExternal'));
 }
 
 /** What goes wrong in the page is told where the shell tells its own. */
