@@ -3,6 +3,7 @@ import type { MouseInputEvent } from 'electron';
 import { codec, pageBeginning } from './bridge-script.ts';
 import { fromChromium, toChromium, type Chromium } from './chromium.ts';
 import { scriptFailure, type Outcome, type PageMessage } from './page-side.ts';
+import { protocol } from './sessions.ts';
 import type { Page, WebContents } from './windows.ts';
 
 /** What the page's beginning leaves for the shell, and the way back to it. The page's own scripts find no other trace. */
@@ -134,6 +135,9 @@ export function openChromiumPage(browser: Chromium, contents: WebContents, size:
       mine.promise.catch(() => undefined); // told below, once the browser has answered
       loading = mine;
       const target = new URL(toChromium(url));
+      // Chromium would ask whichever session answers, and need no registration of the scheme.
+      const isKnown = contents.session.schemes.has('app') && protocol.privileged.some(({ scheme }) => scheme === 'app');
+      if (url.startsWith('app:') && !isKnown) throw new Error('ERR_UNKNOWN_URL_SCHEME');
       wanted = target.href.slice(0, target.href.length - target.hash.length);
       const { errorText, loaderId } = await call<{ errorText?: string; loaderId?: string }>('Page.navigate', { url: target.href });
       if (errorText !== undefined) throw new Error(errorText.replace('net::', ''));

@@ -58,6 +58,7 @@ const loadFailures: Record<string, number> = {
   ERR_ABORTED: -3,
   ERR_CONNECTION_RESET: -101,
   ERR_CONNECTION_REFUSED: -102,
+  ERR_UNKNOWN_URL_SCHEME: -302,
   ERR_EMPTY_RESPONSE: -324,
 };
 
