@@ -12,13 +12,15 @@ export interface WebSettings {
 }
 
 export function readWebSettings(env: NodeJS.ProcessEnv): WebSettings {
+  // The desktop window has no port that others could reach, and its pages no cookies to log in with.
+  const hasPort = env['BRIVORA_WEB_TRANSPORT'] !== 'ipc';
   // An empty host would mean all addresses to the platform.
-  const bindHost = env['BRIVORA_BIND_HOST']?.trim() || '127.0.0.1';
+  const bindHost = (hasPort && env['BRIVORA_BIND_HOST']?.trim()) || '127.0.0.1';
   return {
     bindHost,
     publicBind: !['127.0.0.1', '::1', 'localhost'].includes(bindHost),
     authDisabled: env['BRIVORA_DISABLE_AUTH'] === '1',
-    trustedProxies: listOf(env['BRIVORA_TRUSTED_PROXIES']),
+    trustedProxies: hasPort ? listOf(env['BRIVORA_TRUSTED_PROXIES']) : [],
     trustedOrigins: listOf(env['BRIVORA_CSRF_TRUSTED_ORIGINS']),
   };
 }

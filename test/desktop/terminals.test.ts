@@ -11,7 +11,9 @@ const makeWorkspace = `fetch('/api/workspaces/chat/initialize', { method: 'POST'
 
 test('a flood waits for its page, and holds up neither the other terminals nor the program for ever', async () => {
   await using machine = await tempHome();
-  await using desktop = await startDesktop({ root: machine.root, env: { BRIVORA_HOME: machine.path('mine') }, hasBrowser: false });
+  // What the owner has set up for `npm start` concerns a port, which the window does without.
+  const env = { BRIVORA_HOME: machine.path('mine'), BRIVORA_BIND_HOST: '0.0.0.0', BRIVORA_TRUSTED_PROXIES: '127.0.0.1' };
+  await using desktop = await startDesktop({ root: machine.root, env, hasBrowser: false });
   await eventually(async () => expect(await desktop.evaluate('typeof window.brivora')).toBe('object'));
   await desktop.evaluate(`(async () => {
     const { workspace } = await ${makeWorkspace};
