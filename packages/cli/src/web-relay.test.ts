@@ -158,7 +158,7 @@ test('a page reads why it gets no terminal', async () => {
   ]);
 });
 
-test('whoever closes the relay ends each question to another machine', async () => {
+test('whoever leaves or closes the relay ends each question to another machine', async () => {
   const asked: AbortSignal[] = [];
   const hangs = (signal: AbortSignal | undefined) =>
     new Promise<never>((_, failed) => {
@@ -172,11 +172,16 @@ test('whoever closes the relay ends each question to another machine', async () 
     inspectRegistered: (_, options) => hangs(options?.signal),
     inspectFleet: ({ signal }) => hangs(signal),
   });
-  const selection = expect(at.relay.connect('rig', 'far')).rejects.toThrow('cancelled');
+  const select = () => expect(at.relay.connect('rig', 'far')).rejects.toThrow('cancelled');
+  const left = select();
+  await expect.poll(() => asked.length).toBe(1);
+  at.relay.disconnect();
+  await left;
+  const selection = select();
   const fleet = fetch(`${at.origin}/relay/v1/fleet`).catch(() => undefined);
-  await expect.poll(() => asked.length).toBe(2);
+  await expect.poll(() => asked.length).toBe(3);
   await at.relay.close();
-  expect(asked.map(({ aborted }) => aborted)).toEqual([true, true]);
+  expect(asked.map(({ aborted }) => aborted)).toEqual([true, true, true]);
   await selection;
   await fleet;
   await expect(at.relay.connect('rig', 'far')).rejects.toThrow('The relay is closed.');

@@ -175,7 +175,9 @@ export class WebRelay {
     before?.abort?.abort();
   }
 
+  /** Leads nowhere from now on, also when a selection is under way. */
   disconnect = (): void => {
+    this.#selecting?.abort();
     if (this.#target !== undefined) this.#become(undefined);
   };
 
@@ -239,7 +241,7 @@ export class WebRelay {
     const closed = () => {
       ready.reject(new Error('SSH tunnel closed before connection.'));
       abort.abort();
-      if (this.#target?.abort === abort) this.disconnect();
+      if (this.#target?.abort === abort) this.#become(undefined);
     };
     connected.then(closed, ready.reject);
     return ready.promise;
