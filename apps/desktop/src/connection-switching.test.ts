@@ -144,6 +144,8 @@ test('a page that does not load, or has lost its system by then, leads the windo
   await using at = await opened();
   const { window } = at;
   const load = window.loadURL.bind(window);
+  const begun: string[] = [];
+  window.webContents.navigationHistory.clear = () => void begun.push(window.webContents.getURL());
   for (const fault of [
     async (address: string) => load(new URL('/missing.js', address).href),
     async (address: string) => {
@@ -154,6 +156,7 @@ test('a page that does not load, or has lost its system by then, leads the windo
     window.loadURL = async (address) => (address.startsWith('app:') ? load(address) : fault(address));
     await expect(at.ask('connection:connect', 'local', 'lab')).rejects.toThrow(/HTTP 404|was lost/);
     expect(window.webContents.getURL()).toBe('app://brivora/settings');
+    expect(begun.at(-1), 'no way back to the other').toBe('app://brivora/settings');
     expect(at.toolkit.system.boxes.at(-1)).toMatchObject({ detail: expect.stringMatching(/HTTP 404|was lost/) });
   }
   expect(at.log).toEqual(['relay']);

@@ -95,6 +95,7 @@ export function installConnectionSwitching(options: ConnectionSwitchingOptions) 
       if (!window.isDestroyed()) window.webContents.off('did-navigate', navigated);
     }
     if (status >= 400) throw new Error(`The window's page answered HTTP ${status}.`);
+    window.webContents.navigationHistory.clear(); // a way back would lead to a system that is not there
   }
 
   /** After a failure the window goes back to the system that it still has. The first failure stays the answer. */
@@ -150,7 +151,6 @@ export function installConnectionSwitching(options: ConnectionSwitchingOptions) 
       await restorePage();
       throw error;
     }
-    window.webContents.navigationHistory.clear(); // a way back would lead to a system that is not there
     console.log(`[guardian] desktop connection → separated ${machine}/${key}`);
     return target.status();
   }
@@ -167,7 +167,6 @@ export function installConnectionSwitching(options: ConnectionSwitchingOptions) 
     }
     isSeparated = false;
     relay?.disconnect();
-    window.webContents.navigationHistory.clear();
     console.log('[guardian] desktop connection → integrated');
   }
 
