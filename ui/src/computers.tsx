@@ -54,7 +54,9 @@ export function Computers() {
                     {isShown(machine, key) ? (
                       <span class="quiet">This page shows it.</span>
                     ) : runtime.webEndpoint === null ? (
-                      <span class="quiet">It does not run.</span>
+                      <span class="quiet">
+                        {runtime.class === 'running' ? 'It runs in a window of its own there.' : 'It does not run.'}
+                      </span>
                     ) : (
                       <Action run={() => goTo(machine.key, key)} refresh={['relay']} disabled={switching}>
                         Go to {machine.projects.length > 1 ? project : machine.displayName}
