@@ -1,7 +1,7 @@
 // The application as it is installed: everything comes from its packed resources, and nothing is written there.
 import { existsSync } from 'node:fs';
 import { readdir, readFile, rm } from 'node:fs/promises';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { eventually } from '@corvask/testing/eventually.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test } from 'vitest';
@@ -34,7 +34,7 @@ test.skipIf(process.platform !== 'linux')(
         resources,
         entry: join(resources, 'app/programs/desktop.mjs'),
         hasBrowser: false,
-        env: { BRIVORA_HOME: home.path('data'), APPIMAGE: program, XDG_CACHE_HOME: home.path('cache') },
+        env: { BRIVORA_HOME: home.path('data'), APPIMAGE: program, APPDIR: dirname(process.execPath), XDG_CACHE_HOME: home.path('cache') },
         system: { version },
       });
 

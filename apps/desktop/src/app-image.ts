@@ -1,7 +1,19 @@
 // On Linux an installed application is one file, an AppImage. What runs of it lies in a directory that goes when the process ends.
-import { existsSync, linkSync, renameSync, rmSync } from 'node:fs';
+import { existsSync, linkSync, realpathSync, renameSync, rmSync } from 'node:fs';
 import { dirname, join } from 'node:path';
+import { isInside } from '@corvask/base/inside-directory.ts';
 import { app } from 'electron';
+
+/**
+ * The file that this application is. Another program that is one leaves its own name to all that it starts, an editor to its terminals:
+ * that one is forgotten here, or the updater would replace it.
+ */
+export function ownAppImage(env: NodeJS.ProcessEnv, program = process.execPath): string | undefined {
+  const { APPIMAGE: file, APPDIR: mounted } = env;
+  if (file && mounted && existsSync(mounted) && isInside(program, realpathSync(mounted))) return file;
+  delete env['APPIMAGE'];
+  return undefined;
+}
 
 /** Starts the application anew once this process has ended. `appImage` is undefined on other systems, and for a checkout. */
 export const relaunch = (appImage: string | undefined): void => app.relaunch(appImage ? { execPath: appImage } : {});

@@ -11,6 +11,7 @@ import { resolveManagedRuntimeEnv } from '@corvask/supervisor/managed-runtime-en
 import { app, dialog, session } from 'electron';
 import { startAcceptanceRuns } from './acceptance-runs.ts';
 import { exitDesktopProcess } from './app-exit.ts';
+import { ownAppImage } from './app-image.ts';
 import { configureAutoUpdate } from './auto-update.ts';
 import { createAppWindow, keepToOwnPages, reportPageTrouble, setApplicationMenu } from './app-window.ts';
 import { installConnectionSwitching, type ConnectionSwitching } from './connection-switching.ts';
@@ -33,7 +34,7 @@ export interface DesktopOptions {
 export function desktopShell({ env, takeover: takeoverAsked }: DesktopOptions) {
   const mode = app.isPackaged ? DESKTOP_PACKAGED_PROFILE : DESKTOP_DEV_PROFILE;
   const appHome = app.isPackaged ? join(process.resourcesPath, 'runtime') : resolve(import.meta.dirname, '../../..');
-  const appImage = env['APPIMAGE'];
+  const appImage = ownAppImage(env);
   let diagnostics: DesktopDiagnostics | undefined;
   let local: LocalSystem | undefined;
   let switching: ConnectionSwitching | undefined;

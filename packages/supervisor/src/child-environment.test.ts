@@ -31,3 +31,11 @@ test('servers get the environment of the owner’s shell, and no wish to take th
   }
   expect(childEnvironment('nerith', { ...shared, env: { ...shell, NODE: 'mine' } })).toMatchObject({ ...shell, NODE: 'mine' });
 });
+
+test('what runs in a packed application’s terminals takes nothing for the application', () => {
+  const shell = { PATH: '/usr/bin:/tmp/.mount_Other', HOME: '/me' };
+  const mounted = '/tmp/.mount_Brivora';
+  const added = { APPIMAGE: '/me/Brivora.AppImage', ARGV0: 'Brivora.AppImage', OWD: '/me', APPDIR: mounted };
+  const env = { ...shell, ...added, PATH: `${mounted}:${mounted}/usr/sbin:${shell.PATH}` };
+  expect(childEnvironment('nerith', { ...shared, env })).toEqual(childEnvironment('nerith', { ...shared, env: shell }));
+});

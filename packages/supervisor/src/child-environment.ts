@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { basename, delimiter, join } from 'node:path';
+import { isInside } from '@corvask/base/inside-directory.ts';
 import type { SelectedPorts } from './ports.ts';
 
 export type ServerName = 'uta' | 'connector' | 'nerith';
@@ -30,10 +31,21 @@ export const toolSocketPath = (pid: number = process.pid): string =>
  * this installation's tools in place of the owner's. The wish to take the home over was for this process alone.
  */
 function withoutStarter(env: SharedEnvironment['env']): SharedEnvironment['env'] {
-  const { BRIVORA_TAKEOVER: _, ...rest } = env;
+  const { BRIVORA_TAKEOVER: _, ...rest } = withoutAppImage(env);
   if (env['npm_lifecycle_event'] === undefined) return rest;
   const own = Object.entries(rest).filter(([name]) => !/^(?:npm_.*|INIT_CWD|NODE|COLOR)$/.test(name));
   return Object.fromEntries(own.map(([name, value]) => [name, name.toUpperCase() === 'PATH' ? withoutNpmPaths(value ?? '') : value]));
+}
+
+/**
+ * An application that is one file on Linux tells what it starts so, and puts itself first on the path: there `brivora` would open
+ * another window. In a zsh, `ARGV0` gives every program the application's name.
+ */
+function withoutAppImage(env: SharedEnvironment['env']): SharedEnvironment['env'] {
+  const { APPIMAGE: _, APPDIR: mounted, ARGV0: __, OWD: ___, ...rest } = env;
+  if (!mounted) return env;
+  const isOwn = (entry: string) => !isInside(entry, mounted);
+  return { ...rest, PATH: (rest['PATH'] ?? '').split(delimiter).filter(isOwn).join(delimiter) };
 }
 
 /** npm puts its directories first, and that of its build tool last among them. */
