@@ -6,7 +6,7 @@ import { request as requestHttp, type IncomingMessage, type RequestOptions } fro
 import { request as requestHttps } from 'node:https';
 import { isAbsolute, resolve } from 'node:path';
 import type * as Real from 'electron';
-import { protocol, session } from './sessions.ts';
+import { protocol, session, type Session } from './sessions.ts';
 import { life, showBox, system, systemPath, type ShownItem } from './system.ts';
 import { BrowserWindow, preventable } from './windows.ts';
 
@@ -174,11 +174,14 @@ export const autoUpdater = new EventEmitter();
 
 export const net = {
   fetch: (...asked: Parameters<typeof fetch>) => session.defaultSession.fetch(...(asked as Parameters<Real.Session['fetch']>)),
-  /** A redirect is an event of its own, which the updater follows by itself. */
-  request(options: RequestOptions) {
+  /** A redirect is an event of its own, which the updater follows by itself. There is no time limit, and no socket to set one on. */
+  request({ session: asking, ...options }: RequestOptions & { session: Session }) {
     const request = (options.protocol === 'http:' ? requestHttp : requestHttps)(options);
+    asking.requests.add(request);
+    request.once('close', () => asking.requests.delete(request));
     const emit = request.emit.bind(request) as EventEmitter['emit'];
     request.emit = (name: string | symbol, ...args: unknown[]) => {
+      if (name === 'socket') return false;
       const { statusCode = 0, headers } = (args[0] ?? {}) as IncomingMessage;
       if (name !== 'response' || statusCode < 300 || statusCode > 399 || headers.location === undefined) return emit(name, ...args);
       const target = new URL(headers.location, `${options.protocol}//${options.host ?? options.hostname}${options.path}`);

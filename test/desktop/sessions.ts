@@ -1,5 +1,6 @@
 // `session` and `protocol`: a session answers the schemes that were registered with it, and no other session's.
 import { readFile } from 'node:fs/promises';
+import type { ClientRequest } from 'node:http';
 import type { CustomScheme, Protocol, Session as Real } from 'electron';
 import { life, system } from './system.ts';
 
@@ -24,7 +25,14 @@ export class Session {
   decide: PermissionHandler = (_contents, _permission, callback) => callback(true);
   setPermissionRequestHandler = (handler: PermissionHandler | null) => void (this.decide = handler ?? this.decide);
   resolveProxy = () => Promise.resolve(system.proxy);
-  closeAllConnections = () => Promise.resolve();
+  /** What the shell itself has asked for through this session. */
+  readonly requests = new Set<ClientRequest>();
+  async closeAllConnections(): Promise<void> {
+    for (const request of this.requests) {
+      request.destroy();
+      request.emit('error', new Error('net::ERR_ABORTED'));
+    }
+  }
   /** As a page of this session asks for something. */
   fetch: Real['fetch'] = async (input, init) => {
     const request = new Request(input, init);

@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { setTimeout as delay } from 'node:timers/promises';
 import { eventually } from '@corvask/testing/eventually.ts';
+import { manualClock } from '@corvask/testing/manual-clock.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { useToolkit } from '#test/desktop/toolkit.ts';
@@ -37,7 +38,8 @@ test.skipIf(process.platform !== 'linux')('a release is found, loaded, checked, 
     onInstallHandoff: (version) => void steps.push(`handoff ${version}`),
     onInstallFailure: (error) => void steps.push(String(error)),
   };
-  configureAutoUpdate(window, hooks);
+  const clock = manualClock();
+  configureAutoUpdate(window, hooks, clock);
   const ask = (name: string, ...args: unknown[]) => toolkit.ask(window, `brivora:updater:${name}`, ...args);
   const sent = () => toolkit.system.sent.map(({ args: [status] }) => status);
   const latest = () => ask('get-status');
@@ -57,9 +59,23 @@ test.skipIf(process.platform !== 'linux')('a release is found, loaded, checked, 
   await eventually(async () => expect(await latest()).toMatchObject({ phase: 'error', message: expect.stringContaining('sha512') }));
   await expect(ask('install-and-restart')).rejects.toThrow('No downloaded update');
 
+  // A feed that stops answering, asked or in the middle of a release, is given up, and may be asked again.
   feed.publish('0.2.0');
+  for (const ending of ['.yml', '.AppImage'] as const) {
+    letGo = feed.hold(ending);
+    const asked = check();
+    const { length } = feed.asked;
+    await eventually(() => expect(feed.asked.slice(length).join()).toContain(ending));
+    await clock.advance(60_000);
+    await asked;
+    await eventually(async () =>
+      expect(await latest()).toEqual({ phase: 'error', message: 'The server of the releases stopped answering.' }),
+    );
+    letGo();
+  }
   await check();
   await ready('0.2.0');
+  expect(clock.waiting()).toEqual([]);
 
   // A newer one takes its place: until that is here, there is nothing to install.
   feed.publish('0.3.0');

@@ -1,5 +1,6 @@
 // Newer releases of this application: the page asks for them, the updater loads and checks them, the owner says when to install.
 import { setTimeout as delay } from 'node:timers/promises';
+import { systemClock } from '@corvask/base/clock.ts';
 import { RELEASES_PAGE } from '@corvask/base/download-host.ts';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { app, ipcMain, shell, type BrowserWindow } from 'electron';
@@ -18,6 +19,8 @@ export interface AutoUpdateHooks {
 
 /** So that the page shows what happens before the services behind it end. */
 const PAINT_MS = 150;
+/** How long the feed may say nothing while it is asked or loads a release. The toolkit's requests wait for ever. */
+const SILENCE_MS = 60_000;
 /** The window toolkit's words for the bar on the application's icon. */
 const NO_PROGRESS = -1;
 const UNKNOWN_PROGRESS = 2;
@@ -26,7 +29,7 @@ const semanticVersion = /^\d+\.\d+\.\d+(?:-[0-9A-Za-z.-]+)?(?:\+[0-9A-Za-z.-]+)?
 const releaseUrlOf = (version: string): string => `${RELEASES_PAGE}/tag/v${version}`;
 
 /** Nothing is looked for by itself: when to check is the page's business. */
-export function configureAutoUpdate(window: BrowserWindow, hooks: AutoUpdateHooks): void {
+export function configureAutoUpdate(window: BrowserWindow, hooks: AutoUpdateHooks, clock = systemClock): void {
   const version = app.getVersion();
   const capability = resolveAutoUpdateCapability(app.isPackaged, process.resourcesPath);
   const updater = capability.enabled ? updaterPackage.autoUpdater : undefined;
@@ -44,13 +47,30 @@ export function configureAutoUpdate(window: BrowserWindow, hooks: AutoUpdateHook
     window.webContents.send('brivora:updater:status', next);
   };
 
+  let isSilent = false;
+  let stopWaiting: (() => void) | undefined;
+  const heard = (): void => {
+    stopWaiting?.();
+    stopWaiting = clock.after(SILENCE_MS, () => {
+      isSilent = true;
+      void updater?.netSession.closeAllConnections();
+      heard(); // the updater may try another way
+    });
+  };
+  const problemOf = (error: unknown): string => (isSilent ? 'The server of the releases stopped answering.' : errorMessage(error));
+
   const check = async (): Promise<UpdateCheckResult> => {
     await loading; // what is found meanwhile would not be loaded
+    isSilent = false;
+    heard();
     try {
       const found = await updater?.checkForUpdates();
-      loading = found?.downloadPromise?.catch(() => undefined); // a failure is told by an event too
+      // A failure is told by an event too.
+      loading = found?.downloadPromise?.catch(() => undefined).finally(() => stopWaiting?.());
+      if (loading === undefined) stopWaiting?.();
     } catch (error) {
-      const message = errorMessage(error);
+      stopWaiting?.();
+      const message = problemOf(error);
       const isTold = status?.phase === 'error' && status.message === message;
       if (install === undefined && !isTold) send({ phase: 'error', message });
     } finally {
@@ -133,6 +153,7 @@ export function configureAutoUpdate(window: BrowserWindow, hooks: AutoUpdateHook
   });
   updater.on('update-not-available', ({ version: latest }) => console.log(`[updater] no update available (latest=${latest})`));
   updater.on('download-progress', ({ percent }) => {
+    heard();
     console.log(`[updater] downloading ${percent.toFixed(1)}%`);
     send({ phase: 'downloading', ...(available !== undefined && { version: available }), percent });
   });
@@ -144,7 +165,7 @@ export function configureAutoUpdate(window: BrowserWindow, hooks: AutoUpdateHook
   updater.on('error', (error) => {
     console.error(`[updater] ${install?.handedOff ? 'install handoff' : 'update check'} failed:`, error);
     if (install?.handedOff) void failInstall(error);
-    else if (install === undefined) send({ phase: 'error', message: errorMessage(error) });
+    else if (install === undefined) send({ phase: 'error', message: problemOf(error) });
   });
 }
 
