@@ -1,3 +1,18 @@
+import { app } from 'electron';
+
+/** Nothing ends the application before its shell has stopped. */
+export function endWithApplication({ hasStopped, shutdown }: { hasStopped: () => boolean; shutdown: () => unknown }): void {
+  app.on('before-quit', (event) => {
+    if (hasStopped()) return; // as when an installer has taken over
+    event.preventDefault();
+    void shutdown();
+  });
+  // The installer of a Mac closes the windows first, and must then end the application itself: else the old one stays.
+  app.on('window-all-closed', () => {
+    if (!hasStopped()) app.quit();
+  });
+}
+
 /** Ends the shell. The toolkit's own way out can leave the process running after its last window; then it is ended all the same. */
 export function exitDesktopProcess(
   exitCode: number,

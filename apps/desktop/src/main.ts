@@ -3,6 +3,7 @@ import { resolve } from 'node:path';
 import { surviveLostOutput } from '@corvask/base/lost-output.ts';
 import { takeoverRequested } from '@corvask/guardian-runtime/home-ownership.ts';
 import { app } from 'electron';
+import { endWithApplication } from './app-exit.ts';
 import { registerAppScheme } from './app-scheme.ts';
 import { desktopShell } from './desktop-shell.ts';
 import { existingOwnerSmokeMode } from './existing-owner-startup.ts';
@@ -22,12 +23,7 @@ const takeover = takeoverRequested(env);
 delete env['BRIVORA_TAKEOVER'];
 
 const shell = desktopShell({ env, takeover });
-app.on('before-quit', (event) => {
-  if (shell.hasStopped()) return; // as when an installer has taken over
-  event.preventDefault();
-  void shell.shutdown();
-});
-app.on('window-all-closed', () => app.quit());
+endWithApplication(shell);
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => app.quit());
 surviveLostOutput();
 
