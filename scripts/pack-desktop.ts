@@ -9,6 +9,7 @@ import { cp, readFile, rm, writeFile } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import { DESKTOP_FEED_URL } from '@corvask/base/download-host.ts';
 import { writeJson } from '@corvask/base/json-file.ts';
+import { DESKTOP_APPLICATION_ID } from '@corvask/base/launch-profile.ts';
 import {
   DESKTOP_SOURCES,
   PAGE_SCRIPT_SOURCES,
@@ -73,7 +74,7 @@ async function makeShell(app: string, version: string): Promise<void> {
 
 /** For all three systems; each makes its own installer. Paths begin at the application's own directory. */
 const packagerSettings = (feedOf: (platform: NodeJS.Platform) => object) => ({
-  appId: 'com.corvask.brivora',
+  appId: DESKTOP_APPLICATION_ID,
   productName: 'Brivora',
   icon: '../runtime/ui/dist/companion/nerith.png',
   artifactName: 'Brivora-${version}-${os}-${arch}.${ext}',

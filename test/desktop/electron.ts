@@ -49,11 +49,13 @@ export const app = emitting({
     if (before.defaultPrevented) return;
     isQuitting = true;
     for (const window of BrowserWindow.getAllWindows()) window.close();
-    isQuitting = false;
-    if (BrowserWindow.getAllWindows().length > 0) return;
-    const last = preventable({});
-    app.emit('will-quit', last);
-    if (!last.defaultPrevented) app.exit(0);
+    setImmediate(() => {
+      isQuitting = false;
+      if (BrowserWindow.getAllWindows().length > 0) return;
+      const last = preventable({});
+      app.emit('will-quit', last);
+      if (!last.defaultPrevented) app.exit(0);
+    });
   },
   /** Ends at once, without asking anybody. */
   exit(code = 0) {

@@ -194,10 +194,14 @@ export class BrowserWindow extends EventEmitter {
 
   loadURL = (url: string) => this.webContents.loadURL(url);
   isDestroyed = () => this.webContents.isDestroyed();
+  /** Not at once: the page is asked first. */
   close(): void {
-    const event = preventable({});
-    this.emit('close', event);
-    if (!event.defaultPrevented) this.destroy();
+    setImmediate(() => {
+      if (this.isDestroyed()) return;
+      const event = preventable({});
+      this.emit('close', event);
+      if (!event.defaultPrevented) this.destroy();
+    });
   }
   destroy(): void {
     if (!BrowserWindow.open.delete(this)) return;

@@ -1,6 +1,7 @@
 // Opens the companion by itself, to look at it: without a system, a home or anything of its owner's. With --smoke it is checked by
 // real presses, and leaves pictures for somebody to look at.
 import assert from 'node:assert/strict';
+import { once } from 'node:events';
 import { mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
@@ -31,7 +32,9 @@ async function preview(): Promise<void> {
 
   const probe = await checkCompanion(window, profile);
   console.log(`[companion-preview] smoke passed ${JSON.stringify(probe)}`);
+  const closed = once(owner, 'closed');
   owner.close();
+  await closed;
   assert(window.isDestroyed(), 'The companion stayed without its owner');
 }
 

@@ -1,5 +1,6 @@
 // The entry of the desktop application.
 import { resolve } from 'node:path';
+import { DESKTOP_APPLICATION_ID } from '@corvask/base/launch-profile.ts';
 import { surviveLostOutput } from '@corvask/base/lost-output.ts';
 import { takeoverRequested } from '@corvask/guardian-runtime/home-ownership.ts';
 import { app } from 'electron';
@@ -9,6 +10,8 @@ import { desktopShell } from './desktop-shell.ts';
 import { existingOwnerSmokeMode } from './existing-owner-startup.ts';
 
 registerAppScheme();
+// Windows shows the notifications of those alone whose entry in the start menu bears the same name.
+if (process.platform === 'win32') app.setAppUserModelId(DESKTOP_APPLICATION_ID);
 
 const { env } = process;
 if (existingOwnerSmokeMode(env) !== undefined) {

@@ -17,7 +17,7 @@ test('only the own page colours the title bar, and only with colours', async () 
   expect(window.drawn.overlay).toBeUndefined();
   await toolkit.ask(window, channel, dark);
   expect(window.drawn.overlay).toEqual({ ...dark, height: 44 });
-  window.close();
+  window.destroy();
   expect(() => ipcMain.handle(channel, () => undefined)).not.toThrow();
 });
 

@@ -2,6 +2,8 @@
 
 /** `BRIVORA_LAUNCHER` of what the desktop shell starts. */
 export const DESKTOP_LAUNCHER = 'desktop';
+/** As systems know the installed desktop application. */
+export const DESKTOP_APPLICATION_ID = 'com.corvask.brivora';
 /** `BRIVORA_RUNTIME_PROFILE` of a packaged desktop application. */
 export const DESKTOP_PACKAGED_PROFILE = 'desktop-packaged';
 /** `BRIVORA_RUNTIME_PROFILE` of a desktop shell run from its source. */

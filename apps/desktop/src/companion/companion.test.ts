@@ -157,7 +157,7 @@ test('it goes with its owner, and leaves nothing behind', async () => {
   const { owner, window, ask, system } = companion;
   companion.tell('ready');
   const next = companion.open('app://brivora/');
-  owner.close();
+  owner.destroy();
   expect([window.isDestroyed(), system.trays.length, screen.listenerCount('display-removed')]).toEqual([true, 0, 0]);
   await expect(ask(next, 'brivora:companion:get-visible')).rejects.toThrow('No handler registered');
   expect(createCompanion(next, { env: {}, appHome })).toBeDefined();
