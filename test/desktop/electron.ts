@@ -150,7 +150,8 @@ const distance = (point: Real.Point, { x, y, width, height }: Real.Rectangle) =>
   Math.hypot(Math.max(x - point.x, 0, point.x - x - width), Math.max(y - point.y, 0, point.y - y - height));
 export const screen = Object.assign(new EventEmitter(), {
   getCursorScreenPoint: () => ({ ...system.cursor }),
-  getAllDisplays: () => system.workAreas.map((area, id) => ({ id, workArea: { ...area }, bounds: { ...area }, scaleFactor: 1 })),
+  getAllDisplays: () =>
+    system.workAreas.map((area, id) => ({ id, workArea: { ...area }, bounds: { ...area }, scaleFactor: system.scaleFactor })),
   getPrimaryDisplay: () => screen.getDisplayNearestPoint({ x: 0, y: 0 }),
   getDisplayNearestPoint(point: Real.Point) {
     const [nearest] = screen.getAllDisplays().toSorted((a, b) => distance(point, a.workArea) - distance(point, b.workArea));

@@ -48,6 +48,8 @@ const freshSystem = () => ({
   cursor: { x: 0, y: 0 },
   /** One for each display. */
   workAreas: [{ x: 0, y: 0, width: 1920, height: 1040 }] as Rectangle[],
+  /** Of every display. */
+  scaleFactor: 1,
   isDark: false,
   /** The proxy rules that the system has for every address. */
   proxy: 'DIRECT',

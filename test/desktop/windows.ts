@@ -62,6 +62,9 @@ const loadFailures: Record<string, number> = {
   ERR_EMPTY_RESPONSE: -324,
 };
 
+/** On a scaled screen a window takes whole pixels, and tells the whole length that holds them. */
+const told = (length: number) => Math.ceil(Math.ceil(length * system.scaleFactor) / system.scaleFactor);
+
 let windows = 0;
 export class WebContents extends EventEmitter {
   readonly id = ++windows;
@@ -214,12 +217,14 @@ export class BrowserWindow extends EventEmitter {
 
   getTitle = () => this.#title;
   setTitle = (title: string) => void (this.#title = title);
-  getBounds = () => ({ ...this.#bounds });
+  getBounds = () => ({ ...this.#bounds, width: told(this.#bounds.width), height: told(this.#bounds.height) });
   setBounds(bounds: Partial<Rectangle>): void {
     if (this.isDestroyed()) throw new TypeError('Object has been destroyed');
     if (!Object.values(bounds).every(Number.isInteger)) throw new TypeError('Error processing argument at index 0, conversion failure');
-    this.#bounds = { ...this.#bounds, ...bounds };
-    if (bounds.width !== undefined || bounds.height !== undefined) this.webContents.page.resize(this.#bounds.width, this.#bounds.height);
+    const { width, height } = this.#bounds;
+    this.#bounds = { ...this.getBounds(), ...bounds };
+    if (this.#bounds.width !== width || this.#bounds.height !== height)
+      this.webContents.page.resize(this.#bounds.width, this.#bounds.height);
   }
   getContentBounds = this.getBounds;
   getPosition = () => [this.#bounds.x, this.#bounds.y];

@@ -9,8 +9,8 @@ const appHome = resolve(import.meta.dirname, '../../../..');
 const wide = { x: 0, y: 0, width: 4000, height: 2000 };
 
 /** A companion beside its owner's window, on a screen of its own. Its page has not said yet that it is ready. */
-function opened({ saved, workAreas = [wide] }: { saved?: object; workAreas?: Rectangle[] } = {}) {
-  const toolkit = useToolkit({ workAreas });
+function opened({ saved, workAreas = [wide], scaleFactor = 1 }: { saved?: object; workAreas?: Rectangle[]; scaleFactor?: number } = {}) {
+  const toolkit = useToolkit({ workAreas, scaleFactor });
   const file = join(app.getPath('userData'), 'companion.json');
   if (saved) writeFileSync(file, JSON.stringify(saved));
   const owner = toolkit.open('app://brivora/');
@@ -96,6 +96,15 @@ test('a press that hardly moves is no drag; a drag ends at the edge that is near
   system.cursor = { x: 2050, y: 900 };
   await endDrag();
   expect(place()).toEqual([0, 713]); // at once
+});
+
+test('it keeps its size on a scaled screen, however often it is moved', () => {
+  using companion = opened({ scaleFactor: 1.25 });
+  const { window, tell, system } = companion;
+  const { width, height } = window.getBounds();
+  tell('begin-drag');
+  for (system.cursor.x = 10; system.cursor.x < 100; system.cursor.x += 10) tell('move-drag');
+  expect(window.getBounds()).toMatchObject({ width, height });
 });
 
 test('its menu hides it, changes its size above the same spot, and leads to the window', async () => {

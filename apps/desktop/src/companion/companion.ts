@@ -104,6 +104,7 @@ function enliven({ owner, window, flipped, preferences: { size, enabled }, asset
   };
   const movement = companionMovement({
     window,
+    extent: () => companionExtent(size),
     clock: systemClock,
     onSettled: save,
     onFlip(flip) {
@@ -195,7 +196,7 @@ function enliven({ owner, window, flipped, preferences: { size, enabled }, asset
     toggle,
     resize(choice: CompanionSize) {
       size = choice;
-      movement.resize(companionExtent(size));
+      movement.resized();
       menu.refresh();
     },
   });

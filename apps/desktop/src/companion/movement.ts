@@ -1,7 +1,7 @@
 // The companion in motion: dragged by its owner, gliding to an edge, and kept on a screen that is there.
 import type { Clock } from '@corvask/base/clock.ts';
 import { screen, type BrowserWindow, type Point, type Rectangle } from 'electron';
-import { settleCompanion, snapEase, whole } from './placement.ts';
+import { settleCompanion, snapEase, whole, type Extent } from './placement.ts';
 
 const SNAP_MS = 160;
 const SNAP_STEP_MS = 16;
@@ -28,6 +28,7 @@ function place(window: BrowserWindow, bounds: Rectangle): void {
 
 interface MovementOptions {
   window: BrowserWindow;
+  extent: () => Extent;
   clock: Clock;
   /** The companion stands where it will stay. */
   onSettled: () => void;
@@ -37,18 +38,20 @@ interface MovementOptions {
 
 export type CompanionMovement = ReturnType<typeof companionMovement>;
 
-export function companionMovement({ window, clock, onSettled, onFlip }: MovementOptions) {
+export function companionMovement({ window, extent, clock, onSettled, onFlip }: MovementOptions) {
   let drag: { cursor: Point; bounds: Rectangle; moved: boolean } | undefined;
   let stopGliding: (() => void) | undefined;
   let isReduced = false;
+  // With its size: on a scaled screen the window tells a larger one than it was given, and would grow with each step.
+  const moveTo = (x: number, y: number) => window.setBounds({ x: whole(x), y: whole(y), ...extent() });
 
   const settle = ({ snap }: { snap: boolean }) => {
     stopGliding?.();
-    const start = window.getBounds();
+    const start = { ...window.getBounds(), ...extent() };
     const { bounds: end, flipped } = settleCompanion(start, workAreaOf(start), snap);
     onFlip(flipped);
     const arrive = () => {
-      window.setPosition(end.x, end.y);
+      moveTo(end.x, end.y);
       onSettled();
     };
     const began = clock.elapsed();
@@ -56,7 +59,7 @@ export function companionMovement({ window, clock, onSettled, onFlip }: Movement
       const progress = (clock.elapsed() - began) / SNAP_MS;
       if (progress < 1) {
         const eased = snapEase(progress);
-        window.setPosition(whole(start.x + (end.x - start.x) * eased), whole(start.y + (end.y - start.y) * eased));
+        moveTo(start.x + (end.x - start.x) * eased, start.y + (end.y - start.y) * eased);
         stopGliding = clock.after(SNAP_STEP_MS, glide);
       } else arrive();
     };
@@ -69,7 +72,7 @@ export function companionMovement({ window, clock, onSettled, onFlip }: Movement
     const x = cursor.x - drag.cursor.x;
     const y = cursor.y - drag.cursor.y;
     drag.moved ||= x ** 2 + y ** 2 >= STILL_PIXELS ** 2;
-    if (drag.moved) window.setPosition(whole(drag.bounds.x + x), whole(drag.bounds.y + y));
+    if (drag.moved) moveTo(drag.bounds.x + x, drag.bounds.y + y);
   };
 
   return {
@@ -88,13 +91,14 @@ export function companionMovement({ window, clock, onSettled, onFlip }: Movement
       follow();
       const ended = drag;
       drag = undefined;
-      if (cancelled && ended) window.setPosition(ended.bounds.x, ended.bounds.y);
+      if (cancelled && ended) moveTo(ended.bounds.x, ended.bounds.y);
       const moved = ended?.moved ?? false;
       if (moved && !cancelled) settle({ snap: true });
       return moved;
     },
-    /** The feet stay where they are. */
-    resize({ width, height }: Pick<Rectangle, 'width' | 'height'>) {
+    /** To be called when the extent has changed. The feet stay where they are. */
+    resized() {
+      const { width, height } = extent();
       const old = window.getBounds();
       place(window, { x: whole(old.x + (old.width - width) / 2), y: old.y + old.height - height, width, height });
       settle({ snap: false });

@@ -5,9 +5,10 @@ import type { Rectangle } from 'electron';
 /** Of the figure; the window follows from it. */
 export const COMPANION_SIZES = [170, 220, 280] as const;
 export type CompanionSize = (typeof COMPANION_SIZES)[number];
+export type Extent = Pick<Rectangle, 'width' | 'height'>;
 
 // In hundredths, since 1.65 times 170 is to be 280.5.
-export const companionExtent = (size: CompanionSize): Pick<Rectangle, 'width' | 'height'> => ({
+export const companionExtent = (size: CompanionSize): Extent => ({
   width: whole((size * 270) / 100),
   height: whole((size * 165) / 100),
 });
