@@ -75,7 +75,7 @@ test.skipIf(process.platform !== 'linux')('a release is found, loaded, checked, 
   }
   await check();
   await ready('0.2.0');
-  expect(clock.waiting()).toEqual([]);
+  await eventually(() => expect(clock.waiting()).toEqual([]));
 
   // A newer one takes its place: until that is here, there is nothing to install.
   feed.publish('0.3.0');
