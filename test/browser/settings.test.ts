@@ -218,6 +218,18 @@ browserTest('the desktop window looks for its next release by itself, and instal
       json: { manager: { id: 'manager', tag: 'manager', sessions: [{ id: 'one', wsId: 'manager', name: 'Ada', state: 'running' }] } },
     }),
   );
+  let wallet: object | undefined = { pendingHash: 'a1', pendingMessage: 'Buy two' };
+  const answers: [path: string, answer: () => object | undefined][] = [
+    ['status', () => ({})],
+    ['uta', () => ({ utas: [{ id: 'paper', label: 'Paper', simulated: true }] })],
+    ['uta/paper/wallet/status', () => wallet],
+  ];
+  for (const [path, answer] of answers) {
+    await page.route(`**/api/trading/${path}`, (route) => {
+      const json = answer();
+      return route.fulfill(json ? { json } : { status: 502, json: { error: 'The account does not answer.' } });
+    });
+  }
   await page.reload();
   await page.getByText('Version 9.1.0 of this application is being loaded: 37 %.').waitFor();
   await page.evaluate(`heard.release({ phase: 'downloaded', version: '9.1.0', releaseUrl: '' })`);
@@ -225,13 +237,16 @@ browserTest('the desktop window looks for its next release by itself, and instal
   const install = page.getByRole('button', { name: 'Install and restart' });
   await install.click();
   await page.getByText('“Ada” is stopped.').waitFor();
+  await page.getByText('“Buy two” for Paper waits for your word').waitFor();
   await page.getByRole('button', { name: 'Cancel' }).click();
   const asked = () => page.evaluate(`asked.filter(([name]) => name !== 'theme')`);
   await expect.poll(() => install.isEnabled()).toBe(true);
   expect(await asked()).toEqual([['release', '9.1.0']]);
   expect(await faultsOf(page)).toEqual([]);
   await pictured(page, 'settings-updates-window');
+  wallet = undefined;
   await install.click();
+  await page.getByText('Not everything that runs or waits for your word could be looked up.').waitFor();
   await page.getByRole('button', { name: 'Install it' }).click();
   await expect.poll(asked).toEqual([['release', '9.1.0'], ['install']]);
 

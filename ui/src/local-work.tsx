@@ -4,18 +4,24 @@ import { readGroups, sessionTitle } from './sessions/session-queries.ts';
 import { readPending } from './trading-queries.ts';
 
 /**
- * To be asked before the system here ends, by the owner's click. Says whether to go on, and asks only when something would be lost.
+ * To be asked before the system here ends, by the owner's click. Says whether to go on, and asks only when something would or may be lost.
  */
 export async function mayEndLocalWork(title: string, yes: string): Promise<boolean> {
-  const [groups, commits] = await Promise.all([readGroups().catch(() => []), readPending().catch(() => [])]);
+  let isKnown = true;
+  const unknown = () => {
+    isKnown = false;
+    return [];
+  };
+  const [groups, commits] = await Promise.all([readGroups().catch(unknown), readPending().catch(unknown)]);
   const running = groups.flatMap(({ sessions }) => sessions).filter(({ state }) => state === 'running');
   const isSending = queries.isMutating() > 1; // beside the click itself
-  if (running.length === 0 && commits.length === 0 && !isSending) return true;
+  if (running.length === 0 && commits.length === 0 && !isSending && isKnown) return true;
   const text = (
     <>
       <p>This ends what runs here:</p>
       <ul>
         {isSending && <li>Something that you have sent has no answer yet. Whether it was done will have to be looked up.</li>}
+        {!isKnown && <li>Not everything that runs or waits for your word could be looked up.</li>}
         {commits.map(({ account, wallet }) => (
           <li key={account.id}>
             “{wallet.pendingMessage}” for {account.label} waits for your word, and is dropped.
