@@ -1,5 +1,6 @@
 // The desktop window between the owner's systems: its own, a second one on this computer, and one on another machine.
 import { execFile } from 'node:child_process';
+import { rename } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import { promisify } from 'node:util';
 import { freePorts } from '@corvask/testing/free-ports.ts';
@@ -17,15 +18,10 @@ test.skipIf(!hasBrowser || !hasSshServer)('the window goes over to other systems
   const network = await sshNetwork(home.root);
   await using far = await network.open('far', `${bin}:/usr/bin:/bin`);
   const env = { PATH: network.path, HOME: home.root };
-  const own = home.path('window-home');
+  const own = home.path('.brivora');
   const brivora = (...args: string[]) => runs(join(bin, 'brivora'), args, { env });
   await using stops = new AsyncDisposableStack();
-  stops.defer(async () => {
-    await brivora('server', 'stop');
-  });
   stops.defer(() => void far.run('brivora server stop'));
-  const [port] = await freePorts(1);
-  await brivora('server', 'start', '--port', String(port));
   far.run('brivora server start');
   await brivora('machine', 'add', 'far', 'far');
 
@@ -35,30 +31,19 @@ test.skipIf(!hasBrowser || !hasSshServer)('the window goes over to other systems
   await page.setViewportSize({ width: 1280, height: 800 });
   const button = (name: string) => page.getByRole('button', { name, exact: true });
   const shows = (place: string) => page.getByTestId('data-home-current').getByText(place, { exact: true }).waitFor();
-  const settings = () => page.goto(new URL('/settings', page.url()).href);
   const ownAddress = page.url();
 
   // What would be lost is said first.
-  await page.goto(new URL('/portfolio', page.url()).href);
-  await page.getByRole('link', { name: 'Add account' }).click();
-  await page.getByRole('button', { name: 'Add account' }).click();
-  await page.getByRole('heading', { name: 'Paper', exact: true }).waitFor();
   await desktop.evaluate(`(async () => {
-    const call = async (path, body) => {
-      const headers = { 'content-type': 'application/json' };
-      const answer = await fetch('/api/trading/uta' + path, body && { method: 'POST', headers, body: JSON.stringify(body) });
-      if (!answer.ok) throw new Error(await answer.text());
-      return answer.json();
-    };
-    const [{ id }] = (await call('')).utas;
-    const order = { nerithId: id + '|AAPL', action: 'BUY', orderType: 'LMT', totalQuantity: '2', lmtPrice: '95' };
-    await call('/' + id + '/wallet/stage-place-order', order);
-    await call('/' + id + '/wallet/commit', { message: 'Buy two' });
+    const { workspace } = await (await fetch('/api/workspaces/chat/initialize', { method: 'POST' })).json();
+    const headers = { 'content-type': 'application/json' };
+    const request = { method: 'POST', headers, body: JSON.stringify({ agent: 'shell' }) };
+    await fetch('/api/workspaces/' + workspace.id + '/sessions/spawn', request);
   })()`);
-  await settings();
-  await button('Go to Default NerithProject').click();
+  await page.goto(new URL('/settings', ownAddress).href);
+  await button('Go to Far').click();
   const question = page.getByRole('dialog');
-  await question.getByText('“Buy two” for Paper').waitFor();
+  await question.getByText('is stopped.').waitFor();
   await pictured(page, 'leaving');
   await question.getByRole('button', { name: 'Cancel' }).click();
 
@@ -66,13 +51,14 @@ test.skipIf(!hasBrowser || !hasSshServer)('the window goes over to other systems
   await question.getByText('Nothing has to be changed there.').waitFor();
   await question.getByRole('button', { name: 'Close' }).click();
 
-  // A system that has ended meanwhile.
-  far.run('brivora server stop');
+  // The other computer is away for a while.
+  const [known, away] = [home.path('ssh_config'), home.path('away')];
+  await rename(known, away);
   await button('Go to Far').click();
   await question.getByRole('button', { name: 'Leave it' }).click();
-  await page.getByText('is not running with a Web endpoint').waitFor();
+  await page.getByText('could not be reached over SSH').waitFor();
   expect(new URL(page.url()).origin).toBe(new URL(ownAddress).origin);
-  far.run('brivora server start');
+  await rename(away, known);
 
   const runtimes = async () =>
     (await runs('pgrep', ['-P', String(desktop.pid), '-f', 'nerith']).catch(() => ({ stdout: '' }))).stdout.split('\n').filter(Boolean);
@@ -85,27 +71,28 @@ test.skipIf(!hasBrowser || !hasSshServer)('the window goes over to other systems
   expect(await faultsOf(page)).toEqual([]);
   await expect.poll(runtimes).toEqual([]);
 
-  // From there to the second one on this computer, which then breaks down.
+  // Somebody else runs the window's home now. The page can go there, but the window can't have it, until that system breaks down.
+  const [port] = await freePorts(1);
+  stops.defer(async () => {
+    await brivora('server', 'stop');
+  });
+  await brivora('server', 'start', '--port', String(port));
+  await button('Look again').click();
   await button('Go to This computer').click();
-  await shows(home.path('.brivora'));
-  await brivora('server', 'stop');
-
-  // Somebody else has taken the home.
-  await brivora('server', 'start', '--home', own);
+  await shows(own);
   await button('Go back to the system of this window').click();
   await page.getByText('is in use: held by').waitFor();
   await pictured(page, 'taken');
-  await brivora('server', 'stop', '--home', own);
+  await brivora('server', 'stop');
 
-  // The system breaks down on the way back.
+  // The window's own system breaks down on the way back.
   await button('Go back to the system of this window').click();
   await expect.poll(runtimes).toHaveLength(1);
   process.kill(Number((await runtimes())[0]), 'SIGKILL');
   await page.getByText('did not become ready').waitFor();
 
   await button('Go back to the system of this window').click();
-  await shows(own);
-  expect(new URL(page.url()).origin).toBe(new URL(ownAddress).origin);
+  await page.waitForURL(new URL('/settings', ownAddress).href);
   await button('Go to Far').click();
   await shows(join(far.home, '.brivora'));
   // The line there is cut, and the page has nobody to ask.
