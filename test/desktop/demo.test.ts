@@ -26,6 +26,9 @@ browserTest('a report’s file is read in the window itself, and saved where the
   const saved = page.waitForEvent('download');
   await page.getByRole('link', { name: 'Open the file itself' }).click();
   expect((await saved).suggestedFilename()).toBe('ai-power.md');
+
+  await page.goto(new URL('/settings/pet', page.url()).href);
+  await page.getByText('No pet sits beside this window').waitFor();
 });
 
 browserTest('an agent’s page in a frame has no way to what the window asks', async () => {

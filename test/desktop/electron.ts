@@ -23,7 +23,7 @@ const emitting = <Own extends object>(own: Own) =>
 const paths = new Map<string, string>();
 let isQuitting = false;
 export const app = emitting({
-  commandLine: { appendSwitch: () => {}, hasSwitch: () => false },
+  commandLine: { appendSwitch: () => {}, hasSwitch: () => false, getSwitchValue: (name: string) => system.switches[name] ?? '' },
   whenReady: () => life.ready,
   isReady: () => life.isReady,
   get isPackaged() {

@@ -27,6 +27,8 @@ const freshSystem = () => ({
   root: '',
   version: '0.1.0',
   isPackaged: false,
+  /** Of the command line. */
+  switches: {} as Record<string, string>,
   /** For the next boxes, in order. A box without an answer stays open until `answer` gives one. */
   answers: [] as Answer[],
   /** Every box so far. */

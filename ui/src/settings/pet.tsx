@@ -26,6 +26,7 @@ function ClickSound({ companion }: { companion: Companion }) {
   const sound = usePetSound(companion);
   const change = useAction((settings: Parameters<Companion['updateSound']>[0]) => companion.updateSound(settings), ['pet']);
   const choose = useAction(async (file: File) => companion.updateSound({ source: await soundOf(file) }), ['pet']);
+  if (sound.error) return <p class="quiet">No pet sits beside this window. It is switched off, or can't be on this system.</p>;
   return (
     <section class="card">
       <h3>Sound of a click</h3>

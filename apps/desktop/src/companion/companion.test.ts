@@ -172,10 +172,14 @@ test('it goes with its owner, and leaves nothing behind', async () => {
   expect(createCompanion(next, { env: {}, appHome })).toBeDefined();
 });
 
-test('without its files, or switched off, there is none', () => {
+test('without its files, switched off, or where it could not be moved, there is none', () => {
   using toolkit = useToolkit();
   const owner = toolkit.open('app://brivora/');
   expect(createCompanion(owner, { env: { BRIVORA_DISABLE_COMPANION: '1' }, appHome })).toBeUndefined();
   expect(() => createCompanion(owner, { env: {}, appHome: toolkit.system.root })).toThrow('click.wav');
+  const wayland = { XDG_SESSION_TYPE: 'wayland' };
+  if (process.platform === 'linux') expect(createCompanion(owner, { env: wayland, appHome })).toBeUndefined();
   expect(BrowserWindow.getAllWindows()).toEqual([owner]);
+  toolkit.system.switches['ozone-platform'] = 'x11';
+  expect(createCompanion(owner, { env: wayland, appHome })).toBeDefined();
 });

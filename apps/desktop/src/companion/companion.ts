@@ -26,9 +26,13 @@ export interface CompanionOptions {
   appHome: string;
 }
 
-/** It lives as long as its owner's window, and is shown once its page is ready. Gives nothing when it is switched off. */
+/** It lives as long as its owner's window, and is shown once its page is ready. Gives nothing when it is switched off, or can't be. */
 export function createCompanion(owner: BrowserWindow, { env, appHome }: CompanionOptions): BrowserWindow | undefined {
   if (env['BRIVORA_DISABLE_COMPANION'] === '1') return undefined;
+  if (isOnWayland(env)) {
+    console.log('[companion] none on Wayland; --ozone-platform=x11 brings it');
+    return undefined;
+  }
   const preferences = readCompanionPreferences(savedFile('companion.json'));
   const { bounds, flipped } = firstPlace(preferences, workAreaOf(owner.getBounds()));
   const window = openWindow(bounds);
@@ -41,6 +45,13 @@ export function createCompanion(owner: BrowserWindow, { env, appHome }: Companio
   }
   return window;
 }
+
+/**
+ * There no window may choose its place, stay on top or know where the cursor is: the companion would lie over whatever the owner
+ * reads, and he couldn't grasp it.
+ */
+const isOnWayland = (env: NodeJS.ProcessEnv): boolean =>
+  process.platform === 'linux' && env['XDG_SESSION_TYPE'] === 'wayland' && app.commandLine.getSwitchValue('ozone-platform') !== 'x11';
 
 function firstPlace({ size, position }: CompanionPreferences, area: Rectangle) {
   const { width, height } = companionExtent(size);
