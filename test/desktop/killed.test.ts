@@ -18,9 +18,7 @@ test.skipIf(process.platform !== 'linux')('after any kill the next start works, 
   const home = machine.path('data');
   const venue = await installFileVenue(home);
   await writeUTAsConfig(() => [venue.account('a')], home);
-  // The same machine may be reached through a proxy at other times; the window is not.
-  const start = () =>
-    startDesktop({ root: machine.root, env: { BRIVORA_HOME: home, BRIVORA_TRUSTED_PROXIES: '127.0.0.1' }, hasBrowser: false });
+  const start = () => startDesktop({ root: machine.root, env: { BRIVORA_HOME: home }, hasBrowser: false });
   const endsAlone = async (desktop: Desktop) => {
     process.kill(desktop.pid, 'SIGKILL');
     await eventually(async () => expect(await processesOf(home)).toEqual([]));

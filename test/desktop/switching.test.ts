@@ -89,7 +89,7 @@ test.skipIf(!hasBrowser || !hasSshServer)('the window goes over to other systems
   await button('Go back to the system of this window').click();
   await expect.poll(runtimes).toHaveLength(1);
   process.kill(Number((await runtimes())[0]), 'SIGKILL');
-  await page.getByText('did not become ready').waitFor();
+  await page.getByText('exited before it was ready').waitFor();
 
   await button('Go back to the system of this window').click();
   await page.waitForURL(new URL('/settings', ownAddress).href);

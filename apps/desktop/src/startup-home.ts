@@ -4,9 +4,15 @@ import { homedir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { app, dialog } from 'electron';
-import { resolveDesktopDataHome, type ResolvedDataHome } from './data-home-desktop.ts';
+import {
+  createDesktopDataHomeController,
+  resolveDesktopDataHome,
+  type DesktopDataHomeController,
+  type ResolvedDataHome,
+} from './data-home-desktop.ts';
 import { DATA_HOME_PREFERENCES_FILE } from './data-home.ts';
 import { settleExistingOwner, type HomeToOwn } from './existing-owner-startup.ts';
+import { SystemStoppedError, type LocalSystem } from './local-system.ts';
 import { relocateLegacyData } from './relocate-data.ts';
 
 interface StartupOptions {
@@ -15,8 +21,8 @@ interface StartupOptions {
   diagnostics: { write(source: string, text: string): void };
 }
 
-export const dataHomePreferencePath = (): string => join(app.getPath('userData'), DATA_HOME_PREFERENCES_FILE);
-export const defaultDataHome = (): string => join(homedir(), '.brivora');
+const dataHomePreferencePath = (): string => join(app.getPath('userData'), DATA_HOME_PREFERENCES_FILE);
+const defaultDataHome = (): string => join(homedir(), '.brivora');
 
 /** Null when this start is to end: its owner has decided so, or has been told why. */
 export async function findStartupHome({ env, takeover, diagnostics }: StartupOptions): Promise<HomeToOwn | null> {
@@ -40,8 +46,34 @@ export async function findStartupHome({ env, takeover, diagnostics }: StartupOpt
   return settleExistingOwner({ resolved, launcherRoot, takeover }, { preferencePath, env, diagnostics });
 }
 
-/** Only the home's owner may call this. Gives false when the data is still where it was; its owner knows why. */
-export async function bringOlderData({ home, selectedDefault }: ResolvedDataHome): Promise<boolean> {
+/** Makes the home this shell's, with all that belongs there. Gives false when it is not; its owner has been told why. */
+export async function takeHome({ resolved, takeover }: HomeToOwn, system: Pick<LocalSystem, 'own'>): Promise<boolean> {
+  try {
+    await system.own({ takeover });
+  } catch (error) {
+    if (error instanceof SystemStoppedError) return false; // by its owner
+    const effect = 'The previous writer was not confirmed stopped, so Brivora did not unlock the data directory.';
+    dialog.showErrorBox('Brivora — recovery failed', `${errorMessage(error)}\n\n${effect}`);
+    return false;
+  }
+  if (takeover) console.log('[guardian] takeover → previous Brivora runtime stopped');
+  return bringOlderData(resolved);
+}
+
+/** What the settings page can do about the home of this start. */
+export const dataHomeController = ({ resolved }: HomeToOwn, requestRelaunch: () => void): DesktopDataHomeController =>
+  createDesktopDataHomeController({
+    currentHome: resolved.home,
+    defaultHome: defaultDataHome(),
+    source: resolved.source,
+    selectionLock: resolved.selectionLock,
+    preferencePath: dataHomePreferencePath(),
+    initialPreferences: resolved.preferences,
+    requestRelaunch,
+  });
+
+/** Gives false when the data is still where it was. */
+async function bringOlderData({ home, selectedDefault }: ResolvedDataHome): Promise<boolean> {
   if (!app.isPackaged || !selectedDefault) return true;
   const profile = app.getPath('userData');
   try {

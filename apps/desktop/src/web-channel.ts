@@ -59,6 +59,18 @@ export async function fetchNerithWebRequest(
   return promise;
 }
 
+/** Whatever goes wrong is an answer too: a page that fails to load tells its owner nothing. */
+export async function answerPage(request: Request, child: ChildProcess | undefined, env: NodeJS.ProcessEnv): Promise<Response> {
+  const isTraced =
+    env['BRIVORA_DESKTOP_SMOKE_PTY'] === '1' && request.method === 'POST' && new URL(request.url).pathname.startsWith('/api/workspaces');
+  if (isTraced) console.log('[desktop-pty-smoke] main stage=web-request');
+  const response = await fetchNerithWebRequest(request, child).catch(
+    (error: unknown) => new Response(errorMessage(error), { status: 503 }),
+  );
+  if (isTraced) console.log(`[desktop-pty-smoke] main stage=web-response status=${response.status}`);
+  return response;
+}
+
 /** Fails everything that still waits, when the runtime that would answer is gone. */
 export function cancelBrivoraWebRequests(reason = 'Nerith IPC connection closed'): void {
   for (const { fail } of pending.values()) fail(reason);

@@ -71,12 +71,8 @@ export function childEnvironment(name: ServerName, shared: SharedEnvironment): R
       ...(ports.mcpPort !== undefined && { BRIVORA_MCP_PORT: String(ports.mcpPort) }),
       BRIVORA_MCP_ENABLED: ports.mcpPort === undefined ? '0' : '1',
       BRIVORA_LOCAL_CLI_ON_WEB: '1',
-      ...(webTransport === 'ipc' && {
-        // Without a port only the tool socket is left to name; else the runtime gives its whole address.
-        BRIVORA_TOOL_BASE_URL: '/cli',
-        // No proxy stands before the window. With one everybody would have to log in, and the window's pages cannot keep a login.
-        BRIVORA_TRUSTED_PROXIES: '',
-      }),
+      // Without a port only the tool socket is left to name; else the runtime gives its whole address.
+      ...(webTransport === 'ipc' && { BRIVORA_TOOL_BASE_URL: '/cli' }),
       BRIVORA_UTA_URL: ports.utaUrl,
       BRIVORA_CONNECTOR_URL: ports.connectorUrl,
     },
