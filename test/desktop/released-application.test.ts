@@ -1,14 +1,33 @@
 // The application as it is installed: everything comes from its packed resources, and nothing is written there.
 import { existsSync } from 'node:fs';
-import { readdir, readFile, rm } from 'node:fs/promises';
-import { dirname, join } from 'node:path';
+import { mkdir, readdir, readFile, rm, symlink } from 'node:fs/promises';
+import { dirname, join, resolve } from 'node:path';
 import { eventually } from '@corvask/testing/eventually.ts';
+import { modelEndpoint } from '@corvask/testing/model-endpoint.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
-import { expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { ACCEPTANCE } from '../../apps/desktop/src/acceptance/typed-lines.ts';
+import type { WorkspaceAcceptanceReceipt } from '../../apps/desktop/src/acceptance/workspace-run.ts';
 import { packDesktop } from '../../scripts/pack-desktop.ts';
+import { installProgram, openCache } from '../../scripts/try-agents/programs.ts';
+import { browserTest } from '../browser/owner-browser.ts';
 import { startDesktop, type Desktop } from './start-desktop.ts';
 import { ask, loaded } from './window-api.ts';
 import { installedApplication, updateFeed } from './update-feed.ts';
+
+// Packed once for all that is tried here.
+let packing: Awaited<ReturnType<typeof tempHome>>;
+let feed: Awaited<ReturnType<typeof updateFeed>>;
+let resources: string;
+beforeAll(async () => {
+  [packing, feed] = await Promise.all([tempHome(), updateFeed()]);
+  resources = await packDesktop(packing.root, { version: '0.1.0', feed: feed.url });
+});
+afterAll(async () => {
+  await feed[Symbol.asyncDispose]();
+  await packing[Symbol.asyncDispose]();
+});
+const entry = () => join(resources, 'app/programs/desktop.mjs');
 
 const pathsIn = async (directory: string) => (await readdir(directory, { recursive: true })).toSorted();
 
@@ -24,15 +43,13 @@ test.skipIf(process.platform !== 'linux')(
   'an installed application trades, runs what agents run, and goes over to its next release',
   async () => {
     await using home = await tempHome();
-    await using feed = await updateFeed();
     const { program } = await installedApplication(home.root, { feed: feed.url });
-    const resources = await packDesktop(home.path('pack'), { version: '0.1.0', feed: feed.url });
     const packed = await pathsIn(resources);
     const start = (version = '0.1.0') =>
       startDesktop({
         root: home.path('user'),
         resources,
-        entry: join(resources, 'app/programs/desktop.mjs'),
+        entry: entry(),
         hasBrowser: false,
         env: { BRIVORA_HOME: home.path('data'), APPIMAGE: program, APPDIR: dirname(process.execPath), XDG_CACHE_HOME: home.path('cache') },
         system: { version },
@@ -90,3 +107,51 @@ test.skipIf(process.platform !== 'linux')(
     expect(await next.quit()).toEqual({ code: 0, signal: null });
   },
 );
+
+// The checks that the application carries along, with its agent program. A model stands in behind both.
+
+/** What each check has come to, by its name. */
+const outcomes = ({ output }: Desktop) =>
+  Object.fromEntries([...output().matchAll(/electron smoke ([\w ]+) → (.*)/g)].map(([, name, outcome]) => [name, outcome]));
+
+const ok = (details: string) => expect.stringMatching(new RegExp(`^ok ${details}`)) as string;
+
+browserTest('an installed application passes its own checks: terminal, data home, trading mode, a workspace, first steps', async () => {
+  await using home = await tempHome();
+  const { bin } = await installProgram(await openCache(), 'pi');
+  await mkdir(join(resources, 'runtime/vendor'));
+  await symlink(resolve(bin, '../..'), join(resources, 'runtime/vendor/pi'));
+  const { apiKey, assistantText: text, agentIssueId } = ACCEPTANCE;
+  await using model = await modelEndpoint({ apiKey, text, command: `nerith-workspace issue create --id ${agentIssueId} --title Made` });
+  const start = (name: string, checks: string[], env: Record<string, string>) => {
+    const switches = Object.fromEntries(checks.map((check) => [`BRIVORA_DESKTOP_SMOKE_${check}`, '1']));
+    return startDesktop({
+      root: home.path(name),
+      resources,
+      entry: entry(),
+      env: { BRIVORA_HOME: home.path(name, 'data'), ...switches, ...env },
+    });
+  };
+
+  // The way through the first steps needs the page for itself, and trading as it was.
+  await using newcomer = await start('newcomer', ['ONBOARDING', 'EXIT'], {
+    BRIVORA_ONBOARDING_TEST: '1',
+    BRIVORA_CREDENTIAL_TEST_MODE: 'mock',
+    BRIVORA_ONBOARDING_AI_BASE_URL: `${model.url}/v1`,
+  });
+  await using desktop = await start('owner', ['PTY', 'DATA_HOME', 'TRADING_MODE', 'WORKSPACE_ACCEPTANCE'], {
+    BRIVORA_WORKSPACE_ACCEPTANCE_AI_BASE_URL: `${model.url}/v1`,
+    BRIVORA_SMOKE_RECEIPT_PATH: home.path('receipt.json'),
+  });
+  await vi.waitFor(() => expect(Object.keys(outcomes(desktop))).toHaveLength(4), { timeout: 180_000, interval: 100 });
+  expect(outcomes(desktop)).toEqual({
+    pty: ok('workspace=\\S+ session=\\S+ inputSource=unknown$'),
+    'data home': `ok source=environment lock=brivora-home-env data=${home.path('owner/data')}`,
+    'trading mode': 'ok lite -> readonly -> lite',
+    'workspace acceptance': ok('{'),
+  });
+  const { checks } = JSON.parse(await readFile(home.path('receipt.json'), 'utf8')) as WorkspaceAcceptanceReceipt;
+  expect(new Set(Object.values(checks))).toEqual(new Set([true]));
+  expect(await newcomer.ended, newcomer.output()).toEqual({ code: 0, signal: null });
+  expect(outcomes(newcomer)).toEqual({ onboarding: ok('step=broker mode=lite pi=\\S+/vendor/pi/\\S+ runtime=ready/') });
+});
