@@ -14,12 +14,11 @@ export class DesktopDiagnostics {
     this.path = path;
     try {
       mkdirSync(dirname(path), { recursive: true });
-      if (statSync(path).size > maxLogBytes) {
-        rmSync(`${path}.previous`, { force: true });
-        renameSync(path, `${path}.previous`);
-      } else {
-        chmodSync(path, 0o600);
-      }
+      const { size } = statSync(path);
+      chmodSync(path, 0o600);
+      if (size <= maxLogBytes) return;
+      rmSync(`${path}.previous`, { force: true });
+      renameSync(path, `${path}.previous`);
     } catch {
       // there was none, or another shell has just put it aside
     }

@@ -68,6 +68,7 @@ export function desktopShell({ env, takeover }: DesktopOptions) {
       diagnostics,
       onOwnershipLost(error) {
         console.error('[guardian] runtime ownership lost:', error);
+        diagnostics.write('guardian', `runtime ownership lost: ${errorDetails(error)}`);
         void shutdown();
       },
       onRuntimeExit(message, wasReady) {
