@@ -1,3 +1,4 @@
+import { resolve } from 'node:path';
 import { defineConfig } from 'vitest/config';
 
 export default defineConfig({
@@ -8,6 +9,8 @@ export default defineConfig({
     isolate: false,
     // The name of the window toolkit leads to its stand-in.
     execArgv: ['--import', new URL('test/desktop/register.ts', import.meta.url).pathname],
+    // What tests start needn't compile anew what others have compiled.
+    env: { NODE_COMPILE_CACHE: resolve(import.meta.dirname, '.cache/compiled') },
     // Node loads the TypeScript itself, as in production.
     experimental: { viteModuleRunner: false },
     // For tests that hang: on a busy machine, real processes take their time.

@@ -58,7 +58,8 @@ test('comes through a hundred launches', { timeout: 300_000 }, async () => {
   const program = await testProgram('agent-launcher');
   const start = (workspace: string, ...task: string[]) => {
     const args = [program, workspace, ...task];
-    return spawn(process.execPath, args, { stdio: ['ignore', 'pipe', 'inherit'], env: { HOME: user.root, PATH: '/usr/bin:/bin' } });
+    const env = { HOME: user.root, PATH: '/usr/bin:/bin', NODE_COMPILE_CACHE: process.env['NODE_COMPILE_CACHE'] };
+    return spawn(process.execPath, args, { stdio: ['ignore', 'pipe', 'inherit'], env });
   };
   await Promise.all(
     workspaces.map(async (root) => {

@@ -67,6 +67,8 @@ export async function openRuntime(home: string, env: Record<string, string> = {}
   const [port] = await freePorts(1);
   // A collector would go on trying, and tell of its failures in the middle of a later test.
   await writeJson(join(home, 'data/config/news.json'), { enabled: false });
+  // The owner has a token already: hashing a new one takes long.
+  await writeJson(join(home, 'data/config/auth.json'), { version: 1, scheme: 'scrypt' });
   const settings = { ...within(home), BRIVORA_WEB_PORT: String(port), BRIVORA_LOCAL_CLI_ON_WEB: '1', ...env };
   const stop = await opened(composeRuntime({ roots: rootsFromEnv(settings), env: settings, fetch: offline, stops }), stops);
   return { url: `http://127.0.0.1:${port}`, stop, [Symbol.asyncDispose]: stop };
@@ -94,7 +96,7 @@ function utaClient(home: string, port: number | undefined) {
 export async function startConnector(home: string, env: Record<string, string> = {}) {
   const [port] = await freePorts(1);
   const service = await startProgram((await serverPrograms(root))('connector'), {
-    env: { HOME: home, BRIVORA_HOME: home, BRIVORA_APP_HOME: root, BRIVORA_CONNECTOR_PORT: String(port), ...env },
+    env: { ...given(home), BRIVORA_CONNECTOR_PORT: String(port), ...env },
     readyLine: '[connector] listening',
   });
   return { ...service, ...clientOf(`http://127.0.0.1:${port}`) };

@@ -1,4 +1,6 @@
-// Random histories. A failure prints its seed and the shortest history that still fails.
+// Random histories. A failure prints its seed and the shortest history that still fails. What is checked after each of their
+// steps is left to `assert`: the runner's own expectations cost more than the ledger does.
+import assert from 'node:assert/strict';
 import { appendFileSync, cpSync } from 'node:fs';
 import { join } from 'node:path';
 import type { PlaceOrderResult } from '@corvask/uta-protocol/broker.ts';
@@ -50,23 +52,26 @@ async function synchronise({ broker, git }: Real) {
 function check(model: Model, { git, broker }: Real) {
   const { commits, head } = git.exportState();
   for (const commit of commits.slice(model.commits.length)) {
-    expect(commit.parentHash).toBe(commits[model.commits.length - 1]?.hash ?? null);
+    assert.equal(commit.parentHash, commits[model.commits.length - 1]?.hash ?? null);
     model.commits.push(JSON.stringify(commit));
   }
   const { staged, pendingHash, pendingMessage } = git.status();
-  expect({
-    head,
-    staged: staged.length,
-    pending: [pendingHash, pendingMessage],
-    writing: git.inflightWrite,
-    sent: sentTo({ git, broker }),
-  }).toEqual({
-    head: commits.at(-1)?.hash ?? null,
-    staged: model.staged,
-    pending: model.pending === null ? [null, null] : [model.pending, 'x'],
-    writing: false,
-    sent: model.sent,
-  });
+  assert.deepEqual(
+    {
+      head,
+      staged: staged.length,
+      pending: [pendingHash, pendingMessage],
+      writing: git.inflightWrite,
+      sent: sentTo({ git, broker }),
+    },
+    {
+      head: commits.at(-1)?.hash ?? null,
+      staged: model.staged,
+      pending: model.pending === null ? [null, null] : [model.pending, 'x'],
+      writing: false,
+      sent: model.sent,
+    },
+  );
 }
 
 type Step = (model: Model, real: Real) => Promise<unknown>;
@@ -85,7 +90,7 @@ const stage = (name: string, operation: Operation) =>
       git.add(operation);
       model.staged += 1;
     } else {
-      expect(() => git.add(operation)).toThrow('awaiting approval');
+      assert.throws(() => git.add(operation), /awaiting approval/);
     }
   });
 
@@ -98,7 +103,7 @@ const finish = (verb: 'push' | 'reject', right: boolean) =>
       if (verb === 'push') model.sent += model.staged;
       Object.assign(model, { staged: 0, pending: null });
     } else {
-      await expect(ending).rejects.toThrow();
+      await assert.rejects(ending);
     }
   });
 
@@ -120,7 +125,7 @@ const commands = [
   fc.constant(
     command('commit', async (model, { git }) => {
       if (model.staged > 0) model.pending = git.commit('x').hash;
-      else expect(() => git.commit('x')).toThrow('Nothing to commit');
+      else assert.throws(() => git.commit('x'), /Nothing to commit/);
     }),
   ),
   fc.constantFrom(finish('push', true), finish('push', true), finish('push', false), finish('reject', true), finish('reject', false)),
