@@ -49,6 +49,9 @@ test.skipIf(process.platform !== 'linux')('a release is found, loaded, checked, 
   // Without a release to install.
   expect(await latest()).toBe(null);
   await expect(ask('install-and-restart')).rejects.toThrow('No downloaded update is ready to install.');
+  await check();
+  expect(await latest()).toEqual({ phase: 'error', message: expect.stringMatching(/^Cannot find .*404 Not Found$/) });
+  feed.asked.length = toolkit.system.sent.length = 0;
   feed.publish('0.0.9'); // older than this one
   expect(await Promise.all([check(), check()])).toEqual([{ supported: true }, { supported: true }]);
   expect(feed.asked).toEqual(['latest-linux.yml']);

@@ -3,6 +3,7 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { systemClock } from '@corvask/base/clock.ts';
 import { RELEASES_PAGE } from '@corvask/base/download-host.ts';
 import { errorMessage } from '@corvask/base/error-code.ts';
+import { truncate } from '@corvask/base/truncate.ts';
 import { app, ipcMain, shell, type BrowserWindow } from 'electron';
 import updaterPackage from 'electron-updater';
 import { channelForVersion, resolveAutoUpdateCapability } from './auto-update-policy.ts';
@@ -57,7 +58,9 @@ export function configureAutoUpdate(window: BrowserWindow, hooks: AutoUpdateHook
       heard(); // the updater may try another way
     });
   };
-  const problemOf = (error: unknown): string => (isSilent ? 'The server of the releases stopped answering.' : errorMessage(error));
+  /** For the page. Below its first line the updater tells of headers, code and whole answers; the log has all of it. */
+  const problemOf = (error: unknown): string =>
+    isSilent ? 'The server of the releases stopped answering.' : truncate(errorMessage(error).split('\n', 1).join(), 300);
 
   const check = async (): Promise<UpdateCheckResult> => {
     await loading; // what is found meanwhile would not be loaded
