@@ -35,6 +35,7 @@ export const app = emitting({
   getPath: (name: string) => paths.get(name) ?? (name === 'exe' ? process.execPath : systemPath(name)),
   setPath(name: string, path: string) {
     if (!isAbsolute(path)) throw new Error('Path must be absolute');
+    if (!existsSync(path)) throw new Error(`Failed to set path: ${path} does not exist`);
     paths.set(name, path);
   },
   disableHardwareAcceleration: () => {},

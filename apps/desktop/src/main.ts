@@ -1,4 +1,5 @@
 // The entry of the desktop application.
+import { mkdirSync } from 'node:fs';
 import { resolve } from 'node:path';
 import { DESKTOP_APPLICATION_ID } from '@corvask/base/launch-profile.ts';
 import { surviveLostOutput } from '@corvask/base/lost-output.ts';
@@ -19,7 +20,10 @@ if (existingOwnerSmokeMode(env) !== undefined) {
   for (const name of ['no-sandbox', 'disable-gpu']) app.commandLine.appendSwitch(name);
   app.disableHardwareAcceleration();
   const userData = env['BRIVORA_DESKTOP_SMOKE_USER_DATA']?.trim();
-  if (userData) app.setPath('userData', resolve(userData));
+  if (userData) {
+    mkdirSync(userData, { recursive: true });
+    app.setPath('userData', resolve(userData));
+  }
 }
 const takeover = takeoverRequested(env);
 // The wish was for this start and this home, not for what the shell starts or is started anew with.
