@@ -7,7 +7,7 @@ browserTest('the owner opens a paper account, and sends only the commit that he 
   const page = await owner.open('/portfolio');
   await page.getByRole('link', { name: 'Add account' }).click();
   await page.getByRole('button', { name: 'Add account' }).click();
-  await page.getByRole('heading', { name: 'Paper', exact: true }).waitFor();
+  await page.getByText('No positions.').waitFor();
 
   const { utas } = (await system.get('/api/trading/uta')).body as { utas: { id: string }[] };
   const uta = `/api/trading/uta/${utas[0]?.id}`;
@@ -40,6 +40,11 @@ browserTest('the owner opens a paper account, and sends only the commit that he 
   await page.getByText('No answer came').waitFor();
   await page.context().setOffline(false);
   await page.waitForResponse('**/wallet/status');
+  // The desktop window, or a proxy, answers in place of a system that has gone.
+  await page.route('**/wallet/push', (route) => route.fulfill({ status: 503, contentType: 'text/plain', body: 'closed' }));
+  await Promise.all([page.waitForResponse('**/wallet/push'), send.click()]);
+  await page.getByText('No answer came').waitFor();
+  await page.unroute('**/wallet/push');
   expect((await system.get(`${uta}/wallet/status`)).body).toMatchObject({ pendingMessage: 'Buy more' });
   await send.click();
   await page.getByText('Nothing waits for you.').waitFor();

@@ -36,5 +36,16 @@ browserTest('the owner opens a paper account, trades in it, and finds everything
   await page.getByRole('link', { name: 'Practice' }).waitFor();
   await pictured(page, 'trading');
   expect(await faultsOf(page)).toEqual([]);
+
+  await page.getByRole('link', { name: 'Practice' }).click();
+  await page.getByRole('link', { name: 'Settings', exact: true }).last().click();
+  await page.getByLabel('In use').uncheck();
+  await page.getByRole('button', { name: 'Save' }).click();
+  await page.getByText('It is not in use').waitFor();
+  await page.getByRole('link', { name: 'All accounts' }).click();
+  await page.getByRole('region', { name: 'Practice' }).getByRole('link', { name: 'Settings' }).click();
+  await page.getByLabel('In use').check();
+  await page.getByRole('button', { name: 'Save' }).click();
+  await page.getByRole('row', { name: /Bought AAPL 5 100/ }).waitFor();
   expect(owner.problems).toEqual([]);
 });

@@ -11,7 +11,7 @@ import { AccountForm } from '../trading/account-form.tsx';
 import { AccountPage } from '../trading/account-page.tsx';
 import { AccountTitle } from '../trading/account-title.tsx';
 import { Change } from '../trading/change.tsx';
-import { NoAccount } from '../trading/no-account.tsx';
+import { IdleAccounts } from '../trading/idle-accounts.tsx';
 import { Positions } from '../trading/positions.tsx';
 import { useAccounts, useEquity, usePendingCommits } from '../trading-queries.ts';
 
@@ -59,17 +59,15 @@ function Overview() {
       <Answer of={accounts}>
         {(known) => (
           <>
-            {known.length === 0 && (
-              <NoAccount>
-                <p class="quiet">Your accounts appear here. A paper account needs no key and moves no money.</p>
-              </NoAccount>
-            )}
             {known.map((account) => (
               <section key={account.id} class="card" aria-label={account.label}>
                 <AccountTitle account={account} isLink />
                 <Positions account={account} />
               </section>
             ))}
+            <IdleAccounts running={known}>
+              <p class="quiet">Your accounts appear here. A paper account needs no key and moves no money.</p>
+            </IdleAccounts>
           </>
         )}
       </Answer>

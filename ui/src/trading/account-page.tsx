@@ -11,10 +11,10 @@ import { inWords } from '../operation.ts';
 import { accountPath, useAccounts, usePendingCommits, type Account } from '../trading-queries.ts';
 import { AccountTitle } from './account-title.tsx';
 import { Change } from './change.tsx';
+import { IdleAccounts } from './idle-accounts.tsx';
 import { Ledger } from './ledger.tsx';
 import { OrderForm } from './order-form.tsx';
 import { sendOwnOrder } from './outcome.tsx';
-import { NoAccount } from './no-account.tsx';
 import { PaperPrices } from './paper-prices.tsx';
 import { Reconnect } from './reconnect.tsx';
 import { Positions, type ShownPosition } from './positions.tsx';
@@ -30,9 +30,9 @@ export function AccountPage({ id }: { id: string }) {
           const account = known.find((candidate) => candidate.id === id);
           if (account) return <Details account={account} />;
           return (
-            <NoAccount>
+            <IdleAccounts id={id} running={[]}>
               <p role="alert">There is no account {id}.</p>
-            </NoAccount>
+            </IdleAccounts>
           );
         }}
       </Answer>

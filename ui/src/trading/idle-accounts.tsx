@@ -1,0 +1,45 @@
+import type { ComponentChildren, JSX } from 'preact';
+import { Answer } from '../answer.tsx';
+import { useStoredAccounts, useTradingMode, type Account } from '../trading-queries.ts';
+
+interface IdleAccountsProps {
+  running: readonly Account[];
+  /** Of this one only. */
+  id?: string;
+  /** Stands where there is neither a running nor an idle one. */
+  children: ComponentChildren;
+}
+
+/** The accounts that the owner has and that the trading service does not run, with the way to change that. */
+export function IdleAccounts({ running, id, children }: IdleAccountsProps): JSX.Element {
+  const stored = useStoredAccounts();
+  const { data: policy } = useTradingMode();
+  const Heading = id === undefined ? 'h2' : 'h1';
+  return (
+    <Answer of={stored}>
+      {(accounts) => {
+        const wanted = accounts.filter((account) => id === undefined || account.id === id);
+        const idle = wanted.filter((account) => !running.some((one) => one.id === account.id));
+        if (idle.length === 0) return wanted.length === 0 && running.length === 0 ? children : null;
+        if (policy?.mode === 'lite' && idle.some(({ enabled }) => enabled)) {
+          return (
+            <p>
+              Trading is switched off, so your accounts are not connected. <a href="/settings/trading">Change that</a>
+            </p>
+          );
+        }
+        return idle.map(({ id: idleId, label = idleId, enabled }) => (
+          <section key={idleId} class="card" aria-label={label}>
+            <div class="title">
+              <Heading>{label}</Heading>
+              <a class="button" href={`/portfolio/${encodeURIComponent(idleId)}/settings`}>
+                Settings
+              </a>
+            </div>
+            <p class="quiet">{enabled ? 'It is being connected.' : 'It is not in use: nothing is read or ordered there.'}</p>
+          </section>
+        ));
+      }}
+    </Answer>
+  );
+}
