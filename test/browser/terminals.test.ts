@@ -63,6 +63,20 @@ describe.skipIf(!hasBrowser)('the terminals of Sessions', () => {
     await other.getByText('This terminal is open elsewhere.').waitFor();
   });
 
+  browserTest('a program that wants to know every key leaves the owner those that paste', async () => {
+    const page = await owner.open('/chat');
+    await page.context().grantPermissions(['clipboard-write', 'clipboard-read']);
+    await openShell(page);
+    await type(page, String.raw`printf '\e[=1u'; touch asked; head -n 1 > pasted`);
+    await written('asked').toBe('');
+    await page.evaluate(`navigator.clipboard.writeText('from elsewhere, ')`);
+    await page.getByRole('textbox', { name: 'Terminal input' }).focus();
+    await page.keyboard.press('Control+Shift+V');
+    await page.keyboard.press('Shift+Insert');
+    await page.keyboard.press('Enter');
+    await written('pasted').toBe('from elsewhere, from elsewhere, \n');
+  });
+
   browserTest('a Session is renamed, ends, goes on with what it showed, and is deleted', async () => {
     const page = await owner.open('/chat');
     await openShell(page);

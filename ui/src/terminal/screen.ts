@@ -58,10 +58,13 @@ export class TerminalScreen implements LinkedScreen {
       ),
     );
     terminal.onResize(({ cols, rows }) => onResize(cols, rows));
-    terminal.attachCustomKeyEventHandler(({ key, ctrlKey, shiftKey }) => {
+    // Every other key goes to the program, and programs that ask for whole key strokes would get these as well.
+    terminal.attachCustomKeyEventHandler(({ key, ctrlKey, shiftKey, metaKey }) => {
       const isCopy = ctrlKey && key === 'c' && terminal.hasSelection();
-      const isWayOut = shiftKey && key === 'F6'; // the browser's own; every other key goes to the program
-      return !isCopy && !isWayOut;
+      const isPaste = shiftKey && (key === 'Insert' || (ctrlKey && key.toLowerCase() === 'v'));
+      const isOfSystem = metaKey && key.length === 1; // on a Mac it copies and pastes
+      const isWayOut = shiftKey && key === 'F6'; // the browser's own
+      return !isCopy && !isPaste && !isOfSystem && !isWayOut;
     });
     terminal.open(box);
     box.addEventListener('copy', () => terminal.clearSelection()); // the next Ctrl+C is for the program again
