@@ -31,8 +31,12 @@ async function request<T>(method: string, path: string, body?: unknown): Promise
     ...(body != null && { headers: { 'content-type': 'application/json' }, body: JSON.stringify(body) }),
   }).catch(unanswered);
   if (response.status === 204) return undefined as T;
-  // A path that the server does not know leads to a page.
-  if (!response.headers.get('content-type')?.includes('json')) throw new ApiError(404, { error: 'This part of the system is not there.' });
+  if (!response.headers.get('content-type')?.includes('json')) {
+    // Whoever stands between the page and the system says so: the desktop window, or a proxy.
+    if (response.status >= 500) unanswered();
+    // A path that the server does not know leads to a page.
+    throw new ApiError(404, { error: 'This part of the system is not there.' });
+  }
   const answer = (await response.json().catch(unanswered)) as T;
   // Behind a relay: another system has taken the place of the one that was asked.
   if (response.status === 409 && (answer as { error?: string }).error === 'Relay target changed during request.') location.reload();
