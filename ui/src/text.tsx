@@ -6,6 +6,7 @@ import { Fragment, type ComponentChildren, type JSX } from 'preact';
 import { useMemo } from 'preact/hooks';
 import { FileLink } from './file-link.tsx';
 import { later } from './later.tsx';
+import { OutsideLink } from './outside-link.tsx';
 
 const MarketChart = later(async () => (await import('./market-chart.tsx')).MarketChart);
 
@@ -136,11 +137,7 @@ function Table({ token, context }: { token: Tokens.Table; context: Context }): J
 
 function Link({ href, children }: { href: string; children: ComponentChildren }): JSX.Element {
   if (!/^(https?:|mailto:)/i.test(href)) return <span>{children}</span>;
-  return (
-    <a href={href} target="_blank" rel="noreferrer">
-      {children}
-    </a>
-  );
+  return <OutsideLink href={href}>{children}</OutsideLink>;
 }
 
 /** Puts references back where they are no references: in code and addresses. */

@@ -8,6 +8,7 @@ import { get } from '../api.ts';
 import { when } from '../format.ts';
 import { MarketChart } from '../market-chart.tsx';
 import { Board } from '../market-board.tsx';
+import { OutsideLink } from '../outside-link.tsx';
 import { entered } from '../schema-fields.tsx';
 
 /** What a look at the market offers beside the search. */
@@ -121,13 +122,7 @@ function News() {
           <ul class="list">
             {items.toReversed().map(({ time, title, source, link }) => (
               <li key={`${time} ${title}`}>
-                {link !== null && /^https?:/i.test(link) ? (
-                  <a href={link} target="_blank" rel="noreferrer">
-                    {title}
-                  </a>
-                ) : (
-                  <span>{title}</span>
-                )}
+                {link !== null && /^https?:/i.test(link) ? <OutsideLink href={link}>{title}</OutsideLink> : <span>{title}</span>}
                 <span class="quiet">{[source, when(time)].filter(Boolean).join(' · ')}</span>
               </li>
             ))}
