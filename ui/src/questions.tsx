@@ -4,6 +4,8 @@ import type { HeadlessTaskRecord } from '../../src/workspaces/headless-task-regi
 import { useAction } from './action.tsx';
 import { Problem } from './answer.tsx';
 import { get, post } from './api.ts';
+import { TakeoverCard } from './sessions/takeover-card.tsx';
+import { useTakeovers } from './sessions/takeover-queries.ts';
 import { Text } from './text.tsx';
 
 type Inquiry = Pick<HeadlessTaskRecord, 'taskId' | 'wsId' | 'status' | 'error' | 'inquiry'> & {
@@ -25,6 +27,8 @@ export function Questions({ path, hint, extra = {} }: QuestionsProps) {
   const { data } = useQuery({ queryKey: ['inquiries', path], queryFn: () => get<{ inquiries: Inquiry[] }>(path) });
   // What an Issue's comments are answered with stands among them.
   const questions = data?.inquiries.filter(({ inquiry }) => inquiry?.subject.kind !== 'issue' || !inquiry.subject.commentId);
+  // The one who is asked may be at work in a terminal, and then the question waits for the owner's word.
+  const { data: takeovers } = useTakeovers();
   const ask = useAction(
     () => post(path, { ...extra, prompt: text }),
     ['inquiries'],
@@ -56,6 +60,7 @@ export function Questions({ path, hint, extra = {} }: QuestionsProps) {
           <span class="quiet">{hint}</span>
         </label>
         <Problem error={ask.error} />
+        {ask.isPending && takeovers?.map((request) => <TakeoverCard key={request.id} request={request} />)}
         <footer>
           <button disabled={ask.isPending || text.trim() === ''}>Ask</button>
         </footer>
