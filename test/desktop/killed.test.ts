@@ -1,4 +1,5 @@
 // What is left of the owner's system and his orders when a process of it is killed, whichever it is and whatever it does.
+import { readFile } from 'node:fs/promises';
 import { lockHolder } from '@corvask/base/directory-lock.ts';
 import { accountServiceLock } from '@corvask/guardian-runtime/home-ownership.ts';
 import { eventually } from '@corvask/testing/eventually.ts';
@@ -62,6 +63,7 @@ test.skipIf(process.platform !== 'linux')('after any kill the next start works, 
   });
   process.kill(service?.pid ?? 0, 'SIGKILL');
   await tells(last, 'trading offline, app stays up');
+  expect(await readFile(machine.path('logs/desktop.log'), 'utf8')).toContain('[guardian] UTA exited unexpectedly code=null signal=SIGKILL');
   await ask(last, 'PUT', '/config/trading', { mode: 'pro' });
   await tells(last, '[guardian] UTA online');
   // An impatient owner asks twice.

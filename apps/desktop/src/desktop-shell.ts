@@ -71,9 +71,8 @@ export function desktopShell({ env, takeover }: DesktopOptions) {
         diagnostics.write('guardian', `runtime ownership lost: ${errorDetails(error)}`);
         void shutdown();
       },
-      onRuntimeExit(message, wasReady) {
+      onRuntimeExit(wasReady) {
         if (end.hasBegun() || running.connections?.isSeparated()) return;
-        diagnostics.write('guardian', message);
         const [title, what] = wasReady
           ? ['Brivora stopped unexpectedly', 'The local Nerith service stopped, so Brivora must close.']
           : ['Brivora could not start', 'The local Nerith service exited before the desktop window was ready.'];

@@ -37,11 +37,11 @@ export interface LocalSystemOptions {
   /** As the home's lock names this shell. */
   launcher: string;
   provider: string;
-  diagnostics: DesktopDiagnostics;
+  diagnostics: Pick<DesktopDiagnostics, 'write'>;
   /** Told when somebody else has taken the home from the running shell. */
   onOwnershipLost: (error: Error) => void;
   /** Told when the runtime ends without having been asked to. */
-  onRuntimeExit: (message: string, wasReady: boolean) => void;
+  onRuntimeExit: (wasReady: boolean) => void;
   /** A launcher wants it to end. */
   onStopAsked: () => void;
 }
@@ -142,7 +142,12 @@ export function localSystem(options: LocalSystemOptions) {
       utaUrl: ports.utaUrl,
       connectorUrl: ports.connectorUrl,
       lastLines,
-      onRuntimeExit: (message) => options.onRuntimeExit(message, state === 'running'),
+      // An installed application has no terminal that would show it.
+      log(line) {
+        console.log(line);
+        diagnostics.write('guardian', line.replace('[guardian] ', ''));
+      },
+      onRuntimeExit: () => options.onRuntimeExit(state === 'running'),
     });
     servers = started;
     startServers(started, { home, env, mode, signal });
