@@ -9,7 +9,7 @@ import { serverPrograms } from './made-programs.ts';
 const compilers = () =>
   execFileSync('ps', ['-axo', 'ppid=,args='], { encoding: 'utf8' })
     .split('\n')
-    .filter((line) => line.trim().startsWith(`${process.pid} `) && line.includes('esbuild'));
+    .filter((line) => line.trim().startsWith(`${process.pid} `) && line.includes('esbuild') && !line.includes('<defunct>'));
 
 test('a server starts from one file that follows its sources, and from the sources when there can be none', async () => {
   await using app = await tempHome({
