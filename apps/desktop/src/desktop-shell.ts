@@ -21,6 +21,7 @@ import { scriptBeside } from './script-beside.ts';
 import { shellEnd, type Running } from './shell-end.ts';
 import { printBanner } from './start-banner.ts';
 import { dataHomeController, findStartupHome, takeHome } from './startup-home.ts';
+import { homeOfOtherWindow } from './other-window.ts';
 import { reportPreviousUpdate, updateSteps } from './update-steps.ts';
 import { answerPage } from './web-channel.ts';
 
@@ -121,7 +122,9 @@ export function desktopShell({ env, takeover }: DesktopOptions) {
     startAcceptanceRuns({ window, env, shutdown });
     window.loadURL('app://brivora/').catch(() => undefined); // told above
     const { stopChildren: stop, releaseHome: release, hasBegun: isQuitting } = end;
-    configureAutoUpdate(window, updateSteps({ diagnostics, stop, release, isQuitting, appImage }));
+    // An AppImage may be replaced while another window runs from it.
+    const otherWindow = process.platform === 'linux' ? undefined : homeOfOtherWindow;
+    configureAutoUpdate(window, updateSteps({ diagnostics, stop, release, isQuitting, appImage, otherWindow }));
   }
 
   return {

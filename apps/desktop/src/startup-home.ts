@@ -21,8 +21,8 @@ interface StartupOptions {
   diagnostics: { write(source: string, text: string): void };
 }
 
-const dataHomePreferencePath = (): string => join(app.getPath('userData'), DATA_HOME_PREFERENCES_FILE);
-const defaultDataHome = (): string => join(homedir(), '.brivora');
+export const dataHomePreferencePath = (): string => join(app.getPath('userData'), DATA_HOME_PREFERENCES_FILE);
+export const defaultDataHome = (): string => join(homedir(), '.brivora');
 
 /** Null when this start is to end: its owner has decided so, or has been told why. */
 export async function findStartupHome({ env, takeover, diagnostics }: StartupOptions): Promise<HomeToOwn | null> {

@@ -1,8 +1,13 @@
+import { existsSync } from 'node:fs';
 import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { acquireRuntimeLock } from '@corvask/guardian-runtime/runtime-lock.ts';
+import { tempHome } from '@corvask/testing/temp-home.ts';
 import { app } from 'electron';
 import { expect, test } from 'vitest';
 import { useToolkit } from '#test/desktop/toolkit.ts';
+import { homeOfOtherWindow } from './other-window.ts';
+import { dataHomePreferencePath } from './startup-home.ts';
 import { recordUpdateAttempt, UPDATE_ATTEMPT_FILE } from './update-attempt.ts';
 import { reportPreviousUpdate, updateSteps } from './update-steps.ts';
 
@@ -63,3 +68,27 @@ test.for([
     expect(system).toMatchObject({ boxes: [{ title: 'Brivora update failed', message }], relaunches, exits });
   },
 );
+
+test('no installer ends another window: its owner is told to close it first', async () => {
+  using here = shell();
+  await using homes = await tempHome();
+  const home = homes.path('other');
+  await writeFile(dataHomePreferencePath(), JSON.stringify({ recentHomes: [homes.path('free'), home] }));
+  await using _ = await lockOf(home);
+  const before = (otherWindow: () => Promise<string | undefined>) =>
+    updateSteps({ diagnostics: here.diagnostics, stop: nothing, release: nothing, isQuitting: () => false, otherWindow }).beforeInstall(
+      '1.1.0',
+      (stage) => here.steps.push(stage),
+    );
+  await expect(before(() => homeOfOtherWindow(0))).rejects.toThrow(`open, on ${home}`);
+  expect([here.steps, existsSync(here.marker)]).toEqual([[], false]);
+  await before(homeOfOtherWindow); // the lock is this process's own
+  expect(here.steps).toContain('stopping-services');
+});
+
+const nothing = () => Promise.resolve();
+
+async function lockOf(home: string) {
+  const lock = await acquireRuntimeLock(`${home}/state/guardian.lock`, { launcher: 'guardian-desktop' });
+  return { [Symbol.asyncDispose]: () => lock.release() };
+}

@@ -46,10 +46,15 @@ export interface UpdateStepsOptions {
   isQuitting: () => boolean;
   /** The file that the application is, where it is one. */
   appImage?: string | undefined;
+  /** The home of another window, where the installer would end that one too. */
+  otherWindow?: (() => Promise<string | undefined>) | undefined;
 }
 
-export const updateSteps = ({ diagnostics, stop, release, isQuitting, appImage }: UpdateStepsOptions): AutoUpdateHooks => ({
+export const updateSteps = ({ diagnostics, stop, release, isQuitting, appImage, otherWindow }: UpdateStepsOptions): AutoUpdateHooks => ({
   async beforeInstall(toVersion, report) {
+    const other = await otherWindow?.();
+    if (other !== undefined)
+      throw new Error(`Another window of Brivora is open, on ${other}. Close it first, since the installer would end it.`);
     const fromVersion = app.getVersion();
     await recordUpdateAttempt(attemptPath(), { fromVersion, toVersion });
     diagnostics.write('updater', `starting ${fromVersion} -> ${toVersion}`);

@@ -36,8 +36,6 @@ interface MovementOptions {
   onFlip: (flipped: boolean) => void;
 }
 
-export type CompanionMovement = ReturnType<typeof companionMovement>;
-
 export function companionMovement({ window, extent, clock, onSettled, onFlip }: MovementOptions) {
   let drag: { cursor: Point; bounds: Rectangle; moved: boolean } | undefined;
   let stopGliding: (() => void) | undefined;

@@ -21,8 +21,6 @@ const soundSchema = z.strictObject({
 });
 const patchSchema = soundSchema.partial();
 
-export type CompanionSoundStore = ReturnType<typeof createCompanionSoundStore>;
-
 export const DEFAULT_SOUND: CompanionSound = { enabled: true, volume: 0.5, source: null };
 
 /** Whether the address holds what it says, whole and in the one way to write it. */
