@@ -29,5 +29,7 @@ export async function isOwnEndpoint(endpoint: string, { make = false }: { make?:
   if (directory !== sharedDirectory()) return true;
   if (make) await mkdir(directory, { mode: 0o700 }).catch(() => undefined); // whatever is there instead is looked at below
   const found = await lstat(directory).catch(() => undefined);
-  return found !== undefined && found.isDirectory() && found.uid === process.getuid?.() && (found.mode & 0o777) === 0o700;
+  if (!found?.isDirectory()) return false;
+  // On Windows the temporary directory is the user's own.
+  return process.platform === 'win32' || (found.uid === process.getuid?.() && (found.mode & 0o777) === 0o700);
 }

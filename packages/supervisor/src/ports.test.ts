@@ -49,6 +49,7 @@ test('systems that start at the same moment get different ports, also before any
   const [{ utaPort } = { utaPort: 0 }] = chosen;
   const pinned = { BRIVORA_UTA_PORT: String(utaPort) };
   await expect(select(home.root, pinned)).rejects.toThrow('already in use');
+  expect((await select(home.root, { BRIVORA_CONNECTOR_PORT: String(utaPort) })).connectorPort).toBe(utaPort);
   for (const claims of systems) await claims.release();
   expect((await select(home.root, pinned)).utaPort).toBe(utaPort);
 });

@@ -6,7 +6,7 @@ import { httpOrigin } from '@corvask/base/http-origin.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
 import type { TradingMode } from '@corvask/guardian-runtime/trading-mode.ts';
 import type { PortClaims } from './port-claims.ts';
-import { probeFreePort } from './probe-port.ts';
+import { isPortFree, probeFreePort } from './probe-port.ts';
 
 type Env = Record<string, string | undefined>;
 type PortNames = 'web' | 'mcp' | 'uta' | 'connector';
@@ -85,6 +85,8 @@ export async function claimPort(
   if (explicitOrigin === undefined) return probeFreePort(value, value + 100, (port) => claims.claim(port));
   // The owner may give one port to two services of which he uses one.
   if (claims.has(value) || (await claims.claim(value))) return value;
+  // Homes that are copies of each other share this port as long as one of them at most runs the service.
+  if (name === 'connector' && (await isPortFree(value))) return value;
   throw new Error(`[guardian] port ${value} (${name}, from ${explicitOrigin}) is already in use — free it or configure another port`);
 }
 
