@@ -63,7 +63,8 @@ test.skipIf(process.platform !== 'linux')('after any kill the next start works, 
   });
   process.kill(service?.pid ?? 0, 'SIGKILL');
   await tells(last, 'trading offline, app stays up');
-  expect(await readFile(machine.path('logs/desktop.log'), 'utf8')).toContain('[guardian] UTA exited unexpectedly code=null signal=SIGKILL');
+  const written = '[guardian] UTA exited unexpectedly code=null signal=SIGKILL';
+  await eventually(async () => expect(await readFile(machine.path('logs/desktop.log'), 'utf8')).toContain(written));
   await ask(last, 'PUT', '/config/trading', { mode: 'pro' });
   await tells(last, '[guardian] UTA online');
   // An impatient owner asks twice.

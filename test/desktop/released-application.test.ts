@@ -22,7 +22,7 @@ let resources: string;
 beforeAll(async () => {
   [packing, feed] = await Promise.all([tempHome(), updateFeed()]);
   resources = await packDesktop(packing.root, { version: '0.1.0', feed: feed.url });
-});
+}, 180_000);
 afterAll(async () => {
   await feed[Symbol.asyncDispose]();
   await packing[Symbol.asyncDispose]();
