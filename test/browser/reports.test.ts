@@ -56,6 +56,9 @@ browserTest('the owner reads reports and Issues: their text shows, nothing of it
   expect(asked.filter((url) => !url.startsWith(system.url))).toEqual([]);
   expect(await faultsOf(page)).toEqual([]);
   await pictured(page, 'report');
+  await page.getByRole('button', { name: 'Delete' }).click();
+  await page.getByText('Nothing brings it back.').waitFor();
+  await page.getByRole('button', { name: 'Cancel' }).click();
 
   const { workspace } = (await system.post('/api/workspaces', { tag: 'research', template: 'chat' })).body as {
     workspace: { id: string; dir: string };
