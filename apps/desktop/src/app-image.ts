@@ -1,5 +1,5 @@
 // On Linux an installed application is one file, an AppImage. What runs of it lies in a directory that goes when the process ends.
-import { existsSync, linkSync, realpathSync, renameSync, rmSync } from 'node:fs';
+import { accessSync, constants, existsSync, linkSync, realpathSync, renameSync, rmSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { isInside } from '@corvask/base/inside-directory.ts';
 import { app } from 'electron';
@@ -19,6 +19,19 @@ export function ownAppImage(env: NodeJS.ProcessEnv, program = process.execPath):
 export const relaunch = (appImage: string | undefined): void => app.relaunch(appImage ? { execPath: appImage } : {});
 
 const keptName = (appImage: string): string => join(dirname(appImage), '.brivora-previous.AppImage');
+
+/** To be asked before anything stops for an update. The owner may have moved the file, or an administrator have put it there. */
+export function assertReplaceable(appImage: string | undefined): void {
+  if (!appImage) return;
+  try {
+    accessSync(appImage);
+    accessSync(dirname(appImage), constants.W_OK);
+  } catch (error) {
+    throw new Error(`${appImage} can't be replaced. Start Brivora from a directory that is yours, and install the update there.`, {
+      cause: error,
+    });
+  }
+}
 
 /** The updater removes the file before it moves the new one there: with a full disk, none would be left. */
 export function keepAppImage(appImage: string | undefined): void {

@@ -20,10 +20,6 @@ async function preview(): Promise<void> {
   const owner = new BrowserWindow({ width: 900, height: 700, show: false });
   const window = createCompanion(owner, { env: process.env, appHome: resolve(import.meta.dirname, '../../..') });
   assert(window, 'The companion is switched off');
-  window.webContents.on('preload-error', (_event, path, error) => console.error(path, error));
-  window.webContents.on('console-message', ({ level, message }) => {
-    if (level === 'warning' || level === 'error') console.error(message);
-  });
   for (const end = Date.now() + SHOWN_MS; window.isDestroyed() || !window.isVisible(); await delay(25)) {
     assert(Date.now() < end, 'Companion did not become visible');
   }

@@ -69,6 +69,14 @@ test.for([
   },
 );
 
+test('nothing stops for an update that can’t take the application’s place', async () => {
+  using here = shell();
+  const appImage = join(here.toolkit.system.root, 'moved/Brivora.AppImage');
+  const steps = updateSteps({ diagnostics: here.diagnostics, stop: nothing, release: nothing, isQuitting: () => false, appImage });
+  await expect(steps.beforeInstall('1.1.0', (stage) => here.steps.push(stage))).rejects.toThrow(`${appImage} can't be replaced`);
+  expect([here.steps, existsSync(here.marker)]).toEqual([[], false]);
+});
+
 test('no installer ends another window: its owner is told to close it first', async () => {
   using here = shell();
   await using homes = await tempHome();

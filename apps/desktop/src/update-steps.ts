@@ -2,7 +2,7 @@
 import { join } from 'node:path';
 import { errorDetails, errorMessage } from '@corvask/base/error-code.ts';
 import { app, dialog, Notification } from 'electron';
-import { forgetKeptAppImage, keepAppImage, relaunch, restoreAppImage } from './app-image.ts';
+import { assertReplaceable, forgetKeptAppImage, keepAppImage, relaunch, restoreAppImage } from './app-image.ts';
 import type { AutoUpdateHooks } from './auto-update.ts';
 import type { DesktopDiagnostics } from './desktop-diagnostics.ts';
 import { inspectPreviousUpdateAttempt, recordUpdateAttempt, UPDATE_ATTEMPT_FILE } from './update-attempt.ts';
@@ -52,6 +52,7 @@ export interface UpdateStepsOptions {
 
 export const updateSteps = ({ diagnostics, stop, release, isQuitting, appImage, otherWindow }: UpdateStepsOptions): AutoUpdateHooks => ({
   async beforeInstall(toVersion, report) {
+    assertReplaceable(appImage);
     const other = await otherWindow?.();
     if (other !== undefined)
       throw new Error(`Another window of Brivora is open, on ${other}. Close it first, since the installer would end it.`);

@@ -88,6 +88,11 @@ function openWindow(bounds: Rectangle): BrowserWindow {
   letThrough(window);
   window.webContents.setWindowOpenHandler(() => ({ action: 'deny' }));
   window.webContents.on('will-navigate', (event) => event.preventDefault());
+  // A page that goes wrong before it is ready is never seen.
+  window.webContents.on('preload-error', (_event, path, error) => console.error('[companion]', path, error));
+  window.webContents.on('console-message', ({ level, message }) => {
+    if (level === 'warning' || level === 'error') console.error(`[companion] ${message}`);
+  });
   return window;
 }
 
