@@ -178,6 +178,7 @@ export function openChromiumPage(browser: Chromium, contents: WebContents, size:
     },
     resize: (width, height) => later('Emulation.setDeviceMetricsOverride', () => ({ width, height, deviceScaleFactor: 1, mobile: false })),
     forgetHistory: () => later('Page.resetNavigationHistory', () => ({})),
+    crash: () => later('Page.crash', () => ({})),
     close() {
       isClosed = true;
       opened.then((target) => target.close()).catch(() => undefined);

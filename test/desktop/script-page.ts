@@ -52,6 +52,7 @@ export function openScriptPage(contents: WebContents): Page {
     input: () => {},
     resize: () => {},
     forgetHistory: () => {},
+    crash: () => {},
     close: () => void (page = undefined),
   };
 }

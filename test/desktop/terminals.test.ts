@@ -44,7 +44,7 @@ test('a flood waits for its page, and holds up neither the other terminals nor t
   expect(await desktop.quit()).toEqual({ code: 0, signal: null });
 });
 
-browserTest('a page that is loaded anew has its terminal again', async () => {
+browserTest('a page that is loaded anew, or broke down, has its terminal again', async () => {
   await using machine = await tempHome();
   await using desktop = await startDesktop({ root: machine.root, env: { BRIVORA_HOME: machine.path('mine') } });
   const page = await desktop.page('app://brivora/');
@@ -56,4 +56,10 @@ browserTest('a page that is loaded anew has its terminal again', async () => {
   await page.reload();
   await type(page, 'echo $mine > after');
   await written('after').toBe('here\n');
+
+  const at = await desktop.evaluate('location.href');
+  await desktop.run(({ electron: { BrowserWindow } }) => BrowserWindow.getAllWindows()[0]?.webContents.forcefullyCrashRenderer());
+  await eventually(() => expect(desktop.output()).toContain('renderer ended: crashed'));
+  const isOpen = `[location.href, document.querySelector('.terminal .keys') !== null]`; // the keys are there once it is connected
+  await eventually(async () => expect(await desktop.evaluate(isOpen)).toEqual([at, true]));
 });

@@ -23,6 +23,7 @@ export interface Page {
   input: (event: MouseInputEvent) => void;
   resize: (width: number, height: number) => void;
   forgetHistory: () => void;
+  crash: () => void;
   close: () => void;
 }
 export const pages = { open: openScriptPage as (contents: WebContents, size: { width: number; height: number }) => Page };
@@ -122,6 +123,7 @@ export class WebContents extends EventEmitter {
     this.#openHandler = handler;
   }
   focus(): void {}
+  forcefullyCrashRenderer = () => this.page.crash();
 
   /** For a page: what it says. */
   async hear(message: PageMessage): Promise<void> {

@@ -64,8 +64,22 @@ export function keepToOwnPages({ webContents }: BrowserWindow, isOwnPage: (addre
   webContents.session.setPermissionRequestHandler((_contents, permission, answer) => answer(permission !== 'openExternal'));
 }
 
-/** What goes wrong in the page is told where the shell tells its own. */
+/** A page that breaks down again so soon would do so for ever. */
+const BETWEEN_CRASHES_MS = 30_000;
+
+/** What goes wrong in the page is told where the shell tells its own. A page that broke down is loaded anew: nothing else could bring it back. */
 export function reportPageTrouble({ webContents }: BrowserWindow): void {
+  let brokeDownAt = Number.NEGATIVE_INFINITY;
+  webContents.on('render-process-gone', (_event, { reason }) => {
+    console.error(`[guardian] renderer ended: ${reason}`);
+    const isFirst = performance.now() - brokeDownAt > BETWEEN_CRASHES_MS;
+    brokeDownAt = performance.now();
+    if (!isFirst || reason === 'clean-exit') return;
+    // The toolkit is still busy with the end of the old one.
+    setImmediate(() => {
+      if (!webContents.isDestroyed()) webContents.loadURL(webContents.getURL()).catch(() => undefined); // told below
+    });
+  });
   webContents.on('preload-error', (_event, path, { message }) =>
     console.error(`[guardian] renderer preload failed path=${path}: ${message}`),
   );
