@@ -22,6 +22,7 @@ test('the runtime starts on an empty home, keeps others out, and leaves nothing 
   expect(await (await fetch(runtime.url)).text()).toContain('<title>Brivora</title>');
   await access(home.path('state/cli-endpoint.json'));
   expect((await fetch(`${runtime.url}/api/config/trading`, { method: 'PUT', body: '{"mode":"readonly"}' })).status).toBe(200);
+  await vi.waitFor(() => access(home.path('data/control/restart-uta.flag')), { timeout: 30_000 }); // asked for after the answer
 
   await using second = await startRuntime(home.root);
   expect(await second.ended).toEqual([75, null]);
@@ -31,7 +32,6 @@ test('the runtime starts on an empty home, keeps others out, and leaves nothing 
   expect(await runtime.ended).toEqual([0, null]);
   expect(heir.output()).not.toContain('admin token');
   expect(await (await fetch(`${heir.url}/api/config`)).json()).toMatchObject({ trading: { mode: 'readonly' } });
-  await access(home.path('data/control/restart-uta.flag'));
   heir.child.kill('SIGTERM');
   expect(await heir.ended).toEqual([0, null]);
   expect(await readdir(home.path('state'))).toEqual([]);
