@@ -94,8 +94,9 @@ describe.skipIf(!hasSshServer)('one page for all systems of the owner', () => {
     const cut = (await terminal).waitForEvent('close');
     const other = await page.context().newPage();
     await other.goto('/settings');
+    const anew = page.waitForEvent('load'); // by itself, which would break off whatever else it is told to load
     await goTo(other, 'This computer');
-    await cut;
+    await Promise.all([cut, anew]);
     await page.goto('/portfolio');
     await page.getByText('A paper account needs no key').waitFor(); // still logged in here
     await goTo(other, 'Far');
