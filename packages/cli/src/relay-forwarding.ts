@@ -33,8 +33,10 @@ export function sendJson(outgoing: ServerResponse, status: number, body: unknown
 
 function answerHeaders(answer: IncomingMessage, { setCookie, policy }: Destination): OutgoingHttpHeaders {
   const cookies = answer.headers['set-cookie']?.flatMap((cookie) => setCookie(cookie) ?? []) ?? [];
+  // A system that could turn a request elsewhere could have the page ask the relay itself, with the page's rights.
+  const turns = policy === undefined ? [] : ['location'];
   return {
-    ...headersWithout(answer, [...connectionHeaders, 'set-cookie']),
+    ...headersWithout(answer, [...connectionHeaders, 'set-cookie', ...turns]),
     ...(policy !== undefined && {
       'content-security-policy': [...(answer.headersDistinct['content-security-policy'] ?? []), policy].join(', '),
     }),

@@ -18,6 +18,7 @@ async function runtime(key: string) {
     const json = (body: unknown, headers = {}) =>
       outgoing.writeHead(200, { 'content-type': 'application/json', ...headers }).end(JSON.stringify(body));
     if (url === '/api/auth/status') json({ authed: true, tokenConfigured: false });
+    else if (url === '/api/turn') outgoing.writeHead(307, { location: '/relay/v1/connect' }).end();
     else if (url === '/api/nerith-project') json({ project: { id: `id-${key}` } });
     else {
       seen.push(incoming);
@@ -100,6 +101,9 @@ test('the page moves from one system to the other, and each keeps its own login'
     headers: { host: `127.0.0.1:${a.port}`, origin: `http://127.0.0.1:${a.port}`, cookie: 'sid=1' },
   });
   expect(a.seen.at(-1)?.headers['x-forwarded-for']).toBeUndefined();
+
+  expect((await post('/api/turn', { machine: 'local', project: 'b' })).status).toBe(307);
+  expect(relay.status()).toMatchObject({ generation: 1, target: { project: 'a' } });
 
   // What belongs to the old system ends with it: its socket, its stream, and an order that it may have carried out.
   const socket = new WebSocket(`${origin.replace('http', 'ws')}/api/terminal`, { origin });
