@@ -1,5 +1,15 @@
+import { readdirSync, rmSync } from 'node:fs';
 import { resolve } from 'node:path';
 import { defineConfig } from 'vitest/config';
+
+/** What the tests and the programs that they start have compiled. */
+const compiled = resolve(import.meta.dirname, '.cache/compiled-tests');
+try {
+  // Each run leaves its test files there under new names.
+  if (readdirSync(compiled, { recursive: true }).length > 10_000) rmSync(compiled, { recursive: true, force: true });
+} catch {
+  // There is nothing yet, or another run removes it.
+}
 
 export default defineConfig({
   test: {
@@ -9,10 +19,10 @@ export default defineConfig({
     isolate: false,
     // The name of the window toolkit leads to its stand-in.
     execArgv: ['--import', new URL('test/desktop/register.ts', import.meta.url).pathname],
-    // What tests start needn't compile anew what others have compiled.
-    env: { NODE_COMPILE_CACHE: resolve(import.meta.dirname, '.cache/compiled') },
-    // Node loads the TypeScript itself, as in production.
-    experimental: { viteModuleRunner: false },
+    env: { NODE_COMPILE_CACHE: compiled },
+    setupFiles: ['test/setup.ts'],
+    // Node loads the TypeScript itself, as in production. No test puts another module in the place of one.
+    experimental: { viteModuleRunner: false, nodeLoader: false },
     // For tests that hang: on a busy machine, real processes take their time.
     testTimeout: 180_000,
     expect: { poll: { timeout: 60_000 } },

@@ -23,6 +23,12 @@ const given = (home: string) => ({
   NODE_COMPILE_CACHE: join(cacheDirectory(root), 'compiled'),
 });
 
+/** Where a runtime looks for the other servers, unless it is told: never at those of a system that runs beside the tests. */
+async function ofNobody() {
+  const [uta, connector] = await freePorts(2);
+  return { BRIVORA_UTA_PORT: String(uta), BRIVORA_CONNECTOR_PORT: String(connector) };
+}
+
 /** The runtime alone. */
 export async function startRuntime(home: string, { args = [], env = {} }: { args?: string[]; env?: Record<string, string> } = {}) {
   const [port] = await freePorts(1);
@@ -30,6 +36,7 @@ export async function startRuntime(home: string, { args = [], env = {} }: { args
     args,
     env: {
       ...given(home),
+      ...(await ofNobody()),
       BRIVORA_WEB_PORT: String(port),
       BRIVORA_LOCAL_CLI_ON_WEB: '1',
       ...env,
@@ -69,7 +76,7 @@ export async function openRuntime(home: string, env: Record<string, string> = {}
   await writeJson(join(home, 'data/config/news.json'), { enabled: false });
   // The owner has a token already: hashing a new one takes long.
   await writeJson(join(home, 'data/config/auth.json'), { version: 1, scheme: 'scrypt' });
-  const settings = { ...within(home), BRIVORA_WEB_PORT: String(port), BRIVORA_LOCAL_CLI_ON_WEB: '1', ...env };
+  const settings = { ...within(home), ...(await ofNobody()), BRIVORA_WEB_PORT: String(port), BRIVORA_LOCAL_CLI_ON_WEB: '1', ...env };
   const stop = await opened(composeRuntime({ roots: rootsFromEnv(settings), env: settings, fetch: offline, stops }), stops);
   return { url: `http://127.0.0.1:${port}`, stop, [Symbol.asyncDispose]: stop };
 }
