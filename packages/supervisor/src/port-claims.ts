@@ -1,5 +1,6 @@
 // Systems of several homes may start at the same moment, as when their owner logs in. Each binds its ports a while after it has chosen
 // them, so they tell each other which ones are taken by then.
+import { readlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { acquireDirectoryLock, DirectoryLockedError, type DirectoryLock } from '@corvask/base/directory-lock.ts';
 import { isOwnEndpoint, sharedDirectory } from '@corvask/guardian-runtime/control-endpoint.ts';
@@ -38,6 +39,15 @@ export function portClaims() {
 
 /** Without a directory of this user's own, systems cannot tell each other, and the probe alone counts. */
 async function lockPort(port: number): Promise<DirectoryLock | undefined> {
-  const path = join(sharedDirectory(), `port-${port}.lock`);
+  const path = join(sharedDirectory(), `port-${port}${network()}.lock`);
   return (await isOwnEndpoint(path, { make: true })) ? acquireDirectoryLock(path) : undefined;
+}
+
+/** Containers may share the directory, but have ports of their own. */
+function network(): string {
+  try {
+    return `-${readlinkSync('/proc/self/ns/net').replace(/\D/g, '')}`;
+  } catch {
+    return ''; // only Linux has more than one
+  }
 }
