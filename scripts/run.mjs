@@ -14,7 +14,7 @@ const env = { ...process.env };
 const pathName = Object.keys(env).find((name) => name.toUpperCase() === 'PATH') ?? 'PATH';
 env[pathName] = [bin, env[pathName] ?? ''].join(delimiter);
 const windows = process.platform === 'win32';
-// Loading the sources takes half the time when they were compiled before.
+// A start takes less when its sources were compiled before.
 env.NODE_COMPILE_CACHE ??= join(root, '.cache', 'compiled');
 
 const wanted = createHash('sha256')
