@@ -17,6 +17,8 @@ export default defineConfig({
     exclude: ['**/node_modules/**'],
     pool: 'forks',
     isolate: false,
+    // Most processors have two threads a core: with a worker on each, the tests take a third more CPU time and are done no sooner.
+    maxWorkers: '50%',
     // The name of the window toolkit leads to its stand-in.
     execArgv: ['--import', new URL('test/desktop/register.ts', import.meta.url).pathname],
     env: { NODE_COMPILE_CACHE: compiled },
