@@ -218,14 +218,21 @@ export function localSystem(options: LocalSystemOptions) {
   };
 }
 
-/** Any answer below 500 shows that the runtime serves its pages. */
+/**
+ * Any answer below 500 shows that the runtime serves its pages. It is asked again before it has answered: what reaches it too early
+ * is lost, and a slow machine takes its time.
+ */
 async function waitForNerithReady(runtime: () => ChildProcess | undefined): Promise<void> {
   const deadline = performance.now() + READY_TIMEOUT_MS;
+  let isReady = false;
+  const ask = async (child: ChildProcess) => {
+    const response = await fetchNerithWebRequest(new Request('app://brivora/api/version'), child, 1000).catch(() => undefined);
+    isReady ||= response !== undefined && response.status < 500;
+  };
   for (let child = runtime(); child !== undefined && performance.now() < deadline; child = runtime()) {
-    const request = new Request('app://brivora/api/version');
-    const response = await fetchNerithWebRequest(request, child, 1000).catch(() => undefined);
-    if (response !== undefined && response.status < 500) return;
-    await delay(200);
+    await Promise.race([ask(child), delay(100)]);
+    if (isReady) return;
+    await delay(20); // an answer that came at once, and was none
   }
   if (runtime() === undefined) throw new Error('The local Nerith service exited before it was ready.');
   throw new Error(`Nerith did not become ready over the desktop message channel within ${READY_TIMEOUT_MS}ms`);
