@@ -15,7 +15,7 @@ import { portClaims } from '@corvask/supervisor/port-claims.ts';
 import { selectPorts, type SelectedPorts } from '@corvask/supervisor/ports.ts';
 import { startRuntimeControl } from '@corvask/supervisor/runtime-control.ts';
 import { serverChildren, type ServerChildren } from '@corvask/supervisor/server-children.ts';
-import { readConnectorServiceEnabled, ServerProcesses } from '@corvask/supervisor/server-processes.ts';
+import { readConnectorServiceEnabled, READINESS_PATH, ServerProcesses } from '@corvask/supervisor/server-processes.ts';
 import { startServers } from '@corvask/supervisor/start-servers.ts';
 import { resolveChildProxyEnv } from './child-proxy.ts';
 import type { DesktopDiagnostics } from './desktop-diagnostics.ts';
@@ -226,7 +226,7 @@ async function waitForNerithReady(runtime: () => ChildProcess | undefined): Prom
   const deadline = performance.now() + READY_TIMEOUT_MS;
   let isReady = false;
   const ask = async (child: ChildProcess) => {
-    const response = await fetchNerithWebRequest(new Request('app://brivora/api/version'), child, 1000).catch(() => undefined);
+    const response = await fetchNerithWebRequest(new Request(`app://brivora${READINESS_PATH}`), child, 1000).catch(() => undefined);
     isReady ||= response !== undefined && response.status < 500;
   };
   for (let child = runtime(); child !== undefined && performance.now() < deadline; child = runtime()) {

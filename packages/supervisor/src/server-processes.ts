@@ -12,6 +12,8 @@ import type { ServerName } from './child-environment.ts';
 import { childIsRunning, stopChild } from './child-shutdown.ts';
 import { holdPort } from './hold-port.ts';
 
+/** Shows whether the runtime serves its web API. Without the last part it would first ask the release feed, over the network. */
+export const READINESS_PATH = '/api/version?currentOnly=1';
 export const UTA_READY_TIMEOUT_MS = 15_000;
 const SIGTERM_GRACE_MS = 5000;
 const UTA_RESTART_GRACE_MS = 8000;
@@ -171,7 +173,7 @@ export class ServerProcesses {
 
   /** Any answer below 500 shows that the runtime serves its web API, but for that of another home's. */
   waitForNerith(webUrl: string, timeoutMs: number): Promise<boolean> {
-    return this.#waitFor('nerith', `${webUrl}/api/version`, timeoutMs, ({ status }) => status < 500 && status !== 409);
+    return this.#waitFor('nerith', webUrl + READINESS_PATH, timeoutMs, ({ status }) => status < 500 && status !== 409);
   }
 
   async #waitFor(name: ServerName, url: string, timeoutMs: number, ready: (answer: LoopbackAnswer) => boolean): Promise<boolean> {
