@@ -35,27 +35,17 @@ export async function fetchNerithWebRequest(
     ...(!onlyReads && { body: new Uint8Array(await request.arrayBuffer()) }),
   };
   const { promise, resolve, reject } = Promise.withResolvers<Response>();
-  const timer = onlyReads
-    ? setTimeout(() => settle()?.fail(`Nerith IPC request timed out: ${method} ${request.url}`), timeoutMs)
-    : undefined;
-  const settle = () => {
+  /** Whatever comes first decides. */
+  const settle = (end: () => void) => {
     clearTimeout(timer);
-    const waiting = pending.get(message.id);
-    pending.delete(message.id);
-    return waiting;
+    if (pending.delete(message.id)) end();
   };
-  pending.set(message.id, {
-    answer: (response) => {
-      settle();
-      resolve(response);
-    },
-    fail: (reason) => {
-      settle();
-      reject(new Error(onlyReads ? reason : `${reason} Outcome unknown: check before you repeat it.`));
-    },
-  });
+  const fail = (reason: string) =>
+    settle(() => reject(new Error(onlyReads ? reason : `${reason} Outcome unknown: check before you repeat it.`)));
+  const timer = onlyReads ? setTimeout(fail, timeoutMs, `Nerith IPC request timed out: ${method} ${request.url}`) : undefined;
+  pending.set(message.id, { answer: (response) => settle(() => resolve(response)), fail });
   // What could not be sent has not happened.
-  sendNerithMessage(child, message, (error) => settle() && reject(error));
+  sendNerithMessage(child, message, (error) => settle(() => reject(error)));
   return promise;
 }
 
