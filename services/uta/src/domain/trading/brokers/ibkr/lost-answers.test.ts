@@ -51,13 +51,18 @@ test.for<Case>([
   }
 });
 
-test('an order that nobody can look up is found later, followed and can be cancelled', async () => {
-  await using opened = await openAccount();
-  const { gateway, account, push } = opened;
+/** The order arrives, its answer does not, and nobody can look it up until the gateway heals. */
+async function loseOrder({ gateway, account, push }: Awaited<ReturnType<typeof openAccount>>): Promise<void> {
   gateway.fail({ request: 'order', act: 'drop', when: 'after' });
   gateway.fail({ request: 'open orders', act: 'drop', skip: 1, times: Infinity });
   account.stagePlaceOrder(limit);
   await expect(push()).rejects.toThrow(/orders were sent/);
+}
+
+test('an order that nobody can look up is found later, followed and can be cancelled', async () => {
+  await using opened = await openAccount();
+  const { gateway, account } = opened;
+  await loseOrder(opened);
   expect(ledgerError(account)).toMatch(/lost: .*outcome unknown/);
   gateway.heal();
   await expectFoundAndCancelled(opened);
@@ -65,11 +70,8 @@ test('an order that nobody can look up is found later, followed and can be cance
 
 test('an order that is filled before anybody finds it is one purchase at its price', async () => {
   await using opened = await openAccount();
-  const { gateway, account, push } = opened;
-  gateway.fail({ request: 'order', act: 'drop', when: 'after' });
-  gateway.fail({ request: 'open orders', act: 'drop', skip: 1, times: Infinity });
-  account.stagePlaceOrder(limit);
-  await expect(push()).rejects.toThrow(/orders were sent/);
+  const { gateway } = opened;
+  await loseOrder(opened);
   gateway.setPrice(265598, 90);
   gateway.heal();
   await expectOnePurchase(opened, limit.nerithId);
