@@ -82,13 +82,20 @@ export interface Pending {
   wallet: JsonForm<WalletStatus>;
 }
 
+/** An account that does not answer hides no commit of the others. Without any, its silence is told: one may wait there. */
 export async function readPending(): Promise<Pending[]> {
   const accounts = await queries.fetchQuery({ ...accountsQuery, staleTime: SOON }); // what the page has just asked for
-  const wallets = accounts.map(async (account) => ({
-    account,
-    wallet: await get<JsonForm<WalletStatus>>(`${accountPath(account.id)}/wallet/status`),
-  }));
-  return (await Promise.all(wallets)).filter(({ wallet }) => wallet.pendingHash !== null);
+  const wallets = await Promise.allSettled(
+    accounts.map(async (account) => ({
+      account,
+      wallet: await get<JsonForm<WalletStatus>>(`${accountPath(account.id)}/wallet/status`),
+    })),
+  );
+  const answered = wallets.flatMap((found) => (found.status === 'fulfilled' ? [found.value] : []));
+  const pending = answered.filter(({ wallet }) => wallet.pendingHash !== null);
+  const silent = wallets.find((found) => found.status === 'rejected');
+  if (silent !== undefined && pending.length === 0) throw silent.reason;
+  return pending;
 }
 
 /** The accounts with a commit that waits for the owner. */
