@@ -1,6 +1,6 @@
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { arithmetic } from './arithmetic.ts';
-import { roundPrice } from './rounding.ts';
+import { fourDecimalsFrom, roundPrice } from './rounding.ts';
 
 /** The value of an arithmetic expression, shown as a price is. */
 export function calculate(expression: string): number {
@@ -16,7 +16,7 @@ export function calculate(expression: string): number {
 
 /** Halves go up, as people count: 1.00005 is 1.0001, although the number lies a little below. Large numbers have no such places. */
 function roundResult(result: number): number {
-  if (Math.abs(result) < 0.01) return roundPrice(result);
+  if (Math.abs(result) < fourDecimalsFrom) return roundPrice(result);
   return Math.abs(result) < 2 ** 39 ? Math.round(result * 10_000) / 10_000 : result;
 }
 
