@@ -8,7 +8,7 @@ import { HeadlessTaskRegistry } from '#src/workspaces/headless-task-registry.ts'
 import { SessionRegistry } from '#src/workspaces/session-registry.ts';
 import { MockBroker } from '#uta/domain/trading/brokers/mock/mock-broker.ts';
 import { openLedgerFile } from '#uta/domain/trading/git/ledger-file.ts';
-import { placing, simulatedLedger } from '#uta/domain/trading/git/simulated-ledger.ts';
+import { placing, simulatedLedger } from '#uta/domain/trading/git/simulated-ledger-fixture.ts';
 import type { TradingGit } from '#uta/domain/trading/git/trading-git.ts';
 import { recordedLogger } from './recorded-logger.ts';
 import { rootsIn } from './roots.ts';

@@ -5,7 +5,7 @@ import { describeBroker } from '@corvask/testing/broker-suite.ts';
 import { Decimal } from 'decimal.js';
 import { describe, expect, test } from 'vitest';
 import { configSchema } from './alpaca-settings.ts';
-import { brokerAtAlpaca, openAlpaca } from './opened-alpaca.ts';
+import { brokerAtAlpaca, openAlpaca } from './opened-alpaca-fixture.ts';
 
 describeBroker('Alpaca', async () => {
   const { alpaca, broker } = await openAlpaca();

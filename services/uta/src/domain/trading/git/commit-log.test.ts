@@ -2,7 +2,7 @@ import type { GitCommit, Operation, OperationResult, WireOrder } from '@corvask/
 import { Decimal } from 'decimal.js';
 import { expect, test } from 'vitest';
 import { commitLog, formatOperationChange } from './commit-log.ts';
-import { placing, stock } from './simulated-ledger.ts';
+import { placing, stock } from './simulated-ledger-fixture.ts';
 import { lastKnownState } from './commit-record.ts';
 
 const execution = { price: '151' };

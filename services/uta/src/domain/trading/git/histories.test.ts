@@ -6,7 +6,7 @@ import { expect, test } from 'vitest';
 import { recomputeCostBasisFromCommits } from './cost-basis.ts';
 import { toHistoryContract } from './history-contract.ts';
 import { projectOrderHistory } from './order-history.ts';
-import { placing, stock } from './simulated-ledger.ts';
+import { placing, stock } from './simulated-ledger-fixture.ts';
 import { projectTradeHistory } from './trade-history.ts';
 import { lastKnownState } from './commit-record.ts';
 

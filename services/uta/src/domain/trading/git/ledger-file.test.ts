@@ -7,7 +7,7 @@ import { expect, test } from 'vitest';
 import { MockBroker } from '../brokers/mock/mock-broker.ts';
 import { openLedgerFile } from './ledger-file.ts';
 import { lastKnownState } from './commit-record.ts';
-import { placing, pushAll, simulatedLedger } from './simulated-ledger.ts';
+import { placing, pushAll, simulatedLedger } from './simulated-ledger-fixture.ts';
 import type { TradingGitConfig } from './trading-git.ts';
 
 type Home = Awaited<ReturnType<typeof tempHome>>;

@@ -6,7 +6,7 @@ import { accountDir } from '#src/core/account-dir.ts';
 import { MockBroker } from '../brokers/mock/mock-broker.ts';
 import { UnifiedTradingAccount } from '../unified-trading-account.ts';
 import { openLedgerFile } from './ledger-file.ts';
-import { placing, pushAll, simulatedLedger } from './simulated-ledger.ts';
+import { placing, pushAll, simulatedLedger } from './simulated-ledger-fixture.ts';
 
 const sizes = [10, 1000, 5000] as const;
 const rounds = 200;

@@ -11,7 +11,7 @@ import * as fc from 'fast-check';
 import { expect, test } from 'vitest';
 import { MockBroker } from '../brokers/mock/mock-broker.ts';
 import { openLedgerFile } from './ledger-file.ts';
-import { placing, simulatedLedger, stateOf } from './simulated-ledger.ts';
+import { placing, simulatedLedger, stateOf } from './simulated-ledger-fixture.ts';
 import { projectTradeHistory } from './trade-history.ts';
 import type { TradingGit } from './trading-git.ts';
 

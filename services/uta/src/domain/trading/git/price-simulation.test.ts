@@ -4,7 +4,7 @@ import type { GitState } from '@corvask/uta-protocol/ledger.ts';
 import { Decimal } from 'decimal.js';
 import { expect, test } from 'vitest';
 import { parsePriceChange, simulatePriceChange } from './price-simulation.ts';
-import { stock } from './simulated-ledger.ts';
+import { stock } from './simulated-ledger-fixture.ts';
 
 const position = (symbol: string, overrides: Partial<Position> = {}, contract: Partial<Contract> = {}): Position => ({
   contract: Object.assign(stock(symbol), contract),

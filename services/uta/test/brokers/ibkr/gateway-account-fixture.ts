@@ -1,6 +1,6 @@
 // For tests: a trading account at the stand-in of the gateway.
-import { openGateway } from '@corvask/uta-broker-ibkr/opened-gateway.ts';
-import { UnifiedTradingAccount } from '../../unified-trading-account.ts';
+import { openGateway } from '@corvask/uta-broker-ibkr/opened-gateway-fixture.ts';
+import { UnifiedTradingAccount } from '../../../src/domain/trading/unified-trading-account.ts';
 
 export async function openAccount(options: Parameters<typeof openGateway>[0] = {}) {
   const opened = await openGateway(options);

@@ -1,9 +1,9 @@
 import type { PeerFault } from '@corvask/testing/faulty-peer.ts';
 import { okxKeys } from '@corvask/testing/okx-exchange.ts';
 import { expect, test, vi } from 'vitest';
-import { UnifiedTradingAccount } from '../../unified-trading-account.ts';
-import { expectFoundAndCancelled, expectOnePurchase } from '../found-orders.ts';
-import { openAccount } from './okx-account.ts';
+import { UnifiedTradingAccount } from '../../../src/domain/trading/unified-trading-account.ts';
+import { expectFoundAndCancelled, expectOnePurchase } from '../found-orders-fixture.ts';
+import { openAccount } from './okx-account-fixture.ts';
 
 const limit = { nerithId: 'okx|SOL/USDT', action: 'BUY', orderType: 'LMT', totalQuantity: '1', lmtPrice: '90' } as const;
 const stop = { ...limit, orderType: 'STP', lmtPrice: undefined, auxPrice: '110' } as const;

@@ -1,6 +1,6 @@
 // For tests: a trading account at the stand-in of Alpaca.
-import { openAlpaca } from '@corvask/uta-broker-alpaca/opened-alpaca.ts';
-import { UnifiedTradingAccount } from '../../unified-trading-account.ts';
+import { openAlpaca } from '@corvask/uta-broker-alpaca/opened-alpaca-fixture.ts';
+import { UnifiedTradingAccount } from '../../../src/domain/trading/unified-trading-account.ts';
 
 export async function openAccount(options: Parameters<typeof openAlpaca>[0] = {}) {
   const opened = await openAlpaca(options);

@@ -1,7 +1,7 @@
 import type { GatewayFault } from '@corvask/testing/ibkr-gateway.ts';
 import { expect, test, vi } from 'vitest';
-import { expectFoundAndCancelled, expectOnePurchase } from '../found-orders.ts';
-import { openAccount } from './gateway-account.ts';
+import { expectFoundAndCancelled, expectOnePurchase } from '../found-orders-fixture.ts';
+import { openAccount } from './gateway-account-fixture.ts';
 
 const limit = { nerithId: 'ibkr|265598', action: 'BUY', orderType: 'LMT', totalQuantity: '1', lmtPrice: '90' } as const;
 const stop = { ...limit, orderType: 'STP', lmtPrice: undefined, auxPrice: '110' } as const;

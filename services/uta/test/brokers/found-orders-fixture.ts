@@ -1,6 +1,6 @@
 // What tests of every broker expect of an order whose answer was lost.
 import { expect, vi } from 'vitest';
-import type { UnifiedTradingAccount } from '../unified-trading-account.ts';
+import type { UnifiedTradingAccount } from '../../src/domain/trading/unified-trading-account.ts';
 
 const patience = { timeout: 20_000 };
 

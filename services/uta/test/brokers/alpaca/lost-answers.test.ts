@@ -1,8 +1,8 @@
 import { alpacaKeys } from '@corvask/testing/alpaca-exchange.ts';
 import type { PeerFault } from '@corvask/testing/faulty-peer.ts';
 import { expect, test } from 'vitest';
-import { expectFoundAndCancelled, expectOnePurchase } from '../found-orders.ts';
-import { openAccount } from './alpaca-account.ts';
+import { expectFoundAndCancelled, expectOnePurchase } from '../found-orders-fixture.ts';
+import { openAccount } from './alpaca-account-fixture.ts';
 
 const limit = { nerithId: 'alpaca|AAPL', action: 'BUY', orderType: 'LMT', totalQuantity: '1', lmtPrice: '90', tif: 'GTC' } as const;
 const guarded = { ...limit, takeProfit: { price: '120' }, stopLoss: { price: '80' } };

@@ -1,6 +1,6 @@
 // For tests: a trading account at the stand-in of OKX.
-import { openOkx } from '@corvask/uta-broker-ccxt/opened-okx.ts';
-import { UnifiedTradingAccount } from '../../unified-trading-account.ts';
+import { openOkx } from '@corvask/uta-broker-ccxt/opened-okx-fixture.ts';
+import { UnifiedTradingAccount } from '../../../src/domain/trading/unified-trading-account.ts';
 
 export async function openAccount(options: Parameters<typeof openOkx>[0] = {}) {
   const opened = await openOkx(options);

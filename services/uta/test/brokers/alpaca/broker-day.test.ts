@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
-import { startOrderSyncPoller } from '../../order-sync-poller.ts';
-import { openAccount } from './alpaca-account.ts';
+import { startOrderSyncPoller } from '../../../src/domain/trading/order-sync-poller.ts';
+import { openAccount } from './alpaca-account-fixture.ts';
 
 const minute = 60_000;
 const patience = 20_000;
