@@ -155,7 +155,7 @@ test.for([
   const script = `
     import { MockBroker } from '${new URL('../brokers/mock/mock-broker.ts', import.meta.url).href}';
     import { openLedgerFile } from '${new URL('ledger-file.ts', import.meta.url).href}';
-    import { placing, pushAll, simulatedLedger } from '${new URL('simulated-ledger.ts', import.meta.url).href}';
+    import { placing, pushAll, simulatedLedger } from '${new URL('simulated-ledger-fixture.ts', import.meta.url).href}';
     let left = 3;
     const executeOperation = async () => {
       left -= 1;
