@@ -3,6 +3,7 @@ import type { Contract, ContractDescription, ContractDetails } from '@corvask/ib
 import type { Order, OrderState } from '@corvask/ibkr/order.ts';
 import type { Decimal } from 'decimal.js';
 import type { FxConverter } from './fx.ts';
+import type { OrderAbility } from './order-abilities.ts';
 import type { OptionResearch } from './research-schemas.ts';
 
 export interface Position {
@@ -185,8 +186,10 @@ export interface IBroker {
   getHistorical?(contract: Contract, params: HistoricalBarParams): Promise<HistoricalBar[]>;
   getMarketClock(): Promise<MarketClock>;
 
-  // These three answer at once, without a call to the venue.
+  // These answer at once, without a call to the venue.
   getCapabilities(): BrokerCapabilities;
+  /** What is carried out for this instrument. Without it the account refuses no order on the engine's behalf. */
+  orderAbilities?(contract: Contract): readonly OrderAbility[];
   getNativeKey(contract: Contract): string;
   /** May refuse a key that names nothing to trade. */
   resolveNativeKey(nativeKey: string): Contract;

@@ -1,6 +1,14 @@
 // What callers ask for, turned into orders. Nothing weak gets past here: the owner approves what is staged.
 import { Order } from '@corvask/ibkr/order.ts';
-import type { OrderChanges, Tpsl } from '@corvask/uta-protocol/broker.ts';
+import type { IBroker, OpenOrder, OrderChanges, Tpsl } from '@corvask/uta-protocol/broker.ts';
+import {
+  abilityProblem,
+  changedOrder,
+  changeProblem,
+  fieldProblem,
+  stagedForce,
+  type AskedOrder,
+} from '@corvask/uta-protocol/order-abilities.ts';
 import {
   placeOrderSchema,
   modifyOrderSchema,
@@ -38,8 +46,28 @@ export function readPlaceOrder(input: PlaceOrderParams) {
     parentId: Number(parentId ?? 0),
     ocaGroup: ocaGroup ?? '',
   });
+  const useless = fieldProblem(order);
+  if (useless !== undefined) refuse(useless);
   const tpsl = readExits(params);
   return { nerithId, subAccountId, order, ...(tpsl && { tpsl }) };
+}
+
+type Abilities = Pick<IBroker, 'orderAbilities'>;
+
+/** The order as the broker will carry it out, which is what the owner reads. Refuses what the broker cannot do. */
+export function orderToStage(broker: Abilities, { contract, order, tpsl }: AskedOrder & Pick<OpenOrder, 'contract'>): Order {
+  const abilities = broker.orderAbilities?.(contract);
+  if (abilities === undefined) return order;
+  const staged = changedOrder(order, { tif: stagedForce(abilities, { contract, order, tpsl }) });
+  const problem = abilityProblem(abilities, { contract, order: staged, tpsl });
+  if (problem !== undefined) throw new Error(`placeOrder (${order.orderType}): ${problem}`);
+  return staged;
+}
+
+/** `waiting` is the order to be changed, as far as the ledger knows it. */
+export function assertChangeable(broker: Abilities, waiting: OpenOrder | undefined, changes: OrderChanges): void {
+  const problem = waiting && changeProblem(broker.orderAbilities?.(waiting.contract), waiting, changes);
+  if (problem !== undefined) refuseChange(problem);
 }
 
 export function readModifyOrder(input: ModifyOrderParams): { orderId: string; changes: OrderChanges } {

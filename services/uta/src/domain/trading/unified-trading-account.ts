@@ -47,7 +47,7 @@ import { projectTradeHistory } from './git/trade-history.ts';
 import { TradingGit } from './git/trading-git.ts';
 import { createGuardPipeline, resolveGuards, type GuardConfig } from './guards/guard-pipeline.ts';
 import { InstrumentSymbols } from './instrument-symbols.ts';
-import { readCancelOrder, readClosePosition, readModifyOrder, readPlaceOrder } from './order-entry.ts';
+import { assertChangeable, orderToStage, readCancelOrder, readClosePosition, readModifyOrder, readPlaceOrder } from './order-entry.ts';
 import { OrderSync } from './order-sync.ts';
 import { toDecimal } from './position.ts';
 import { SubAccounts } from './sub-accounts.ts';
@@ -223,12 +223,15 @@ export class UnifiedTradingAccount {
     this.#assertFunded();
     const { nerithId, subAccountId, ...placement } = readPlaceOrder(params);
     const contract = this.#contractToTrade(nerithId);
-    return this.#stage({ action: 'placeOrder', contract, ...placement }, this.#subAccounts.resolveForWrite(contract, subAccountId));
+    const order = orderToStage(this.broker, { contract, ...placement });
+    return this.#stage({ action: 'placeOrder', contract, ...placement, order }, this.#subAccounts.resolveForWrite(contract, subAccountId));
   }
 
   stageModifyOrder(params: ModifyOrderParams): AddResult {
     this.#assertFunded();
-    return this.#stage({ action: 'modifyOrder', ...readModifyOrder(params) });
+    const change = readModifyOrder(params);
+    assertChangeable(this.broker, this.git.getWaitingOrder(change.orderId), change.changes);
+    return this.#stage({ action: 'modifyOrder', ...change });
   }
 
   stageClosePosition(params: ClosePositionParams): AddResult {

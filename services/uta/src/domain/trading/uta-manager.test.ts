@@ -70,7 +70,13 @@ async function open(members: Record<string, Partial<IBroker>> = {}) {
 }
 
 const buy = (account: UnifiedTradingAccount, orderType = 'MKT') =>
-  account.stagePlaceOrder({ nerithId: `${account.id}|AAPL`, action: 'BUY', orderType, totalQuantity: 1, lmtPrice: 1 });
+  account.stagePlaceOrder({
+    nerithId: `${account.id}|AAPL`,
+    action: 'BUY',
+    orderType,
+    totalQuantity: 1,
+    ...(orderType === 'LMT' && { lmtPrice: 1 }),
+  });
 
 test('an id belongs to one account, and a refused one leaves nothing open', async () => {
   await using opened = await open();

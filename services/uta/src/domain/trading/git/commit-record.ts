@@ -85,7 +85,7 @@ function reviveOperation(operation: Operation<WireOrder>): Operation<WireOrder> 
   }
 }
 
-function reviveDecimals<O extends Partial<WireOrder>>(order: O): O {
+export function reviveDecimals<O extends Partial<WireOrder>>(order: O): O {
   const revived = { ...order };
   for (const field of SENTINEL_DECIMAL_FIELDS) {
     const value = revived[field];

@@ -4,7 +4,8 @@ import { createHash, randomUUID } from 'node:crypto';
 import { systemClock, type Clock } from '@corvask/base/clock.ts';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import type { Contract } from '@corvask/ibkr/contract.ts';
-import type { Order } from '@corvask/ibkr/order.ts';
+import { copyOrder, type Order } from '@corvask/ibkr/order.ts';
+import type { OpenOrder } from '@corvask/uta-protocol/broker.ts';
 import type { CommitLogEntry } from '@corvask/uta-protocol/history.ts';
 import type {
   AddResult,
@@ -26,7 +27,16 @@ import type { PriceChange, PriceSimulationResult } from '@corvask/uta-protocol/p
 import { newClientId } from '@corvask/uta-protocol/order-sending.ts';
 import type { Decimal } from 'decimal.js';
 import { commitLog } from './commit-log.ts';
-import { copyRecord, keptOperations, keptState, lastKnownState, projectOperation, reviveCommit, throughJson } from './commit-record.ts';
+import {
+  copyRecord,
+  keptOperations,
+  keptState,
+  lastKnownState,
+  projectOperation,
+  reviveCommit,
+  reviveDecimals,
+  throughJson,
+} from './commit-record.ts';
 import { CostBook, type CostBasis } from './cost-basis.ts';
 import { parseOperationResult, refused } from './operation-result.ts';
 import { OrderIndex } from './order-index.ts';
@@ -214,6 +224,12 @@ export class TradingGit {
 
   getPendingOrderIds(): PendingOrderRef[] {
     return this.#orders.pending(this.#lateFillStart);
+  }
+
+  /** As the newest commit saw it. */
+  getWaitingOrder(orderId: string): OpenOrder | undefined {
+    const found = lastKnownState(this.#commits).pendingOrders.find((open) => open.orderId === orderId);
+    return found && { ...found, order: copyOrder(reviveDecimals(found.order)) };
   }
 
   /** Orders that ended a short while ago, and whose fill the broker has not told yet. */

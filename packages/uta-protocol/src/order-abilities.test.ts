@@ -1,0 +1,54 @@
+import { copyOrder, type Order } from '@corvask/ibkr/order.ts';
+import { Decimal } from 'decimal.js';
+import { expect, test } from 'vitest';
+import { abilityProblem, changeProblem, stagedForce, type OrderAbility } from './order-abilities.ts';
+
+const abilities: OrderAbility[] = [
+  { secTypes: ['STK'], orderTypes: ['MKT', 'LMT'], amounts: ['quantity'], forces: ['DAY', 'GTC'], outsideHours: true },
+  { secTypes: ['STK'], orderTypes: ['MKT', 'LMT'], amounts: ['quantity'], forces: ['GTC'], exits: ['takeProfit', 'stopLoss'] },
+  { secTypes: ['CRYPTO'], actions: ['BUY'], orderTypes: ['MKT'], amounts: ['cash'], forces: ['GTC'] },
+  { secTypes: ['CRYPTO'], orderTypes: ['LMT', 'TRAIL'], amounts: ['quantity'], trails: ['trailingPercent'], forces: ['GTC', 'IOC'] },
+];
+const one = new Decimal(1);
+const asked = (secType: string, orderType: string, more: Partial<Order> = {}, tpsl = {}) => {
+  const amount = more.cashQty ? {} : { totalQuantity: one };
+  return { contract: { secType }, order: copyOrder({ action: 'BUY', orderType, tif: 'DAY', ...amount, ...more }), tpsl };
+};
+const stopLoss = { price: '1' };
+
+test.for<[ReturnType<typeof asked>, string | undefined]>([
+  [asked('STK', 'LMT', { outsideRth: true }), undefined],
+  [asked('', 'TRAIL', { tif: 'IOC', trailingPercent: one }), undefined],
+  [asked('FUT', 'LMT'), 'the kind of instrument FUT is not possible here: use STK, CRYPTO.'],
+  [asked('STK', 'STP'), 'the order type STP is not possible here for STK: use MKT, LMT.'],
+  [asked('CRYPTO', 'MKT', { action: 'SELL', cashQty: one }), 'the action SELL is not possible here for CRYPTO MKT: use BUY.'],
+  [asked('CRYPTO', 'MKT', { tif: 'GTC' }), 'the amount quantity is not possible here for CRYPTO MKT: use cash.'],
+  [asked('CRYPTO', 'TRAIL', { auxPrice: one }), 'the trailing field auxPrice is not possible here for CRYPTO TRAIL: use trailingPercent.'],
+  [asked('STK', 'LMT', { ocaGroup: 'a' }), 'the tie to other orders ocaGroup is not possible here for STK LMT: leave it out.'],
+  // Each is possible, but no row holds both.
+  [asked('STK', 'LMT', { outsideRth: true }, { stopLoss }), 'the flag outsideRth is not possible here for STK LMT: leave it out.'],
+  [asked('STK', 'LMT', {}, { stopLoss }), 'the time in force DAY is not possible here for STK LMT: use GTC.'],
+  [
+    asked('STK', 'LMT', {}, { stopLoss: { ...stopLoss, limitPrice: '1' } }),
+    'the exit stopLossLimit is not possible here for STK LMT: use takeProfit, stopLoss.',
+  ],
+])('%o: %s', ([order, problem]) => {
+  expect(abilityProblem(abilities, order)).toBe(problem);
+});
+
+test.for<[ReturnType<typeof asked>, string]>([
+  [asked('STK', 'LMT'), 'DAY'],
+  [asked('CRYPTO', 'LMT'), 'GTC'],
+  [asked('CRYPTO', 'LMT', { tif: 'IOC' }), 'IOC'],
+  [asked('STK', 'MKT', {}, { stopLoss }), 'GTC'],
+  [asked('STK', 'LMT', {}, { stopLoss }), 'DAY'], // refused: it would wait for longer than was asked
+])('%o is staged as %s', ([order, force]) => {
+  expect(stagedForce(abilities, order)).toBe(force);
+});
+
+test('a change is held against what it makes of the order, not against what the order was', () => {
+  expect(changeProblem(abilities, asked('STK', 'LMT'), { auxPrice: one })).toMatch(/no stop price/);
+  expect(changeProblem(abilities, asked('STK', 'LMT'), { tif: 'IOC' })).toMatch(/use DAY, GTC/);
+  expect(changeProblem(abilities, asked('STK', 'STP', { auxPrice: one }), { auxPrice: new Decimal(2) })).toBeUndefined();
+  expect(changeProblem(abilities, asked('CRYPTO', 'TRAIL', { tif: 'GTC', auxPrice: one }), { trailingPercent: one })).toBeUndefined();
+});

@@ -1,0 +1,150 @@
+// What a broker engine carries out. The owner approves an order as he reads it, so whatever no row of its engine's table holds is
+// refused: first when it is staged, and by the engine once more right before it is sent.
+import type { Contract } from '@corvask/ibkr/contract.ts';
+import { copyOrder, type Order } from '@corvask/ibkr/order.ts';
+import { isSetDecimal, UNSET_DECIMAL } from '@corvask/ibkr/unset.ts';
+import type { OrderChanges, Tpsl } from './broker.ts';
+
+/** Every combination of what a row lists is carried out exactly. What a row leaves out, it doesn't hold. */
+export interface OrderAbility {
+  /** The kinds of instrument. */
+  secTypes: readonly string[];
+  /** Both where nothing is said. */
+  actions?: readonly ('BUY' | 'SELL')[];
+  orderTypes: readonly string[];
+  /** By `totalQuantity`, or by `cashQty`. */
+  amounts: readonly ('quantity' | 'cash')[];
+  /** What a trailing order may give. */
+  trails?: readonly ('auxPrice' | 'trailingPercent' | 'trailStopPrice')[];
+  /** Times in force. "GTD" is the one that ends at `goodTillDate`. */
+  forces: readonly string[];
+  outsideHours?: boolean;
+  exits?: readonly ('takeProfit' | 'stopLoss' | 'stopLossLimit')[];
+  /** `parentId` and `ocaGroup`. */
+  groups?: boolean;
+}
+
+export interface AskedOrder {
+  /** Its kind may be empty: then it is not known yet, and every row counts. */
+  contract: Pick<Contract, 'secType'>;
+  order: Order;
+  tpsl?: Tpsl | undefined;
+}
+
+const withLimit = ['LMT', 'STP LMT', 'TRAIL LIMIT'];
+const withStop = ['STP', 'STP LMT', 'TRAIL', 'TRAIL LIMIT'];
+const known = ['MKT', ...new Set([...withLimit, ...withStop])];
+
+/** What an order of this type has no use for: a broker would leave it out, and buy at any price where a limit was approved. */
+export function fieldProblem({ orderType, tif, goodTillDate, ...amounts }: Order): string | undefined {
+  const isGiven = (...names: (keyof typeof amounts)[]) => names.some((name) => isSetDecimal(amounts[name]));
+  if (known.includes(orderType)) {
+    if (isGiven('lmtPrice') && !withLimit.includes(orderType)) return `an order of type ${orderType} has no limit price (lmtPrice).`;
+    if (isGiven('auxPrice') && !withStop.includes(orderType)) return `an order of type ${orderType} has no stop price (auxPrice).`;
+    if (isGiven('trailingPercent', 'trailStopPrice') && !orderType.startsWith('TRAIL')) {
+      return `an order of type ${orderType} does not trail (trailingPercent, trailStopPrice).`;
+    }
+  }
+  if (goodTillDate !== '' && tif !== 'GTD') return 'only an order with the time in force "GTD" ends at a goodTillDate.';
+  return goodTillDate === '' && tif === 'GTD' ? 'the time in force "GTD" requires a goodTillDate.' : undefined;
+}
+
+interface Aspect {
+  name: string;
+  asked: readonly string[];
+  held: (row: OrderAbility) => readonly string[];
+  /** What to do where no row holds anything of the kind. */
+  otherwise: string;
+}
+
+const flag = (isOn: boolean | undefined, name: string) => (isOn ? [name] : []);
+
+function aspectsOf({ contract: { secType }, order, tpsl: { takeProfit, stopLoss } = {} }: AskedOrder): Aspect[] {
+  const { parentId, ocaGroup, outsideRth, orderType } = order;
+  const trails = (['auxPrice', 'trailingPercent', 'trailStopPrice'] as const).filter((name) => isSetDecimal(order[name]));
+  const stop = stopLoss?.limitPrice === undefined ? 'stopLoss' : 'stopLossLimit';
+  const leaveOut = 'leave it out';
+  return [
+    { name: 'kind of instrument', asked: flag(secType !== '', secType), held: (row) => row.secTypes, otherwise: 'none is traded' },
+    { name: 'order type', asked: [orderType], held: (row) => row.orderTypes, otherwise: 'none is taken' },
+    { name: 'action', asked: [order.action.toUpperCase()], held: (row) => row.actions ?? ['BUY', 'SELL'], otherwise: 'none is taken' },
+    {
+      name: 'amount',
+      asked: [isSetDecimal(order.cashQty) ? 'cash' : 'quantity'],
+      held: (row) => row.amounts,
+      otherwise: 'none is taken',
+    },
+    {
+      name: 'trailing field',
+      asked: orderType.startsWith('TRAIL') ? trails : [],
+      held: (row) => row.trails ?? [],
+      otherwise: leaveOut,
+    },
+    {
+      name: 'exit',
+      asked: [...flag(takeProfit !== undefined, 'takeProfit'), ...flag(stopLoss !== undefined, stop)],
+      held: (row) => row.exits ?? [],
+      otherwise: 'place it as an order of its own once this one is filled',
+    },
+    {
+      name: 'tie to other orders',
+      asked: [...flag(parentId !== 0, 'parentId'), ...flag(ocaGroup !== '', 'ocaGroup')],
+      held: (row) => (row.groups ? ['parentId', 'ocaGroup'] : []),
+      otherwise: leaveOut,
+    },
+    { name: 'flag', asked: flag(outsideRth, 'outsideRth'), held: (row) => flag(row.outsideHours, 'outsideRth'), otherwise: leaveOut },
+    { name: 'time in force', asked: [order.tif || 'DAY'], held: (row) => row.forces, otherwise: 'none is taken' },
+  ];
+}
+
+/** Why the order would not be carried out as it reads, and what to ask for instead; nothing when it would. */
+export function abilityProblem(abilities: readonly OrderAbility[], asked: AskedOrder): string | undefined {
+  let rows = abilities;
+  const agreed: string[] = [];
+  for (const { name, asked: wanted, held, otherwise } of aspectsOf(asked)) {
+    const fitting = rows.filter((row) => wanted.every((value) => held(row).includes(value)));
+    if (fitting.length === 0) {
+      const instead = [...new Set(rows.flatMap(held))];
+      const subject = agreed.length === 0 ? '' : ` for ${agreed.join(' ')}`;
+      return `the ${name} ${wanted.join(' with ')} is not possible here${subject}: ${instead.length > 0 ? `use ${instead.join(', ')}` : otherwise}.`;
+    }
+    rows = fitting;
+    if (['kind of instrument', 'order type'].includes(name)) agreed.push(...wanted);
+  }
+  return undefined;
+}
+
+/**
+ * "DAY" is also what an order gets that names no time. Where the broker knows no days, or has to keep a market order's exits for
+ * longer, it becomes "GTC" before anybody reads it.
+ */
+export function stagedForce(abilities: readonly OrderAbility[], { contract, order, tpsl }: AskedOrder): string {
+  const isPossible = (tif: string) => abilityProblem(abilities, { contract, order: changedOrder(order, { tif }), tpsl }) === undefined;
+  if (order.tif !== 'DAY' || isPossible('DAY') || !isPossible('GTC')) return order.tif;
+  const knowsDays = abilities.some(
+    ({ secTypes, forces }) => (contract.secType === '' || secTypes.includes(contract.secType)) && forces.includes('DAY'),
+  );
+  return knowsDays && order.orderType !== 'MKT' ? order.tif : 'GTC';
+}
+
+/** The order as it is to be. */
+export function changedOrder(order: Order, changes: OrderChanges): Order {
+  const changed = Object.assign(copyOrder(order), changes);
+  if (changed.orderType.startsWith('TRAIL')) {
+    if (isSetDecimal(changes.auxPrice)) changed.trailingPercent = UNSET_DECIMAL;
+    if (isSetDecimal(changes.trailingPercent)) changed.auxPrice = UNSET_DECIMAL;
+  }
+  if (changed.tif !== 'GTD' && changes.goodTillDate === undefined) changed.goodTillDate = '';
+  return changed;
+}
+
+/** The problem that a change brings. What the waiting order was before is no matter: it may have come from elsewhere. */
+export function changeProblem(
+  abilities: readonly OrderAbility[] | undefined,
+  { order, ...rest }: AskedOrder,
+  changes: OrderChanges,
+): string | undefined {
+  const problemOf = (asked: Order) => fieldProblem(asked) ?? (abilities && abilityProblem(abilities, { order: asked, ...rest }));
+  const problem = problemOf(changedOrder(order, changes));
+  return problem === problemOf(order) ? undefined : problem;
+}
