@@ -5,7 +5,7 @@ import { ProductActivityJournal } from '#src/workspaces/agent-runtime-log.ts';
 import type { CliAdapter } from '#src/workspaces/cli-adapter.ts';
 import { createWorkspaceConversationControl, type ConversationService } from '#src/workspaces/conversation-control.ts';
 import { buildDispatchCommunication } from '#src/workspaces/dispatch-communication.ts';
-import { headlessLogPaths, HeadlessTaskRegistry, type HeadlessCompletion } from '#src/workspaces/headless-task-registry.ts';
+import { headlessLogPaths, HeadlessTaskRegistry, type HeadlessCompletion } from '#src/workspaces/headless/task-registry.ts';
 import { snapshotBoardIssue, type IssueBoardSnapshot, type IssueNameMatch } from '#src/workspaces/issues/issue-board.ts';
 import { IssueChangeTracker } from '#src/workspaces/issues/issue-change-tracker.ts';
 import { readIssueComments } from '#src/workspaces/issues/issue-comments.ts';

@@ -4,7 +4,7 @@ import { readMarketDataConfig, writeConfigSection } from '#src/core/config.ts';
 import { addCredential, editCredential, readCredentials } from '#src/core/credential-vault.ts';
 import { createEventLog } from '#src/core/event-log.ts';
 import { ArtifactProvenanceStore } from '#src/core/provenance-store.ts';
-import { HeadlessTaskRegistry } from '#src/workspaces/headless-task-registry.ts';
+import { HeadlessTaskRegistry } from '#src/workspaces/headless/task-registry.ts';
 import { SessionRegistry } from '#src/workspaces/session-registry.ts';
 import { MockBroker } from '#uta/domain/trading/brokers/mock/mock-broker.ts';
 import { openLedgerFile } from '#uta/domain/trading/git/ledger-file.ts';

@@ -5,7 +5,7 @@ import { ArtifactProvenanceStore } from '#src/core/provenance-store.ts';
 import { AdapterRegistry } from '#src/workspaces/adapter-registry.ts';
 import { ProductActivityJournal } from '#src/workspaces/agent-runtime-log.ts';
 import type { CliAdapter } from '#src/workspaces/cli-adapter.ts';
-import { HeadlessTaskRegistry } from '#src/workspaces/headless-task-registry.ts';
+import { HeadlessTaskRegistry } from '#src/workspaces/headless/task-registry.ts';
 import type { HeadlessProbeOptions } from '#src/workspaces/headless/diagnostic-probe.ts';
 import { IssueChangeTracker } from '#src/workspaces/issues/issue-change-tracker.ts';
 import { WorkspaceHeadlessActivityTracker } from '#src/workspaces/lifecycle/headless-activity.ts';
@@ -15,7 +15,7 @@ import type { WorkspaceMeta } from '#src/workspaces/lifecycle/workspace-registry
 import { createDispatchCompletion } from '#src/workspaces/service/dispatch-completion.ts';
 import { createHeadlessDispatch, type HeadlessDispatchRequest } from '#src/workspaces/service/dispatch.ts';
 import { HeadlessPlaces } from '#src/workspaces/service/headless-places.ts';
-import { createHeadlessRuns } from '#src/workspaces/service/headless-run.ts';
+import { createHeadlessRuns } from '#src/workspaces/service/agent-turns.ts';
 import { createHeadlessSessions } from '#src/workspaces/service/headless-session.ts';
 import { createIssueObservation } from '#src/workspaces/service/issue-observation.ts';
 import { createAgentLaunch } from '#src/workspaces/service/launch.ts';

@@ -5,7 +5,7 @@ import { writeJson } from '@corvask/base/json-file.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test } from 'vitest';
 import { REGISTRY } from '#src/migrations/registry.ts';
-import { HeadlessTaskRegistry } from '#src/workspaces/headless-task-registry.ts';
+import { HeadlessTaskRegistry } from '#src/workspaces/headless/task-registry.ts';
 import { SessionRegistry } from '#src/workspaces/session-registry.ts';
 import { recordedLogger } from './recorded-logger.ts';
 import { inTwoProcesses } from './two-processes.ts';

@@ -4,7 +4,7 @@ import { tempHome } from '@corvask/testing/temp-home.ts';
 import type { SessionService } from '#src/webui/routes/session-service.ts';
 import { createWorkspaceSessionRoutes } from '#src/webui/routes/workspace-sessions.ts';
 import { createBuiltinAdapterRegistry } from '#src/workspaces/adapters/builtin.ts';
-import { HeadlessTaskRegistry } from '#src/workspaces/headless-task-registry.ts';
+import { HeadlessTaskRegistry } from '#src/workspaces/headless/task-registry.ts';
 import { WorkspaceOperationGuard } from '#src/workspaces/lifecycle/operation-guard.ts';
 import type { WorkspaceMeta } from '#src/workspaces/lifecycle/workspace-registry.ts';
 import type { WebLaunchOptions } from '#src/workspaces/service/interactive.ts';

@@ -5,10 +5,10 @@ import { modelEndpoint, type ModelEndpointOptions } from '@corvask/testing/model
 import { createLogger, LEVELS } from '#src/core/logger.ts';
 import { prepareAgentRuntimeWorkspace } from '#src/workspaces/adapter-registry.ts';
 import type { AdapterLaunchContext, CliAdapter, ResumeIntent } from '#src/workspaces/cli-adapter.ts';
-import { headlessFailureSummary } from '#src/workspaces/headless-failure.ts';
+import { headlessFailureSummary } from '#src/workspaces/headless/run-failure.ts';
 import { headlessTaskStatus, runHeadlessTask } from '#src/workspaces/headless/headless-run.ts';
 import type { OutputBlock } from '#src/workspaces/headless/structured-output.ts';
-import { buildSpawnEnv } from '#src/workspaces/launch/child-environment.ts';
+import { buildSpawnEnv } from '#src/workspaces/launch/agent-environment.ts';
 import { withoutInheritedCredentials } from '#src/workspaces/launch/inherited-credentials.ts';
 import { assertModelChosen, createSessionRuntimeBinding } from '#src/workspaces/launch/session-runtime-binding.ts';
 

@@ -1,5 +1,5 @@
 import type { WorkspaceConversationControl } from '../workspaces/conversation-control.ts';
-import type { HeadlessTaskRecord } from '../workspaces/headless-task-registry.ts';
+import type { HeadlessTaskRecord } from '../workspaces/headless/task-registry.ts';
 import type { IssueBoardSnapshot, IssueNameMatch } from '../workspaces/issues/issue-board.ts';
 import type { IssueChangeTracker } from '../workspaces/issues/issue-change-tracker.ts';
 import type { IssueDetail } from '../workspaces/issues/issue-detail.ts';

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { createCallerProofs } from '../core/caller-proof.ts';
 import type { InboxOrigin } from '../core/inbox-origin.ts';
-import type { HeadlessTaskRecord } from './headless-task-registry.ts';
+import type { HeadlessTaskRecord } from './headless/task-registry.ts';
 import type { SessionRecord } from './session-record.ts';
 import { originOfCall, originOfInboxEntry, type CallerRecords } from './tool-caller.ts';
 

@@ -2,7 +2,7 @@
 import type { CallerProofs } from '../core/caller-proof.ts';
 import { toSafeInboxOrigin, type InboxOrigin } from '../core/inbox-origin.ts';
 import type { InboxEntry } from '../core/inbox-store.ts';
-import type { HeadlessTaskRegistry } from './headless-task-registry.ts';
+import type { HeadlessTaskRegistry } from './headless/task-registry.ts';
 import type { SessionRegistry } from './session-registry.ts';
 
 export interface CallerRecords {

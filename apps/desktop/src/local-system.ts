@@ -8,7 +8,7 @@ import { currentProcessStartedAt } from '@corvask/base/process-identity.ts';
 import { acquireGuardianRuntime, type OwnershipLock } from '@corvask/guardian-runtime/home-ownership.ts';
 import type { NerithProjectIdentity } from '@corvask/guardian-runtime/project-identity.ts';
 import { resolveGuardianTradingMode, type GuardianTradingMode } from '@corvask/guardian-runtime/trading-mode.ts';
-import { toolSocketPath } from '@corvask/supervisor/child-environment.ts';
+import { toolSocketPath } from '@corvask/supervisor/server-environment.ts';
 import { makeInterface } from '@corvask/supervisor/made-interface.ts';
 import { serverPrograms } from '@corvask/supervisor/made-programs.ts';
 import { portClaims } from '@corvask/supervisor/port-claims.ts';

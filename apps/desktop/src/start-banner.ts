@@ -1,5 +1,5 @@
 import type { GuardianTradingMode } from '@corvask/guardian-runtime/trading-mode.ts';
-import { toolSocketPath } from '@corvask/supervisor/child-environment.ts';
+import { toolSocketPath } from '@corvask/supervisor/server-environment.ts';
 import type { SelectedPorts } from '@corvask/supervisor/ports.ts';
 
 export interface StartFacts {

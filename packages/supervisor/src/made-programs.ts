@@ -10,7 +10,7 @@ import { errorMessage } from '@corvask/base/error-code.ts';
 import { loadJsonFile, writeJson } from '@corvask/base/json-file.ts';
 import { currentProcessStartedAt, processAlive } from '@corvask/base/process-identity.ts';
 import type { BuildOptions } from 'esbuild';
-import type { ServerName } from './child-environment.ts';
+import type { ServerName } from './server-environment.ts';
 
 const servers: Record<ServerName, string> = {
   uta: 'services/uta/src/main.ts',

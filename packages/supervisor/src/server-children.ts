@@ -1,6 +1,6 @@
 // What the servers of a home are started with, whoever supervises them.
 import { spawn, type ChildProcess } from 'node:child_process';
-import { childEnvironment, type ServerName, type SharedEnvironment } from './child-environment.ts';
+import { childEnvironment, type ServerName, type SharedEnvironment } from './server-environment.ts';
 import { prefixLines } from './line-prefix.ts';
 
 export interface ServerChildrenOptions {

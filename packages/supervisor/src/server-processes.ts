@@ -8,7 +8,7 @@ import { callLoopback, type LoopbackAnswer } from '@corvask/base/loopback-client
 import { forProject } from '@corvask/base/own-home.ts';
 import type { TradingMode } from '@corvask/guardian-runtime/trading-mode.ts';
 import { UTA_HEALTH_PATH } from '@corvask/uta-protocol/uta-service.ts';
-import type { ServerName } from './child-environment.ts';
+import type { ServerName } from './server-environment.ts';
 import { childIsRunning, stopChild } from './child-shutdown.ts';
 import { holdPort } from './hold-port.ts';
 

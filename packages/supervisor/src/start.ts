@@ -15,7 +15,7 @@ import { resolveNerithProjectIdentity } from '@corvask/guardian-runtime/project-
 import { proxyEnvFromRules } from '@corvask/guardian-runtime/proxy-env.ts';
 import { RuntimeAlreadyRunningError } from '@corvask/guardian-runtime/runtime-lock.ts';
 import { assertTradingMode, resolveGuardianTradingMode } from '@corvask/guardian-runtime/trading-mode.ts';
-import { toolSocketPath } from './child-environment.ts';
+import { toolSocketPath } from './server-environment.ts';
 import { resolveManagedRuntimeEnv } from './managed-runtime-env.ts';
 import { portClaims } from './port-claims.ts';
 import { selectPorts, webUrlOf } from './ports.ts';

@@ -1,6 +1,6 @@
 import { Hono } from 'hono';
 import type { AdapterRegistry } from '../../workspaces/adapter-registry.ts';
-import type { HeadlessTaskRecord, HeadlessTaskRegistry } from '../../workspaces/headless-task-registry.ts';
+import type { HeadlessTaskRecord, HeadlessTaskRegistry } from '../../workspaces/headless/task-registry.ts';
 import { readStoredOutput } from '../../workspaces/headless/stored-output.ts';
 import type { ResumeRegistry } from '../../workspaces/sessions/resume-registry.ts';
 import { refusal } from './session-request.ts';

@@ -3,7 +3,7 @@ import { expect, test } from 'vitest';
 import { askedAgents } from '#test/asked-agents.ts';
 import { routeClient } from '#test/route-client.ts';
 import { HeadlessCapacityError } from '../../workspaces/service/headless-places.ts';
-import { createIssueRuns } from '../../workspaces/service/issue-runs.ts';
+import { createIssueRuns } from '../../workspaces/service/issue-hooks.ts';
 import { HeadlessResumeError } from '../../workspaces/service/resume-claims.ts';
 import { createIssuesRoutes, type IssueRouteService } from './issues.ts';
 

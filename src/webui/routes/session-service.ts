@@ -1,5 +1,5 @@
 import type { AdapterRegistry } from '../../workspaces/adapter-registry.ts';
-import type { HeadlessTaskRegistry } from '../../workspaces/headless-task-registry.ts';
+import type { HeadlessTaskRegistry } from '../../workspaces/headless/task-registry.ts';
 import type { WorkspaceOperationGuard } from '../../workspaces/lifecycle/operation-guard.ts';
 import type { WorkspaceMeta, WorkspaceRegistry } from '../../workspaces/lifecycle/workspace-registry.ts';
 import type { WorkspaceService } from '../../workspaces/service/workspace-service.ts';

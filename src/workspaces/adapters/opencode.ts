@@ -1,6 +1,6 @@
 import type { AdapterContext, CliAdapter, NativeSessionFile } from '../cli-adapter.ts';
 import { queryAgent } from '../launch/agent-query.ts';
-import { buildSpawnEnv } from '../launch/child-environment.ts';
+import { buildSpawnEnv } from '../launch/agent-environment.ts';
 import { discoverNativeModels } from '../launch/native-models.ts';
 import { ANY_WIRE_PROVIDER } from './any-wire-provider.ts';
 import { asObject, asText, type ForeignObject } from './foreign-json.ts';

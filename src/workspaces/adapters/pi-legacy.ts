@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { fileExists, writeFileAtomic } from '@corvask/base/atomic-file.ts';
 import { errorCode } from '@corvask/base/error-code.ts';
 import { createGit } from '../git.ts';
-import { buildSpawnEnv } from '../launch/child-environment.ts';
+import { buildSpawnEnv } from '../launch/agent-environment.ts';
 import { asObject, asText, type ForeignObject } from './foreign-json.ts';
 import { writeProjectBinding } from './pi-binding.ts';
 import { addMissing, addMissingProviders, providersObject, readProjectRecord, resolvePiAgentDir } from './pi-home.ts';

@@ -9,7 +9,7 @@ import { redact } from '@corvask/base/redact.ts';
 import { spawnChild } from '@corvask/base/spawn-child.ts';
 import { inQueue } from '@corvask/base/write-queue.ts';
 import type { StructuredLogger } from '#src/core/logger.ts';
-import { buildSpawnEnv } from '../launch/child-environment.ts';
+import { buildSpawnEnv } from '../launch/agent-environment.ts';
 import { assertShellSafe, resolveLaunchCommand } from '../launch/launch-command.ts';
 import type { WorkspaceMeta, WorkspaceRegistry } from '../lifecycle/workspace-registry.ts';
 import { sessionProcessStop } from '../sessions/process-stop.ts';

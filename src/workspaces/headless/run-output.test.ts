@@ -4,7 +4,7 @@ import { tempHome } from '@corvask/testing/temp-home.ts';
 import { eventually } from '@corvask/testing/eventually.ts';
 import { expect, test } from 'vitest';
 import { recordedLogger } from '#test/recorded-logger.ts';
-import { headlessLogPaths } from '../headless-task-registry.ts';
+import { headlessLogPaths } from './task-registry.ts';
 import { RunOutput, type HeadlessDecoders, type RunOutputOptions } from './run-output.ts';
 import type { HeadlessStructuredOutput } from './structured-output.ts';
 

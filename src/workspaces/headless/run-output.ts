@@ -3,7 +3,7 @@ import type { Clock } from '@corvask/base/clock.ts';
 import { SnapshotFile } from '@corvask/base/snapshot-file.ts';
 import type { StructuredLogger } from '#src/core/logger.ts';
 import type { CliAdapter, HeadlessOutputEvent } from '../cli-adapter.ts';
-import type { headlessLogPaths } from '../headless-task-registry.ts';
+import type { headlessLogPaths } from './task-registry.ts';
 import { KeptOutput } from './kept-output.ts';
 import { HeadlessOutputAccumulator, type HeadlessStructuredOutput } from './structured-output.ts';
 

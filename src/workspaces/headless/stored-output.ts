@@ -3,7 +3,7 @@ import { open } from 'node:fs/promises';
 import { errorCode } from '@corvask/base/error-code.ts';
 import type { CliAdapter } from '../cli-adapter.ts';
 import { readStructuredOutput } from '../conversation-control.ts';
-import { headlessLogPaths } from '../headless-task-registry.ts';
+import { headlessLogPaths } from './task-registry.ts';
 import { parseHeadlessOutputText, type HeadlessStructuredOutput } from './structured-output.ts';
 
 const PARSED_BYTES = 2 * 1024 * 1024;

@@ -1,7 +1,7 @@
 // What an agent does in a headless run, as events of the activity journal: one for each new or changed block of its output.
 import { WriteQueue } from '@corvask/base/write-queue.ts';
 import type { ActivityPayload, ActivityRecorder } from '../agent-runtime-log.ts';
-import { projectTurnProgress, type HeadlessTurnProgress } from '../headless-progress.ts';
+import { projectTurnProgress, type HeadlessTurnProgress } from './run-progress.ts';
 import type { HeadlessStructuredOutput } from './structured-output.ts';
 
 type Block = HeadlessTurnProgress['blocks'][number];

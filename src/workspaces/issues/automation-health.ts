@@ -1,5 +1,5 @@
 // Whether the schedule of an Issue will run, and what to do when it will not.
-import type { HeadlessTaskStatus } from '../headless-task-registry.ts';
+import type { HeadlessTaskStatus } from '../headless/task-registry.ts';
 import type { AgentAvailability } from '../launch/agent-detection.ts';
 import type { IssueAssigneeSession } from './assignee-session.ts';
 import { issueAssigneeResumeId } from './issue-assignee.ts';

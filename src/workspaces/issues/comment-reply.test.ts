@@ -2,7 +2,7 @@ import { readFile } from 'node:fs/promises';
 import { expect, test } from 'vitest';
 import { askedAgents } from '#test/asked-agents.ts';
 import type { ConversationSource } from '../dispatch-communication.ts';
-import type { HeadlessCompletion } from '../headless-task-registry.ts';
+import type { HeadlessCompletion } from '../headless/task-registry.ts';
 import { settleLeftOpen } from '../service/left-open.ts';
 import { AgentConversationLog } from '../sessions/conversation-log.ts';
 import { recordIssueCommentReply } from './comment-reply.ts';

@@ -3,7 +3,7 @@ import { errorMessage } from '@corvask/base/error-code.ts';
 import type { ArtifactProvenanceStore } from '../../core/provenance-store.ts';
 import type { WorkspaceConversationControl } from '../conversation-control.ts';
 import type { ConversationSource } from '../dispatch-communication.ts';
-import type { HeadlessTaskRecord } from '../headless-task-registry.ts';
+import type { HeadlessTaskRecord } from '../headless/task-registry.ts';
 import type { WorkspaceMeta } from '../lifecycle/workspace-registry.ts';
 import { renderIssueCommentPrompt } from './comment-prompt.ts';
 import { issueAssigneeResumeId, NEW_EACH_RUN_ASSIGNEE, NEW_THEN_RESUME_ASSIGNEE, sessionSignature } from './issue-assignee.ts';

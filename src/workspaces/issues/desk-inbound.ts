@@ -9,7 +9,7 @@ import type { StructuredLogger } from '../../core/logger.ts';
 import type { ArtifactProvenanceStore } from '../../core/provenance-store.ts';
 import { createPump } from '../../core/pump.ts';
 import type { WorkspaceConversationControl } from '../conversation-control.ts';
-import type { HeadlessTaskRegistry } from '../headless-task-registry.ts';
+import type { HeadlessTaskRegistry } from '../headless/task-registry.ts';
 import type { WorkspaceRegistry } from '../lifecycle/workspace-registry.ts';
 import { dispatchIssueCommentReply } from './comment-reply.ts';
 import { findConnectorDesks, type ConnectorDesk } from './connector-desk.ts';

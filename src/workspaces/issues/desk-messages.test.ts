@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { askedAgents } from '#test/asked-agents.ts';
-import type { HeadlessTaskRecord } from '../headless-task-registry.ts';
+import type { HeadlessTaskRecord } from '../headless/task-registry.ts';
 import { deskCommentMessage, stampDeskFire } from './desk-messages.ts';
 import { readIssueComments } from './issue-comments.ts';
 import type { IssueRecord } from './issue-document.ts';

@@ -2,7 +2,7 @@
 // has sent there by itself is kept at the desk, where the agent reads it the next time.
 import { OWNER_CHAT_TEXT_MAX, type OwnerChatMessage } from '@corvask/connector-protocol/owner-chat.ts';
 import type { ArtifactProvenanceStore } from '../../core/provenance-store.ts';
-import type { HeadlessTaskRecord } from '../headless-task-registry.ts';
+import type { HeadlessTaskRecord } from '../headless/task-registry.ts';
 import type { WorkspaceRegistry } from '../lifecycle/workspace-registry.ts';
 import { sessionSignature } from './issue-assignee.ts';
 import { appendIssueComment, type IssueComment } from './issue-comments.ts';

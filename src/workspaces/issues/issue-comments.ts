@@ -5,7 +5,7 @@ import { resolveInside } from '@corvask/base/inside-directory.ts';
 import { jsonText } from '@corvask/base/json-file.ts';
 import { inQueue } from '@corvask/base/write-queue.ts';
 import * as z from 'zod';
-import { progressChanged, type HeadlessTurnProgress } from '../headless-progress.ts';
+import { progressChanged, type HeadlessTurnProgress } from '../headless/run-progress.ts';
 import { readWorkspaceFile, writeWorkspaceFile } from '../workspace-files.ts';
 import type { IssueRecord } from './issue-document.ts';
 import { invalidIssue, isIssueId, readStoredIssue, type IssueRefusal } from './issue-file.ts';

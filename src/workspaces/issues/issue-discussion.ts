@@ -8,7 +8,7 @@ import type { ArtifactProvenanceStore } from '../../core/provenance-store.ts';
 import type { ProvenanceOrigin } from '../../core/provenance.ts';
 import type { WorkspaceConversationControl } from '../conversation-control.ts';
 import type { ConversationSource } from '../dispatch-communication.ts';
-import type { HeadlessTaskRecord } from '../headless-task-registry.ts';
+import type { HeadlessTaskRecord } from '../headless/task-registry.ts';
 import type { WorkspaceMeta } from '../lifecycle/workspace-registry.ts';
 import { dispatchIssueCommentReply, type CommentReplyDispatch } from './comment-reply.ts';
 import { deskCommentMessage } from './desk-messages.ts';

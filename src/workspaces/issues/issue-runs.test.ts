@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { HeadlessTaskRecord } from '../headless-task-registry.ts';
+import type { HeadlessTaskRecord } from '../headless/task-registry.ts';
 import { issueRunFailure, issueRunRecord } from './issue-runs.ts';
 
 const MINUTE = 60_000;

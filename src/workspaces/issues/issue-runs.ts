@@ -1,5 +1,5 @@
 // The runs of an Issue as the owner sees them, and why one failed.
-import type { HeadlessTaskRecord } from '../headless-task-registry.ts';
+import type { HeadlessTaskRecord } from '../headless/task-registry.ts';
 
 export interface IssueRunFailure {
   kind: 'interrupted' | 'launcher_restarted' | 'system_paused' | 'timeout' | 'launch_error' | 'process_exit' | 'runtime_error';

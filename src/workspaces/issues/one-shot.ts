@@ -1,5 +1,5 @@
 import { computeNextRun } from '../../core/schedule.ts';
-import type { HeadlessTaskRecord } from '../headless-task-registry.ts';
+import type { HeadlessTaskRecord } from '../headless/task-registry.ts';
 import { updateIssueFields, type UpdatedIssue } from './issue-changes.ts';
 import { isTerminalStatus, type IssueRecord } from './issue-document.ts';
 import type { IssueStatus } from './issue-frontmatter.ts';

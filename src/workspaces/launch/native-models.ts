@@ -3,7 +3,7 @@ import type { DiscoveredModel } from '#src/ai-providers/model-semantics.ts';
 import { runtimeProfileFromEnv } from '#src/core/runtime-profile.ts';
 import { detectAgentBinary } from './agent-detection.ts';
 import { asFrame, queryAgent, type AgentQuery, type FrameHandler } from './agent-query.ts';
-import { buildSpawnEnv } from './child-environment.ts';
+import { buildSpawnEnv } from './agent-environment.ts';
 import { parseNativeModels, parseNativeModelText } from './native-model-rows.ts';
 
 const PAGE_LIMIT = 20;

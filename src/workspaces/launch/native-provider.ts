@@ -5,7 +5,7 @@ import { PRESET_CATALOG } from '#src/ai-providers/preset-catalog.ts';
 import { runtimeModelOptions } from '#src/ai-providers/runtime-model-options.ts';
 import type { CliAdapter } from '../cli-adapter.ts';
 import { detectAgentBinary } from './agent-detection.ts';
-import { buildSpawnEnv } from './child-environment.ts';
+import { buildSpawnEnv } from './agent-environment.ts';
 
 interface NativeProviderOptions {
   adapter: Pick<CliAdapter, 'id' | 'binary' | 'discoverModels'>;

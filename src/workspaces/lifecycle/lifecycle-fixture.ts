@@ -4,7 +4,7 @@ import { dirname, join } from 'node:path';
 import { recordedLogger } from '#test/recorded-logger.ts';
 import { commitAll } from '../git-commit.ts';
 import { createGit } from '../git.ts';
-import { HeadlessTaskRegistry } from '../headless-task-registry.ts';
+import { HeadlessTaskRegistry } from '../headless/task-registry.ts';
 import { SessionRegistry } from '../session-registry.ts';
 import { ResumeRegistry } from '../sessions/resume-registry.ts';
 import { dossierPlaces, SessionDossiers } from '../sessions/session-dossiers.ts';

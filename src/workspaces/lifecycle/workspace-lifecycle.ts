@@ -6,7 +6,7 @@ import { systemClock, type Clock } from '@corvask/base/clock.ts';
 import type { StructuredLogger } from '#src/core/logger.ts';
 import { gitStatus } from '../git-views.ts';
 import type { Git } from '../git.ts';
-import type { HeadlessTaskRecord, HeadlessTaskRegistry } from '../headless-task-registry.ts';
+import type { HeadlessTaskRecord, HeadlessTaskRegistry } from '../headless/task-registry.ts';
 import { isTerminalStatus } from '../issues/issue-document.ts';
 import { readWorkspaceIssues } from '../issues/workspace-issues.ts';
 import type { SessionRegistry } from '../session-registry.ts';

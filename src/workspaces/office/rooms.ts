@@ -3,7 +3,7 @@ import { systemClock, type Clock } from '@corvask/base/clock.ts';
 import type { ArtifactProvenanceStore } from '#src/core/provenance-store.ts';
 import type { ProvenanceRecord } from '#src/core/provenance.ts';
 import type { ActivityEvent, ProductActivityJournal } from '../agent-runtime-log.ts';
-import type { HeadlessTaskRegistry } from '../headless-task-registry.ts';
+import type { HeadlessTaskRegistry } from '../headless/task-registry.ts';
 import type { WorkspaceMeta, WorkspaceRegistry } from '../lifecycle/workspace-registry.ts';
 import { sessionPreferredTitle, type SessionRegistry } from '../session-registry.ts';
 import type { SessionDirectory, SessionDirectoryEntry } from '../sessions/session-directory.ts';

@@ -4,7 +4,7 @@ import { SnapshotFile } from '@corvask/base/snapshot-file.ts';
 import * as z from 'zod';
 import type { StructuredLogger } from '../../core/logger.ts';
 import type { ScheduleMarks } from '../../core/schedule.ts';
-import type { HeadlessTaskRecord } from '../headless-task-registry.ts';
+import type { HeadlessTaskRecord } from '../headless/task-registry.ts';
 
 const fileSchema = z.object({ markers: z.record(z.string(), z.unknown()) });
 

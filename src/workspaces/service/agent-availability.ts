@@ -1,7 +1,7 @@
 import { isAgentRuntime, type AdapterRegistry } from '../adapter-registry.ts';
 import type { CliAdapter } from '../cli-adapter.ts';
 import { detectAgentBinary, runtimeInstallOverride, type AgentAvailability } from '../launch/agent-detection.ts';
-import { buildCliPath } from '../launch/child-environment.ts';
+import { buildCliPath } from '../launch/agent-environment.ts';
 
 export type AgentDetection = ReturnType<typeof createAgentDetection>;
 

@@ -1,5 +1,5 @@
 import type { ProvenanceOrigin, SessionOrigin } from '#src/core/provenance.ts';
-import type { HeadlessTaskRecord, HeadlessTaskRegistry } from '../headless-task-registry.ts';
+import type { HeadlessTaskRecord, HeadlessTaskRegistry } from '../headless/task-registry.ts';
 import type { IssueChangeTracker } from '../issues/issue-change-tracker.ts';
 import { readWorkspaceIssues, type ReadIssues } from '../issues/workspace-issues.ts';
 import type { WorkspaceMeta, WorkspaceRegistry } from '../lifecycle/workspace-registry.ts';

@@ -6,7 +6,7 @@ import { headlessService } from '#test/headless-service.ts';
 import { ScheduleMarkerStore } from '../schedule/schedule-markers.ts';
 import { ScheduleScanner } from '../schedule/schedule-scanner.ts';
 import { createAgentDetection } from './agent-availability.ts';
-import { createIssueHooks, createIssueRuns } from './issue-runs.ts';
+import { createIssueHooks, createIssueRuns } from './issue-hooks.ts';
 import { createIssueViews } from './issue-views.ts';
 
 const every4h = 'when: { kind: every, every: 4h }';

@@ -5,7 +5,7 @@ import type { InboxStore } from '#src/core/inbox-store.ts';
 import type { StructuredLogger } from '#src/core/logger.ts';
 import type { ArtifactProvenanceStore } from '#src/core/provenance-store.ts';
 import type { AdapterRegistry } from '../adapter-registry.ts';
-import type { HeadlessTaskRecord, HeadlessTaskRegistry } from '../headless-task-registry.ts';
+import type { HeadlessTaskRecord, HeadlessTaskRegistry } from '../headless/task-registry.ts';
 import { projectIssueAssigneeSession, type IssueAssigneeSession } from '../issues/assignee-session.ts';
 import { issueAutomationHealth, issueAutomationOwnerState, issueAutomationRuntime } from '../issues/automation-health.ts';
 import { issueAssigneeResumeId } from '../issues/issue-assignee.ts';

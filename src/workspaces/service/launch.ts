@@ -8,7 +8,7 @@ import { isAgentRuntime, type AdapterRegistry } from '../adapter-registry.ts';
 import type { AdapterLaunchContext, CliAdapter, ResumeIntent, SessionRuntimeProjection } from '../cli-adapter.ts';
 import type { WorkspaceServiceConfig } from '../config.ts';
 import { sessionSignature } from '../issues/issue-assignee.ts';
-import { buildSpawnEnv } from '../launch/child-environment.ts';
+import { buildSpawnEnv } from '../launch/agent-environment.ts';
 import { withoutInheritedCredentials } from '../launch/inherited-credentials.ts';
 import { resolveLaunchCommand, type ResolvedLaunchCommand } from '../launch/launch-command.ts';
 import { assertModelChosen, type ResolvedSessionRuntime } from '../launch/session-runtime-binding.ts';

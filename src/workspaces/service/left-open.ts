@@ -5,7 +5,7 @@ import { followInside } from '@corvask/base/inside-directory.ts';
 import type { StructuredLogger } from '#src/core/logger.ts';
 import type { ArtifactProvenanceStore } from '#src/core/provenance-store.ts';
 import { readStructuredOutput } from '../conversation-control.ts';
-import { headlessLogPaths, type HeadlessTaskRecord, type HeadlessTaskRegistry } from '../headless-task-registry.ts';
+import { headlessLogPaths, type HeadlessTaskRecord, type HeadlessTaskRegistry } from '../headless/task-registry.ts';
 import { recordIssueCommentReply } from '../issues/comment-reply.ts';
 import { readIssueComments, updateIssueCommentDelivery, type IssueComment } from '../issues/issue-comments.ts';
 import { NOT_STARTED } from '../issues/issue-discussion.ts';

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import type { StructuredLogger } from '#src/core/logger.ts';
 import { preferencesPath, readHarnessPreferences } from '#src/core/preferences.ts';
 import { readHarnessSource } from '../harness/harness-source.ts';
-import type { HeadlessTaskRegistry } from '../headless-task-registry.ts';
+import type { HeadlessTaskRegistry } from '../headless/task-registry.ts';
 import type { TemplateRegistry } from '../lifecycle/template-registry.ts';
 import type { WorkspaceMeta } from '../lifecycle/workspace-registry.ts';
 import type { SessionRegistry } from '../session-registry.ts';

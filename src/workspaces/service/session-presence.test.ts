@@ -1,7 +1,7 @@
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test } from 'vitest';
 import { recordedLogger } from '#test/recorded-logger.ts';
-import { HeadlessTaskRegistry } from '../headless-task-registry.ts';
+import { HeadlessTaskRegistry } from '../headless/task-registry.ts';
 import { SessionRegistry } from '../session-registry.ts';
 import { ResumeRegistry } from '../sessions/resume-registry.ts';
 import { SessionDossiers } from '../sessions/session-dossiers.ts';

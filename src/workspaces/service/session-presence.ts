@@ -1,5 +1,5 @@
 // What the owner does with a whole Session: put it aside, bring it back, name it; and the list of all of a workspace.
-import type { HeadlessTaskRegistry } from '../headless-task-registry.ts';
+import type { HeadlessTaskRegistry } from '../headless/task-registry.ts';
 import { issueAssigneeResumeId } from '../issues/issue-assignee.ts';
 import { readWorkspaceIssues } from '../issues/workspace-issues.ts';
 import type { WorkspaceMeta, WorkspaceRegistry } from '../lifecycle/workspace-registry.ts';

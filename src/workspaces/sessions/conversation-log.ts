@@ -5,7 +5,7 @@ import * as z from 'zod';
 import type { Page, PageRequest } from '#src/core/event-log-page.ts';
 import type { StructuredLogger } from '#src/core/logger.ts';
 import { conversationTargetSchema, type ConversationDispatch } from '../conversation.ts';
-import type { HeadlessTaskRecord, HeadlessTaskStatus } from '../headless-task-registry.ts';
+import type { HeadlessTaskRecord, HeadlessTaskStatus } from '../headless/task-registry.ts';
 
 const DEFAULT_PAGE_SIZE = 50;
 const MAX_PAGE_SIZE = 100;

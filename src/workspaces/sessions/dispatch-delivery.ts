@@ -4,8 +4,8 @@ import { errorCode, errorText } from '@corvask/base/error-code.ts';
 import { ConnectorRefusedError, type ConnectorClient } from '@corvask/connector-protocol/connector-client.ts';
 import { OWNER_CHAT_TEXT_MAX, type OwnerChatMessage, type OwnerChatPhase } from '@corvask/connector-protocol/owner-chat.ts';
 import type { StructuredLogger } from '#src/core/logger.ts';
-import type { HeadlessTurnProgress } from '../headless-progress.ts';
-import type { HeadlessTaskRecord, HeadlessTaskRegistry, TerminalDelivery } from '../headless-task-registry.ts';
+import type { HeadlessTurnProgress } from '../headless/run-progress.ts';
+import type { HeadlessTaskRecord, HeadlessTaskRegistry, TerminalDelivery } from '../headless/task-registry.ts';
 
 /** How long a chat shows that somebody works, unless it is told again. */
 const ACTIVITY_LEASE_MS = 60_000;

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { HeadlessTaskRecord } from '../headless-task-registry.ts';
+import type { HeadlessTaskRecord } from '../headless/task-registry.ts';
 import type { IssueRecord } from '../issues/issue-document.ts';
 import type { SessionRecord } from '../session-record.ts';
 import { projectPublicSession } from './public-session.ts';

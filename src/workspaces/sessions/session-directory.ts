@@ -1,5 +1,5 @@
 // Who works in a workspace: its Sessions, whether each can go on, and what it did last.
-import type { HeadlessTaskRecord } from '../headless-task-registry.ts';
+import type { HeadlessTaskRecord } from '../headless/task-registry.ts';
 import { issueAssigneeResumeId } from '../issues/issue-assignee.ts';
 import { isConnectorDeskIssue, type IssueRecord } from '../issues/issue-document.ts';
 import type { SessionRecord } from '../session-record.ts';

@@ -1,5 +1,5 @@
 import { truncate } from '@corvask/base/truncate.ts';
-import type { HeadlessTaskRecord } from '../headless-task-registry.ts';
+import type { HeadlessTaskRecord } from '../headless/task-registry.ts';
 import type { SessionRecord } from '../session-record.ts';
 import { sessionPreferredTitle } from '../session-registry.ts';
 import type { SessionCreatedBy } from './session-birth.ts';

@@ -1,7 +1,7 @@
 import { open } from 'node:fs/promises';
 import { redact } from '@corvask/base/redact.ts';
 import stripAnsi from 'strip-ansi';
-import type { HeadlessStructuredOutput } from './headless/structured-output.ts';
+import type { HeadlessStructuredOutput } from './structured-output.ts';
 
 const maxStderrBytes = 16_384;
 const maxSummaryLength = 2000;

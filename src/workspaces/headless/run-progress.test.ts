@@ -1,8 +1,8 @@
 import { setImmediate as later } from 'node:timers/promises';
 import { manualClock } from '@corvask/testing/manual-clock.ts';
 import { expect, test } from 'vitest';
-import { clipUtf8, createProgressPublisher, progressChanged, projectTurnProgress, type HeadlessTurnProgress } from './headless-progress.ts';
-import type { HeadlessStructuredOutput } from './headless/structured-output.ts';
+import { clipUtf8, createProgressPublisher, progressChanged, projectTurnProgress, type HeadlessTurnProgress } from './run-progress.ts';
+import type { HeadlessStructuredOutput } from './structured-output.ts';
 
 type Blocks = HeadlessStructuredOutput['blocks'];
 const output = (blocks: Blocks, assistantText: string | null = null): HeadlessStructuredOutput => ({

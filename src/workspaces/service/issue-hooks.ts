@@ -2,7 +2,7 @@
 import type { StructuredLogger } from '#src/core/logger.ts';
 import type { SessionOrigin } from '#src/core/provenance.ts';
 import type { AdapterRegistry } from '../adapter-registry.ts';
-import type { HeadlessTaskRegistry } from '../headless-task-registry.ts';
+import type { HeadlessTaskRegistry } from '../headless/task-registry.ts';
 import { issueAssigneeClaimsFirstSession, sessionSignature } from '../issues/issue-assignee.ts';
 import type { IssueChangeTracker } from '../issues/issue-change-tracker.ts';
 import { updateIssueFields } from '../issues/issue-changes.ts';

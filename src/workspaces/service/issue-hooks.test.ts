@@ -6,7 +6,7 @@ import { readIssueComments } from '../issues/issue-comments.ts';
 import { readIssue } from '../issues/workspace-issues.ts';
 import { ScheduleMarkerStore } from '../schedule/schedule-markers.ts';
 import { ScheduleScanner } from '../schedule/schedule-scanner.ts';
-import { createIssueHooks, createIssueRuns } from './issue-runs.ts';
+import { createIssueHooks, createIssueRuns } from './issue-hooks.ts';
 
 const settings = 'title: T\nwhen: { kind: every, every: 4h }\nagent: pi';
 const issue = (what: string, more = settings) => `---\n${more}\n---\n\n${what}\n`;

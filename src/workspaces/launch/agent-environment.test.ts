@@ -4,7 +4,7 @@ import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test } from 'vitest';
 import { cliBinPath } from '#src/core/paths.ts';
 import { composeShellCommand } from '../adapters/shell.ts';
-import { buildCliPath, buildSpawnEnv } from './child-environment.ts';
+import { buildCliPath, buildSpawnEnv } from './agent-environment.ts';
 import { withoutInheritedCredentials } from './inherited-credentials.ts';
 import { resolveBashPath, windowsBashSupportPaths } from './workspace-bash.ts';
 

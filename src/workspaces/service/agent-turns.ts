@@ -5,7 +5,7 @@ import type { StructuredLogger } from '#src/core/logger.ts';
 import { isAgentRuntime, prepareAgentRuntimeWorkspace } from '../adapter-registry.ts';
 import type { CliAdapter, ResumeIntent } from '../cli-adapter.ts';
 import type { WorkspaceServiceConfig } from '../config.ts';
-import { headlessLogPaths } from '../headless-task-registry.ts';
+import { headlessLogPaths } from '../headless/task-registry.ts';
 import { AgentLaunchError } from '../headless/agent-launch.ts';
 import { runHeadlessProbe, type HeadlessProbeOptions, type HeadlessProbeResult } from '../headless/diagnostic-probe.ts';
 import { headlessTaskStatus, runHeadlessTask, type HeadlessRunOptions, type HeadlessTaskResult } from '../headless/headless-run.ts';

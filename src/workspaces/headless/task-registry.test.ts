@@ -1,11 +1,11 @@
 import { readdir, readFile, stat, writeFile } from 'node:fs/promises';
 import { expect, test } from 'vitest';
 import { tempHome } from '@corvask/testing/temp-home.ts';
-import { recordedLogger } from '../../test/recorded-logger.ts';
-import { buildDispatchCommunication, type InquirySubject } from './dispatch-communication.ts';
-import { projectTurnProgress } from './headless-progress.ts';
-import { parseHeadlessOutputText } from './headless/structured-output.ts';
-import { HeadlessTaskRegistry, type HeadlessTaskInput } from './headless-task-registry.ts';
+import { recordedLogger } from '../../../test/recorded-logger.ts';
+import { buildDispatchCommunication, type InquirySubject } from '../dispatch-communication.ts';
+import { projectTurnProgress } from './run-progress.ts';
+import { parseHeadlessOutputText } from './structured-output.ts';
+import { HeadlessTaskRegistry, type HeadlessTaskInput } from './task-registry.ts';
 
 const { logger, taken } = recordedLogger();
 const target = { workspaceId: 'w', resumeId: 'r', agent: 'claude' };

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { tempHome } from '@corvask/testing/temp-home.ts';
-import { headlessFailureSummary, readHeadlessStderr, type HeadlessOutcome } from './headless-failure.ts';
+import { headlessFailureSummary, readHeadlessStderr, type HeadlessOutcome } from './run-failure.ts';
 
 const error = { type: 'error', message: 'structured' } as const;
 const text = { type: 'text', text: 'went on' } as const;

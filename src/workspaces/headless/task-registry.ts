@@ -1,16 +1,16 @@
 import { randomBytes } from 'node:crypto';
 import { join } from 'node:path';
 import { redact } from '@corvask/base/redact.ts';
-import { RecordFile } from '../core/record-file.ts';
+import { RecordFile } from '../../core/record-file.ts';
 import {
   dispatchCommunicationSchema,
   type DispatchCommunication,
   type InquiryRecord,
   type InquirySubject,
   type IssueRunTrigger,
-} from './dispatch-communication.ts';
-import { progressChanged, type HeadlessTurnProgress } from './headless-progress.ts';
-import type { StructuredLogger } from '../core/logger.ts';
+} from '../dispatch-communication.ts';
+import { progressChanged, type HeadlessTurnProgress } from './run-progress.ts';
+import type { StructuredLogger } from '../../core/logger.ts';
 
 export type HeadlessTaskStatus = 'running' | 'done' | 'failed' | 'interrupted';
 

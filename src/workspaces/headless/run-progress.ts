@@ -1,7 +1,7 @@
 import { systemClock, type Clock } from '@corvask/base/clock.ts';
 import { redact } from '@corvask/base/redact.ts';
 import { WriteQueue } from '@corvask/base/write-queue.ts';
-import type { ErrorBlock, HeadlessStructuredOutput, OutputBlock, TextBlock, ToolBlock } from './headless/structured-output.ts';
+import type { ErrorBlock, HeadlessStructuredOutput, OutputBlock, TextBlock, ToolBlock } from './structured-output.ts';
 
 export const HEADLESS_PROGRESS_DEBOUNCE_MS = 1000;
 export const MAX_PROGRESS_BLOCKS = 40;

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { childEnvironment } from './child-environment.ts';
+import { childEnvironment } from './server-environment.ts';
 
 const shared = {
   ports: { utaPort: 1, connectorPort: 2, utaUrl: 'http://127.0.0.1:1', connectorUrl: 'http://127.0.0.1:2' },
