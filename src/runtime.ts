@@ -3,6 +3,7 @@ import { systemClock } from '@corvask/base/clock.ts';
 import { createConnectorClient, resolveConnectorUrl } from '@corvask/connector-protocol/connector-client.ts';
 import { printLegacyDataNotice } from '@corvask/guardian-runtime/legacy-data-notice.ts';
 import { resolveNerithProjectIdentity } from '@corvask/guardian-runtime/project-identity.ts';
+import { watchForHolds } from './core/at-work.ts';
 import { createCallerProofs } from './core/caller-proof.ts';
 import { loadConfig, readToolsConfig } from './core/config.ts';
 import { createEntityStore } from './core/entity-store.ts';
@@ -52,6 +53,7 @@ export interface Runtime {
 export async function composeRuntime({ roots, env, fetch, stops }: RuntimeOptions): Promise<Runtime> {
   const { home } = roots;
   const log = openLogger(home, env);
+  stops.add('watch for holds', watchForHolds(log));
   printLegacyDataNotice('[nerith]', { env, home });
   const project = resolveNerithProjectIdentity({ home, appRoot: roots.appHome, env });
   const config = await loadConfig(roots, env);

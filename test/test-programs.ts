@@ -7,6 +7,7 @@ const scripts = {
   'crash-installer': 'test/crash-installer.ts',
   'crash-writer': 'test/crash-writer.ts',
   'terminal-server': 'test/terminal-server.ts',
+  'foreign-worker': 'src/foreign-worker.ts',
   'mirror-worker': 'src/workspaces/terminal/mirror-worker.ts',
   'killed-lifecycle': 'test/killed-lifecycle.ts',
   'scripted-cli': 'test/scripted-cli-program.ts',

@@ -2,6 +2,8 @@ import type { HttpBindings } from '@hono/node-server';
 import type { Context, ErrorHandler } from 'hono';
 import * as z from 'zod';
 import { errorCode, errorMessage } from '@corvask/base/error-code.ts';
+import { isNestedTooDeeply, MAX_BODY_BYTES } from './door.ts';
+import { TooCostlyError } from './foreign-work.ts';
 
 /** Thrown by a handler to answer `{error, ...details}` with this status. */
 export class HttpError extends Error {
@@ -15,13 +17,8 @@ export class HttpError extends Error {
   }
 }
 
-/** No page or program of ours sends more in one request, except files, which have routes of their own. */
-const jsonLimit = 4 << 20;
-/** Far more than any record has. What is nested deeper could be stored, but not be walked through again. */
-const depthLimit = 100;
-
 /** The request's JSON body as it came. Throws a `SyntaxError` for anything else, and an `HttpError` when it is too much to take in. */
-export const readJson = async (c: Context, maxBytes: number = jsonLimit): Promise<unknown> => parseJson(await readText(c, maxBytes));
+export const readJson = async (c: Context, maxBytes: number = MAX_BODY_BYTES): Promise<unknown> => parseJson(await readText(c, maxBytes));
 
 /** The same for a body that may be left out: undefined when it is blank. */
 export async function readOptionalJson(c: Context): Promise<unknown> {
@@ -29,7 +26,7 @@ export async function readOptionalJson(c: Context): Promise<unknown> {
   return text.trim() === '' ? undefined : parseJson(text);
 }
 
-async function readText(c: Context, maxBytes: number = jsonLimit): Promise<string> {
+async function readText(c: Context, maxBytes: number = MAX_BODY_BYTES): Promise<string> {
   const tooLarge = () => new HttpError(413, 'body_too_large', { message: `The request holds more than ${maxBytes >> 20} MB` });
   const length = c.req.header('content-length');
   if (Number(length) > maxBytes) throw tooLarge();
@@ -45,17 +42,8 @@ async function readText(c: Context, maxBytes: number = jsonLimit): Promise<strin
 
 function parseJson(text: string): unknown {
   const value: unknown = JSON.parse(text);
-  if (isNestedDeeper(value, depthLimit)) throw new HttpError(400, 'body_too_deep', { message: 'The request is nested too deeply' });
+  if (isNestedTooDeeply(value)) throw new HttpError(400, 'body_too_deep', { message: 'The request is nested too deeply' });
   return value;
-}
-
-function isNestedDeeper(value: unknown, limit: number): boolean {
-  let level = [value];
-  for (let depth = 0; level.length > 0; depth += 1) {
-    if (depth > limit) return true;
-    level = level.flatMap((item) => (typeof item === 'object' && item !== null ? Object.values(item) : []));
-  }
-  return false;
 }
 
 /**
@@ -94,6 +82,7 @@ export const errorHandler =
   (error, c) => {
     if (error === (c.env as Partial<HttpBindings> | undefined)?.incoming?.errored) return c.body(null, 400); // the caller has gone
     if (error instanceof HttpError) return Response.json({ error: error.message, ...error.details }, { status: error.status });
+    if (error instanceof TooCostlyError) return Response.json({ error: error.code, message: error.message }, { status: 422 });
     if (error instanceof SyntaxError) return Response.json({ error: 'Invalid JSON' }, { status: 400 });
     console.error(`${source}: unhandled error:`, error);
     return Response.json({ error: errorMessage(error) }, { status: 500 });

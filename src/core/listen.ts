@@ -3,8 +3,9 @@ import { chmod, lstat, rm } from 'node:fs/promises';
 import type { Server, ServerOptions } from 'node:http';
 import type { ListenOptions } from 'node:net';
 import { errorCode } from '@corvask/base/error-code.ts';
-import { createAdaptorServer } from '@hono/node-server';
+import { createAdaptorServer, type Http2Bindings, type HttpBindings } from '@hono/node-server';
 import type { Hono } from 'hono';
+import { atWork } from './at-work.ts';
 
 /** What a handler gives when it has answered by itself. Only works when it is loaded before the first listener, which replaces `Response`. */
 export { RESPONSE_ALREADY_SENT } from '@hono/node-server/utils/response';
@@ -19,7 +20,7 @@ const serverOptions: ServerOptions = {
 /** Serves an application there. Settles once the listener is open; a port or path that cannot be had throws. */
 export async function listen(app: Pick<Hono, 'fetch'>, where: ListenOptions): Promise<Server> {
   if (where.path !== undefined && process.platform !== 'win32') await removeStaleSocket(where.path);
-  const server = createAdaptorServer({ fetch: app.fetch, serverOptions }) as Server;
+  const server = createAdaptorServer({ fetch: underItsName(app), serverOptions }) as Server;
   server.listen(where);
   try {
     await once(server, 'listening');
@@ -31,6 +32,14 @@ export async function listen(app: Pick<Hono, 'fetch'>, where: ListenOptions): Pr
   }
   return server;
 }
+
+/** The log can say then which request has held the process. What follows the path may be a secret. */
+const underItsName =
+  (app: Pick<Hono, 'fetch'>) =>
+  (request: Request, env: HttpBindings | Http2Bindings): Response | Promise<Response> => {
+    const { method, url = '' } = env.incoming;
+    return atWork(`${method} ${url.split('?', 1)[0]}`, () => app.fetch(request, env));
+  };
 
 /** A process that was killed leaves its socket behind. Anything else at the path is not ours to remove. */
 async function removeStaleSocket(path: string): Promise<void> {

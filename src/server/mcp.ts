@@ -1,8 +1,9 @@
 // The agents' tools for programs that speak the Model Context Protocol. Nothing is kept between their requests.
 import { Hono, type Context } from 'hono';
+import { tellOfWork } from '../core/at-work.ts';
 import type { Tool, ToolCenter } from '../core/tool-center.ts';
-import { toolArguments, toolInputSchema, wrapToolExecute } from '../core/tool-execution.ts';
-import { argumentProblems } from './tool-call.ts';
+import { toolInputSchema, wrapToolExecute } from '../core/tool-execution.ts';
+import { checkArguments } from './tool-call.ts';
 import type { WorkspaceTools } from './workspace-tools.ts';
 
 export interface McpOptions {
@@ -25,11 +26,12 @@ export async function createMcpRoutes({ toolCenter, workspaceTools }: McpOptions
         })),
       }));
       server.setRequestHandler('tools/call', async ({ params }, { mcpReq: { signal } }) => {
+        tellOfWork(params.name);
         const tool = tools.get(params.name);
         if (tool === undefined) throw new ProtocolError(ProtocolErrorCode.InvalidParams, `Unknown tool: ${params.name}`);
-        const checked = toolArguments(tool).safeParse(params.arguments ?? {});
-        if (checked.success) return { ...(await wrapToolExecute(tool)(checked.data, signal)) };
-        return { content: [{ type: 'text', text: `Validation failed\n${argumentProblems(checked.error)}` }], isError: true };
+        const checked = checkArguments(tool, params.arguments ?? {});
+        if ('data' in checked) return { ...(await wrapToolExecute(tool)(checked.data, signal)) };
+        return { content: [{ type: 'text', text: `Validation failed\n${checked.problems}` }], isError: true };
       });
       return server;
     });

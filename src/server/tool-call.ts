@@ -1,7 +1,8 @@
 // A call of one tool over HTTP, as the command lines make it.
 import { isRecord } from '@corvask/base/is-record.ts';
 import type { Context } from 'hono';
-import type * as z from 'zod';
+import { tellOfWork } from '../core/at-work.ts';
+import { excessOfArguments } from '../core/door.ts';
 import { HttpError, readJson } from '../core/http-error.ts';
 import type { Tool } from '../core/tool-center.ts';
 import { toolArguments, wrapToolExecute, type McpContentBlock } from '../core/tool-execution.ts';
@@ -18,17 +19,24 @@ export async function readToolCall(c: Context): Promise<ToolCall> {
     throw error;
   });
   const { tool, args } = isRecord(body) ? body : {};
-  return { name: typeof tool === 'string' ? tool : '', args: args ?? {} };
+  const name = typeof tool === 'string' ? tool : '';
+  tellOfWork(name);
+  return { name, args: args ?? {} };
 }
 
-/** A line for each argument that does not fit. */
-export const argumentProblems = ({ issues }: z.ZodError): string =>
-  issues.map(({ path, message }) => `${path.join('.') || '(root)'}: ${message}`).join('\n');
+/** What a tool may be given, or what is wrong with it: a line for each argument that does not fit. */
+export function checkArguments(tool: Tool, args: unknown): { data: Record<string, unknown> } | { problems: string } {
+  const excess = excessOfArguments(args);
+  if (excess !== undefined) return { problems: `(root): ${excess}` };
+  const { data, error } = toolArguments(tool).safeParse(args);
+  if (error === undefined) return { data };
+  return { problems: error.issues.map(({ path, message }) => `${path.join('.') || '(root)'}: ${message}`).join('\n') };
+}
 
 /** What the tool gives. Arguments that do not fit, and a failure of the tool, are thrown as what the caller is answered. */
 export async function runToolCall(c: Context, tool: Tool, args: unknown): Promise<McpContentBlock[]> {
-  const checked = toolArguments(tool).safeParse(args);
-  if (!checked.success) throw new HttpError(400, 'Validation failed', { details: argumentProblems(checked.error) });
+  const checked = checkArguments(tool, args);
+  if ('problems' in checked) throw new HttpError(400, 'Validation failed', { details: checked.problems });
   const { content, isError } = await wrapToolExecute(tool)(checked.data, c.req.raw.signal);
   if (!isError) return content;
   throw new HttpError(500, content.map((block) => (block.type === 'text' ? block.text : '')).join('\n') || 'tool error');

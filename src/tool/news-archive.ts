@@ -1,5 +1,5 @@
-import { withPatternLimit } from '@corvask/base/pattern-limit.ts';
 import * as z from 'zod';
+import { searchTexts } from '../core/text-search.ts';
 import type { Tool } from '../core/tool-center.ts';
 import { parseInstant, type NewsItem, type NewsProvider } from '../domain/news/news-archive.ts';
 import { researchTool, wholeNumber } from './research-tool.ts';
@@ -24,11 +24,12 @@ export const createNewsArchiveTools = (provider: NewsProvider, now: () => number
     { pattern: 'BTC|Bitcoin', lookback: '1d' },
     async ({ pattern, limit = SEARCH_DEFAULT_LIMIT, ...window }) => {
       const items = await recent(provider, window, now);
-      const expression = new RegExp(pattern, 'i');
-      const hits = withPatternLimit(() => firstOf(items, limit, (item) => expression.test(item.title) || undefined));
-      return hits.map(([{ id, time, title, content, metadata }]) => {
-        return { id, time, title, contentLength: content.length, metadata: preview(metadata) };
-      });
+      const hits = await searchTexts({ pattern, texts: items.map(({ title }) => title), limit });
+      return hits
+        .flatMap(({ place }) => items[place] ?? [])
+        .map(({ id, time, title, content, metadata }) => {
+          return { id, time, title, contentLength: content.length, metadata: preview(metadata) };
+        });
     },
   ),
 
@@ -44,8 +45,8 @@ export const createNewsArchiveTools = (provider: NewsProvider, now: () => number
     { pattern: 'interest rate', lookback: '2d' },
     async ({ pattern, contextChars, limit = SEARCH_DEFAULT_LIMIT, ...window }) => {
       const items = await recent(provider, window, now);
-      const find = snippets(pattern, contextChars);
-      return withPatternLimit(() => firstOf(items, limit, find)).map(([{ id, time, title, content, metadata }, matchedText]) => {
+      const found = await withSnippets(items, { pattern, limit, context: contextChars });
+      return found.map(([{ id, time, title, content, metadata }, matchedText]) => {
         return { id, time, title, matchedText, contentLength: content.length, metadata: preview(metadata) };
       });
     },
@@ -72,7 +73,7 @@ export const createNewsArchiveTools = (provider: NewsProvider, now: () => number
       if (startTime === undefined || endTime === undefined) return { error: 'from/to must be YYYY-MM-DD or ISO dates.' };
       const items = (await provider.getNewsV2({ startTime, endTime })).filter((item) => matchesMetadataFilter(item, filter));
       const found = pattern
-        ? withPatternLimit(() => firstOf(items, Infinity, snippets(pattern, contextChars)))
+        ? await withSnippets(items, { pattern, limit: Infinity, context: contextChars })
         : items.map((item) => [item, ''] as const);
       const results = found.slice(0, limit).map(([{ id, time, title, metadata }, matchedText]) => {
         return { id, time, title, ...(matchedText !== '' && { matchedText }), metadata: preview(metadata) };
@@ -99,28 +100,22 @@ const recent = async (provider: NewsProvider, { lookback: span, metadataFilter: 
 const matchesMetadataFilter = ({ metadata }: NewsItem, filter: Record<string, string> = {}): boolean =>
   Object.entries(filter).every(([key, value]) => Object.hasOwn(metadata, key) && metadata[key] === value);
 
-/** The first items that `find` gives something for, with what it gave. */
-function firstOf<Found>(items: readonly NewsItem[], limit: number, find: (item: NewsItem) => Found | undefined): [NewsItem, Found][] {
-  const hits: [NewsItem, Found][] = [];
-  for (const item of items) {
-    if (hits.length >= limit) break;
-    const found = find(item);
-    if (found !== undefined) hits.push([item, found]);
-  }
-  return hits;
+interface SnippetSearch {
+  pattern: string;
+  limit: number;
+  context: number | undefined;
 }
 
-/** Gives the first match in an item with the text around it. */
-function snippets(pattern: string, context = defaultContext) {
-  const expression = new RegExp(pattern, 'i');
-  return ({ title, content }: NewsItem): string | undefined => {
-    const text = `${title}\n${content}`;
-    const match = expression.exec(text);
-    if (match === null) return undefined;
-    const start = Math.max(0, match.index - context);
-    const end = Math.min(text.length, match.index + match[0].length + context);
-    return `${start > 0 ? '...' : ''}${text.slice(start, end)}${end < text.length ? '...' : ''}`;
-  };
+/** The first items that match, each with its first match and the text around it. */
+async function withSnippets(items: readonly NewsItem[], { pattern, limit, context = defaultContext }: SnippetSearch) {
+  const texts = items.map(({ title, content }) => `${title}\n${content}`);
+  const found = await searchTexts({ pattern, texts, limit });
+  return found.flatMap(({ place, start, end }) => {
+    const [item, text] = [items[place], texts[place]];
+    if (item === undefined || text === undefined) return [];
+    const [from, to] = [Math.max(0, start - context), Math.min(text.length, end + context)];
+    return [[item, `${from > 0 ? '...' : ''}${text.slice(from, to)}${to < text.length ? '...' : ''}`] as const];
+  });
 }
 
 function preview(metadata: NewsItem['metadata']): string {

@@ -19,7 +19,11 @@ const servers: Record<ServerName, string> = {
 };
 
 /** The servers and, beside them, what they start threads from. */
-export const SERVER_SOURCES = { ...servers, 'mirror-worker': 'src/workspaces/terminal/mirror-worker.ts' };
+export const SERVER_SOURCES = {
+  ...servers,
+  'foreign-worker': 'src/foreign-worker.ts',
+  'mirror-worker': 'src/workspaces/terminal/mirror-worker.ts',
+};
 
 /** Where a release brings its programs along. */
 export const shippedProgram = (appHome: string, name: string): string => resolve(appHome, 'programs', `${name}.mjs`);

@@ -17,7 +17,7 @@ const client = <A extends 'equity' | 'crypto' | 'currency'>(area: A) =>
 function market(hub: object | null = null) {
   const equityClient = client('equity');
   const marketSearch = {
-    symbolIndex: { search: () => [] },
+    symbolIndex: { search: async () => [] },
     equityVendors: () => ['main'],
     equityClient,
     cryptoClient: client('crypto'),

@@ -1,24 +1,26 @@
-import { PatternTooSlowError, withPatternLimit } from '@corvask/base/pattern-limit.ts';
+import { TooCostlyError } from '#src/core/foreign-work.ts';
+import { searchTexts } from '#src/core/text-search.ts';
+
+/** Somebody types it, and waits. */
+const LIMIT_MS = 1000;
 
 /**
  * The first entries with a text that matches a pattern, whatever the case. What is no pattern, or one that would take too
  * long, is looked for as a plain text.
  */
-export function searchEntries<T>(entries: Iterable<T>, textsOf: (entry: T) => readonly string[], pattern: string, limit = 20): T[] {
-  const find = (matches: (text: string) => boolean) => {
-    const found: T[] = [];
-    for (const entry of entries) {
-      if (found.length >= limit) break;
-      if (textsOf(entry).some(matches)) found.push(entry);
-    }
-    return found;
-  };
+export async function searchEntries<T>(
+  entries: readonly T[],
+  textsOf: (entry: T) => readonly string[],
+  pattern: string,
+  limit = 20,
+): Promise<T[]> {
+  const texts = entries.map((entry) => textsOf(entry).join('\n'));
   try {
-    const expression = new RegExp(pattern, 'i');
-    return withPatternLimit(() => find((text) => expression.test(text)));
+    const found = await searchTexts({ pattern, byLine: true, texts, limit }, LIMIT_MS);
+    return found.flatMap(({ place }) => entries[place] ?? []);
   } catch (error) {
-    if (!(error instanceof SyntaxError || error instanceof PatternTooSlowError)) throw error;
+    if (!(error instanceof SyntaxError || error instanceof TooCostlyError)) throw error;
     const plain = pattern.toLowerCase();
-    return find((text) => text.toLowerCase().includes(plain));
+    return entries.filter((_, place) => texts[place]?.toLowerCase().includes(plain)).slice(0, limit);
   }
 }

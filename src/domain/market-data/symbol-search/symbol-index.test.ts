@@ -30,7 +30,7 @@ test.for<[name: string, stored: unknown, rows: Record<string, unknown>[] | undef
   const search = async () => rows ?? Promise.reject(new Error('no network'));
   const index = createSymbolIndex({ home: home.root, equityClient: { search }, log, clock });
   await index.load();
-  expect(index.search('.').map(({ symbol }) => symbol)).toEqual(symbols);
+  expect((await index.search('.')).map(({ symbol }) => symbol)).toEqual(symbols);
   expect(lines.at(-1)).toBe(said);
   if (symbols[0] === 'NEW') {
     const entries = [{ symbol: 'NEW', name: '', source: 'sec' }];
@@ -50,8 +50,8 @@ test('an expired listing can be searched while the new one comes', async () => {
   const index = createSymbolIndex({ home: home.root, equityClient: { search }, log, clock });
   const loaded = index.load();
   await asked.promise;
-  expect(index.search('old co')).toHaveLength(1);
+  expect(await index.search('old co')).toHaveLength(1);
   resolve(listing);
   await loaded;
-  expect(index.search('old co')).toEqual([]);
+  expect(await index.search('old co')).toEqual([]);
 });

@@ -80,7 +80,7 @@ export function createSymbolIndex({ home, equityClient, log, clock = systemClock
       await writeFileAtomic(file, JSON.stringify(content)).catch(() => undefined); // it only spares the next start a request
     },
 
-    search: (pattern: string, limit?: number): SymbolEntry[] =>
+    search: (pattern: string, limit?: number): Promise<SymbolEntry[]> =>
       searchEntries(entries, ({ symbol, name }) => [symbol, name], pattern, limit),
   };
 }

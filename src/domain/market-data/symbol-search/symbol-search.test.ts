@@ -20,14 +20,15 @@ test.for<[pattern: string, found: string]>([
   ['^a.c$', 'ABC'],
   ['a(', 'a(b'],
   ['(a+)+$', '(a+)+$'],
-])('the pattern %s finds %s', ([pattern, found]) => {
-  const entries = ['ABC', 'a(b', `${'a'.repeat(60)}!`, '(a+)+$'];
-  expect(searchEntries(entries, (entry) => [entry], pattern)).toEqual([found]);
+  ['(?:(?:x*){5000}){5000}', '(?:(?:x*){5000}){5000}'],
+])('the pattern %s finds %s', async ([pattern, found]) => {
+  const entries = ['ABC', 'a(b', `${'a'.repeat(60)}!`, '(a+)+$', '(?:(?:x*){5000}){5000}'];
+  expect(await searchEntries(entries, (entry) => [entry], pattern)).toEqual([found]);
 });
 
 function sources(more: Partial<MarketSearch> = {}): MarketSearch {
   return {
-    symbolIndex: { search: () => [{ symbol: 'GLD', name: 'Gold Trust', source: 'sec' }] },
+    symbolIndex: { search: async () => [{ symbol: 'GLD', name: 'Gold Trust', source: 'sec' }] },
     equityVendors: async () => ['first', 'second'],
     equityClient: {
       search: async ({ provider } = {}) => [
@@ -70,7 +71,7 @@ test.for([
   ['not_supplied', 'qqq', undefined],
 ] as const)('when sources are %s, nothing found for "%s" means %s', async ([code, word, error]) => {
   const down = { search: () => Promise.reject(new MarketDataError(code, 'off')) };
-  const none = { symbolIndex: { search: () => [] }, equityClient: down, cryptoClient: down, currencyClient: down };
+  const none = { symbolIndex: { search: async () => [] }, equityClient: down, cryptoClient: down, currencyClient: down };
   const asked = aggregateSymbolSearch(sources(none), word);
   await (error === undefined ? expect(asked).resolves.toHaveLength(word === 'gold' ? 1 : 0) : expect(asked).rejects.toThrow(error));
 });

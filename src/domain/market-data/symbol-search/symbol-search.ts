@@ -51,9 +51,11 @@ export async function aggregateSymbolSearch(search: MarketSearch, query: string,
     ...vendors.map((provider) => found(search.equityClient.search({ query: wanted, provider, is_symbol: false }))),
   ]);
 
-  const listed = search.symbolIndex
-    .search(wanted, bound)
-    .map((entry): SymbolSearchResult => ({ ...entry, assetClass: 'equity', sourceId: primary }));
+  const listed = (await search.symbolIndex.search(wanted, bound)).map((entry): SymbolSearchResult => ({
+    ...entry,
+    assetClass: 'equity',
+    sourceId: primary,
+  }));
   const taken = new Set(listed.map(({ symbol }) => keyOf(primary, tickerText(symbol))));
   const online = vendors.flatMap((sourceId, index) =>
     (shares[index] ?? []).flatMap((row): SymbolSearchResult[] => {
@@ -64,7 +66,7 @@ export async function aggregateSymbolSearch(search: MarketSearch, query: string,
       return [{ ...row, symbol, assetClass: 'equity', sourceId }];
     }),
   );
-  const goods = searchEntries(commodities, ({ id, name, aliases }) => [id, name, ...aliases], wanted, bound);
+  const goods = await searchEntries(commodities, ({ id, name, aliases }) => [id, name, ...aliases], wanted, bound);
 
   const all: SymbolSearchResult[] = [
     ...listed,

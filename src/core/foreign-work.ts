@@ -1,0 +1,117 @@
+// The room for work that costs as much as a stranger likes: patterns, scans, unpacking, plans over many files. It is done in
+// threads with a limit of time and memory. Whoever exceeds it is refused, and nobody else notices.
+import { extname } from 'node:path';
+import { Worker } from 'node:worker_threads';
+import type { ForeignJobs } from '../foreign-worker.ts';
+import { nameOfWork } from './at-work.ts';
+
+const MOST_THREADS = 4;
+const MEMORY_MB = 256;
+const LIMIT_MS = 5000;
+/** A thread without work ends. */
+const IDLE_MS = 30_000;
+
+export class TooCostlyError extends Error {
+  override name = 'TooCostlyError';
+  readonly code = 'too_costly';
+}
+
+export interface ForeignTask {
+  job: keyof ForeignJobs;
+  input: unknown;
+}
+
+/** An error arrives without what its class adds, so its `code` comes beside it. */
+export type ForeignResult = { value: unknown } | { error: unknown; code?: string | undefined };
+
+interface Call {
+  task: ForeignTask;
+  caller: string;
+  limitMs: number;
+  settle: (result: ForeignResult) => void;
+}
+
+const threads = new Set<ForeignThread>();
+const waiting: Call[] = [];
+
+/**
+ * Does a job of `foreign-worker.ts` and gives what it gives. Throws what it throws, as an `Error` with the same `code`, and a
+ * `TooCostlyError` when it takes too long or too much memory. Input and result are copied, so both should be small.
+ */
+export async function foreignWork<Name extends keyof ForeignJobs>(
+  job: Name,
+  input: Parameters<ForeignJobs[Name]>[0],
+  { limitMs = LIMIT_MS, signal }: { limitMs?: number; signal?: AbortSignal | undefined } = {},
+): Promise<Awaited<ReturnType<ForeignJobs[Name]>>> {
+  signal?.throwIfAborted();
+  const { promise, resolve } = Promise.withResolvers<ForeignResult>();
+  const call: Call = { task: { job, input }, caller: nameOfWork(), limitMs, settle: resolve };
+  const callOff = () => {
+    const place = waiting.indexOf(call);
+    if (place >= 0) waiting.splice(place, 1);
+    for (const thread of threads) if (thread.call === call) thread.end();
+    resolve({ error: signal?.reason });
+  };
+  signal?.addEventListener('abort', callOff);
+  waiting.push(call);
+  startNext();
+  const result = await promise;
+  signal?.removeEventListener('abort', callOff);
+  if ('value' in result) return result.value as Awaited<ReturnType<ForeignJobs[Name]>>;
+  throw result.code === undefined ? result.error : Object.assign(result.error as Error, { code: result.code });
+}
+
+/** Each caller has one job done at a time, so that nobody takes all threads. */
+function startNext(): void {
+  const busy = new Set(Array.from(threads, ({ call }) => call?.caller));
+  const place = waiting.findIndex(({ caller }) => !busy.has(caller));
+  if (place < 0) return;
+  let thread = Array.from(threads).find(({ call }) => call === undefined);
+  if (thread === undefined && threads.size < MOST_THREADS) threads.add((thread = new ForeignThread()));
+  const [call] = thread === undefined ? [] : waiting.splice(place, 1);
+  if (call !== undefined) thread?.start(call);
+}
+
+class ForeignThread {
+  call: Call | undefined;
+  readonly #worker: Worker;
+  #timer: NodeJS.Timeout | undefined;
+
+  constructor() {
+    // Beside the programs made of the sources it has the same name.
+    const file = extname(import.meta.filename) === '.ts' ? '../foreign-worker.ts' : './foreign-worker.mjs';
+    this.#worker = new Worker(new URL(file, import.meta.url), {
+      env: {},
+      name: 'foreign work',
+      resourceLimits: { maxOldGenerationSizeMb: MEMORY_MB },
+    });
+    this.#worker.on('message', (result: ForeignResult) => this.#settle(result));
+    this.#worker.on('error', (error) => this.end(new TooCostlyError(`This takes too much to work out: ${error.message}`)));
+  }
+
+  start(call: Call): void {
+    this.call = call;
+    this.#worker.ref();
+    this.#worker.postMessage(call.task, []);
+    this.#endAfter(call.limitMs, `This takes longer than the ${call.limitMs / 1000} s that it may take`);
+  }
+
+  end(error?: Error): void {
+    threads.delete(this);
+    void this.#worker.terminate();
+    this.#settle({ error });
+  }
+
+  #settle(result: ForeignResult): void {
+    this.call?.settle(result);
+    this.call = undefined;
+    this.#worker.unref();
+    this.#endAfter(IDLE_MS, '');
+    startNext();
+  }
+
+  #endAfter(ms: number, why: string): void {
+    clearTimeout(this.#timer);
+    this.#timer = setTimeout(() => this.end(new TooCostlyError(why)), ms).unref();
+  }
+}

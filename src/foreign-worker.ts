@@ -1,0 +1,25 @@
+// The thread behind `core/foreign-work.ts`, with all that is done there. The module of a job holds the job alone: no store, no
+// settings and no log, since it runs beside the system and not in it.
+import { parentPort } from 'node:worker_threads';
+import { errorCode } from '@corvask/base/error-code.ts';
+import type { ForeignResult, ForeignTask } from './core/foreign-work.ts';
+import type { TextSearch } from './core/text-matches.ts';
+
+/** Each module is loaded when it is first needed. */
+const jobs = {
+  findMatches: async (search: TextSearch) => (await import('./core/text-matches.ts')).findMatches(search),
+};
+
+export type ForeignJobs = typeof jobs;
+
+parentPort?.on('message', ({ job, input }: ForeignTask) => {
+  void answer(job, input).then((result) => parentPort?.postMessage(result, []));
+});
+
+async function answer(job: ForeignTask['job'], input: unknown): Promise<ForeignResult> {
+  try {
+    return { value: await (jobs[job] as (given: unknown) => Promise<unknown>)(input) };
+  } catch (error) {
+    return { error, code: errorCode(error) };
+  }
+}
