@@ -4,6 +4,8 @@ import { Decimal } from 'decimal.js';
 interface Instrument {
   conId: number;
   symbol: string;
+  /** The exchange's own name of it, where that is another one. */
+  localSymbol?: string;
   secType: string;
   price: string;
   tick: string;
@@ -31,12 +33,32 @@ const option = {
 export const listed: Instrument[] = [
   { conId: 265598, symbol: 'AAPL', secType: 'STK', price: '100', tick: '0.01', exchange: 'SMART' },
   { conId: 756733, symbol: 'SPY', secType: 'STK', price: '500', tick: '0.01', exchange: 'SMART' },
-  { conId: 900001, ...option, strike: 100, right: 'C' },
-  { conId: 900002, ...option, strike: 110, right: 'C' },
-  { conId: 900003, ...option, strike: 100, right: 'P' },
+  { conId: 900001, ...option, localSymbol: 'AAPL  300118C00100000', strike: 100, right: 'C' },
+  { conId: 900002, ...option, localSymbol: 'AAPL  300118C00110000', strike: 110, right: 'C' },
+  { conId: 900003, ...option, localSymbol: 'AAPL  300118P00100000', strike: 100, right: 'P' },
   { conId: 900010, symbol: 'ES', secType: 'IND', price: '5000', tick: '0.25', exchange: 'CME' },
-  { conId: 900011, symbol: 'ES', secType: 'FUT', price: '5000', tick: '0.25', exchange: 'CME', multiplier: 50, expiry: '20300315' },
-  { conId: 900012, symbol: 'ES', secType: 'FUT', price: '5010', tick: '0.25', exchange: 'CME', multiplier: 50, expiry: '20300621' },
+  {
+    conId: 900011,
+    symbol: 'ES',
+    localSymbol: 'ESH0',
+    secType: 'FUT',
+    price: '5000',
+    tick: '0.25',
+    exchange: 'CME',
+    multiplier: 50,
+    expiry: '20300315',
+  },
+  {
+    conId: 900012,
+    symbol: 'ES',
+    localSymbol: 'ESM0',
+    secType: 'FUT',
+    price: '5010',
+    tick: '0.25',
+    exchange: 'CME',
+    multiplier: 50,
+    expiry: '20300621',
+  },
   { conId: 900020, symbol: 'IBM', secType: 'BOND', price: '98', tick: '0.001', exchange: 'SMART', issuer: 'e1400789' },
 ];
 

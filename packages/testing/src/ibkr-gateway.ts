@@ -80,8 +80,8 @@ export async function ibkrGateway({
   // What is told
 
   const contractFields = (conId: number) => {
-    const { symbol, secType, expiry, strike = 0, right, multiplier, exchange } = book.instrument(conId);
-    return [conId, symbol, secType, expiry, strike, right, multiplier, exchange, 'USD', symbol, symbol];
+    const { symbol, localSymbol = symbol, secType, expiry, strike = 0, right, multiplier, exchange } = book.instrument(conId);
+    return [conId, symbol, secType, expiry, strike, right, multiplier, exchange, 'USD', localSymbol, symbol];
   };
   /** `from` is where they begin: both kinds of messages have them in the same order. */
   const orderFields = (order: GatewayBookOrder, from: number) => {
@@ -125,7 +125,19 @@ export async function ibkrGateway({
   }
 
   function tellInstrument(client: Client, about: string, conId: number): void {
-    const { symbol, secType, expiry, strike, right, exchange, tick, multiplier, issuer, under } = book.instrument(conId);
+    const {
+      symbol,
+      localSymbol = symbol,
+      secType,
+      expiry,
+      strike,
+      right,
+      exchange,
+      tick,
+      multiplier,
+      issuer,
+      under,
+    } = book.instrument(conId);
     if (issuer !== undefined) {
       client.send(
         ...sparse(39, {
@@ -152,7 +164,7 @@ export async function ibkrGateway({
       7: right,
       8: exchange,
       9: 'USD',
-      10: symbol,
+      10: localSymbol,
       13: conId,
       14: tick,
       15: multiplier,

@@ -7,7 +7,7 @@ import { BrokerError } from '@corvask/uta-protocol/broker-error.ts';
 import { GatewayLink } from './gateway-link.ts';
 import { clientIdFor, type configSchema } from './gateway-settings.ts';
 import { readAccount, readPositions } from './holdings.ts';
-import { contractOfKey, instruments, nativeKeyOf } from './instruments.ts';
+import { instruments, nativeKeyOf } from './instruments.ts';
 import { orderTypes } from './order-form.ts';
 import { gatewayOrders } from './orders.ts';
 import { readBars, readQuote } from './prices.ts';
@@ -82,6 +82,6 @@ export function ibkrBroker({ id, label, settings, clock }: IbkrBrokerOptions): I
 
     getCapabilities: () => capabilities,
     getNativeKey: nativeKeyOf,
-    resolveNativeKey: contractOfKey,
+    resolveNativeKey: known.resolve,
   };
 }

@@ -23,7 +23,7 @@ const options = new Set<string>(['OPT', 'FOP', 'WAR', 'IOPT']);
 
 export const nativeKeyOf = ({ conId, localSymbol, symbol }: Contract): string => (conId > 0 ? String(conId) : localSymbol || symbol);
 
-export function contractOfKey(key: string): Contract {
+function contractOfKey(key: string): Contract {
   if (!/^[1-9]\d{0,11}$/.test(key)) throw new Error(`"${key}" names nothing to trade: search for it, and expand a directory`);
   return Object.assign(new Contract(), { conId: Number(key), exchange: smart });
 }
@@ -62,6 +62,8 @@ type ContractQuery = Partial<Record<keyof LibraryContract, string | number>>;
 export function instruments(link: GatewayLink) {
   /** What is known of an instrument stays true for the day, and so does a connection. */
   const known = new WeakMap<object, Map<number, Promise<Instrument | undefined>>>();
+  /** Those that somebody has asked for by their number, as the broker last described them. */
+  const described = new Map<number, Contract>();
 
   async function list(query: ContractQuery): Promise<Instrument[]> {
     try {
@@ -91,7 +93,7 @@ export function instruments(link: GatewayLink) {
     const running = ofSession.get(conId) ?? list({ conId }).then(([found]) => found);
     ofSession.set(conId, running);
     running.then(
-      (found) => found === undefined && ofSession.delete(conId),
+      (found) => (found === undefined ? ofSession.delete(conId) : described.set(conId, found.contract)),
       () => ofSession.delete(conId),
     );
     return running;
@@ -191,6 +193,12 @@ export function instruments(link: GatewayLink) {
     return { kind: 'grid', grid, hint: 'Give an expiry to see its contracts' };
   }
 
-  return { find, describe, search, stepsOf, expand };
+  /** No more than the number until the broker has described it. */
+  function resolve(key: string): Contract {
+    const contract = contractOfKey(key);
+    return described.get(contract.conId) ?? contract;
+  }
+
+  return { find, resolve, describe, search, stepsOf, expand };
 }
 export type Instruments = ReturnType<typeof instruments>;

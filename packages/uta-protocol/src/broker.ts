@@ -191,7 +191,10 @@ export interface IBroker {
   /** What is carried out for this instrument. Without it the account refuses no order on the engine's behalf. */
   orderAbilities?(contract: Contract): readonly OrderAbility[];
   getNativeKey(contract: Contract): string;
-  /** May refuse a key that names nothing to trade. */
+  /**
+   * May refuse a key that names nothing to trade. Where the key alone doesn't say what it is, the contract has no `secType` until
+   * `getContractDetails` was asked for it.
+   */
   resolveNativeKey(nativeKey: string): Contract;
 
   setConnectionStateListener?(listener: ((event: BrokerConnectionEvent) => void) | null): void;

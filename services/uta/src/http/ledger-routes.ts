@@ -16,7 +16,10 @@ export function ledgerRoutes(context: UTARouteContext) {
   const staging = (stage: (uta: UnifiedTradingAccount, fields: Fields) => unknown) => async (c: Context) => {
     const uta = account(c);
     const fields = await readFields(c);
-    return answerOrFail(400, () => stage(uta, fields));
+    return answerOrFail(400, async () => {
+      if (typeof fields['nerithId'] === 'string') await uta.learnInstrument(fields['nerithId']);
+      return stage(uta, fields);
+    });
   };
   return new Hono()
     .post('/uta/:id/sync', async (c) => {

@@ -51,11 +51,14 @@ const PHASE_STATUS = { stage: 400, commit: 400, push: 500 } as const;
 /** The owner's own orders: staged, committed and sent in one request. */
 export function oneShotRoutes(context: UTARouteContext) {
   const route =
-    <T extends { message: string }>(schema: z.ZodType<T>, stage: (uta: UnifiedTradingAccount, order: Omit<T, 'message'>) => unknown) =>
+    <T extends { message: string; nerithId?: string }>(
+      schema: z.ZodType<T>,
+      stage: (uta: UnifiedTradingAccount, order: Omit<T, 'message'>) => unknown,
+    ) =>
     async (c: Context) => {
       const account = accountOf(context, c, 'UTA not found');
       const { message: commitMessage, ...order } = await readOrder(c, schema);
-      const outcome = await executeOneShotOrder(account, commitMessage, () => stage(account, order));
+      const outcome = await executeOneShotOrder(account, commitMessage, () => stage(account, order), order.nerithId);
       if (!outcome.ok) throw new HttpError(PHASE_STATUS[outcome.phase], outcome.error, { phase: outcome.phase });
       return answer(outcome.result);
     };

@@ -6,12 +6,15 @@ export type OneShotOutcome = { ok: true; result: PushResult } | { ok: false; pha
 
 /** Stages, commits and pushes one operation. It never takes along what somebody else has staged. */
 export async function executeOneShotOrder(
-  account: Pick<UnifiedTradingAccount, 'status' | 'commit' | 'push'>,
+  account: Pick<UnifiedTradingAccount, 'learnInstrument' | 'status' | 'commit' | 'push'>,
   message: string,
   stage: () => unknown,
+  /** What an order is for. */
+  nerithId?: string,
 ): Promise<OneShotOutcome> {
   let phase: 'stage' | 'commit' | 'push' = 'stage';
   try {
+    if (nerithId !== undefined) await account.learnInstrument(nerithId);
     assertNothingStaged(account.status());
     stage();
     phase = 'commit';

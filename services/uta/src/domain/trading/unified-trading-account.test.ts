@@ -12,7 +12,6 @@ const option = { secType: 'OPT', lastTradeDateOrContractMonth: '20300118', strik
 
 /** Never settles, as a call whose connection hangs. */
 const never = () => new Promise<never>(() => {});
-const refuse = () => Promise.reject(new Error('no such symbol'));
 const timeout = () => Promise.reject(Object.assign(new Error('request timed out'), { code: 'ETIMEDOUT' }));
 
 /** A connected account on a simulated broker; `members` replaces parts of the broker. */
@@ -32,62 +31,51 @@ async function open(members: Partial<IBroker> = {}, options: UnifiedTradingAccou
   return { account, broker, clock, warnings, push, buy, buyAt };
 }
 
+/** An engine that knows its contracts by number, and what they are once it has asked: 2 is an option, 3 has no symbol. */
+function byNumber(): Partial<IBroker> {
+  const described = new Map<number, Contract>();
+  return {
+    resolveNativeKey: (key) => described.get(Number(key)) ?? Object.assign(new Contract(), { conId: Number(key) }),
+    getNativeKey: ({ conId }) => String(conId),
+    async getContractDetails({ conId }) {
+      if (conId > 3) return null;
+      const contract = Object.assign(new Contract(), { conId, ...(conId === 2 ? { ...option, symbol: 'GME' } : { secType: 'BOND' }) });
+      described.set(conId, contract);
+      return { contract };
+    },
+  };
+}
+
 describe('staging', () => {
   const params = { action: 'BUY', orderType: 'MKT', totalQuantity: 1, symbol: 'AAPL' } as const;
-  /** An engine that knows its contracts by number. */
-  const byNumber: Partial<IBroker> = {
-    resolveNativeKey: (key) => Object.assign(new Contract(), { conId: Number(key) }),
-    getNativeKey: ({ conId }) => String(conId),
-    getContractDetails: async ({ conId }) => ({ contract: Object.assign(new Contract(), { conId, symbol: conId === 2 ? 'GME' : '' }) }),
-  };
-
-  test('the symbol that people and guards see is the one of what is bought', async () => {
+  test('the instrument that people and guards see is all that the broker says of it, or nothing is staged', async () => {
     const plain = await open();
     expect(plain.account.stagePlaceOrder({ ...params, nerithId: 'acct|GME' }).operation).toMatchObject({ contract: { symbol: 'GME' } });
-    const { account, clock } = await open(byNumber);
-    const stage = () => account.stagePlaceOrder({ ...params, nerithId: 'acct|2' });
-    expect(stage).toThrow('does not know the symbol of acct|2 yet. Try again shortly.');
-    expect(account.status().staged).toEqual([]);
-    await clock.advance(0);
-    expect(stage().operation).toMatchObject({ contract: { symbol: 'GME' } });
+    const { account } = await open(byNumber());
+    const stage = (nerithId: string) => account.stagePlaceOrder({ ...params, nerithId });
+    for (const key of ['2', '4']) {
+      expect(() => stage(`acct|${key}`)).toThrow(`cannot tell what acct|${key} is, so it is not traded`);
+      await account.learnInstrument(`acct|${key}`);
+    }
+    expect(() => stage('acct|4')).toThrow('cannot tell what');
+    expect(stage('acct|2').operation).toMatchObject({ contract: { ...option, nerithId: 'acct|2', symbol: 'GME' } });
   });
 
   test.for([
     ['2', 'Symbol GME is not in the allowed list'],
     ['3', 'Symbol unknown is not in the allowed list'],
   ])('a whitelist refuses contract %s, whatever the agent calls it', async ([key, refusal]) => {
-    const { account, clock, push, broker } = await open(byNumber, {
+    const { account, push, broker } = await open(byNumber(), {
       guards: [{ type: 'symbol-whitelist', options: { symbols: ['AAPL'] } }],
     });
     const nerithId = `acct|${key}`;
-    expect(() => account.stageClosePosition({ nerithId, symbol: 'AAPL' })).toThrow('Try again shortly');
-    await clock.advance(0);
+    await account.learnInstrument(nerithId);
     account.stageClosePosition({ nerithId, symbol: 'AAPL' });
     account.stagePlaceOrder({ ...params, nerithId });
     account.stageCancelOrder({ orderId: '7' });
     const error = `[guard:symbol-whitelist] ${refusal}`;
     expect((await push()).rejected).toMatchObject([{ error }, { error }, { error: 'Order 7 not found or not pending' }]);
     expect(broker.callCount('placeOrder')).toBe(0);
-  });
-
-  test('a symbol in a question teaches nothing, also when the broker repeats it', async () => {
-    const { account } = await open({
-      ...byNumber,
-      getQuote: async (contract) => ({ contract, last: '1', bid: '1', ask: '1', volume: '1', timestamp: new Date() }),
-      getContractDetails: async (contract) => ({ contract }),
-    });
-    const question = Object.assign(new Contract(), { conId: 2, symbol: 'AAPL' });
-    await account.getQuote(question);
-    await account.getContractDetails(question);
-    expect(() => account.stagePlaceOrder({ ...params, nerithId: 'acct|2' })).toThrow('Try again shortly.');
-  });
-
-  test('a symbol that cannot be looked up is asked for again, and the reason is told', async () => {
-    const { account, clock } = await open({ ...byNumber, getContractDetails: refuse });
-    const stage = () => account.stagePlaceOrder({ ...params, nerithId: 'acct|2' });
-    expect(stage).toThrow('Try again shortly.');
-    await clock.advance(0);
-    expect(stage).toThrow('does not know the symbol of acct|2 yet (no such symbol). Try again shortly.');
   });
 
   test('a keyless account stages nothing, a read-only one sends nothing', async () => {

@@ -46,7 +46,6 @@ import { projectOrderHistory } from './git/order-history.ts';
 import { projectTradeHistory } from './git/trade-history.ts';
 import { TradingGit } from './git/trading-git.ts';
 import { createGuardPipeline, resolveGuards, type GuardConfig } from './guards/guard-pipeline.ts';
-import { InstrumentSymbols } from './instrument-symbols.ts';
 import { assertChangeable, orderToStage, readCancelOrder, readClosePosition, readModifyOrder, readPlaceOrder } from './order-entry.ts';
 import { OrderSync } from './order-sync.ts';
 import { toDecimal } from './position.ts';
@@ -99,7 +98,6 @@ export class UnifiedTradingAccount {
   readonly #orderSync: OrderSync;
   readonly #onPostPush: AccountHook | undefined;
   readonly #onPostReject: AccountHook | undefined;
-  readonly #symbols: InstrumentSymbols;
   readonly #wallet: WalletPositions;
   /** Wallets named by what was staged; they go into the message of the next commit. */
   #stagedSubAccountIds: string[] = [];
@@ -122,7 +120,6 @@ export class UnifiedTradingAccount {
     this.#onPostReject = options.onPostReject;
     this.#identity = contractIdentity(this.id, broker);
     this.#subAccounts = new SubAccounts(broker);
-    this.#symbols = new InstrumentSymbols(this.label, (contract) => this.getContractDetails(contract));
     const warn = (line: string) => log.warn(`UTA[${this.id}]: ${line}`);
 
     const { savedState, ...file } = options.ledger ?? {};
@@ -171,7 +168,7 @@ export class UnifiedTradingAccount {
       clock,
       call: (run) => this.#call(run),
       ask: (run) => this.#connection.ask(run),
-      stamp: (contract) => this.#stamp(contract),
+      stamp: this.#identity.stamp,
       getState: () => this.getState(),
       warn,
     });
@@ -218,6 +215,15 @@ export class UnifiedTradingAccount {
   }
 
   // Orders: stage, commit, push or reject
+
+  /**
+   * Comes before an order for an instrument: the owner approves it by what the broker calls it, and not every engine can tell that from
+   * the key alone.
+   */
+  async learnInstrument(nerithId: string): Promise<void> {
+    const contract = this.#identity.resolve(nerithId);
+    if (!contract.secType) await this.getContractDetails(contract);
+  }
 
   stagePlaceOrder(params: PlaceOrderParams): AddResult {
     this.#assertFunded();
@@ -341,15 +347,13 @@ export class UnifiedTradingAccount {
   async getQuote(contract: Contract): Promise<Quote> {
     const full = this.#identity.expand(contract);
     const quote = await this.#connection.ask(() => this.broker.getQuote(full), namesIn(full));
-    return { ...quote, contract: this.#identity.stamp(quote.contract) }; // often the caller's own, so no symbol is learnt from it
+    return this.#stamped(quote);
   }
 
   async getContractDetails(query: Contract): Promise<ContractDetails | null> {
     const full = this.#identity.expand(query);
     const details = await this.#connection.ask(() => this.broker.getContractDetails(full), namesIn(full));
-    if (!details) return null;
-    // Some brokers repeat the question, and a symbol in it is the caller's word.
-    return query.symbol ? { ...details, contract: this.#identity.stamp(details.contract) } : this.#stamped(details);
+    return details ? this.#stamped(details) : null;
   }
 
   async searchContracts(pattern: string): Promise<ContractDescription[]> {
@@ -377,7 +381,7 @@ export class UnifiedTradingAccount {
     if (utaId !== this.id) throw new BrokerError('CONFIG', `nerithId "${nerithId}" belongs to UTA "${utaId}", not "${this.id}".`);
     const expansion = await this.#connection.ask(() => expand(nativeKey, filters), namesIn({ ...filters, nativeKey }));
     if (!('contracts' in expansion)) return expansion;
-    return { ...expansion, contracts: expansion.contracts.map((contract) => this.#stamp(contract)) };
+    return { ...expansion, contracts: expansion.contracts.map(this.#identity.stamp) };
   }
 
   async refreshCatalog(): Promise<void> {
@@ -445,17 +449,12 @@ export class UnifiedTradingAccount {
 
   #contractToTrade(nerithId: string): Contract {
     const contract = this.#identity.resolve(nerithId);
-    contract.symbol = this.#symbols.require(contract);
+    if (!contract.secType) throw new BrokerError('CONFIG', `Account "${this.label}" cannot tell what ${nerithId} is, so it is not traded.`);
     return contract;
   }
 
-  #stamp(contract: Contract): Contract {
-    const stamped = this.#identity.stamp(contract);
-    this.#symbols.learn(stamped);
-    return stamped;
-  }
   #stamped<T extends { contract: Contract }>(record: T): T {
-    return { ...record, contract: this.#stamp(record.contract) };
+    return { ...record, contract: this.#identity.stamp(record.contract) };
   }
   #stampAll<T extends { contract: Contract }>(records: T[]): T[] {
     return records.map((record) => this.#stamped(record));

@@ -6,7 +6,7 @@ export async function openAccount(options: Parameters<typeof openGateway>[0] = {
   const opened = await openGateway(options);
   const account = new UnifiedTradingAccount(opened.broker, { clock: opened.clock, log: { info: () => {}, warn: () => {} } });
   await account.waitForConnect();
-  await account.searchContracts('AAPL'); // orders need the symbol
+  await account.learnInstrument('ibkr|265598');
   return {
     ...opened,
     account,
