@@ -50,6 +50,8 @@ export interface OpenOrder {
   orderId: string;
   avgFillPrice?: string;
   tpsl?: Tpsl;
+  /** It can only make a position smaller: without one it does nothing. */
+  endsWithPosition?: true;
 }
 
 export interface OrderLeg {

@@ -7,6 +7,7 @@ import type { IBroker, PlaceOrderResult, Position } from '@corvask/uta-protocol/
 import type { Operation } from '@corvask/uta-protocol/ledger.ts';
 import type { Decimal } from 'decimal.js';
 import { endedFill } from './open-order.ts';
+import { outlivingWarning } from './outliving-orders.ts';
 import { toDecimal } from './position.ts';
 import { endsWithin } from '@corvask/base/time-limit.ts';
 
@@ -41,20 +42,22 @@ export function brokerDispatcher({ broker, clock, readPositions, assertMaySend, 
     }
   };
 
-  const readFill = async (orderId: string) => {
-    try {
-      const found = await broker.getOrder(orderId);
-      return found && endedFill(found);
-    } catch {
-      return undefined; // the order itself has gone well
-    }
+  const readInTime = async <T>(reading: Promise<T>): Promise<T | undefined> => {
+    const read = reading.catch(() => undefined); // the order itself has gone well
+    return (await endsWithin(read, fillReadMs, clock)) ? read : undefined;
   };
-  /** Adds what an order that ended at once has filled. What is not told in time, the next synchronisation asks for again. */
-  const withFill = async (answer: Partial<PlaceOrderResult>): Promise<Partial<PlaceOrderResult>> => {
+  /**
+   * Adds what an order that ended at once has filled, and what goes on without the position that it has ended. A fill that is not
+   * told in time, the next synchronisation asks for again.
+   */
+  const withOutcome = async (answer: Partial<PlaceOrderResult>, operation: Operation): Promise<Partial<PlaceOrderResult>> => {
     const { success, orderId, orderState } = answer;
     if (success !== true || !orderId || !['Filled', 'Cancelled'].includes(orderState?.status ?? '')) return answer;
-    const reading = readFill(orderId);
-    return (await endsWithin(reading, fillReadMs, clock)) ? { ...answer, ...(await reading) } : answer;
+    const found = await readInTime(broker.getOrder(orderId));
+    const told = { ...answer, ...(found && endedFill(found)) };
+    if (!found || !orderState || orderState.warningText || !('contract' in operation)) return told;
+    const warningText = await readInTime(outlivingWarning(broker, { contract: operation.contract, action: found.order.action }));
+    return warningText === undefined ? told : { ...told, orderState: { ...orderState, warningText } };
   };
 
   return async (operation: Operation): Promise<unknown> => {
@@ -82,7 +85,7 @@ export function brokerDispatcher({ broker, clock, readPositions, assertMaySend, 
       onOutcomeUnknown(operation);
       return { ...answer, error: `${answer.error} ${outcomeUnknown}` };
     }
-    return withFill(answer);
+    return withOutcome(answer, operation);
   };
 }
 
