@@ -60,22 +60,22 @@ export async function headlessService(root: string, spawn: HeadlessProbeOptions[
   const workspaces: WorkspaceMeta[] = ['desk', 'lab'].map((id) => ({ id, tag: id, dir: `${root}/${id}`, createdAt: `of ${id}` }));
   const registry = { list: () => workspaces, get: (id: string) => workspaces.find((workspace) => workspace.id === id) };
   const catalog = await WorkspaceCatalog.load({ launcherRoot: root, active: workspaces, log });
-  const sessions = await SessionRegistry.load(`${root}/state`, log);
+  const sessionRegistry = await SessionRegistry.load(`${root}/state`, log);
   const headlessTasks = await HeadlessTaskRegistry.load(state('headless-tasks.json'), log);
   const dossiers = new SessionDossiers(dossierPlaces({ launcherRoot: root, registry, catalog }));
-  const identities = await ResumeRegistry.load({ path: state('resume-identities.json'), dossiers, log });
+  const resumeRegistry = await ResumeRegistry.load({ path: state('resume-identities.json'), dossiers, log });
   const provenanceStore = await ArtifactProvenanceStore.load(state('artifact-provenance.json'), log);
   const conversationLog = new AgentConversationLog({ path: state('agent-conversations.jsonl'), log });
   const activityJournal = await ProductActivityJournal.open(state('agent-runtime.jsonl'), log);
   const tracker = await IssueChangeTracker.load({ path: state('issue-audit-snapshots.json'), provenance: provenanceStore, log });
   const executions = await SessionExecutionManager.open({
     path: state('session-executions.json'),
-    project: (record) => sessions.projectExecution(record),
+    project: (record) => sessionRegistry.projectExecution(record),
     log,
   });
   const adapters = new AdapterRegistry();
   for (const id of ['claude', 'pi']) adapters.register(scriptedAdapter(id));
-  const coordinator = new ProductSessionCoordinator({ identities, sessions, log });
+  const coordinator = new ProductSessionCoordinator({ resumeRegistry, sessionRegistry, log });
   const launch = createAgentLaunch({
     home: root,
     appHome: root,
@@ -90,16 +90,16 @@ export async function headlessService(root: string, spawn: HeadlessProbeOptions[
   const sent: OwnerChatMessage[] = [];
   const connector = { sendOwnerMessage: async (message: OwnerChatMessage) => void sent.push(message) };
   const delivery = new DispatchDelivery({ tasks: headlessTasks, connector, log });
-  const observation = createIssueObservation({ registry, sessions, headlessTasks, tracker });
-  const replaceRuntime = createRuntimeReplacement({ launch, identities, sessions, log });
-  const headlessSessions = createHeadlessSessions({ home: root, identities, coordinator, replaceRuntime });
+  const observation = createIssueObservation({ registry, sessionRegistry, headlessTasks, tracker });
+  const replaceRuntime = createRuntimeReplacement({ launch, resumeRegistry, sessionRegistry, log });
+  const headlessSessions = createHeadlessSessions({ home: root, resumeRegistry, coordinator, replaceRuntime });
   const [guard, places, claims, waits] = [new WorkspaceOperationGuard(), new HeadlessPlaces(), new ResumeClaims(), new SessionWaits()];
   const activity = new WorkspaceHeadlessActivityTracker();
   const stores = {
     registry,
     catalog,
-    sessions,
-    identities,
+    sessionRegistry,
+    resumeRegistry,
     headlessTasks,
     executions,
     conversationLog,
@@ -153,7 +153,7 @@ export async function headlessService(root: string, spawn: HeadlessProbeOptions[
       await dispatches.settled();
       return {
         places: places.taken,
-        sessions: identities.list().filter(({ resumeId }) => claims.has(resumeId) || executions.current(resumeId) !== null),
+        sessions: resumeRegistry.list().filter(({ resumeId }) => claims.has(resumeId) || executions.current(resumeId) !== null),
         takeovers: executions.takeovers.list().filter(({ state: how }) => how === 'running' || how === 'handoff'),
         workspaces: workspaces.filter(({ id }) => guard.current(id) !== null),
         active: workspaces.flatMap(({ id }) => activity.list(id)),

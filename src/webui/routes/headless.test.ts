@@ -26,8 +26,8 @@ async function served() {
     ...it.launch,
     headlessLogsDir: home.path('state/headless-logs'),
     headlessCapacity: it.places.limit,
-    resumeRegistry: it.identities,
-    sessionRegistry: it.sessions,
+    resumeRegistry: it.resumeRegistry,
+    sessionRegistry: it.sessionRegistry,
     resolveRuntimeWorkspace: it.registry.get,
     pool: live,
     executions: { ...it.headlessRuns, dispatch: (request: HeadlessDispatchRequest) => it.dispatches.dispatch(request) },
@@ -101,7 +101,7 @@ test.for<[path: string, body: object, status: number, error: string]>([
 ])('POST %s with %j is refused', async ([path, body, status, error]) => {
   await using web = await served();
   expect(await web.call('POST', path, body)).toEqual([status, expect.objectContaining({ error })]);
-  expect(web.service.identities.list()).toEqual([]);
+  expect(web.service.resumeRegistry.list()).toEqual([]);
 });
 
 test('why a Session cannot take a turn is told', async () => {
@@ -129,7 +129,7 @@ test('a Session can be tried, and looked at', async () => {
   await using web = await served();
   const { call, run, service, live } = web;
   const { resumeId } = await run('echo session: n-1-2-3-4');
-  const { id: sid = '' } = service.sessions.findByResumeId('desk', resumeId) ?? {};
+  const { id: sid = '' } = service.sessionRegistry.findByResumeId('desk', resumeId) ?? {};
   const path = `/desk/sessions/${sid}`;
   const would = { mode: 'by-id', resumeId, nativeSessionId: 'n-1-2-3-4', spawnCwd: service.desk.dir };
   expect(await call('GET', `${path}/diagnostics`)).toMatchObject([200, { live: null, transcript: { exists: false }, wouldResume: would }]);

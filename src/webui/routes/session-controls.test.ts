@@ -13,15 +13,15 @@ const at = new Date(0).toISOString();
 async function served() {
   const home = await tempHome();
   const { logger: log } = recordedLogger();
-  const sessions = await SessionRegistry.load(home.path('state'), log);
+  const sessionRegistry = await SessionRegistry.load(home.path('state'), log);
   const row = { wsId: 'w1', agent: 'pi', createdAt: at, lastActiveAt: at, state: 'paused' } as const;
-  await sessions.create({ ...row, id: 'r1', resumeId: 'amber-fox', name: 'p1', fallbackTitle: 'Check the funds' });
-  const project = (record: Parameters<SessionRegistry['projectExecution']>[0]) => sessions.projectExecution(record);
+  await sessionRegistry.create({ ...row, id: 'r1', resumeId: 'amber-fox', name: 'p1', fallbackTitle: 'Check the funds' });
+  const project = (record: Parameters<SessionRegistry['projectExecution']>[0]) => sessionRegistry.projectExecution(record);
   const executions = await SessionExecutionManager.open({ path: home.path('state/session-executions.json'), project, log });
   const { takeovers } = executions;
   const router = new Hono()
-    .route('/', sessionControlRoutes({ sessions, executions }))
-    .route('/', sessionTakeoverRoutes({ sessions, takeovers }));
+    .route('/', sessionControlRoutes({ sessionRegistry, executions }))
+    .route('/', sessionTakeoverRoutes({ sessionRegistry, takeovers }));
   const start = (surface: 'terminal' | 'webpi') =>
     executions.start(
       {
@@ -36,16 +36,16 @@ async function served() {
       },
       { start: async () => ({ value: undefined, completed: new Promise(() => undefined) }), stop: async () => undefined },
     );
-  return { call: routeClient(router), sessions, executions, start, [Symbol.asyncDispose]: () => home[Symbol.asyncDispose]() };
+  return { call: routeClient(router), sessionRegistry, executions, start, [Symbol.asyncDispose]: () => home[Symbol.asyncDispose]() };
 }
 
 test('the owner interrupts an execution and lifts the block that follows', async () => {
   await using server = await served();
-  const { call, executions, sessions, start } = server;
+  const { call, executions, sessionRegistry, start } = server;
   const session = '/w1/sessions/r1';
   expect(await call('GET', `${session}/control`)).toMatchObject([200, { execution: null, blocks: [], cooldownSeconds: 600 }]);
   await start('terminal');
-  expect(sessions.get('w1', 'r1')).toMatchObject({ state: 'running', surface: 'terminal' });
+  expect(sessionRegistry.get('w1', 'r1')).toMatchObject({ state: 'running', surface: 'terminal' });
   const { executionId } = executions.current('amber-fox')!;
   expect(await call('POST', `${session}/interrupt`, { executionId: 'other' })).toEqual([
     409,
@@ -54,7 +54,7 @@ test('the owner interrupts an execution and lifts the block that follows', async
   expect(await call('POST', `${session}/interrupt`, { executionId })).toEqual([200, { stopped: true }]);
   expect(await call('POST', `${session}/interrupt`, { executionId })).toEqual([200, { stopped: false }]);
   expect(await call('GET', `${session}/executions`)).toMatchObject([200, { executions: [{ executionId, phase: 'interrupted' }] }]);
-  expect(sessions.get('w1', 'r1')).toMatchObject({ state: 'paused' });
+  expect(sessionRegistry.get('w1', 'r1')).toMatchObject({ state: 'paused' });
 
   const [, control] = (await call('GET', `${session}/control`)) as [number, { blocks: { id: string; actor: unknown }[] }];
   expect(control.blocks).toMatchObject([{ actor: { kind: 'user', entry: 'session-interrupt', workspaceId: 'w1' } }]);

@@ -7,7 +7,7 @@ import type { SessionExecutionManager } from '../../workspaces/sessions/executio
 import { cooldownSecondsSchema } from '../../workspaces/sessions/session-admission.ts';
 
 export interface SessionControlOptions {
-  sessions: Pick<SessionRegistry, 'get'>;
+  sessionRegistry: Pick<SessionRegistry, 'get'>;
   /** `interrupt` also ends the background task that the execution serves. */
   executions: Pick<SessionExecutionManager, 'current' | 'list' | 'interrupt' | 'admission'>;
 }
@@ -16,10 +16,10 @@ const interruptSchema = z.strictObject({ executionId: z.string().min(1) });
 const settingsSchema = z.strictObject({ cooldownSeconds: cooldownSecondsSchema });
 
 /** What the owner sees of a Session's execution and does about it. Mounted under `/api/workspaces`. */
-export function sessionControlRoutes({ sessions, executions }: SessionControlOptions) {
+export function sessionControlRoutes({ sessionRegistry, executions }: SessionControlOptions) {
   const { admission } = executions;
   const sessionOf = (c: Context) => {
-    const session = sessions.get(c.req.param('id') ?? '', c.req.param('sid') ?? '');
+    const session = sessionRegistry.get(c.req.param('id') ?? '', c.req.param('sid') ?? '');
     if (session === undefined) throw new HttpError(404, 'not_found');
     return session;
   };

@@ -6,7 +6,7 @@ import { sessionDisplayTitle, type SessionRegistry } from '../../workspaces/sess
 import { idleSecondsSchema, type SessionTakeovers } from '../../workspaces/sessions/session-takeovers.ts';
 
 export interface SessionTakeoverOptions {
-  sessions: Pick<SessionRegistry, 'get'>;
+  sessionRegistry: Pick<SessionRegistry, 'get'>;
   takeovers: SessionTakeovers;
 }
 
@@ -14,11 +14,11 @@ const settingsSchema = z.object({ idleSeconds: idleSecondsSchema });
 const decisionSchema = z.object({ decision: z.enum(['approve', 'reject']) });
 
 /** Background turns that want a Session which the owner uses, and the owner's word on them. Mounted under `/api/workspaces`. */
-export const sessionTakeoverRoutes = ({ sessions, takeovers }: SessionTakeoverOptions) =>
+export const sessionTakeoverRoutes = ({ sessionRegistry, takeovers }: SessionTakeoverOptions) =>
   new Hono()
     .get('/session-takeovers', (c) => {
       const requests = takeovers.list().map((request) => {
-        const session = sessions.get(request.workspaceId, request.recordId);
+        const session = sessionRegistry.get(request.workspaceId, request.recordId);
         return { ...request, sessionTitle: session === undefined ? request.recordId : sessionDisplayTitle(session) };
       });
       return c.json({ requests, idleSeconds: takeovers.idleSeconds, serverNow: Date.now() });
@@ -38,7 +38,7 @@ export const sessionTakeoverRoutes = ({ sessions, takeovers }: SessionTakeoverOp
       return c.json({ ok: true });
     })
     .post('/:id/sessions/:sid/activity', (c) => {
-      const session = sessions.get(c.req.param('id'), c.req.param('sid'));
+      const session = sessionRegistry.get(c.req.param('id'), c.req.param('sid'));
       if (session === undefined) throw new HttpError(404, 'not_found');
       takeovers.activity(session.resumeId);
       return c.json({ ok: true });

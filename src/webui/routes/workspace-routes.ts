@@ -38,10 +38,10 @@ export interface WorkspaceRouteOptions {
 
 /** All that the owner does with workspaces and what runs in them. The first route that fits a path answers it. */
 export function createWorkspaceRoutes({ service, roots, env, modelCatalog, log }: WorkspaceRouteOptions) {
-  const { sessionRegistry: sessions, executions, registry } = service;
+  const { sessionRegistry, executions, registry } = service;
   const options = { service, ...roots, env, modelCatalog, log };
   const routers = [
-    sessionTakeoverRoutes({ sessions, takeovers: executions.takeovers }),
+    sessionTakeoverRoutes({ sessionRegistry, takeovers: executions.takeovers }),
     new Hono().route('/stickers', stickerRoutes(options)),
     templateRoutes(options),
     agentRoutes(options),
@@ -53,7 +53,7 @@ export function createWorkspaceRoutes({ service, roots, env, modelCatalog, log }
     workspaceFilesRoutes(options),
     workspaceContentRoutes((id) => registry.get(id)?.dir),
     sessionDirectoryRoutes(options),
-    sessionControlRoutes({ sessions, executions }),
+    sessionControlRoutes({ sessionRegistry, executions }),
     headlessRunRoutes(options),
     createWorkspaceSessionRoutes(options),
     agentAccessRoutes(options),

@@ -25,7 +25,7 @@ async function desks(...existing: WorkspaceMeta[]) {
   const registry = await WorkspaceRegistry.load({ launcherRoot: home.root, log });
   for (const each of existing) await registry.add(each);
   const catalog = await WorkspaceCatalog.load({ launcherRoot: home.root, active: existing, log });
-  const sessions = await SessionRegistry.load(home.path('state'), log);
+  const sessionRegistry = await SessionRegistry.load(home.path('state'), log);
   const refused = new Map<string, WorkspaceCreateResult | Error>();
   const create = async ({ tag, template }: WorkspaceRequest): Promise<WorkspaceCreateResult> => {
     const answer = refused.get(template);
@@ -36,14 +36,14 @@ async function desks(...existing: WorkspaceMeta[]) {
     return { ok: true, workspace: made };
   };
   const resolver = (kind: 'chat' | 'verdane' | 'auto-prediction') =>
-    createWorkspaceResolver(kind, { registry, sessions, creator: { create } });
+    createWorkspaceResolver(kind, { registry, sessionRegistry, creator: { create } });
   const resolvers = { chat: resolver('chat'), verdane: resolver('verdane'), 'auto-prediction': resolver('auto-prediction') };
   const project = createProjectWorkspaces({ home: home.root, registry, catalog, resolvers });
   return {
     home,
     registry,
     catalog,
-    sessions,
+    sessionRegistry,
     refused,
     resolvers,
     project,
@@ -62,8 +62,8 @@ test('the workspace of a kind is the preferred one, else the one last worked in'
   expect(await chat.resolveOrCreate('busy')).toMatchObject({ workspace: { id: 'busy' } });
   expect(await chat.resolveOrCreate('other')).toMatchObject({ workspace: { id: 'quiet' } });
   const session = { resumeId: 'r', wsId: 'busy', agent: 'pi', name: 'p1', createdAt: '', state: 'paused' } as const;
-  await its.sessions.create({ ...session, id: 'a', lastActiveAt: '2030-01-04T00:00:00.000Z' });
-  await its.sessions.create({ ...session, id: 'b', resumeId: 's', lastActiveAt: 'never' });
+  await its.sessionRegistry.create({ ...session, id: 'a', lastActiveAt: '2030-01-04T00:00:00.000Z' });
+  await its.sessionRegistry.create({ ...session, id: 'b', resumeId: 's', lastActiveAt: 'never' });
   expect(await chat.resolveOrCreate()).toMatchObject({ workspace: { id: 'busy' } });
 });
 

@@ -45,14 +45,14 @@ export type WorkspaceResolution = WorkspaceCreateResult | { ok: false; code: 'cr
 
 interface ResolverOptions {
   registry: Pick<WorkspaceRegistry, 'get' | 'list' | 'hasTag'>;
-  sessions: Pick<SessionRegistry, 'ensureLoaded' | 'listFor'>;
+  sessionRegistry: Pick<SessionRegistry, 'ensureLoaded' | 'listFor'>;
   creator: Pick<WorkspaceCreator, 'create'>;
 }
 
 export type WorkspaceResolver = ReturnType<typeof createWorkspaceResolver>;
 
 /** Finds the workspace of one kind, and makes it when there is none. */
-export function createWorkspaceResolver(kind: DefaultWorkspaceKind, { registry, sessions, creator }: ResolverOptions) {
+export function createWorkspaceResolver(kind: DefaultWorkspaceKind, { registry, sessionRegistry, creator }: ResolverOptions) {
   const { template, starterTag } = defaultWorkspaces[kind];
   const calls = new WriteQueue(); // two requests at once must not make two workspaces
 
@@ -62,8 +62,8 @@ export function createWorkspaceResolver(kind: DefaultWorkspaceKind, { registry, 
     if (candidates.length < 2) return candidates[0];
     const active = await Promise.all(
       candidates.map(async (workspace) => {
-        await sessions.ensureLoaded(workspace.id);
-        const times = sessions.listFor(workspace.id).map(({ lastActiveAt }) => Date.parse(lastActiveAt));
+        await sessionRegistry.ensureLoaded(workspace.id);
+        const times = sessionRegistry.listFor(workspace.id).map(({ lastActiveAt }) => Date.parse(lastActiveAt));
         const known = times.filter((time) => !Number.isNaN(time));
         return { workspace, at: known.length > 0 ? Math.max(...known) : Date.parse(workspace.createdAt) || 0 };
       }),

@@ -16,11 +16,11 @@ const lanes = 3;
 
 /** Two workspaces, the first of them in the state that the operation begins with. */
 async function prepared(root: string, operation: string): Promise<void> {
-  const { lifecycle, identities, add } = await openLifecycle(root);
+  const { lifecycle, resumeRegistry, add } = await openLifecycle(root);
   await add('a', { 'notes.md': 'a', 'deep/er/file': 'x' });
   await add('b');
-  await identities.ensure({ resumeId: 'a-1', wsId: 'a', agent: 'pi' });
-  await identities.ensure({ resumeId: 'b-1', wsId: 'b', agent: 'pi', agentSessionId: 'x' });
+  await resumeRegistry.ensure({ resumeId: 'a-1', wsId: 'a', agent: 'pi' });
+  await resumeRegistry.ensure({ resumeId: 'b-1', wsId: 'b', agent: 'pi', agentSessionId: 'x' });
   if (operation === 'restore' || operation === 'purge') await lifecycle.offboard({ id: 'a' });
 }
 
@@ -52,7 +52,7 @@ async function expectWhole(root: string, told: string): Promise<void> {
     own(await readdir(join(it.launcherRoot, 'workspaces'))),
     own(await readdir(join(it.launcherRoot, 'departed-workspaces'))),
   ];
-  const found = { lifecycle, places, registered: it.registry.hasId('a'), identity: it.identities.get('a-1')?.lifecycle };
+  const found = { lifecycle, places, registered: it.registry.hasId('a'), identity: it.resumeRegistry.get('a-1')?.lifecycle };
   expect(
     [
       { lifecycle: 'active', places: [['a'], []], registered: true, identity: 'active' },

@@ -22,10 +22,10 @@ export async function openLifecycle(root: string, change: Partial<WorkspaceLifec
   const { logger: log, taken } = recordedLogger();
   const registry = await WorkspaceRegistry.load({ launcherRoot, log });
   const catalog = await WorkspaceCatalog.load({ launcherRoot, active: registry.list(), log });
-  const sessions = await SessionRegistry.load(join(launcherRoot, 'state'), log);
+  const sessionRegistry = await SessionRegistry.load(join(launcherRoot, 'state'), log);
   const headlessTasks = await HeadlessTaskRegistry.load(join(launcherRoot, 'state/headless-tasks.json'), log);
   const dossiers = new SessionDossiers(dossierPlaces({ launcherRoot, registry, catalog }));
-  const identities = await ResumeRegistry.load({ path: join(launcherRoot, 'state/resume-identities.json'), dossiers, log });
+  const resumeRegistry = await ResumeRegistry.load({ path: join(launcherRoot, 'state/resume-identities.json'), dossiers, log });
   const git = createGit({ env: { PATH: process.env['PATH'], HOME: root } });
   const [guard, headlessActivity] = [new WorkspaceOperationGuard(), new WorkspaceHeadlessActivityTracker()];
   const options: WorkspaceLifecycleOptions = {
@@ -34,10 +34,10 @@ export async function openLifecycle(root: string, change: Partial<WorkspaceLifec
     catalog,
     guard,
     git,
-    sessions,
+    sessionRegistry,
     headlessTasks,
     headlessActivity,
-    identities,
+    resumeRegistry,
     executions: { stop: async () => false },
     terminals: { get: () => undefined },
     scrollback: { dump: async (wsId, recordId) => `${wsId}/${recordId}.bin`, removeAllFor: async () => undefined },
@@ -71,8 +71,8 @@ export async function openLifecycle(root: string, change: Partial<WorkspaceLifec
     lifecycle,
     absorb,
     busy,
-    identities,
-    sessions,
+    resumeRegistry,
+    sessionRegistry,
     headlessTasks,
     headlessActivity,
     log,

@@ -30,12 +30,12 @@ async function desk(change: Partial<WorkspaceLifecycleOptions> = {}) {
     ['b-1', 'b', 'x'],
     ['b-2', 'b', ''],
   ] as const) {
-    await it.identities.ensure({ resumeId, wsId, agent: 'pi', agentSessionId });
+    await it.resumeRegistry.ensure({ resumeId, wsId, agent: 'pi', agentSessionId });
   }
   const time = '2030-01-01T00:00:00.000Z';
   const row = { wsId: 'a', name: 's', createdAt: time, lastActiveAt: time, state: 'running' as const };
-  await it.sessions.create({ ...row, id: 'r1', resumeId: 'a-1', agent: 'shell' });
-  await it.sessions.create({ ...row, id: 'r2', resumeId: 'a-2', agent: 'pi', state: 'paused' });
+  await it.sessionRegistry.create({ ...row, id: 'r1', resumeId: 'a-1', agent: 'shell' });
+  await it.sessionRegistry.create({ ...row, id: 'r2', resumeId: 'a-2', agent: 'pi', state: 'paused' });
   await writeFile(join(dir, 'new'), '');
   it.taken();
   const state = (id = 'a', now: Desk = it) => ({
@@ -70,8 +70,8 @@ test('an offboarded workspace rests with its Sessions and says what it left, and
     ['a-1', 'workspace-offboarded'],
     ['a-2', 'workspace-offboarded'],
   ]);
-  expect(its.sessions.get('a', 'r1')).toMatchObject({ scrollbackFile: 'a/r1.bin' });
-  expect(its.identities.get('a-1')).toMatchObject({ lifecycle: 'retired', retirementReason: 'Done', successorResumeId: 'b-1' });
+  expect(its.sessionRegistry.get('a', 'r1')).toMatchObject({ scrollbackFile: 'a/r1.bin' });
+  expect(its.resumeRegistry.get('a-1')).toMatchObject({ lifecycle: 'retired', retirementReason: 'Done', successorResumeId: 'b-1' });
   const preparedAt = result.ok ? result.workspace.departedAt : '';
   expect(await readFile(join(its.departed('a'), '.nerith/HANDOFF.md'), 'utf8')).toBe(`# Workspace handoff
 
@@ -114,7 +114,7 @@ No additional handoff notes were provided.
   });
   expect(its.state()).toEqual(ACTIVE);
   expect(its.registry.list().map(({ id }) => id)).toEqual(['b', 'a']);
-  expect(its.identities.get('a-1')).toMatchObject({ lifecycle: 'active', agentSessionId: 'x', successorResumeId: undefined });
+  expect(its.resumeRegistry.get('a-1')).toMatchObject({ lifecycle: 'active', agentSessionId: 'x', successorResumeId: undefined });
   expect(await lifecycle.restore('a')).toMatchObject({ ok: true });
 });
 
@@ -203,7 +203,7 @@ test.for<[name: string, change: (its: () => Desk) => Partial<WorkspaceLifecycleO
   await prepare(its);
   await expect(its.lifecycle.offboard({ id: 'a' })).rejects.toThrow(message);
   expect(its.state()).toEqual(ACTIVE);
-  expect(its.identities.get('a-1')?.lifecycle).toBe('active');
+  expect(its.resumeRegistry.get('a-1')?.lifecycle).toBe('active');
   const next = await its.open();
   await next.lifecycle.recover();
   expect(its.state('a', next)).toEqual(ACTIVE);
@@ -288,7 +288,7 @@ test('a restore that was cut off is finished, under another tag when its own is 
   await next.lifecycle.recover();
   expect(its.state('a', next)).toEqual(ACTIVE);
   expect([next.registry.get('a')?.tag, next.catalog.get('a')?.tag]).toEqual(['tag-a-2', 'tag-a-2']);
-  expect(next.identities.get('a-1')?.lifecycle).toBe('active');
+  expect(next.resumeRegistry.get('a-1')?.lifecycle).toBe('active');
 });
 
 test('a purge deletes what is below the home, goes on after a failure, and meets no restore half-way', async () => {
@@ -310,7 +310,7 @@ test('a purge deletes what is below the home, goes on after a failure, and meets
     { ok: false, code: 'blocked', message: 'workspace is busy with purging' },
   ]);
   expect(existsSync(its.departed('a'))).toBe(false);
-  expect(its.sessions.listFor('a')).toEqual([]);
+  expect(its.sessionRegistry.listFor('a')).toEqual([]);
   expect(await lifecycle.purge('a')).toMatchObject({ code: 'already_purged' });
   expect(await lifecycle.offboard({ id: 'a' })).toMatchObject({ code: 'already_purged' });
 });

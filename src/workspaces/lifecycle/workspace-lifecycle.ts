@@ -38,11 +38,11 @@ export interface WorkspaceLifecycleOptions {
   catalog: WorkspaceCatalog;
   guard: WorkspaceOperationGuard;
   git: Git;
-  sessions: Pick<SessionRegistry, 'ensureLoaded' | 'listFor' | 'update' | 'removeAllFor'>;
+  sessionRegistry: Pick<SessionRegistry, 'ensureLoaded' | 'listFor' | 'update' | 'removeAllFor'>;
   headlessTasks: Pick<HeadlessTaskRegistry, 'list'>;
   headlessActivity: Pick<WorkspaceHeadlessActivityTracker, 'has'>;
   executions: Pick<SessionExecutionManager, 'stop'>;
-  identities: Pick<ResumeRegistry, 'get' | 'list' | 'retireWorkspace' | 'recallWorkspace' | 'flush'>;
+  resumeRegistry: Pick<ResumeRegistry, 'get' | 'list' | 'retireWorkspace' | 'recallWorkspace' | 'flush'>;
   /** The live terminals, by the id of their Session record. */
   terminals: { get(recordId: string): { dumpReplayBuffer(): Uint8Array } | undefined };
   scrollback: { dump(wsId: string, recordId: string, output: Uint8Array): Promise<string>; removeAllFor(wsId: string): Promise<void> };
@@ -66,7 +66,8 @@ const refusal = (code: Refusal['code'], message: string, assessment?: Offboardin
 export type WorkspaceLifecycleManager = ReturnType<typeof createWorkspaceLifecycle>;
 
 export function createWorkspaceLifecycle(options: WorkspaceLifecycleOptions) {
-  const { launcherRoot, registry, catalog, guard, git, sessions, headlessTasks, headlessActivity, identities, scrollback, log } = options;
+  const { launcherRoot, registry, catalog, guard, git, sessionRegistry, headlessTasks, headlessActivity, resumeRegistry, scrollback, log } =
+    options;
   const { clock = systemClock } = options;
   /** An empty file, which fits on a full disk, for each workspace that stays although the catalogue could not be told so. */
   const kept = join(launcherRoot, 'state', 'kept-workspaces');
@@ -94,10 +95,10 @@ export function createWorkspaceLifecycle(options: WorkspaceLifecycleOptions) {
     const workspace = registry.get(id);
     if (workspace === undefined) return undefined;
     const { tag, dir } = workspace;
-    await sessions.ensureLoaded(id);
+    await sessionRegistry.ensureLoaded(id);
     const [read, status] = await Promise.all([readWorkspaceIssues(dir), gitStatus(git, dir).catch(() => null)]);
     const openIssues = read.ok ? read.issues.filter((issue) => !isTerminalStatus(issue.status)) : [];
-    const records = sessions.listFor(id);
+    const records = sessionRegistry.listFor(id);
     const runs = runningHeadless(id);
     const untrackedHeadlessActive = runs.length === 0 && headlessActivity.has(id);
     const blockers = [
@@ -114,7 +115,7 @@ export function createWorkspaceLifecycle(options: WorkspaceLifecycleOptions) {
       untrackedHeadlessActive,
       runningSessions: records.filter(({ state }) => state === 'running').length,
       sessionRecords: records.length,
-      resumeIds: identities.list(id).map(({ resumeId }) => resumeId),
+      resumeIds: resumeRegistry.list(id).map(({ resumeId }) => resumeId),
       openIssueIds: openIssues.map((issue) => issue.id),
       scheduledIssueIds: openIssues.filter(({ when }) => when !== undefined).map((issue) => issue.id),
       git: status,
@@ -124,9 +125,9 @@ export function createWorkspaceLifecycle(options: WorkspaceLifecycleOptions) {
   /** What is wrong with the first pair that cannot be. */
   function successorProblem({ id, successors = {} }: OffboardRequest): string | undefined {
     for (const [retiring, successor] of Object.entries(successors)) {
-      if (identities.get(retiring)?.wsId !== id) return `retiring Session does not belong to this workspace: ${retiring}`;
+      if (resumeRegistry.get(retiring)?.wsId !== id) return `retiring Session does not belong to this workspace: ${retiring}`;
       if (retiring === successor) return `a Session cannot succeed itself: ${retiring}`;
-      const next = identities.get(successor);
+      const next = resumeRegistry.get(successor);
       if (next?.lifecycle !== 'active' || !next.agentSessionId) return `successor Session is not active and resumable: ${successor}`;
     }
     return undefined;
@@ -134,13 +135,13 @@ export function createWorkspaceLifecycle(options: WorkspaceLifecycleOptions) {
 
   /** Ends what runs in its Sessions, and keeps what its shells had shown. */
   async function pauseSessions(id: string): Promise<void> {
-    await sessions.ensureLoaded(id);
-    for (const record of sessions.listFor(id)) {
+    await sessionRegistry.ensureLoaded(id);
+    for (const record of sessionRegistry.listFor(id)) {
       const output = record.agent === 'shell' ? options.terminals.get(record.id)?.dumpReplayBuffer() : undefined;
       const scrollbackFile = output?.length ? await scrollback.dump(id, record.id, output) : undefined;
       await options.executions.stop(record.resumeId, 'workspace-offboarded');
       if (record.state !== 'running' && scrollbackFile === undefined) continue;
-      await sessions.update(id, record.id, { lastActiveAt: new Date().toISOString(), ...(scrollbackFile && { scrollbackFile }) });
+      await sessionRegistry.update(id, record.id, { lastActiveAt: new Date().toISOString(), ...(scrollbackFile && { scrollbackFile }) });
     }
   }
 
@@ -236,7 +237,7 @@ export function createWorkspaceLifecycle(options: WorkspaceLifecycleOptions) {
     if (!(await settleDirectory({ from: active, to: departed }))) {
       throw new Error('cannot finish offboarding: neither active nor departed directory is available');
     }
-    await identities.retireWorkspace(id, { reason, successors: handoff?.successors });
+    await resumeRegistry.retireWorkspace(id, { reason, successors: handoff?.successors });
     return catalog.markDeparted(id, at);
   }
 
@@ -281,8 +282,8 @@ export function createWorkspaceLifecycle(options: WorkspaceLifecycleOptions) {
     const { active, departed } = workspacePlaces(launcherRoot, id);
     if (!(await settleDirectory({ from: departed, to: active }))) throw new Error('cannot finish restore: workspace directory is missing');
     const workspace = registry.get(id) ?? (await register({ ...catalogRecordToMeta(record), dir: active }));
-    await identities.recallWorkspace(id);
-    await identities.flush(); // an earlier attempt may have come no further than memory
+    await resumeRegistry.recallWorkspace(id);
+    await resumeRegistry.flush(); // an earlier attempt may have come no further than memory
     return catalog.markActive(workspace);
   }
 
@@ -319,7 +320,7 @@ export function createWorkspaceLifecycle(options: WorkspaceLifecycleOptions) {
     await mkdir(departedRoot(launcherRoot), { recursive: true }); // refused while it leads to a drive that is not there
     if (isTaken(departed)) await options.cleanupWorkspaceState(record, departed);
     await removeDirectory(departed);
-    await sessions.removeAllFor(id);
+    await sessionRegistry.removeAllFor(id);
     await scrollback.removeAllFor(id);
     return catalog.markPurged(id);
   }

@@ -36,8 +36,8 @@ export interface HeadlessRunsOptions {
   /** Tells others that something runs in a workspace. */
   activity: Pick<WorkspaceHeadlessActivityTracker, 'begin'>;
   executions: Pick<SessionExecutionManager, 'run'>;
-  identities: Pick<ResumeRegistry, 'list'>;
-  sessions: Pick<SessionRegistry, 'ensureLoaded' | 'findByResumeId'>;
+  resumeRegistry: Pick<ResumeRegistry, 'list'>;
+  sessionRegistry: Pick<SessionRegistry, 'ensureLoaded' | 'findByResumeId'>;
   pty: HeadlessProbeOptions['pty'];
   /** Told of each conversation of a waited run, with which no Session goes on. */
   onLooseConversation: (nativeId: string) => void;
@@ -70,7 +70,8 @@ export interface DiagnosticProbe extends WaitedRun {
 export type HeadlessRuns = ReturnType<typeof createHeadlessRuns>;
 
 export function createHeadlessRuns(options: HeadlessRunsOptions) {
-  const { home, config, logsDir, launch, headlessSessions, catalog, guard, activity, executions, identities, sessions, log } = options;
+  const { home, config, logsDir, launch, headlessSessions, catalog, guard, activity, executions, resumeRegistry, sessionRegistry, log } =
+    options;
   const clock = options.clock && { clock: options.clock };
 
   /** Nobody who waits for an answer waits for others as well. */
@@ -154,10 +155,10 @@ export function createHeadlessRuns(options: HeadlessRunsOptions) {
   ): Promise<SessionExecutionRequest> {
     if (resume === 'last') throw new Error('A diagnostic probe must identify its exact Session');
     const owner =
-      resume && identities.list(workspace.id).find((one) => one.agent === adapter.id && one.agentSessionId === resume.sessionId);
+      resume && resumeRegistry.list(workspace.id).find((one) => one.agent === adapter.id && one.agentSessionId === resume.sessionId);
     if (resume !== undefined && owner === undefined) throw new Error('Diagnostic resume is not owned by a product Session');
-    await sessions.ensureLoaded(workspace.id);
-    const row = owner && sessions.findByResumeId(workspace.id, owner.resumeId);
+    await sessionRegistry.ensureLoaded(workspace.id);
+    const row = owner && sessionRegistry.findByResumeId(workspace.id, owner.resumeId);
     return {
       ...probeExecution({ workspace, adapter, origin, runtime }),
       ...(row && { resumeId: row.resumeId, recordId: row.id }),

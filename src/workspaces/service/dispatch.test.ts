@@ -28,7 +28,7 @@ const nothing = { places: 0, sessions: [], takeovers: [], workspaces: [], active
 
 test('a turn is recorded, runs as itself in its workspace and ends once', async () => {
   await using service = await opened();
-  const { home, headlessTasks, identities, activityJournal } = service;
+  const { home, headlessTasks, resumeRegistry, activityJournal } = service;
   const { taskId, resumeId } = await service.dispatch('echo session: n-1; echo "$0 $VD_RUN_ID $BRIVORA_SIGNATURE"; pwd');
   expect(headlessTasks.get(taskId)).toMatchObject({ status: 'running', resumeId });
   expect(await service.held()).toEqual(nothing);
@@ -38,7 +38,7 @@ test('a turn is recorded, runs as itself in its workspace and ends once', async 
     agentSessionId: 'n-1',
     output: { hasAssistantReply: true, assistantPreview: home.path('desk'), blockCount: 2 },
   });
-  expect(identities.get(resumeId)).toMatchObject({ agentSessionId: 'n-1', latestTaskId: taskId });
+  expect(resumeRegistry.get(resumeId)).toMatchObject({ agentSessionId: 'n-1', latestTaskId: taskId });
   const text = await readFile(home.path('state/headless-logs', `${taskId}.stdout.log`), 'utf8');
   expect(text).toContain(`fresh ${taskId} @${resumeId}`);
   const events = await activityJournal.read();
@@ -105,7 +105,7 @@ test('an agent that is not there is told as such', async () => {
 
 test('forty turns at once: eight run, the others are refused, and each that was started ends', async () => {
   await using service = await opened();
-  const { registry, headlessTasks, identities } = service;
+  const { registry, headlessTasks, resumeRegistry } = service;
   const started = await Promise.allSettled(
     Array.from({ length: 40 }, (_, index) =>
       service.dispatch('until [ -e ../go ]; do sleep 0.05; done; echo done', { workspace: registry.list()[index % 2]! }),
@@ -113,7 +113,7 @@ test('forty turns at once: eight run, the others are refused, and each that was 
   );
   const refused = started.flatMap((one) => (one.status === 'rejected' ? [one.reason as unknown] : []));
   expect(refused).toEqual(Array.from({ length: 32 }, () => new HeadlessCapacityError(8)));
-  expect([headlessTasks.runningCount(), identities.list().length]).toEqual([8, 8]);
+  expect([headlessTasks.runningCount(), resumeRegistry.list().length]).toEqual([8, 8]);
   await writeFile(service.home.path('go'), '');
   expect(await service.held()).toEqual(nothing);
   expect(headlessTasks.list().map(({ status }) => status)).toEqual(Array.from({ length: 8 }, () => 'done'));
@@ -121,7 +121,7 @@ test('forty turns at once: eight run, the others are refused, and each that was 
 
 test('a turn waits while something else is done to its workspace, a caller who waits does not', async () => {
   await using service = await opened();
-  const { guard, headlessRuns, headlessTasks, identities, adapters, desk: workspace } = service;
+  const { guard, headlessRuns, headlessTasks, resumeRegistry, adapters, desk: workspace } = service;
   const upgrade = guard.acquire('desk', 'template-upgrade');
   const { taskId } = await service.dispatch('echo done');
   const run = {
@@ -131,7 +131,7 @@ test('a turn waits while something else is done to its workspace, a caller who w
     origin,
   } as const;
   await expect(headlessRuns.wait(run)).rejects.toThrow('workspace is busy with template-upgrade');
-  expect([headlessTasks.get(taskId)?.status, identities.list().length]).toEqual(['running', 1]);
+  expect([headlessTasks.get(taskId)?.status, resumeRegistry.list().length]).toEqual(['running', 1]);
   upgrade?.release();
   expect(await service.held()).toEqual(nothing);
   expect(headlessTasks.get(taskId)?.status).toBe('done');
@@ -153,7 +153,7 @@ test('a turn that its owner interrupts is told as that', async () => {
 
 test('a Session that cannot go on is not started, and nothing is left of the attempt', async () => {
   await using service = await opened();
-  const { identities, headlessTasks, registry, adapters } = service;
+  const { resumeRegistry, headlessTasks, registry, adapters } = service;
   const { resumeId } = await service.dispatch(talk);
   const silent = await service.dispatch('echo done');
   await service.held();
@@ -167,7 +167,7 @@ test('a Session that cannot go on is not started, and nothing is left of the att
   ];
   for (const [code, request] of refused) await expect(service.dispatch(talk, request)).rejects.toMatchObject({ code });
   await expect(service.dispatch('x'.repeat(1_000_001))).rejects.toThrow('the prompt is too long');
-  await identities.retireWorkspace('desk', { reason: 'over' });
+  await resumeRegistry.retireWorkspace('desk', { reason: 'over' });
   await expect(service.dispatch(talk, { resumeId })).rejects.toMatchObject({ code: 'retired' });
   expect(await service.held()).toEqual(nothing);
   expect(headlessTasks.list()).toHaveLength(2);
@@ -189,7 +189,7 @@ test('a terminal is closed only with its owner’s approval, and not for a turn 
   const { executions, places, headlessTasks } = service;
   const { resumeId } = await service.dispatch(talk);
   await service.held();
-  const row = service.sessions.findByResumeId('desk', resumeId)!;
+  const row = service.sessionRegistry.findByResumeId('desk', resumeId)!;
   const completed = Promise.withResolvers<ExecutionOutcome>();
   const typing = { workspaceId: 'desk', resumeId, recordId: row.id, agent: 'claude', surface: 'terminal', intent: 'resume' } as const;
   await executions.start(

@@ -41,8 +41,8 @@ export interface StartedTurn {
 export interface HeadlessDispatchOptions {
   registry: Pick<WorkspaceRegistry, 'get'>;
   catalog: Pick<WorkspaceCatalog, 'get'>;
-  sessions: Pick<SessionRegistry, 'ensureLoaded' | 'findByResumeId'>;
-  identities: Pick<ResumeRegistry, 'get' | 'ensure' | 'bindAgentSessionId'>;
+  sessionRegistry: Pick<SessionRegistry, 'ensureLoaded' | 'findByResumeId'>;
+  resumeRegistry: Pick<ResumeRegistry, 'get' | 'ensure' | 'bindAgentSessionId'>;
   headlessTasks: HeadlessTaskRegistry;
   headlessSessions: HeadlessSessions;
   headlessRuns: Pick<HeadlessRuns, 'turn'>;
@@ -64,7 +64,7 @@ const MAX_PROMPT = 1_000_000;
 export type HeadlessDispatch = ReturnType<typeof createHeadlessDispatch>;
 
 export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
-  const { registry, catalog, sessions, identities, headlessTasks, headlessSessions, executions, completion, delivery } = options;
+  const { registry, catalog, sessionRegistry, resumeRegistry, headlessTasks, headlessSessions, executions, completion, delivery } = options;
   const { places, claims, waits, log, clock = systemClock } = options;
   /** The turns that are not over, with all that follows them, by task. */
   const turns = new Map<string, { conversation: PromiseWithResolvers<void>; ended: Promise<void>; over: Promise<void> }>();
@@ -75,8 +75,8 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
     const { takeovers, admission } = executions;
     admission.assertAllowed(resumeId);
     headlessSessions.resumable(resumeId, request);
-    await sessions.ensureLoaded(workspace.id);
-    const row = sessions.findByResumeId(workspace.id, resumeId);
+    await sessionRegistry.ensureLoaded(workspace.id);
+    const row = sessionRegistry.findByResumeId(workspace.id, resumeId);
     if (row === undefined) return async () => undefined;
     const issue = trigger ?? (inquiry?.subject.kind === 'issue' ? inquiry.subject : undefined);
     const asking = { ...origin, ...(issue && { workspaceId: issue.workspaceId, issueId: issue.issueId }) };
@@ -138,7 +138,7 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
       prompt,
       startedAt: clock.now(),
       resumeId,
-      parentTaskId: identities.get(resumeId)?.latestTaskId ?? headlessTasks.latestForResumeId(resumeId)?.taskId,
+      parentTaskId: resumeRegistry.get(resumeId)?.latestTaskId ?? headlessTasks.latestForResumeId(resumeId)?.taskId,
       trigger,
       inquiry,
       timeoutMs,
@@ -146,7 +146,7 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
     const { taskId } = task;
     const subject = { ...owner, sessionRecordId: recordId, taskId, surface: 'headless' };
     try {
-      await identities.ensure({ resumeId, wsId: workspace.id, agent: adapter.id, latestTaskId: taskId });
+      await resumeRegistry.ensure({ resumeId, wsId: workspace.id, agent: adapter.id, latestTaskId: taskId });
       if (conversation !== undefined) await conversationLog.recordDispatch(task, conversation);
       await activityJournal.record('runtime.started', { ...subject, cause: causeOf(request) }, { causedBy: born?.seq });
     } catch (error) {
@@ -189,7 +189,10 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
 
   async function learnConversation({ taskId, resumeId }: HeadlessTaskRecord, agentSessionId: string): Promise<void> {
     try {
-      await Promise.all([headlessTasks.setAgentSessionId(taskId, agentSessionId), identities.bindAgentSessionId(resumeId, agentSessionId)]);
+      await Promise.all([
+        headlessTasks.setAgentSessionId(taskId, agentSessionId),
+        resumeRegistry.bindAgentSessionId(resumeId, agentSessionId),
+      ]);
     } catch (err) {
       log.warn('headless.session_id_record_failed', { taskId, resumeId, err });
     }
@@ -264,7 +267,7 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
     /** Whether a run's Session can go on. Settles as soon as that is known, at the latest with the end of the run. */
     async hasConversation({ taskId, resumeId }: StartedTurn): Promise<boolean> {
       await turns.get(taskId)?.conversation.promise;
-      return Boolean(identities.get(resumeId)?.agentSessionId);
+      return Boolean(resumeRegistry.get(resumeId)?.agentSessionId);
     },
 
     /** Settles as soon as a run's record tells its end, at once for a run that is over. */

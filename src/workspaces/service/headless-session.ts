@@ -39,12 +39,12 @@ export type HeadlessSessions = ReturnType<typeof createHeadlessSessions>;
 /** The Sessions of headless runs: new ones, and ones that go on. */
 export function createHeadlessSessions({
   home,
-  identities,
+  resumeRegistry,
   coordinator,
   replaceRuntime,
 }: {
   home: string;
-  identities: Pick<ResumeRegistry, 'get'>;
+  resumeRegistry: Pick<ResumeRegistry, 'get'>;
   coordinator: Pick<ProductSessionCoordinator, 'ensure'>;
   replaceRuntime: ReplaceSessionRuntime;
 }) {
@@ -76,7 +76,7 @@ export function createHeadlessSessions({
       resumeId: string,
       { workspace, adapter }: Pick<Wish, 'workspace' | 'adapter'>,
     ): ResumeIdentityRecord & { agentSessionId: string } {
-      const identity = identities.get(resumeId);
+      const identity = resumeRegistry.get(resumeId);
       if (identity === undefined) throw new HeadlessResumeError('not_found', 'resume conversation not found');
       const { lifecycle, presence, wsId, agent, agentSessionId } = identity;
       if (lifecycle === 'retired') throw new HeadlessResumeError('retired', 'resume conversation is retired');

@@ -34,7 +34,7 @@ const nobody = 2 ** 30;
 async function rested() {
   const home = await tempHome({ 'desk/README.md': '' });
   const service = await headlessService(home.root);
-  const { sessions: sessionRegistry, identities: resumeRegistry, executions, guard, claims, launch, log } = service;
+  const { sessionRegistry, resumeRegistry, executions, guard, claims, launch, log } = service;
   const { resumeId } = await service.dispatch('echo session: n-1');
   await service.held();
   const record = sessionRegistry.findByResumeId('desk', resumeId)!;
@@ -68,7 +68,7 @@ async function rested() {
     pool,
     webHost,
     resumeRegistry,
-    replaceSessionRuntime: createRuntimeReplacement({ launch, identities: resumeRegistry, sessions: sessionRegistry, log }),
+    replaceSessionRuntime: createRuntimeReplacement({ launch, resumeRegistry, sessionRegistry, log }),
     claims,
     operationGuard: guard,
   });
@@ -152,17 +152,17 @@ test('a Session that is handed to a background turn is not opened meanwhile', as
 
 test('another AI access waits for the answer that is being written, and is used from then on', async () => {
   await using service = await rested();
-  const { record, executions, identities } = service;
+  const { record, executions, resumeRegistry } = service;
   const choice = { runtimeSelection: { credentialSource: 'native', model: 'other' } };
   await service.open();
   await service.prompt(record.id, 'Hello');
   await expect(service.open(choice)).rejects.toMatchObject({ code: 'busy' });
-  expect(identities.get(record.resumeId)?.runtimeBinding?.model).toBeUndefined();
+  expect(resumeRegistry.get(record.resumeId)?.runtimeBinding?.model).toBeUndefined();
   await service.webHost.abort(record.id);
   // One that the agent cannot start with leaves everything as it is.
   await expect(service.open({ runtimeSelection: { model: 'none' } })).rejects.toThrow('no such model');
-  expect([service.webHost.has(record.id), identities.get(record.resumeId)?.runtimeBinding?.model]).toEqual([true, undefined]);
+  expect([service.webHost.has(record.id), resumeRegistry.get(record.resumeId)?.runtimeBinding?.model]).toEqual([true, undefined]);
   await service.open(choice);
   expect(executions.current(record.resumeId)).toMatchObject({ intent: 'reconfigure', configuration: { model: 'other' } });
-  expect(identities.get(record.resumeId)?.runtimeBinding?.model).toBe('other');
+  expect(resumeRegistry.get(record.resumeId)?.runtimeBinding?.model).toBe('other');
 });

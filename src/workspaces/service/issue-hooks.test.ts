@@ -86,7 +86,7 @@ test('what the owner has canceled while its run waited for its Session does not 
   await service.held();
   await it.until(async () => expect((await it.read('a'))?.assignee).toMatch(/^@resume-/));
   const { resumeId } = service.headlessTasks.list()[0]!;
-  const recordId = service.sessions.findByResumeId('desk', resumeId)!.id;
+  const recordId = service.sessionRegistry.findByResumeId('desk', resumeId)!.id;
   const user = { kind: 'user', entry: 'session-resume' } as const;
   const free = await service.executions.takeovers.acquire({ workspaceId: 'desk', recordId, resumeId }, user, 60);
   const waiting = it.runNow('desk', 'a');

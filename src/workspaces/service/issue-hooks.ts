@@ -16,7 +16,7 @@ import type { AgentLaunch } from './launch.ts';
 export interface IssueHookOptions {
   registry: Pick<WorkspaceRegistry, 'get'>;
   adapters: Pick<AdapterRegistry, 'resolve'>;
-  identities: Pick<ResumeRegistry, 'get' | 'reconcileRuntimeBindings'>;
+  resumeRegistry: Pick<ResumeRegistry, 'get' | 'reconcileRuntimeBindings'>;
   headlessTasks: Pick<HeadlessTaskRegistry, 'list' | 'count'>;
   launch: Pick<AgentLaunch, 'resolveHeadlessDefaultAgentId'>;
   dispatches: Pick<HeadlessDispatch, 'dispatch' | 'hasConversation'>;
@@ -28,7 +28,7 @@ export interface IssueHookOptions {
 type IssueHooks = Omit<ScheduleScannerOptions, 'registry' | 'markers' | 'log' | 'intervalMs' | 'clock'>;
 
 export function createIssueHooks(options: IssueHookOptions): IssueHooks {
-  const { registry, adapters, identities, headlessTasks, launch, dispatches, observation, tracker, log } = options;
+  const { registry, adapters, resumeRegistry, headlessTasks, launch, dispatches, observation, tracker, log } = options;
   return {
     dispatch: (request) => dispatches.dispatch(request),
     observeIssues: (workspace, read) => observation.observeIssueRecords(workspace, read),
@@ -40,14 +40,14 @@ export function createIssueHooks(options: IssueHookOptions): IssueHooks {
     },
 
     resolveResumeWorkspace(resumeId) {
-      const identity = identities.get(resumeId);
+      const identity = resumeRegistry.get(resumeId);
       if (identity === undefined || identity.lifecycle === 'retired' || sessionPresence(identity) === 'deleted') return undefined;
       return registry.get(identity.wsId);
     },
 
     async resolveAdapter(workspace, agentId, resumeId) {
       if (resumeId === undefined) return adapters.resolve(agentId ?? (await launch.resolveHeadlessDefaultAgentId(workspace)));
-      const identity = identities.get(resumeId);
+      const identity = resumeRegistry.get(resumeId);
       if (identity === undefined) throw new Error(`unknown resume conversation: ${resumeId}`);
       if (identity.lifecycle === 'retired') throw new Error(`retired resume conversation: ${resumeId}`);
       if (sessionPresence(identity) === 'deleted') throw new Error(`deleted resume conversation: ${resumeId}`);
@@ -82,7 +82,7 @@ export function createIssueHooks(options: IssueHookOptions): IssueHooks {
 
     async reconcileSessionRuntimeBindings() {
       try {
-        const changed = await identities.reconcileRuntimeBindings();
+        const changed = await resumeRegistry.reconcileRuntimeBindings();
         if (changed > 0) log.info('resume_registry.runtime_bindings_reconciled', { changed });
       } catch (err) {
         log.warn('resume_registry.runtime_binding_reconcile_failed', { err });

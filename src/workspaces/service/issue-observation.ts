@@ -10,25 +10,25 @@ export type IssueObservation = ReturnType<typeof createIssueObservation>;
 /** Credits changes of Issues that were made in their files to whoever is at work there. */
 export function createIssueObservation({
   registry,
-  sessions,
+  sessionRegistry,
   headlessTasks,
   tracker,
 }: {
   registry: Pick<WorkspaceRegistry, 'get'>;
-  sessions: Pick<SessionRegistry, 'ensureLoaded' | 'listFor'>;
+  sessionRegistry: Pick<SessionRegistry, 'ensureLoaded' | 'listFor'>;
   headlessTasks: Pick<HeadlessTaskRegistry, 'list'>;
   tracker: Pick<IssueChangeTracker, 'observeWorkspace'>;
 }) {
   /** The one Session that runs in a workspace, if there is just one. */
   async function inferIssueMutationOrigin(workspaceId: string): Promise<ProvenanceOrigin> {
-    await sessions.ensureLoaded(workspaceId);
+    await sessionRegistry.ensureLoaded(workspaceId);
     const candidates = new Map<string, SessionOrigin>();
     const add = (resumeId: string, agent: string, execution: SessionOrigin['execution']) =>
       candidates.set(resumeId, { kind: 'session', workspaceId, resumeId, agent, execution });
     for (const { resumeId, agent, taskId } of headlessTasks.list({ wsId: workspaceId, status: 'running' })) {
       add(resumeId, agent, { kind: 'headless', taskId });
     }
-    for (const { resumeId, agent, id, state } of sessions.listFor(workspaceId)) {
+    for (const { resumeId, agent, id, state } of sessionRegistry.listFor(workspaceId)) {
       if (state === 'running' && agent !== 'shell') add(resumeId, agent, { kind: 'interactive', sessionRecordId: id });
     }
     const [only] = candidates.values();

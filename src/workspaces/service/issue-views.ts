@@ -44,8 +44,8 @@ const NEWEST_REPORTS = 1000;
 
 export interface IssueViewOptions {
   registry: Pick<WorkspaceRegistry, 'get' | 'list'>;
-  sessions: Pick<SessionRegistry, 'ensureLoaded' | 'get' | 'findByResumeId'>;
-  identities: Pick<ResumeRegistry, 'get'>;
+  sessionRegistry: Pick<SessionRegistry, 'ensureLoaded' | 'get' | 'findByResumeId'>;
+  resumeRegistry: Pick<ResumeRegistry, 'get'>;
   headlessTasks: Pick<HeadlessTaskRegistry, 'get' | 'list'>;
   markers: Pick<ScheduleMarkerStore, 'marks'>;
   scanner: Pick<ScheduleScanner, 'snapshot'>;
@@ -71,7 +71,7 @@ interface Moment {
 export type IssueViews = ReturnType<typeof createIssueViews>;
 
 export function createIssueViews(options: IssueViewOptions) {
-  const { registry, sessions, identities, headlessTasks, markers, scanner, adapters, detection, launch, claims, log } = options;
+  const { registry, sessionRegistry, resumeRegistry, headlessTasks, markers, scanner, adapters, detection, launch, claims, log } = options;
   const { now } = options.clock ?? systemClock;
 
   /** A workspace that cannot tell something is shown without it. */
@@ -86,9 +86,9 @@ export function createIssueViews(options: IssueViewOptions) {
     const found = await readWorkspaceIssues(workspace.dir);
     if (!found.ok) return found;
     const { issues } = found;
-    const owners = issues.flatMap(({ assignee }) => identities.get(issueAssigneeResumeId(assignee) ?? '')?.wsId ?? []);
+    const owners = issues.flatMap(({ assignee }) => resumeRegistry.get(issueAssigneeResumeId(assignee) ?? '')?.wsId ?? []);
     await Promise.all([
-      ...[...new Set(owners)].map((wsId) => orNothing(wsId, sessions.ensureLoaded(wsId))),
+      ...[...new Set(owners)].map((wsId) => orNothing(wsId, sessionRegistry.ensureLoaded(wsId))),
       orNothing(workspace.id, options.observation.observeIssueRecords(workspace, found)),
     ]);
     return found;
@@ -96,12 +96,12 @@ export function createIssueViews(options: IssueViewOptions) {
 
   function assigneeSession({ assignee }: IssueRecord): IssueAssigneeSession | undefined {
     const resumeId = issueAssigneeResumeId(assignee) ?? '';
-    const identity = identities.get(resumeId);
+    const identity = resumeRegistry.get(resumeId);
     return projectIssueAssigneeSession({
       assignee,
       identity,
       workspace: identity && registry.get(identity.wsId),
-      interactive: identity && sessions.findByResumeId(identity.wsId, resumeId),
+      interactive: identity && sessionRegistry.findByResumeId(identity.wsId, resumeId),
       headlessActive: claims.has(resumeId),
     });
   }
@@ -152,7 +152,7 @@ export function createIssueViews(options: IssueViewOptions) {
   }
 
   const isResumable = ({ resumeId }: HeadlessTaskRecord): boolean => {
-    const identity = identities.get(resumeId);
+    const identity = resumeRegistry.get(resumeId);
     return identity !== undefined && identity.lifecycle !== 'retired' && Boolean(identity.agentSessionId);
   };
 
@@ -210,7 +210,7 @@ export function createIssueViews(options: IssueViewOptions) {
         runs: runs.map((task) => issueRunRecord(task, isResumable(task))),
         inboxReports: inboxReportsForIssue(inbox?.entries ?? [], workspaceId, issueId).map((entry) => ({
           ...entry,
-          origin: originOfInboxEntry(entry, { headlessTasks, sessionRegistry: sessions }),
+          origin: originOfInboxEntry(entry, { headlessTasks, sessionRegistry }),
         })),
         provenance,
         activity: issueActivityRecords(provenance, comments),

@@ -12,25 +12,25 @@ test('a conversation that is bound to its access goes along to another one, or n
   await using home = await tempHome();
   const { logger: log } = recordedLogger();
   const dossiers = new SessionDossiers(() => [{ root: home.root, directory: 'dossiers' }]);
-  const identities = await ResumeRegistry.load({ path: home.path('identities.json'), dossiers, log });
-  const sessions = await SessionRegistry.load(home.path('state'), log);
+  const resumeRegistry = await ResumeRegistry.load({ path: home.path('identities.json'), dossiers, log });
+  const sessionRegistry = await SessionRegistry.load(home.path('state'), log);
   const session = { wsId: 'w', resumeId: 'resume-ada', agent: 'codex' };
-  await identities.ensure({ ...session, agentSessionId: 'old' });
+  await resumeRegistry.ensure({ ...session, agentSessionId: 'old' });
   const at = new Date(0).toISOString();
-  await sessions.create({ ...session, id: 'r', name: 'x1', createdAt: at, lastActiveAt: at, state: 'paused' });
+  await sessionRegistry.create({ ...session, id: 'r', name: 'x1', createdAt: at, lastActiveAt: at, state: 'paused' });
   const runtime = { binding: { version: 1, credential: { source: 'native' }, model: 'm' }, ai: null } as const;
   const replace = createRuntimeReplacement({
     launch: { composeSpawnInputs: () => ({ cwd: home.root, env: {} }) as SpawnInputs },
-    identities,
-    sessions,
+    resumeRegistry,
+    sessionRegistry,
     log,
   });
   const change = (adoptSession: () => Promise<string>) =>
     replace({ id: 'w', tag: 'w', dir: home.root }, { id: 'codex', adoptSession } as unknown as CliAdapter, 'resume-ada', runtime);
   await expect(change(async () => Promise.reject(new Error('Codex is not there')))).rejects.toThrow('Codex is not there');
-  expect(identities.get('resume-ada')).toMatchObject({ agentSessionId: 'old' });
-  expect(identities.get('resume-ada')?.runtimeBinding).toBeUndefined();
+  expect(resumeRegistry.get('resume-ada')).toMatchObject({ agentSessionId: 'old' });
+  expect(resumeRegistry.get('resume-ada')?.runtimeBinding).toBeUndefined();
   await change(async () => 'old-copy');
-  expect(identities.get('resume-ada')).toMatchObject({ agentSessionId: 'old-copy', runtimeBinding: { model: 'm' } });
-  expect(sessions.get('w', 'r')?.resumeHint?.value).toBe('old-copy');
+  expect(resumeRegistry.get('resume-ada')).toMatchObject({ agentSessionId: 'old-copy', runtimeBinding: { model: 'm' } });
+  expect(sessionRegistry.get('w', 'r')?.resumeHint?.value).toBe('old-copy');
 });

@@ -8,8 +8,8 @@ import type { AgentLaunch } from './launch.ts';
 
 export interface RuntimeReplacementOptions {
   launch: Pick<AgentLaunch, 'composeSpawnInputs'>;
-  identities: Pick<ResumeRegistry, 'get' | 'replaceRuntimeBinding' | 'bindAgentSessionId'>;
-  sessions: Pick<SessionRegistry, 'findByResumeId' | 'update'>;
+  resumeRegistry: Pick<ResumeRegistry, 'get' | 'replaceRuntimeBinding' | 'bindAgentSessionId'>;
+  sessionRegistry: Pick<SessionRegistry, 'findByResumeId' | 'update'>;
   log: Pick<StructuredLogger, 'warn'>;
 }
 
@@ -20,7 +20,7 @@ export type ReplaceSessionRuntime = ReturnType<typeof createRuntimeReplacement>;
  * being started meanwhile.
  */
 export const createRuntimeReplacement =
-  ({ launch, identities, sessions, log }: RuntimeReplacementOptions) =>
+  ({ launch, resumeRegistry, sessionRegistry, log }: RuntimeReplacementOptions) =>
   async (
     workspace: Pick<WorkspaceMeta, 'id' | 'tag' | 'dir'>,
     adapter: CliAdapter,
@@ -28,20 +28,20 @@ export const createRuntimeReplacement =
     runtime: ResolvedSessionRuntime,
   ): Promise<void> => {
     const { id: wsId } = workspace;
-    const record = sessions.findByResumeId(wsId, resumeId);
-    const nativeId = identities.get(resumeId)?.agentSessionId ?? record?.resumeHint?.value;
+    const record = sessionRegistry.findByResumeId(wsId, resumeId);
+    const nativeId = resumeRegistry.get(resumeId)?.agentSessionId ?? record?.resumeHint?.value;
     let adopted = nativeId;
     // Also tells whether the agent can start with it at all.
     const { cwd, env, sessionRuntimeProjection: sessionRuntime } = launch.composeSpawnInputs({ workspace, adapter, runtime });
     if (nativeId !== undefined && adapter.adoptSession !== undefined) {
       adopted = await adapter.adoptSession({ cwd, env, ...(sessionRuntime && { sessionRuntime }) }, nativeId);
     }
-    await identities.replaceRuntimeBinding({ wsId, resumeId, agent: adapter.id }, runtime.binding);
+    await resumeRegistry.replaceRuntimeBinding({ wsId, resumeId, agent: adapter.id }, runtime.binding);
     if (adopted === undefined || adopted === nativeId) return;
-    await identities.bindAgentSessionId(resumeId, adopted);
+    await resumeRegistry.bindAgentSessionId(resumeId, adopted);
     if (record === undefined) return;
     const resumeHint = { kind: 'agent-session-id', value: adopted } as const;
-    await sessions.update(wsId, record.id, { resumeHint }).catch((err: unknown) => {
+    await sessionRegistry.update(wsId, record.id, { resumeHint }).catch((err: unknown) => {
       log.warn('session_runtime.resume_hint_update_failed', { wsId, resumeId, err }); // the identity goes before it
     });
   };

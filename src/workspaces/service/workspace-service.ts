@@ -141,11 +141,22 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
     templates.register(legacyTemplate(config.legacyBootstrapScript));
   }
   const adapters = createBuiltinAdapterRegistry({ env, appHome });
-  const stores = { home, registry, catalog, headlessTasks, activityJournal, conversationLog, provenanceStore, adapters, log };
-  const named = { ...stores, sessions: sessionRegistry, identities: resumeRegistry };
+  const stores = {
+    home,
+    registry,
+    catalog,
+    sessionRegistry,
+    resumeRegistry,
+    headlessTasks,
+    activityJournal,
+    conversationLog,
+    provenanceStore,
+    adapters,
+    log,
+  };
 
   // Sessions: whole pairs of identity and roster row, and nothing that only seems to run.
-  const sessionCoordinator = new ProductSessionCoordinator({ ...named, log: logOf('product-session') });
+  const sessionCoordinator = new ProductSessionCoordinator({ ...stores, log: logOf('product-session') });
   await sessionCoordinator.reconcile({
     namePrefixForAgent: (agent) => adapters.get(agent)?.namePrefix ?? (agent.slice(0, 1) || 's'),
     fallbackForResume(resumeId) {
@@ -160,7 +171,7 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
     log: logOf('session-executions'),
   });
   await executions.recoverOrphans(sessionRegistry.listAll());
-  const titles = new NativeSessionTitleResolver({ ...named, log: logOf('session-title'), clock });
+  const titles = new NativeSessionTitleResolver({ ...stores, log: logOf('session-title'), clock });
   const managerWorkspace: WorkspaceMeta = createManagerWorkspaceMeta(launcherRoot);
   await mkdir(managerWorkspace.dir, { recursive: true });
   const resolveRuntimeWorkspace = (id: string) => (id === MANAGER_WORKSPACE_ID ? managerWorkspace : registry.get(id));
@@ -176,10 +187,10 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
   const headlessActivity = new WorkspaceHeadlessActivityTracker();
   const launch = createAgentLaunch({ home, appHome, projectId, env, config, tools, proofs, adapters, log });
   const detection = createAgentDetection({ adapters, env });
-  const replaceSessionRuntime = createRuntimeReplacement({ ...named, launch });
+  const replaceSessionRuntime = createRuntimeReplacement({ ...stores, launch });
   const rememberConversation = createNativeConversations({ sessionRegistry, resumeRegistry, log });
   const transcriptWatcher = new TranscriptWatcher({
-    sessions: sessionRegistry,
+    sessionRegistry,
     isTaken: (nativeId, recordId) => {
       const owner = resumeRegistry.list().find(({ agentSessionId }) => agentSessionId === nativeId);
       return owner !== undefined && owner.resumeId !== sessionRegistry.findById(recordId)?.resumeId;
@@ -229,10 +240,10 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
 
   // Turns that nobody watches, and all that follows them.
   const delivery = new DispatchDelivery({ tasks: headlessTasks, connector, log: logOf('dispatch-delivery') });
-  const observation = createIssueObservation({ ...named, tracker });
-  const headlessSessions = createHeadlessSessions({ ...named, coordinator: sessionCoordinator, replaceRuntime: replaceSessionRuntime });
+  const observation = createIssueObservation({ ...stores, tracker });
+  const headlessSessions = createHeadlessSessions({ ...stores, coordinator: sessionCoordinator, replaceRuntime: replaceSessionRuntime });
   const headlessRuns = createHeadlessRuns({
-    ...named,
+    ...stores,
     config,
     logsDir: headlessLogsDir,
     launch,
@@ -244,14 +255,14 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
     onLooseConversation,
   });
   const completion = createDispatchCompletion({
-    ...named,
+    ...stores,
     executions,
     delivery,
     tracker,
     observation,
   });
   const dispatches = createHeadlessDispatch({
-    ...named,
+    ...stores,
     executions,
     delivery,
     headlessSessions,
@@ -261,7 +272,7 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
     claims,
     waits,
   });
-  await settleLeftOpen({ ...named, headlessLogsDir });
+  await settleLeftOpen({ ...stores, headlessLogsDir });
 
   // Workspaces: how they are made, changed and sent away. What was cut off is finished before anybody works in one.
   const git = createGit({ env });
@@ -279,7 +290,7 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
     log: logOf('creator'),
   });
   await creator.removeUnfinished();
-  const defaults = { registry, sessions: sessionRegistry, creator };
+  const defaults = { registry, sessionRegistry, creator };
   const chatWorkspace = createWorkspaceResolver('chat', defaults);
   const verdaneWorkspace = createWorkspaceResolver('verdane', defaults);
   const autoPredictionWorkspace = createWorkspaceResolver('auto-prediction', defaults);
@@ -290,7 +301,7 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
     resolvers: { chat: chatWorkspace, verdane: verdaneWorkspace, 'auto-prediction': autoPredictionWorkspace },
   });
   const lifecycle = createWorkspaceLifecycle({
-    ...named,
+    ...stores,
     launcherRoot,
     guard: operationGuard,
     git,
@@ -319,7 +330,7 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
   const scanner = new ScheduleScanner({
     registry,
     markers,
-    ...createIssueHooks({ ...named, launch, dispatches, observation, tracker }),
+    ...createIssueHooks({ ...stores, launch, dispatches, observation, tracker }),
     intervalMs: options.scheduleScannerIntervalMs,
     log: logOf('schedule'),
   });
@@ -328,7 +339,6 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
   const conversation = createWorkspaceConversationControl({
     service: {
       ...stores,
-      resumeRegistry,
       headlessLogsDir,
       dispatches,
       resolveHeadlessDefaultAgentId: launch.resolveHeadlessDefaultAgentId,
@@ -339,7 +349,7 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
     log,
     clock,
   });
-  const issueViews = createIssueViews({ ...named, markers, scanner, detection, launch, claims, observation, inboxStore });
+  const issueViews = createIssueViews({ ...stores, markers, scanner, detection, launch, claims, observation, inboxStore });
   const issueDiscussion = createIssueDiscussion({ conversation, provenanceStore, connector, log, clock });
   const endInboxActivity = recordInboxActivity(inboxStore, activityJournal);
   const deliveries = createPump({
@@ -440,8 +450,6 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
     replaceSessionRuntime,
     publicMeta: createPublicView({
       ...stores,
-      sessionRegistry,
-      resumeRegistry,
       terminal: (recordId) => pool.get(recordId),
       web: (recordId) => webHost.get(recordId),
       isResumeActive: (resumeId) => claims.has(resumeId),

@@ -16,8 +16,8 @@ export interface TitledWorkspace {
 }
 
 export interface SessionTitleOptions {
-  sessions: Pick<SessionRegistry, 'ensureLoaded' | 'listFor' | 'update'>;
-  identities: { get(resumeId: string): Pick<ResumeIdentityRecord, 'agentSessionId'> | undefined };
+  sessionRegistry: Pick<SessionRegistry, 'ensureLoaded' | 'listFor' | 'update'>;
+  resumeRegistry: { get(resumeId: string): Pick<ResumeIdentityRecord, 'agentSessionId'> | undefined };
   adapters: Pick<AdapterRegistry, 'get'>;
   log: Pick<StructuredLogger, 'warn'>;
   clock: Clock;
@@ -34,9 +34,9 @@ export class NativeSessionTitleResolver {
   }
 
   async refreshWorkspace(workspace: TitledWorkspace): Promise<void> {
-    const { sessions } = this.#options;
-    await sessions.ensureLoaded(workspace.id);
-    const records = sessions.listFor(workspace.id).values();
+    const { sessionRegistry } = this.#options;
+    await sessionRegistry.ensureLoaded(workspace.id);
+    const records = sessionRegistry.listFor(workspace.id).values();
     const refreshNext = async () => {
       for (const record of records) await this.refreshRecord(workspace, record);
     };
@@ -59,15 +59,15 @@ export class NativeSessionTitleResolver {
   }
 
   async #refresh({ dir }: TitledWorkspace, record: SessionRecord, onRead: () => void): Promise<void> {
-    const { sessions, identities, adapters, log } = this.#options;
+    const { sessionRegistry, resumeRegistry, adapters, log } = this.#options;
     const { id, wsId, agent, resumeId, resumeHint } = record;
     try {
-      const nativeId = identities.get(resumeId)?.agentSessionId ?? resumeHint?.value;
+      const nativeId = resumeRegistry.get(resumeId)?.agentSessionId ?? resumeHint?.value;
       const adapter = adapters.get(agent);
       if (adapter?.readSessionTitle === undefined || !nativeId) return;
       onRead();
       const title = normalizeSessionTitle(await adapter.readSessionTitle(dir, nativeId));
-      if (title && title !== normalizeSessionTitle(record.title)) await sessions.update(wsId, id, { title });
+      if (title && title !== normalizeSessionTitle(record.title)) await sessionRegistry.update(wsId, id, { title });
     } catch (err) {
       log.warn('session_title.refresh_failed', { wsId, recordId: id, agent, err });
     }

@@ -17,16 +17,24 @@ async function coordinated(known: object[] = []) {
   const { logger: log, taken } = recordedLogger();
   const clock = manualClock(born);
   const dossiers = new SessionDossiers(() => [{ root: home.root, directory: 'dossiers' }]);
-  const identities = await ResumeRegistry.load({ path: home.path('state/resume-identities.json'), dossiers, log, clock });
-  const sessions = await SessionRegistry.load(home.path('state'), log);
-  const coordinator = new ProductSessionCoordinator({ identities, sessions, log, clock });
+  const resumeRegistry = await ResumeRegistry.load({ path: home.path('state/resume-identities.json'), dossiers, log, clock });
+  const sessionRegistry = await SessionRegistry.load(home.path('state'), log);
+  const coordinator = new ProductSessionCoordinator({ resumeRegistry, sessionRegistry, log, clock });
   const launch = { wsId: 'w1', agent: 'claude', namePrefix: 'c' };
-  return { coordinator, sessions, identities, clock, launch, logged: taken, [Symbol.asyncDispose]: () => home[Symbol.asyncDispose]() };
+  return {
+    coordinator,
+    sessionRegistry,
+    resumeRegistry,
+    clock,
+    launch,
+    logged: taken,
+    [Symbol.asyncDispose]: () => home[Symbol.asyncDispose](),
+  };
 }
 
 test('launches at once make one row for each Session, each with a name of its own', async () => {
   await using world = await coordinated([{ resumeId: 'resume-old' }]);
-  const { coordinator, sessions, launch } = world;
+  const { coordinator, sessionRegistry, launch } = world;
   const ensured = await Promise.all([
     coordinator.ensure({ ...launch, resumeId: 'resume-old', surface: 'terminal' }),
     coordinator.ensure({ ...launch, resumeId: 'resume-old', surface: 'terminal' }),
@@ -39,7 +47,7 @@ test('launches at once make one row for each Session, each with a name of its ow
     [true, 'c2'],
     [true, 'c3'],
   ]);
-  expect(sessions.listFor('w1')).toHaveLength(3);
+  expect(sessionRegistry.listFor('w1')).toHaveLength(3);
   expect(ensured[2]?.session).toMatchObject({ state: 'paused', surface: 'webpi', createdAt: at(0), fallbackTitle: 't'.repeat(200) });
   expect(ensured[2]?.session.id).toMatch(/^claude-\w+-\w+-\w+$/);
 });
@@ -70,9 +78,15 @@ test('a start completes what a crash has left, and rebuilds a lost identity', as
     { resumeId: 'resume-terminal', lifecycle: 'retired' },
     { resumeId: 'resume-purged', wsId: 'gone' },
   ]);
-  const { coordinator, sessions, identities, logged } = world;
+  const { coordinator, sessionRegistry, resumeRegistry, logged } = world;
   const row = { wsId: 'w1', agent: 'claude', createdAt: at(0), lastActiveAt: at(0), state: 'paused' } as const;
-  await sessions.create({ ...row, id: 'r1', resumeId: 'resume-lost', name: 'c7', resumeHint: { kind: 'agent-session-id', value: 'n7' } });
+  await sessionRegistry.create({
+    ...row,
+    id: 'r1',
+    resumeId: 'resume-lost',
+    name: 'c7',
+    resumeHint: { kind: 'agent-session-id', value: 'n7' },
+  });
   const options = {
     namePrefixForAgent: () => 'c',
     fallbackForResume: (resumeId: string) => (resumeId === 'resume-run' ? { fallbackTitle: 'Scan', sourceRunId: 'run-1' } : {}),
@@ -80,7 +94,7 @@ test('a start completes what a crash has left, and rebuilds a lost identity', as
   };
   expect(await coordinator.reconcile(options)).toBe(2);
   expect(await coordinator.reconcile(options)).toBe(0);
-  expect(sessions.findByResumeId('w1', 'resume-run')).toMatchObject({
+  expect(sessionRegistry.findByResumeId('w1', 'resume-run')).toMatchObject({
     name: 'c8',
     surface: 'headless',
     createdAt: at(-5000),
@@ -88,16 +102,16 @@ test('a start completes what a crash has left, and rebuilds a lost identity', as
     sourceRunId: 'run-1',
     resumeHint: { value: 'n1' },
   });
-  expect(sessions.findByResumeId('w1', 'resume-terminal')).toMatchObject({ surface: 'terminal' });
-  expect(identities.get('resume-lost')).toMatchObject({ wsId: 'w1', agentSessionId: 'n7' });
+  expect(sessionRegistry.findByResumeId('w1', 'resume-terminal')).toMatchObject({ surface: 'terminal' });
+  expect(resumeRegistry.get('resume-lost')).toMatchObject({ wsId: 'w1', agentSessionId: 'n7' });
   expect(logged().filter(({ level }) => level === 'warn')).toMatchObject([{ msg: 'product_session.identity_rebuilt', recordId: 'r1' }]);
 });
 
 test('a row that belongs to somebody else is never taken over', async () => {
   await using world = await coordinated([{ resumeId: 'resume-a', agent: 'codex' }]);
-  const { coordinator, sessions, launch } = world;
+  const { coordinator, sessionRegistry, launch } = world;
   const row = { wsId: 'w1', agent: 'claude', createdAt: at(0), lastActiveAt: at(0), state: 'paused' } as const;
-  await sessions.create({ ...row, id: 'r1', resumeId: 'resume-a', name: 'c1' });
+  await sessionRegistry.create({ ...row, id: 'r1', resumeId: 'resume-a', name: 'c1' });
   await expect(coordinator.ensure({ ...launch, agent: 'codex', resumeId: 'resume-a' })).rejects.toThrow(
     'session record r1 belongs to w1/claude, but resume identity resume-a belongs to w1/codex',
   );

@@ -26,8 +26,8 @@ export interface EnsuredSession {
 }
 
 export interface SessionCoordinatorOptions {
-  identities: Pick<ResumeRegistry, 'get' | 'list' | 'ensure'>;
-  sessions: SessionRegistry;
+  resumeRegistry: Pick<ResumeRegistry, 'get' | 'list' | 'ensure'>;
+  sessionRegistry: SessionRegistry;
   log: Pick<StructuredLogger, 'info' | 'warn'>;
   clock?: Clock;
 }
@@ -44,14 +44,14 @@ export interface ReconcileOptions {
  * that whatever a crash leaves can be completed.
  */
 export class ProductSessionCoordinator {
-  readonly #identities: SessionCoordinatorOptions['identities'];
-  readonly #sessions: SessionRegistry;
+  readonly #resumeRegistry: SessionCoordinatorOptions['resumeRegistry'];
+  readonly #sessionRegistry: SessionRegistry;
   readonly #log: SessionCoordinatorOptions['log'];
   readonly #clock: Clock;
 
-  constructor({ identities, sessions, log, clock = systemClock }: SessionCoordinatorOptions) {
-    this.#identities = identities;
-    this.#sessions = sessions;
+  constructor({ resumeRegistry, sessionRegistry, log, clock = systemClock }: SessionCoordinatorOptions) {
+    this.#resumeRegistry = resumeRegistry;
+    this.#sessionRegistry = sessionRegistry;
     this.#log = log;
     this.#clock = clock;
   }
@@ -59,7 +59,7 @@ export class ProductSessionCoordinator {
   /** To be called for every launch, on whichever surface. */
   async ensure(launch: LaunchedSession): Promise<EnsuredSession> {
     const { resumeId, wsId, agent, agentSessionId, latestTaskId, runtimeBinding, metadata, now = this.#clock.now() } = launch;
-    const identity = await this.#identities.ensure({
+    const identity = await this.#resumeRegistry.ensure({
       resumeId,
       wsId,
       agent,
@@ -73,13 +73,13 @@ export class ProductSessionCoordinator {
 
   /** Completes at start what crashes have left half done; gives the number of rows that were missing. */
   async reconcile({ namePrefixForAgent, fallbackForResume, shouldRetain = () => true }: ReconcileOptions): Promise<number> {
-    for (const session of this.#sessions.listAll()) await this.#checkIdentity(session);
+    for (const session of this.#sessionRegistry.listAll()) await this.#checkIdentity(session);
     let repaired = 0;
-    for (const identity of this.#identities.list()) {
+    for (const identity of this.#resumeRegistry.list()) {
       if (!shouldRetain(identity)) continue;
       const { resumeId, wsId, agent, agentSessionId, latestTaskId, createdAt } = identity;
-      await this.#sessions.ensureLoaded(wsId);
-      if (this.#sessions.findByResumeId(wsId, resumeId) !== undefined) continue;
+      await this.#sessionRegistry.ensureLoaded(wsId);
+      if (this.#sessionRegistry.findByResumeId(wsId, resumeId) !== undefined) continue;
       const row = {
         agentSessionId,
         surface: latestTaskId === undefined ? 'terminal' : 'headless',
@@ -95,11 +95,11 @@ export class ProductSessionCoordinator {
   }
 
   async #checkIdentity({ id: recordId, resumeId, wsId, agent, resumeHint }: SessionRecord): Promise<void> {
-    const identity = this.#identities.get(resumeId);
+    const identity = this.#resumeRegistry.get(resumeId);
     if (identity === undefined) {
       // The file of identities may be older than the rosters, such as after a restore.
       this.#log.warn('product_session.identity_rebuilt', { wsId, recordId, resumeId, agent });
-      await this.#identities.ensure({ resumeId, wsId, agent, agentSessionId: resumeHint?.value }).catch((err: unknown) => {
+      await this.#resumeRegistry.ensure({ resumeId, wsId, agent, agentSessionId: resumeHint?.value }).catch((err: unknown) => {
         this.#log.warn('product_session.identity_missing', { wsId, recordId, resumeId, err });
       });
     } else if (identity.wsId !== wsId || identity.agent !== agent) {
@@ -115,9 +115,9 @@ export class ProductSessionCoordinator {
     const { surface, sourceRunId, agentSessionId, namePrefix } = row;
     const fallbackTitle = normalizeSessionTitle(row.fallbackTitle);
     const resumeHint = agentSessionId ? ({ kind: 'agent-session-id', value: agentSessionId } as const) : undefined;
-    await this.#sessions.ensureLoaded(wsId);
+    await this.#sessionRegistry.ensureLoaded(wsId);
     // From here to the change of the roster nothing else gets a turn: two launches at once find or make one row.
-    const found = this.#sessions.findByResumeId(wsId, resumeId);
+    const found = this.#sessionRegistry.findByResumeId(wsId, resumeId);
     if (found !== undefined) {
       if (found.agent !== agent) {
         throw new Error(
@@ -131,18 +131,18 @@ export class ProductSessionCoordinator {
         ...(resumeHint && !found.resumeHint && { resumeHint }),
       };
       if (Object.keys(patch).length === 0) return { session: found, created: false };
-      const updated = await this.#sessions.update(wsId, found.id, { ...patch, lastActiveAt: new Date(now).toISOString() });
+      const updated = await this.#sessionRegistry.update(wsId, found.id, { ...patch, lastActiveAt: new Date(now).toISOString() });
       if (updated === undefined) throw new Error(`SessionRecord disappeared during ensure: ${found.id}`);
       return { session: updated, created: false };
     }
-    const isTaken = (id: string) => this.#sessions.findById(id) !== undefined;
+    const isTaken = (id: string) => this.#sessionRegistry.findById(id) !== undefined;
     const createdAt = new Date(row.recordCreatedAt ?? now).toISOString();
     const session: SessionRecord = {
       id: row.recordId ?? generatePetnameId(agent, { fallbackPrefix: 'session', isTaken }),
       resumeId,
       wsId,
       agent,
-      name: this.#sessions.nextName(wsId, agent, namePrefix),
+      name: this.#sessionRegistry.nextName(wsId, agent, namePrefix),
       createdAt,
       lastActiveAt: createdAt,
       state: 'paused',
@@ -151,7 +151,7 @@ export class ProductSessionCoordinator {
       ...(sourceRunId && { sourceRunId }),
       ...(resumeHint && { resumeHint }),
     };
-    await this.#sessions.create(session);
+    await this.#sessionRegistry.create(session);
     this.#log.info('product_session.created', { wsId, recordId: session.id, resumeId, agent, surface: session.surface });
     return { session, created: true };
   }

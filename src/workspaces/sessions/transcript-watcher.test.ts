@@ -12,7 +12,7 @@ async function watched(told = false) {
   const home = await tempHome();
   const { logger: log } = recordedLogger();
   const clock = manualClock();
-  const sessions = await SessionRegistry.load(home.path('state'), log);
+  const sessionRegistry = await SessionRegistry.load(home.path('state'), log);
   const listed: { sessionId: string; file: string; mtime: string; sizeBytes: number }[] = [];
   /** Conversations of Sessions, by id. */
   const owners = new Map<string, string>();
@@ -24,7 +24,7 @@ async function watched(told = false) {
     ...(told && { readLiveSession: async (pid: number) => live.get(pid) }),
   } as unknown as CliAdapter;
   const watcher = new TranscriptWatcher({
-    sessions,
+    sessionRegistry,
     isTaken: (nativeId, recordId) => (owners.get(nativeId) ?? recordId) !== recordId,
     onSessionId: (_wsId, recordId, nativeId) => owners.set(nativeId, recordId),
     log,
@@ -34,12 +34,12 @@ async function watched(told = false) {
   async function open(recordId: string, known?: string) {
     const row = { wsId: 'w', agent: 'codex', name: recordId, createdAt: at, lastActiveAt: at, state: 'paused' } as const;
     const hint = known === undefined ? {} : { resumeHint: { kind: 'agent-session-id', value: known } as const };
-    await sessions.create({ ...row, id: recordId, resumeId: recordId, ...hint });
+    await sessionRegistry.create({ ...row, id: recordId, resumeId: recordId, ...hint });
     const terminal = {
       wsId: 'w',
       recordId,
       cwd: '/w',
-      pid: sessions.listAll().length,
+      pid: sessionRegistry.listAll().length,
       startedAt: clock.now(),
       lastInputAt: undefined,
       setAgentSessionId: () => undefined,
@@ -54,9 +54,9 @@ async function watched(told = false) {
     live,
     open,
     begin: (sessionId: string) => void listed.push({ sessionId, file: '', mtime: new Date(clock.now()).toISOString(), sizeBytes: 1 }),
-    known: (recordId: string) => sessions.get('w', recordId)?.resumeHint?.value,
+    known: (recordId: string) => sessionRegistry.get('w', recordId)?.resumeHint?.value,
     async [Symbol.asyncDispose]() {
-      await sessions.flush('w'); // nobody waits for the writes of what is learned
+      await sessionRegistry.flush('w'); // nobody waits for the writes of what is learned
       await home[Symbol.asyncDispose]();
     },
   };
@@ -131,10 +131,10 @@ test('titles are read now and then, and no more once the Session rests', async (
   await using home = await tempHome();
   const { logger: log } = recordedLogger();
   const clock = manualClock();
-  const sessions = await SessionRegistry.load(home.path('state'), log);
+  const sessionRegistry = await SessionRegistry.load(home.path('state'), log);
   const at = new Date(clock.now()).toISOString();
   const row = { wsId: 'w', agent: 'codex', createdAt: at, lastActiveAt: at } as const;
-  await sessions.create({
+  await sessionRegistry.create({
     ...row,
     id: 'r',
     resumeId: 'live',
@@ -142,7 +142,7 @@ test('titles are read now and then, and no more once the Session rests', async (
     state: 'running',
     resumeHint: { kind: 'agent-session-id', value: 'hint' },
   });
-  await sessions.create({ ...row, id: 's', resumeId: 'resting', name: 'x2', state: 'paused' });
+  await sessionRegistry.create({ ...row, id: 's', resumeId: 'resting', name: 'x2', state: 'paused' });
   const reads: string[] = [];
   let title: string | undefined;
   const adapter = {
@@ -152,8 +152,8 @@ test('titles are read now and then, and no more once the Session rests', async (
       return title;
     },
   } as unknown as CliAdapter;
-  const identities = { get: (resumeId: string) => (resumeId === 'resting' ? { agentSessionId: 'broken' } : undefined) };
-  const titles = new NativeSessionTitleResolver({ sessions, identities, adapters: { get: () => adapter }, log, clock });
+  const resumeRegistry = { get: (resumeId: string) => (resumeId === 'resting' ? { agentSessionId: 'broken' } : undefined) };
+  const titles = new NativeSessionTitleResolver({ sessionRegistry, resumeRegistry, adapters: { get: () => adapter }, log, clock });
   const refreshed = async (ms: number) => {
     await clock.advance(ms);
     await Promise.all([titles.refreshWorkspace({ id: 'w', dir: '/w' }), titles.refreshWorkspace({ id: 'w', dir: '/w' })]);
@@ -163,7 +163,7 @@ test('titles are read now and then, and no more once the Session rests', async (
   expect(await refreshed(29_000)).toEqual([]);
   title = ` ${'t'.repeat(250)}`;
   expect(await refreshed(1000)).toEqual(['hint', 'broken']);
-  expect(sessions.get('w', 'r')?.title).toBe('t'.repeat(200));
+  expect(sessionRegistry.get('w', 'r')?.title).toBe('t'.repeat(200));
   expect(await refreshed(299_000)).toEqual(['broken']);
   expect(await refreshed(30_000)).toEqual(['hint']);
 });

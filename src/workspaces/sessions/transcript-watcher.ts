@@ -24,7 +24,7 @@ export interface WatchedTerminal {
 }
 
 export interface TranscriptWatcherOptions {
-  sessions: Pick<SessionRegistry, 'get' | 'update'>;
+  sessionRegistry: Pick<SessionRegistry, 'get' | 'update'>;
   /** Whether the agent's conversation of that id belongs to another Session than the one of this row. */
   isTaken: (nativeId: string, recordId: string) => boolean;
   /** Gets every id that is learned. */
@@ -78,7 +78,7 @@ export class TranscriptWatcher {
     const key = `${adapter.id}\0${terminal.cwd}`;
     const group: Group = this.#groups.get(key) ?? { adapter, cwd: terminal.cwd, watches: [], sighted: new Map(), busy: false };
     this.#groups.set(key, group);
-    const nativeId = this.#options.sessions.get(terminal.wsId, terminal.recordId)?.resumeHint?.value;
+    const nativeId = this.#options.sessionRegistry.get(terminal.wsId, terminal.recordId)?.resumeHint?.value;
     const watch: Watch = { terminal, nativeId, before: new Set() };
     group.watches.push(watch);
     this.#cancelTimer ??= this.#options.clock.after(PAUSE_MS, () => this.#tick());
@@ -165,7 +165,7 @@ export class TranscriptWatcher {
 
   /** False when the conversation turned out to be somebody else's. */
   #give(watch: Watch, nativeId: string): boolean {
-    const { sessions, log, onSessionId } = this.#options;
+    const { sessionRegistry, log, onSessionId } = this.#options;
     const { wsId, recordId } = watch.terminal;
     if (nativeId === watch.nativeId) return true;
     if (this.#isTaken(nativeId, watch.terminal)) return false;
@@ -173,7 +173,7 @@ export class TranscriptWatcher {
     watch.terminal.setAgentSessionId(nativeId);
     onSessionId(wsId, recordId, nativeId);
     log.info('transcript.session.captured', { wsId, recordId, agentSessionId: nativeId });
-    sessions.update(wsId, recordId, { resumeHint: { kind: 'agent-session-id', value: nativeId } }).catch((err: unknown) => {
+    sessionRegistry.update(wsId, recordId, { resumeHint: { kind: 'agent-session-id', value: nativeId } }).catch((err: unknown) => {
       log.warn('transcript_watch.registry_update_failed', { wsId, recordId, err });
     });
     return true;

@@ -199,7 +199,7 @@ test.for<[name: string, change: Partial<WorkspaceLifecycleOptions>, prepare: (it
       },
     },
     (its) =>
-      its.sessions.create({
+      its.sessionRegistry.create({
         id: 'r',
         resumeId: 'r',
         wsId: 'from-source',
