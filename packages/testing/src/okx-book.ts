@@ -13,6 +13,8 @@ interface Instrument {
 
 const listed: Instrument[] = [
   { instId: 'SOL-USDT', price: '100', tickSz: '0.01', lotSz: '0.001', minSz: '0.01' },
+  { instId: 'SOL-USDC', price: '100', tickSz: '0.01', lotSz: '0.001', minSz: '0.01' },
+  { instId: 'SOL-EUR', price: '80', tickSz: '0.01', lotSz: '0.001', minSz: '0.01' },
   { instId: 'BTC-USDT', price: '50000', tickSz: '0.1', lotSz: '0.00000001', minSz: '0.00001' },
   { instId: 'SOL-USDT-SWAP', price: '100', tickSz: '0.01', lotSz: '0.1', minSz: '0.1', ctVal: '0.5' },
   { instId: 'BTC-USDT-SWAP', price: '50000', tickSz: '0.1', lotSz: '0.01', minSz: '0.01', ctVal: '0.01' },

@@ -23,5 +23,5 @@ export async function expectOnePurchase({ account }: Opened, nerithId: string): 
   await account.observeExternalOrders();
   await account.sync();
   expect(account.tradeHistory()).toMatchObject(bought);
-  expect(String(account.git.costBasis(nerithId)?.qty)).toBe('1');
+  expect(String(account.git.costBasis(account.contractFromNerithId(nerithId))?.qty)).toBe('1');
 }

@@ -6,6 +6,7 @@ import { isTransportFailure } from '@corvask/uta-protocol/broker-error.ts';
 import type { IBroker, PlaceOrderResult, Position } from '@corvask/uta-protocol/broker.ts';
 import type { Operation } from '@corvask/uta-protocol/ledger.ts';
 import type { Decimal } from 'decimal.js';
+import { holdingOf } from './holding.ts';
 import { endedFill } from './open-order.ts';
 import { outlivingWarning } from './outliving-orders.ts';
 import { toDecimal } from './position.ts';
@@ -97,7 +98,9 @@ const isAnswer = (answer: Partial<PlaceOrderResult> | null | undefined): answer 
 function assertCloseQuantity(broker: IBroker, contract: Contract, quantity: Decimal, positions: Position[]): void {
   const key = broker.getNativeKey(contract);
   const name = contract.symbol || contract.localSymbol || key;
-  const position = positions.find((held) => broker.getNativeKey(held.contract) === key);
+  const position =
+    positions.find((held) => broker.getNativeKey(held.contract) === key) ??
+    positions.find((held) => held.avgCostSource === 'wallet' && holdingOf(held.contract) === holdingOf(contract));
   if (position === undefined) {
     throw new Error(`closePosition: no open position found for ${name}. Refresh positions before retrying.`);
   }

@@ -1,6 +1,7 @@
 // Orders that have gone out and were never answered. One that is filled before anybody finds it is in no list of open orders,
 // so each is asked for by the id that it was sent under.
 import type { Clock } from '@corvask/base/clock.ts';
+import type { Contract } from '@corvask/ibkr/contract.ts';
 import { copyOrder } from '@corvask/ibkr/order.ts';
 import type { IBroker } from '@corvask/uta-protocol/broker.ts';
 import type { GitCommit, Operation, WireOrder } from '@corvask/uta-protocol/ledger.ts';
@@ -41,9 +42,9 @@ export class UnansweredOrders {
   }
 
   /** The instruments whose holdings such an order may be changing. */
-  instruments(): (string | undefined)[] {
+  instruments(): Contract[] {
     const recent = [...this.#orders.values()].filter(({ since }) => this.#clock.now() - since < expectedForMs);
-    return recent.map(({ operation }) => operation.contract.nerithId);
+    return recent.map(({ operation }) => operation.contract);
   }
 
   /** The ids of those that the broker has after all, and `known` lacks. One that cannot be asked for has its turn again. */

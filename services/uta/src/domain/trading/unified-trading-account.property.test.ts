@@ -131,13 +131,18 @@ test('the trades in the ledger always make up the holding, and nothing is booked
       const settle = async () => {
         await account.observeExternalOrders();
         await account.sync();
+        // What is missing counts as gone after some minutes.
+        for (let minute = 0; minute < 6; minute += 1) {
+          await account.getPositions();
+          await clock.advance(60_000);
+        }
         return account.getPositions();
       };
       await scheduler.waitFor(settle());
       // What still waits would keep the holding from being compared.
       for (const { orderId } of broker.getSimulatorState().pendingOrders) broker.cancelPendingOrder(orderId);
       let [held] = await scheduler.waitFor(settle());
-      if (!held && account.git.costBasis(nerithId)?.qty.gt(0)) {
+      if (!held && account.git.costBasis({ nerithId })?.qty.gt(0)) {
         // Sold unheard before the broker had ever listed it: nobody can tell that it is gone until it is held again.
         broker.externalDeposit({ nativeKey: key, quantity: 1 });
         [held] = await scheduler.waitFor(settle());
@@ -146,7 +151,7 @@ test('the trades in the ledger always make up the holding, and nothing is booked
       await scheduler.waitFor(settle());
       expect(account.git.commitCount).toBe(booked.length);
       expect(account.getPendingOrderIds()).toEqual([]);
-      expect(String(account.git.costBasis(nerithId)?.qty ?? 0)).toBe(String(held?.quantity ?? 0));
+      expect(String(account.git.costBasis({ nerithId })?.qty ?? 0)).toBe(String(held?.quantity ?? 0));
 
       const count = (name: Act['do']) => steps.filter((step) => step.do === name).length;
       const unheard = count('external') + count('lose answer');

@@ -46,6 +46,14 @@ function byNumber(): Partial<IBroker> {
   };
 }
 
+/** As long and as often as it takes until what is missing counts as gone. */
+async function readForMinutes(account: UnifiedTradingAccount, clock: ReturnType<typeof manualClock>) {
+  for (let minute = 0; minute < 6; minute += 1) {
+    await account.getPositions();
+    await clock.advance(60_000);
+  }
+}
+
 describe('staging', () => {
   const params = { action: 'BUY', orderType: 'MKT', totalQuantity: 1, symbol: 'AAPL' } as const;
   test('the instrument that people and guards see is all that the broker says of it, or nothing is staged', async () => {
@@ -574,7 +582,7 @@ describe('holdings without a known cost', () => {
     const [reconcile, ...older] = account.log();
     expect(reconcile?.message).toMatch(/^reconcile: observed 0\.5 acct\|BTC @ /);
     expect([older.length, reads[2].unrealizedPnL]).toEqual([1, (await account.getPositions())[0]?.unrealizedPnL]);
-    expect(account.git.costBasis('acct|BTC')?.qty.toString()).toBe('1.5');
+    expect(account.git.costBasis({ nerithId: 'acct|BTC' })?.qty.toString()).toBe('1.5');
     expect(account.log()).toHaveLength(2);
   });
 
@@ -591,9 +599,9 @@ describe('holdings without a known cost', () => {
     const next = new UnifiedTradingAccount(later, { clock, log: quiet, ledger: { savedState: account.exportGitState() } });
     await next.getPositions('spot');
     expect(next.git.commitCount).toBe(commits.length);
-    await next.getPositions();
+    await readForMinutes(next, clock);
     expect(next.tradeHistory()).toMatchObject([{ side: 'SELL', quantity: '2', price: '100', source: 'reconcile' }, {}, {}]);
-    expect(next.git.costBasis('acct|AAPL')?.qty.toString()).toBe('1');
+    expect(next.git.costBasis({ nerithId: 'acct|AAPL' })?.qty.toString()).toBe('1');
     later.externalTrade({ nativeKey: 'BTC', side: 'BUY', quantity: 1, price: 200 });
     expect(await next.getPositions()).toMatchObject([{ avgCost: '200', unrealizedPnL: '0' }]);
     expect(next.log()).toHaveLength(4);
@@ -655,8 +663,34 @@ describe('holdings without a known cost', () => {
     broker.placeOrder = place;
     buyAt(1, 1, 'BTC');
     await push();
+    expect(await account.getPositions()).toMatchObject([{ quantity: new Decimal('1.5') }]);
+    expect(account.tradeHistory()).toMatchObject([{ quantity: '0.5', source: 'reconcile' }, { quantity: '1' }]);
+    broker.fillOrder('mock-ord-2', { qty: '0.25' });
+    broker.externalDeposit({ ...deposit, quantity: '2' });
     await account.getPositions();
-    expect(account.log()).toHaveLength(2);
+    expect(account.tradeHistory()[0]).toMatchObject({ quantity: '2', source: 'reconcile' });
+  });
+
+  test('keep their cost when the broker leaves them out for a while, wholly or in part', async () => {
+    const { account, broker, clock, buy, push } = await open();
+    broker.setMarkPrice('BTC', 100);
+    buy(10, 'BTC');
+    await push();
+    broker.externalDeposit(deposit);
+    broker.setMarkPrice('BTC', 300);
+    await account.getPositions();
+    const whole = await account.getPositions();
+    const read = broker.getPositions.bind(broker);
+    for (const share of [0, 0.5, 1, 0]) {
+      broker.getPositions = async () =>
+        share === 0 ? [] : (await read()).map((position) => ({ ...position, quantity: position.quantity.mul(share) }));
+      for (let look = 0; look < 9; look += 1) {
+        await account.getPositions();
+        await clock.advance(10_000);
+      }
+    }
+    broker.getPositions = read;
+    expect([await account.getPositions(), account.log().length]).toEqual([whole, 2]);
   });
 
   test('cost what the broker says as long as the ledger has not heard of them', async () => {

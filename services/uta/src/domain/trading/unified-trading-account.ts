@@ -144,7 +144,12 @@ export class UnifiedTradingAccount {
       getGitState: () => this.getState(),
     };
     this.git = savedState ? TradingGit.restore(savedState, ledger) : new TradingGit(ledger);
-    this.#wallet = new WalletPositions(this.git, unanswered);
+    this.#wallet = new WalletPositions({
+      git: this.git,
+      unanswered,
+      clock,
+      readPendingOrders: async () => this.#stampAll(await this.#readPendingOrders()),
+    });
     broker.adoptOrderIds?.(this.git.getKnownOrderIds());
     this.#outcomeUnknown =
       unanswered.size > 0 || (savedState?.commits.at(-1)?.results.some(({ error = '' }) => /outcome unknown/i.test(error)) ?? false);
@@ -335,8 +340,8 @@ export class UnifiedTradingAccount {
   async getPositions(subAccountId?: string): Promise<Position[]> {
     const commitsBefore = this.git.commitCount;
     const positions = this.#stampAll(await this.#readOf(subAccountId, () => this.broker.getPositions(subAccountId)));
-    const book = subAccountId === undefined && !this.git.inflightWrite && this.git.commitCount === commitsBefore;
-    await this.#wallet.reconcile(positions, { book });
+    const isWhole = subAccountId === undefined;
+    await this.#wallet.reconcile(positions, () => isWhole && !this.git.inflightWrite && this.git.commitCount === commitsBefore);
     return positions;
   }
 

@@ -7,7 +7,7 @@ import { Decimal } from 'decimal.js';
 export interface Fill {
   commit: GitCommit<WireOrder>;
   orderId?: string;
-  /** Absent for a reconcile, which names its instrument by `nerithId` alone. */
+  /** Absent when a reconcile names an instrument that no commit describes. */
   contract?: Contract;
   nerithId: string | undefined;
   side: Side;
@@ -66,14 +66,17 @@ function amount(text: string | undefined): Decimal | undefined {
 export class FillReader {
   readonly #facts = new Map<string, OrderFacts>();
   readonly #counted = new Set<string>();
+  /** A reconcile names its instrument by `nerithId` alone. */
+  readonly #contracts = new Map<string, Contract>();
   /** What orders from elsewhere had filled when they were found: counted as a difference by then, or not yet. */
   readonly #found = new Map<string, { booked: Decimal; early: Decimal }>();
   #previous: GitCommit<WireOrder> | undefined;
   #resultCount = 0;
 
   read(commit: GitCommit<WireOrder>): Fill[] {
-    const { operations, results } = commit;
+    const { operations, results, stateAfter } = commit;
     const fills: Fill[] = [];
+    for (const { contract } of stateAfter.positions) if (contract.nerithId) this.#contracts.set(contract.nerithId, contract);
     for (const [index, result] of results.entries()) {
       this.#resultCount += 1;
       const operation = operations[index] ?? operations[0];
@@ -107,8 +110,11 @@ export class FillReader {
     let facts: OrderFacts | undefined;
     switch (operation.action) {
       case 'reconcileBalance': {
+        const { nerithId } = operation;
         const direction = fillDirection(operation);
-        return { nerithId: operation.nerithId, side: direction === 'buy' ? 'BUY' : 'SELL', direction, source: 'reconcile', placedAt };
+        const contract = this.#contracts.get(nerithId);
+        const side = direction === 'buy' ? 'BUY' : 'SELL';
+        return { ...(contract && { contract }), nerithId, side, direction, source: 'reconcile', placedAt };
       }
       case 'placeOrder':
       case 'observeExternalOrder':

@@ -158,7 +158,7 @@ test.for<[string, Entry[][], { avgCost: string; qty: string; trades: string[] }]
   ],
 ])('cost basis and trades: %s', ([, entries, expected]) => {
   const commits = commitsOf(entries);
-  const cost = recomputeCostBasisFromCommits(commits, 'sim|AAPL');
+  const cost = recomputeCostBasisFromCommits(commits, { nerithId: 'sim|AAPL' });
   const trades = projectTradeHistory(commits).map(({ side, quantity, price }) => `${side} ${quantity} @${price}`);
   expect({ avgCost: cost?.avgCost.toFixed() ?? '-', qty: cost?.qty.toFixed() ?? '-', trades }).toEqual(expected);
 });
@@ -167,7 +167,7 @@ test('buying back a short position is a purchase that leaves nothing held', () =
   const commits = commitsOf([[[sell(2), filled('1', '2', '100')]], [[close, filled('2', '2', '90')]]], short);
   expect(projectTradeHistory(commits)).toMatchObject([{ side: 'BUY', value: '180' }, { side: 'SELL' }]);
   expect(projectOrderHistory(commits)).toMatchObject([{ side: 'BUY', orderType: 'MKT' }, { side: 'SELL' }]);
-  expect(recomputeCostBasisFromCommits(commits, 'sim|AAPL')?.qty.toFixed()).toBe('0');
+  expect(recomputeCostBasisFromCommits(commits, { nerithId: 'sim|AAPL' })?.qty.toFixed()).toBe('0');
 });
 
 test('a trade says where it came from and counts the units of a contract', () => {

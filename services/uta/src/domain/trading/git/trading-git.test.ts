@@ -136,7 +136,7 @@ test('what a working order has filled so far hides none of the rest', async () =
   await pushAll(git, placing('BUY', 10));
   const told = { orderId: '1', symbol: 'AAPL', previousStatus: 'submitted', currentStatus: 'filled' } as const;
   await git.sync([{ ...told, filledQty: '10', filledPrice: '101' }], state);
-  expect(git.costBasis('sim|AAPL')).toMatchObject({ qty: new Decimal(10), avgCost: new Decimal(101) });
+  expect(git.costBasis({ nerithId: 'sim|AAPL' })).toMatchObject({ qty: new Decimal(10), avgCost: new Decimal(101) });
 });
 
 test('an answer that cannot be stored costs neither the order nor the ledger', async () => {

@@ -238,8 +238,13 @@ export class TradingGit {
   }
 
   /** What `recomputeCostBasisFromCommits` gives for the whole ledger, without reading it again. */
-  costBasis(nerithId: string): CostBasis | null {
-    return this.#costs.get(nerithId);
+  costBasis(contract: Partial<Contract>): CostBasis | null {
+    return this.#costs.get(contract);
+  }
+
+  /** Names what a trade of the instrument changes. */
+  holdingOf(contract: Partial<Contract>): string {
+    return this.#costs.holdingOf(contract);
   }
 
   /** Commits appended from now on carry the round. */

@@ -1,0 +1,69 @@
+// What coins have cost, which no exchange knows: the ledger tells it, whatever the balance says for a while.
+import { Decimal } from 'decimal.js';
+import { expect, test } from 'vitest';
+import { openAccount } from './okx-account-fixture.ts';
+
+const buy = { action: 'BUY', orderType: 'MKT' } as const;
+
+async function openWithPrices(price: string) {
+  const opened = await openAccount();
+  const { okx, account, clock } = opened;
+  return {
+    ...opened,
+    rise: () => ['SOL-USDT', 'SOL-USDC'].forEach((market) => okx.setPrice(market, price)),
+    held: async () =>
+      (await account.getPositions()).map(({ quantity, avgCost, unrealizedPnL }) => [String(quantity), avgCost, unrealizedPnL]),
+    trades: () =>
+      account
+        .tradeHistory()
+        .filter(({ contract }) => contract.symbol === 'SOL')
+        .map(({ side, quantity, price: paid, source }) => `${side} ${quantity} at ${paid} ${source}`),
+    wait: (ms: number) => new Promise<void>((resolve) => void clock.after(ms, resolve)),
+  };
+}
+
+test('balances without the coins cost the owner nothing', async () => {
+  await using opened = await openWithPrices('300');
+  const { okx, account, push, rise, held, trades, wait } = opened;
+  account.stagePlaceOrder({ ...buy, nerithId: 'okx|SOL/USDT', totalQuantity: '10' });
+  await push();
+  rise();
+  for (const details of ['[]', '[{"ccy":"USDT","eq":"99000","cashBal":"99000","availBal":"99000","frozenBal":"0"}]']) {
+    okx.fail({ request: /account\/balance/, act: { text: `{"code":"0","data":[{"details":${details}}]}` }, times: 5 });
+    for (let look = 0; look < 8; look += 1) {
+      await account.getPositions();
+      await wait(10_000);
+    }
+    okx.heal();
+    expect([await held(), trades()]).toEqual([[['10', '100', '2000']], ['BUY 10 at 100 order']]);
+  }
+});
+
+test.for([
+  ['SOL/USDC', 'USDC', '100'],
+  ['SOL/EUR', 'EUR', '80'],
+])('a coin that was bought as %s is held once, at what it cost, and can be sold in part', async ([market = '', money = '', price]) => {
+  await using opened = await openWithPrices('150');
+  const { okx, account, push, rise, held, trades } = opened;
+  okx.balances.set(money, new Decimal(1000));
+  account.stagePlaceOrder({ ...buy, nerithId: `okx|${market}`, totalQuantity: '2' });
+  await push();
+  rise();
+  expect((await held()).at(-1)).toEqual(['2', '100', '100']);
+  account.stageClosePosition({ nerithId: `okx|${market}`, qty: '1' });
+  expect((await push()).rejected).toEqual([]);
+  expect((await held()).at(-1)).toEqual(['1', '100', '50']);
+  expect(trades()).toEqual([expect.stringContaining('SELL 1 at'), `BUY 2 at ${price} order`]);
+});
+
+test('coins that were bought elsewhere count at their own price while an order for them waits', async () => {
+  await using opened = await openWithPrices('200');
+  const { okx, account, push, rise, held, trades } = opened;
+  account.stagePlaceOrder({ ...buy, nerithId: 'okx|SOL/USDT', totalQuantity: '2' });
+  account.stagePlaceOrder({ nerithId: 'okx|SOL/USDT', action: 'SELL', orderType: 'STP', totalQuantity: '2', auxPrice: '50' });
+  account.stagePlaceOrder({ nerithId: 'okx|SOL/USDT', action: 'BUY', orderType: 'LMT', totalQuantity: '2', lmtPrice: '50' });
+  await push();
+  rise();
+  okx.balances.set('SOL', new Decimal(10));
+  expect([await held(), trades()]).toEqual([[['10', '180', '200']], ['BUY 8 at 200 reconcile', 'BUY 2 at 100 order']]);
+});
