@@ -77,8 +77,11 @@ export interface GatewayBookOrder {
   /** The stop price, or the distance that a trailing order keeps. */
   aux: string;
   trailingPercent: string;
+  /** Where a trailing order's stop begins. */
+  trailStop: string;
   tif: string;
   goodTillDate: string;
+  outsideRth: boolean;
   ocaGroup: string;
   parent: number;
   /** Orders wait for the last one of their family. */
@@ -168,6 +171,7 @@ export function ibkrBook({ cash, onChange }: { cash: string; onChange: (order: G
       best.set(order, peak);
       const distance = order.trailingPercent ? peak.mul(order.trailingPercent).div(100) : stop;
       stop = buys ? peak.add(distance) : peak.sub(distance);
+      if (order.trailStop) stop = buys ? Decimal.min(stop, order.trailStop) : Decimal.max(stop, order.trailStop);
     }
     return buys ? now.gte(stop) : now.lte(stop);
   }
@@ -212,6 +216,9 @@ export function ibkrBook({ cash, onChange }: { cash: string; onChange: (order: G
       onChange(open);
       match();
       return open;
+    }
+    if (request.parent !== 0 && !orders.some((one) => isOpen(one) && one.clientId === clientId && one.number === request.parent)) {
+      throw new GatewayError(10006, 'Missing parent order');
     }
     if (used.has(`${clientId} ${number}`)) throw new GatewayError(103, 'Duplicate order id');
     used.add(`${clientId} ${number}`);

@@ -91,8 +91,10 @@ export async function ibkrGateway({
   };
 
   function tell(client: Client, order: GatewayBookOrder): void {
-    const { number, clientId, permId, goodTillDate, parent, trailingPercent, status, filled, quantity, averagePrice } = order;
-    const more = { 24: clientId, 25: permId, 35: goodTillDate, 57: parent, 66: trailingPercent, 85: status };
+    const { number, clientId, permId, goodTillDate, parent, trailingPercent, trailStop, status, filled, quantity, averagePrice } = order;
+    const outsideRth = Number(order.outsideRth);
+    const terms = { 26: outsideRth, 35: goodTillDate, 57: parent, 65: trailStop, 66: trailingPercent };
+    const more = { 24: clientId, 25: permId, ...terms, 85: status };
     client.send(...sparse(133, { 0: 5, 1: number, ...orderFields(order, 2), ...more }));
     if (!state.isSlow) client.send(3, number, status, filled, quantity.sub(filled), averagePrice, permId, parent, 0, clientId, '', 0);
   }
@@ -199,6 +201,12 @@ export async function ibkrGateway({
     },
     order(client, fields) {
       const at = (index: number) => fields[index - 1] ?? '';
+      const outsideRth = at(33) === '1';
+      const isHonoured = at(18) === 'LMT';
+      if (outsideRth && !isHonoured) {
+        const reason = "Attribute 'Outside Regular Trading Hours' is ignored based on the order type and destination.";
+        client.send(4, 2, at(1), 2109, `Order Event Warning: ${reason} PlaceOrder is now being processed.`, '');
+      }
       book.place({
         number: Number(at(1)),
         clientId: client.id,
@@ -211,6 +219,8 @@ export async function ibkrGateway({
         limit: at(19),
         aux: at(20),
         trailingPercent: at(69),
+        trailStop: at(68),
+        outsideRth: outsideRth && isHonoured,
         tif: at(21),
         goodTillDate: at(38),
         ocaGroup: at(22),

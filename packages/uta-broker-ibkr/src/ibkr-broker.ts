@@ -1,14 +1,13 @@
 // One account at the broker, through the gateway that its owner runs and is logged in to.
 import type { Clock } from '@corvask/base/clock.ts';
 import { Contract, type ContractDetails } from '@corvask/ibkr/contract.ts';
-import { SEC_TYPES } from '@corvask/ibkr/sec-type.ts';
 import type { BrokerCapabilities, IBroker } from '@corvask/uta-protocol/broker.ts';
 import { BrokerError } from '@corvask/uta-protocol/broker-error.ts';
 import { GatewayLink } from './gateway-link.ts';
 import { clientIdFor, type configSchema } from './gateway-settings.ts';
 import { readAccount, readPositions } from './holdings.ts';
 import { instruments, nativeKeyOf } from './instruments.ts';
-import { orderTypes } from './order-form.ts';
+import { orderAbilities } from './order-form.ts';
 import { gatewayOrders } from './orders.ts';
 import { readBars, readQuote } from './prices.ts';
 import { marketClock } from './trading-hours.ts';
@@ -23,8 +22,8 @@ export interface IbkrBrokerOptions {
 }
 
 const capabilities: BrokerCapabilities = {
-  supportedSecTypes: SEC_TYPES.filter((type) => type !== 'CRYPTO_PERP' && type !== 'BAG' && type !== 'NEWS' && type !== 'IND'),
-  supportedOrderTypes: orderTypes,
+  supportedSecTypes: [...new Set(orderAbilities.flatMap(({ secTypes }) => secTypes))],
+  supportedOrderTypes: [...new Set(orderAbilities.flatMap(({ orderTypes }) => orderTypes))],
   historicalBars: { supported: true, quality: 'subscription' },
 };
 
@@ -81,6 +80,7 @@ export function ibkrBroker({ id, label, settings, clock }: IbkrBrokerOptions): I
     },
 
     getCapabilities: () => capabilities,
+    orderAbilities: () => orderAbilities,
     getNativeKey: nativeKeyOf,
     resolveNativeKey: known.resolve,
   };

@@ -4,7 +4,7 @@
 // nightly restart it can propose numbers again that are taken, so a new one is above all that the ledger and the gateway know of.
 import type { OpenOrder } from '@corvask/uta-protocol/broker.ts';
 import { orderIdOf, parseOrderId } from '@corvask/uta-protocol/order-sending.ts';
-import { EventName } from '@stoqey/ib';
+import { EventName, isNonFatalError, type ErrorCode } from '@stoqey/ib';
 import type { GatewayLink } from './gateway-link.ts';
 import { orderNews, readEndedOrders, readOpenOrders } from './order-book.ts';
 import { openOrderOf, type GatewayOrder } from './order-form.ts';
@@ -23,6 +23,9 @@ export function knownOrders(link: GatewayLink) {
   link.onOpen = (session) => {
     session.on(EventName.openOrder, news.openOrder);
     session.on(EventName.orderStatus, news.orderStatus);
+    session.on(EventName.error, (error: Error, code: ErrorCode, about: number) => {
+      if (isNonFatalError(code, error)) warn(about, error.message);
+    });
   };
 
   function adopt(known: Iterable<string>): void {
@@ -42,7 +45,19 @@ export function knownOrders(link: GatewayLink) {
     return orderId;
   }
 
-  const told = (order: GatewayOrder): OpenOrder => openOrderOf(order, idOf(order));
+  /** What the gateway has remarked on our orders, by their numbers. */
+  const warnings = new Map<number, Set<string>>();
+
+  function warn(number: number, message: string): void {
+    const known = warnings.get(number) ?? new Set();
+    warnings.set(number, known.add(message.replaceAll(/\s+/g, ' ').trim()));
+  }
+
+  function told(order: GatewayOrder): OpenOrder {
+    const open = openOrderOf(order, idOf(order));
+    const remarks = order.isOwn && warnings.get(order.given.orderId ?? 0);
+    return remarks ? { ...open, orderState: { ...open.orderState, warningText: [...remarks].join('. ') } } : open;
+  }
 
   async function listOpen(): Promise<GatewayOrder[]> {
     const open = await readOpenOrders(link);
@@ -70,13 +85,16 @@ export function knownOrders(link: GatewayLink) {
 
   async function read(orderId: string): Promise<OpenOrder | undefined> {
     const found = await findById(orderId);
-    return found && openOrderOf(found, orderId);
+    return found && { ...told(found), orderId };
   }
 
   return {
     adopt,
     idOf,
     told,
+    warn,
+    /** An order that goes out again is judged anew. */
+    forgetWarnings: (number: number): boolean => warnings.delete(number),
     listOpen,
     latestOf,
     find,

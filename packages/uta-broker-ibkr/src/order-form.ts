@@ -1,8 +1,9 @@
 // Orders as the gateway takes them, and as it tells of them.
 import { copyOrder, type Order } from '@corvask/ibkr/order.ts';
 import type { Contract } from '@corvask/ibkr/contract.ts';
-import { isSetDecimal, UNSET_DECIMAL } from '@corvask/ibkr/unset.ts';
+import { isSetDecimal } from '@corvask/ibkr/unset.ts';
 import type { OpenOrder, OrderChanges, Tpsl } from '@corvask/uta-protocol/broker.ts';
+import { abilityProblem, changedOrder, changeProblem, type OrderAbility } from '@corvask/uta-protocol/order-abilities.ts';
 import type { Order as LibraryOrder } from '@stoqey/ib';
 import { Decimal } from 'decimal.js';
 
@@ -20,25 +21,39 @@ const toLibrary = (amount: Decimal): number => amount.toFixed() as unknown as nu
 
 const withLimit = new Set(['LMT', 'STP LMT', 'TRAIL LIMIT']);
 const withStop = new Set(['STP', 'STP LMT', 'TRAIL', 'TRAIL LIMIT']);
-export const orderTypes = ['MKT', 'LMT', 'STP', 'STP LMT', 'TRAIL', 'TRAIL LIMIT'];
+/** Those that are traded like shares. */
+const usual = ['STK', 'OPT', 'FUT', 'FOP', 'CASH', 'BOND', 'CMDTY', 'WAR', 'IOPT', 'CFD'];
+const byQuantity = { amounts: ['quantity'] } as const;
+const lasting = {
+  secTypes: usual,
+  orderTypes: ['MKT', 'LMT', 'STP', 'STP LMT', 'TRAIL', 'TRAIL LIMIT'],
+  trails: ['auxPrice', 'trailingPercent', 'trailStopPrice'],
+  forces: ['DAY', 'GTC', 'GTD'],
+  ...byQuantity,
+} as const;
 
-/** The gateway would leave out what an order of its type has no use for, and buy at any price where a limit was approved. */
-function assertUseful({ orderType, tif, goodTillDate, lmtPrice, auxPrice, trailingPercent, trailStopPrice }: Order): void {
-  if (isSetDecimal(lmtPrice) && !withLimit.has(orderType)) refuse(`An order of type ${orderType} has no limit price`);
-  if (isSetDecimal(auxPrice) && !withStop.has(orderType)) refuse(`An order of type ${orderType} has no stop price`);
-  if ((isSetDecimal(trailingPercent) || isSetDecimal(trailStopPrice)) && !orderType.startsWith('TRAIL')) {
-    refuse(`An order of type ${orderType} does not trail`);
-  }
-  if (goodTillDate !== '' && tif !== 'GTD') refuse('Only an order with the time in force "GTD" ends at a given time');
+export const orderAbilities: readonly OrderAbility[] = [
+  { ...lasting, exits: ['takeProfit', 'stopLoss', 'stopLossLimit'] },
+  { ...lasting, groups: true },
+  // For all other types the gateway ignores the flag, also for the exits of such an order.
+  { ...lasting, secTypes: ['STK', 'FUT', 'FOP', 'CFD'], orderTypes: ['LMT'], outsideHours: true },
+  { secTypes: usual, orderTypes: ['MKT', 'LMT'], forces: ['IOC'], ...byQuantity },
+  { secTypes: usual, orderTypes: ['LMT'], forces: ['FOK'], ...byQuantity },
+  { secTypes: ['STK'], orderTypes: ['MKT', 'LMT'], forces: ['OPG'], ...byQuantity },
+  { secTypes: ['FUND'], orderTypes: ['MKT'], forces: ['DAY'], ...byQuantity },
+  { secTypes: ['CRYPTO'], orderTypes: ['LMT'], forces: ['DAY', 'GTC', 'IOC'], ...byQuantity },
+  // Purchases at the market are by an amount of money there.
+  { secTypes: ['CRYPTO'], actions: ['SELL'], orderTypes: ['MKT'], forces: ['IOC'], ...byQuantity },
+];
+
+export function assertAble(contract: Contract, order: Order, tpsl?: Tpsl): void {
+  const problem = abilityProblem(orderAbilities, { contract, order, tpsl });
+  if (problem !== undefined) refuse(problem);
 }
 
 /** `timeZone` is the exchange's. */
 export function toGateway(order: Order, timeZone: string): LibraryOrder {
   const { action, orderType, tif, totalQuantity, goodTillDate, ocaGroup, parentId, outsideRth } = order;
-  if (!orderTypes.includes(orderType)) refuse(`The broker takes no order of type "${orderType}" from here`);
-  if (isSetDecimal(order.cashQty)) refuse('The broker takes orders by quantity only');
-  if (!isSetDecimal(totalQuantity)) refuse('The order has no quantity');
-  assertUseful(order);
   const prices = ['lmtPrice', 'auxPrice', 'trailStopPrice', 'trailingPercent'] as const;
   const given = prices.flatMap((name) => (isSetDecimal(order[name]) ? [[name, toLibrary(order[name])] as const] : []));
   const fields: object = {
@@ -132,23 +147,19 @@ export function openOrderOf(order: GatewayOrder, orderId: string): OpenOrder {
 }
 
 /** The order as it is to be. */
-export function changedOrder(order: Order, changes: OrderChanges): Order {
-  const { orderType } = order;
-  if (changes.orderType !== undefined && changes.orderType !== orderType)
+export function changeOf({ contract, order }: OpenOrder, changes: OrderChanges): Order {
+  if (changes.orderType !== undefined && changes.orderType !== order.orderType)
     refuse('The type of a waiting order cannot be changed: cancel it and place another');
-  const changed = Object.assign(copyOrder(order), changes);
-  if (isSetDecimal(changes.auxPrice)) changed.trailingPercent = UNSET_DECIMAL;
-  if (isSetDecimal(changes.trailingPercent)) changed.auxPrice = UNSET_DECIMAL;
-  if (changed.tif !== 'GTD' && changes.goodTillDate === undefined) changed.goodTillDate = '';
-  return changed;
+  const problem = changeProblem(orderAbilities, { contract, order }, changes);
+  if (problem !== undefined) refuse(problem);
+  return changedOrder(order, changes);
 }
 
 export type Exit = 'takeProfit' | 'stopLoss';
 
 /** The exits of an order. They go on when the order's own day is over, or a position would be left without its stop. */
 export function exitsOf(order: Order, { takeProfit, stopLoss }: Tpsl): [Exit, Order][] {
-  const { totalQuantity, outsideRth } = order;
-  const exit = { action: order.action.toUpperCase() === 'BUY' ? 'SELL' : 'BUY', tif: 'GTC', totalQuantity, outsideRth };
+  const exit = { action: order.action.toUpperCase() === 'BUY' ? 'SELL' : 'BUY', tif: 'GTC', totalQuantity: order.totalQuantity };
   const limit =
     stopLoss?.limitPrice === undefined ? { orderType: 'STP' } : { orderType: 'STP LMT', lmtPrice: new Decimal(stopLoss.limitPrice) };
   return [

@@ -5,7 +5,14 @@ import type { Contract } from '@corvask/ibkr/contract.ts';
 import { copyOrder, type Order } from '@corvask/ibkr/order.ts';
 import type { OpenOrder, OrderChanges, PlaceOrderResult, Tpsl } from '@corvask/uta-protocol/broker.ts';
 import { accepted, changeOrder, lookUntil, orderProblem, refusal, sendOrder } from '@corvask/uta-protocol/order-sending.ts';
-import { EventName, type Contract as LibraryContract, type Order as LibraryOrder } from '@stoqey/ib';
+import {
+  SecType,
+  EventName,
+  isNonFatalError,
+  type ErrorCode,
+  type Contract as LibraryContract,
+  type Order as LibraryOrder,
+} from '@stoqey/ib';
 import type { Decimal } from 'decimal.js';
 import type { GatewayLink } from './gateway-link.ts';
 import { GatewayRefusal } from './gateway-session.ts';
@@ -13,7 +20,7 @@ import { readSizes } from './holdings.ts';
 import type { Instrument, Instruments } from './instruments.ts';
 import { endedStatuses, knownOrders } from './known-orders.ts';
 import type { StatusNews } from './order-book.ts';
-import { changedOrder, exitsOf, OrderRefused, toGateway, type GatewayOrder } from './order-form.ts';
+import { assertAble, changeOf, exitsOf, OrderRefused, toGateway, type GatewayOrder } from './order-form.ts';
 
 /** How long an order that is on its way may take to be sent on or rejected. */
 const settleMs = 500;
@@ -78,11 +85,15 @@ export function gatewayOrders(link: GatewayLink, instruments: Instruments, clock
           };
           on(EventName.openOrder, (_: number, __: unknown, { permId = 0 }: LibraryOrder) => note(permId));
           on(EventName.orderStatus, (...[, , , , , permId = 0]: StatusNews) => note(permId));
-          on(EventName.error, ({ message }: Error, code: number, about: number) => {
-            if (about !== first.number && untold.has(about)) fail(new GatewayRefusal(message, exitRefused));
+          on(EventName.error, (error: Error, code: ErrorCode, about: number) => {
+            if (about === first.number || !untold.has(about) || isNonFatalError(code, error)) return;
+            fail(new GatewayRefusal(error.message, exitRefused));
           });
           sentCount += 1;
-          for (const { number, order } of sent) api.placeOrder(number, contract, order);
+          for (const { number, order } of sent) {
+            orders.forgetWarnings(number);
+            api.placeOrder(number, contract, order);
+          }
         },
         { orderNumber: first?.number ?? 0 },
       );
@@ -144,13 +155,17 @@ export function gatewayOrders(link: GatewayLink, instruments: Instruments, clock
 
   async function place(contract: Contract, order: Order, tpsl: Tpsl = {}, clientId?: string): Promise<PlaceOrderResult> {
     const instrument = await instrumentOf(contract);
+    assertAble(instrument.contract, order, tpsl);
     await assertExact(instrument, order, tpsl);
     const { conId, exchange } = instrument.contract;
     const { timeZoneId = 'UTC' } = instrument.details;
     const exits = exitsOf(order, tpsl);
     const parent = toGateway(order, timeZoneId);
     const children = exits.map(([kind, exit]) => [kind, toGateway(exit, timeZoneId)] as const);
-    await listOpen(); // for the numbers that are taken
+    const open = await listOpen(); // also for the numbers that are taken
+    if (order.parentId !== 0 && !open.some(({ isOwn, given }) => isOwn && given.orderId === order.parentId)) {
+      throw new OrderRefused(`No order with the number ${order.parentId} waits here, so none can wait for it`);
+    }
     const { account, nextNumber } = await link.session();
 
     /** The order and its exits, by whatever finds them. */
@@ -169,7 +184,8 @@ export function gatewayOrders(link: GatewayLink, instruments: Instruments, clock
       if (first.sent.isOpen) await requestCancel(first.sent).catch(() => undefined); // what counts is the order
       const { sent, result } = (await resultOf(ref, find)) ?? first;
       if (!sent.isOpen && sent.filled.isZero()) return refusal('Its exits did not reach the broker, so the order was taken back');
-      return { ...result, orderState: { status: '', ...result.orderState, warningText: 'Not all exits are at the broker' } };
+      orders.warn(sent.given.orderId ?? 0, 'Not all exits are at the broker');
+      return { ...result, orderState: told(sent).orderState };
     }
 
     const result = await sendOrder({
@@ -186,6 +202,7 @@ export function gatewayOrders(link: GatewayLink, instruments: Instruments, clock
         try {
           await submit({ conId, exchange }, [{ number, order: { ...parent, ...common, orderRef: ref } }, ...exitOrders]);
         } catch (error) {
+          if (error instanceof GatewayRefusal) orders.warn(number, error.message); // where the order is there all the same
           const found = await inSpiteOf(
             error,
             () => findSent(ref),
@@ -224,7 +241,7 @@ export function gatewayOrders(link: GatewayLink, instruments: Instruments, clock
     const found = await findOwn(orderId);
     const { contract, given } = found;
     const instrument = await instrumentOf(contract);
-    const wanted = changedOrder(told(found).order, changes);
+    const wanted = changeOf(told(found), changes);
     const hasExits = (await listOpen()).some((other) => other.isOwn && other.given.parentId === given.orderId);
     if (hasExits && !wanted.totalQuantity.eq(given.totalQuantity ?? 0)) {
       throw new OrderRefused('Its exits are for the quantity as it is: cancel the order and place another');
@@ -246,6 +263,7 @@ export function gatewayOrders(link: GatewayLink, instruments: Instruments, clock
           await submit({ conId, exchange }, [{ number, order }], isDone);
         } catch (error) {
           await inSpiteOf(error, () => read(orderId), isDone);
+          orders.warn(number, errorMessage(error));
         }
       },
       read: () => read(orderId),
@@ -268,17 +286,9 @@ export function gatewayOrders(link: GatewayLink, instruments: Instruments, clock
     const held = (await readSizes(link)).find(({ contract: { conId } }) => conId === contract.conId);
     if (held === undefined) return refusal(`No position in ${contract.symbol || contract.conId}`);
     const action = held.size.isNegative() ? 'BUY' : 'SELL';
-    const order = copyOrder({ action, orderType: 'MKT', tif: 'DAY', totalQuantity: quantity ?? held.size.abs() });
-    const result = await place(contract, order, undefined, clientId);
-    if (!result.success) return result;
-    // Left alone, a stop of a position that is gone would open one in the other direction.
-    const open = await listOpen().catch(() => []);
-    const left = open.filter(
-      (other) => other.contract.conId === contract.conId && told(other).order.action === action && idOf(other) !== result.orderId,
-    );
-    if (left.length === 0) return result;
-    const warningText = `Other orders to ${action.toLowerCase()} it still wait: ${left.map(idOf).join(', ')}`;
-    return { ...result, orderState: { status: '', ...result.orderState, warningText } };
+    const tif = held.contract.secType === SecType.CRYPTO ? 'IOC' : 'DAY';
+    const order = copyOrder({ action, orderType: 'MKT', tif, totalQuantity: quantity ?? held.size.abs() });
+    return place(contract, order, undefined, clientId);
   }
 
   /** Questions come before an order. When one of them fails, that says nothing of an order: none was sent. */

@@ -99,6 +99,8 @@ function aspectsOf({ contract: { secType }, order, tpsl: { takeProfit, stopLoss 
 
 /** Why the order would not be carried out as it reads, and what to ask for instead; nothing when it would. */
 export function abilityProblem(abilities: readonly OrderAbility[], asked: AskedOrder): string | undefined {
+  const useless = fieldProblem(asked.order);
+  if (useless !== undefined) return useless;
   let rows = abilities;
   const agreed: string[] = [];
   for (const { name, asked: wanted, held, otherwise } of aspectsOf(asked)) {
@@ -144,7 +146,7 @@ export function changeProblem(
   { order, ...rest }: AskedOrder,
   changes: OrderChanges,
 ): string | undefined {
-  const problemOf = (asked: Order) => fieldProblem(asked) ?? (abilities && abilityProblem(abilities, { order: asked, ...rest }));
+  const problemOf = (asked: Order) => (abilities ? abilityProblem(abilities, { order: asked, ...rest }) : fieldProblem(asked));
   const problem = problemOf(changedOrder(order, changes));
   return problem === problemOf(order) ? undefined : problem;
 }
