@@ -1,8 +1,8 @@
 // A process as the desktop shell starts it, with an application that tells what reached it and one terminal, "live", that echoes.
 import { setTimeout as delay } from 'node:timers/promises';
 import { Hono } from 'hono';
-import type { WorkspaceService } from '#src/core/workspace-service.ts';
 import { parentChannel } from '#src/webui/parent-channel.ts';
+import type { AttachableTerminals } from '#src/webui/terminal-attach.ts';
 import { attachWorkspacesIpc } from '#src/webui/terminal-ipc.ts';
 import { attachWebIpc } from '#src/webui/web-ipc.ts';
 import { recordedLogger } from './recorded-logger.ts';
@@ -21,7 +21,7 @@ const app = new Hono()
 
 const channel = parentChannel();
 if (channel === undefined) throw new Error('This process needs a message channel to its parent');
-const pool: WorkspaceService['pool'] = {
+const pool: AttachableTerminals = {
   get: (id) => (id === 'live' ? { wsId: 'ws' } : undefined),
   attachById(_id, client, ...attached) {
     client.on('message', (data: Buffer, binary: boolean) => {
@@ -32,7 +32,6 @@ const pool: WorkspaceService['pool'] = {
     client.send(JSON.stringify(attached), { binary: false });
     return { ok: true };
   },
-  setTerminalViewAttributes: () => false,
 };
 const web = attachWebIpc(app, channel);
 const terminals = attachWorkspacesIpc({ workspaces: { pool }, channel, log: recordedLogger().logger });

@@ -3,7 +3,6 @@ import { createServer, type IncomingMessage, type ServerResponse } from 'node:ht
 import { tmpdir } from 'node:os';
 import { systemClock } from '@corvask/base/clock.ts';
 import { openLogger } from '#src/core/logger.ts';
-import type { WorkspaceService } from '#src/core/workspace-service.ts';
 import { attachWorkspacesWS } from '#src/webui/terminal-upgrades.ts';
 import { answerUpgrades } from '#src/webui/upgrades.ts';
 import { readWebSettings } from '#src/webui/web-settings.ts';
@@ -34,7 +33,7 @@ const pool = new SessionPool({
     },
   }),
 });
-const workspaces = { config, pool, isShuttingDown: () => false } as Partial<WorkspaceService> as WorkspaceService;
+const workspaces = { config, pool, isShuttingDown: () => false };
 const answer = async (request: IncomingMessage, response: ServerResponse) => {
   const { pathname, searchParams } = new URL(request.url ?? '', 'http://localhost');
   const [, what, recordId = ''] = pathname.split('/');

@@ -8,7 +8,6 @@ import { dataPath, type Roots } from '../core/paths.ts';
 import { uiLayoutPath } from '../core/ui-layout.ts';
 import type { WebChannels } from '../core/web-channels.ts';
 import type { ToolGateway } from '../server/tool-gateway.ts';
-import { createBuiltinAdapterRegistry } from '../workspaces/adapters/builtin.ts';
 import type { WorkspaceService } from '../workspaces/service/workspace-service.ts';
 import { createAgentConversationRoutes } from './routes/agent-conversations.ts';
 import { createAgentRuntimeLogRoutes } from './routes/agent-runtime.ts';
@@ -65,7 +64,7 @@ export function webRoutes(inputs: RouteInputs): RouteRow[] {
   const { context, roots, project, env, workspaces, tools, channels, chats } = inputs;
   const { home } = roots;
   const { config, market } = context;
-  const adapters = createBuiltinAdapterRegistry({ ...roots, env });
+  const { adapters } = workspaces;
   const modelCatalog = new ProviderModelCatalogStore({ home });
   const tradingProxy = createTradingProxyRoutes({ uta: context.uta, getPolicy: context.tradingModePolicy });
   return [

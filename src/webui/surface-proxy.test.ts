@@ -6,7 +6,6 @@ import { gzipSync } from 'node:zlib';
 import { expect, test } from 'vitest';
 import { WebSocket, WebSocketServer } from 'ws';
 import { listen } from '../core/listen.ts';
-import type { WorkspaceService } from '../core/workspace-service.ts';
 import { surfacesBefore } from './surface-proxy.ts';
 import { attachHarnessSurfaceWS } from './surface-upgrades.ts';
 import { answerUpgrades } from './upgrades.ts';
@@ -19,7 +18,7 @@ async function openSurface(upstream: Server) {
   await once(upstream, 'listening');
   const { port } = upstream.address() as AddressInfo;
   const harnessSurfaces = { resolveHost: (name?: string) => (name?.startsWith(host) ? { host: '127.0.0.1', port } : null) };
-  const workspaces = { harnessSurfaces } as WorkspaceService;
+  const workspaces = { harnessSurfaces };
   const fetch = surfacesBefore(() => new Response('runtime'), workspaces);
   const server = await listen({ fetch }, { host: '127.0.0.1', port: 0 });
   answerUpgrades(server, { surfaces: [attachHarnessSurfaceWS(workspaces)], runtime: [] });

@@ -5,7 +5,7 @@ import { httpOrigin } from '@corvask/base/http-origin.ts';
 import type { HttpBindings } from '@hono/node-server';
 import type { Hono } from 'hono';
 import { RESPONSE_ALREADY_SENT } from '../core/listen.ts';
-import type { SurfaceTarget, WorkspaceService } from '../core/workspace-service.ts';
+import type { SurfaceLookup, SurfaceTarget } from '../workspaces/harness/harness-surfaces.ts';
 import { isSurfaceHost } from './surface-host.ts';
 
 type Fetch = Hono['fetch'];
@@ -15,7 +15,7 @@ type Fetch = Hono['fetch'];
  * lets the caller in. It stands before any router, since a router makes answers of its own to some methods.
  */
 export const surfacesBefore =
-  (others: Fetch, workspaces: Pick<WorkspaceService, 'harnessSurfaces'>): Fetch =>
+  (others: Fetch, workspaces: SurfaceLookup): Fetch =>
   (asked, peer) => {
     const host = asked.headers.get('host') ?? undefined;
     if (!isSurfaceHost(host)) return others(asked, peer);

@@ -1,6 +1,6 @@
 import type { IncomingMessage } from 'node:http';
 import { WebSocket, WebSocketServer, type RawData } from 'ws';
-import type { SurfaceTarget, WorkspaceService } from '../core/workspace-service.ts';
+import type { SurfaceLookup, SurfaceTarget } from '../workspaces/harness/harness-surfaces.ts';
 import type { UpgradeTaker } from './upgrades.ts';
 
 const unavailable = [1011, 'Studio WebSocket unavailable'] as const;
@@ -10,7 +10,7 @@ const queueLimit = 64;
 const highWatermark = 1 << 20;
 
 /** Joins the WebSockets of surface pages to their surfaces. */
-export function attachHarnessSurfaceWS(workspaces: Pick<WorkspaceService, 'harnessSurfaces'>): UpgradeTaker {
+export function attachHarnessSurfaceWS(workspaces: SurfaceLookup): UpgradeTaker {
   const sockets = new WebSocketServer({ noServer: true, clientTracking: false });
   return (request, socket, head) => {
     const target = workspaces.harnessSurfaces.resolveHost(request.headers.host);

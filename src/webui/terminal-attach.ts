@@ -1,5 +1,11 @@
-import type { ControllerClaim, TerminalClientSocket, TerminalPool } from '../core/workspace-service.ts';
 import type { StructuredLogger } from '../core/logger.ts';
+import type { ControllerClaim, TerminalClientSocket } from '../workspaces/terminal/client-socket.ts';
+import type { SessionPool } from '../workspaces/terminal/session-pool.ts';
+
+/** The live terminals, by the id of their Session's record. */
+export interface AttachableTerminals extends Pick<SessionPool, 'attachById'> {
+  get(sessionId: string): { wsId: string } | undefined;
+}
 
 /** Why an endpoint closes a client before a terminal owns it. */
 export const closeReasons = {
@@ -25,7 +31,12 @@ export const replayStart = (value: unknown): number | undefined =>
   typeof value === 'number' && Number.isFinite(value) && value >= 0 ? value : undefined;
 
 /** Gives a client to its terminal, which owns it from then on. */
-export function attachTerminal(pool: TerminalPool, client: TerminalClientSocket, request: AttachRequest, log: StructuredLogger): void {
+export function attachTerminal(
+  pool: AttachableTerminals,
+  client: TerminalClientSocket,
+  request: AttachRequest,
+  log: StructuredLogger,
+): void {
   const { sessionId, cols, rows, since, claim } = request;
   try {
     const attached = pool.attachById(sessionId, client, cols, rows, since, claim);

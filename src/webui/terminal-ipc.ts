@@ -1,13 +1,20 @@
 import { EventEmitter } from 'node:events';
 import { isRecord } from '@corvask/base/is-record.ts';
 import { DESKTOP_LAUNCHER } from '@corvask/base/launch-profile.ts';
-import type { TerminalClientSocket, WorkspaceService } from '../core/workspace-service.ts';
+import type { TerminalClientSocket } from '../workspaces/terminal/client-socket.ts';
 import type { StructuredLogger } from '../core/logger.ts';
 import { postToParent, type ParentChannel } from './parent-channel.ts';
-import { attachTerminal, closeReasons, replayStart, terminalSize, type AttachRequest } from './terminal-attach.ts';
+import {
+  attachTerminal,
+  closeReasons,
+  replayStart,
+  terminalSize,
+  type AttachableTerminals,
+  type AttachRequest,
+} from './terminal-attach.ts';
 
 interface TerminalBridge {
-  workspaces: Pick<WorkspaceService, 'pool'>;
+  workspaces: { pool: AttachableTerminals };
   channel: ParentChannel;
   log: StructuredLogger;
 }

@@ -5,13 +5,12 @@ import { expect, test } from 'vitest';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { recordedLogger } from '#test/recorded-logger.ts';
 import { WebSocket } from 'ws';
-import type { WorkspaceService } from '../core/workspace-service.ts';
 import { openLoginSessions } from '../services/auth/login-sessions.ts';
 import { attachWorkspacesWS } from './terminal-upgrades.ts';
 import { answerUpgrades } from './upgrades.ts';
 import { readWebSettings } from './web-settings.ts';
 
-const terminals: Pick<WorkspaceService, 'config' | 'pool'> = {
+const terminals: Omit<Parameters<typeof attachWorkspacesWS>[0]['workspaces'], 'isShuttingDown'> = {
   config: { allowAnyOrigin: false, allowedOrigins: new Set(['http://localhost:5173']) },
   pool: {
     get: (id) => (id.length === 64 || ['live', 'gone', 'broken'].includes(id) ? { wsId: 'ws' } : undefined),
@@ -21,7 +20,6 @@ const terminals: Pick<WorkspaceService, 'config' | 'pool'> = {
       client.send(JSON.stringify(attached), { binary: false });
       return { ok: true };
     },
-    setTerminalViewAttributes: () => false,
   },
 };
 

@@ -2,11 +2,18 @@ import type { IncomingMessage } from 'node:http';
 import type { Duplex } from 'node:stream';
 import { WebSocketServer, type WebSocket } from 'ws';
 import { callerOf, hasLocalPass } from '../core/local-pass.ts';
-import type { WorkspaceService } from '../core/workspace-service.ts';
+import type { WorkspaceServiceConfig } from '../workspaces/config.ts';
 import type { LoginSessions } from '../services/auth/login-sessions.ts';
 import type { StructuredLogger } from '../core/logger.ts';
 import { readSessionCookie } from './session-cookie.ts';
-import { attachTerminal, closeReasons, replayStart, terminalSize, type AttachRequest } from './terminal-attach.ts';
+import {
+  attachTerminal,
+  closeReasons,
+  replayStart,
+  terminalSize,
+  type AttachableTerminals,
+  type AttachRequest,
+} from './terminal-attach.ts';
 import { refuseUpgrade, type UpgradeTaker } from './upgrades.ts';
 import type { WebSettings } from './web-settings.ts';
 
@@ -18,7 +25,11 @@ interface Doorkeeper {
 type Caller = Record<'origin' | 'host' | 'remoteAddress', string | null>;
 
 interface TerminalEndpoint extends Doorkeeper {
-  workspaces: Pick<WorkspaceService, 'config' | 'pool' | 'isShuttingDown'>;
+  workspaces: {
+    config: Pick<WorkspaceServiceConfig, 'allowAnyOrigin' | 'allowedOrigins'>;
+    isShuttingDown(): boolean;
+    pool: AttachableTerminals;
+  };
   log: StructuredLogger;
 }
 
@@ -84,7 +95,11 @@ export function attachWorkspacesWS({ workspaces, log, ...doorkeeper }: TerminalE
 }
 
 /** Whether a page may open a terminal. Programs send no Origin; a page of this server has the host that it asks. */
-export function isWsOriginAllowed(origin: string | null, host: string | null, terminals?: WorkspaceService['config']): boolean {
+export function isWsOriginAllowed(
+  origin: string | null,
+  host: string | null,
+  terminals?: TerminalEndpoint['workspaces']['config'],
+): boolean {
   if (terminals?.allowAnyOrigin || !origin || terminals?.allowedOrigins.has(origin)) return true;
   return host !== null && URL.parse(origin)?.host === host;
 }

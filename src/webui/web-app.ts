@@ -3,7 +3,7 @@ import { Hono } from 'hono';
 import { cors } from 'hono/cors';
 import { errorHandler } from '../core/http-error.ts';
 import { callerOf, hasLocalPass, isTrustedLocalOrigin } from '../core/local-pass.ts';
-import type { WorkspaceService } from '../core/workspace-service.ts';
+import type { SurfaceLookup } from '../workspaces/harness/harness-surfaces.ts';
 import type { LoginSessions } from '../services/auth/login-sessions.ts';
 import { createAuthMiddleware, publicPaths } from './auth-middleware.ts';
 import { interfaceFiles } from './interface-files.ts';
@@ -20,7 +20,7 @@ export interface WebAppOptions {
   sessions: LoginSessions;
   home: string;
   interfaceBundle: string;
-  workspaces: Pick<WorkspaceService, 'harnessSurfaces'>;
+  workspaces: SurfaceLookup;
   routes: readonly RouteRow[];
   /** The agents' commands, where this listener serves them. They ask for no login, so only programs of this machine find them. */
   cli?: Hono | undefined;

@@ -1,7 +1,6 @@
 import { Hono } from 'hono';
 import { expect, test } from 'vitest';
 import { errorHandler } from '../../core/http-error.ts';
-import type { HarnessSurfaces } from '../../core/workspace-service.ts';
 import { createHarnessSurfaceRoutes } from './harness-surfaces.ts';
 
 const failures: Record<string, object> = {
@@ -22,7 +21,7 @@ const manager = {
   start: operate('starting'),
   restart: operate('ready'),
   stop: operate('stopped'),
-} as unknown as HarnessSurfaces;
+} as unknown as Parameters<typeof createHarnessSurfaceRoutes>[0];
 
 const app = new Hono().route('/', createHarnessSurfaceRoutes(manager, { getGatewayPort: () => 5 }));
 app.onError(errorHandler('test'));

@@ -1,7 +1,7 @@
 import { Hono, type Context } from 'hono';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { failures, HttpError } from '../../core/http-error.ts';
-import type { HarnessSurfaces, HarnessSurfaceSnapshot } from '../../core/workspace-service.ts';
+import type { HarnessSurfaceManager, HarnessSurfaceView } from '../../workspaces/harness/harness-surfaces.ts';
 
 interface SurfaceRouteOptions {
   /** The port of the listener that serves surfaces only, where there is one. */
@@ -19,8 +19,11 @@ const statuses = {
 const identifier = /^[a-z\d][\w-]{0,127}$/i;
 
 /** Reads, starts and stops the web applications of workspaces. */
-export function createHarnessSurfaceRoutes(manager: HarnessSurfaces, { getGatewayPort }: SurfaceRouteOptions) {
-  const answer = (c: Context, surface: HarnessSurfaceSnapshot) =>
+export function createHarnessSurfaceRoutes(
+  manager: Pick<HarnessSurfaceManager, 'snapshot' | 'start' | 'restart' | 'stop'>,
+  { getGatewayPort }: SurfaceRouteOptions,
+) {
+  const answer = (c: Context, surface: HarnessSurfaceView) =>
     c.json({ surface, gatewayPort: surface.routeHost === undefined ? undefined : getGatewayPort() });
   return new Hono()
     .onError(failures(statuses, (error) => new HttpError(500, 'surface_failed', { message: errorMessage(error) })))

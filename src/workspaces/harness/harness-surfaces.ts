@@ -60,6 +60,17 @@ export interface HarnessSurfaceView extends Partial<
   logs: string;
 }
 
+/** Where a surface that is ready listens. */
+export interface SurfaceTarget {
+  host: string;
+  port: number;
+}
+
+/** What finds the surface that a request is for. */
+export interface SurfaceLookup {
+  harnessSurfaces: { resolveHost(host: string | undefined): SurfaceTarget | null };
+}
+
 export interface HarnessSurfaceOptions {
   registry: Pick<WorkspaceRegistry, 'get'>;
   /** The runtime's own environment. */
@@ -129,7 +140,7 @@ export class HarnessSurfaceManager {
   }
 
   /** Where to find the ready surface that a Host header names. */
-  resolveHost(header: string | undefined): { host: string; port: number; generation: number } | null {
+  resolveHost(header: string | undefined): (SurfaceTarget & { generation: number }) | null {
     const host = header?.trim().toLowerCase().replace(/:\d+$/, '');
     const surface = [...this.#surfaces.values()].find(({ routeHost, phase }) => phase === 'ready' && routeHost === host);
     return surface === undefined ? null : { host: HOST, port: surface.entryPort, generation: surface.generation };

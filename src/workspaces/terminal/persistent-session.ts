@@ -1,7 +1,7 @@
 import type { Clock } from '@corvask/base/clock.ts';
 import { redact } from '@corvask/base/redact.ts';
 import type { StructuredLogger } from '#src/core/logger.ts';
-import type { ControllerClaim, TerminalClientSocket } from '#src/core/workspace-service.ts';
+import type { ControllerClaim, TerminalClientSocket } from './client-socket.ts';
 import { assertShellSafe, resolveLaunchCommand } from '../launch/launch-command.ts';
 import type { ExecutionOutcome } from '../sessions/execution-driver.ts';
 import { endRest } from '../sessions/process-stop.ts';

@@ -4,7 +4,7 @@ import { processStartedAt } from '@corvask/base/process-identity.ts';
 import { manualClock } from '@corvask/testing/manual-clock.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { afterEach, expect, test, vi } from 'vitest';
-import type { ControllerClaim, TerminalClientSocket } from '#src/core/workspace-service.ts';
+import type { ControllerClaim, TerminalClientSocket } from './client-socket.ts';
 import { recordedLogger } from '#test/recorded-logger.ts';
 import { createAgyAdapter } from '../adapters/antigravity.ts';
 import { shellAdapter } from '../adapters/shell.ts';

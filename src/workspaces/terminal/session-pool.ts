@@ -1,9 +1,9 @@
 import { isDeepStrictEqual } from 'node:util';
 import type { Clock } from '@corvask/base/clock.ts';
 import type { StructuredLogger } from '#src/core/logger.ts';
-import type { ControllerClaim, TerminalClientSocket, TerminalPool } from '#src/core/workspace-service.ts';
 import type { CliAdapter, ResumeIntent } from '../cli-adapter.ts';
 import type { ResolvedSessionRuntime } from '../launch/session-runtime-binding.ts';
+import type { ControllerClaim, TerminalClientSocket } from './client-socket.ts';
 import { PersistentSession, type AttachResult, type TerminalLaunch } from './persistent-session.ts';
 import { ptyBackend, type PtyBackend } from './pty-backend.ts';
 import { TerminalMirrors } from './terminal-mirrors.ts';
@@ -51,7 +51,7 @@ interface PoolOptions {
 }
 
 /** Every live terminal, by the id of its Session's record. */
-export class SessionPool implements TerminalPool {
+export class SessionPool {
   readonly #options: PoolOptions;
   readonly #mirrors: TerminalMirrors;
   readonly #live = new Map<string, { session: PersistentSession; adapter: CliAdapter }>();

@@ -1,6 +1,6 @@
 import type { Clock } from '@corvask/base/clock.ts';
 import type { StructuredLogger } from '#src/core/logger.ts';
-import type { TerminalClientSocket } from '#src/core/workspace-service.ts';
+import type { TerminalClientSocket } from './client-socket.ts';
 import type { ServerControlMessage } from './attach-protocol.ts';
 
 /** Who has a terminal for himself. */

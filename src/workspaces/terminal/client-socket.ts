@@ -1,0 +1,18 @@
+import type { EventEmitter } from 'node:events';
+
+/** Who wants to have a terminal for itself. */
+export interface ControllerClaim {
+  controllerId: string;
+  controllerKind: string;
+  takeover: boolean;
+}
+
+/** One client's connection to a terminal, whatever carries it. Emits "message" (its data, whether that is binary), "close" and "error". */
+export interface TerminalClientSocket extends EventEmitter {
+  readonly OPEN: number;
+  readonly readyState: number;
+  /** Bytes that wait to be sent. */
+  readonly bufferedAmount: number;
+  send(data: Uint8Array | string, options: { binary: boolean }, done?: (error?: Error) => void): void;
+  close(code?: number, reason?: string): void;
+}
