@@ -1,0 +1,211 @@
+// Where the records of a log lie and in which lists they stand, in a database of its own. All of it can be made anew from the log.
+import { rmSync } from 'node:fs';
+import { DatabaseSync } from 'node:sqlite';
+import { errorCode } from '@corvask/base/error-code.ts';
+
+export interface RecordPlace {
+  id: string;
+  at: number;
+  /** The portion of the log, the first being 0, and the bytes of the line in it. */
+  portion: number;
+  start: number;
+  length: number;
+}
+
+/** A place as the index has it. */
+export interface FoundPlace extends RecordPlace {
+  seq: number;
+}
+
+export interface RecordIndexOptions {
+  path: string;
+  /** An index of another version is begun anew. */
+  version: number;
+  /** Told of a file that could not be opened, and begins anew. */
+  onUnusable: (error: unknown) => void;
+  /** Told when a question has failed: what it asked for counts as missing until the index was made anew. */
+  onDamaged: (error: unknown) => void;
+}
+
+/** Lists are ordered by `at`, and where that is equal by the order in which the records came. */
+const tables = `
+  CREATE TABLE portions(number INTEGER PRIMARY KEY, size INTEGER NOT NULL);
+  CREATE TABLE records(seq INTEGER PRIMARY KEY, id TEXT NOT NULL UNIQUE, at REAL NOT NULL, portion INTEGER, start INTEGER, length INTEGER);
+  CREATE TABLE lists(name TEXT, at REAL, seq INTEGER, PRIMARY KEY(name, at, seq)) WITHOUT ROWID;`;
+
+const CACHE_KB = 4096;
+const TAKES_IN_HURRY = 50;
+
+export class RecordIndex {
+  readonly #options: RecordIndexOptions;
+  #database: ReturnType<typeof openTables>;
+  #isInHurry = false;
+  /** How often something was taken since the last commit. */
+  #taken = 0;
+  /** How long a list is, for those that somebody has asked for. */
+  readonly #counts = new Map<string, number>();
+
+  constructor(options: RecordIndexOptions) {
+    this.#options = options;
+    this.#database = this.#open();
+  }
+
+  #open() {
+    const { path, version, onUnusable } = this.#options;
+    try {
+      return openTables(path, version);
+    } catch (error) {
+      onUnusable(error);
+      removeFiles(path);
+    }
+    try {
+      return openTables(path, version);
+    } catch {
+      return openTables(':memory:', version); // on a disk that cannot be written to
+    }
+  }
+
+  /** Begins with nothing, as after a file that was damaged. */
+  clear(): void {
+    this.#counts.clear();
+    this.#taken = 0;
+    this.#database.close();
+    removeFiles(this.#options.path);
+    this.#database = this.#open();
+  }
+
+  close(): void {
+    this.#database.close();
+  }
+
+  /** For a time in which very much is put: memory makes up for the disk, and what is lost in a crash is put again. */
+  hurry(isInHurry: boolean): void {
+    this.#isInHurry = isInHurry;
+    if (!isInHurry) this.#commit();
+    this.#database.run(`PRAGMA cache_size = -${isInHurry ? 131_072 : CACHE_KB}`);
+  }
+
+  /** How much of a portion is indexed. */
+  sizeOf(portion: number): number {
+    return Number(this.#database.size.get(portion)?.['size'] ?? 0);
+  }
+
+  find(id: string): FoundPlace | undefined {
+    return this.#asked(() => this.#database.find.get(id) as FoundPlace | undefined, undefined);
+  }
+
+  newest(list: string, before: Pick<FoundPlace, 'at' | 'seq'> | undefined, limit: number): FoundPlace[] {
+    const { at, seq } = before ?? { at: Infinity, seq: 0 };
+    return this.#asked(() => this.#database.newest.all(list, at, seq, limit) as unknown as FoundPlace[], []);
+  }
+
+  count(list: string): number {
+    const count = this.#counts.get(list) ?? this.#asked(() => Number(this.#database.count.get(list)?.['count'] ?? 0), 0);
+    this.#counts.set(list, count);
+    return count;
+  }
+
+  #asked<Answer>(ask: () => Answer, failed: Answer): Answer {
+    try {
+      return ask();
+    } catch (error) {
+      this.#options.onDamaged(error);
+      return failed;
+    }
+  }
+
+  /** Notes that a portion was read up to `size`, with all that `changes` does; either all of it is kept or nothing. */
+  take(portion: number, size: number, changes: () => void): void {
+    if (this.#taken === 0) this.#database.begin.run();
+    this.#taken += 1;
+    try {
+      changes();
+      this.#database.setSize.run(portion, size);
+      if (!this.#isInHurry || this.#taken >= TAKES_IN_HURRY) this.#commit();
+    } catch (error) {
+      this.#taken = 0;
+      this.#counts.clear();
+      this.#database.giveUp();
+      throw error;
+    }
+  }
+
+  #commit(): void {
+    if (this.#taken > 0) this.#database.commit.run();
+    this.#taken = 0;
+  }
+
+  /** `before` tells where and in which lists the record has stood up to now. */
+  put(place: RecordPlace, lists: ReadonlySet<string>, before?: { place: FoundPlace; lists: ReadonlySet<string> }): void {
+    const { id, at, portion, start, length } = place;
+    let seq = before?.place.seq;
+    if (seq === undefined) seq = Number(this.#database.add.run(id, at, portion, start, length).lastInsertRowid);
+    else this.#database.move.run(at, portion, start, length, seq);
+    const hasMoved = before?.place.at !== at;
+    for (const list of before?.lists ?? []) if (hasMoved || !lists.has(list)) this.#leave(list, before!.place);
+    for (const list of lists) if (hasMoved || !before?.lists.has(list)) this.#enter(list, at, seq);
+  }
+
+  remove({ place, lists }: { place: FoundPlace; lists: ReadonlySet<string> }): void {
+    this.#database.remove.run(place.seq);
+    for (const list of lists) this.#leave(list, place);
+  }
+
+  #enter(list: string, at: number, seq: number): void {
+    this.#recount(list, Number(this.#database.enter.run(list, at, seq).changes));
+  }
+
+  #leave(list: string, { at, seq }: FoundPlace): void {
+    this.#recount(list, -Number(this.#database.leave.run(list, at, seq).changes));
+  }
+
+  #recount(list: string, change: number): void {
+    const count = this.#counts.get(list);
+    if (count !== undefined) this.#counts.set(list, count + change);
+  }
+}
+
+function openTables(path: string, version: number) {
+  const database = new DatabaseSync(path);
+  try {
+    // What a power cut takes is read from the log again.
+    database.exec(`PRAGMA journal_mode = WAL; PRAGMA synchronous = NORMAL; PRAGMA busy_timeout = 1000; PRAGMA cache_size = -${CACHE_KB}`);
+    const known = Number(database.prepare('PRAGMA user_version').get()?.['user_version']);
+    if (known !== 0 && known !== version) throw new Error(`it is of version ${known}`);
+    if (known === 0) database.exec(`BEGIN; ${tables} PRAGMA user_version = ${version}; COMMIT`);
+    const place = 'records.seq, records.id, records.at, records.portion, records.start, records.length';
+    return {
+      close: () => database.close(),
+      run: (sql: string) => database.exec(sql),
+      giveUp: () => database.isTransaction && database.exec('ROLLBACK'), // after some errors it has done so itself
+      begin: database.prepare('BEGIN IMMEDIATE'),
+      commit: database.prepare('COMMIT'),
+      size: database.prepare('SELECT size FROM portions WHERE number = ?'),
+      setSize: database.prepare('INSERT INTO portions VALUES(?, ?) ON CONFLICT DO UPDATE SET size = excluded.size'),
+      find: database.prepare(`SELECT ${place} FROM records WHERE id = ?`),
+      add: database.prepare('INSERT INTO records(id, at, portion, start, length) VALUES(?, ?, ?, ?, ?)'),
+      move: database.prepare('UPDATE records SET at = ?, portion = ?, start = ?, length = ? WHERE seq = ?'),
+      remove: database.prepare('DELETE FROM records WHERE seq = ?'),
+      enter: database.prepare('INSERT OR IGNORE INTO lists VALUES(?, ?, ?)'),
+      leave: database.prepare('DELETE FROM lists WHERE name = ? AND at = ? AND seq = ?'),
+      newest: database.prepare(
+        `SELECT ${place} FROM lists CROSS JOIN records USING(seq)
+         WHERE name = ? AND (lists.at, lists.seq) < (?, ?) ORDER BY lists.at DESC, lists.seq DESC LIMIT ?`,
+      ),
+      count: database.prepare('SELECT count(*) AS count FROM lists WHERE name = ?'),
+    };
+  } catch (error) {
+    database.close();
+    throw error;
+  }
+}
+
+function removeFiles(path: string): void {
+  for (const end of ['', '-wal', '-shm']) {
+    try {
+      rmSync(path + end, { force: true });
+    } catch (error) {
+      if (errorCode(error) === undefined) throw error;
+    }
+  }
+}

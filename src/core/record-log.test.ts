@@ -1,0 +1,103 @@
+import { appendFile, readdir, readFile, rm, symlink, truncate, writeFile } from 'node:fs/promises';
+import { tempHome } from '@corvask/testing/temp-home.ts';
+import { expect, test } from 'vitest';
+import { recordedLogger } from '#test/recorded-logger.ts';
+import { RecordLog, type RecordLogOptions } from './record-log.ts';
+
+interface Run {
+  id: string;
+  at: number;
+  of: string;
+}
+
+const isRun = (line: unknown): line is Run => typeof (line as Run | null)?.id === 'string';
+
+async function opened(path: string, more: Partial<RecordLogOptions<Run>> = {}) {
+  const { logger, taken } = recordedLogger();
+  const log = await RecordLog.open<Run>({
+    path,
+    parse: (line) => (isRun(line) ? line : undefined),
+    id: ({ id }) => id,
+    at: ({ at }) => at,
+    lists: ({ of }) => [of],
+    log: logger,
+    ...more,
+  });
+  return { log, taken };
+}
+
+const ids = (runs: Iterable<Run>) => Array.from(runs, ({ id }) => id).join('');
+const shown = (log: RecordLog<Run>) => [
+  ids(log.newest({ limit: 9 })),
+  ids(log.newest({ list: 'x', limit: 9 })),
+  log.count(),
+  log.count('x'),
+];
+
+test('records are found by id and in their lists, whatever has become of them and of the index', async () => {
+  await using home = await tempHome();
+  const path = home.path('runs.jsonl');
+  const { log } = await opened(path, { portionBytes: 60 });
+  const puts = ['a', 'b', 'c', 'd'].map((id, at) => log.put({ id, at, of: at % 2 === 0 ? 'x' : 'y' }));
+  expect(shown(log)).toEqual(['dcba', 'ca', 4, 2]); // at once
+  await Promise.all(puts);
+  expect(shown(log)).toEqual(['dcba', 'ca', 4, 2]);
+  await log.put({ id: 'a', at: 9, of: 'y' });
+  expect(await log.remove('d')).toBe(true);
+  expect(await log.remove('d')).toBe(false);
+  await log.put({ id: 'e', at: 5, of: 'x' });
+  const now = ['aecb', 'ec', 4, 2];
+  expect(shown(log)).toEqual(now);
+  expect([log.get('a'), log.get('d')]).toEqual([{ id: 'a', at: 9, of: 'y' }, undefined]);
+  expect(ids(log.newest({ before: 'e', limit: 1 }))).toBe('c');
+  expect(ids(log.newest({ list: 'x', before: 'e', limit: 5 }))).toBe('c');
+  expect(ids(log.each())).toBe('aecb');
+  const files = (await readdir(home.root)).filter((name) => name.endsWith('.jsonl'));
+  expect(files.toSorted()).toEqual(['runs.2.jsonl', 'runs.jsonl']);
+  expect(await readFile(path, 'utf8')).not.toContain('"d"');
+  await log.close();
+
+  expect(shown((await opened(path)).log)).toEqual(now);
+  await writeFile(home.path('runs.index'), 'nonsense'.repeat(1000));
+  await rm(home.path('runs.index-wal'), { force: true });
+  const damaged = await opened(path);
+  expect(shown(damaged.log)).toEqual(now);
+  expect(damaged.taken()).toHaveLength(1);
+  await rm(home.path('runs.index'));
+  expect(shown((await opened(path)).log)).toEqual(now);
+});
+
+test.for([
+  ['a line that a crash has cut short', (path: string) => appendFile(path, '{"id":"c","at":3'), 'dba'],
+  ['lines of others', (path: string) => appendFile(path, '{"id":"c","at":3,"of":"x"}\n?\n[]\n{"id":7}'), 'dcba'],
+  ['another file', (path: string) => writeFile(path, '{"id":"z","at":1,"of":"a much longer one"}\n{"id":"y","at":2,"of":"x"}\n'), 'dyz'],
+  ['a shorter file', (path: string) => truncate(path, 27), 'da'],
+] as const)('%s is seen at the next start and beside a running process', async ([, change, expected]) => {
+  for (const isRunning of [true, false]) {
+    await using home = await tempHome();
+    const path = home.path('runs.jsonl');
+    let { log } = await opened(path);
+    await log.put({ id: 'a', at: 1, of: 'x' });
+    await log.put({ id: 'b', at: 2, of: 'x' });
+    if (!isRunning) await log.close();
+    await change(path);
+    if (!isRunning) ({ log } = await opened(path));
+    await log.put({ id: 'd', at: 4, of: 'x' });
+    log.newest({ limit: 9 }); // may find that something is wrong
+    await log.put({ id: 'd', at: 4, of: 'x' });
+    expect(ids(log.newest({ limit: 9 }))).toBe(expected);
+  }
+});
+
+test('what the disk refuses counts all the same, and goes out with the next record', async () => {
+  await using home = await tempHome();
+  const path = home.path('runs.jsonl');
+  await symlink('/dev/full', path);
+  const { log } = await opened(path);
+  await expect(log.put({ id: 'a', at: 1, of: 'x' })).rejects.toThrow('the disk is full');
+  expect(log.get('a')).toMatchObject({ at: 1 });
+  await rm(path);
+  await log.put({ id: 'b', at: 2, of: 'x' });
+  expect(ids(log.newest({ limit: 9 }))).toBe('ba');
+  expect(ids((await opened(path)).log.newest({ limit: 9 }))).toBe('ba');
+});

@@ -1,0 +1,359 @@
+// Records whose number only grows: one a line, appended and never rewritten, in files that are cut into portions. An index beside
+// them finds the few that somebody asks for; it is made anew from the files whenever it does not fit them, and may be deleted.
+import { closeSync, fstatSync, mkdirSync, openSync, readdirSync, readSync, statSync, writeSync } from 'node:fs';
+import { basename, dirname } from 'node:path';
+import { setImmediate } from 'node:timers/promises';
+import { errorCode } from '@corvask/base/error-code.ts';
+import { isRecord } from '@corvask/base/is-record.ts';
+import { JsonLinesWriter, type JsonLinesOptions } from '@corvask/base/json-lines.ts';
+import { WriteQueue } from '@corvask/base/write-queue.ts';
+import type { StructuredLogger } from './logger.ts';
+import { RecordIndex, type FoundPlace, type RecordPlace } from './record-index.ts';
+
+export interface RecordLogOptions<T> extends JsonLinesOptions {
+  /** The first portion, such as "runs.jsonl"; the next ones are "runs.2.jsonl" and so on. */
+  path: string;
+  /** Gives undefined for a line that this release does not know; it stays in the file. */
+  parse: (line: unknown) => T | undefined;
+  id: (record: T) => string;
+  /** What lists are ordered by, as a rule epoch milliseconds. */
+  at: (record: T) => number;
+  /** The lists that the record belongs to besides that of all. */
+  lists?: (record: T) => readonly string[];
+  /** To be raised whenever `at` or `lists` gives something else for records that are there already. */
+  indexVersion?: number;
+  log: Pick<StructuredLogger, 'warn'>;
+  /** Told while much is read in, with the share of the files that is done. */
+  onProgress?: ((done: number) => void) | undefined;
+  portionBytes?: number;
+}
+
+export interface RecordQuery {
+  /** One of the lists that the records name; without it all records are meant. */
+  list?: string | undefined;
+  /** Only what comes after this record, which is named by its id. */
+  before?: string | undefined;
+  limit: number;
+}
+
+interface Portion {
+  readonly path: string;
+  /** How much of it the index has. */
+  indexed: number;
+  /** The number of the file that was read. */
+  inode?: number | undefined;
+}
+
+/** A record that the index may not have yet; one that was removed is undefined. */
+interface Held<T> {
+  readonly record: T | undefined;
+  state: 'waits' | 'goes out' | 'is written';
+}
+
+const PORTION_BYTES = 64 * 1024 * 1024;
+const PIECE_BYTES = 1 << 20;
+/** From here on the index is given more memory for the while. */
+const MUCH_BYTES = 8 * PIECE_BYTES;
+const PAGE = 500;
+
+/** A record that has changed is put again: the last line of an id counts. What was put is seen at once. */
+export class RecordLog<T extends object> {
+  readonly #options: RecordLogOptions<T>;
+  readonly #index: RecordIndex;
+  readonly #held = new Map<string, Held<T>>();
+  readonly #reads = new WriteQueue();
+  readonly #portions: Portion[] = [];
+  /** The portions before this one are in the index, all of them. */
+  #reading = 0;
+  #isReadAnew = false;
+  #writer: JsonLinesWriter;
+
+  private constructor(options: RecordLogOptions<T>) {
+    this.#options = options;
+    const { path, indexVersion = 1, log } = options;
+    mkdirSync(dirname(path), { recursive: true });
+    this.#index = new RecordIndex({
+      path: path.replace(/\.jsonl$/, '.index'),
+      version: indexVersion,
+      onUnusable: (err) => log.warn('record_log.index_made_anew', { path, err }),
+      onDamaged: (err) => this.#readAnew(err),
+    });
+    for (let number = 0; number < portionCount(path); number += 1) {
+      this.#portions.push({ path: portionPath(path, number), indexed: this.#index.sizeOf(number) });
+    }
+    this.#writer = new JsonLinesWriter(this.#last.path, options);
+  }
+
+  /** Settles once everything that the files hold can be found. */
+  static async open<T extends object>(options: RecordLogOptions<T>): Promise<RecordLog<T>> {
+    const log = new RecordLog(options);
+    await log.#readIn();
+    return log;
+  }
+
+  get(id: string): T | undefined {
+    const held = this.#held.get(id);
+    return held === undefined ? this.#stored(this.#index.find(id)) : held.record;
+  }
+
+  /** The newest first. */
+  newest({ list = '', before, limit }: RecordQuery): T[] {
+    const { id, at } = this.#options;
+    const isListed = (record: T) => this.#listsOf(record).has(list);
+    const held = [...this.#held.values()].flatMap(({ record }) => (record !== undefined && isListed(record) ? [record] : [])).toReversed();
+    const last = before === undefined ? undefined : this.#index.find(before);
+    if (before !== undefined && last === undefined) {
+      const skipped = held.findIndex((record) => id(record) === before) + 1;
+      return skipped === 0 ? [] : this.newest({ list, limit: limit + skipped }).slice(skipped);
+    }
+    const stored = this.#read(this.#index.newest(list, last, limit + this.#held.size));
+    const newer = held.filter((record) => last === undefined || at(record) < last.at);
+    const others = stored.filter((record) => !this.#held.has(id(record)) && isListed(record));
+    return (newer.length === 0 ? others : [...newer, ...others].toSorted((a, b) => at(b) - at(a))).slice(0, limit);
+  }
+
+  /** All of a list, the newest first: for work that has to see each. Memory holds a page of them at a time. */
+  *each(list?: string): Generator<T> {
+    for (let page = this.newest({ list, limit: PAGE }); page.length > 0;) {
+      yield* page;
+      page = this.newest({ list, before: this.#options.id(page.at(-1)!), limit: PAGE });
+    }
+  }
+
+  count(list = ''): number {
+    let count = this.#index.count(list);
+    for (const [id, { record }] of this.#held) {
+      const stored = this.#stored(this.#index.find(id));
+      for (const [version, change] of [
+        [stored, -1],
+        [record, 1],
+      ] as const) {
+        if (version !== undefined && this.#listsOf(version).has(list)) count += change;
+      }
+    }
+    return count;
+  }
+
+  /** Settles once the record is in the file. One that the disk refuses counts all the same, and goes out with the next. */
+  put(record: T): Promise<void> {
+    return this.#write(this.#options.id(record), record);
+  }
+
+  /** What the record said is gone from its file too. False when there is none. */
+  async remove(id: string): Promise<boolean> {
+    if (this.get(id) === undefined) return false;
+    await this.#write(id, undefined);
+    return true;
+  }
+
+  async close(): Promise<void> {
+    await this.#writer.idle();
+    await this.#reads.run(() => this.#index.close());
+  }
+
+  async #write(id: string, record: T | undefined): Promise<void> {
+    this.#held.delete(id); // the newest are the last
+    this.#held.set(id, { record, state: 'waits' });
+    const { portionBytes = PORTION_BYTES } = this.#options;
+    if (this.#last.indexed >= portionBytes && ![...this.#held.values()].some(({ state }) => state === 'goes out')) this.#beginPortion();
+    const waiting = [...this.#held].filter(([, { state }]) => state === 'waits');
+    await Promise.all(
+      waiting.map(async ([name, held]) => {
+        held.state = 'goes out';
+        try {
+          await this.#writer.append(held.record ?? { removed: name });
+          held.state = 'is written';
+        } catch (error) {
+          held.state = 'waits';
+          throw error;
+        }
+      }),
+    );
+    await this.#readIn();
+  }
+
+  get #last(): Portion {
+    return this.#portions.at(-1)!;
+  }
+
+  #beginPortion(): void {
+    this.#portions.push({ path: portionPath(this.#options.path, this.#portions.length), indexed: 0 });
+    this.#writer = new JsonLinesWriter(this.#last.path, this.#options);
+  }
+
+  #listsOf(record: T): Set<string> {
+    return new Set(['', ...(this.#options.lists?.(record) ?? [])]);
+  }
+
+  #forgetIndex(reason: unknown): void {
+    this.#options.log.warn('record_log.index_made_anew', { path: this.#options.path, reason });
+    this.#index.clear();
+    this.#reading = 0;
+    for (const portion of this.#portions) portion.indexed = 0;
+  }
+
+  /** Brings the index up to the end of the files, whoever wrote there. Others get their turns meanwhile. */
+  #readIn(): Promise<void> {
+    return this.#reads.run(async () => {
+      const written = [...this.#held].filter(([, { state }]) => state === 'is written');
+      let isMuch = false;
+      try {
+        if (this.#portions.slice(this.#reading).some(isAnother)) this.#forgetIndex('another file is in the place of the log');
+        isMuch = sum(this.#portions.slice(this.#reading).map(({ path, indexed }) => bytesOf(path) - indexed)) > MUCH_BYTES;
+        if (isMuch) this.#index.hurry(true);
+        for (; ; this.#reading += 1) {
+          while (this.#readPiece(this.#reading)) {
+            this.#tellProgress();
+            await setImmediate();
+          }
+          if (this.#reading === this.#portions.length - 1) break;
+        }
+      } catch (err) {
+        this.#options.log.warn('record_log.not_indexed', { path: this.#options.path, err });
+        for (const [number, portion] of this.#portions.entries()) portion.indexed = this.#index.sizeOf(number);
+        this.#reading = 0;
+        return; // what is held can still be found
+      } finally {
+        if (isMuch) this.#index.hurry(false);
+      }
+      for (const [id, held] of written) if (this.#held.get(id) === held) this.#held.delete(id);
+    });
+  }
+
+  /** Gives whether there may be more. */
+  #readPiece(number: number): boolean {
+    const portion = this.#portions[number]!;
+    const { bytes, isEnd } = pieceOf(portion.path, portion.indexed);
+    if (bytes.length === 0) return false;
+    this.#index.take(number, portion.indexed + bytes.length, () => {
+      for (let start = 0; start < bytes.length;) {
+        const lineEnd = bytes.indexOf(0x0a, start);
+        const end = lineEnd < 0 ? bytes.length : lineEnd;
+        this.#take(parsed(bytes.toString('utf8', start, end)), { portion: number, start: portion.indexed + start, length: end - start });
+        start = end + 1;
+      }
+    });
+    portion.indexed += bytes.length;
+    return !isEnd;
+  }
+
+  #take(line: unknown, where: Omit<RecordPlace, 'id' | 'at'>): void {
+    const removed = isRecord(line) && Object.keys(line).length === 1 ? line['removed'] : undefined;
+    const record = typeof removed === 'string' ? undefined : this.#options.parse(line);
+    if (typeof removed !== 'string' && record === undefined) return;
+    const id = record === undefined ? String(removed) : this.#options.id(record);
+    const place = this.#index.find(id);
+    const stored = place && this.#stored(place);
+    const before = place && { place, lists: stored === undefined ? new Set(['']) : this.#listsOf(stored) };
+    if (record !== undefined) {
+      this.#index.put({ ...where, id, at: this.#options.at(record) }, this.#listsOf(record), before);
+    } else if (before !== undefined) {
+      this.#index.remove(before);
+      blank(this.#portions[before.place.portion]!.path, before.place);
+    }
+  }
+  #stored(place: FoundPlace | undefined): T | undefined {
+    return place && this.#read([place])[0];
+  }
+
+  /** The records at these places. Somebody may have put other files there meanwhile, which are then read in. */
+  #read(places: readonly FoundPlace[]): T[] {
+    const files = new Map<number, number | undefined>();
+    let isSound = true;
+    const records = places.flatMap(({ id, portion, start, length }) => {
+      if (!files.has(portion)) files.set(portion, opened(this.#portions[portion]?.path));
+      const file = files.get(portion);
+      const bytes = Buffer.allocUnsafe(length);
+      const line = file !== undefined && readSync(file, bytes, 0, length, start) === length ? parsed(bytes.toString()) : undefined;
+      const record = line === undefined ? undefined : this.#options.parse(line);
+      isSound &&= line !== undefined && (record === undefined || this.#options.id(record) === id);
+      return record !== undefined && this.#options.id(record) === id ? [record] : [];
+    });
+    for (const file of files.values()) if (file !== undefined) closeSync(file);
+    if (!isSound) this.#readAnew('a line is not where it was');
+    return records;
+  }
+
+  #readAnew(reason: unknown): void {
+    if (this.#isReadAnew) return;
+    this.#isReadAnew = true;
+    void this.#reads
+      .run(() => this.#forgetIndex(reason))
+      .then(() => this.#readIn())
+      .finally(() => (this.#isReadAnew = false));
+  }
+
+  #tellProgress(): void {
+    const { onProgress } = this.#options;
+    if (onProgress === undefined) return;
+    const [done, all] = [this.#portions.map(({ indexed }) => indexed), this.#portions.map(({ path }) => bytesOf(path))].map(sum);
+    onProgress(Math.min(1, done! / Math.max(1, all!)));
+  }
+}
+
+const sum = (numbers: readonly number[]): number => numbers.reduce((total, number) => total + number, 0);
+
+const portionPath = (path: string, number: number): string => (number === 0 ? path : path.replace(/\.jsonl$/, `.${number + 1}.jsonl`));
+
+/** At least one. A portion that somebody took away counts as empty. */
+function portionCount(path: string): number {
+  const [begin, end] = [`${basename(path, '.jsonl')}.`, '.jsonl'];
+  const numbers = readdirSync(dirname(path)).map((name) =>
+    name.startsWith(begin) && name.endsWith(end) ? Number(name.slice(begin.length, -end.length)) : 1,
+  );
+  return Math.max(1, ...numbers.filter(Number.isInteger));
+}
+
+/** Whether a file was exchanged or cut since it was read. */
+function isAnother(portion: Portion): boolean {
+  const { ino, size = 0 } = statSync(portion.path, { throwIfNoEntry: false }) ?? {};
+  const before = portion.inode ?? ino;
+  portion.inode = ino;
+  return size < portion.indexed || ino !== before;
+}
+
+const bytesOf = (path: string): number => statSync(path, { throwIfNoEntry: false })?.size ?? 0;
+
+function opened(path: string | undefined, flags = 'r'): number | undefined {
+  try {
+    return path === undefined ? undefined : openSync(path, flags);
+  } catch (error) {
+    if (errorCode(error) === 'ENOENT') return undefined;
+    throw error;
+  }
+}
+
+/** Whole lines from a place on, and whether the file ends there. What a crash has cut short is left for the next write to end. */
+function pieceOf(path: string, from: number): { bytes: Buffer; isEnd: boolean } {
+  const file = opened(path);
+  if (file === undefined) return { bytes: Buffer.alloc(0), isEnd: true };
+  try {
+    const left = fstatSync(file).size - from;
+    for (let size = PIECE_BYTES; ; size *= 2) {
+      const buffer = Buffer.allocUnsafe(Math.max(0, Math.min(size, left)));
+      const bytes = buffer.subarray(0, readSync(file, buffer, 0, buffer.length, from));
+      const isEnd = size >= left;
+      const lineEnd = bytes.lastIndexOf(0x0a) + 1;
+      if (isEnd && parsed(bytes.toString('utf8', lineEnd)) !== undefined) return { bytes, isEnd };
+      if (isEnd || lineEnd > 0) return { bytes: bytes.subarray(0, lineEnd), isEnd };
+    }
+  } finally {
+    closeSync(file);
+  }
+}
+
+/** Takes the text of a line away and leaves all others where they are. */
+function blank(path: string, { start, length }: RecordPlace): void {
+  const file = opened(path, 'r+');
+  if (file === undefined) return;
+  writeSync(file, Buffer.alloc(length, ' '), 0, length, start);
+  closeSync(file);
+}
+
+function parsed(line: string): unknown {
+  try {
+    return JSON.parse(line);
+  } catch {
+    return undefined;
+  }
+}
