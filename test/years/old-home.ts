@@ -11,7 +11,7 @@ const WORKSPACES = ['desk', 'lab', 'macro', 'crypto', 'notes'];
 /** The Issue that has half of all runs, every quarter of an hour. */
 export const BUSY = { wsId: 'desk', id: 'issue-0' };
 
-const text = (length: number) =>
+const prose = (length: number) =>
   'The desk looks at rates, spreads and the calendar, and says what changed. '.repeat(length / 70 + 1).slice(0, length);
 
 export function writeYears(home: string, years: number, now = Date.now()): void {
@@ -40,7 +40,7 @@ export function writeYears(home: string, years: number, now = Date.now()): void 
   }
   for (const [index, { wsId, id }] of issues.entries()) {
     const settings = index < 10 ? 'status: todo\nassignee: "@new-each-run"\nwhen:\n  kind: every\n  every: 15m' : 'status: done';
-    writeFileSync(join(directory(wsId), '.nerith/issues', `${id}.md`), `---\ntitle: ${id}\n${settings}\n---\n\n${text(300)}\n`);
+    writeFileSync(join(directory(wsId), '.nerith/issues', `${id}.md`), `---\ntitle: ${id}\n${settings}\n---\n\n${prose(300)}\n`);
   }
   writeFile(
     state('schedule-markers.json'),
@@ -86,7 +86,7 @@ export function writeYears(home: string, years: number, now = Date.now()): void 
       resumeId,
       wsId,
       agent: 'claude',
-      prompt: text(1000),
+      prompt: prose(1000),
       status: 'done',
       startedAt,
       trigger: { kind: 'issue', workspaceId: wsId, issueId: issue.id },
@@ -95,7 +95,7 @@ export function writeYears(home: string, years: number, now = Date.now()): void 
       finishedAt,
       durationMs: 60_000,
       exitCode: 0,
-      output: { hasAssistantReply: true, assistantPreview: text(900), blockCount: 9, toolCalls: 8, toolFailures: 0 },
+      output: { hasAssistantReply: true, assistantPreview: prose(900), blockCount: 9, toolCalls: 8, toolFailures: 0 },
     });
     if (isNew) {
       const [createdAt, lastActiveAt] = [startedAt, finishedAt].map((at) => new Date(at).toISOString());
@@ -121,7 +121,7 @@ export function writeYears(home: string, years: number, now = Date.now()): void 
         lastActiveAt,
         state: 'paused',
         surface: 'headless',
-        fallbackTitle: text(190),
+        fallbackTitle: prose(190),
         sourceRunId: taskId,
         resumeHint: { kind: 'agent-session-id', value: agentSessionId },
       });
@@ -137,7 +137,7 @@ export function writeYears(home: string, years: number, now = Date.now()): void 
       'runtime.stopped',
     ]) {
       seq += 1;
-      activity.add({ seq, ts: startedAt + seq, type, payload: { ...about, ...(type === 'runtime.turn.text' && { text: text(900) }) } });
+      activity.add({ seq, ts: startedAt + seq, type, payload: { ...about, ...(type === 'runtime.turn.text' && { text: prose(900) }) } });
     }
     for (let call = 0; call < 3; call += 1) {
       const name = ['getQuote', 'grepRss', 'issueShow'][call]!;
@@ -147,7 +147,7 @@ export function writeYears(home: string, years: number, now = Date.now()): void 
         sessionId: resumeId,
         name,
         input: {},
-        output: text(200),
+        output: prose(200),
         status: 'ok',
         durationMs: 9,
         timestamp: startedAt,
@@ -194,7 +194,7 @@ export function writeYears(home: string, years: number, now = Date.now()): void 
         target,
         requestedTarget: { kind: 'workspace', workspaceId: wsId },
         resolution: { mode: 'reconstructed', reason: 'explicit-workspace' },
-        prompt: { original: text(300), delivered: text(300), mode: 'plain' },
+        prompt: { original: prose(300), delivered: prose(300), mode: 'plain' },
       });
       conversations.add({
         ...event,
@@ -202,7 +202,7 @@ export function writeYears(home: string, years: number, now = Date.now()): void 
         type: 'conversation.completed',
         at: finishedAt,
         status: 'done',
-        assistantText: text(900),
+        assistantText: prose(900),
         durationMs: 60_000,
       });
     }
@@ -217,7 +217,7 @@ export function writeYears(home: string, years: number, now = Date.now()): void 
     inbox.add({
       workspaceId: WORKSPACES[report % 5],
       workspaceLabel: WORKSPACES[report % 5],
-      body: `# Report ${report}\n\n${text(3000)}`,
+      body: `# Report ${report}\n\n${prose(3000)}`,
       id: `report-${report}`,
       ts,
     });
@@ -233,7 +233,7 @@ export function writeYears(home: string, years: number, now = Date.now()): void 
       pubTs: ts,
       dedupKey: `https://news.example/${item}`,
       title: `Item ${item}`,
-      content: text(700),
+      content: prose(700),
       metadata: { source: 'ecb' },
     });
   }
@@ -246,45 +246,50 @@ function writeFile(path: string, content: string): void {
   writeFileSync(path, content);
 }
 
-/** Writes many small texts as few large ones. */
-function writer(path: string) {
-  mkdirSync(join(path, '..'), { recursive: true });
-  const file = openSync(path, 'w');
-  let pending: string[] = [];
-  const flush = () => {
-    writeSync(file, pending.join(''));
-    pending = [];
-  };
-  return {
-    write(piece: string): void {
-      pending.push(piece);
-      if (pending.length >= 500) flush();
-    },
-    close(): void {
-      flush();
-      closeSync(file);
-    },
-  };
+/** A file that is written in few large pieces. */
+class Writer {
+  readonly #file: number;
+  #pending: string[] = [];
+
+  constructor(path: string) {
+    mkdirSync(join(path, '..'), { recursive: true });
+    this.#file = openSync(path, 'w');
+  }
+
+  write(text: string): void {
+    this.#pending.push(text);
+    if (this.#pending.length >= 500) this.#flush();
+  }
+
+  close(): void {
+    this.#flush();
+    closeSync(this.#file);
+  }
+
+  #flush(): void {
+    writeSync(this.#file, this.#pending.join(''));
+    this.#pending = [];
+  }
 }
 
 function lines(path: string) {
-  const { write, close } = writer(path);
-  return { add: (record: object) => write(`${JSON.stringify(record)}\n`), close };
+  const file = new Writer(path);
+  return { add: (record: object) => file.write(`${JSON.stringify(record)}\n`), close: () => file.close() };
 }
 
 /** A file that older releases wrote whole. */
 function jsonList(path: string, version: number, key: string) {
-  const { write, close } = writer(path);
+  const file = new Writer(path);
   let isFirst = true;
-  write(`{\n  "version": ${version},\n  "${key}": [`);
+  file.write(`{\n  "version": ${version},\n  "${key}": [`);
   return {
     add(record: object) {
-      write(`${isFirst ? '' : ','}\n    ${JSON.stringify(record, null, 2).replaceAll('\n', '\n    ')}`);
+      file.write(`${isFirst ? '' : ','}\n    ${JSON.stringify(record, null, 2).replaceAll('\n', '\n    ')}`);
       isFirst = false;
     },
     close() {
-      write('\n  ]\n}');
-      close();
+      file.write('\n  ]\n}');
+      file.close();
     },
   };
 }
