@@ -177,10 +177,12 @@ export function alpacaBook({ cash: start, cryptoFee }: { cash: string; cryptoFee
       return;
     }
     if (!isWhole && !asset.fractionable) throw new Refusal(403, 40310000, `asset "${asset.symbol}" is not fractionable`);
-    if (!isWhole && (force !== 'day' || orderClass !== '')) throw invalid('fractional orders must be DAY orders');
+    if (!isWhole && (force !== 'day' || orderClass !== '' || type === 'trailing_stop'))
+      throw invalid('fractional orders must be DAY orders');
     if (extended && (type !== 'limit' || !['day', 'gtc'].includes(force)))
       throw invalid('extended hours order must be DAY or GTC limit orders');
     if (orderClass !== '' && !['day', 'gtc'].includes(force)) throw invalid('bracket orders must be DAY or GTC');
+    if (!['market', 'limit'].includes(type) && !['day', 'gtc'].includes(force)) throw invalid(`invalid time_in_force for ${type} orders`);
   }
 
   function checkMoney({ asset, side, qty, notional, limit }: AlpacaOrder, instead?: AlpacaOrder): void {

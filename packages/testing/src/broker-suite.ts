@@ -21,7 +21,7 @@ export interface BrokerUnderTest extends AsyncDisposable {
   lacks?: readonly ('exits' | 'price steps')[];
 }
 
-const order = (fields: Partial<Order>) => copyOrder({ action: 'BUY', orderType: 'MKT', tif: 'DAY', ...fields });
+const order = (fields: Partial<Order>) => copyOrder({ action: 'BUY', orderType: 'MKT', tif: 'GTC', ...fields });
 const units = (count: number) => new Decimal(count);
 
 export function describeBroker(name: string, open: () => Promise<BrokerUnderTest>): void {

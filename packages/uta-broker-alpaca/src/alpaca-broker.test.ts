@@ -1,11 +1,52 @@
 import { Contract } from '@corvask/ibkr/contract.ts';
 import { copyOrder, type Order } from '@corvask/ibkr/order.ts';
 import { alpacaKeys } from '@corvask/testing/alpaca-exchange.ts';
+import type { AlpacaOrder } from '@corvask/testing/alpaca-book.ts';
+import { describeAbilities, type ArrivedOrder } from '@corvask/testing/order-abilities-suite.ts';
 import { describeBroker } from '@corvask/testing/broker-suite.ts';
 import { Decimal } from 'decimal.js';
 import { describe, expect, test } from 'vitest';
 import { configSchema } from './alpaca-settings.ts';
 import { brokerAtAlpaca, openAlpaca } from './opened-alpaca-fixture.ts';
+
+/** What has arrived, in the words of an order. */
+function readBack({ side, type, force, qty, notional, limit: lmtPrice, stop, trail, extended, legs }: AlpacaOrder): ArrivedOrder {
+  const orderTypes: Record<string, string> = { market: 'MKT', limit: 'LMT', stop: 'STP', stop_limit: 'STP LMT', trailing_stop: 'TRAIL' };
+  const [profit, loss] = [legs.find((leg) => leg.type === 'limit'), legs.find((leg) => leg.type.startsWith('stop'))];
+  const amounts = { totalQuantity: qty, cashQty: notional, lmtPrice, auxPrice: stop ?? trail?.price, trailingPercent: trail?.percent };
+  return {
+    action: side.toUpperCase(),
+    orderType: orderTypes[type]!,
+    tif: force.toUpperCase(),
+    ...Object.fromEntries(Object.entries(amounts).flatMap(([name, amount]) => (amount ? [[name, amount.toFixed()]] : []))),
+    ...(extended && { outsideRth: true }),
+    ...(legs.length > 0 && {
+      tpsl: {
+        ...(profit && { takeProfit: { price: String(profit.limit) } }),
+        ...(loss && { stopLoss: { price: String(loss.stop), ...(loss.limit && { limitPrice: String(loss.limit) }) } }),
+      },
+    }),
+  };
+}
+
+describe.for(['AAPL', 'BTC/USD'])('%s:', (symbol) =>
+  describeAbilities('Alpaca', async () => {
+    const { alpaca, broker } = await openAlpaca();
+    alpaca.setPrice(symbol, 100);
+    alpaca.positions.set(symbol, { qty: new Decimal(10), average: new Decimal(100) });
+    let seen = 0;
+    return {
+      broker,
+      contract: broker.resolveNativeKey(symbol),
+      arrived() {
+        const [order] = alpaca.orders.slice(seen);
+        seen = alpaca.orders.length;
+        return order === undefined ? [] : [readBack(order)];
+      },
+      async [Symbol.asyncDispose]() {},
+    };
+  }),
+);
 
 describeBroker('Alpaca', async () => {
   const { alpaca, broker } = await openAlpaca();
@@ -76,7 +117,7 @@ test.for<[string, string, string, Amounts, Partial<Order>, object]>([
     'BUY',
     'LMT',
     { totalQuantity: '0.001', lmtPrice: '40000' },
-    {},
+    { tif: 'GTC' },
     { type: 'limit', qty: '0.001', limit_price: '40000', time_in_force: 'gtc' },
   ],
 ])('%s %s %s %o %o is sent as it was approved, and reads the same', async ([key, action, orderType, amounts, more, sent]) => {
@@ -94,12 +135,8 @@ test.for<[string, string, string, Amounts, Partial<Order>, RegExp]>([
   ['AAPL', 'BUY', 'LMT', { ...one, lmtPrice: '90.001' }, {}, /the nearest is 90 or 90.01/],
   ['PENY', 'BUY', 'LMT', { ...one, lmtPrice: '0.45678' }, {}, /the nearest is 0.4567 or 0.4568/],
   ['WHOL', 'BUY', 'MKT', { totalQuantity: '1.5' }, {}, /no multiple of 1: the nearest is 1 or 2/],
-  ['BTC/USD', 'BUY', 'MKT', { totalQuantity: '0.00001' }, {}, /below the smallest order of 0.0001/],
-  ['AAPL', 'BUY', 'LMT', limit, { tif: 'GTD', goodTillDate: '20300101' }, /"GTD"/],
-  ['AAPL', 'BUY', 'LMT', limit, { tif: 'GTC', goodTillDate: '20300101' }, /no order at a given time/],
-  ['AAPL', 'BUY', 'LMT', limit, { ocaGroup: 'a' }, /cannot tie orders together/],
-  ['AAPL', 'BUY', 'TRAIL', { ...one, auxPrice: '1', trailStopPrice: '105' }, {}, /no first stop price/],
-  ['AAPL', 'SELL', 'TRAIL LIMIT', { ...one, auxPrice: '1' }, {}, /no order of type "TRAIL LIMIT"/],
+  ['AAPL', 'BUY', 'LMT', { ...limit, totalQuantity: '1.5' }, { tif: 'GTC' }, /no whole number of shares/],
+  ['BTC/USD', 'BUY', 'MKT', { totalQuantity: '0.00001' }, { tif: 'GTC' }, /below the smallest order of 0.0001/],
   ['NONE', 'BUY', 'MKT', one, {}, /no NONE that can be traded/],
 ])('%s %s %s %o %o is refused before it is sent', async ([key, action, orderType, amounts, more, reason]) => {
   const { place, sentOrders } = await open();
@@ -112,7 +149,7 @@ describe('exits', () => {
 
   test('have ids of their own, and stay when the day of the order is over', async () => {
     const { broker, place, sentOrders } = await open();
-    const placed = await place('AAPL', 'BUY', 'MKT', one, {}, exits);
+    const placed = await place('AAPL', 'BUY', 'MKT', one, { tif: 'GTC' }, exits);
     expect(placed.legs).toMatchObject([{ kind: 'takeProfit' }, { kind: 'stopLoss' }]);
     expect(sentOrders()).toMatchObject([
       {
@@ -130,10 +167,8 @@ describe('exits', () => {
     expect((await broker.getOpenOrders?.())?.map(({ orderId }) => orderId)).toEqual(placed.legs!.map(({ orderId }) => orderId));
   });
 
-  test('that would end with the day of a waiting order are refused', async () => {
+  test('are one where only one was asked for', async () => {
     const { place, sentOrders } = await open();
-    expect(await place('AAPL', 'BUY', 'LMT', limit, {}, exits)).toMatchObject({ success: false, error: expect.stringMatching(/"GTC"/) });
-    expect(sentOrders()).toEqual([]);
     expect(await place('AAPL', 'BUY', 'LMT', limit, { tif: 'GTC' }, { stopLoss: { price: '80' } })).toMatchObject({
       success: true,
       legs: [{ kind: 'stopLoss' }],
@@ -233,7 +268,7 @@ test.for(['.', '..', '', 'no-such-order'])(
 
 test('a coin is sold whole although the fee was taken from it, and too little to sell is no position', async () => {
   const { alpaca, broker, place } = await open({ cryptoFee: '0.0025' });
-  await place('BTC/USD', 'BUY', 'MKT', { totalQuantity: '0.01' });
+  await place('BTC/USD', 'BUY', 'MKT', { totalQuantity: '0.01' }, { tif: 'GTC' });
   const coin = broker.resolveNativeKey('BTC/USD');
   const [position] = await broker.getPositions();
   expect([position?.contract.localSymbol, String(position?.quantity)]).toEqual(['BTC/USD', '0.009975']);

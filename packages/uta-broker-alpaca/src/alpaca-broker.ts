@@ -8,7 +8,7 @@ import { readAccount, readPositions } from './holdings.ts';
 import { contractOf, describedContract, openAssets, stepsOf, symbolOf } from './instruments.ts';
 import { readBars, readOrderBook, readQuote } from './market-data.ts';
 import { readOptionChain, readOptionContracts } from './option-research.ts';
-import { orderTypes } from './order-form.ts';
+import { orderAbilities } from './order-form.ts';
 import { alpacaOrders } from './orders.ts';
 
 export const BROKER_ENGINE = 'alpaca';
@@ -22,8 +22,8 @@ export interface AlpacaBrokerOptions {
 }
 
 const capabilities: BrokerCapabilities = {
-  supportedSecTypes: ['STK', 'CRYPTO'],
-  supportedOrderTypes: orderTypes,
+  supportedSecTypes: [...new Set(orderAbilities.flatMap(({ secTypes }) => secTypes))],
+  supportedOrderTypes: [...new Set(orderAbilities.flatMap(({ orderTypes }) => orderTypes))],
   historicalBars: { supported: true, quality: 'iex', qualityBySecType: { STK: 'iex', CRYPTO: 'realtime' } },
 };
 
@@ -82,6 +82,7 @@ export function alpacaBroker({ id, label, settings, fetch, clock }: AlpacaBroker
     },
 
     getCapabilities: () => capabilities,
+    orderAbilities: () => orderAbilities,
     getNativeKey: symbolOf,
     resolveNativeKey: contractOf,
   };

@@ -2,6 +2,7 @@
 import { copyOrder, type Order } from '@corvask/ibkr/order.ts';
 import { isSetDecimal } from '@corvask/ibkr/unset.ts';
 import type { OpenOrder, OrderChanges, PlaceOrderResult, Tpsl } from '@corvask/uta-protocol/broker.ts';
+import { abilityProblem, changedOrder, changeProblem, type OrderAbility } from '@corvask/uta-protocol/order-abilities.ts';
 import { accepted, orderProblem } from '@corvask/uta-protocol/order-sending.ts';
 import { parsePlainDecimal } from '@corvask/uta-protocol/plain-decimal.ts';
 import type { trading } from '@alpacahq/alpaca-trade-api/rest';
@@ -20,7 +21,20 @@ const refuse = (reason: string): never => {
 const types = { MKT: 'market', LMT: 'limit', STP: 'stop', 'STP LMT': 'stop_limit', TRAIL: 'trailing_stop' } as const;
 const forces = { DAY: 'day', GTC: 'gtc', IOC: 'ioc', FOK: 'fok' } as const;
 
-export const orderTypes = Object.keys(types);
+const shares = { secTypes: ['STK'], amounts: ['quantity'] } as const;
+const coins = { secTypes: ['CRYPTO'], amounts: ['quantity'] } as const;
+
+export const orderAbilities: readonly OrderAbility[] = [
+  { ...shares, orderTypes: Object.keys(types), trails: ['auxPrice', 'trailingPercent'], forces: ['DAY', 'GTC'] },
+  { ...shares, orderTypes: ['MKT', 'LMT'], forces: ['IOC', 'FOK'] },
+  { ...shares, orderTypes: ['MKT'], amounts: ['cash'], forces: ['DAY'] },
+  { ...shares, orderTypes: ['LMT'], forces: ['DAY', 'GTC'], outsideHours: true },
+  // The exits end when their order would, and "DAY" would leave the position alone overnight.
+  { ...shares, orderTypes: ['MKT', 'LMT'], forces: ['GTC'], exits: ['takeProfit', 'stopLoss', 'stopLossLimit'] },
+  { ...coins, orderTypes: ['MKT', 'LMT'], forces: ['GTC', 'IOC'] },
+  { ...coins, orderTypes: ['STP LMT'], forces: ['GTC'] },
+  { ...coins, orderTypes: ['MKT'], amounts: ['cash'], forces: ['GTC', 'IOC'] },
+];
 
 const nameIn = <T extends object>(names: T, name: string): T[keyof T] | undefined =>
   Object.hasOwn(names, name) ? names[name as keyof T] : undefined;
@@ -31,41 +45,37 @@ const given = <T extends object>(fields: T) =>
   Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined)) as { [K in keyof T]: Exclude<T[K], undefined> };
 
 export function orderRequest(asset: Asset, order: Order, tpsl: Tpsl = {}): trading.CreateOrderRequest {
-  const { orderType, lmtPrice, auxPrice, trailStopPrice, trailingPercent, totalQuantity, cashQty, outsideRth } = order;
-  const type = nameIn(types, orderType) ?? refuse(`Alpaca takes no order of type "${orderType}"`);
-  if (order.parentId !== 0 || order.ocaGroup !== '') refuse('Alpaca cannot tie orders together: give the exits with the order');
-  if (order.goodTillDate !== '') refuse('Alpaca ends no order at a given time, and takes none with the time in force "GTD"');
-  if (isSetDecimal(trailStopPrice)) refuse('Alpaca takes no first stop price for a trailing order');
-  const problem = orderProblem(order, tpsl, stepsOf(asset));
-  if (problem !== undefined) refuse(problem);
+  const { orderType, lmtPrice, auxPrice, trailingPercent, totalQuantity, cashQty, outsideRth } = order;
   const { takeProfit, stopLoss } = tpsl;
+  const problem =
+    abilityProblem(orderAbilities, { contract: describedContract(asset.symbol), order, tpsl }) ??
+    orderProblem(order, tpsl, stepsOf(asset)) ??
+    partProblem(asset, order);
+  if (problem !== undefined) refuse(problem);
   const hasExits = takeProfit !== undefined || stopLoss !== undefined;
   return given({
     symbol: asset.symbol,
     side: order.action.toUpperCase() === 'BUY' ? ('buy' as const) : ('sell' as const),
-    type,
-    timeInForce: forceOf(asset, order, hasExits),
+    type: nameIn(types, orderType),
+    timeInForce: nameIn(forces, order.tif || 'DAY'),
     qty: text(totalQuantity),
     notional: text(cashQty),
     limitPrice: text(lmtPrice),
     stopPrice: orderType === 'TRAIL' ? undefined : text(auxPrice),
     trailPrice: orderType === 'TRAIL' ? text(auxPrice) : undefined,
     trailPercent: text(trailingPercent),
-    extendedHours: (outsideRth && !isCoin(asset)) || undefined,
+    extendedHours: outsideRth || undefined,
     orderClass: hasExits ? (takeProfit && stopLoss ? ('bracket' as const) : ('oto' as const)) : undefined,
     takeProfit: takeProfit && { limitPrice: takeProfit.price },
     stopLoss: stopLoss && given({ stopPrice: stopLoss.price, limitPrice: stopLoss.limitPrice }),
   }) as trading.CreateOrderRequest;
 }
 
-function forceOf(asset: Asset, { tif, orderType }: Order, hasExits: boolean): trading.TimeInForce {
-  const force = nameIn(forces, tif || 'DAY') ?? refuse(`Alpaca takes no order "${tif}"`);
-  if (force !== 'day') return force;
-  if (isCoin(asset)) return 'gtc'; // there are no days
-  if (!hasExits) return force;
-  // The exits end with the order's day, and would leave the position alone overnight.
-  if (orderType === 'MKT') return 'gtc';
-  return refuse('Alpaca would end the exits with the day of the order: give it the time in force "GTC"');
+/** Alpaca trades parts of a share during one day only. */
+function partProblem(asset: Asset, { totalQuantity, tif, orderType }: Order): string | undefined {
+  if (isCoin(asset) || !isSetDecimal(totalQuantity) || totalQuantity.isInteger()) return undefined;
+  if (tif === 'DAY' && orderType !== 'TRAIL') return undefined;
+  return `The quantity ${totalQuantity.toFixed()} is no whole number of shares: it needs the time in force "DAY", no exits, and no trailing stop`;
 }
 
 type Told = trading.Order | trading.OrderLeg;
@@ -85,7 +95,7 @@ export function openOrderOf(told: Told): OpenOrder {
   const { id = '', symbol = '', assetClass, type, side, timeInForce, extendedHours } = told;
   const filled = decimal(told.filledQty);
   const average = decimal(told.filledAvgPrice);
-  const orderType = orderTypes.find((name) => nameIn(types, name) === type) ?? type;
+  const orderType = Object.keys(types).find((name) => nameIn(types, name) === type) ?? type;
   const amounts = {
     totalQuantity: decimal(told.qty),
     cashQty: decimal(told.notional),
@@ -120,7 +130,7 @@ export function resultOf(told: trading.Order | null | undefined): PlaceOrderResu
 
 /** What is to be asked for. Refuses what Alpaca doesn't change in an order that waits. */
 export function changeRequest(asset: Asset, told: trading.Order, changes: OrderChanges): trading.PatchOrderRequest {
-  const { order } = openOrderOf(told);
+  const { contract, order } = openOrderOf(told);
   const isTrailing = order.orderType === 'TRAIL';
   const allowed = new Set(['totalQuantity', 'tif']);
   if (order.orderType.endsWith('LMT')) allowed.add('lmtPrice');
@@ -130,7 +140,7 @@ export function changeRequest(asset: Asset, told: trading.Order, changes: OrderC
     if (value === undefined || allowed.has(name) || String(value) === String(order[name as keyof Order])) continue;
     refuse(`The ${name} of this order cannot be changed: cancel it and place another`);
   }
-  const wanted = Object.assign(copyOrder(order), changes);
+  const wanted = changedOrder(order, changes);
   // The others that belong to it would stay as large as they are.
   if (told.orderClass && told.orderClass !== 'simple' && !wanted.totalQuantity.eq(order.totalQuantity)) {
     refuse('The quantity of an order with exits cannot be changed: cancel it and place another');
@@ -139,11 +149,11 @@ export function changeRequest(asset: Asset, told: trading.Order, changes: OrderC
   if (isSetDecimal(order.filledQuantity)) {
     refuse(`The order has filled ${order.filledQuantity.toFixed()} already: cancel it and place another for the rest`);
   }
-  const problem = orderProblem(wanted, undefined, stepsOf(asset));
+  const problem = changeProblem(orderAbilities, { contract, order }, changes) ?? orderProblem(wanted, undefined, stepsOf(asset));
   if (problem !== undefined) refuse(problem);
   return given({
     qty: wanted.totalQuantity.eq(order.totalQuantity) ? undefined : text(wanted.totalQuantity),
-    timeInForce: wanted.tif === order.tif ? undefined : forceOf(asset, wanted, Boolean(told.legs?.length)),
+    timeInForce: wanted.tif === order.tif ? undefined : nameIn(forces, wanted.tif),
     limitPrice: text(wanted.lmtPrice),
     stopPrice: isTrailing ? undefined : text(wanted.auxPrice),
     trail: isTrailing ? (text(wanted.trailingPercent) ?? text(wanted.auxPrice)) : undefined,

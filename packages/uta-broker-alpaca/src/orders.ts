@@ -138,7 +138,8 @@ export function alpacaOrders(client: AlpacaClient, assets: Assets, clock: Clock)
     const { quantityStep } = stepsOf(await assetOf(symbol));
     const all = quantityStep === undefined ? held.quantity : floorToStep(held.quantity, quantityStep);
     const action = held.side === 'long' ? 'SELL' : 'BUY';
-    return place(symbol, copyOrder({ action, orderType: 'MKT', totalQuantity: quantity ?? all }), undefined, clientId);
+    const tif = held.contract.secType === 'CRYPTO' ? 'GTC' : 'DAY';
+    return place(symbol, copyOrder({ action, orderType: 'MKT', tif, totalQuantity: quantity ?? all }), undefined, clientId);
   }
 
   return {
