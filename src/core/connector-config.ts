@@ -13,15 +13,16 @@ import {
   type PublicConnectorAdapterMutationResult,
   type PublicConnectorConfig,
 } from '@corvask/connector-protocol/connector-config.ts';
+import { CONNECTOR_RESTART_FLAG, CONNECTOR_SWITCH_FILE } from '@corvask/connector-protocol/connector-service.ts';
 import type { ConnectorDefinition, ConnectorSettingValue } from '@corvask/connector-protocol/connector-definition.ts';
 import * as z from 'zod';
 import { readSealedJson, writeSealedJson } from './sealed-file.ts';
 import { maskSecrets } from './secret-fields.ts';
 
 const connectorsPath = (home: string) => join(home, 'data/config/connectors.json');
-const servicePath = (home: string) => join(home, 'data/config/connector-service.json');
+const servicePath = (home: string) => join(home, CONNECTOR_SWITCH_FILE);
 const lockPath = (home: string) => join(home, 'data/state/connector-config-mutation.lock');
-const restartFlagPath = (home: string) => join(home, 'data/control/restart-connector.flag');
+const restartFlagPath = (home: string) => join(home, CONNECTOR_RESTART_FLAG);
 
 const lockWaitMs = 5000;
 const minSecretLength = 20;

@@ -4,6 +4,7 @@ import { isRecord } from '@corvask/base/is-record.ts';
 import { callLoopback } from '@corvask/base/loopback-client.ts';
 import { forProject } from '@corvask/base/own-home.ts';
 import * as z from 'zod';
+import { DEFAULT_CONNECTOR_PORT } from './connector-service.ts';
 import {
   connectorArtifactRequestListSchema,
   type ConnectorArtifactDelivery,
@@ -19,8 +20,6 @@ import {
   type ConnectorUtaPresentation,
   type ConnectorUtaRequest,
 } from './uta-review.ts';
-
-export const DEFAULT_CONNECTOR_PORT = 47_334;
 
 /** Where the connector service of this runtime listens. */
 export const resolveConnectorUrl = (env: Record<string, string | undefined>): string =>

@@ -1,6 +1,7 @@
 import { mkdirSync, readdirSync, statSync, watch, type FSWatcher } from 'node:fs';
 import { basename, dirname, resolve } from 'node:path';
 import { errorMessage } from '@corvask/base/error-code.ts';
+import { CONNECTOR_RESTART_FLAG } from '@corvask/connector-protocol/connector-service.ts';
 import { UTA_RESTART_FLAG } from '@corvask/uta-protocol/uta-service.ts';
 
 const settleMs = 100;
@@ -17,7 +18,7 @@ export function watchRestartFlags(
   const directory = resolve(home, dirname(UTA_RESTART_FLAG));
   const byName = new Map([
     [basename(UTA_RESTART_FLAG), handlers.uta],
-    ['restart-connector.flag', handlers.connector],
+    [basename(CONNECTOR_RESTART_FLAG), handlers.connector],
   ]);
   const timers = new Map<string, NodeJS.Timeout>();
   let watcher: FSWatcher | undefined;

@@ -7,6 +7,7 @@ import { isRecord } from '@corvask/base/is-record.ts';
 import { callLoopback, type LoopbackAnswer } from '@corvask/base/loopback-client.ts';
 import { forProject } from '@corvask/base/own-home.ts';
 import type { TradingMode } from '@corvask/guardian-runtime/trading-mode.ts';
+import { CONNECTOR_HEALTH_PATH, CONNECTOR_SWITCH_FILE } from '@corvask/connector-protocol/connector-service.ts';
 import { UTA_HEALTH_PATH } from '@corvask/uta-protocol/uta-service.ts';
 import type { ServerName } from './server-environment.ts';
 import { childIsRunning, stopChild } from './child-shutdown.ts';
@@ -167,7 +168,7 @@ export class ServerProcesses {
     status >= 200 && status < 300 && isRecord(body) && body['project'] === this.#options.project;
 
   waitForConnector(): Promise<boolean> {
-    const url = `${this.#options.connectorUrl}/__connector/health`;
+    const url = `${this.#options.connectorUrl}${CONNECTOR_HEALTH_PATH}`;
     return this.#waitFor('connector', url, UTA_READY_TIMEOUT_MS, this.#isOwnHealth);
   }
 
@@ -209,7 +210,7 @@ export class ServerProcesses {
 /** Whether the owner has switched the connector service on; anything unreadable counts as off. */
 export function readConnectorServiceEnabled(home: string): boolean {
   try {
-    const value: unknown = JSON.parse(readFileSync(resolve(home, 'data/config/connector-service.json'), 'utf8'));
+    const value: unknown = JSON.parse(readFileSync(resolve(home, CONNECTOR_SWITCH_FILE), 'utf8'));
     return isRecord(value) && value['enabled'] === true;
   } catch {
     return false;

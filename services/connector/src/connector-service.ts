@@ -1,6 +1,6 @@
 // The life of the connector service: it builds its parts in order, serves, starts the bots, and stops in order.
 import { once } from 'node:events';
-import { DEFAULT_CONNECTOR_PORT } from '@corvask/connector-protocol/connector-client.ts';
+import { DEFAULT_CONNECTOR_PORT } from '@corvask/connector-protocol/connector-service.ts';
 import { connectorServiceLock } from '@corvask/guardian-runtime/home-ownership.ts';
 import { resolveNerithProjectIdentity } from '@corvask/guardian-runtime/project-identity.ts';
 import { acquireRuntimeLock, lockOptionsFromEnv } from '@corvask/guardian-runtime/runtime-lock.ts';

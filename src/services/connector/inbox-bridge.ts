@@ -3,6 +3,7 @@ import { errorMessage } from '@corvask/base/error-code.ts';
 import { MAX_CONNECTOR_ATTACHMENTS, type ConnectorAttachment } from '@corvask/connector-protocol/attachment.ts';
 import type { ConnectorClient } from '@corvask/connector-protocol/connector-client.ts';
 import { connectorServiceHealthSchema, type ConnectorServiceHealth } from '@corvask/connector-protocol/connector-health.ts';
+import { CONNECTOR_HEALTH_PATH } from '@corvask/connector-protocol/connector-service.ts';
 import type { InboxNotification } from '@corvask/connector-protocol/inbox-notification.ts';
 import { readConnectorServiceEnabled } from '../../core/connector-config.ts';
 import type { InboxEntry, InboxStore } from '../../core/inbox-store.ts';
@@ -74,7 +75,7 @@ export function startInboxConnectorBridge(options: InboxBridgeOptions) {
         id: 'connector',
         enabled: true,
         ...address,
-        healthPath: '/__connector/health',
+        healthPath: CONNECTOR_HEALTH_PATH,
         timeoutMs: 2000,
         decode: (answer) => connectorServiceHealthSchema.parse(answer),
       });

@@ -41,7 +41,7 @@ const nothing = { places: 0, sessions: [], takeovers: [], workspaces: [], active
 
 test.skipIf(process.platform === 'win32').for<[step: string, task: string, comments: string[], conversations: string[]]>([
   ['headlessTasks.create', 'interrupted', ['failed'], []],
-  ['identities.bindAgentSessionId', 'interrupted', ['failed'], ['interrupted']],
+  ['resumeRegistry.bindAgentSessionId', 'interrupted', ['failed'], ['interrupted']],
   ['headlessTasks.complete', 'done', ['replied', 'Yes'], ['done']],
 ])('after a runtime was killed at %s its run is over: %s %o', async ([step, task, comments, conversations]) => {
   await using next = await killed(step);

@@ -4,6 +4,7 @@ import { isRecord } from '@corvask/base/is-record.ts';
 import { redact } from '@corvask/base/redact.ts';
 import type { ConnectorConfig } from '@corvask/connector-protocol/connector-config.ts';
 import type { ConnectorDefinition } from '@corvask/connector-protocol/connector-definition.ts';
+import { CONNECTOR_HEALTH_PATH } from '@corvask/connector-protocol/connector-service.ts';
 import { MAX_CONNECTOR_ACTION_REQUESTS } from '@corvask/connector-protocol/chat-request.ts';
 import { connectorArtifactDeliverySchema, connectorArtifactFailureSchema } from '@corvask/connector-protocol/inbox-file-request.ts';
 import { inboxNotificationSchema } from '@corvask/connector-protocol/inbox-notification.ts';
@@ -73,7 +74,7 @@ export function createConnectorApp({ project, manager, definitions, readConfigur
       return c.json({ error: message, ...details }, status as 400);
     })
     .use(serviceGuard({ project, name: 'connector service' }))
-    .get('/__connector/health', (c) => c.json({ ...host.health(), project }))
+    .get(CONNECTOR_HEALTH_PATH, (c) => c.json({ ...host.health(), project }))
     .get('/v1/definitions', (c) => c.json({ connectors: definitions() }))
     .post('/v1/notifications/inbox', async (c) => c.json(inbox.enqueue(await read(c, inboxNotificationSchema)), 202))
     .post('/v1/notifications/owner-chat', async (c) => c.json(ownerChat.enqueue(await read(c, ownerChatMessageSchema)), 202))
