@@ -3,6 +3,7 @@ import type { Contract } from '@corvask/ibkr/contract.ts';
 import type { Order, OrderState } from '@corvask/ibkr/order.ts';
 import type { Decimal } from 'decimal.js';
 import type { OpenOrder, OrderChanges, OrderLeg, Position, Tpsl } from './broker.ts';
+import type { Side } from './history.ts';
 
 export const SENTINEL_DECIMAL_FIELDS = [
   'totalQuantity',
@@ -30,11 +31,13 @@ export type Operation<O extends WireOrder = Order> =
   | ({ action: 'closePosition'; contract: Contract; quantity?: Decimal } & Sent)
   | { action: 'cancelOrder'; orderId: string }
   | { action: 'syncOrders' }
-  | { action: 'observeExternalOrder'; contract: Contract; order: O }
+  /** With an id that was sent, it is that order, whose answer was lost. */
+  | ({ action: 'observeExternalOrder'; contract: Contract; order: O } & Sent)
   | { action: 'reconcileBalance'; nerithId: string; quantityDelta: string; markPrice: string };
 
 export type OperationAction = Operation['action'];
-export type OperationStatus = 'submitted' | 'filled' | 'cancelled' | 'rejected' | 'user-rejected';
+/** "unknown": it has gone out, and the broker may have taken it. */
+export type OperationStatus = 'submitted' | 'filled' | 'cancelled' | 'rejected' | 'user-rejected' | 'unknown';
 
 export interface OperationResult {
   action: OperationAction;
@@ -49,6 +52,8 @@ export interface OperationResult {
   symbol?: string;
   filledQty?: string;
   filledPrice?: string;
+  /** As the broker tells the order: who closes a position does not say whether that buys or sells. */
+  side?: Side;
   /** For an order that was found at the broker: what it had filled by then, and the ledger had booked as a difference. */
   bookedQty?: string;
   execution?: { price: string };
@@ -123,6 +128,7 @@ export interface OrderStatusUpdate {
   currentStatus: 'filled' | 'cancelled' | 'rejected';
   filledQty?: string;
   filledPrice?: string;
+  side?: Side;
 }
 
 export interface SyncResult {
@@ -143,3 +149,7 @@ export interface PendingOrderRef {
 export function getOperationSymbol(operation: Operation<WireOrder>): string {
   return ('contract' in operation && operation.contract.symbol) || 'unknown';
 }
+
+/** Whether an operation that was not confirmed may have been carried out all the same. Its error says so, in ledgers of every age. */
+export const isOutcomeUnknown = ({ success, error = '' }: Pick<OperationResult, 'success' | 'error'>): boolean =>
+  !success && /outcome unknown/i.test(error);

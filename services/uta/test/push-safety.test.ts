@@ -59,7 +59,7 @@ test.concurrent('killed with the first of two orders at the exchange', async () 
 
   const next = await account.next();
   expect(await resultsOf(next, approval.expectedPendingHash)).toMatchObject([
-    { success: false, status: 'submitted', error: expect.stringContaining('Outcome unknown') },
+    { success: false, status: 'unknown', error: expect.stringContaining('Outcome unknown') },
     { success: false, status: 'rejected', error: expect.stringContaining('Not sent') },
   ]);
   expect(await next.post(`${wallet}/push`, approval)).toEqual({ status: 400, body: { error: 'Nothing to push' } });
@@ -93,7 +93,7 @@ test.concurrent('the connection is lost in the middle of a push', async () => {
   expect(pushed).toMatchObject({ status: 500, body: { error: expect.stringContaining(`orders were sent, see commit ${hash}`) } });
   expect((await service.post(`${wallet}/push`, approval)).status).toBe(400);
   expect((await commits(service)).map((commit: { hash: string }) => commit.hash)).toEqual([hash]);
-  expect(await resultsOf(service, hash)).toMatchObject([{ status: 'submitted' }, { status: 'rejected' }, { status: 'submitted' }]);
+  expect(await resultsOf(service, hash)).toMatchObject([{ status: 'submitted' }, { status: 'unknown' }, { status: 'submitted' }]);
   expect(venue.book().orders).toHaveLength(2);
 });
 
@@ -216,7 +216,7 @@ test.concurrent('an exchange that never answers does not keep the service from s
   venue.heal();
   const next = await account.next();
   expect(await resultsOf(next, approval.expectedPendingHash)).toMatchObject([
-    { status: 'submitted', error: expect.stringContaining('unknown') },
+    { status: 'unknown', error: expect.stringContaining('unknown') },
   ]);
 });
 

@@ -17,11 +17,12 @@ export async function expectFoundAndCancelled({ account, push }: Opened): Promis
 
 /** One of a single unit at 90, however often the broker is asked. */
 export async function expectOnePurchase({ account }: Opened, nerithId: string): Promise<void> {
-  const bought = [{ side: 'BUY', quantity: '1', price: '90', source: 'external' }];
+  const bought = [{ side: 'BUY', quantity: '1', price: '90', source: 'order' }];
   await vi.waitFor(() => expect(account.tradeHistory()).toMatchObject(bought), patience);
   await account.getPositions();
   await account.observeExternalOrders();
   await account.sync();
   expect(account.tradeHistory()).toMatchObject(bought);
+  expect(account.orderHistory()).toMatchObject([{ status: 'filled', filledQty: '1', source: 'nerith', message: 'test' }]);
   expect(String(account.git.costBasis(account.contractFromNerithId(nerithId))?.qty)).toBe('1');
 }

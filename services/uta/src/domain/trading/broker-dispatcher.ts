@@ -2,12 +2,12 @@
 import type { Clock } from '@corvask/base/clock.ts';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import type { Contract } from '@corvask/ibkr/contract.ts';
-import { isTransportFailure } from '@corvask/uta-protocol/broker-error.ts';
+import { BrokerError, isTransportFailure } from '@corvask/uta-protocol/broker-error.ts';
 import type { IBroker, PlaceOrderResult, Position } from '@corvask/uta-protocol/broker.ts';
 import type { Operation } from '@corvask/uta-protocol/ledger.ts';
 import type { Decimal } from 'decimal.js';
 import { holdingOf } from './holding.ts';
-import { endedFill } from './open-order.ts';
+import { endedFill, sideOf } from './open-order.ts';
 import { outlivingWarning } from './outliving-orders.ts';
 import { toDecimal } from './position.ts';
 import { endsWithin } from '@corvask/base/time-limit.ts';
@@ -53,10 +53,12 @@ export function brokerDispatcher({ broker, clock, readPositions, assertMaySend, 
    */
   const withOutcome = async (answer: Partial<PlaceOrderResult>, operation: Operation): Promise<Partial<PlaceOrderResult>> => {
     const { success, orderId, orderState } = answer;
-    if (success !== true || !orderId || !['Filled', 'Cancelled'].includes(orderState?.status ?? '')) return answer;
+    const hasEnded = ['Filled', 'Cancelled'].includes(orderState?.status ?? '');
+    const isClose = operation.action === 'closePosition';
+    if (success !== true || !orderId || !(hasEnded || isClose)) return answer;
     const found = await readInTime(broker.getOrder(orderId));
-    const told = { ...answer, ...(found && endedFill(found)) };
-    if (!found || !orderState || orderState.warningText || !('contract' in operation)) return told;
+    const told = { ...answer, ...(found && endedFill(found)), ...(found && isClose && sideOf(found)) };
+    if (!found || !hasEnded || !orderState || orderState.warningText || !('contract' in operation)) return told;
     const warningText = await readInTime(outlivingWarning(broker, { contract: operation.contract, action: found.order.action }));
     return warningText === undefined ? told : { ...told, orderState: { ...orderState, warningText } };
   };
@@ -72,7 +74,7 @@ export function brokerDispatcher({ broker, clock, readPositions, assertMaySend, 
       answer = await send(operation);
     } catch (error) {
       onOutcomeUnknown(operation);
-      if (!isTransportFailure(error)) throw error;
+      if (BrokerError.from(error).permanent) throw error;
       throw new Error(`${errorMessage(error)} ${outcomeUnknown}`, { cause: error });
     }
     if (!isAnswer(answer)) {

@@ -1,6 +1,7 @@
 // How the account reads what its broker tells about one order.
 import { isSetDecimal } from '@corvask/ibkr/unset.ts';
 import type { OpenOrder } from '@corvask/uta-protocol/broker.ts';
+import type { Side } from '@corvask/uta-protocol/history.ts';
 
 /** Some venues hold an order back, or are still busy with its cancellation: it can fill as long as they say so. */
 export const isWorking = ({ orderState }: OpenOrder): boolean =>
@@ -11,6 +12,12 @@ export const fillOf = ({ order, avgFillPrice }: OpenOrder): { filledQty?: string
   ...(isSetDecimal(order.filledQuantity) && { filledQty: order.filledQuantity.toFixed() }),
   ...(avgFillPrice && { filledPrice: avgFillPrice }),
 });
+
+/** What it does, as far as the broker says. */
+export function sideOf({ order }: OpenOrder): { side?: Side } {
+  const side = order.action.toUpperCase();
+  return side === 'BUY' || side === 'SELL' ? { side } : {};
+}
 
 /** The whole fill of an order that has ended. Some venues end an order first and tell its fill a moment later: nothing until then. */
 export function endedFill(open: OpenOrder): { filledQty: string; filledPrice?: string } | undefined {

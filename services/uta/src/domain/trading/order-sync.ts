@@ -4,10 +4,10 @@ import { WriteQueue } from '@corvask/base/write-queue.ts';
 import type { Contract } from '@corvask/ibkr/contract.ts';
 import type { IBroker, OpenOrder } from '@corvask/uta-protocol/broker.ts';
 import type { GitState, OrderStatusUpdate, PendingOrderRef, SyncResult } from '@corvask/uta-protocol/ledger.ts';
-import type { TradingGit } from './git/trading-git.ts';
+import type { ObservedOrder, TradingGit } from './git/trading-git.ts';
 import type { UnansweredOrders } from './unanswered-orders.ts';
 import type { WalletPositions } from './wallet-positions.ts';
-import { endedFill, fillOf, isWorking } from './open-order.ts';
+import { endedFill, fillOf, isWorking, sideOf } from './open-order.ts';
 
 export interface OrderSyncOptions {
   broker: IBroker;
@@ -108,34 +108,47 @@ export class OrderSync {
       const gap = `synced to filled but broker omitted ${missing.join(' and ')}`;
       this.#options.warn(`order ${orderId} (${symbol}) ${gap} — cost basis for this fill may be incomplete`);
     }
-    return { orderId, symbol, previousStatus: 'submitted', currentStatus, ...fill };
+    return { orderId, symbol, previousStatus: 'submitted', currentStatus, ...fill, ...sideOf(found) };
   }
 
-  async #findUnanswered(): Promise<OpenOrder[]> {
-    const { broker, git, unanswered } = this.#options;
-    const ids = await unanswered.find(git.getKnownOrderIds());
-    const found = await Promise.all(ids.map((id) => broker.getOrder(id).catch(() => undefined)));
-    return found.filter((order) => order !== undefined && order !== null);
+  async #findUnanswered() {
+    const { broker, unanswered } = this.#options;
+    const found = await Promise.all(
+      (await unanswered.find()).map(async ({ clientOrderId, ids: [orderId = '', ...exits] }) => {
+        const open = await broker.getOrder(orderId).catch(() => undefined);
+        return open ? [{ open, clientOrderId, legs: exits.map((id) => ({ orderId: id })) }] : [];
+      }),
+    );
+    return found.flat();
   }
 
   /** What a running push sends is at the broker before the ledger tells of it, so nothing is taken for foreign meanwhile. */
   async #observe(): Promise<{ observed: number }> {
-    const { broker, git, wallet, call, stamp, getState, warn } = this.#options;
+    const { broker, git, wallet, unanswered, call, stamp, getState, warn } = this.#options;
     if (git.inflightWrite) return { observed: 0 };
+    const lost = await this.#findUnanswered();
+    const own = new Set(lost.flatMap(({ open, legs }) => [open, ...legs].map(({ orderId }) => orderId)));
+    const isForeign = ({ orderId }: OpenOrder) => !own.has(orderId) && !git.getKnownOrderIds().has(orderId);
     const list = broker.getOpenOrders?.bind(broker);
-    const listed = [...(list ? await call(list) : []), ...(await this.#findUnanswered())];
-    const isUnknown = ({ orderId }: OpenOrder) => !git.getKnownOrderIds().has(orderId);
-    if (!listed.some(isUnknown)) return { observed: 0 };
+    const listed = (list ? await call(list) : []).filter(isForeign);
+    if (lost.length + listed.length === 0) return { observed: 0 };
     const stateAfter = await getState();
-    const unknown = new Map(listed.filter(isUnknown).map((open) => [open.orderId, open]));
-    const observed = [...unknown.values()].map(({ contract: listedContract, order, orderId }) => {
-      const contract = stamp(listedContract);
+    if (git.inflightWrite) return { observed: 0 };
+    const observedOf = ({ contract: told, order, orderId }: OpenOrder) => {
+      const contract = stamp(told);
       return { contract, order, orderId, bookedQty: wallet.bookedFill(contract, order, stateAfter.positions) };
-    });
-    if (git.inflightWrite || observed.length === 0) return { observed: 0 };
-    await git.recordObservedOrders({ observed, stateAfter });
-    warn(`recorded ${observed.length} external order(s) not placed through Nerith`);
-    return { observed: observed.length };
+    };
+    const record = async (message: string, observed: ObservedOrder[]) => {
+      if (observed.length === 0) return;
+      await git.recordObservedOrders({ message, observed, stateAfter });
+      warn(message);
+    };
+    const foreign = listed.filter(isForeign).map(observedOf);
+    const found = lost.map(({ open, clientOrderId, legs }) => ({ ...observedOf(open), clientOrderId, legs }));
+    await record(`[found] ${found.length} order(s) whose answer was lost`, found);
+    for (const { clientOrderId } of found) unanswered.settle(clientOrderId);
+    await record(`[observed] ${foreign.length} external order(s) not placed through Nerith`, foreign);
+    return { observed: found.length + foreign.length };
   }
 }
 

@@ -18,7 +18,7 @@ export class UnansweredOrders {
   readonly #clock: Clock;
   readonly #orders = new Map<string, { operation: SentOperation; since: number }>();
 
-  /** Takes up those that the ledger tells of; one that was found since is found again, and known. */
+  /** Takes up those that the ledger tells of and that were not found since. */
   constructor(broker: IBroker, clock: Clock, commits: readonly GitCommit<WireOrder>[]) {
     this.#broker = broker;
     this.#clock = clock;
@@ -26,7 +26,8 @@ export class UnansweredOrders {
       const since = Date.parse(timestamp);
       if (clock.now() - since > askedForMs) continue;
       for (const [index, operation] of operations.entries()) {
-        if (/outcome unknown/i.test(results[index]?.error ?? '')) this.add(operation, since);
+        if (operation.action === 'observeExternalOrder') this.settle(operation.clientOrderId);
+        else if (results[index]?.status === 'unknown') this.add(operation, since);
       }
     }
   }
@@ -47,17 +48,21 @@ export class UnansweredOrders {
     return recent.map(({ operation }) => operation.contract);
   }
 
-  /** The ids of those that the broker has after all, and `known` lacks. One that cannot be asked for has its turn again. */
-  async find(known: ReadonlySet<string>): Promise<string[]> {
+  /** Those that the broker has after all, with their exits. One that cannot be asked for has its turn again. */
+  async find(): Promise<{ clientOrderId: string; ids: string[] }[]> {
     const found = await Promise.all(
       [...this.#orders].map(async ([clientOrderId, { operation, since }]) => {
         const order = operation.action === 'placeOrder' ? copyOrder(operation.order) : undefined;
         const ids = (await this.#broker.findSentOrder?.(clientOrderId, operation.contract, order).catch(() => undefined)) ?? [];
-        const isSettled = ids.length > 0 && ids.every((id) => known.has(id));
-        if (isSettled || this.#clock.now() - since > askedForMs) this.#orders.delete(clientOrderId);
-        return ids.filter((id) => !known.has(id));
+        if (this.#clock.now() - since > askedForMs) this.settle(clientOrderId);
+        return { clientOrderId, ids };
       }),
     );
-    return found.flat();
+    return found.filter(({ ids }) => ids.length > 0);
+  }
+
+  /** The ledger tells of it now, or nobody ever will. */
+  settle(clientOrderId = ''): void {
+    this.#orders.delete(clientOrderId);
   }
 }

@@ -207,7 +207,7 @@ describe('push', () => {
     buyAt(1);
     const { rejected } = await push();
     expect(rejected).toMatchObject([
-      { status: 'rejected', error: 'request timed out (outcome unknown: check open orders before placing this again)' },
+      { status: 'unknown', error: 'request timed out (outcome unknown: check open orders before placing this again)' },
     ]);
     await clock.advance(0);
     expect(account.getPendingOrderIds()).toMatchObject([{ orderId: 'mock-ord-1' }]);
@@ -228,7 +228,7 @@ describe('push', () => {
       return answer();
     };
     buyAt(1);
-    expect((await push()).rejected).toMatchObject([{ status: 'rejected' }]);
+    expect((await push()).rejected).toMatchObject([{ status: 'unknown' }]);
     await clock.advance(34_000);
     expect(account.getPendingOrderIds()).toEqual([]);
     await clock.advance(2_000);

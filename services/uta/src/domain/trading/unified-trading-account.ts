@@ -18,19 +18,20 @@ import type {
   SubAccountInfo,
 } from '@corvask/uta-protocol/broker.ts';
 import type { CommitLogEntry, OrderHistoryEntry, TradeHistoryEntry } from '@corvask/uta-protocol/history.ts';
-import type {
-  AddResult,
-  CommitPrepareResult,
-  GitCommit,
-  GitExportState,
-  GitState,
-  Operation,
-  PendingOrderRef,
-  PushResult,
-  RejectResult,
-  SyncResult,
-  WalletStatus,
-  WireOrder,
+import {
+  isOutcomeUnknown,
+  type AddResult,
+  type CommitPrepareResult,
+  type GitCommit,
+  type GitExportState,
+  type GitState,
+  type Operation,
+  type PendingOrderRef,
+  type PushResult,
+  type RejectResult,
+  type SyncResult,
+  type WalletStatus,
+  type WireOrder,
 } from '@corvask/uta-protocol/ledger.ts';
 import { parseNerithId } from '@corvask/uta-protocol/nerith-id.ts';
 import type { PlaceOrderParams, ModifyOrderParams, ClosePositionParams, CancelOrderParams } from '@corvask/uta-protocol/order-params.ts';
@@ -151,8 +152,7 @@ export class UnifiedTradingAccount {
       readPendingOrders: async () => this.#stampAll(await this.#readPendingOrders()),
     });
     broker.adoptOrderIds?.(this.git.getKnownOrderIds());
-    this.#outcomeUnknown =
-      unanswered.size > 0 || (savedState?.commits.at(-1)?.results.some(({ error = '' }) => /outcome unknown/i.test(error)) ?? false);
+    this.#outcomeUnknown = unanswered.size > 0 || (savedState?.commits.at(-1)?.results.some(isOutcomeUnknown) ?? false);
 
     this.#connection = new BrokerConnection({
       broker,
@@ -470,8 +470,8 @@ export class UnifiedTradingAccount {
     this.#cancelLook?.();
     if (this.git.closed || this.git.inflightWrite || this.health !== 'healthy') return; // the end of a push and of an outage start it anew
     if (!this.#outcomeUnknown && this.git.getUnpricedOrders().length === 0) return;
-    const questions = [...(this.#outcomeUnknown ? [this.observeExternalOrders()] : []), this.sync()];
-    for (const question of questions) question.catch(() => undefined); // asked again
+    const lost = this.#outcomeUnknown ? this.observeExternalOrders().catch(() => undefined) : Promise.resolve();
+    void lost.then(() => this.sync()).catch(() => undefined); // asked again
     const pause = lookAgainMs[look];
     if (pause === undefined) this.#outcomeUnknown = false;
     else this.#cancelLook = this.#clock.after(pause, () => this.#followUp(look + 1));

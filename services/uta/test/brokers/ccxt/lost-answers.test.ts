@@ -18,7 +18,7 @@ type Case = [name: string, faults: Omit<PeerFault, 'request'>[], status: string,
 test.for<Case>([
   ['in time', [], 'submitted', 1],
   ['by a rate limit', [{ act: 429 }], 'rejected', 0, /429/],
-  ['by a broken connection, and it never arrived', [{ act: 'drop' }], 'rejected', 0, /outcome unknown/],
+  ['by a broken connection, and it never arrived', [{ act: 'drop' }], 'unknown', 0, /outcome unknown/],
   ['by a broken connection, but it arrived', [{ act: 'drop', when: 'after' }], 'submitted', 1],
   ['by an error page, but it arrived', [{ act: 503, when: 'after' }], 'submitted', 1],
   ['by a page that says 200, but it arrived', [{ act: { text: '<html>' }, when: 'after' }], 'submitted', 1],
@@ -92,7 +92,7 @@ test('it is found after a restart as well, and once', async () => {
   let savedState = account.exportGitState();
   for (const _ of ['first', 'second']) {
     const restarted = new UnifiedTradingAccount(broker, { clock, ledger: { savedState } });
-    await vi.waitFor(() => expect(restarted.tradeHistory()).toMatchObject([{ quantity: '1', price: '90', source: 'external' }]), 20_000);
+    await vi.waitFor(() => expect(restarted.tradeHistory()).toMatchObject([{ quantity: '1', price: '90', source: 'order' }]), 20_000);
     await restarted.observeExternalOrders();
     expect(restarted.orderHistory().filter(({ orderId }) => orderId)).toHaveLength(1);
     savedState = restarted.exportGitState();

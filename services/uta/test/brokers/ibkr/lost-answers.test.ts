@@ -28,9 +28,9 @@ test.for<Case>([
     /^The API interface .* mode\.$/,
   ],
   ['by an error that is only a warning', { act: { code: 10349, message: 'Order TIF was set to DAY.' }, when: 'after' }, 'submitted', 1],
-  ['by a broken connection, and it never arrived', { act: 'drop' }, 'rejected', 0, /outcome unknown/],
+  ['by a broken connection, and it never arrived', { act: 'drop' }, 'unknown', 0, /outcome unknown/],
   ['by a broken connection, but it arrived', { act: 'drop', when: 'after' }, 'submitted', 1],
-  ['by nothing, and it never arrived', { act: 'silence' }, 'rejected', 0, /outcome unknown/],
+  ['by nothing, and it never arrived', { act: 'silence' }, 'unknown', 0, /outcome unknown/],
   ['by nothing, but it arrived', { act: 'silence', when: 'after' }, 'submitted', 1],
 ])('an order that is answered %s', async ([, fault, status, orders, error]) => {
   for (const order of [limit, stop]) {

@@ -1,6 +1,13 @@
 // A commit in memory is exactly what reading its stored text gives: nothing that a broker or a caller still holds can
 // change history, and what cannot be stored is found before it is part of it.
-import { SENTINEL_DECIMAL_FIELDS, type GitCommit, type GitState, type Operation, type WireOrder } from '@corvask/uta-protocol/ledger.ts';
+import {
+  isOutcomeUnknown,
+  SENTINEL_DECIMAL_FIELDS,
+  type GitCommit,
+  type GitState,
+  type Operation,
+  type WireOrder,
+} from '@corvask/uta-protocol/ledger.ts';
 import type { Order } from '@corvask/ibkr/order.ts';
 import type { Position } from '@corvask/uta-protocol/broker.ts';
 import { Decimal } from 'decimal.js';
@@ -59,6 +66,7 @@ export const keptOperations = (operations: Operation<WireOrder>[]): Operation<Wi
 export const reviveCommit = (stored: GitCommit<WireOrder>): GitCommit<WireOrder> => ({
   ...stored,
   operations: stored.operations.map(reviveOperation),
+  results: stored.results.map((result) => (isOutcomeUnknown(result) ? { ...result, status: 'unknown' } : result)),
   stateAfter: reviveState(stored.stateAfter),
 });
 

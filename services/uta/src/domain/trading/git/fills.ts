@@ -91,7 +91,8 @@ export class FillReader {
       const told = amount(result.filledQty);
       const price = amount(result.filledPrice);
       if (facts === undefined || price === undefined || !told?.gt(0)) continue;
-      const fill = { ...facts, quantity: told, price, result, toldAt: this.#resultCount };
+      const side = result.side ?? facts.side;
+      const fill = { ...facts, side, quantity: told, price, result, toldAt: this.#resultCount };
       if (orderId === undefined) fills.push({ commit, ...fill });
       else if (!this.#counted.has(orderId)) {
         this.#counted.add(orderId);
@@ -121,10 +122,10 @@ export class FillReader {
       case 'closePosition': {
         const { contract } = operation;
         const side = operation.action === 'closePosition' ? closeSide(contract, this.#previous) : orderSide(operation.order);
-        const source = operation.action === 'observeExternalOrder' ? 'external' : 'order';
+        const source = operation.action === 'observeExternalOrder' && !operation.clientOrderId ? 'external' : 'order';
         facts = { contract, nerithId: contract.nerithId, side, direction: fillDirection(operation), source, placedAt };
-        // Who first knew an order stays its source.
-        if (orderId !== undefined) facts.source = this.#facts.get(orderId)?.source ?? source;
+        // Who first knew an order stays its source, unless it turns out to be one that was lost.
+        if (orderId !== undefined && source === 'external') facts.source = this.#facts.get(orderId)?.source ?? source;
         break;
       }
       case 'modifyOrder':

@@ -99,7 +99,7 @@ test('opening a ledger again takes it from whoever had it, with nothing lost', a
 
   await using next = await openLedger(home);
   const error = 'Outcome unknown: check the broker before placing this again.';
-  expect(next.git.show(hash)).toMatchObject({ results: [{ success: false, status: 'submitted', error }] });
+  expect(next.git.show(hash)).toMatchObject({ results: [{ success: false, status: 'unknown', error }] });
   await pushAll(next.git, placing('BUY', 2));
   const text = await readFile(fileOf(home), 'utf8');
   answer.resolve({ success: true, orderId: 'late' });

@@ -1,12 +1,17 @@
 import { isRecord } from '@corvask/base/is-record.ts';
 import type { OpenOrder, OrderLeg } from '@corvask/uta-protocol/broker.ts';
-import type { OperationAction, OperationResult, OperationStatus } from '@corvask/uta-protocol/ledger.ts';
+import { isOutcomeUnknown, type OperationAction, type OperationResult, type OperationStatus } from '@corvask/uta-protocol/ledger.ts';
 import { Decimal } from 'decimal.js';
 import { throughJson } from './commit-record.ts';
 
 const statusOf: Record<string, OperationStatus> = { Filled: 'filled', Cancelled: 'cancelled', Inactive: 'rejected' };
 
-export const refused = (action: OperationAction, error: string): OperationResult => ({ action, success: false, status: 'rejected', error });
+export const refused = (action: OperationAction, error: string): OperationResult => ({
+  action,
+  success: false,
+  status: isOutcomeUnknown({ success: false, error }) ? 'unknown' : 'rejected',
+  error,
+});
 
 /** Turns what the broker (or a guard before it) answered into the result that the ledger keeps. */
 export function parseOperationResult(action: OperationAction, answer: unknown): OperationResult {
@@ -29,6 +34,7 @@ export function parseOperationResult(action: OperationAction, answer: unknown): 
     ...(legs.length > 0 && { legs }),
     ...(filledQty !== undefined && { filledQty }),
     ...(filledPrice !== undefined && { filledPrice }),
+    ...((raw['side'] === 'BUY' || raw['side'] === 'SELL') && { side: raw['side'] }),
     raw,
   };
 }

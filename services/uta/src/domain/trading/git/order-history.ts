@@ -7,7 +7,9 @@ import { OrderHelper } from './order-helper.ts';
 /** Every order that the commits tell of, in its newest state. */
 export function projectOrderHistory(commits: GitCommit<WireOrder>[], { limit }: { limit?: number } = {}): OrderHistoryEntry[] {
   const byId = new Map<string, OrderHistoryEntry>();
-  const withoutId: OrderHistoryEntry[] = [];
+  const withoutId = new Set<OrderHistoryEntry>();
+  /** By what they were sent under: an order whose answer was lost may be found later. */
+  const sent = new Map<string, OrderHistoryEntry>();
   let previous: GitCommit<WireOrder> | undefined;
   for (const commit of commits) {
     const { operations, results, timestamp } = commit;
@@ -38,9 +40,18 @@ export function projectOrderHistory(commits: GitCommit<WireOrder>[], { limit }: 
           );
         }
       } else if ('contract' in operation) {
-        const row = orderRow(operation, result, commit, previous);
-        if (row.orderId === undefined) withoutId.push(row);
-        else byId.set(row.orderId, row);
+        const { clientOrderId = '' } = operation;
+        let row = orderRow(operation, result, commit, previous);
+        const lost = sent.get(clientOrderId);
+        if (lost !== undefined && row.orderId !== undefined) {
+          const { error: _, status: _unknown, ...own } = lost;
+          row = { ...(byId.get(row.orderId) ?? row), ...own, side: row.side }; // it may have been taken for a foreign one
+          withoutId.delete(lost);
+        }
+        if (row.orderId === undefined) {
+          withoutId.add(row);
+          if (clientOrderId) sent.set(clientOrderId, row);
+        } else byId.set(row.orderId, row);
       }
     }
     if (operations.some(({ action }) => action === 'syncOrders')) {
@@ -91,7 +102,8 @@ function orderTerms(order: Partial<WireOrder>) {
   };
 }
 
-const fillFields = ({ filledQty, filledPrice }: OperationResult) => ({
+const fillFields = ({ filledQty, filledPrice, side }: OperationResult) => ({
+  ...(side && { side }),
   ...(filledQty && { filledQty }),
   ...(filledPrice && { avgFillPrice: filledPrice }),
 });

@@ -67,8 +67,7 @@ function interrupted(
     operations,
     results: operations.map(({ action }, index): OperationResult => {
       if (index > sent) return refused(action, 'Not sent: the service stopped before its turn.');
-      const error = 'Outcome unknown: check the broker before placing this again.';
-      return results[index] ?? { action, success: false, status: 'submitted', error };
+      return results[index] ?? refused(action, 'Outcome unknown: check the broker before placing this again.');
     }),
     stateAfter: lastKnownState(before),
     timestamp,

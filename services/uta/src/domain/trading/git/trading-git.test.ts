@@ -253,7 +253,11 @@ test('pending are the orders and legs whose newest status is "submitted", under 
   const pending = () => git.getPendingOrderIds().map(({ orderId, symbol }) => `${symbol} ${orderId}`);
   await pushAll(git, placing('BUY', 1));
   const { order } = placing('BUY', 1);
-  await git.recordObservedOrders({ observed: [{ contract: stock('EXT'), order, orderId: 'outside' }], stateAfter: state });
+  await git.recordObservedOrders({
+    message: 'found',
+    observed: [{ contract: stock('EXT'), order, orderId: 'outside' }],
+    stateAfter: state,
+  });
   expect(pending()).toEqual(['AAPL parent', 'AAPL stop', 'AAPL target', 'EXT outside']);
   await git.sync([update('parent', 'AAPL', 'cancelled'), update('stop', 'AAPL')], state);
   expect(pending()).toEqual(['AAPL target', 'EXT outside']);

@@ -5,7 +5,7 @@ import { systemClock, type Clock } from '@corvask/base/clock.ts';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import type { Contract } from '@corvask/ibkr/contract.ts';
 import { copyOrder, type Order } from '@corvask/ibkr/order.ts';
-import type { OpenOrder } from '@corvask/uta-protocol/broker.ts';
+import type { OpenOrder, OrderLeg } from '@corvask/uta-protocol/broker.ts';
 import type { CommitLogEntry } from '@corvask/uta-protocol/history.ts';
 import type {
   AddResult,
@@ -56,6 +56,17 @@ export interface TradingGitConfig {
   onCommit?: (state: GitExportState) => Promise<void>;
   journal?: PushJournal;
   clock?: Clock;
+}
+
+export interface ObservedOrder {
+  contract: Contract;
+  order: Order;
+  orderId: string;
+  /** What it had filled and the ledger had booked as a difference. */
+  bookedQty?: Decimal;
+  /** For an order of this account whose answer was lost: what it was sent under, and its exits. */
+  clientOrderId?: string;
+  legs?: OrderLeg[];
 }
 
 interface PendingCommit {
@@ -166,7 +177,7 @@ export class TradingGit {
       hash,
       message: `[sync] ${named.join(', ')}${more}`,
       operations: [{ action: 'syncOrders' }],
-      results: updates.map(({ orderId, symbol, currentStatus, filledQty, filledPrice }) => ({
+      results: updates.map(({ orderId, symbol, currentStatus, filledQty, filledPrice, side }) => ({
         action: 'syncOrders',
         success: true,
         orderId,
@@ -174,6 +185,7 @@ export class TradingGit {
         status: currentStatus,
         ...(filledQty !== undefined && { filledQty }),
         ...(filledPrice !== undefined && { filledPrice }),
+        ...(side !== undefined && { side }),
       })),
       stateAfter: keptState(stateAfter),
     });
@@ -198,19 +210,19 @@ export class TradingGit {
     );
   }
 
-  /** Records open orders that were placed at the broker by other means; from then on they are followed like any other. */
-  async recordObservedOrders(seen: {
-    observed: { contract: Contract; order: Order; orderId: string; bookedQty?: Decimal }[];
-    stateAfter: GitState;
-  }): Promise<string> {
+  /** Records orders that were found at the broker; from then on they are followed like any other. */
+  async recordObservedOrders(seen: { message: string; observed: ObservedOrder[]; stateAfter: GitState }): Promise<string> {
     return this.#record(
-      `[observed] ${seen.observed.length} external order(s) not placed through Nerith`,
-      seen.observed.map(({ contract, order }) => projectOperation({ action: 'observeExternalOrder', contract, order })),
-      seen.observed.map(({ orderId, bookedQty }) => ({
+      seen.message,
+      seen.observed.map(({ contract, order, clientOrderId }) =>
+        projectOperation({ action: 'observeExternalOrder', contract, order, ...(clientOrderId && { clientOrderId }) }),
+      ),
+      seen.observed.map(({ orderId, bookedQty, legs }) => ({
         action: 'observeExternalOrder',
         success: true,
         orderId,
         status: 'submitted',
+        ...(legs && { legs }),
         ...(bookedQty?.gt(0) && { bookedQty: bookedQty.toFixed() }),
       })),
       seen.stateAfter,
