@@ -217,6 +217,12 @@ export function alpacaExchange({ cash = '100000', cryptoFee = '0', paper = true 
     positions,
     setPrice,
     fill,
+    /** As the owner does at Alpaca's own page. */
+    replace(id: string, fields: Fields): AlpacaOrder {
+      const order = book.replace(id, fields);
+      book.match(order);
+      return order;
+    },
     setMarketOpen: (isMarketOpen: boolean) => void (state.isMarketOpen = isMarketOpen),
     /** Takes changes of orders, and then leaves the orders as they are. */
     refuseReplacements: () => void (state.refusesReplacements = true),

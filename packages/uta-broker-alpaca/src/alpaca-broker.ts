@@ -41,6 +41,7 @@ export function alpacaBroker({ id, label, settings, fetch, clock }: AlpacaBroker
       await readClock();
     },
     close: () => Promise.resolve(),
+    adoptOrderIds: orders.adopt,
     refreshCatalog: async () => assets.forget(),
 
     searchContracts: async (pattern) =>

@@ -11,6 +11,7 @@ import { isRefused, type AlpacaClient } from './alpaca-client.ts';
 import { readPositions } from './holdings.ts';
 import { stepsOf, symbolOf, type Asset, type Assets } from './instruments.ts';
 import { changeRequest, openOrderOf, orderRequest, OrderRefused, resultOf } from './order-form.ts';
+import { replacedOrders } from './replaced-orders.ts';
 
 /** Anything else would end up in an address: an order "." is all of them. */
 const isOrderId = (id: string): boolean => /^[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}$/i.test(id);
@@ -43,15 +44,14 @@ export function alpacaOrders(client: AlpacaClient, assets: Assets, clock: Clock)
   const findSent = async (clientOrderId: string): Promise<string | undefined> =>
     (await client.find((api) => api.trading.orders.getOrderByClientOrderId({ clientOrderId })))?.id;
 
-  async function read(orderId: string): Promise<OpenOrder | undefined> {
-    const told = await fetchOrder(orderId);
-    return told && openOrderOf(told);
-  }
+  const replaced = replacedOrders(fetchOrder);
+  const { read } = replaced;
 
   async function listOpen(): Promise<OpenOrder[]> {
     const found = await client.read((api) => api.trading.orders.getAllOrders({ status: 'open', limit: mostOpen }));
     // Several options that are traded as one have no symbol together, and would read as a share without a name.
-    return found.filter(({ symbol }) => symbol).map(openOrderOf);
+    const orders = await Promise.all(found.filter(({ symbol }) => symbol).map(replaced.list));
+    return orders.filter((order) => order !== undefined);
   }
 
   /** One request for all that still wait. */
@@ -94,37 +94,40 @@ export function alpacaOrders(client: AlpacaClient, assets: Assets, clock: Clock)
   }
 
   async function modify(orderId: string, changes: OrderChanges): Promise<PlaceOrderResult> {
-    const before = await question(fetchOrder(orderId));
-    if (before === undefined) return unknown(orderId);
+    const before = (await question(replaced.follow(orderId))).at(-1);
+    if (before?.id === undefined) return unknown(orderId);
+    const waitingId = before.id;
     const clientOrderId = newClientId();
     const change = changeRequest(await assetOf(openOrderOf(before).contract.localSymbol), before, changes);
     let changedId: string | undefined;
-    const result = await changeOrder({
+    const changing = changeOrder({
       ...sending,
       async send() {
         const patchOrderRequest = { ...change, clientOrderId };
-        changedId = (await client.change((api) => api.trading.orders.patchOrderByOrderId({ orderId, patchOrderRequest })))?.id;
+        changedId = (await client.change((api) => api.trading.orders.patchOrderByOrderId({ orderId: waitingId, patchOrderRequest })))?.id;
       },
       /** The order that has taken the place of the old one, unless that one was filled before. */
       async read() {
-        const old = await fetchOrder(orderId);
+        const old = await fetchOrder(waitingId);
         if (old?.status === 'filled') return openOrderOf(old); // just before the change
         const nextId = old?.replacedBy ?? changedId ?? (await findSent(clientOrderId));
         if (old === undefined || !nextId) return old && openOrderOf(old);
         const next = await fetchOrder(nextId);
         return next && openOrderOf(next.status === 'rejected' ? old : next);
       },
-      isDone: (order) => order.orderId !== orderId || hasEnded(order),
+      isDone: (order) => order.orderId !== waitingId || hasEnded(order),
     });
-    if (!result.success || result.orderId !== orderId) return result;
+    const result = await replaced.note(waitingId, changing);
+    if (!result.success || result.orderId !== waitingId) return result;
     return refusal(`The order was not changed: it is ${result.orderState?.status}`);
   }
 
   async function cancel(orderId: string): Promise<PlaceOrderResult> {
-    if (!isOrderId(orderId)) return unknown(orderId);
+    const waitingId = (await question(replaced.follow(orderId))).at(-1)?.id;
+    if (waitingId === undefined) return unknown(orderId);
     return changeOrder({
       ...sending,
-      send: () => client.change((api) => api.trading.orders.deleteOrderByOrderID({ orderId })),
+      send: () => client.change((api) => api.trading.orders.deleteOrderByOrderID({ orderId: waitingId })),
       read: () => read(orderId),
       isDone: hasEnded,
     });
@@ -152,6 +155,7 @@ export function alpacaOrders(client: AlpacaClient, assets: Assets, clock: Clock)
       const legs = orderId ? (resultOf(await fetchOrder(orderId))?.legs ?? []) : [];
       return orderId ? [orderId, ...legs.map((leg) => leg.orderId)] : [];
     },
+    adopt: replaced.adopt,
     modify: (orderId: string, changes: OrderChanges) => refusing(modify(orderId, changes)),
     cancel: (orderId: string) => refusing(cancel(orderId)),
     close: (contract: Contract, quantity?: Decimal, clientId?: string) => refusing(close(symbolOf(contract), quantity, clientId)),

@@ -215,7 +215,7 @@ describe('the nightly restart', () => {
     await gateway.restart();
     gateway.change({ isLoading: true });
     const next = another();
-    next.adoptOrderIds?.([orderId]);
+    next.adoptOrderIds?.(new Set([orderId]));
     const order = copyOrder({ action: 'BUY', orderType: 'LMT', tif: 'DAY', totalQuantity: new Decimal(1), lmtPrice: new Decimal(80) });
     const placing = next.placeOrder(next.resolveNativeKey(apple), order);
     await placing.finally(() => gateway.change({ isLoading: false }));

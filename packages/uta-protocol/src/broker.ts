@@ -206,8 +206,8 @@ export interface IBroker {
   subAccountForContract?(contract: Contract): string | undefined;
   expandContract?(nativeKey: string, filters: ExpandFilters): Promise<ContractExpansion>;
   refreshCatalog?(): Promise<void>;
-  /** The ids in the account's ledger: an engine that numbers its own orders never gives one of them again. */
-  adoptOrderIds?(known: Iterable<string>): void;
+  /** The ids in the account's ledger, which grow with it. An engine that numbers its own orders never gives one of them again. */
+  adoptOrderIds?(known: ReadonlySet<string>): void;
   getOrderBook?(contract: Contract, limit: number): Promise<unknown>;
   getOptionContracts?(symbol: string, filters: OptionFilters): Promise<unknown>;
   getOptionChain?(symbol: string, filters: OptionFilters): Promise<unknown>;

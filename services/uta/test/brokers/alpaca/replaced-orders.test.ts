@@ -1,0 +1,81 @@
+import { expect, test, vi } from 'vitest';
+import { openAccount } from './alpaca-account-fixture.ts';
+
+const limit = { nerithId: 'alpaca|AAPL', action: 'BUY', orderType: 'LMT', totalQuantity: '5', lmtPrice: '90', tif: 'GTC' } as const;
+type Opened = Awaited<ReturnType<typeof openAccount>>;
+
+/** A change puts a new order in the place of the old one, and nobody is told its id. */
+const changes: [string, (opened: Opened, orderId: string) => unknown][] = [
+  [
+    'here, when the answer was lost',
+    async ({ alpaca, account, push }, orderId) => {
+      alpaca.fail({ request: /^PATCH/, act: 'drop', when: 'after' });
+      const answered = Promise.withResolvers<void>();
+      alpaca.hold(/^PATCH/, answered.promise);
+      account.stageModifyOrder({ orderId, lmtPrice: '95' });
+      const pushing = expect(push()).rejects.toThrow('orders were sent');
+      await vi.waitFor(() => expect(alpaca.orders).toHaveLength(2));
+      alpaca.fail({ request: /^GET orders/, act: 503, times: 1000 });
+      answered.resolve();
+      await pushing;
+      alpaca.heal();
+      await vi.waitFor(() => expect(account.health).toBe('healthy'));
+    },
+  ],
+  ['at the page of Alpaca', ({ alpaca }, orderId) => alpaca.replace(orderId, { limit_price: '95' })],
+  [
+    'at the page of Alpaca, twice and half-way',
+    ({ alpaca }, orderId) => {
+      alpaca.fill(orderId, 2);
+      alpaca.replace(alpaca.replace(orderId, { limit_price: '80', qty: '3' }).id, { limit_price: '95' });
+    },
+  ],
+];
+
+test.for(changes)('an order that was changed %s goes on as one order', async ([, change]) => {
+  for (const isSeenWaiting of [false, true]) {
+    await using opened = await openAccount();
+    const { alpaca, account, push } = opened;
+    account.stagePlaceOrder(limit);
+    const { orderId = '' } = (await push()).submitted[0]!;
+    await change(opened, orderId);
+    const look = async () => {
+      await account.sync();
+      await account.observeExternalOrders();
+      await account.getPositions();
+    };
+    if (isSeenWaiting) {
+      await look();
+      expect(account.getPendingOrderIds()).toMatchObject([{ orderId }]);
+      expect(await account.getOrders([orderId])).toMatchObject([{ orderId, orderState: { status: 'Submitted' } }]);
+    }
+    alpaca.setPrice('AAPL', 95);
+    await look();
+    await look();
+    expect(account.orderHistory()).toMatchObject([{ orderId, status: 'filled', filledQty: '5' }, ...account.orderHistory().slice(1)]);
+    const trades = account.tradeHistory();
+    expect(trades).toMatchObject([{ side: 'BUY', quantity: '5', source: 'order' }]);
+    const value = alpaca.orders.reduce((sum, { filled, average }) => sum.add(filled.mul(average)), alpaca.orders[0]!.filled.mul(0));
+    expect(Number(trades[0]?.price) * 5).toBe(value.toNumber());
+    expect(String(account.git.costBasis(limit)?.qty)).toBe('5');
+  }
+});
+
+test('an order that was changed elsewhere is changed and cancelled by the id that is known', async () => {
+  await using opened = await openAccount();
+  const { alpaca, account, push } = opened;
+  account.stagePlaceOrder(limit);
+  const { orderId = '' } = (await push()).submitted[0]!;
+  alpaca.replace(orderId, { limit_price: '80' });
+  account.stageModifyOrder({ orderId, lmtPrice: '85' });
+  const [changed] = (await push()).submitted;
+  alpaca.replace(changed?.orderId ?? '', { limit_price: '86' });
+  account.stageCancelOrder({ orderId: changed?.orderId ?? '' });
+  expect((await push()).submitted).toMatchObject([{ status: 'cancelled' }]);
+  expect(alpaca.orders.map(({ limit: price, status }) => `${String(price)} ${status}`)).toEqual([
+    '90 replaced',
+    '80 replaced',
+    '85 replaced',
+    '86 canceled',
+  ]);
+});
