@@ -26,6 +26,7 @@ export interface OkxOrder {
   clOrdId: string;
   /** The conditional order that it came from. */
   algoId: string;
+  algoClOrdId: string;
   instId: string;
   side: 'buy' | 'sell';
   ordType: string;
@@ -47,7 +48,7 @@ export interface OkxAlgo {
   side: 'buy' | 'sell';
   ordType: string;
   sz: string;
-  state: 'live' | 'effective' | 'canceled';
+  state: 'live' | 'effective' | 'canceled' | 'order_failed';
   ordId: string;
   /** The price when it was placed: what lies above is waited for from below. */
   from: Decimal;
@@ -124,7 +125,8 @@ export function okxBook({ cash, feeRate }: { cash: string; feeRate: string }) {
       const exits = Object.keys(order.attached).filter((name) => name.endsWith('TriggerPx')).length;
       const side = order.side === 'buy' ? 'sell' : 'buy';
       const sz = order.accFillSz.toFixed();
-      algos.push({ ...newAlgo(order.instId, side, exits > 1 ? 'oco' : 'conditional', sz), fields: order.attached });
+      const exit = newAlgo(order.instId, side, exits > 1 ? 'oco' : 'conditional', sz);
+      algos.push({ ...exit, algoClOrdId: order.attached['attachAlgoClOrdId'] ?? '', fields: order.attached });
     }
   }
 
@@ -184,7 +186,7 @@ export function okxBook({ cash, feeRate }: { cash: string; feeRate: string }) {
     return id;
   };
 
-  function place(fields: Fields, { algoId = '' } = {}): OkxOrder {
+  function place(fields: Fields, { algoId = '', algoClOrdId = '' } = {}): OkxOrder {
     const { traded, sz = zero } = checkFields(fields);
     const side = fields['side'] as 'buy' | 'sell';
     const [base, quote] = coinsOf(traded.instId);
@@ -202,6 +204,7 @@ export function okxBook({ cash, feeRate }: { cash: string; feeRate: string }) {
       ordId: newId(),
       clOrdId: checkClientId(fields['clOrdId']),
       algoId,
+      algoClOrdId,
       instId: traded.instId,
       side,
       ordType: fields['ordType'] ?? '',
@@ -253,8 +256,13 @@ export function okxBook({ cash, feeRate }: { cash: string; feeRate: string }) {
       const px = reached(algo, traded.price);
       if (px === undefined) continue;
       const limit = px === '-1' ? { ordType: 'market' } : { ordType: 'limit', px };
-      algo.state = 'effective';
-      algo.ordId = place({ instId, side: algo.side, sz: algo.sz, ...limit }, { algoId: algo.algoId }).ordId;
+      try {
+        algo.ordId = place({ instId, side: algo.side, sz: algo.sz, ...limit }, algo).ordId;
+        algo.state = 'effective';
+      } catch (error) {
+        if (!(error instanceof Refusal)) throw error;
+        algo.state = 'order_failed'; // what it was to sell is gone
+      }
     }
   }
 

@@ -48,6 +48,7 @@ export function okxExchange({ cash = '100000', feeRate = '0', demo = false }: { 
     ordId: order.ordId,
     clOrdId: order.clOrdId,
     algoId: order.algoId,
+    algoClOrdId: order.algoClOrdId,
     tag: order.tag,
     side: order.side,
     ordType: order.ordType,

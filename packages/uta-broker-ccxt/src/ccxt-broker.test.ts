@@ -24,7 +24,7 @@ async function open(options: Parameters<typeof openOkx>[0] = {}) {
   const { broker } = opened;
   const place = (key: string, action: string, orderType: string, amounts: Amounts, more: Partial<Order> = {}, exits?: object) => {
     const given = Object.fromEntries(Object.entries(amounts).map(([name, amount]) => [name, new Decimal(amount)]));
-    return broker.placeOrder(broker.resolveNativeKey(key), copyOrder({ action, orderType, tif: 'DAY', ...more, ...given }), exits);
+    return broker.placeOrder(broker.resolveNativeKey(key), copyOrder({ action, orderType, tif: 'GTC', ...more, ...given }), exits);
   };
   return { ...opened, place };
 }
@@ -118,26 +118,14 @@ test.for<[string, Amounts, object]>([
 test.for<[string, string, string, Amounts, Partial<Order>, RegExp]>([
   ['SOL/USDT', 'BUY', 'MKT', { totalQuantity: '0.001' }, {}, /below the smallest order of 0.01/],
   ['SOL/USDT:USDT', 'BUY', 'MKT', { totalQuantity: '0.07' }, {}, /no multiple of 0.05: the nearest is 0.05 or 0.1/],
-  ['SOL/USDT', 'SELL', 'MKT', { cashQty: '100' }, {}, /by quantity only/],
   ['SOL/USDT', 'BUY', 'MKT', { cashQty: '100.001' }, {}, /the nearest is 100$/],
-  ['SOL/USDT', 'BUY', 'LMT', { totalQuantity: '1', lmtPrice: '90' }, { tif: 'GTD', goodTillDate: '20300101' }, /"GTD"/],
-  ['SOL/USDT', 'BUY', 'LMT', { totalQuantity: '1', lmtPrice: '90' }, { ocaGroup: 'a' }, /cannot tie orders together/],
   ['SOL/USDT', 'SELL', 'STP', { totalQuantity: '1', auxPrice: '110' }, {}, /passed already: the last price is 100/],
-  ['SOL/USDT', 'SELL', 'MOC', { totalQuantity: '1' }, {}, /no order of type "MOC"/],
+  ['SOL/USDT', 'SELL', 'MOC', { totalQuantity: '1' }, {}, /order type MOC is not possible/],
   ['NONE/USDT', 'BUY', 'MKT', { totalQuantity: '1' }, {}, /OKX has no NONE\/USDT/],
 ])('%s %s %s %o %o is refused before it is sent', async ([key, action, orderType, amounts, more, reason]) => {
   const { okx, place } = await open();
   expect(await place(key, action, orderType, amounts, more)).toEqual({ success: false, error: expect.stringMatching(reason) });
   expect(okx.requests.filter((request) => request.startsWith('POST'))).toEqual([]);
-});
-
-test('an exit that cannot be attached is refused, never dropped', async () => {
-  const { okx, place } = await open();
-  const exits = { stopLoss: { price: '80' } };
-  expect(await place('SOL/USDT', 'BUY', 'STP', { totalQuantity: '1', auxPrice: '110' }, {}, exits)).toMatchObject({
-    error: expect.stringMatching(/cannot attach exits/),
-  });
-  expect([...okx.orders, ...okx.algos]).toEqual([]);
 });
 
 test('an order that the exchange has forgotten was cancelled, but a new one may not be known everywhere yet', async () => {
@@ -150,14 +138,39 @@ test('an order that the exchange has forgotten was cancelled, but a new one may 
   expect(await later.broker.getOrder(orderId)).toMatchObject({ orderId, orderState: { status: 'Cancelled' } });
 });
 
-test('the exits of an order show with it, and then as one order that waits for either price', async () => {
+test('the exits of an order have one id, from the moment that it is sent until one of them is filled', async () => {
   const { okx, broker, place } = await open();
-  const exits = { takeProfit: { price: '120' }, stopLoss: { price: '80' } };
-  const { orderId = '' } = await place('SOL/USDT', 'BUY', 'LMT', { totalQuantity: '1', lmtPrice: '90' }, {}, exits);
+  const exits = { takeProfit: { price: '120' }, stopLoss: { price: '80', limitPrice: '79' } };
+  const { orderId = '', legs = [] } = await place('SOL/USDT', 'BUY', 'LMT', { totalQuantity: '1', lmtPrice: '90' }, {}, exits);
+  const [{ orderId: exitsId } = { orderId: '' }, ...others] = legs;
+  expect(others).toEqual([]);
   expect(await broker.getOrder(orderId)).toMatchObject({ order: { orderType: 'LMT' }, tpsl: exits });
+  const terms = { action: 'SELL', orderType: 'STP LMT', auxPrice: new Decimal(80), lmtPrice: new Decimal(79) };
+  const waiting = { orderId: exitsId, order: terms, tpsl: { takeProfit: { price: '120' } } };
+  expect(await broker.getOrder(exitsId)).toMatchObject({ ...waiting, orderState: { status: 'PreSubmitted' } });
+  expect(await broker.cancelOrder(exitsId)).toMatchObject({ success: false, error: expect.stringMatching(/cancel that one/) });
+  expect(await broker.modifyOrder(exitsId, { auxPrice: new Decimal(81) })).toMatchObject({ success: false });
+
   okx.setPrice('SOL-USDT', 90);
-  const waiting = { action: 'SELL', orderType: 'STP', auxPrice: new Decimal(80) };
-  expect(await broker.getOpenOrders?.()).toMatchObject([{ order: waiting, tpsl: { takeProfit: { price: '120' } } }]);
+  expect(await broker.getOpenOrders?.()).toMatchObject([{ ...waiting, orderState: { status: 'Submitted' } }]);
+  expect(await broker.getOrder(exitsId)).toMatchObject(waiting);
+  okx.setPrice('SOL-USDT', 80);
+  const sold = { orderId: exitsId, orderState: { status: 'Filled' }, avgFillPrice: '80' };
+  expect(await broker.getOrder(exitsId)).toMatchObject(sold);
+});
+
+test('the exits of an order that was cancelled have ended with it', async () => {
+  const { broker, place } = await open();
+  const exits = { stopLoss: { price: '80' } };
+  const { orderId = '', legs = [] } = await place('SOL/USDT', 'BUY', 'LMT', { totalQuantity: '1', lmtPrice: '90' }, {}, exits);
+  await broker.cancelOrder(orderId);
+  expect(await broker.getOrders(legs.map((leg) => leg.orderId))).toMatchObject([{ orderState: { status: 'Cancelled' } }]);
+});
+
+test('a trailing order that waits tells how far', async () => {
+  const { broker, place } = await open();
+  const { orderId = '' } = await place('SOL/USDT', 'BUY', 'TRAIL', { totalQuantity: '1', trailingPercent: '5' });
+  expect(await broker.getOrder(orderId)).toMatchObject({ order: { orderType: 'TRAIL', trailingPercent: new Decimal(5) } });
 });
 
 test('a stop gets another price', async () => {

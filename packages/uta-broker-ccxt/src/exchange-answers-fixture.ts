@@ -134,8 +134,8 @@ export function hyperliquidAnswer({ url, body }: PeerRequest): unknown {
     { name: 'HYPE', szDecimals: 2, index: 1 },
   ];
   const balances = [
-    { coin: 'USDC', total: '500', hold: '0' },
-    { coin: 'HYPE', total: '2', hold: '0' },
+    { coin: 'USDC', token: 0, total: '500', hold: '0' },
+    { coin: 'HYPE', token: 1, total: '2', hold: '0' },
   ];
   const answers: Record<string, unknown> = {
     exchangeStatus: { time: Number(time), specialStatuses: null },

@@ -40,6 +40,7 @@ export class ExchangeClient {
     });
     this.exchange = exchange;
     this.habits.mend?.(exchange);
+    keepOwnNames(exchange);
     refuseHalfAnswers(exchange);
     if (this.habits.readsNoCurrencies) exchange.has['fetchCurrencies'] = false;
     exchange.httpExceptions['429'] = errors.RateLimitExceeded;
@@ -118,6 +119,23 @@ export class ExchangeClient {
       throw brokerErrorOf(error, this.reasonOf(error));
     }
   }
+}
+
+/** A name that two markets claim may be somebody else's coin, and the library keeps the last one: so it names none. */
+function keepOwnNames(exchange: Exchange): void {
+  const setMarkets = exchange.setMarkets.bind(exchange);
+  exchange.setMarkets = (given: object, currencies?: unknown) => {
+    const markets = Object.values(given) as { symbol: string; id: string; active?: boolean }[];
+    const claims = new Map<string, Set<string>>();
+    for (const { symbol, id, active } of markets) {
+      if (active !== false) claims.set(symbol, (claims.get(symbol) ?? new Set()).add(id));
+    }
+    const isOwn = ({ symbol, id }: { symbol: string; id: string }) => {
+      const ids = claims.get(symbol);
+      return ids === undefined || (ids.size === 1 && ids.has(id));
+    };
+    return setMarkets(markets.filter(isOwn), currencies);
+  };
 }
 
 const hostsOf = (exchange: Exchange): string[] =>

@@ -48,8 +48,9 @@ interface Placing {
   marginMode?: unknown;
 }
 
+/** The kinds of order ids: conditional orders, and the exits of an order, which it brings once it is filled. */
 const conditional = 'trigger';
-const kindParams = (kind: string | undefined) => (kind === undefined ? {} : { [kind]: true });
+const exits = 'exits';
 
 const hasEnded = ({ orderState }: OpenOrder): boolean => orderState.status !== 'Submitted';
 const isAmount = (amount: Decimal, wanted: Decimal | undefined): boolean => wanted === undefined || amount.eq(wanted);
@@ -81,6 +82,9 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
   const fetchOrder = (id: string, symbol: string, kind?: string) =>
     ask(`order ${id} ${kind}`, (library) => habits.fetchOrder(library, id, symbol, kind !== undefined));
 
+  const askSent = (clientId: string, symbol: string, isConditional: boolean) =>
+    ask(`sent ${clientId} ${isConditional}`, (library) => habits.findByClientId(library, clientId, symbol, isConditional));
+
   async function follow(first: ExchangeOrder | undefined, kind: string | undefined): Promise<FoundOrder | undefined> {
     if (first === undefined) return undefined;
     const { id, symbol: key } = first;
@@ -106,8 +110,22 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
   async function find(orderId: string): Promise<FoundOrder | undefined> {
     const order = parseOrderId(orderId);
     if (order === undefined || exchange.markets?.[order.key] === undefined) return undefined;
-    const found = await follow(await fetchOrder(order.id, order.key, order.kind), order.kind);
+    const { id, key, kind } = order;
+    const first = kind === exits ? await askSent(id, key, true) : await fetchOrder(id, key, kind);
+    const found = (await follow(first, kind && conditional)) ?? (kind === exits ? await findPromised(id, key) : undefined);
     return found && { ...found, open: { ...found.open, orderId } };
+  }
+
+  /** Exits that are not there yet, or never will be: their order tells of them. */
+  async function findPromised(exitsId: string, key: string): Promise<FoundOrder | undefined> {
+    const { clientId } = habits.exitsOf?.({ info: { algoClOrdId: exitsId } } as never) ?? {};
+    const parent = clientId === undefined ? undefined : await askSent(clientId, key, false);
+    if (parent === undefined || parent.status === 'closed') return undefined;
+    const side = parent.side === 'buy' ? 'sell' : 'buy';
+    const promised = { ...parent, side, type: conditional, price: undefined, filled: undefined, average: undefined } as never;
+    const open = openOrderOf(exchange, promised, { kind: conditional });
+    const status = open.orderState.status === 'Submitted' ? 'PreSubmitted' : open.orderState.status;
+    return { open: { ...open, orderState: { status } }, at: { id: exitsId, key, kind: exits } };
   }
 
   async function read(orderId: string): Promise<OpenOrder | undefined> {
@@ -131,8 +149,10 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
         const found = (await library.fetchOpenOrders(undefined, undefined, undefined, params)) as ExchangeOrder[];
         return found.map((order) => {
           const kind = 'trigger' in params || habits.isConditional?.(order) ? conditional : undefined;
-          const before = kind === undefined ? habits.predecessor?.(order) : undefined;
-          return openOrderOf(exchange, order, before === undefined ? { kind } : { kind: conditional, id: before });
+          const { exitsId } = habits.exitsOf?.(order) ?? {};
+          const before = exitsId ?? (kind === undefined ? habits.predecessor?.(order) : undefined);
+          const open = openOrderOf(exchange, order, before === undefined ? { kind } : { kind: conditional, id: before });
+          return exitsId === undefined ? open : { ...open, orderId: orderIdOf({ id: exitsId, key: order.symbol, kind: exits }) };
         });
       }),
     );
@@ -160,28 +180,40 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
     throw new OrderRefused(`The stop price ${auxPrice.toFixed()} is passed already: the last price is ${last.toFixed()}`);
   }
 
+  async function assertNothingHeld(symbol: string): Promise<void> {
+    const { contracts } = await readHoldings(client, await client.walletOf(false));
+    if (!contracts.some(({ contract }) => contract.localSymbol === symbol)) return;
+    throw new OrderRefused(`${name} would give these exits to the whole position in ${symbol}: add to it without exits`);
+  }
+
   /** Where an order of this type is kept once it was sent. */
   const kindOf = (symbol: string, { orderType }: Order) =>
     isConditionalType(orderType) && conditionalKind(exchange, symbol) !== undefined ? conditional : undefined;
 
   async function findSent(clientId: string, symbol: string, order: Order): Promise<OpenOrder | undefined> {
     const isConditional = isConditionalType(order.orderType);
-    const sent = await ask(`sent ${clientId}`, (library) => habits.findByClientId(library, clientId, symbol, isConditional));
-    return (await follow(sent, kindOf(symbol, order)))?.open;
+    return (await follow(await askSent(clientId, symbol, isConditional), kindOf(symbol, order)))?.open;
   }
+
+  /** What the exits of an order are known by. */
+  const legsOf = (clientId: string, key: string, tpsl: Tpsl | undefined): Pick<PlaceOrderResult, 'legs'> => {
+    const id = tpsl && habits.exitsId?.(clientId);
+    return id === undefined ? {} : { legs: [{ orderId: orderIdOf({ id, key, kind: exits }), kind: exits }] };
+  };
 
   async function place(symbol: string, order: Order, { tpsl, clientId, ...extra }: Placing = {}): Promise<PlaceOrderResult> {
     const market = marketOf(symbol);
     const { type, side, amount, cost, price: limit, isConditional, endsAtOnce, params } = orderForm(client, market, order, tpsl);
     await assertOneWay(market);
     await assertStopAhead(symbol, order);
+    if (tpsl && habits.exitsReplaceOthers) await assertNothingHeld(symbol);
     const kind = kindOf(symbol, order);
     const price = type === 'market' && habits.marketNeedsPrice ? (isConditional ? order.auxPrice : await lastPrice(symbol)) : limit;
     const result = await sendOrder({
       ...sending,
       clientId,
       async send(sentId) {
-        const all = { ...params, ...extra, ...habits.clientId(sentId, isConditional) };
+        const all = { ...params, ...extra, ...(tpsl && habits.exits(tpsl, sentId, market)), ...habits.clientId(sentId, isConditional) };
         const sent = await client.change((library) =>
           cost === undefined
             ? library.createOrder(symbol, type, side, toLibrary(amount!), price && toLibrary(price), all)
@@ -191,11 +223,11 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
         if (!sent.id) return undefined;
         const orderId = orderIdOf({ id: sent.id, key: symbol, kind });
         givenAt.set(orderId, clock.now());
-        return accepted({ orderId, orderState: { status: 'Submitted' } });
+        return { ...accepted({ orderId, orderState: { status: 'Submitted' } }), ...legsOf(sentId, symbol, tpsl) };
       },
       async find(sentId) {
         const found = await findSent(sentId, symbol, order);
-        return found && accepted(found);
+        return found && { ...accepted(found), ...legsOf(sentId, symbol, tpsl) };
       },
     });
     const { orderId } = result;
@@ -208,7 +240,7 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
       (found) => found !== undefined && hasEnded(found),
       times,
     );
-    return now === undefined ? result : accepted(now);
+    return now === undefined ? result : { ...result, ...accepted(now) };
   }
 
   async function modify(orderId: string, changes: OrderChanges): Promise<PlaceOrderResult> {
@@ -221,8 +253,9 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
       return refusal(`A part of the order is filled, and ${name} would begin anew: cancel it and place another for the rest`);
     }
     const { id, key, kind } = found.at;
+    if (parseOrderId(orderId)?.kind === exits) return refusal('The exits of an order cannot be changed: cancel them and place another');
     const market = marketOf(key);
-    const wanted = changedOrder(found.open.order, changes);
+    const wanted = changedOrder(exchange, found.open, changes);
     assertExact(client, market, wanted);
     const { orderType, action, totalQuantity, lmtPrice, auxPrice } = wanted;
     const wasSetOff = kind === undefined && parseOrderId(orderId)?.kind !== undefined;
@@ -254,9 +287,10 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
     const found = await find(orderId);
     if (found === undefined) return refusal(`${name} knows no order ${orderId}`);
     const { id, key, kind } = found.at;
+    if (kind === exits) return refusal('These exits come with an order that still waits: cancel that one');
     return changeOrder({
       ...sending,
-      send: async () => assertTaken(await client.change((library) => library.cancelOrder(id, key, kindParams(kind)))),
+      send: async () => assertTaken(await client.change((library) => library.cancelOrder(id, key, kind ? { [kind]: true } : {}))),
       read: () => read(orderId),
       isDone: hasEnded,
     });
@@ -277,8 +311,9 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
       if (there.lte(0)) return refusal(`All ${market.base} is tied up in open orders`);
       return place(symbol, marketOrder('SELL', quantity ?? there), { clientId });
     }
-    const held = contracts.find(({ contract }) => contract.localSymbol === symbol);
+    const [held, another] = contracts.filter(({ contract }) => contract.localSymbol === symbol);
     if (held === undefined) return refusal(`No position in ${symbol}`);
+    if (another !== undefined) return refusal(`There are two positions in ${symbol}, such as one on its own margin: close them at ${name}`);
     const marginMode = held.risk?.['marginMode'];
     const extra: Placing = { clientId, reduceOnly: true, ...(marginMode !== undefined && { marginMode }) };
     return place(symbol, marketOrder(held.side === 'long' ? 'SELL' : 'BUY', quantity ?? held.quantity), extra);
@@ -303,8 +338,10 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
     place: (contract: Contract, order: Order, tpsl?: Tpsl, clientId?: string) =>
       refusing(() => place(symbolOf(contract), order, { tpsl, clientId })),
     findSentOrder: async (clientId: string, contract: Contract, order?: Order): Promise<string[]> => {
-      const found = await findSent(clientId, symbolOf(contract), order ?? copyOrder({ orderType: 'MKT' }));
-      return found === undefined ? [] : [found.orderId];
+      const symbol = symbolOf(contract);
+      const found = await findSent(clientId, symbol, order ?? copyOrder({ orderType: 'MKT' }));
+      const { legs = [] } = legsOf(clientId, symbol, found?.tpsl);
+      return found === undefined ? [] : [found.orderId, ...legs.map(({ orderId }) => orderId)];
     },
     modify: (orderId: string, changes: OrderChanges) => refusing(() => modify(orderId, changes)),
     cancel: (orderId: string) => refusing(() => cancel(orderId)),
@@ -312,4 +349,4 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
   };
 }
 
-const marketOrder = (action: string, totalQuantity: Decimal): Order => copyOrder({ action, orderType: 'MKT', totalQuantity });
+const marketOrder = (action: string, totalQuantity: Decimal): Order => copyOrder({ action, orderType: 'MKT', tif: 'GTC', totalQuantity });

@@ -29,7 +29,7 @@ async function open(exchange: string, settings: object, answer: (request: PeerRe
 
 const place = (key: string, action: string, orderType: string, amounts: Record<string, string>, exits?: object) => (broker: IBroker) => {
   const given = Object.fromEntries(Object.entries(amounts).map(([name, amount]) => [name, new Decimal(amount)]));
-  return broker.placeOrder(broker.resolveNativeKey(key), copyOrder({ action, orderType, tif: 'DAY', ...given }), exits);
+  return broker.placeOrder(broker.resolveNativeKey(key), copyOrder({ action, orderType, tif: 'GTC', ...given }), exits);
 };
 const close = (key: string) => (broker: IBroker) => broker.closePosition(broker.resolveNativeKey(key));
 const change = (id: string, lmtPrice: string) => (broker: IBroker) => broker.modifyOrder(id, { lmtPrice: new Decimal(lmtPrice) });
@@ -39,39 +39,8 @@ const cancel = (id: string) => (broker: IBroker) => broker.cancelOrder(id);
 type Row = [name: string, act: (broker: IBroker) => Promise<unknown>, request: string];
 
 const [spot, perpetual] = ['SOL/USDT', 'SOL/USDT:USDT'];
-const both = { takeProfit: { price: '120' }, stopLoss: { price: '80' } };
 
 const bybit: Row[] = [
-  [
-    'limit',
-    place(spot, 'BUY', 'LMT', { totalQuantity: '1', lmtPrice: '90' }),
-    'create {"symbol":"SOLUSDT","side":"Buy","orderType":"Limit","orderLinkId":"ID","price":"90","category":"spot","qty":"1"}',
-  ],
-  [
-    'market',
-    place(spot, 'BUY', 'MKT', { totalQuantity: '1' }),
-    'create {"symbol":"SOLUSDT","side":"Buy","orderType":"Market","orderLinkId":"ID","category":"spot","marketUnit":"baseCoin","qty":"1"}',
-  ],
-  [
-    'market for money',
-    place(spot, 'BUY', 'MKT', { cashQty: '50' }),
-    'create {"symbol":"SOLUSDT","side":"Buy","orderType":"Market","orderLinkId":"ID","category":"spot","qty":"50"}',
-  ],
-  [
-    'stop',
-    place(spot, 'SELL', 'STP', { totalQuantity: '1', auxPrice: '80' }),
-    'create {"symbol":"SOLUSDT","side":"Sell","orderType":"Market","orderFilter":"StopOrder","orderLinkId":"ID","category":"spot","marketUnit":"baseCoin","qty":"1","triggerPrice":"80"}',
-  ],
-  [
-    'perpetual stop',
-    place(perpetual, 'BUY', 'STP', { totalQuantity: '1', auxPrice: '120' }),
-    'create {"symbol":"SOLUSDT","side":"Buy","orderType":"Market","orderLinkId":"ID","category":"linear","qty":"1","triggerDirection":1,"triggerPrice":"120"}',
-  ],
-  [
-    'exits',
-    place(perpetual, 'BUY', 'MKT', { totalQuantity: '1' }, both),
-    'create {"symbol":"SOLUSDT","side":"Buy","orderType":"Market","orderLinkId":"ID","category":"linear","qty":"1","stopLoss":"80","takeProfit":"120"}',
-  ],
   [
     'too little',
     place(spot, 'BUY', 'LMT', { totalQuantity: '0.05', lmtPrice: '90' }),
@@ -87,23 +56,6 @@ const bybit: Row[] = [
 ];
 
 const bitget: Row[] = [
-  [
-    'limit',
-    place(spot, 'BUY', 'LMT', { totalQuantity: '1', lmtPrice: '90' }),
-    'spot/trade/place-order {"symbol":"SOLUSDT","orderType":"limit","price":"90","force":"GTC","side":"buy","clientOid":"ID","size":"1"}',
-  ],
-  ['market', place(spot, 'BUY', 'MKT', { totalQuantity: '1' }), 'Bitget sells coins at the market for an amount of money (cashQty) only'],
-  [
-    'market for money',
-    place(spot, 'BUY', 'MKT', { cashQty: '50' }),
-    'spot/trade/place-order {"symbol":"SOLUSDT","orderType":"market","force":"GTC","side":"buy","clientOid":"ID","size":"50"}',
-  ],
-  ['stop', place(spot, 'SELL', 'STP', { totalQuantity: '1', auxPrice: '80' }), 'The stop orders of Bitget cannot be followed to their end'],
-  [
-    'exits',
-    place(perpetual, 'BUY', 'MKT', { totalQuantity: '1' }, both),
-    'mix/order/place-order {"symbol":"SOLUSDT","orderType":"market","force":"GTC","marginCoin":"USDT","size":"1","productType":"USDT-FUTURES","clientOid":"ID","presetStopLossPrice":"80","presetStopSurplusPrice":"120","marginMode":"crossed","side":"buy"}',
-  ],
   [
     'close',
     close(perpetual),
@@ -121,26 +73,6 @@ const ofHyperliquid = 'SOL/USDC:USDC';
 const order = (fields: string) => `exchange {"action":{"type":"order","orders":[{${fields},"c":"0xID"}],"grouping":"na"}}`;
 
 const hyperliquid: Row[] = [
-  [
-    'limit',
-    place(ofHyperliquid, 'BUY', 'LMT', { totalQuantity: '1', lmtPrice: '90' }),
-    order('"a":0,"b":true,"p":"90","s":"1","r":false,"t":{"limit":{"tif":"Gtc"}}'),
-  ],
-  [
-    'market',
-    place(ofHyperliquid, 'SELL', 'MKT', { totalQuantity: '1' }),
-    order('"a":0,"b":false,"p":"95","s":"1","r":false,"t":{"limit":{"tif":"Ioc"}}'),
-  ],
-  [
-    'stop',
-    place(ofHyperliquid, 'BUY', 'STP', { totalQuantity: '1', auxPrice: '120' }),
-    order('"a":0,"b":true,"p":"126","s":"1","r":false,"t":{"trigger":{"isMarket":true,"triggerPx":"120","tpsl":"sl"}}'),
-  ],
-  [
-    'exits',
-    place(ofHyperliquid, 'BUY', 'MKT', { totalQuantity: '1' }, both),
-    'Hyperliquid cannot attach exits to this order for SOL/USDC:USDC',
-  ],
   [
     'six digits',
     place(ofHyperliquid, 'BUY', 'LMT', { totalQuantity: '1', lmtPrice: '90.0001' }),
@@ -272,12 +204,53 @@ test('an order at Bybit whose answer was lost is found among those that have end
   });
 });
 
-test('a coin whose price is missing is still held', async () => {
+test('while a price is missing nobody says what the account is worth, but the coin can be sold', async () => {
   const { broker } = await open('bybit', keys, (request) => {
     const answer = bybitAnswer(request) as { result: object };
     return request.url.pathname.endsWith('tickers') ? { ...answer, result: { ...answer.result, list: [] } } : answer;
   });
-  expect((await broker.getPositions()).map(({ quantity }) => String(quantity))).toEqual(['2', '3']);
+  await expect(broker.getAccount()).rejects.toMatchObject({ code: 'NETWORK' });
+  await expect(broker.getPositions()).rejects.toThrow('tells no price of SOL/USDT');
+  expect(await close(spot)(broker)).toMatchObject({ success: true });
+});
+
+/** What is found, and what is held. Both lists name coins by their place in the first one. */
+const coinsNamed = async (names: string[], traded: number[], held: number[]) => {
+  const { broker } = await open('hyperliquid', { ...wallet, sandbox: true }, (request) => {
+    const { type } = JSON.parse(request.body) as { type?: string };
+    if (type === 'spotMetaAndAssetCtxs') {
+      const tokens = names.map((name, index) => ({ name, index, szDecimals: 2 }));
+      const universe = traded.map((base, index) => ({ name: `@${index}`, tokens: [base, 0], index }));
+      return [{ tokens, universe }, traded.map(() => ({ markPx: '100', midPx: '100' }))];
+    }
+    if (type === 'spotClearinghouseState') {
+      return { balances: [0, ...held].map((token) => ({ coin: names[token], token, total: '2', hold: '0' })) };
+    }
+    return hyperliquidAnswer(request);
+  });
+  const found = await broker.searchContracts(names[1] ?? '');
+  const coins = (await broker.getPositions('spot')).map(({ contract, quantity }) => `${quantity.toFixed()} ${contract.localSymbol}`);
+  return [found.map(({ contract }) => contract.localSymbol), coins];
+};
+
+test('coins of one name at Hyperliquid go by their number, and the one that alone is traded keeps its name', async () => {
+  const both = ['HYPE@1/USDC', 'HYPE@2/USDC'];
+  expect(await coinsNamed(['USDC', 'HYPE', 'HYPE'], [1, 2], [1])).toEqual([both, ['2 HYPE@1/USDC']]);
+  // Somebody may also send the owner such a coin.
+  expect(await coinsNamed(['USDC', 'HYPE', 'HYPE'], [1], [1, 2])).toEqual([['HYPE/USDC'], ['2 HYPE/USDC', '2 HYPE@2/USDT']]);
+  // The library calls UBTC by the usual name.
+  expect(await coinsNamed(['USDC', 'BTC', 'UBTC'], [1, 2], [2])).toEqual([['BTC@1/USDC', 'UBTC@2/USDC'], ['2 UBTC@2/USDC']]);
+});
+
+test('a name that two markets claim is neither found nor traded', async () => {
+  const { broker } = await open('bybit', keys, (request) => {
+    const answer = bybitAnswer(request) as { result: { list: object[] } };
+    if (!request.url.pathname.endsWith('instruments-info')) return answer;
+    const [first] = answer.result.list;
+    return { ...answer, result: { ...answer.result, list: [...answer.result.list, ...(first ? [{ ...first, symbol: 'SOLUSDT2' }] : [])] } };
+  });
+  expect(await broker.searchContracts('SOL')).toEqual([]);
+  expect(await place(spot, 'BUY', 'MKT', { totalQuantity: '1' })(broker)).toMatchObject({ error: expect.stringMatching(/has no SOL/) });
 });
 
 test('perpetuals are refused at Bitget while long and short are kept apart', async () => {

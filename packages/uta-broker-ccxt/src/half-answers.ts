@@ -12,11 +12,15 @@ const firstOf = (list: unknown): unknown => (Array.isArray(list) ? (list as unkn
 const holds = (record: unknown, name: string): boolean => isRecord(record) && isRecord(record[name]);
 const lists = (record: unknown, name: string): boolean => isRecord(record) && Array.isArray(record[name]);
 
+/** The sum comes with what it is the sum of. */
+const holdsItsWorth = (balance: unknown): boolean =>
+  lists(balance, 'details') && isRecord(balance) && (!(Number(balance['totalEq']) > 0) || firstOf(balance['details']) !== undefined);
+
 /** What an answer of these exchanges has, once it is no error. */
 const wholeness: Record<string, (answered: Answered) => boolean> = {
   okx({ url, answer }) {
     if (!isRecord(answer) || !Array.isArray(answer['data'])) return false;
-    if (url.includes('/account/balance')) return lists(firstOf(answer['data']), 'details');
+    if (url.includes('/account/balance')) return holdsItsWorth(firstOf(answer['data']));
     return !/\/trade\/order(-algo)?\?/.test(url) || answer['data'].length > 0;
   },
   bybit({ url, answer }) {

@@ -16,7 +16,7 @@ interface Coin {
   market: MarketInterface | undefined;
   quantity: Decimal;
   free: Decimal;
-  price: Decimal;
+  price: Decimal | undefined;
 }
 
 export interface Holdings {
@@ -59,7 +59,7 @@ export async function readHoldings(client: ExchangeClient, walletId?: string): P
     coins: coins.map(([code, { total, free }]) => {
       const market = markets.get(code);
       const symbol = market?.symbol ?? `${code}/USDT`;
-      return { symbol, market, quantity: total, free, price: decimalOf(tickers[symbol]?.last) ?? zero };
+      return { symbol, market, quantity: total, free, price: market === undefined ? zero : toldPrice(tickers[symbol]) };
     }),
     contracts,
   };
@@ -77,8 +77,19 @@ function amountsOf(balances: Balances[]): Amounts {
   return amounts;
 }
 
+/** One that can be sold there: a coin that nobody trades any more is worth nothing. */
 const marketFor = (exchange: Exchange, code: string): MarketInterface | undefined =>
-  money.map((quote) => exchange.markets?.[`${code}/${quote}`] as MarketInterface | undefined).find((market) => market !== undefined);
+  money
+    .map((quote) => exchange.markets?.[`${code}/${quote}`] as MarketInterface | undefined)
+    .find((market) => market !== undefined && market.active !== false);
+
+const toldPrice = ({ last, bid, previousClose }: Partial<Ticker> = {}) => decimalOf(last) ?? decimalOf(bid) ?? decimalOf(previousClose);
+
+/** No price is not the price 0: nobody can say what the account is worth then. */
+function priceOf({ symbol, price }: Coin): Decimal {
+  if (price === undefined) throw new BrokerError('NETWORK', `The exchange tells no price of ${symbol}`);
+  return price;
+}
 
 async function pricesOf(exchange: Exchange, symbols: string[]): Promise<Record<string, Ticker | undefined>> {
   if (exchange.has['fetchTickers'] === true) return exchange.fetchTickers(symbols);
@@ -86,7 +97,7 @@ async function pricesOf(exchange: Exchange, symbols: string[]): Promise<Record<s
 }
 
 export function accountOf({ cash, freeCash, coins, contracts }: Holdings): AccountInfo {
-  const worth = coins.reduce((total, { quantity, price }) => total.add(quantity.mul(price)), cash);
+  const worth = coins.reduce((total, coin) => total.add(coin.quantity.mul(priceOf(coin))), cash);
   const unrealized = contracts.reduce((total, { unrealizedPnL }) => total.add(unrealizedPnL), zero);
   return {
     baseCurrency: 'USD',
@@ -99,11 +110,10 @@ export function accountOf({ cash, freeCash, coins, contracts }: Holdings): Accou
 
 /** What is too little to be sold is no position; it counts in the account's worth all the same. */
 export function positionsOf({ coins, contracts }: Holdings, exchange: string): Position[] {
-  const sellable = coins.filter(({ market, quantity, price }) => {
+  const priced = coins.map((coin) => ({ ...coin, price: priceOf(coin) }));
+  const sellable = priced.filter(({ market, quantity, price }) => {
     const { amount, cost } = market?.limits ?? {};
-    // One whose price is not told is still there.
-    const isWorthIt = price.isZero() || quantity.mul(price).gte(decimalOf(cost?.min) ?? 0);
-    return quantity.gte(decimalOf(amount?.min) ?? 0) && isWorthIt && quantity.gt(0);
+    return quantity.gte(decimalOf(amount?.min) ?? 0) && quantity.mul(price).gte(decimalOf(cost?.min) ?? 0) && quantity.gt(0);
   });
   return [
     ...sellable.map(({ symbol, quantity, price }): Position => ({

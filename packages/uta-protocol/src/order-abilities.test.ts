@@ -22,7 +22,7 @@ test.for<[ReturnType<typeof asked>, string | undefined]>([
   [asked('FUT', 'LMT'), 'the kind of instrument FUT is not possible here: use STK, CRYPTO.'],
   [asked('STK', 'STP'), 'the order type STP is not possible here for STK: use MKT, LMT.'],
   [asked('CRYPTO', 'MKT', { action: 'SELL', cashQty: one }), 'the action SELL is not possible here for CRYPTO MKT: use BUY.'],
-  [asked('CRYPTO', 'MKT', { tif: 'GTC' }), 'the amount quantity is not possible here for CRYPTO MKT: use cash.'],
+  [asked('CRYPTO', 'MKT', { tif: 'GTC' }), 'the amount totalQuantity is not possible here for CRYPTO MKT: use cashQty.'],
   [asked('CRYPTO', 'TRAIL', { auxPrice: one }), 'the trailing field auxPrice is not possible here for CRYPTO TRAIL: use trailingPercent.'],
   [asked('STK', 'LMT', { ocaGroup: 'a' }), 'the tie to other orders ocaGroup is not possible here for STK LMT: leave it out.'],
   // Each is possible, but no row holds both.

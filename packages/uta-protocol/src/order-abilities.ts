@@ -70,8 +70,8 @@ function aspectsOf({ contract: { secType }, order, tpsl: { takeProfit, stopLoss 
     { name: 'action', asked: [order.action.toUpperCase()], held: (row) => row.actions ?? ['BUY', 'SELL'], otherwise: 'none is taken' },
     {
       name: 'amount',
-      asked: [isSetDecimal(order.cashQty) ? 'cash' : 'quantity'],
-      held: (row) => row.amounts,
+      asked: [isSetDecimal(order.cashQty) ? 'cashQty' : 'totalQuantity'],
+      held: (row) => row.amounts.map((amount) => ({ quantity: 'totalQuantity', cash: 'cashQty' })[amount]),
       otherwise: 'none is taken',
     },
     {
