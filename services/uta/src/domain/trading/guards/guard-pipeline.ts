@@ -4,7 +4,7 @@ import type { Operation } from '@corvask/uta-protocol/ledger.ts';
 import { CooldownGuard } from './cooldown-guard.ts';
 import { MaxPositionSizeGuard } from './max-position-size-guard.ts';
 import { SymbolWhitelistGuard } from './symbol-whitelist-guard.ts';
-import type { TradingGuard } from './trading-guard.ts';
+import type { GuardContext, TradingGuard } from './trading-guard.ts';
 
 export interface GuardConfig {
   type: string;
@@ -34,14 +34,14 @@ export function resolveGuards(
 /** Puts the guards before a dispatcher. The first one that objects ends the operation, with a result instead of a failure. */
 export function createGuardPipeline(
   dispatch: Dispatch,
-  broker: Pick<IBroker, 'getPositions' | 'getAccount'>,
+  broker: Pick<IBroker, 'getPositions' | 'getAccount'> & GuardContext['broker'],
   guards: readonly TradingGuard[],
 ): Dispatch {
   if (guards.length === 0) return dispatch;
   return async (operation) => {
     const [positions, account] = await Promise.all([broker.getPositions(), broker.getAccount()]);
     for (const guard of guards) {
-      const refusal = await guard.check({ operation, positions, account });
+      const refusal = await guard.check({ operation, positions, account, broker });
       if (refusal !== undefined) return { success: false, error: `[guard:${guard.name}] ${refusal}` };
     }
     return dispatch(operation);

@@ -1,11 +1,14 @@
+import type { Contract } from '@corvask/ibkr/contract.ts';
+import type { Order } from '@corvask/ibkr/order.ts';
 import { isSetDecimal } from '@corvask/ibkr/unset.ts';
 import type { Position } from '@corvask/uta-protocol/broker.ts';
-import type { Order } from '@corvask/ibkr/order.ts';
 import { Decimal } from 'decimal.js';
-import { toDecimal } from '../position.ts';
+import { orderSide } from '../git/fills.ts';
+import { holdingOf } from '../holding.ts';
+import { multiplierToDecimal, toDecimal } from '../position.ts';
 import { numberOption, type GuardContext, type TradingGuard } from './trading-guard.ts';
 
-/** Refuses an order that would make one symbol more than a share of the account. A sale counts like a purchase. */
+/** Refuses an order that would make one symbol more than a share of the account. What makes a position smaller always passes. */
 export class MaxPositionSizeGuard implements TradingGuard {
   readonly name = 'max-position-size';
   readonly #maxPercent: Decimal;
@@ -14,21 +17,62 @@ export class MaxPositionSizeGuard implements TradingGuard {
     this.#maxPercent = numberOption(this.name, options, 'maxPercentOfEquity', 25);
   }
 
-  check({ operation, positions, account }: GuardContext): string | undefined {
-    if (operation.action !== 'placeOrder') return undefined;
-    const { symbol } = operation.contract;
-    const held = positions.find(({ contract }) => contract.symbol === symbol);
-    const added = addedValue(operation.order, held);
-    const equity = toDecimal(account.netLiquidation);
-    if (added.isZero() || equity.lte(0)) return undefined;
-    const percent = toDecimal(held?.marketValue).add(added).div(equity).mul(100);
+  async check(context: GuardContext): Promise<string | undefined> {
+    const asked = await orderedBy(context);
+    const equity = toDecimal(context.account.netLiquidation);
+    if (asked === undefined || equity.lte(0)) return undefined;
+    const { contract, order } = asked;
+    const alike = context.positions.filter((held) => held.contract.symbol === contract.symbol);
+    const own = alike.find((held) => isSame(context, held, contract));
+    const size = signed(own, own?.quantity);
+    const value = signed(own, own?.marketValue);
+    const direction = orderSide(order) === 'SELL' ? -1 : 1;
+    const isByCash = isSetDecimal(order.cashQty) && order.cashQty.gt(0);
+    const amount = new Decimal(isByCash ? order.cashQty : order.totalQuantity).mul(direction);
+    const before = isByCash ? value : size;
+    if (before.mul(direction).lt(0) && amount.abs().lte(before.abs())) return undefined;
+
+    const unit = isByCash ? worthOf(context, contract.currency) : await unitValue(context, asked, own);
+    if (unit === undefined) return `Nobody tells a price of ${contract.symbol}, so the size of the position is not known`;
+    const others = alike.filter((held) => held !== own).reduce((sum, held) => sum.add(held.marketValue), new Decimal(0));
+    const percent = value.add(amount.mul(unit)).abs().add(others).div(equity).mul(100);
     if (percent.lte(this.#maxPercent)) return undefined;
-    return `Position for ${symbol} would be ${percent.toFixed(1)}% of equity (limit: ${this.#maxPercent.toFixed()}%)`;
+    return `Position for ${contract.symbol} would be ${percent.toFixed(1)}% of equity (limit: ${this.#maxPercent.toFixed()}%)`;
   }
 }
 
-/** An order by quantity can only be valued by a position that tells the price. */
-function addedValue({ cashQty, totalQuantity }: Order, held: Position | undefined): Decimal {
-  if (isSetDecimal(cashQty) && cashQty.gt(0)) return toDecimal(cashQty);
-  return held !== undefined && isSetDecimal(totalQuantity) ? toDecimal(held.marketPrice).mul(totalQuantity) : new Decimal(0);
+interface Asked {
+  contract: Contract;
+  order: Order;
+}
+
+/** An order as it would be at the broker; a change may make one larger. */
+async function orderedBy({ operation, broker }: GuardContext): Promise<Asked | undefined> {
+  if (operation.action === 'placeOrder') return operation;
+  if (operation.action !== 'modifyOrder') return undefined;
+  const found = await broker.getOrder(operation.orderId);
+  return found ? { contract: found.contract, order: Object.assign(found.order, operation.changes) } : undefined;
+}
+
+const isSame = ({ broker }: GuardContext, held: Position, contract: Contract): boolean =>
+  broker.getNativeKey(held.contract) === broker.getNativeKey(contract) ||
+  (held.avgCostSource === 'wallet' && holdingOf(held.contract) === holdingOf(contract));
+
+const signed = (held: Position | undefined, amount: Decimal | string = '0'): Decimal =>
+  toDecimal(amount).mul(held?.side === 'short' ? -1 : 1);
+
+/** What one unit of a currency is worth to the account. A coin may be paid with another one, which has a price itself. */
+const worthOf = ({ positions }: GuardContext, currency: string): Decimal =>
+  toDecimal(positions.find(({ contract }) => contract.secType === 'CRYPTO' && contract.symbol === currency)?.marketPrice ?? '1');
+
+/** The most that one unit can come to: a purchase costs its limit at most, a sale may bring more than that. */
+async function unitValue(context: GuardContext, { contract, order }: Asked, own: Position | undefined): Promise<Decimal | undefined> {
+  const rate = worthOf(context, contract.currency);
+  const limit = isSetDecimal(order.lmtPrice) ? order.lmtPrice.mul(rate) : undefined;
+  const multiplier = multiplierToDecimal(contract.multiplier);
+  if (limit && orderSide(order) === 'BUY') return limit.mul(multiplier);
+  const quoted = async () => toDecimal((await context.broker.getQuote(contract).catch(() => undefined))?.last).mul(rate);
+  const market = own ? toDecimal(own.marketPrice) : await quoted();
+  const price = Decimal.max(market, limit ?? 0);
+  return price.gt(0) ? price.mul(multiplier) : undefined;
 }

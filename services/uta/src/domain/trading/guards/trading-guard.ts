@@ -1,4 +1,4 @@
-import type { AccountInfo, Position } from '@corvask/uta-protocol/broker.ts';
+import type { AccountInfo, IBroker, Position } from '@corvask/uta-protocol/broker.ts';
 import type { Operation } from '@corvask/uta-protocol/ledger.ts';
 import { parsePlainDecimal } from '@corvask/uta-protocol/plain-decimal.ts';
 import type { Decimal } from 'decimal.js';
@@ -7,6 +7,7 @@ export interface GuardContext {
   operation: Operation;
   positions: Position[];
   account: AccountInfo;
+  broker: Pick<IBroker, 'getNativeKey' | 'getOrder' | 'getQuote'>;
 }
 
 /** A risk rule of one account. It sees every operation of a push before the broker does. */
