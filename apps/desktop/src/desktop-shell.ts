@@ -4,6 +4,7 @@ import { errorDetails, errorMessage } from '@corvask/base/error-code.ts';
 import { DESKTOP_DEV_PROFILE, DESKTOP_LAUNCHER, DESKTOP_PACKAGED_PROFILE } from '@corvask/base/launch-profile.ts';
 import { resolveNerithProjectIdentity } from '@corvask/guardian-runtime/project-identity.ts';
 import { assertTradingMode } from '@corvask/guardian-runtime/trading-mode.ts';
+import { localSystem } from '@corvask/supervisor/local-system.ts';
 import { cacheDirectory } from '@corvask/supervisor/made-programs.ts';
 import { resolveManagedRuntimeEnv } from '@corvask/supervisor/managed-runtime-env.ts';
 import { app, session } from 'electron';
@@ -16,7 +17,6 @@ import { scheduleDataHomeRelaunch } from './data-home-desktop.ts';
 import { DesktopDiagnostics } from './desktop-diagnostics.ts';
 import { registerBrivoraIpc } from './ipc.ts';
 import { readKeyboardInputSourceId } from './keyboard-input-source.ts';
-import { localSystem } from './local-system.ts';
 import { scriptBeside } from './script-beside.ts';
 import { shellEnd, type Running } from './shell-end.ts';
 import { printBanner } from './start-banner.ts';
@@ -24,6 +24,7 @@ import { dataHomeController, findStartupHome, takeHome } from './startup-home.ts
 import { homeOfOtherWindow } from './other-window.ts';
 import { reportPreviousUpdate, updateSteps } from './update-steps.ts';
 import { answerPage } from './web-channel.ts';
+import { windowWay } from './window-way.ts';
 
 export interface DesktopOptions {
   env: NodeJS.ProcessEnv;
@@ -62,11 +63,18 @@ export function desktopShell({ env, takeover }: DesktopOptions) {
       // Nobody may write into an installed application.
       cache: isPackaged ? join(app.getPath('userData'), 'runtime-cache') : cacheDirectory(appHome),
       project,
-      env,
+      // The shell's executable runs a script instead of opening another window.
+      env: { ...env, ELECTRON_RUN_AS_NODE: '1' },
       managedRuntime,
       launcher: isPackaged ? 'guardian-desktop' : 'guardian-desktop-dev',
-      provider: isPackaged ? DESKTOP_LAUNCHER : 'source',
-      diagnostics,
+      runtimeLauncher: DESKTOP_LAUNCHER,
+      provider: { kind: isPackaged ? DESKTOP_LAUNCHER : 'source' },
+      web: windowWay(env, diagnostics),
+      // An installed application has no terminal that would show it.
+      note(line) {
+        console.log(line);
+        diagnostics.write('guardian', line.replace('[guardian] ', ''));
+      },
       onOwnershipLost(error) {
         console.error('[guardian] runtime ownership lost:', error);
         diagnostics.write('guardian', `runtime ownership lost: ${errorDetails(error)}`);

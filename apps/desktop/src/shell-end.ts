@@ -1,9 +1,9 @@
 // The end of the shell: once, in order, and with a word to its owner when it was not his wish.
+import type { LocalSystem } from '@corvask/supervisor/local-system.ts';
 import { app, dialog } from 'electron';
 import { exitDesktopProcess } from './app-exit.ts';
 import type { ConnectionSwitching } from './connection-switching.ts';
 import type { DesktopDiagnostics } from './desktop-diagnostics.ts';
-import type { LocalSystem } from './local-system.ts';
 
 export interface Running {
   system?: LocalSystem;

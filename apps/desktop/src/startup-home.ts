@@ -3,6 +3,7 @@ import { existsSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { errorMessage } from '@corvask/base/error-code.ts';
+import { SystemStoppedError, type LocalSystem } from '@corvask/supervisor/local-system.ts';
 import { app, dialog } from 'electron';
 import {
   createDesktopDataHomeController,
@@ -12,7 +13,6 @@ import {
 } from './data-home-desktop.ts';
 import { DATA_HOME_PREFERENCES_FILE } from './data-home.ts';
 import { settleExistingOwner, type HomeToOwn } from './existing-owner-startup.ts';
-import { SystemStoppedError, type LocalSystem } from './local-system.ts';
 import { relocateLegacyData } from './relocate-data.ts';
 
 interface StartupOptions {

@@ -1,30 +1,42 @@
-// The system that the shell itself runs: it owns a data home, and its servers are this process's children.
+// The life of one data home on this machine, whoever starts it: `npm start` for a browser, or the shell for its window.
 import type { ChildProcess } from 'node:child_process';
 import { rm } from 'node:fs/promises';
-import { setTimeout as delay } from 'node:timers/promises';
 import { errorDetails } from '@corvask/base/error-code.ts';
-import { DESKTOP_LAUNCHER } from '@corvask/base/launch-profile.ts';
 import { currentProcessStartedAt } from '@corvask/base/process-identity.ts';
 import { acquireGuardianRuntime, type OwnershipLock } from '@corvask/guardian-runtime/home-ownership.ts';
 import type { NerithProjectIdentity } from '@corvask/guardian-runtime/project-identity.ts';
 import { resolveGuardianTradingMode, type GuardianTradingMode } from '@corvask/guardian-runtime/trading-mode.ts';
-import { toolSocketPath } from '@corvask/supervisor/server-environment.ts';
-import { makeInterface } from '@corvask/supervisor/made-interface.ts';
-import { serverPrograms } from '@corvask/supervisor/made-programs.ts';
-import { portClaims } from '@corvask/supervisor/port-claims.ts';
-import { selectPorts, type SelectedPorts } from '@corvask/supervisor/ports.ts';
-import { startRuntimeControl } from '@corvask/supervisor/runtime-control.ts';
-import { serverChildren, type ServerChildren } from '@corvask/supervisor/server-children.ts';
-import { readConnectorServiceEnabled, READINESS_PATH, ServerProcesses } from '@corvask/supervisor/server-processes.ts';
-import { startServers } from '@corvask/supervisor/start-servers.ts';
-import { resolveChildProxyEnv } from './child-proxy.ts';
-import type { DesktopDiagnostics } from './desktop-diagnostics.ts';
-import { handleBrivoraIpcMessage } from './runtime-messages.ts';
-import { cancelBrivoraWebRequests, fetchNerithWebRequest } from './web-channel.ts';
+import { makeInterface } from './made-interface.ts';
+import { serverPrograms } from './made-programs.ts';
+import { portClaims } from './port-claims.ts';
+import { selectPorts, webUrlOf, type SelectedPorts } from './ports.ts';
+import { startRuntimeControl, type RuntimeControlOptions } from './runtime-control.ts';
+import { serverChildren, type ServerChildren, type ServerChildrenOptions } from './server-children.ts';
+import { toolSocketPath } from './server-environment.ts';
+import { readConnectorServiceEnabled, ServerProcesses } from './server-processes.ts';
+import { startServers } from './start-servers.ts';
 
-const READY_TIMEOUT_MS = 30_000;
+export const READY_TIMEOUT_MS = 30_000;
 
-export interface LocalSystemOptions {
+/** How the owner's pages reach the runtime, and all that follows from it. */
+export interface WebWay extends Pick<ServerChildrenOptions, 'onRuntimeLine' | 'onRuntimeError' | 'onRuntimeMessage'> {
+  transport: 'http' | 'ipc';
+  /** What tells the servers of the system's proxy. */
+  proxyEnv: () => Promise<Record<string, string>> | Record<string, string>;
+  /** Comes back once the runtime answers, and fails when it doesn't. */
+  untilReady: (started: StartedRuntime) => Promise<void>;
+  /** Told when the runtime can't answer any more what it was asked. */
+  onLostRequests?: (reason: string) => void;
+}
+
+export interface StartedRuntime {
+  servers: ServerProcesses;
+  ports: SelectedPorts;
+  /** The runtime, while it runs. */
+  runtime: () => ChildProcess | undefined;
+}
+
+export interface LocalSystemOptions extends Pick<RuntimeControlOptions, 'provider'> {
   home: string;
   launcherRoot: string;
   appHome: string;
@@ -34,11 +46,16 @@ export interface LocalSystemOptions {
   env: NodeJS.ProcessEnv;
   /** The tools that came with this installation. */
   managedRuntime: Record<string, string>;
-  /** As the home's lock names this shell. */
+  /** As the home's lock names this process. */
   launcher: string;
-  provider: string;
-  diagnostics: Pick<DesktopDiagnostics, 'write'>;
-  /** Told when somebody else has taken the home from the running shell. */
+  /** As the servers know it; the same name where none is given. */
+  runtimeLauncher?: string;
+  /** Whether a terminal looks at the system. */
+  mode?: RuntimeControlOptions['mode'];
+  web: WebWay;
+  /** Hears what happens to the servers. */
+  note?: (line: string) => void;
+  /** Told when somebody else has taken the home from this process. */
   onOwnershipLost: (error: Error) => void;
   /** Told when the runtime ends without having been asked to. */
   onRuntimeExit: (wasReady: boolean) => void;
@@ -58,7 +75,7 @@ export type LocalSystem = ReturnType<typeof localSystem>;
 
 /** The steps come in this order: `own`, `prepare`, `run`; then `stop` and `release`, which may come at any moment before. */
 export function localSystem(options: LocalSystemOptions) {
-  const { home, launcherRoot, appHome, cache, project, env, managedRuntime, launcher, diagnostics } = options;
+  const { home, launcherRoot, appHome, cache, project, env, managedRuntime, launcher, web, note = console.log } = options;
   let ownership: OwnershipLock | undefined;
   let stopControl: (() => Promise<void>) | undefined;
   const claims = portClaims();
@@ -83,47 +100,41 @@ export function localSystem(options: LocalSystemOptions) {
     return result;
   };
 
+  const url = (): string | undefined => (web.transport === 'http' && ports !== undefined ? webUrlOf(ports, env) : undefined);
+
+  const now = () => ({ state, web: url(), components: servers?.states() });
+
   /** Makes this process the home's only supervisor. */
   const own = ({ takeover = false } = {}): Promise<void> =>
     take(async () => {
-      const { onOwnershipLost } = options;
+      const { onOwnershipLost, provider, mode = 'foreground', onStopAsked: stop } = options;
       ownership = await acquireGuardianRuntime({ userDataHome: home, launcherRoot, launcher, takeover, onOwnershipLost });
-      stopControl = await startRuntimeControl({
-        home,
-        appHome,
-        project,
-        launcher,
-        mode: 'foreground',
-        provider: { kind: options.provider },
-        now: () => ({ state, components: servers?.states() }),
-        stop: options.onStopAsked,
-      });
+      stopControl = await startRuntimeControl({ home, appHome, project, launcher, mode, provider, now, stop });
     });
 
   /** Fixes what the servers are started with. */
   const prepare = async (): Promise<{ trading: GuardianTradingMode; ports: SelectedPorts }> => {
     const trading = await resolveGuardianTradingMode(env, home);
-    const chosen = await take(() => selectPorts({ home, env, tradingMode: trading.mode, web: false, claims }));
+    const isHttp = web.transport === 'http';
+    const chosen = await take(() => selectPorts({ home, env, tradingMode: trading.mode, web: isHttp, claims }));
     ports = chosen;
-    const [programOf, proxy] = await Promise.all([serverPrograms(appHome), resolveChildProxyEnv(env), makeInterface(appHome)]);
+    const [programOf, proxy] = await Promise.all([serverPrograms(appHome), web.proxyEnv(), makeInterface(appHome)]);
     children = serverChildren({
+      ...web,
       programOf,
       shared: {
+        env,
         ports: chosen,
         managedRuntime,
         proxy,
-        // The shell's executable runs a script instead of opening another window.
-        env: { ...env, ELECTRON_RUN_AS_NODE: '1' },
-        webTransport: 'ipc',
-        launcher: DESKTOP_LAUNCHER,
+        webTransport: web.transport,
+        launcher: options.runtimeLauncher ?? launcher,
         launcherRoot,
         guardianStartedAt: currentProcessStartedAt(),
         home,
         appHome,
         cache,
       },
-      onRuntimeError: (line) => diagnostics.write('nerith:stderr', line),
-      onRuntimeMessage: handleBrivoraIpcMessage,
     });
     return { trading, ports: chosen };
   };
@@ -142,18 +153,13 @@ export function localSystem(options: LocalSystemOptions) {
       utaUrl: ports.utaUrl,
       connectorUrl: ports.connectorUrl,
       lastLines,
-      // An installed application has no terminal that would show it.
-      log(line) {
-        console.log(line);
-        diagnostics.write('guardian', line.replace('[guardian] ', ''));
-      },
+      log: note,
       onRuntimeExit: () => options.onRuntimeExit(state === 'running'),
     });
     servers = started;
     startServers(started, { home, env, mode, signal });
-    console.log(`[guardian] Nerith pid=${runtime?.pid} web=ipc mcpPort=${ports.mcpPort ?? 'disabled'}`);
-    runtime?.once('exit', () => cancelBrivoraWebRequests('The local Nerith process exited before its IPC request completed.'));
-    await waitForNerithReady(() => (started.isRunning('nerith') ? runtime : undefined));
+    runtime?.once('exit', () => web.onLostRequests?.('The local Nerith process exited before its IPC request completed.'));
+    await web.untilReady({ servers: started, ports, runtime: () => (started.isRunning('nerith') ? runtime : undefined) });
     signal.throwIfAborted();
     state = 'running';
     // The first start of a home may have brought the wish for chats over from an older one.
@@ -179,8 +185,7 @@ export function localSystem(options: LocalSystemOptions) {
       await held.stopControl?.();
       await held.ownership?.release();
     } catch (error) {
-      console.error('[guardian] runtime lock release failed:', error);
-      diagnostics.write('guardian', `runtime lock release failed: ${errorDetails(error)}`);
+      note(`[guardian] runtime lock release failed: ${errorDetails(error)}`);
     }
   };
 
@@ -189,6 +194,8 @@ export function localSystem(options: LocalSystemOptions) {
     prepare,
     run,
     ports: (): Partial<SelectedPorts> => ports ?? {},
+    /** Where a browser finds it. */
+    url,
     /** The runtime, while it can be asked. */
     runtime: (): ChildProcess | undefined => runtime,
     isRunning: (): boolean => servers?.isRunning('nerith') ?? false,
@@ -196,11 +203,11 @@ export function localSystem(options: LocalSystemOptions) {
     lastLines: (): readonly string[] => children?.lastLines('nerith') ?? [],
     /** Rests while the window is at another system: others may have the home and the ports. */
     async suspend(): Promise<void> {
-      cancelBrivoraWebRequests('The desktop window is changing its backend connection.');
+      web.onLostRequests?.('The desktop window is changing its backend connection.');
       await pause();
-      diagnostics.write('guardian', 'local services stopped; releasing local ownership');
+      note('[guardian] local services stopped; releasing local ownership');
       await release();
-      diagnostics.write('guardian', 'local ownership released');
+      note('[guardian] local ownership released');
     },
     async resume(): Promise<void> {
       if (isOver) throw new SystemStoppedError();
@@ -209,31 +216,11 @@ export function localSystem(options: LocalSystemOptions) {
       await prepare();
       await run();
     },
-    /** Comes back when every process has ended, and lets none start again. The home stays this shell's. */
+    /** Comes back when every process has ended, and lets none start again. The home stays this process's. */
     stop(): Promise<void> {
       isOver = true;
       return pause();
     },
     release,
   };
-}
-
-/**
- * Any answer below 500 shows that the runtime serves its pages. It is asked again before it has answered: what reaches it too early
- * is lost, and a slow machine takes its time.
- */
-async function waitForNerithReady(runtime: () => ChildProcess | undefined): Promise<void> {
-  const deadline = performance.now() + READY_TIMEOUT_MS;
-  let isReady = false;
-  const ask = async (child: ChildProcess) => {
-    const response = await fetchNerithWebRequest(new Request(`app://brivora${READINESS_PATH}`), child, 1000).catch(() => undefined);
-    isReady ||= response !== undefined && response.status < 500;
-  };
-  for (let child = runtime(); child !== undefined && performance.now() < deadline; child = runtime()) {
-    await Promise.race([ask(child), delay(100)]);
-    if (isReady) return;
-    await delay(20); // an answer that came at once, and was none
-  }
-  if (runtime() === undefined) throw new Error('The local Nerith service exited before it was ready.');
-  throw new Error(`Nerith did not become ready over the desktop message channel within ${READY_TIMEOUT_MS}ms`);
 }
