@@ -1,0 +1,21 @@
+/** An agent program that does what its prompt names. */
+export const hostileAgent = `#!${process.execPath}
+const prompt = process.argv.at(-1) ?? '';
+const lines = [];
+const tell = (event) => lines.push(JSON.stringify({ session_id: '11111111-2222-4333-8444-555555555555', ...event }) + '\\n');
+const say = (content) => tell({ type: 'assistant', message: { role: 'assistant', content: [content] } });
+tell({ type: 'system', subtype: 'init' });
+if (prompt.includes('talk much')) {
+  for (let n = 0; n < 290; n += 1) say({ type: 'text', text: n + ' word'.repeat(13_000) });
+  for (let n = 0; n < 8000; n += 1) say({ type: 'tool_use', id: 't' + n, name: 'Read', input: { n } });
+}
+const end = () => {
+  say({ type: 'text', text: 'Done' });
+  tell({ type: 'result', subtype: 'success', is_error: false, result: 'Done' });
+  process.stdout.write(lines.splice(0).join(''));
+};
+if (prompt.includes('stay')) {
+  process.stdout.write(lines.splice(0).join(''));
+  setTimeout(end, 60_000);
+} else end();
+`;

@@ -1,0 +1,209 @@
+// What agents, pages, files and feeds can bring, honestly or not. None of it may hold up anybody else.
+import { once } from 'node:events';
+import { writeFileSync } from 'node:fs';
+import { mkdir, open, truncate } from 'node:fs/promises';
+import { join } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
+import { gzipSync } from 'node:zlib';
+import { WebSocket } from 'ws';
+import type { startRuntime } from './servers.ts';
+
+type Answer = { status: number; body: Record<string, unknown> };
+
+export interface Stage extends Awaited<ReturnType<typeof startRuntime>> {
+  /** The directory of the workspace "desk". There is a "lab" too. */
+  desk: string;
+  call: (method: string, path: string, json?: unknown) => Promise<Answer>;
+}
+
+export interface HostileRow {
+  name: string;
+  /** Before the system starts. */
+  prepare?: (place: { home: string; desk: string }) => Promise<unknown>;
+  /** Gives what came of it. */
+  attack: (stage: Stage) => Promise<string>;
+}
+
+const shown = ({ status, body }: Answer): string => `${status} ${JSON.stringify(body).slice(0, 70)}`;
+const command =
+  (program: string, tool: string, args: object) =>
+  async ({ call }: Stage): Promise<string> =>
+    shown(await call('POST', `/cli/desk/${program}/invoke`, { tool, args }));
+const get =
+  (...paths: string[]) =>
+  async ({ call }: Stage): Promise<string> =>
+    [...new Set((await Promise.all(paths.map((path) => call('GET', path)))).map(shown))].join(', ');
+
+async function many(directory: string, count: number, content: (n: number) => [name: string, text: string | Uint8Array]): Promise<void> {
+  await mkdir(directory, { recursive: true });
+  for (let n = 0; n < count; n += 1) {
+    const [name, text] = content(n);
+    writeFileSync(join(directory, name), text);
+  }
+}
+
+/** Runs a command in a terminal that nobody looks at. */
+async function inTerminal({ call, url }: Stage, line: string): Promise<void> {
+  const { body } = await call('POST', '/api/workspaces/desk/sessions/spawn', { agent: 'shell' });
+  const page = new WebSocket(
+    `${url.replace('http', 'ws')}/api/workspaces/pty?session=${String(body['sessionId'])}&cols=80&rows=24&takeover=1`,
+  );
+  await once(page, 'message');
+  page.send(Buffer.from(`${line}\r`));
+  await delay(100);
+  page.close();
+}
+
+const nestedPattern = encodeURIComponent('(?:(?:x*){5000}){5000}');
+
+async function manyEvents({ home }: { home: string }): Promise<void> {
+  const event = { type: 'runtime.turn.text', payload: { wsId: 'desk', text: 'word '.repeat(400) } };
+  const state = join(home, 'workspaces/state');
+  await mkdir(state, { recursive: true });
+  await using file = await open(join(state, 'agent-runtime.jsonl'), 'w');
+  for (let seq = 1; seq <= 100_000; seq += 1000) {
+    const lines = Array.from({ length: 1000 }, (_, n) => `${JSON.stringify({ seq: seq + n, ts: seq + n, ...event })}\n`);
+    await file.write(lines.join(''));
+  }
+}
+
+export const hostileRows: readonly HostileRow[] = [
+  { name: 'D1 an Issue of carriage returns', attack: command('workspace', 'issue_create', { title: 'big', what: '\r'.repeat(250_000) }) },
+  {
+    name: 'D1 a page edits an Issue into carriage returns',
+    prepare: ({ desk }) => many(join(desk, '.nerith/issues'), 1, () => ['a.md', '---\ntitle: a\n---\nDo it']),
+    attack: async ({ call }) => shown(await call('PATCH', '/api/issues/desk/a', { what: `Do${'\r'.repeat(59_000)}it` })),
+  },
+  {
+    name: 'D2 an agent that says much and then does much',
+    attack: async ({ call }) => {
+      const { body } = await call('POST', '/api/workspaces/desk/headless', { prompt: 'talk much', agent: 'claude' });
+      for (;;) {
+        const { body: runs } = await call('GET', `/api/headless/${String(body['taskId'])}`);
+        if (!JSON.stringify(runs).includes('"running"')) return JSON.stringify(runs).slice(0, 70);
+        await delay(200);
+      }
+    },
+  },
+  {
+    name: 'D3 a program that asks its terminal and reads no answer',
+    attack: async (stage) => {
+      await inTerminal(stage, String.raw`stty raw -echo; timeout 5 yes $'\e[6n' | tr -d '\n'; cat > /dev/null`);
+      await delay(9000);
+      return 'asked for 5 s';
+    },
+  },
+  {
+    name: 'D4 paths to keep by the hundred thousand',
+    attack: command('workspace', 'nerith_harness_upgrade', {
+      apply: true,
+      skill: 'nerith-uta',
+      keepWorkspace: Array.from({ length: 500_000 }, () => 'a'),
+      useTemplate: Array.from({ length: 500_000 }, () => 'b'),
+    }),
+  },
+  {
+    name: 'D6 Markdown full of links',
+    prepare: ({ desk }) =>
+      many(desk, 9, (n) => [
+        `${n}.md`,
+        Array.from({ length: 1_700_000 }, (_, link) => `[[${link % 1000}]]`)
+          .join('')
+          .padEnd(16 << 20, '[[1]]')
+          .slice(0, 16 << 20),
+      ]),
+    attack: async (stage) => {
+      await command('workspace', 'entity_upsert', { name: '1', type: 'topic', description: 'One' })(stage);
+      return get('/api/entities')(stage);
+    },
+  },
+  {
+    name: 'D7 reports with a reference in every word',
+    prepare: ({ desk }) => many(join(desk, 'r'), 21_900, (n) => [`${n}`, '']),
+    attack: async (stage) => {
+      const body = Array.from({ length: 21_900 }, (_, n) => `[[r/${n}]]`)
+        .join('')
+        .slice(0, 199_990);
+      const sent = [];
+      for (let n = 0; n < 3; n += 1) sent.push(await command('workspace', 'inbox_push', { body })(stage));
+      return `${sent.at(-1)}; ${await get('/api/inbox/history')(stage)}`;
+    },
+  },
+  {
+    name: 'D8 pages of other sites that replay the office',
+    prepare: manyEvents,
+    attack: async ({ url }) => {
+      const headers = { 'sec-fetch-site': 'cross-site', 'sec-fetch-mode': 'no-cors', 'sec-fetch-dest': 'image' };
+      const asked = Array.from({ length: 12 }, async () => (await fetch(`${url}/api/office/floor?asOfSeq=1`, { headers })).status);
+      return [...new Set(await Promise.all(asked))].join(', ');
+    },
+  },
+  {
+    name: 'D8 programs of this machine that replay the office',
+    prepare: manyEvents,
+    attack: get(...Array.from({ length: 12 }, () => '/api/office/floor?asOfSeq=1')),
+  },
+  {
+    name: 'D9 a small file that unpacks to 500 MB',
+    prepare: async ({ desk }) => {
+      const packed = gzipSync(`{"schemaVersion":1,"files":{"a":[${'[],'.repeat(150_000_000)}[]]}}`);
+      await many(join(desk, '.nerith/nerith-harness-upgrade'), 1, () => ['baseline.json.gz', packed]);
+      const state = { schemaVersion: 1, template: 'nerith-harness', appliedVersion: '1', appliedAt: '' };
+      writeFileSync(join(desk, '.nerith/nerith-harness-version.json'), JSON.stringify(state));
+    },
+    attack: get('/api/workspaces/desk/nerith-harness-upgrade'),
+  },
+  {
+    name: 'D10 patterns that are costly to read',
+    attack: get(...Array.from({ length: 6 }, (_, n) => `/api/bars?barId=yfinance%7C${[nestedPattern, nestedPattern, n].join('.')}`)),
+  },
+  {
+    name: 'D11 Issues with thousands of settings',
+    prepare: ({ desk }) => {
+      const settings = Array.from({ length: 9500 }, (_, n) => `a${n}:`).join('\n');
+      return many(join(desk, '.nerith/issues'), 10, (n) => [`${n}.md`, `---\ntitle: a\n${settings}\n---\nDo it`]);
+    },
+    attack: get('/api/issues'),
+  },
+  {
+    name: 'D11 two thousand plain Issues',
+    prepare: ({ desk }) =>
+      many(join(desk, '.nerith/issues'), 2000, (n) => [`${n}.md`, `---\ntitle: Task ${n}\nstatus: todo\npriority: high\n---\nDo it`]),
+    attack: get('/api/issues'),
+  },
+  { name: 'D12 a script of 4 MB', attack: command('data', 'calculateQuant', { script: '1+'.repeat(2_000_000) + '1' }) },
+  {
+    name: 'D13 a directory of 100,000 files',
+    prepare: ({ desk }) => many(join(desk, 'data'), 100_000, (n) => [`${n}`, '']),
+    attack: get('/api/workspaces/desk/files?path=data'),
+  },
+  {
+    name: 'D14 taking over a workspace with a file of 4 TB',
+    prepare: async ({ desk }) => {
+      await many(join(desk, '../lab'), 1, () => ['data.bin', '']);
+      await truncate(join(desk, '../lab/data.bin'), 4 * 2 ** 40);
+    },
+    attack: async (stage) => {
+      const given = await Promise.race([get('/api/workspaces/desk/absorb/lab')(stage), delay(4000, 'no plan after 4 s')]);
+      return given;
+    },
+  },
+  {
+    name: 'D20 descriptions of 4 MB',
+    attack: async (stage) => {
+      const sent = [];
+      for (let n = 0; n < 8; n += 1) {
+        sent.push(await command('workspace', 'entity_upsert', { name: `e${n}`, type: 'topic', description: 'x'.repeat(3_900_000) })(stage));
+      }
+      return `${sent.at(-1)}; ${await get('/api/entities')(stage)}`;
+    },
+  },
+  {
+    name: 'D21 50,000 notes',
+    prepare: ({ desk }) => many(join(desk, 'notes'), 50_000, (n) => [`${n}.md`, `See [[gold]] and [[note ${n}]]`]),
+    attack: async (stage) => {
+      await command('workspace', 'entity_upsert', { name: 'gold', type: 'topic', description: 'Gold' })(stage);
+      return get('/api/entities')(stage);
+    },
+  },
+];
