@@ -25,7 +25,7 @@ export default async function benchReach(): Promise<void> {
   const wanted = process.argv.slice(2).filter((word) => word !== 'reach');
   const failures: string[] = [];
   for (const row of hostileRows) {
-    if (wanted.length > 0 && !wanted.some((word) => row.name.includes(word))) continue;
+    if (wanted.length > 0 && !wanted.some((word) => `${row.name} `.startsWith(`${word} `))) continue;
     const { waitMs, megabytes, outcome } = await measure(row);
     const isBad = waitMs > mostWaitMs || megabytes > mostMegabytes;
     if (isBad) failures.push(row.name);

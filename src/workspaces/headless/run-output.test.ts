@@ -26,7 +26,7 @@ function opened(options: Partial<RunOutputOptions> = {}) {
   const clock = manualClock();
   const { logger: log, taken } = recordedLogger();
   const told: HeadlessStructuredOutput[] = [];
-  const output = new RunOutput({ decoders, clock, log, onProgress: (progress) => told.push(progress), ...options });
+  const output = new RunOutput({ decoders, clock, log, onProgress: ({ output: all }) => told.push(all()), ...options });
   return { clock, taken, told, output, print: (text: string) => output.stdout(Buffer.from(text)) };
 }
 

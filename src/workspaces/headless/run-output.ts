@@ -5,11 +5,13 @@ import type { StructuredLogger } from '#src/core/logger.ts';
 import type { CliAdapter, HeadlessOutputEvent } from '../cli-adapter.ts';
 import type { headlessLogPaths } from './task-registry.ts';
 import { KeptOutput } from './kept-output.ts';
-import { HeadlessOutputAccumulator, type HeadlessStructuredOutput } from './structured-output.ts';
+import { HeadlessOutputAccumulator, type RunStep } from './structured-output.ts';
 
 const MAX_LINE_CHARS = 262_144;
 const MAX_REPLY_CHARS = 65_536;
 const WRITE_EVERY_MS = 100;
+/** Writing all of a long output takes longer, and is done less often. */
+const MOST_OF_TIME = 0.05;
 const TELL_GROWTH_EVERY_MS = 1000;
 
 /** How an adapter reads the lines of its program. */
@@ -25,7 +27,7 @@ export interface RunOutputOptions {
   /** Told once, as soon as the output names the agent's own id of the conversation. */
   onSessionId?: ((id: string) => void) | undefined;
   /** Told each step, and the outcome at the end. A text that grows word by word is told once a second. */
-  onProgress?: ((output: HeadlessStructuredOutput) => void) | undefined;
+  onProgress?: ((step: RunStep) => void) | undefined;
   clock: Clock;
   log: StructuredLogger;
 }
@@ -41,15 +43,21 @@ export class RunOutput {
   #line = '';
   #sessionId: string | null = null;
   #over = false;
+  #writePause = WRITE_EVERY_MS;
   #cancelWrite: (() => void) | undefined;
   #cancelTell: (() => void) | undefined;
 
   constructor(options: RunOutputOptions) {
-    const { files, log } = options;
+    const { files, log, clock } = options;
     this.#options = options;
     this.#stdout = new KeptOutput(files?.stdout, log);
     this.#stderr = new KeptOutput(files?.stderr, log);
-    const content = () => JSON.stringify(this.#snapshot());
+    const content = () => {
+      const began = clock.elapsed();
+      const text = JSON.stringify(this.#structured.snapshot(!this.#over));
+      this.#writePause = Math.max(WRITE_EVERY_MS, (clock.elapsed() - began) / MOST_OF_TIME);
+      return text;
+    };
     // After a power cut it is made again from the log.
     if (files !== undefined) this.#structuredFile = new SnapshotFile(files.structured, content, { mode: 0o600, sync: false });
   }
@@ -73,10 +81,14 @@ export class RunOutput {
     this.#read(this.#decoder.end());
     if (this.#line !== '') this.#take(this.#line, '');
     this.#over = true;
-    const structured = this.#snapshot();
-    this.#options.onProgress?.(structured);
+    this.#options.onProgress?.(this.#structured.step());
     await Promise.all([this.close(), this.#write()]);
-    return { stdoutTail: this.#stdout.tail(), stderrTail: this.#stderr.tail(), agentSessionId: this.#sessionId, structured };
+    return {
+      stdoutTail: this.#stdout.tail(),
+      stderrTail: this.#stderr.tail(),
+      agentSessionId: this.#sessionId,
+      structured: this.#structured.snapshot(),
+    };
   }
 
   /** For a run without an outcome: nothing is told any more. Settles once the logs are written. */
@@ -134,7 +146,7 @@ export class RunOutput {
 
   #changed(onlyGrown: boolean): void {
     const { clock } = this.#options;
-    if (this.#structuredFile !== undefined) this.#cancelWrite ??= clock.after(WRITE_EVERY_MS, () => void this.#write());
+    if (this.#structuredFile !== undefined) this.#cancelWrite ??= clock.after(this.#writePause, () => void this.#write());
     if (onlyGrown) this.#cancelTell ??= clock.after(TELL_GROWTH_EVERY_MS, () => this.#tell());
     else this.#tell();
   }
@@ -142,7 +154,7 @@ export class RunOutput {
   #tell(): void {
     this.#cancelTell?.();
     this.#cancelTell = undefined;
-    this.#options.onProgress?.(this.#snapshot());
+    this.#options.onProgress?.(this.#structured.step(true));
   }
 
   async #write(): Promise<void> {
@@ -152,10 +164,6 @@ export class RunOutput {
     } catch (err) {
       this.#options.log.warn('headless.structured_write_failed', { err });
     }
-  }
-
-  #snapshot(): HeadlessStructuredOutput {
-    return this.#structured.snapshot(!this.#over);
   }
 }
 

@@ -42,14 +42,14 @@ test('the first progress goes out at once, later ones together with the newest',
   const published: (string | null)[] = [];
   const clock = manualClock();
   const publisher = createProgressPublisher({ publish: async ({ assistantText }) => published.push(assistantText), clock });
-  for (const text of ['1', '2', '3']) publisher.offer(said(text));
+  for (const text of ['1', '2', '3']) publisher.offer(() => said(text));
   await clock.advance(999);
   expect(published).toEqual(['1']);
   await clock.advance(1);
   expect(published).toEqual(['1', '3']);
-  publisher.offer({ ...said('3'), updatedAt: 9 });
+  publisher.offer(() => ({ ...said('3'), updatedAt: 9 }));
   await publisher.flush();
-  publisher.offer(said('4'));
+  publisher.offer(() => said('4'));
   await publisher.flush();
   expect([published, clock.waiting()]).toEqual([['1', '3', '4'], []]);
 });
@@ -65,7 +65,7 @@ test('publishes never overlap, and one that failed may be repeated', async () =>
     if (fail) throw new Error('no');
   };
   const publisher = createProgressPublisher({ publish });
-  for (const text of ['1', '2']) publisher.offer(said(text));
+  for (const text of ['1', '2']) publisher.offer(() => said(text));
   await publisher.flush();
   fail = false;
   await publisher.flush();

@@ -22,7 +22,7 @@ export interface HeadlessTurnProgress {
 
 /** Cuts a text to a number of bytes without splitting a character, and marks the cut. */
 export function clipUtf8(text: string, maxBytes: number): string {
-  const bytes = Buffer.from(text);
+  const bytes = Buffer.from(text.slice(0, maxBytes + 1)); // each character takes a byte at least
   if (bytes.length <= maxBytes) return text;
   let end = Math.max(0, maxBytes - Buffer.byteLength(CLIPPED_SUFFIX));
   while (end > 0 && ((bytes[end] ?? 0) & 0xc0) === 0x80) end -= 1;
@@ -30,17 +30,20 @@ export function clipUtf8(text: string, maxBytes: number): string {
 }
 
 export function projectTurnProgress(output: HeadlessStructuredOutput, updatedAt: number = Date.now()): HeadlessTurnProgress {
-  const progress: HeadlessTurnProgress = {
-    updatedAt,
-    assistantText: output.assistantText === null ? null : clipUtf8(output.assistantText, MAX_PROGRESS_ASSISTANT_BYTES),
-    blocks: output.blocks.slice(-MAX_PROGRESS_BLOCKS).map(clipBlock),
-    metrics: output.metrics,
-  };
-  while (progress.blocks.length > 0 && Buffer.byteLength(JSON.stringify(progress)) > MAX_PROGRESS_PAYLOAD_BYTES) progress.blocks.shift();
+  const { metrics } = output;
+  const progress: HeadlessTurnProgress = { updatedAt, assistantText: clipReply(output.assistantText), blocks: [], metrics };
+  let room = MAX_PROGRESS_PAYLOAD_BYTES - Buffer.byteLength(JSON.stringify(progress));
+  for (const block of output.blocks.slice(-MAX_PROGRESS_BLOCKS).map(clipBlock).toReversed()) {
+    room -= Buffer.byteLength(JSON.stringify(block)) + 1;
+    if (room < 0) break;
+    progress.blocks.unshift(block);
+  }
   return progress;
 }
 
-function clipBlock(block: OutputBlock): HeadlessTurnProgress['blocks'][number] {
+export const clipReply = (text: string | null): string | null => (text === null ? null : clipUtf8(text, MAX_PROGRESS_ASSISTANT_BYTES));
+
+export function clipBlock(block: OutputBlock): HeadlessTurnProgress['blocks'][number] {
   if (block.type === 'text') return { type: 'text', text: clipUtf8(block.text, MAX_PROGRESS_TEXT_BYTES) };
   // Refused requests like to quote the key that they were made with.
   if (block.type === 'error') return { type: 'error', message: clipUtf8(redact(block.message), MAX_PROGRESS_ERROR_BYTES) };
@@ -69,14 +72,14 @@ export function createProgressPublisher({
   clock?: Clock;
 }) {
   const publishes = new WriteQueue();
-  let latest: HeadlessTurnProgress | undefined;
+  let latest: (() => HeadlessTurnProgress) | undefined;
   let queued: string | undefined;
   let cancelTimer: (() => void) | undefined;
 
   const queueLatest = () => {
     cancelTimer = undefined;
     if (latest === undefined) return;
-    const progress = latest;
+    const progress = latest();
     const fingerprint = progressFingerprint(progress);
     if (fingerprint === queued) return;
     queued = fingerprint;
@@ -88,7 +91,8 @@ export function createProgressPublisher({
   };
 
   return {
-    offer(progress: HeadlessTurnProgress): void {
+    /** Takes the way to the newest payload, which is not made before it is needed. */
+    offer(progress: () => HeadlessTurnProgress): void {
       const first = latest === undefined;
       latest = progress;
       if (first) queueLatest();

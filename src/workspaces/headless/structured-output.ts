@@ -39,10 +39,21 @@ export interface HeadlessStructuredOutput {
   truncated: boolean;
 }
 
+/** What one step of a run has brought. However long the run is, telling it costs the same. */
+export interface RunStep {
+  /** Blocks that are new or other than they were at the last step. */
+  changed: readonly OutputBlock[];
+  assistantText: string | null;
+  /** Everything up to now; making it takes longer. */
+  output: () => HeadlessStructuredOutput;
+}
+
 export class HeadlessOutputAccumulator {
   /** A block that changes is replaced, so that earlier snapshots stay as they were. */
   readonly #blocks: OutputBlock[] = [];
   readonly #toolIndexes = new Map<string, number>();
+  /** Since the last step. */
+  readonly #changed = new Set<number>();
   #assistantText: string | null = null;
   #truncated = false;
 
@@ -64,12 +75,21 @@ export class HeadlessOutputAccumulator {
     this.#truncated = true;
   }
 
+  /** What has happened since it was asked last. */
+  step(runStillActive = false): RunStep {
+    if (!runStillActive) for (const [index, block] of this.#blocks.entries()) if (isRunning(block)) this.#changed.add(index);
+    const changed = Array.from(this.#changed, (index) => this.#blocks[index]).filter((block) => block !== undefined);
+    this.#changed.clear();
+    return {
+      changed: runStillActive ? changed : changed.map(ended),
+      assistantText: this.#assistantText,
+      output: () => this.snapshot(runStillActive),
+    };
+  }
+
   /** Once the run is over, a tool that never finished has failed. */
   snapshot(runStillActive = false): HeadlessStructuredOutput {
-    const blocks = this.#blocks.map((block): OutputBlock => {
-      const cutOff = !runStillActive && block.type === 'tool' && block.status === 'running';
-      return cutOff ? { ...block, status: 'failed' } : block;
-    });
+    const blocks = runStillActive ? [...this.#blocks] : this.#blocks.map(ended);
     const tools = blocks.filter((block) => block.type === 'tool');
     return {
       schemaVersion: 1,
@@ -90,7 +110,7 @@ export class HeadlessOutputAccumulator {
     const last = this.#blocks.at(-1);
     if (goesOn && last?.type === 'text') {
       this.#assistantText = clipText((this.#assistantText ?? '') + piece);
-      this.#blocks[this.#blocks.length - 1] = { type: 'text', text: clipText(last.text + piece) };
+      this.#set(this.#blocks.length - 1, { type: 'text', text: clipText(last.text + piece) });
       return;
     }
     this.#assistantText = piece;
@@ -115,17 +135,25 @@ export class HeadlessOutputAccumulator {
       if (known?.input !== undefined) block.input = known.input;
       if (event.output !== undefined) block.output = boundedValue(event.output);
     }
-    if (index !== undefined) this.#blocks[index] = block;
+    if (index !== undefined) this.#set(index, block);
     else if (this.#append(block)) this.#toolIndexes.set(id, this.#blocks.length - 1);
   }
 
   #append(block: OutputBlock): boolean {
     const fits = this.#blocks.length < MAX_BLOCKS;
-    if (fits) this.#blocks.push(block);
+    if (fits) this.#set(this.#blocks.length, block);
     else this.#truncated = true;
     return fits;
   }
+
+  #set(index: number, block: OutputBlock): void {
+    this.#blocks[index] = block;
+    this.#changed.add(index);
+  }
 }
+
+const isRunning = (block: OutputBlock): block is ToolBlock => block.type === 'tool' && block.status === 'running';
+const ended = (block: OutputBlock): OutputBlock => (isRunning(block) ? { ...block, status: 'failed' } : block);
 
 /** Cuts a text that is too long and says so; one that was cut stays as it is, whatever is added to it. */
 function clipText(text: string, max = MAX_TEXT_CHARS): string {

@@ -1,8 +1,8 @@
 // What an agent does in a headless run, as events of the activity journal: one for each new or changed block of its output.
 import { WriteQueue } from '@corvask/base/write-queue.ts';
 import type { ActivityPayload, ActivityRecorder } from '../agent-runtime-log.ts';
-import { projectTurnProgress, type HeadlessTurnProgress } from './run-progress.ts';
-import type { HeadlessStructuredOutput } from './structured-output.ts';
+import { clipBlock, clipReply, MAX_PROGRESS_BLOCKS, type HeadlessTurnProgress } from './run-progress.ts';
+import type { HeadlessStructuredOutput, RunStep } from './structured-output.ts';
 
 type Block = HeadlessTurnProgress['blocks'][number];
 
@@ -15,15 +15,20 @@ export function createHeadlessTurnJournal({
   record: ActivityRecorder['record'];
 }) {
   const records = new WriteQueue();
-  let known = new Set<string>();
+  /** What was told last, which is not told again. */
+  const known = new Set<string>();
   let reply: string | null = null;
   return {
-    /** Takes the output so far, each time that it has changed. */
-    offer(output: HeadlessStructuredOutput): void {
-      const { blocks, assistantText } = projectTurnProgress(output);
-      const current = new Map(blocks.map((block) => [keyOf(block), block]));
-      const events = [...current].filter(([key]) => !known.has(key)).map(([, block]) => eventOf(block));
-      known = new Set(current.keys());
+    /** Takes each step of the run. */
+    offer(step: Pick<RunStep, 'changed' | 'assistantText'>): void {
+      const events = [];
+      for (const block of step.changed.map(clipBlock)) {
+        const key = keyOf(block);
+        if (!known.has(key)) events.push(eventOf(block));
+        known.add(key);
+      }
+      for (const key of known) if (known.size > MAX_PROGRESS_BLOCKS) known.delete(key);
+      const assistantText = clipReply(step.assistantText);
       // Not every agent tells its reply block by block.
       if (assistantText && assistantText !== reply && !events.some(({ type }) => type === 'runtime.turn.text')) {
         events.push(eventOf({ type: 'text', text: assistantText }));
@@ -48,6 +53,7 @@ function eventOf(block: Block): { type: string; fields: ActivityPayload } {
 
 /** What the event of a run's end tells of its output. */
 export function headlessCompletionAssets(output: HeadlessStructuredOutput) {
-  const { assistantText, metrics } = projectTurnProgress(output);
+  const { metrics } = output;
+  const assistantText = clipReply(output.assistantText);
   return { ...(assistantText && { assistantText }), metrics, truncated: output.truncated };
 }

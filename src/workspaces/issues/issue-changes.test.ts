@@ -178,6 +178,15 @@ test('every text reads back as it was written', async () => {
   );
 });
 
+test('carriage returns without end cost no more than any other text', async () => {
+  const returns = `a${'\r'.repeat(200_000)}b`;
+  expect(cleanWhat(`${returns}\r\r\n`)).toBe(returns);
+  await using home = await workspace({ a: stored });
+  for (const write of [createIssue(home.root, { title: 'b', what: returns }), updateIssueFields(home.root, 'a', { what: returns })]) {
+    expect(await write).toMatchObject({ ok: false, reason: 'invalid' });
+  }
+});
+
 const isTodo = ({ status }: IssueRecord) => status === 'todo';
 
 test('changes at once all count, and what an agent saves meanwhile too', async () => {

@@ -45,8 +45,18 @@ function styleOf(text: string): 'BLOCK_LITERAL' | 'QUOTE_DOUBLE' {
   return plain ? 'BLOCK_LITERAL' : 'QUOTE_DOUBLE';
 }
 
-/** The form in which a What is stored. */
-export const cleanWhat = (text: string): string => text.replaceAll(/\r+\n/g, '\n').toWellFormed().trim();
+/** The form in which a What is stored. Each run of carriage returns is looked at once: there may be thousands without a line's end. */
+export const cleanWhat = (text: string): string =>
+  text
+    .replaceAll(/(?<!\r)\r+\n/g, '\n')
+    .toWellFormed()
+    .trim();
+
+/** What cannot be stored is refused before anything else is done with it. */
+export const excessOfIssue = (input: object): string | undefined =>
+  Object.values(input).some((value) => typeof value === 'string' && value.length > MAX_ISSUE_BYTES)
+    ? `the Issue would have more than the ${MAX_ISSUE_BYTES} bytes that are read`
+    : undefined;
 
 export interface IssueParts {
   settings: Document;

@@ -170,9 +170,9 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
         ...request,
         session,
         taskId,
-        onProgress: (output) => {
-          journal.offer(output);
-          progress.offer(projectTurnProgress(output, clock.now()));
+        onProgress: (step) => {
+          journal.offer(step);
+          progress.offer(() => projectTurnProgress(step.output(), clock.now()));
         },
         onSessionId: (id) => void learnConversation(task, id),
       })
