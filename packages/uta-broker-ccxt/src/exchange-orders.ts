@@ -246,8 +246,7 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
   async function modify(orderId: string, changes: OrderChanges): Promise<PlaceOrderResult> {
     const found = await find(orderId);
     if (found === undefined) return refusal(`${name} knows no order ${orderId}`);
-    // Elsewhere the library would cancel the order and place another, without our id.
-    if (exchange.has['editOrder'] !== true) return refusal(`${name} cannot change an order: cancel it and place another`);
+    if (habits.change === undefined) return refusal(`${name} cannot change an order: cancel it and place another`);
     if (hasEnded(found.open)) return refusal(`The order has ended: ${found.open.orderState.status}`);
     if (!habits.changesInPlace && isSetDecimal(found.open.order.filledQuantity)) {
       return refusal(`A part of the order is filled, and ${name} would begin anew: cancel it and place another for the rest`);
@@ -261,7 +260,7 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
     const wasSetOff = kind === undefined && parseOrderId(orderId)?.kind !== undefined;
     const trigger = orderType.startsWith('STP') && !wasSetOff ? auxPrice.toFixed() : undefined;
     const type = orderType.endsWith('LMT') ? 'limit' : 'market';
-    const form = trigger === undefined ? { type, params: {} } : habits.changedTrigger(type, trigger);
+    const form = habits.change(found.open, type, trigger);
     const amount = toLibrary(totalQuantity.div(coinsPerContract(market)));
     const limit = isSetDecimal(lmtPrice) ? lmtPrice : habits.marketNeedsPrice ? auxPrice : undefined;
     const price = limit && toLibrary(limit);

@@ -253,6 +253,45 @@ test('a name that two markets claim is neither found nor traded', async () => {
   expect(await place(spot, 'BUY', 'MKT', { totalQuantity: '1' })(broker)).toMatchObject({ error: expect.stringMatching(/has no SOL/) });
 });
 
+const waitingStop = {
+  orderStatus: 'Untriggered',
+  stopOrderType: 'Stop',
+  orderType: 'Market',
+  side: 'Sell',
+  triggerPrice: '80',
+  price: '0',
+};
+const waitingTrigger = { isTrigger: true, orderType: 'Stop Market', side: 'A', triggerPx: '80', limitPx: '76', reduceOnly: true };
+
+test.for([
+  [
+    'bybit',
+    keys,
+    '7!trigger@SOL/USDT:USDT',
+    'amend {"symbol":"SOLUSDT","orderId":"7","category":"linear","qty":"1","triggerPrice":"81","triggerBy":"LastPrice"}',
+  ],
+  [
+    'hyperliquid',
+    wallet,
+    '7@SOL/USDC:USDC',
+    'exchange {"action":{"type":"batchModify","modifies":[{"oid":7,"order":{"a":0,"b":false,"p":"76.95","s":"1","r":true,"t":{"trigger":{"isMarket":true,"triggerPx":"81","tpsl":"sl"}}}}]}}',
+  ],
+] as const)('a stop at %s gets another price, and stays what it is', async ([exchange, settings, orderId, expected]) => {
+  const { broker, requests } = await open(exchange, settings, (request) => {
+    if (exchange === 'bybit') {
+      const answer = bybitAnswer(request) as { result: { list: object[] } };
+      if (!request.url.pathname.endsWith('order/realtime')) return answer;
+      return { ...answer, result: { ...answer.result, list: answer.result.list.map((order) => ({ ...order, ...waitingStop })) } };
+    }
+    const answer = hyperliquidAnswer(request) as { order: { order: object } };
+    if (!request.body.includes('orderStatus')) return answer;
+    return { ...answer, order: { ...answer.order, order: { ...answer.order.order, ...waitingTrigger } } };
+  });
+  await broker.modifyOrder(orderId, { auxPrice: new Decimal(81) }).catch(() => undefined); // what is read back never changes
+  const changes = requests.filter(({ method, url }) => method === 'POST' && !url.pathname.endsWith('/info')).map(sent);
+  expect(changes).toEqual([expect.stringContaining(expected)]);
+});
+
 test('perpetuals are refused at Bitget while long and short are kept apart', async () => {
   const { broker, requests } = await open('bitget', { ...keys, password: 'a-password' }, (request) => {
     const answer = bitgetAnswer(request);
