@@ -252,7 +252,10 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
       return refusal(`A part of the order is filled, and ${name} would begin anew: cancel it and place another for the rest`);
     }
     const { id, key, kind } = found.at;
-    if (parseOrderId(orderId)?.kind === exits) return refusal('The exits of an order cannot be changed: cancel them and place another');
+    const before = found.open.order.orderType;
+    if (parseOrderId(orderId)?.kind === exits || (isConditionalType(before) && !before.startsWith('STP'))) {
+      return refusal('Exits and trailing orders cannot be changed: cancel the order and place another');
+    }
     const market = marketOf(key);
     const wanted = changedOrder(exchange, found.open, changes);
     assertExact(client, market, wanted);

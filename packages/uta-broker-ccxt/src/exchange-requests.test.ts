@@ -281,7 +281,7 @@ test.for([
     if (exchange === 'bybit') {
       const answer = bybitAnswer(request) as { result: { list: object[] } };
       if (!request.url.pathname.endsWith('order/realtime')) return answer;
-      return { ...answer, result: { ...answer.result, list: answer.result.list.map((order) => ({ ...order, ...waitingStop })) } };
+      return { ...answer, result: { ...answer.result, list: answer.result.list.map((known) => ({ ...known, ...waitingStop })) } };
     }
     const answer = hyperliquidAnswer(request) as { order: { order: object } };
     if (!request.body.includes('orderStatus')) return answer;

@@ -6,7 +6,7 @@ import { BrokerError, isTransportFailure } from '@corvask/uta-protocol/broker-er
 import type { IBroker, PlaceOrderResult, Position } from '@corvask/uta-protocol/broker.ts';
 import type { Operation } from '@corvask/uta-protocol/ledger.ts';
 import type { Decimal } from 'decimal.js';
-import { holdingOf } from './holding.ts';
+import { holdingOf } from '@corvask/uta-protocol/holding.ts';
 import { endedFill, sideOf } from './open-order.ts';
 import { outlivingWarning } from './outliving-orders.ts';
 import { toDecimal } from './position.ts';
@@ -25,9 +25,12 @@ export interface BrokerDispatcherOptions {
   assertMaySend: (operation: Operation) => void;
   /** The broker may have taken an order although the call failed. */
   onOutcomeUnknown: (operation: Operation) => void;
+  /** Exits were taken, but nobody knows yet under which ids. */
+  onUnnamedExits: () => void;
 }
 
-export function brokerDispatcher({ broker, clock, readPositions, assertMaySend, onOutcomeUnknown }: BrokerDispatcherOptions) {
+export function brokerDispatcher(options: BrokerDispatcherOptions) {
+  const { broker, clock, readPositions, assertMaySend, onOutcomeUnknown, onUnnamedExits } = options;
   const send = (operation: Operation): Promise<PlaceOrderResult> => {
     switch (operation.action) {
       case 'placeOrder':
@@ -88,6 +91,7 @@ export function brokerDispatcher({ broker, clock, readPositions, assertMaySend, 
       onOutcomeUnknown(operation);
       return { ...answer, error: `${answer.error} ${outcomeUnknown}` };
     }
+    if (answer.success && operation.action === 'placeOrder' && operation.tpsl && !answer.legs?.length) onUnnamedExits();
     return withOutcome(answer, operation);
   };
 }

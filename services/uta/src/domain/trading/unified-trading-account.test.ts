@@ -539,6 +539,20 @@ describe('orders that were placed', () => {
     );
   });
 
+  test('bring exits that are looked for at once, where the broker does not name them', async () => {
+    const { account, push, broker, clock } = await open();
+    const stopLoss = { price: '80' };
+    account.stagePlaceOrder({ nerithId: 'acct|AAPL', action: 'BUY', orderType: 'LMT', totalQuantity: 1, lmtPrice: 90, stopLoss });
+    await push();
+    await clock.advance(180_000);
+    broker.setMarkPrice('AAPL', 90);
+    const exit = copyOrder({ action: 'SELL', orderType: 'STP', totalQuantity: new Decimal(1), auxPrice: new Decimal(80) });
+    await broker.placeOrder(broker.resolveNativeKey('AAPL'), exit);
+    expect(await account.sync()).toMatchObject({ updatedCount: 1 });
+    await clock.advance(5000);
+    expect(account.getPendingOrderIds()).toMatchObject([{ symbol: 'AAPL', orderId: 'mock-ord-2' }]);
+  });
+
   test('elsewhere are recorded once, and never those of a running push', async () => {
     const { account, buyAt, push, broker } = await open();
     await broker.placeOrder(broker.resolveNativeKey('GME'), copyOrder({ action: 'BUY', orderType: 'LMT', totalQuantity: new Decimal(1) }));

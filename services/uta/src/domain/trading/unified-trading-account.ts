@@ -104,6 +104,8 @@ export class UnifiedTradingAccount {
   #stagedSubAccountIds: string[] = [];
   /** The broker may hold an order that the ledger has no id for. */
   #outcomeUnknown: boolean;
+  /** There are orders that bring others once they are filled. */
+  #hasUnnamedExits = false;
   #cancelLook: (() => void) | undefined;
 
   /** Connects in the background. Fails only on guards or a saved ledger that cannot be used. */
@@ -136,6 +138,10 @@ export class UnifiedTradingAccount {
       onOutcomeUnknown: (operation) => {
         this.#outcomeUnknown = true;
         unanswered.add(projectOperation(operation));
+      },
+      onUnnamedExits: () => {
+        this.#hasUnnamedExits = true;
+        this.#outcomeUnknown = true;
       },
     });
     const ledger = {
@@ -287,7 +293,10 @@ export class UnifiedTradingAccount {
   /** Records what became of the pending orders. */
   async sync({ delayMs }: { delayMs?: number } = {}): Promise<SyncResult> {
     const result = await this.#orderSync.sync(delayMs);
-    if (result.updatedCount > 0) this.#followUp();
+    if (result.updatedCount > 0) {
+      this.#outcomeUnknown ||= this.#hasUnnamedExits;
+      this.#followUp();
+    }
     return result;
   }
 

@@ -4,7 +4,7 @@ import { isSetDecimal } from '@corvask/ibkr/unset.ts';
 import type { Position } from '@corvask/uta-protocol/broker.ts';
 import { Decimal } from 'decimal.js';
 import { orderSide } from '../git/fills.ts';
-import { holdingOf } from '../holding.ts';
+import { holdingOf } from '@corvask/uta-protocol/holding.ts';
 import { multiplierToDecimal, toDecimal } from '../position.ts';
 import { numberOption, type GuardContext, type TradingGuard } from './trading-guard.ts';
 
