@@ -86,7 +86,7 @@ export async function askedAgents(files: Record<string, unknown> = {}) {
   };
   const scanner = new ScheduleScanner({
     registry,
-    markers: await ScheduleMarkerStore.load({ path: state('markers.json'), runs: [], log }),
+    markers: await ScheduleMarkerStore.load({ path: state('markers.json'), cutOff: [], latestRun: () => undefined, log }),
     log,
     clock,
     dispatch,

@@ -65,6 +65,6 @@ test('two services that start on an older home at the same moment migrate it onc
     const tasks = await HeadlessTaskRegistry.load(join(home, 'workspaces/state/headless-tasks.json'), logger);
     expect(sessions.findBySourceRunId('w1', 'run-1')).toMatchObject({ resumeId: 'r1', fallbackTitle: 'go', surface: 'headless' });
     expect(tasks.get('run-1')?.communication?.reply).toEqual({ kind: 'none' });
-    expect(taken()).toEqual([]);
+    expect(taken().filter(({ level }) => level !== 'info')).toEqual([]);
   }
 });

@@ -1,5 +1,5 @@
 // Where the records of a log lie and in which lists they stand, in a database of its own. All of it can be made anew from the log.
-import { rmSync } from 'node:fs';
+import { closeSync, openSync, rmSync } from 'node:fs';
 import { DatabaseSync } from 'node:sqlite';
 import { errorCode } from '@corvask/base/error-code.ts';
 
@@ -166,6 +166,7 @@ export class RecordIndex {
 }
 
 function openTables(path: string, version: number) {
+  if (path !== ':memory:') closeSync(openSync(path, 'a', 0o600)); // its companions get the same mode
   const database = new DatabaseSync(path);
   try {
     // What a power cut takes is read from the log again.

@@ -47,7 +47,7 @@ interface Portion {
 /** A record that the index may not have yet; one that was removed is undefined. */
 interface Held<T> {
   readonly record: T | undefined;
-  state: 'waits' | 'goes out' | 'is written';
+  isWritten: boolean;
 }
 
 const PORTION_BYTES = 64 * 1024 * 1024;
@@ -61,6 +61,9 @@ export class RecordLog<T extends object> {
   readonly #options: RecordLogOptions<T>;
   readonly #index: RecordIndex;
   readonly #held = new Map<string, Held<T>>();
+  /** What the disk did not take. */
+  readonly #refused = new Set<string>();
+  #goingOut = 0;
   readonly #reads = new WriteQueue();
   readonly #portions: Portion[] = [];
   /** The portions before this one are in the index, all of them. */
@@ -113,8 +116,8 @@ export class RecordLog<T extends object> {
   }
 
   /** All of a list, the newest first: for work that has to see each. Memory holds a page of them at a time. */
-  *each(list?: string): Generator<T> {
-    for (let page = this.newest({ list, limit: PAGE }); page.length > 0;) {
+  *each(list?: string, before?: string): Generator<T> {
+    for (let page = this.newest({ list, before, limit: PAGE }); page.length > 0;) {
       yield* page;
       page = this.newest({ list, before: this.#options.id(page.at(-1)!), limit: PAGE });
     }
@@ -139,6 +142,12 @@ export class RecordLog<T extends object> {
     return this.#write(this.#options.id(record), record);
   }
 
+  /** Puts a record that is not there yet. */
+  async add(record: T): Promise<void> {
+    const id = this.#options.id(record);
+    if (!this.#held.has(id) && this.#index.find(id) === undefined) await this.put(record);
+  }
+
   /** What the record said is gone from its file too. False when there is none. */
   async remove(id: string): Promise<boolean> {
     if (this.get(id) === undefined) return false;
@@ -153,23 +162,27 @@ export class RecordLog<T extends object> {
 
   async #write(id: string, record: T | undefined): Promise<void> {
     this.#held.delete(id); // the newest are the last
-    this.#held.set(id, { record, state: 'waits' });
-    const { portionBytes = PORTION_BYTES } = this.#options;
-    if (this.#last.indexed >= portionBytes && ![...this.#held.values()].some(({ state }) => state === 'goes out')) this.#beginPortion();
-    const waiting = [...this.#held].filter(([, { state }]) => state === 'waits');
-    await Promise.all(
-      waiting.map(async ([name, held]) => {
-        held.state = 'goes out';
-        try {
-          await this.#writer.append(held.record ?? { removed: name });
-          held.state = 'is written';
-        } catch (error) {
-          held.state = 'waits';
-          throw error;
-        }
-      }),
-    );
+    this.#held.set(id, { record, isWritten: false });
+    if (this.#last.indexed >= (this.#options.portionBytes ?? PORTION_BYTES) && this.#goingOut === 0) this.#beginPortion();
+    const ids = [id, ...this.#refused];
+    this.#refused.clear();
+    await Promise.all(ids.map((each) => this.#append(each)));
     await this.#readIn();
+  }
+
+  async #append(id: string): Promise<void> {
+    const held = this.#held.get(id);
+    if (held === undefined) return;
+    this.#goingOut += 1;
+    try {
+      await this.#writer.append(held.record ?? { removed: id });
+      held.isWritten = true;
+    } catch (error) {
+      this.#refused.add(id);
+      throw error;
+    } finally {
+      this.#goingOut -= 1;
+    }
   }
 
   get #last(): Portion {
@@ -195,7 +208,7 @@ export class RecordLog<T extends object> {
   /** Brings the index up to the end of the files, whoever wrote there. Others get their turns meanwhile. */
   #readIn(): Promise<void> {
     return this.#reads.run(async () => {
-      const written = [...this.#held].filter(([, { state }]) => state === 'is written');
+      const written = [...this.#held].filter(([, { isWritten }]) => isWritten);
       let isMuch = false;
       try {
         if (this.#portions.slice(this.#reading).some(isAnother)) this.#forgetIndex('another file is in the place of the log');

@@ -1,4 +1,4 @@
-import { readdir, readFile, stat, writeFile } from 'node:fs/promises';
+import { readdir, readFile } from 'node:fs/promises';
 import { expect, test } from 'vitest';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { recordedLogger } from '../../../test/recorded-logger.ts';
@@ -38,7 +38,7 @@ test('a run is recorded from its creation to its end', async () => {
   expect([task.status, task.timeoutMs, registry.runningCount()]).toEqual(['running', null, 1]);
 
   await registry.setAgentSessionId(task.taskId, 'native');
-  await registry.setProgress(task.taskId, said('half'));
+  registry.setProgress(task.taskId, said('half'));
   await registry.complete(task.taskId, { durationMs: 3 });
   expect(task.progress?.assistantText).toBe('half');
   await registry.complete(task.taskId, { status: 'failed', durationMs: undefined, error: 'bad key: sk-abcdefghijklmnop' });
@@ -47,7 +47,6 @@ test('a run is recorded from its creation to its end', async () => {
   expect(task).toMatchObject({ status: 'failed', error: 'bad key: [REDACTED]', agentSessionId: 'native' });
   expect(task.progress).toBeUndefined();
 
-  expect(await readFile(path, 'utf8')).toBe(JSON.stringify({ version: 3, tasks: [task] }, null, 2));
   expect((await HeadlessTaskRegistry.load(path, logger)).get(task.taskId)).toEqual(task);
   await expect(registry.create({ ...input, communication: { ...communication, version: 2 as 1 } })).rejects.toThrow('version');
   expect(registry.count()).toBe(1);
@@ -76,18 +75,20 @@ test('runs that a stopped runtime left behind are interrupted, and foreign commu
   const registry = await HeadlessTaskRegistry.load(home.path('t.json'), logger);
   const expected = [stored('a', { status: 'interrupted', finishedAt: 5, communication }), stored('b', { custom: 1 })];
   expect(registry.list()).toEqual(expected.toReversed());
-  expect(taken()).toMatchObject([{ msg: 'headless.communication_invalid', taskId: 'b' }, { msg: 'headless_registry.unknown_records' }]);
-  expect(JSON.parse(await readFile(home.path('t.json'), 'utf8'))).toEqual({ version: 3, tasks: [...expected, 'not a task'] });
-
-  const before = (await stat(home.path('t.json'))).ino;
-  await HeadlessTaskRegistry.load(home.path('t.json'), logger);
-  expect((await stat(home.path('t.json'))).ino).toBe(before);
+  expect(taken()).toMatchObject([
+    { msg: 'headless.communication_invalid', taskId: 'b' },
+    { msg: 'list_takeover.done' },
+    { msg: 'list_takeover.unknown_records' },
+  ]);
+  const next = await HeadlessTaskRegistry.load(home.path('t.json'), logger);
+  expect([next.list(), next.cutOff]).toEqual([expected.toReversed(), []]);
 });
 
 test('a registry that cannot be used is kept aside, not replaced', async () => {
   await using home = await tempHome({ 't.json': '{"version":3,"tasks":[{"taskId":"a"' });
   const registry = await HeadlessTaskRegistry.load(home.path('t.json'), logger);
   await registry.create(input);
+  expect(registry.count()).toBe(1);
   const kept = (await readdir(home.root)).find((name) => name.startsWith('t.json.')) ?? '';
   expect(await readFile(home.path(kept), 'utf8')).toBe('{"version":3,"tasks":[{"taskId":"a"');
 });
@@ -106,7 +107,7 @@ test('runs are listed newest first by what they belong to', async () => {
   }
   await registry.complete(ids[3] ?? '', { status: 'done' });
   const found = (filter: Parameters<typeof registry.list>[0]) => registry.list(filter).map(({ taskId }) => ids.indexOf(taskId));
-  expect(found({ limit: 0 })).toEqual([3, 2, 1, 0]);
+  expect(found({})).toEqual([3, 2, 1, 0]);
   expect(found({ issue: trigger })).toEqual([3, 0]);
   expect(found({ issue: trigger, status: 'running' })).toEqual([0]);
   expect(found({ inquiry: subject({ relation: 'run' }) })).toEqual([1]);
@@ -121,14 +122,13 @@ test('runs are listed newest first by what they belong to', async () => {
   ]);
 });
 
-test('progress that says nothing new is not written', async () => {
+test('what is no news is not written, and neither is progress', async () => {
   await using home = await tempHome();
   const registry = await HeadlessTaskRegistry.load(home.path('t.json'), logger);
   const { taskId } = await registry.create(input);
-  await registry.setProgress(taskId, said('a', 1));
   await registry.setAgentSessionId(taskId, 'n');
-  await writeFile(home.path('t.json'), 'untouched');
-  await registry.setProgress(taskId, said('a', 2));
+  const before = await readFile(home.path('t.jsonl'), 'utf8');
+  registry.setProgress(taskId, said('a'));
   await registry.setAgentSessionId(taskId, 'n');
-  expect(await readFile(home.path('t.json'), 'utf8')).toBe('untouched');
+  expect(await readFile(home.path('t.jsonl'), 'utf8')).toBe(before);
 });

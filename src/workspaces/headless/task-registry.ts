@@ -1,7 +1,9 @@
 import { randomBytes } from 'node:crypto';
 import { join } from 'node:path';
 import { redact } from '@corvask/base/redact.ts';
-import { RecordFile } from '../../core/record-file.ts';
+import { takeOverList } from '../../core/list-takeover.ts';
+import type { StructuredLogger } from '../../core/logger.ts';
+import { RecordLog } from '../../core/record-log.ts';
 import {
   dispatchCommunicationSchema,
   type DispatchCommunication,
@@ -10,7 +12,6 @@ import {
   type IssueRunTrigger,
 } from '../dispatch-communication.ts';
 import { progressChanged, type HeadlessTurnProgress } from './run-progress.ts';
-import type { StructuredLogger } from '../../core/logger.ts';
 
 export type HeadlessTaskStatus = 'running' | 'done' | 'failed' | 'interrupted';
 
@@ -80,41 +81,56 @@ export interface HeadlessTaskFilter {
   status?: HeadlessTaskStatus | undefined;
 }
 
+export interface HeadlessTaskQuery extends HeadlessTaskFilter {
+  /** The task after which the list goes on; one that is not listed gives nothing. */
+  cursor?: string | undefined;
+  /** 100 by default. */
+  limit?: number | undefined;
+}
+
+const ENDED_IN_MEMORY = 200;
+
 /**
- * Every headless run there ever was. Callers get the stored records themselves, see later changes on them, and change
- * them only through these operations.
+ * Every headless run there ever was. Of those that go on or have ended lately, callers get the records themselves, see later
+ * changes on them, and change them only through these operations. A write that fails is logged, and the next one carries it.
  */
 export class HeadlessTaskRegistry {
-  readonly #file: RecordFile<HeadlessTaskRecord>;
-  /** By Session. Each list of Sessions asks for those of all. */
-  readonly #latest: Map<string, HeadlessTaskRecord>;
+  /** The runs that an earlier runtime stopped under, the newest first. */
+  readonly cutOff: readonly HeadlessTaskRecord[];
+  readonly #tasks: RecordLog<HeadlessTaskRecord>;
+  readonly #logger: StructuredLogger;
+  /** Those that go on and the latest others. */
+  readonly #inMemory = new Map<string, HeadlessTaskRecord>();
 
-  private constructor(file: RecordFile<HeadlessTaskRecord>) {
-    this.#file = file;
-    this.#latest = new Map(file.records.map((task) => [task.resumeId, task]));
+  private constructor(tasks: RecordLog<HeadlessTaskRecord>, cutOff: readonly HeadlessTaskRecord[], logger: StructuredLogger) {
+    this.#tasks = tasks;
+    this.cutOff = cutOff;
+    this.#logger = logger;
   }
 
-  static async load(path: string, logger: StructuredLogger): Promise<HeadlessTaskRegistry> {
-    const parse = (row: unknown) => (isTask(row) ? withValidCommunication(row, logger) : undefined);
-    const file = await RecordFile.open({
-      path,
-      name: 'headless_registry',
-      logger,
-      version: 3,
-      key: 'tasks',
-      parse,
-      lineEnd: false,
+  /** `path` is where older releases had all runs in one file. */
+  static async load(path: string, logger: StructuredLogger, onProgress?: (done: number) => void): Promise<HeadlessTaskRegistry> {
+    const tasks = await RecordLog.open<HeadlessTaskRecord>({
+      path: `${path}l`,
+      parse: (line) => (isTask(line) ? line : undefined),
+      id: ({ taskId }) => taskId,
+      at: ({ startedAt }) => startedAt,
+      lists: listsOf,
       mode: 0o600,
+      log: logger,
+      onProgress,
     });
-    // These were left behind by a runtime that stopped under them.
-    const cutOff = file.records.filter(({ status }) => status === 'running');
+    const convert = (row: unknown) => (isTask(row) ? withValidCommunication(row, logger) : undefined);
+    await takeOverList({ path, key: 'tasks', convert, into: tasks, log: logger });
+    const cutOff = [...tasks.each(listNames.status('running'))];
+    const registry = new HeadlessTaskRegistry(tasks, cutOff, logger);
     for (const task of cutOff) {
+      delete task.progress; // older releases wrote it
       task.status = 'interrupted';
       task.finishedAt ??= task.startedAt;
-      delete task.progress;
+      await registry.#save(task);
     }
-    if (cutOff.length > 0) await file.save(...cutOff);
-    return new HeadlessTaskRegistry(file);
+    return registry;
   }
 
   /** Throws when the communication is invalid. */
@@ -137,8 +153,8 @@ export class HeadlessTaskRegistry {
       ...(inquiry && { inquiry }),
       ...(timeoutMs !== undefined && { timeoutMs }),
     };
-    this.#latest.set(task.resumeId, task);
-    await this.#file.add(task);
+    this.#inMemory.set(task.taskId, task);
+    await this.#save(task);
     return task;
   }
 
@@ -156,12 +172,10 @@ export class HeadlessTaskRegistry {
     });
   }
 
-  async setProgress(taskId: string, progress: HeadlessTurnProgress): Promise<void> {
-    await this.#change(taskId, (task) => {
-      if (!progressChanged(task.progress, progress)) return false;
-      task.progress = progress;
-      return true;
-    });
+  /** It is of use only while the run goes on, and never written. */
+  setProgress(taskId: string, progress: HeadlessTurnProgress): void {
+    const task = this.#inMemory.get(taskId);
+    if (task?.status === 'running' && progressChanged(task.progress, progress)) task.progress = progress;
   }
 
   async setAgentSessionId(taskId: string, agentSessionId: string): Promise<void> {
@@ -173,34 +187,46 @@ export class HeadlessTaskRegistry {
   }
 
   get(taskId: string): HeadlessTaskRecord | null {
-    return this.#file.records.find((task) => task.taskId === taskId) ?? null;
+    return this.#inMemory.get(taskId) ?? this.#tasks.get(taskId) ?? null;
   }
 
   /** The task created last, whatever became of it. */
   latestForResumeId(resumeId: string): HeadlessTaskRecord | null {
-    return this.#latest.get(resumeId) ?? null;
+    const [latest] = this.#tasks.newest({ list: listNames.session(resumeId), limit: 1 });
+    return latest === undefined ? null : this.#shared(latest);
   }
 
-  /** Newest first. `cursor` is the task after which the list goes on; one that is not listed gives nothing. */
-  list({
-    cursor,
-    limit = 0,
-    ...filter
-  }: HeadlessTaskFilter & { cursor?: string | undefined; limit?: number | undefined } = {}): HeadlessTaskRecord[] {
-    let tasks = this.#file.records.filter((task) => passes(task, filter)).toReversed();
-    if (cursor) {
-      const index = tasks.findIndex(({ taskId }) => taskId === cursor);
-      tasks = index < 0 ? [] : tasks.slice(index + 1);
+  /** Newest first. */
+  list({ cursor, limit = 100, ...filter }: HeadlessTaskQuery = {}): HeadlessTaskRecord[] {
+    const [list, ...others] = listsOfFilter(filter);
+    const last = cursor ? this.#tasks.get(cursor) : undefined;
+    if (cursor && !isIn([list, ...others], last)) return [];
+    if (others.length === 0) return this.#tasks.newest({ list, before: cursor || undefined, limit }).map((task) => this.#shared(task));
+    const found: HeadlessTaskRecord[] = [];
+    for (const task of this.#tasks.each(list, cursor || undefined)) {
+      if (isIn(others, task)) found.push(this.#shared(task));
+      if (found.length >= limit) break;
     }
-    return limit > 0 ? tasks.slice(0, limit) : tasks;
+    return found;
   }
 
   count(filter: HeadlessTaskFilter = {}): number {
-    return this.#file.records.reduce((count, task) => count + Number(passes(task, filter)), 0);
+    const [list, ...others] = listsOfFilter(filter);
+    return others.length === 0 ? this.#tasks.count(list) : this.list({ ...filter, limit: Infinity }).length;
   }
 
   runningCount(): number {
     return this.count({ status: 'running' });
+  }
+
+  /** The ended runs whose answer some chat still waits for, the oldest first. */
+  undelivered(): HeadlessTaskRecord[] {
+    return [...this.#tasks.each(UNDELIVERED)].map((task) => this.#shared(task)).toReversed();
+  }
+
+  /** The run that was to answer a comment. */
+  answering(comment: { workspaceId: string; issueId: string; commentId: string }): HeadlessTaskRecord | undefined {
+    return this.#tasks.newest({ list: listNames.comment(comment), limit: 1 })[0];
   }
 
   #freeId(): string {
@@ -208,11 +234,61 @@ export class HeadlessTaskRegistry {
     return this.get(taskId) === null ? taskId : this.#freeId();
   }
 
+  #shared(task: HeadlessTaskRecord): HeadlessTaskRecord {
+    return this.#inMemory.get(task.taskId) ?? task;
+  }
+
   /** Writes after a change to a known task, unless `change` says that there was none. */
   async #change(taskId: string, change: (task: HeadlessTaskRecord) => boolean | void): Promise<void> {
     const task = this.get(taskId);
-    if (task !== null && change(task) !== false) await this.#file.save(task);
+    if (task !== null && change(task) !== false) await this.#save(task);
   }
+
+  async #save(task: HeadlessTaskRecord): Promise<void> {
+    const { progress: _, ...kept } = task;
+    if (task.status !== 'running') this.#remember(task);
+    await this.#tasks.put(kept).catch((err: unknown) => this.#logger.warn('headless_registry.flush_failed', { err }));
+  }
+
+  #remember(task: HeadlessTaskRecord): void {
+    this.#inMemory.set(task.taskId, task);
+    const ended = [...this.#inMemory.values()].filter(({ status }) => status !== 'running');
+    for (const { taskId } of ended.slice(0, -ENDED_IN_MEMORY)) this.#inMemory.delete(taskId);
+  }
+}
+
+const UNDELIVERED = 'undelivered';
+/** How the lists of runs are named. Names of workspaces and Issues have no blanks. */
+const listNames = {
+  session: (resumeId: string) => `session ${resumeId}`,
+  status: (status: HeadlessTaskStatus, wsId = '') => `${status} ${wsId}`,
+  workspace: (wsId: string) => `in ${wsId}`,
+  issue: ({ workspaceId, issueId }: { workspaceId: string; issueId: string }) => `issue ${workspaceId} ${issueId}`,
+  inquiry: (about: InquiryTopic) => (about.kind === 'inbox' ? `about ${about.entryId}` : `about ${about.workspaceId} ${about.issueId}`),
+  comment: (comment: { workspaceId: string; issueId: string; commentId: string }) =>
+    `comment ${comment.workspaceId} ${comment.issueId} ${comment.commentId}`,
+};
+
+function listsOf({ resumeId, wsId, status, trigger, inquiry, communication, terminalDelivery }: HeadlessTaskRecord): string[] {
+  const lists = [listNames.session(resumeId), listNames.workspace(wsId), listNames.status(status), listNames.status(status, wsId)];
+  if (trigger?.kind === 'issue') lists.push(listNames.issue(trigger));
+  if (inquiry !== undefined) lists.push(listNames.inquiry(inquiry.subject));
+  if (communication?.reply.kind === 'issue-comment') lists.push(listNames.comment(communication.reply));
+  const isTold = terminalDelivery?.state === 'accepted' || terminalDelivery?.state === 'closed';
+  if (status !== 'running' && communication?.delivery !== undefined && !isTold) lists.push(UNDELIVERED);
+  return lists;
+}
+
+const isIn = (lists: readonly (string | undefined)[], task: HeadlessTaskRecord | undefined): boolean =>
+  task !== undefined && lists.every((list) => list === undefined || listsOf(task).includes(list));
+
+/** The lists that a record has to stand in, the shortest first; none means all records. */
+function listsOfFilter({ wsId, issue, inquiry, status }: HeadlessTaskFilter): string[] {
+  const place = status === undefined ? wsId && listNames.workspace(wsId) : listNames.status(status, wsId);
+  const wanted = [inquiry && listNames.inquiry(inquiry), issue && listNames.issue(issue), place].filter((list) =>
+    Boolean(list),
+  ) as string[];
+  return status === 'running' ? wanted.toReversed() : wanted;
 }
 
 const isTask = (row: unknown): row is HeadlessTaskRecord =>
@@ -230,20 +306,6 @@ function withValidCommunication(task: HeadlessTaskRecord, logger: StructuredLogg
     delete task.terminalDelivery;
   }
   return task;
-}
-
-const passes = ({ wsId, trigger, inquiry, status }: HeadlessTaskRecord, filter: HeadlessTaskFilter): boolean =>
-  (!filter.wsId || wsId === filter.wsId) &&
-  (!filter.issue ||
-    (trigger?.kind === 'issue' && trigger.workspaceId === filter.issue.workspaceId && trigger.issueId === filter.issue.issueId)) &&
-  (!filter.inquiry || inquirySubjectMatches(inquiry?.subject, filter.inquiry)) &&
-  (!filter.status || status === filter.status);
-
-/** Whether an inquiry is about the entry or the Issue asked for, whatever its relation, run or comment. */
-export function inquirySubjectMatches(actual: InquirySubject | undefined, expected: InquiryTopic): boolean {
-  if (actual?.kind === 'inbox' && expected.kind === 'inbox') return actual.entryId === expected.entryId;
-  if (actual?.kind !== 'issue' || expected.kind !== 'issue') return false;
-  return actual.workspaceId === expected.workspaceId && actual.issueId === expected.issueId;
 }
 
 /** Where the output of a run lies. */

@@ -18,7 +18,7 @@ import { appendIssueComment, readIssueComments, updateIssueCommentDelivery, type
 
 export interface DeskInboundOptions {
   registry: Pick<WorkspaceRegistry, 'get' | 'list'>;
-  headlessTasks: Pick<HeadlessTaskRegistry, 'list'>;
+  headlessTasks: Pick<HeadlessTaskRegistry, 'list' | 'answering'>;
   provenanceStore: Pick<ArtifactProvenanceStore, 'append'>;
   conversation: Pick<WorkspaceConversationControl, 'ask' | 'replyToIssue'>;
   connector: Pick<ConnectorClient, 'claimInbound' | 'ackInbound' | 'sendOwnerMessage'>;
@@ -60,19 +60,15 @@ export function startDeskInbound(options: DeskInboundOptions) {
   /** Why a connector's messages are not taken, so that it is told once. */
   const refusals = new Map<string, string>();
 
-  const tasksAbout = ({ wsId: workspaceId, issue }: LiveDesk) => {
-    const issueId = issue.id;
-    const answers = headlessTasks.list({ inquiry: { kind: 'issue', workspaceId, issueId } });
-    return { answers, runs: headlessTasks.list({ issue: { workspaceId, issueId } }) };
-  };
   const isBusy = (desk: LiveDesk): boolean => {
-    const { answers, runs } = tasksAbout(desk);
-    return asking.has(keyOf(desk)) || [...answers, ...runs].some(({ status }) => status === 'running');
+    const issue = { workspaceId: desk.wsId, issueId: desk.issue.id };
+    const [status, limit] = ['running', 1] as const;
+    const running = [{ issue }, { inquiry: { kind: 'issue', ...issue } }] as const;
+    return asking.has(keyOf(desk)) || running.some((filter) => headlessTasks.list({ ...filter, status, limit }).length > 0);
   };
   /** A stop may have come between the comment and the question, or between the question and its mark on the comment. */
-  const wasAsked = (desk: LiveDesk, { id, delivery }: IssueComment): boolean =>
-    delivery !== undefined ||
-    tasksAbout(desk).answers.some(({ inquiry }) => inquiry?.subject.kind === 'issue' && inquiry.subject.commentId === id);
+  const wasAsked = ({ wsId: workspaceId, issue }: LiveDesk, { id: commentId, delivery }: IssueComment): boolean =>
+    delivery !== undefined || headlessTasks.answering({ workspaceId, issueId: issue.id, commentId }) !== undefined;
 
   async function findLiveDesk(connectorId: string): Promise<LiveDesk | undefined> {
     const [desk] = await findConnectorDesks(registry.list(), connectorId);

@@ -12,8 +12,9 @@ type ScheduleMarker = { fired?: number; held?: number };
 
 export interface ScheduleMarkerOptions {
   path: string;
-  /** Every headless run, newest first. */
-  runs: readonly Pick<HeadlessTaskRecord, 'trigger' | 'status' | 'startedAt' | 'interruptionReason'>[];
+  /** The runs that the last stop has cut off. */
+  cutOff: readonly Pick<HeadlessTaskRecord, 'trigger' | 'startedAt'>[];
+  latestRun: (workspaceId: string, issueId: string) => Pick<HeadlessTaskRecord, 'startedAt'> | undefined;
   log: Pick<StructuredLogger, 'warn'>;
 }
 
@@ -22,10 +23,13 @@ export class ScheduleMarkerStore {
   readonly #markers: Map<string, ScheduleMarker>;
   readonly #file: SnapshotFile;
   readonly #log: ScheduleMarkerOptions['log'];
+  /** Asked for an Issue without markers when those of all are lost. */
+  readonly #latestRun: ScheduleMarkerOptions['latestRun'] | undefined;
 
-  private constructor({ path, log }: ScheduleMarkerOptions, markers: Map<string, ScheduleMarker>) {
+  private constructor({ path, log, latestRun }: ScheduleMarkerOptions, markers: Map<string, ScheduleMarker>, isLost: boolean) {
     this.#markers = markers;
     this.#log = log;
+    this.#latestRun = isLost ? latestRun : undefined;
     this.#file = new SnapshotFile(path, () => JSON.stringify({ version: 2, markers: Object.fromEntries(markers) }, null, 2));
   }
 
@@ -34,7 +38,7 @@ export class ScheduleMarkerStore {
    * the file is of no use, so does the newest run of every Issue.
    */
   static async load(options: ScheduleMarkerOptions): Promise<ScheduleMarkerStore> {
-    const { path, runs, log } = options;
+    const { path, cutOff, log } = options;
     let lost = false;
     const unreadable = (err: unknown) => {
       lost = true;
@@ -48,16 +52,12 @@ export class ScheduleMarkerStore {
         return marker === undefined ? [] : [[key, marker] as const];
       }),
     );
-    const store = new ScheduleMarkerStore(options, markers);
-    const newest = new Set<string>();
+    const store = new ScheduleMarkerStore(options, markers, lost);
     let changed = false;
-    for (const { trigger, status, startedAt, interruptionReason } of runs) {
+    for (const { trigger, startedAt } of cutOff) {
       if (trigger === undefined) continue;
       const key = store.key(trigger.workspaceId, trigger.issueId);
-      if (newest.has(key)) continue;
-      newest.add(key);
-      const cutOff = status === 'interrupted' && interruptionReason === undefined;
-      if ((!cutOff && !lost) || startedAt <= (markers.get(key)?.fired ?? 0)) continue;
+      if (startedAt <= (markers.get(key)?.fired ?? 0)) continue;
       markers.set(key, { ...markers.get(key), fired: startedAt });
       changed = true;
     }
@@ -70,7 +70,10 @@ export class ScheduleMarkerStore {
   }
 
   marks(workspaceId: string, issueId: string): ScheduleMarks {
-    return this.#markers.get(this.key(workspaceId, issueId)) ?? {};
+    const key = this.key(workspaceId, issueId);
+    const latest = this.#markers.has(key) ? undefined : this.#latestRun?.(workspaceId, issueId);
+    if (latest !== undefined) this.#markers.set(key, { fired: latest.startedAt });
+    return this.#markers.get(key) ?? {};
   }
 
   /** The Issue has run. */

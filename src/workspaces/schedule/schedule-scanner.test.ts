@@ -28,7 +28,7 @@ async function scheduler(issues: Record<string, string>, options: Partial<Schedu
   const clock = manualClock(start);
   const { logger, taken } = recordedLogger();
   const workspaces = ['a', 'b'].map((id) => ({ id, tag: id, dir: home.path(id), createdAt: '' }));
-  const markers = await ScheduleMarkerStore.load({ path: home.path('markers.json'), runs: [], log: logger });
+  const markers = await ScheduleMarkerStore.load({ path: home.path('markers.json'), cutOff: [], latestRun: () => undefined, log: logger });
   const requests: IssueRunRequest[] = [];
   const running = new Set<string>();
   const claims: unknown[] = [];
@@ -108,7 +108,12 @@ test('an Issue that has never run does so late when the system was off at its fi
   await using home = await scheduler({ 'a/new': daily(), 'a/weekly': daily().replace('* * *', '* * 1') });
   await home.at(HOUR / 2);
   await home.scanner.stop();
-  const markers = await ScheduleMarkerStore.load({ path: home.path('markers.json'), runs: [], log: recordedLogger().logger });
+  const markers = await ScheduleMarkerStore.load({
+    path: home.path('markers.json'),
+    cutOff: [],
+    latestRun: () => undefined,
+    log: recordedLogger().logger,
+  });
   await using later = await scheduler({}, { markers, registry: home.registry });
   expect(await later.at(2 * HOUR)).toEqual(['a/new']);
   await home.write('a/weekly', daily());

@@ -201,7 +201,7 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
 
   async function publish(task: HeadlessTaskRecord, progress: HeadlessTurnProgress): Promise<void> {
     const { taskId, communication } = task;
-    await headlessTasks.setProgress(taskId, progress);
+    headlessTasks.setProgress(taskId, progress);
     const reply = communication?.reply;
     const dir = reply?.kind === 'issue-comment' ? registry.get(reply.workspaceId)?.dir : undefined;
     if (reply?.kind === 'issue-comment' && dir !== undefined) {

@@ -16,7 +16,12 @@ async function scheduled(issues: Record<string, string>) {
   const files = Object.entries(issues).map(([id, text]) => [`desk/.nerith/issues/${id}.md`, text]);
   const home = await tempHome({ 'lab/README.md': '', 'desk/README.md': '', ...Object.fromEntries(files) });
   const service = await headlessService(home.root);
-  const markers = await ScheduleMarkerStore.load({ path: home.path('state/markers.json'), runs: [], log: service.log });
+  const markers = await ScheduleMarkerStore.load({
+    path: home.path('state/markers.json'),
+    cutOff: [],
+    latestRun: () => undefined,
+    log: service.log,
+  });
   const scanner = new ScheduleScanner({ registry: service.registry, markers, log: service.log, ...createIssueHooks(service) });
   const read = (id: string) => readIssue(home.path('desk'), id);
   return Object.assign(createIssueRuns({ ...service, scanner }), {

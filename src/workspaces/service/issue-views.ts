@@ -41,6 +41,7 @@ import type { AgentLaunch } from './launch.ts';
 import type { ResumeClaims } from './resume-claims.ts';
 
 const NEWEST_REPORTS = 1000;
+const NEWEST_RUNS = 50;
 
 export interface IssueViewOptions {
   registry: Pick<WorkspaceRegistry, 'get' | 'list'>;
@@ -173,15 +174,10 @@ export function createIssueViews(options: IssueViewOptions) {
     },
 
     async issuesSnapshot(): Promise<IssueBoardSnapshot> {
-      const latest = new Map<string, HeadlessTaskRecord>();
-      for (const task of headlessTasks.list()) {
-        const key = task.trigger && `${task.trigger.workspaceId} ${task.trigger.issueId}`;
-        if (key !== undefined && !latest.has(key)) latest.set(key, task);
-      }
       const moment: Moment = {
         now: now(),
         agents: detection.detectAgents(),
-        latestRun: (wsId, issueId) => latest.get(`${wsId} ${issueId}`),
+        latestRun: (workspaceId, issueId) => headlessTasks.list({ issue: { workspaceId, issueId }, limit: 1 })[0],
       };
       const workspaces = await Promise.all(registry.list().map((workspace) => boardOf(workspace, moment)));
       return { workspaces, duplicateNames: annotateNameCollisions(workspaces) };
@@ -193,7 +189,7 @@ export function createIssueViews(options: IssueViewOptions) {
       const found = workspace && (await read(workspace));
       const issue = found?.ok ? found.issues.find(({ id }) => id === issueId) : undefined;
       if (workspace === undefined || issue === undefined) return undefined;
-      const runs = headlessTasks.list({ issue: { workspaceId, issueId } });
+      const runs = headlessTasks.list({ issue: { workspaceId, issueId }, limit: NEWEST_RUNS });
       const agents = issue.when === undefined ? {} : detection.detectAgents();
       const [schedules, thread, inbox] = await Promise.all([
         standings(workspace, [issue], { now: now(), agents, latestRun: () => runs[0] }),

@@ -5,7 +5,7 @@ import { followInside } from '@corvask/base/inside-directory.ts';
 import type { StructuredLogger } from '#src/core/logger.ts';
 import type { ArtifactProvenanceStore } from '#src/core/provenance-store.ts';
 import { readStructuredOutput } from '../conversation-control.ts';
-import { headlessLogPaths, type HeadlessTaskRecord, type HeadlessTaskRegistry } from '../headless/task-registry.ts';
+import { headlessLogPaths, type HeadlessTaskRegistry } from '../headless/task-registry.ts';
 import { recordIssueCommentReply } from '../issues/comment-reply.ts';
 import { readIssueComments, updateIssueCommentDelivery, type IssueComment } from '../issues/issue-comments.ts';
 import { NOT_STARTED } from '../issues/issue-discussion.ts';
@@ -15,7 +15,7 @@ import type { AgentConversationLog } from '../sessions/conversation-log.ts';
 
 export interface LeftOpenOptions {
   registry: Pick<WorkspaceRegistry, 'list'>;
-  headlessTasks: Pick<HeadlessTaskRegistry, 'get' | 'list'>;
+  headlessTasks: Pick<HeadlessTaskRegistry, 'get' | 'answering'>;
   headlessLogsDir: string;
   provenanceStore: Pick<ArtifactProvenanceStore, 'append'>;
   conversationLog: Pick<AgentConversationLog, 'unfinished' | 'recordCompletion'>;
@@ -32,19 +32,13 @@ const textOf = async ({ headlessLogsDir }: LeftOpenOptions, taskId: string): Pro
 
 /** Writes down the answers that agents had finished, and tells of the others that none will come. */
 async function settleComments(options: LeftOpenOptions): Promise<void> {
-  const { registry, headlessTasks, log } = options;
-  const answers = new Map<string, HeadlessTaskRecord>();
-  for (const task of headlessTasks.list().toReversed()) {
-    const reply = task.communication?.reply;
-    if (reply?.kind === 'issue-comment') answers.set(keyOf(reply.workspaceId, reply.issueId, reply.commentId), task);
-  }
+  const { registry, log } = options;
   for (const workspace of registry.list()) {
     try {
       for (const issueId of await issuesWithComments(workspace)) {
         const thread = await readIssueComments(workspace.dir, issueId);
         for (const comment of thread.ok ? thread.comments : []) {
-          const task = answers.get(keyOf(workspace.id, issueId, comment.id));
-          await settleComment(options, { workspace, issueId, comment, task }).catch((err: unknown) =>
+          await settleComment(options, { workspace, issueId, comment }).catch((err: unknown) =>
             log.warn('issue.comment_reply_record_failed', { wsId: workspace.id, issueId, commentId: comment.id, err }),
           );
         }
@@ -54,8 +48,6 @@ async function settleComments(options: LeftOpenOptions): Promise<void> {
     }
   }
 }
-
-const keyOf = (...parts: string[]): string => parts.join(' ');
 
 async function issuesWithComments({ dir }: WorkspaceMeta): Promise<string[]> {
   try {
@@ -69,14 +61,10 @@ async function issuesWithComments({ dir }: WorkspaceMeta): Promise<string[]> {
 
 async function settleComment(
   options: LeftOpenOptions,
-  {
-    workspace,
-    issueId,
-    comment: { id: commentId, delivery },
-    task,
-  }: { workspace: WorkspaceMeta; issueId: string; comment: IssueComment; task: HeadlessTaskRecord | undefined },
+  { workspace, issueId, comment: { id: commentId, delivery } }: { workspace: WorkspaceMeta; issueId: string; comment: IssueComment },
 ): Promise<void> {
   if (delivery !== undefined && delivery.state !== 'pending') return;
+  const task = options.headlessTasks.answering({ workspaceId: workspace.id, issueId, commentId });
   if (task !== undefined) {
     const assistantText = await textOf(options, task.taskId);
     await recordIssueCommentReply({ issueWorkspace: workspace, issueId, commentId, task, assistantText }, options.provenanceStore);

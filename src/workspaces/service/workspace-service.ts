@@ -324,7 +324,8 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
   // Issues and questions.
   const markers = await ScheduleMarkerStore.load({
     path: state('schedule-markers.json'),
-    runs: headlessTasks.list(),
+    cutOff: headlessTasks.cutOff,
+    latestRun: (workspaceId, issueId) => headlessTasks.list({ issue: { workspaceId, issueId }, limit: 1 })[0],
     log: logOf('schedule-markers'),
   });
   const scanner = new ScheduleScanner({

@@ -13,7 +13,7 @@ export const DELIVERY_RECONCILE_MS = 20_000;
 const RECOVERED_AT_ONCE = 32;
 
 export interface DispatchDeliveryOptions {
-  tasks: Pick<HeadlessTaskRegistry, 'get' | 'list' | 'setTerminalDelivery'>;
+  tasks: Pick<HeadlessTaskRegistry, 'list' | 'undelivered' | 'setTerminalDelivery'>;
   connector: Pick<ConnectorClient, 'sendOwnerMessage'>;
   log: Pick<StructuredLogger, 'warn'>;
   clock?: Pick<Clock, 'now'>;
@@ -72,12 +72,11 @@ export class DispatchDelivery {
 
   /** To be called every `DELIVERY_RECONCILE_MS`, one at a time: renews what chats show of running turns, and ends what was left open. */
   async reconcile(): Promise<void> {
-    const tasks = this.#tasks.list().filter(({ communication }) => communication?.delivery !== undefined);
-    const open = tasks.filter((task) => task.status !== 'running' && isOpen(task.terminalDelivery));
+    const open = this.#tasks.undelivered();
     const begin = this.#recoverFrom % Math.max(1, open.length);
     const taken = [...open.slice(begin), ...open.slice(0, begin)].slice(0, RECOVERED_AT_ONCE);
     this.#recoverFrom = begin + taken.length;
-    const running = tasks.filter(({ status }) => status === 'running');
+    const running = this.#tasks.list({ status: 'running' }).filter(({ communication }) => communication?.delivery !== undefined);
     await Promise.all([...running.map((task) => this.accepted(task, { again: true })), ...taken.map((task) => this.#recover(task))]);
   }
 
@@ -133,8 +132,6 @@ export class DispatchDelivery {
 
 /** With an error, "pending" says that the service was not there, so that the answer surely has not arrived. */
 const hasNotArrived = ({ state, error }: TerminalDelivery): boolean => state === 'pending' && error !== undefined;
-
-const isOpen = (ended: TerminalDelivery | undefined): boolean => ended?.state !== 'accepted' && ended?.state !== 'closed';
 
 function stateAfter(error: unknown): TerminalDelivery['state'] {
   if (error instanceof ConnectorRefusedError) return 'closed';

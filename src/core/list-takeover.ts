@@ -1,0 +1,80 @@
+// Older releases wrote some lists whole, each into one JSON file. Whenever such a file lies there, be it after an update, a restore or
+// some days with an older release, what it has goes into the log that has taken its place.
+import { fileExists, setAside } from '@corvask/base/atomic-file.ts';
+import { isRecord } from '@corvask/base/is-record.ts';
+import { readLines } from '@corvask/base/json-lines.ts';
+import type { StructuredLogger } from './logger.ts';
+import type { RecordLog } from './record-log.ts';
+
+export interface ListTakeover<T extends object> {
+  path: string;
+  /** The member of the file that holds the list. */
+  key: string;
+  /** Gives undefined for a row that this release does not know. */
+  convert: (row: unknown, version: unknown) => T | undefined;
+  into: RecordLog<T>;
+  log: Pick<StructuredLogger, 'warn' | 'info'>;
+}
+
+const AT_ONCE = 1000;
+
+/**
+ * What the log knows already stays as it is there, so that a takeover that was cut off is simply done again. The old file is kept
+ * beside the log under another name.
+ */
+export async function takeOverList<T extends object>({ path, key, convert, into, log }: ListTakeover<T>): Promise<void> {
+  if (!(await fileExists(path))) return;
+  const list = { version: undefined, isWhole: false };
+  let records: T[] = [];
+  let unknown = 0;
+  const take = async () => {
+    await Promise.all(records.map((record) => into.add(record)));
+    records = [];
+  };
+  for await (const row of rowsOf(path, key, list)) {
+    const record = convert(row, list.version);
+    if (record === undefined) unknown += 1;
+    else records.push(record);
+    if (records.length >= AT_ONCE) await take();
+  }
+  await take();
+  const kept = await setAside(path, list.isWhole ? 'taken-over' : 'unreadable');
+  if (list.isWhole) log.info('list_takeover.done', { path, kept });
+  else log.warn('list_takeover.set_aside', { message: `${path} cannot be used as a whole; it was kept as ${kept}` });
+  if (unknown > 0) log.warn('list_takeover.unknown_records', { path: kept, count: unknown });
+}
+
+/**
+ * The rows of a list as far as they can be read, whatever the size of the file: each begins and ends with a line of its own. A file
+ * of another form is read whole.
+ */
+async function* rowsOf(path: string, key: string, list: { version: unknown; isWhole: boolean }): AsyncGenerator<unknown> {
+  /** All lines that belong to no row. */
+  const frame: string[] = [];
+  let row: string[] | undefined;
+  for await (const line of readLines(path)) {
+    if (row === undefined && line === '    {') {
+      list.version ??= memberOf(parsed(`${frame.join('')}]}`), 'version');
+      row = [];
+    }
+    (row ?? frame).push(line);
+    if (row === undefined || !/^ {4}\},?$/.test(line)) continue;
+    yield parsed(row.join('\n').replace(/,$/, ''));
+    row = undefined;
+  }
+  const rest = parsed(frame.join('\n').replace(/,(\s*\])/, '$1'));
+  const others = memberOf(rest, key);
+  list.isWhole = row === undefined && Array.isArray(others);
+  list.version ??= memberOf(rest, 'version');
+  if (Array.isArray(others)) yield* others;
+}
+
+const memberOf = (value: unknown, name: string): unknown => (isRecord(value) ? value[name] : undefined);
+
+function parsed(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return undefined;
+  }
+}
