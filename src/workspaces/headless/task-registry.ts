@@ -8,7 +8,6 @@ import {
   dispatchCommunicationSchema,
   type DispatchCommunication,
   type InquiryRecord,
-  type InquirySubject,
   type IssueRunTrigger,
 } from '../dispatch-communication.ts';
 import { progressChanged, type HeadlessTurnProgress } from './run-progress.ts';
