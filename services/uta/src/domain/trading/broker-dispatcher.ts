@@ -51,19 +51,21 @@ export function brokerDispatcher(options: BrokerDispatcherOptions) {
     return (await endsWithin(read, fillReadMs, clock)) ? read : undefined;
   };
   /**
-   * Adds what an order that ended at once has filled, and what goes on without the position that it has ended. A fill that is not
-   * told in time, the next synchronisation asks for again.
+   * Adds what an order that ended at once has filled, and which others would go on without the position that it ends. A fill that is
+   * not told in time, the next synchronisation asks for again.
    */
   const withOutcome = async (answer: Partial<PlaceOrderResult>, operation: Operation): Promise<Partial<PlaceOrderResult>> => {
     const { success, orderId, orderState } = answer;
     const hasEnded = ['Filled', 'Cancelled'].includes(orderState?.status ?? '');
-    const isClose = operation.action === 'closePosition';
-    if (success !== true || !orderId || !(hasEnded || isClose)) return answer;
+    const contract = 'contract' in operation && operation.contract;
+    if (success !== true || !orderId || !(hasEnded || contract)) return answer;
     const found = await readInTime(broker.getOrder(orderId));
-    const told = { ...answer, ...(found && endedFill(found)), ...(found && isClose && sideOf(found)) };
-    if (!found || !hasEnded || !orderState || orderState.warningText || !('contract' in operation)) return told;
-    const warningText = await readInTime(outlivingWarning(broker, { contract: operation.contract, action: found.order.action }));
-    return warningText === undefined ? told : { ...told, orderState: { ...orderState, warningText } };
+    const told = { ...answer, ...(found && endedFill(found)), ...(found && operation.action === 'closePosition' && sideOf(found)) };
+    if (!found || !orderState || !contract) return told;
+    const warning = await readInTime(outlivingWarning(broker, contract, found));
+    if (warning === undefined) return told;
+    const warningText = orderState.warningText ? `${orderState.warningText}. ${warning}` : warning;
+    return { ...told, orderState: { ...orderState, warningText } };
   };
 
   return async (operation: Operation): Promise<unknown> => {
