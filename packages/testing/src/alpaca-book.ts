@@ -295,6 +295,7 @@ export function alpacaBook({ cash: start, cryptoFee }: { cash: string; cryptoFee
     const order = find(id);
     if (!isOpen(order)) throw invalid(`order is already in "${order.status}" state`);
     end(order, 'canceled');
+    for (const { legs } of orders) if (legs.includes(order)) for (const other of legs) end(other, 'canceled');
   }
 
   /** Fills a part of a waiting order at its own price. */

@@ -133,7 +133,7 @@ export function ibkrBook({ cash, onChange }: { cash: string; onChange: (order: G
       const isSibling = order.parent !== 0 && other.parent === order.parent;
       const isOrphan = other.parent === order.number && status === 'Cancelled';
       const isTied = order.ocaGroup !== '' && other.ocaGroup === order.ocaGroup;
-      if (isSibling || isOrphan || isTied) end(other, 'Cancelled');
+      if (isOrphan || (status === 'Filled' && (isSibling || isTied))) end(other, 'Cancelled');
     }
     if (status === 'Filled') match();
   }

@@ -116,6 +116,7 @@ export function openOrderOf(told: Told): OpenOrder {
     orderState: { status: statusOf(told) },
     orderId: id,
     ...(filled?.gt(0) && average && { avgFillPrice: average.toFixed() }),
+    ...(told.status === 'held' && { endsWithPosition: true }),
   };
 }
 

@@ -4,7 +4,16 @@ import type { Contract } from '@corvask/ibkr/contract.ts';
 import { copyOrder, type Order } from '@corvask/ibkr/order.ts';
 import { BrokerError } from '@corvask/uta-protocol/broker-error.ts';
 import type { OpenOrder, OrderChanges, PlaceOrderResult, Tpsl } from '@corvask/uta-protocol/broker.ts';
-import { changeOrder, floorToStep, lookUntil, newClientId, refusal, sendOrder } from '@corvask/uta-protocol/order-sending.ts';
+import {
+  cancelOrder,
+  changeOrder,
+  floorToStep,
+  hasEnded,
+  lookUntil,
+  newClientId,
+  refusal,
+  sendOrder,
+} from '@corvask/uta-protocol/order-sending.ts';
 import type { trading } from '@alpacahq/alpaca-trade-api/rest';
 import type { Decimal } from 'decimal.js';
 import { isRefused, type AlpacaClient } from './alpaca-client.ts';
@@ -17,7 +26,6 @@ import { replacedOrders } from './replaced-orders.ts';
 const isOrderId = (id: string): boolean => /^[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}$/i.test(id);
 
 const mostOpen = 500;
-const hasEnded = ({ orderState }: Pick<PlaceOrderResult, 'orderState'>): boolean => orderState?.status !== 'Submitted';
 const unknown = (orderId: string) => refusal(`Alpaca knows no order ${orderId}`);
 
 /** Comes before an order. When it fails, that says nothing of an order: none was sent. */
@@ -125,11 +133,10 @@ export function alpacaOrders(client: AlpacaClient, assets: Assets, clock: Clock)
   async function cancel(orderId: string): Promise<PlaceOrderResult> {
     const waitingId = (await question(replaced.follow(orderId))).at(-1)?.id;
     if (waitingId === undefined) return unknown(orderId);
-    return changeOrder({
+    return cancelOrder({
       ...sending,
       send: () => client.change((api) => api.trading.orders.deleteOrderByOrderID({ orderId: waitingId })),
       read: () => read(orderId),
-      isDone: hasEnded,
     });
   }
 
@@ -142,7 +149,14 @@ export function alpacaOrders(client: AlpacaClient, assets: Assets, clock: Clock)
     const all = quantityStep === undefined ? held.quantity : floorToStep(held.quantity, quantityStep);
     const action = held.side === 'long' ? 'SELL' : 'BUY';
     const tif = held.contract.secType === 'CRYPTO' ? 'GTC' : 'DAY';
-    return place(symbol, copyOrder({ action, orderType: 'MKT', tif, totalQuantity: quantity ?? all }), undefined, clientId);
+    const result = await place(symbol, copyOrder({ action, orderType: 'MKT', tif, totalQuantity: quantity ?? all }), undefined, clientId);
+    if (result.success) return result;
+    const isExit = ({ contract, order }: OpenOrder) => symbolOf(contract) === symbol && order.action === action;
+    const exits = (await listOpen().catch(() => [])).filter(isExit);
+    if (exits.length === 0) return result;
+    return refusal(
+      `${result.error}. Orders that wait to ${action.toLowerCase()} may hold it: cancel ${exits.map(({ orderId }) => orderId).join(', ')}`,
+    );
   }
 
   return {

@@ -4,7 +4,16 @@ import { errorMessage } from '@corvask/base/error-code.ts';
 import type { Contract } from '@corvask/ibkr/contract.ts';
 import { copyOrder, type Order } from '@corvask/ibkr/order.ts';
 import type { OpenOrder, OrderChanges, PlaceOrderResult, Tpsl } from '@corvask/uta-protocol/broker.ts';
-import { accepted, changeOrder, lookUntil, orderProblem, refusal, sendOrder } from '@corvask/uta-protocol/order-sending.ts';
+import {
+  accepted,
+  cancelOrder,
+  changeOrder,
+  hasEnded,
+  lookUntil,
+  orderProblem,
+  refusal,
+  sendOrder,
+} from '@corvask/uta-protocol/order-sending.ts';
 import {
   SecType,
   EventName,
@@ -31,7 +40,6 @@ const cancelled = 202;
 /** Our own: the order itself may be there all the same. */
 const exitRefused = -1;
 
-const hasEnded = ({ orderState }: OpenOrder): boolean => !/^(Pre)?Submitted$/.test(orderState.status);
 const isRefused = (error: unknown): boolean => error instanceof GatewayRefusal;
 const amounts = ['totalQuantity', 'lmtPrice', 'auxPrice', 'trailStopPrice', 'trailingPercent'] as const;
 
@@ -227,10 +235,13 @@ export function gatewayOrders(link: GatewayLink, instruments: Instruments, clock
     return now === undefined ? result : { ...result, orderState: { ...result.orderState, ...now.orderState } };
   }
 
-  /** One that can be changed from here. */
-  async function findOwn(orderId: string): Promise<GatewayOrder> {
+  function findNow(orderId: string): Promise<GatewayOrder | undefined> {
     link.forget(); // a change to one that has been filled meanwhile could pass for a new order
-    const found = await orders.findById(orderId);
+    return orders.findById(orderId);
+  }
+
+  /** One that can be changed from here. */
+  function assertOwn(orderId: string, found: GatewayOrder | undefined): GatewayOrder {
     if (found === undefined) throw new OrderRefused(`The broker knows no order ${orderId}`);
     if (!found.isOpen) throw new OrderRefused(`The order has ended: ${told(found).orderState.status}`);
     if (!found.isOwn) throw new OrderRefused('The order was placed by another program, and only that one can change it');
@@ -238,7 +249,7 @@ export function gatewayOrders(link: GatewayLink, instruments: Instruments, clock
   }
 
   async function modify(orderId: string, changes: OrderChanges): Promise<PlaceOrderResult> {
-    const found = await findOwn(orderId);
+    const found = assertOwn(orderId, await findNow(orderId));
     const { contract, given } = found;
     const instrument = await instrumentOf(contract);
     const wanted = changeOf(told(found), changes);
@@ -272,14 +283,10 @@ export function gatewayOrders(link: GatewayLink, instruments: Instruments, clock
   }
 
   async function cancel(orderId: string): Promise<PlaceOrderResult> {
-    const order = await findOwn(orderId);
-    return changeOrder({
-      clock,
-      isRefused,
-      send: () => requestCancel(order),
-      read: () => read(orderId),
-      isDone: hasEnded,
-    });
+    const found = await findNow(orderId);
+    if (found && told(found).orderState.status === 'Cancelled') return accepted(told(found)); // such as together with its parent
+    const order = assertOwn(orderId, found);
+    return cancelOrder({ clock, isRefused, send: () => requestCancel(order), read: () => read(orderId) });
   }
 
   async function close(contract: Contract, quantity?: Decimal, clientId?: string): Promise<PlaceOrderResult> {
@@ -307,8 +314,14 @@ export function gatewayOrders(link: GatewayLink, instruments: Instruments, clock
     adopt: orders.adopt,
     read,
     readAll: async (orderIds: string[]) => (await Promise.all(orderIds.map(read))).filter((order) => order !== undefined),
-    /** Rejected ones lie about there for the rest of the day. */
-    listOpen: async () => (await listOpen()).filter(({ status }) => status !== 'Inactive').map(told),
+    listOpen: async (): Promise<OpenOrder[]> => {
+      const open = await listOpen();
+      const waitsFor = ({ given: { parentId, clientId } }: GatewayOrder) =>
+        Boolean(parentId) && open.some(({ given }) => given.orderId === parentId && given.clientId === clientId);
+      // Rejected ones lie about there for the rest of the day.
+      const working = open.filter(({ status }) => status !== 'Inactive');
+      return working.map((order) => ({ ...told(order), ...(waitsFor(order) && { endsWithPosition: true }) }));
+    },
     place: (contract: Contract, order: Order, tpsl?: Tpsl, clientId?: string) => refusing(() => place(contract, order, tpsl, clientId)),
     findSentOrder: async (ref: string): Promise<string[]> => {
       const refs = [ref, ...exitKinds.map((kind) => exitRef(ref, kind))];

@@ -50,7 +50,7 @@ export interface OpenOrder {
   orderId: string;
   avgFillPrice?: string;
   tpsl?: Tpsl;
-  /** It can only make a position smaller: without one it does nothing. */
+  /** It can only make a position smaller, or waits for the order that opens one: without a position it does nothing. */
   endsWithPosition?: true;
 }
 

@@ -10,7 +10,7 @@
 //   });
 //
 // An id that an engine gives out is all that it gets back after a restart, so `orderIdOf` puts what else the broker wants to
-// know into it. A change or a cancellation goes through `changeOrder`.
+// know into it. A change goes through `changeOrder`, a cancellation through `cancelOrder`.
 import { randomUUID } from 'node:crypto';
 import type { Clock } from '@corvask/base/clock.ts';
 import { errorMessage } from '@corvask/base/error-code.ts';
@@ -132,6 +132,17 @@ export async function changeOrder({
   }
   if (lost === undefined || isDone(order)) return accepted(order);
   return refusal(`The order is as it was (${order.orderState.status}), and the broker's answer was lost: ${reasonOf(lost)}`);
+}
+
+export const hasEnded = ({ orderState }: Pick<PlaceOrderResult, 'orderState'>): boolean =>
+  !/^(Pre)?Submitted$/.test(orderState?.status ?? '');
+
+/** Cancels an order. One that was cancelled before, such as together with another exit, is just that. */
+export async function cancelOrder({ send, read, ...request }: Omit<OrderChange, 'isDone'>): Promise<PlaceOrderResult> {
+  const result = await changeOrder({ ...request, send, read, isDone: hasEnded });
+  if (result.success) return result;
+  const order = await read().catch(() => undefined);
+  return order?.orderState.status === 'Cancelled' ? accepted(order) : result;
 }
 
 /** Reads again and again until the answer is `enough`, but only for a while. Gives the last answer; a failed read is none. */

@@ -18,3 +18,30 @@ test('an order for an option names the option, and closing that leaves the share
   await gateway.restart();
   expect(account.stageClosePosition({ nerithId: call }).operation).toMatchObject({ contract: named });
 });
+
+test('exits that would outlive their position are told, and cancelled with the close', async () => {
+  await using opened = await openAccount();
+  const { gateway, account, push } = opened;
+  const buy = { nerithId: share, action: 'BUY', orderType: 'MKT', totalQuantity: '2' } as const;
+  const exits = { takeProfit: { price: '120' }, stopLoss: { price: '80' } };
+  account.stagePlaceOrder({ ...buy, ...exits });
+  account.stagePlaceOrder({ ...buy, orderType: 'LMT', lmtPrice: '70', ...exits }); // what belongs to this one waits for it
+  const [bought] = (await push()).submitted;
+  const ids = bought!.legs!.map(({ orderId }) => orderId);
+  account.stageClosePosition({ nerithId: share });
+  const [closed] = (await push()).submitted;
+  expect(closed).toMatchObject({
+    status: 'filled',
+    orderState: { warningText: expect.stringMatching(/^Other orders to sell still wait/) },
+  });
+  expect(closed?.orderState?.warningText?.split(': ')[1]).toBe(ids.join(', '));
+
+  account.stagePlaceOrder(buy);
+  for (const orderId of [...ids, ids[0]!]) account.stageCancelOrder({ orderId });
+  account.stageClosePosition({ nerithId: share });
+  const { submitted } = await push();
+  expect(submitted.map(({ status }) => status)).toEqual(['filled', 'cancelled', 'cancelled', 'cancelled', 'filled']);
+  expect(submitted.at(-1)?.orderState?.warningText).toBeUndefined();
+  gateway.setPrice(265598, 75);
+  expect([...gateway.book.positions]).toEqual([]);
+});

@@ -79,3 +79,21 @@ test('an order that was changed elsewhere is changed and cancelled by the id tha
     '86 canceled',
   ]);
 });
+
+test('a close names the exits that hold the shares, and goes well once they are cancelled with it', async () => {
+  await using opened = await openAccount();
+  const { alpaca, account, push } = opened;
+  const exits = { takeProfit: { price: '120' }, stopLoss: { price: '80' } };
+  const { lmtPrice: _, ...atMarket } = limit;
+  account.stagePlaceOrder({ ...atMarket, orderType: 'MKT', ...exits });
+  const [bought] = (await push()).submitted;
+  const ids = bought!.legs!.map(({ orderId }) => orderId);
+  account.stageClosePosition({ nerithId: limit.nerithId });
+  expect((await push()).rejected[0]?.error).toBe(
+    `insufficient qty available for order (requested: 5, available: 0). Orders that wait to sell may hold it: cancel ${ids.join(', ')}`,
+  );
+  for (const orderId of ids) account.stageCancelOrder({ orderId });
+  account.stageClosePosition({ nerithId: limit.nerithId });
+  expect((await push()).submitted.map(({ status }) => status)).toEqual(['cancelled', 'cancelled', 'filled']);
+  expect([...alpaca.positions]).toEqual([]);
+});
