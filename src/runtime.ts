@@ -92,7 +92,6 @@ export async function composeRuntime({ roots, env, fetch, stops }: RuntimeOption
     roots,
     projectId: project.id,
     env,
-    webPort: config.ports.web,
     tools: { toolBaseUrl, mcpBaseUrl, toolSocketPath },
     proofs,
     commands: policyCommands,
@@ -133,7 +132,7 @@ export async function composeRuntime({ roots, env, fetch, stops }: RuntimeOption
     log,
   });
   if (!localCliOnWeb || mcpBaseUrl !== undefined) {
-    const listener = await tools.listen({ port: config.mcp.port, mcp: mcpBaseUrl !== undefined });
+    const listener = await tools.listen({ port: config.mcp.port, mcp: mcpBaseUrl !== undefined, trustedOrigins: web.trustedOrigins });
     stops.add('tool listener', () => void listener.close());
   }
   await web.serve({ context, workspaces, entities, tools, chats: { address: connectorAddress, bridge: inboxBridge }, localCliOnWeb });

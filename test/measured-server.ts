@@ -85,29 +85,35 @@ export const median = (values: readonly number[]): number => values.toSorted((a,
 export const megabytesOf = ({ pid }: MeasuredServer): number =>
   Number(execFileSync('ps', ['-o', 'rss=', '-p', String(pid)], { encoding: 'utf8' })) / 1024;
 
-/** Every connection asks again as soon as it has its answer. */
+/** Every connection asks again as soon as it has its answer. Its first question, with which the server finds out whose it is, does not count. */
 export async function requestsPerSecond({ port }: MeasuredServer, path: string): Promise<number> {
   const answer = await lengthOfAnswer(port, path);
   const request = requestOf(port, path);
-  const began = performance.now();
-  let answered = 0;
+  let received = 0;
+  const sockets = Array.from({ length: connections }, () => connect(port, '127.0.0.1'));
   await Promise.all(
-    Array.from({ length: connections }, async () => {
-      const socket = connect(port, '127.0.0.1');
-      let received = 0;
+    sockets.map(async (socket) => {
+      socket.write(request);
+      for (let length = 0; length < answer;) length += ((await once(socket, 'data')) as [Buffer])[0].length;
+    }),
+  );
+  const began = performance.now();
+  await Promise.all(
+    sockets.map((socket) => {
+      let left = answer;
       socket.on('data', ({ length }) => {
         received += length;
-        if (received < answer) return;
-        received = 0;
-        answered += 1;
+        left -= length;
+        if (left > 0) return;
+        left = answer;
         if (performance.now() - began < roundMs) socket.write(request);
         else socket.end();
       });
       socket.write(request);
-      await once(socket, 'close');
+      return once(socket, 'close');
     }),
   );
-  return answered / ((performance.now() - began) / 1000);
+  return received / answer / ((performance.now() - began) / 1000);
 }
 
 /** Every answer of a path has as many bytes as the first. */

@@ -13,7 +13,7 @@ import { SessionPool } from '#src/workspaces/terminal/session-pool.ts';
 const { env } = process;
 const home = env['HOME'] ?? tmpdir();
 const log = openLogger(home, { WEB_TERMINAL_LOG_LEVEL: 'warn', ...env });
-const config = loadConfig({ env, roots: { launcherRoot: home, appHome: home }, webPort: 0 });
+const config = loadConfig({ env, roots: { launcherRoot: home, appHome: home } });
 const commands = new Map<string, string[]>();
 const pool = new SessionPool({
   log,

@@ -126,16 +126,3 @@ test('outside of a workspace there are the commands that need none, for whoever 
   expect((await early.cli.request('/project/uta/manifest', { headers: own })).status).toBe(200);
   expect((await early.cli.request('/desk/uta/manifest')).status).toBe(503);
 });
-
-test.for<[who: string, headers: Record<string, string>, status: number]>([
-  ['a page of this machine', { origin: 'http://localhost:5173' }, 200],
-  ['a foreign page', { origin: 'https://evil.example', 'content-type': 'text/plain' }, 403],
-  ['a foreign page that embeds the address', { 'sec-fetch-site': 'cross-site' }, 403],
-  ['a page that an agent wrote', { origin: 'http://bv-surface-1.localhost' }, 403],
-  ['a site that points its name here', { host: 'evil.example' }, 403],
-  ['a proxy', { 'x-forwarded-for': '1.2.3.4' }, 403],
-])('%s with %o gets %i', async ([, headers, status]) => {
-  await using gateway = await openGateway();
-  expect((await gateway.call('/desk/uta/invoke', { tool: 'getQuote', args: { nerithId: 'x' } }, headers))[0]).toBe(status);
-  expect((await gateway.call('/project/uta/manifest', undefined, { ...headers, 'x-brivora-project': project }))[0]).toBe(status);
-});

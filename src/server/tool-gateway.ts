@@ -1,12 +1,10 @@
-// Every way to the agents' tools over HTTP. None asks for a login, so all of them answer only this machine's own programs and pages.
-import { isForOtherProject, otherProjectMessage, PROJECT_HEADER } from '@corvask/base/own-home.ts';
-import type { HttpBindings } from '@hono/node-server';
-import { Hono, type MiddlewareHandler } from 'hono';
+// Every way to the agents' tools over HTTP. None asks for a login, so each listener lets in only the owner's own programs.
+import { Hono } from 'hono';
 import { cors } from 'hono/cors';
 import { PROOF_HEADER, RUN_HEADER, SESSION_HEADER } from '../core/caller-proof.ts';
-import { errorHandler, HttpError } from '../core/http-error.ts';
+import { errorHandler } from '../core/http-error.ts';
 import { listen } from '../core/listen.ts';
-import { callerOf, isLocalRequest, isTrustedLocalOrigin } from '../core/local-pass.ts';
+import { ownerOnly, ownHomeOnly } from '../core/owner-door.ts';
 import type { ToolCenter } from '../core/tool-center.ts';
 import { createMcpRoutes } from './mcp.ts';
 import { createProjectCliRoutes } from './project-cli.ts';
@@ -25,20 +23,9 @@ export type ToolGateway = ReturnType<typeof createToolGateway>;
 export function createToolGateway(options: ToolGatewayOptions) {
   const { project, connectorSupport = new Hono() } = options;
   const workspaceCli = createWorkspaceCli(options);
-  const ownCallers: MiddlewareHandler = (c, next) => {
-    const header = (name: string) => c.req.header(name);
-    const { incoming } = (c.env ?? {}) as Partial<HttpBindings>;
-    // Browsers name no origin where a page only embeds an address, but say that the page is a foreign one.
-    const isEmbedded = header('origin') === undefined && header('sec-fetch-site') === 'cross-site';
-    if (isEmbedded || !isLocalRequest(callerOf(incoming, header))) {
-      throw new HttpError(403, 'Only programs of this machine reach the tools');
-    }
-    if (isForOtherProject(header(PROJECT_HEADER), project)) throw new HttpError(409, otherProjectMessage);
-    return next();
-  };
   const cli = new Hono()
     .onError(errorHandler('tools'))
-    .use(ownCallers)
+    .use(ownHomeOnly(project))
     .route('/project', createProjectCliRoutes(options))
     .route('/', connectorSupport)
     .route('/', workspaceCli.routes);
@@ -50,20 +37,18 @@ export function createToolGateway(options: ToolGatewayOptions) {
     manifestRoutes: workspaceCli.manifestRoutes,
 
     /** Serves the tools on a port of their own. */
-    async listen({ port, mcp }: { port: number; mcp: boolean }) {
-      const app = new Hono().onError(errorHandler('tools')).use(ownCallers);
-      if (mcp) app.use('/mcp/*', pagesOfThisMachine).route('/mcp', await createMcpRoutes(options));
+    async listen({ port, mcp, trustedOrigins }: { port: number; mcp: boolean; trustedOrigins: string[] }) {
+      const app = new Hono().onError(errorHandler('tools'));
+      if (mcp) {
+        const readers = cors({ origin: trustedOrigins, allowHeaders: mcpHeaders, exposeHeaders: mcpHeaders });
+        app.use('/mcp/*', readers, ownHomeOnly(project)).route('/mcp', await createMcpRoutes(options));
+      }
       app.route('/cli', cli);
-      const server = await listen(app, { host: '127.0.0.1', port });
+      const server = await listen(ownerOnly('tool listener', app, { trustedOrigins }), { host: '127.0.0.1', port });
       console.log(`tools listening on http://127.0.0.1:${port}/cli${mcp ? ', /mcp and /mcp/:wsId' : ''}`);
       return server;
     },
   };
 }
 
-const pagesOfThisMachine = cors({
-  origin: (origin) => (isTrustedLocalOrigin(origin) ? origin : null),
-  allowMethods: ['GET', 'POST', 'DELETE', 'OPTIONS'],
-  allowHeaders: ['Content-Type', 'mcp-session-id', 'Last-Event-ID', 'mcp-protocol-version', RUN_HEADER, SESSION_HEADER, PROOF_HEADER],
-  exposeHeaders: ['mcp-session-id', 'mcp-protocol-version'],
-});
+const mcpHeaders = ['Content-Type', 'mcp-session-id', 'Last-Event-ID', 'mcp-protocol-version', RUN_HEADER, SESSION_HEADER, PROOF_HEADER];

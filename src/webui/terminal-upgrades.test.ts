@@ -68,7 +68,7 @@ test.for<[what: string, headers: Record<string, string>, got: unknown, options?:
   ['a site that points its name here', { host: 'evil.example', origin: evil }, 401],
   ['an undeclared proxy', { 'x-forwarded-for': '1.2.3.4' }, 401],
   ['anybody behind a declared proxy', {}, 401, { env: { BRIVORA_TRUSTED_PROXIES: '10.0.0.1' } }],
-  ['a broken cookie', { host: 'evil.example', cookie: 'nerith_session=%' }, 500],
+  ['a broken cookie', { host: 'evil.example', cookie: 'nerith_session=%' }, 401],
   ['anybody where the login is off', { host: 'evil.example' }, screen, { env: { BRIVORA_DISABLE_AUTH: '1' } }],
   ['anybody while it stops', {}, 503, { stopping: true }],
 ])('%s with %o gets %o', async ([, headers, got, options]) => {

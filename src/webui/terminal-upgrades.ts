@@ -1,7 +1,7 @@
 import type { IncomingMessage } from 'node:http';
 import type { Duplex } from 'node:stream';
+import { whoIs } from '@corvask/base/caller.ts';
 import { WebSocketServer, type WebSocket } from 'ws';
-import { callerOf, hasLocalPass } from '../core/local-pass.ts';
 import type { WorkspaceServiceConfig } from '../workspaces/config.ts';
 import type { LoginSessions } from '../services/auth/login-sessions.ts';
 import type { StructuredLogger } from '../core/logger.ts';
@@ -17,14 +17,11 @@ import {
 import { refuseUpgrade, type UpgradeTaker } from './upgrades.ts';
 import type { WebSettings } from './web-settings.ts';
 
-interface Doorkeeper {
-  settings: Pick<WebSettings, 'authDisabled' | 'trustedProxies'>;
-  sessions: Pick<LoginSessions, 'validateAndTouch'>;
-}
-
 type Caller = Record<'origin' | 'host' | 'remoteAddress', string | null>;
 
-interface TerminalEndpoint extends Doorkeeper {
+interface TerminalEndpoint {
+  settings: WebSettings;
+  sessions: Pick<LoginSessions, 'validateAndTouch'>;
   workspaces: {
     config: Pick<WorkspaceServiceConfig, 'allowAnyOrigin' | 'allowedOrigins'>;
     isShuttingDown(): boolean;
@@ -34,22 +31,23 @@ interface TerminalEndpoint extends Doorkeeper {
 }
 
 /** Takes the WebSockets with which browsers watch and drive terminals. */
-export function attachWorkspacesWS({ workspaces, log, ...doorkeeper }: TerminalEndpoint): UpgradeTaker {
+export function attachWorkspacesWS({ settings, sessions, workspaces, log }: TerminalEndpoint): UpgradeTaker {
   const sockets = new WebSocketServer({ noServer: true, clientTracking: false });
 
   /** The status with which an upgrade is refused, if it is. */
   const refusalOf = async (request: IncomingMessage, caller: Caller): Promise<string | undefined> => {
     if (workspaces.isShuttingDown()) return '503 Service Unavailable';
-    if (!isWsOriginAllowed(caller.origin, caller.host, workspaces.config)) {
+    const { origin, cookie } = request.headers;
+    const { allowAnyOrigin, allowedOrigins } = workspaces.config;
+    const listed = allowAnyOrigin && origin !== undefined ? [origin] : [...settings.trustedOrigins, ...allowedOrigins];
+    const who = await whoIs(request, { ...settings, trustedOrigins: listed });
+    if (who === 'foreign page') {
       log.warn('upgrade.origin_rejected', caller);
       return '403 Forbidden';
     }
-    try {
-      if (await isUpgradeAuthorized(request, doorkeeper)) return undefined;
-    } catch (err) {
-      log.error('upgrade.auth_check_failed', { err });
-      return '500 Internal Server Error';
-    }
+    if (who === 'owner' || settings.authDisabled) return undefined;
+    const sid = readSessionCookie(cookie);
+    if (sid !== null && (await sessions.validateAndTouch(sid)) !== null) return undefined;
     log.warn('upgrade.auth_rejected', { remoteAddress: caller.remoteAddress });
     return '401 Unauthorized';
   };
@@ -92,25 +90,6 @@ export function attachWorkspacesWS({ workspaces, log, ...doorkeeper }: TerminalE
     void accept(request, socket, head, attachRequest(url.searchParams));
     return true;
   };
-}
-
-/** Whether a page may open a terminal. Programs send no Origin; a page of this server has the host that it asks. */
-export function isWsOriginAllowed(
-  origin: string | null,
-  host: string | null,
-  terminals?: TerminalEndpoint['workspaces']['config'],
-): boolean {
-  if (terminals?.allowAnyOrigin || !origin || terminals?.allowedOrigins.has(origin)) return true;
-  return host !== null && URL.parse(origin)?.host === host;
-}
-
-/** Whether the caller needs no login or has one. The Origin has been judged before. */
-export async function isUpgradeAuthorized(request: IncomingMessage, { settings, sessions }: Doorkeeper): Promise<boolean> {
-  const { headers } = request;
-  const caller = callerOf(request, (name) => headers[name]?.toString());
-  if (settings.authDisabled || hasLocalPass({ ...caller, origin: undefined }, settings.trustedProxies)) return true;
-  const sid = readSessionCookie(headers.cookie ?? '');
-  return sid !== null && (await sessions.validateAndTouch(sid)) !== null;
 }
 
 function attachRequest(query: URLSearchParams): AttachRequest {

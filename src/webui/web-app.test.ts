@@ -2,6 +2,7 @@ import { once } from 'node:events';
 import { request as send, type IncomingMessage } from 'node:http';
 import { connect, type AddressInfo } from 'node:net';
 import { text } from 'node:stream/consumers';
+import { parentProcess } from '@corvask/base/connection-user.ts';
 import { Hono } from 'hono';
 import { expect, test, vi } from 'vitest';
 import { tempHome } from '@corvask/testing/temp-home.ts';
@@ -37,9 +38,14 @@ async function openApp(env: Record<string, string> = {}, files: Record<string, s
     cli: secrets,
   });
   /** Sends a request as if it came from that peer. */
-  const call = async (method: string, path: string, headers: Record<string, string> = {}, { from = '127.0.0.1', body = '{}' } = {}) =>
+  const call = async (
+    method: string,
+    path: string,
+    headers: Record<string, string> = {},
+    { from, body = '{}' }: { from?: string; body?: string } = {},
+  ) =>
     app.fetch(new Request(`http://localhost${path}`, { method, headers, ...(method === 'POST' && { body }) }), {
-      incoming: { socket: { remoteAddress: from }, headers },
+      incoming: { socket: from === undefined ? parentProcess : { remoteAddress: from }, headers },
     });
   return { app, home, sessions, call, [Symbol.asyncDispose]: () => home[Symbol.asyncDispose]() };
 }
@@ -51,15 +57,16 @@ const proxied = { BRIVORA_TRUSTED_PROXIES: ' 10.0.0.1, ' };
 
 test.for<[status: number, method: string, path: string, headers: object, peer?: object, env?: Record<string, string>]>([
   [200, 'GET', '/api/secrets', here],
-  [200, 'POST', '/api/secrets', { ...here, origin: 'http://localhost:5173' }],
-  [401, 'GET', '/api/secrets', { ...here, ...evil }],
+  [200, 'POST', '/api/secrets', { ...here, origin: 'http://127.0.0.1:47331' }],
+  [403, 'GET', '/api/secrets', { ...here, ...evil }],
   [401, 'GET', '/api/secrets', { host: 'evil.example' }],
   [401, 'GET', '/api/secrets', { ...here, 'x-forwarded-for': '1.2.3.4' }],
   [401, 'GET', '/api/secrets', here, {}, proxied],
   [401, 'GET', '/api/secrets', here, away],
   [401, 'GET', '/%61pi/secrets', here, away],
   [401, 'HEAD', '/api/secrets', here, away],
-  [200, 'GET', '/api/secrets', { ...here, ...evil }, away, { BRIVORA_DISABLE_AUTH: '1' }],
+  [200, 'GET', '/api/secrets', { host: 'evil.example' }, away, { BRIVORA_DISABLE_AUTH: '1' }],
+  [403, 'GET', '/api/secrets', { ...here, ...evil }, away, { BRIVORA_DISABLE_AUTH: '1' }],
   [401, 'GET', '/api/secrets', here, away, { BRIVORA_DISABLE_AUTH: 'true' }],
   [200, 'GET', '/', here, away],
   [404, 'GET', '/api/secrets', { host: 'bv-surface-0123456789abcdef01234567.localhost:47331' }],
@@ -109,7 +116,7 @@ test.for([
   ['http://localhost:5173', 'http://localhost:5173'],
   ['https://evil.example', null],
 ] as const)('a page of %s may read answers: %s', async ([origin, allowed]) => {
-  await using web = await openApp({ BRIVORA_DISABLE_AUTH: '1' });
+  await using web = await openApp({ BRIVORA_CSRF_TRUSTED_ORIGINS: 'http://localhost:5173' });
   for (const method of ['GET', 'OPTIONS']) {
     const answer = await web.call(method, '/api/secrets', { ...here, origin, 'access-control-request-method': 'POST' });
     expect(answer.headers.get('access-control-allow-origin')).toBe(allowed);
@@ -186,18 +193,4 @@ test('an upgrade that nobody takes is refused, and callers of the tool socket or
   await expect(listen(web.app, { host: '127.0.0.1', port })).rejects.toThrow(/already in use/);
   server.close();
   socket.close();
-});
-
-test.skipIf(process.platform !== 'linux' || process.getuid?.() !== 0)('a proxy that only its user gives away lets nobody in', async () => {
-  await using web = await openApp();
-  const server = await listen(web.app, { host: '127.0.0.1', port: 0 });
-  const statusFor = async (uid: number) => {
-    process.seteuid?.(uid);
-    const socket = connect((server.address() as AddressInfo).port, '127.0.0.1');
-    await once(socket, 'connect').finally(() => process.seteuid?.(0));
-    socket.end('GET /api/secrets HTTP/1.1\r\nHost: 127.0.0.1\r\nConnection: close\r\n\r\n');
-    return (await text(socket)).slice(9, 12);
-  };
-  expect([await statusFor(0), await statusFor(1000), await statusFor(33), await statusFor(65_534)]).toEqual(['200', '200', '401', '401']);
-  server.close();
 });

@@ -1,8 +1,8 @@
+import { parentProcess } from '@corvask/base/connection-user.ts';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
 import { postToParent, type ParentChannel, type WebIpcResponse } from './parent-channel.ts';
 import type { WebApp } from './web-app.ts';
-import type { PeerBindings } from './web-caller.ts';
 
 /** Answers the desktop window's requests, which count as coming from this machine. */
 export function attachWebIpc(app: WebApp, channel: ParentChannel): { dispose: () => void } {
@@ -25,8 +25,7 @@ async function answer(app: WebApp, { url, method, headers, body }: Record<string
     headers: Array.isArray(headers) ? (headers as [string, string][]) : [],
     body: method === 'GET' || method === 'HEAD' ? null : (coerceBody(body) ?? null),
   });
-  const peer: PeerBindings = { incoming: { socket: { remoteAddress: '127.0.0.1' } } };
-  const response = await app.fetch(request, peer);
+  const response = await app.fetch(request, { incoming: { socket: parentProcess, headers: Object.fromEntries(request.headers) } });
   return {
     status: response.status,
     statusText: response.statusText,

@@ -62,6 +62,7 @@ export async function openWeb({ roots, project, env, stops, log }: WebOptions) {
   stops.add('web listener', () => void server?.close()); // after the workspaces, whose last news the page still gets
 
   return {
+    trustedOrigins: settings.trustedOrigins,
     async serve({ context, workspaces, entities, tools, chats, localCliOnWeb }: Served): Promise<void> {
       const channel = parentChannel();
       const surfaces = [attachHarnessSurfaceWS(workspaces)];

@@ -7,9 +7,9 @@ import { rootsIn } from '#test/roots.ts';
 const origins = (...list: string[]) => new Set(list);
 
 test('an empty environment gives the defaults', () => {
-  expect(loadConfig({ env: {}, roots: rootsIn('/home/x'), webPort: 47331 })).toEqual({
+  expect(loadConfig({ env: {}, roots: rootsIn('/home/x') })).toEqual({
     command: ['claude'],
-    allowedOrigins: origins('http://localhost:5173', 'http://127.0.0.1:5173', 'http://localhost:47331', 'http://127.0.0.1:47331'),
+    allowedOrigins: origins(),
     allowAnyOrigin: false,
     bpHighWatermarkBytes: 1_048_576,
     bpLowWatermarkBytes: 262_144,
@@ -24,12 +24,7 @@ test('an empty environment gives the defaults', () => {
 });
 
 test.for<[Record<string, string>, Partial<WorkspaceServiceConfig>]>([
-  [{ WEB_TERMINAL_ALLOWED_ORIGINS: '' }, { allowedOrigins: origins(), allowAnyOrigin: false }],
   [{ WEB_TERMINAL_ALLOWED_ORIGINS: ' *, http://a:1 ,,' }, { allowedOrigins: origins('http://a:1'), allowAnyOrigin: true }],
-  [
-    { BRIVORA_UI_PORT: '0' },
-    { allowedOrigins: origins('http://localhost:1', 'http://127.0.0.1:1', 'http://localhost:2', 'http://127.0.0.1:2') },
-  ],
   [{ WEB_TERMINAL_BP_HIGH: '512' }, { bpHighWatermarkBytes: 1024, bpLowWatermarkBytes: 262_144 }],
   [{ WEB_TERMINAL_BP_HIGH: '2048', WEB_TERMINAL_BP_LOW: '4096' }, { bpLowWatermarkBytes: 2048 }],
   [{ WEB_TERMINAL_BP_HIGH: ' 9999999999' }, { bpHighWatermarkBytes: 1_073_741_824 }],
@@ -41,7 +36,7 @@ test.for<[Record<string, string>, Partial<WorkspaceServiceConfig>]>([
     { VD_BOOTSTRAP_SCRIPT: 'a.mjs', VD_TEMPLATE_DIR: '' },
     { legacyBootstrapScript: resolve('a.mjs'), templateDir: '' },
   ],
-])('%j', ([env, expected]) => expect(loadConfig({ env, roots: rootsIn('/home/x'), webPort: 2 })).toMatchObject(expected));
+])('%j', ([env, expected]) => expect(loadConfig({ env, roots: rootsIn('/home/x') })).toMatchObject(expected));
 
 test.for([
   ['  ', ['claude']],

@@ -5,7 +5,7 @@ import { templatesPath, type Roots } from '../core/paths.ts';
 export interface WorkspaceServiceConfig {
   /** The base command line of terminal and Web launches; never empty. */
   command: string[];
-  /** The browser origins that may open the terminal socket, compared as exact text. */
+  /** Origins whose pages may open terminals, besides those that may use the whole web API. */
   allowedOrigins: Set<string>;
   allowAnyOrigin: boolean;
   /** Unsent terminal output, in bytes, at which output is paused, and at which it goes on. */
@@ -26,14 +26,11 @@ export interface WorkspaceServiceConfig {
 export function loadConfig({
   env,
   roots: { launcherRoot, appHome },
-  webPort,
 }: {
   env: NodeJS.ProcessEnv;
   roots: Pick<Roots, 'launcherRoot' | 'appHome'>;
-  webPort: number;
 }): WorkspaceServiceConfig {
-  const uiPort = parseIntEnv(env['BRIVORA_UI_PORT'], 5173, 1, 65_535);
-  const origins = (env['WEB_TERMINAL_ALLOWED_ORIGINS'] ?? buildDefaultOrigins(webPort, uiPort).join(','))
+  const origins = (env['WEB_TERMINAL_ALLOWED_ORIGINS'] ?? '')
     .split(',')
     .map((origin) => origin.trim())
     .filter((origin) => origin !== '');
@@ -68,9 +65,6 @@ export function parseCommand(raw: string | undefined): string[] {
   }
   return text.split(/\s+/);
 }
-
-export const buildDefaultOrigins = (webPort: number, uiPort = 5173): string[] =>
-  [uiPort, webPort].flatMap((port) => [`http://localhost:${port}`, `http://127.0.0.1:${port}`]);
 
 /** The whole number at the start of a setting, within bounds; `fallback` as it is when there is none. */
 function parseIntEnv(raw: string | undefined, fallback: number, min: number, max: number): number {

@@ -4,9 +4,11 @@ import { Agent, request, type IncomingMessage } from 'node:http';
 import { Readable } from 'node:stream';
 import { text } from 'node:stream/consumers';
 import { pipeline } from 'node:stream/promises';
+import { errorCode } from './error-code.ts';
 
-// One connection a call: on a kept one, a call that meets the server's closing fails without anybody knowing if it arrived.
-const agent = new Agent({ keepAlive: false });
+// On a kept connection, a call that meets the server's closing fails without anybody knowing if it arrived. So only what may be
+// sent twice has one; it spares the server finding out whose connection it is.
+const [single, kept] = [new Agent({ keepAlive: false }), new Agent({ keepAlive: true })];
 
 /** Answers with it come from whoever keeps the port of a process that is down: nothing has reached that process. */
 export const NOBODY_HERE_HEADER = 'x-brivora-nobody-here';
@@ -16,6 +18,8 @@ export interface LoopbackRequest {
   headers?: Record<string, string>;
   body?: string | Readable;
   signal?: AbortSignal;
+  /** Whether the call may arrive twice. One that only reads may. */
+  repeatable?: boolean;
   /** A local socket or named pipe to go through, instead of the port that the address names. */
   socketPath?: string | undefined;
 }
@@ -25,11 +29,18 @@ export interface LoopbackRequest {
  * code "ECONNREFUSED" says that nothing has arrived.
  */
 export function requestLoopback(url: string | URL, options: LoopbackRequest = {}): Promise<IncomingMessage> {
-  const { method = 'GET', headers = {}, body, signal, socketPath } = options;
+  const { method = 'GET', headers = {}, body, signal, socketPath, repeatable = method === 'GET' } = options;
   return new Promise((resolve, reject) => {
+    const agent = repeatable ? kept : single;
     const outgoing = request(url, { agent, method, headers, ...(signal && { signal }), ...(socketPath && { socketPath }) });
-    outgoing.on('error', reject);
+    const onError = (error: unknown) => {
+      const hasMetClosing = repeatable && outgoing.reusedSocket && ['ECONNRESET', 'EPIPE'].includes(errorCode(error) ?? '');
+      if (hasMetClosing && !signal?.aborted) resolve(requestLoopback(url, options));
+      else reject(error);
+    };
+    outgoing.on('error', onError);
     outgoing.on('response', (answer) => {
+      outgoing.off('error', onError).on('error', () => undefined); // whoever reads the answer hears of it
       if (answer.headers[NOBODY_HERE_HEADER] === undefined) {
         resolve(answer);
         return;
@@ -51,7 +62,7 @@ export interface LoopbackAnswer {
 /** Sends a value as JSON, when there is one, and reads the answer as JSON. */
 export async function callLoopback(
   url: string | URL,
-  options: { method?: string; json?: unknown; headers?: Record<string, string>; signal?: AbortSignal } = {},
+  options: Pick<LoopbackRequest, 'method' | 'headers' | 'signal' | 'repeatable'> & { json?: unknown } = {},
 ): Promise<LoopbackAnswer> {
   const { json, headers, ...rest } = options;
   const response = await requestLoopback(url, {

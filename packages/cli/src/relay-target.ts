@@ -22,7 +22,7 @@ export const cookiePrefix = ({ machine, project }: Named): string => `nerith_${m
 
 const namespaceCookie = (cookie: string, target: Named): string => (/^[^=;]+=/.test(cookie) ? `${cookiePrefix(target)}${cookie}` : cookie);
 
-const forbidden = ['connection', 'proxy-connection', 'forwarded', 'x-forwarded-for', 'x-forwarded-host', 'x-forwarded-proto', 'cookie'];
+const forbidden = ['connection', 'proxy-connection', 'cookie'];
 
 function headersFor({ headers }: IncomingMessage, target: Pick<RelayTarget, 'endpoint'> & Named, isSurface: boolean): OutgoingHttpHeaders {
   const passed = Object.fromEntries(Object.entries(headers).filter(([name]) => !forbidden.includes(name)));

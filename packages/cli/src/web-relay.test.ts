@@ -92,7 +92,7 @@ test('the page moves from one system to the other, and each keeps its own login'
   });
 
   const answer = await fetch(`${origin}/api/x?y=1`, {
-    headers: { cookie: 'nerith_5_local_1_a_sid=1; nerith_5_local_1_b_sid=2; other=3', 'x-forwarded-for': '1.2.3.4', origin },
+    headers: { cookie: 'nerith_5_local_1_a_sid=1; nerith_5_local_1_b_sid=2; other=3', origin },
   });
   expect(answer.headers.get('content-security-policy')).toBe('sandbox');
   expect(answer.headers.getSetCookie()).toEqual(['nerith_5_local_1_a_sid=a; Path=/', 'nerith_5_local_1_a_theme=dark']);
@@ -100,7 +100,6 @@ test('the page moves from one system to the other, and each keeps its own login'
     url: '/api/x?y=1',
     headers: { host: `127.0.0.1:${a.port}`, origin: `http://127.0.0.1:${a.port}`, cookie: 'sid=1' },
   });
-  expect(a.seen.at(-1)?.headers['x-forwarded-for']).toBeUndefined();
 
   expect((await post('/api/turn', { machine: 'local', project: 'b' })).status).toBe(307);
   expect(relay.status()).toMatchObject({ generation: 1, target: { project: 'a' } });
@@ -217,7 +216,7 @@ test('other sites reach nothing, and what breaks off does not matter', async () 
   expect(await statusOf('/api/x', { host: `localhost:${port}` })).toBe(403);
   expect(await statusOf('/api/x', { host, origin: 'http://evil.example' })).toBe(403);
   expect(await statusOf('/api/x', { host }, 'POST')).toBe(403);
-  expect(await statusOf('/api/x', { host, origin, 'sec-fetch-site': 'cross-site' }, 'POST')).toBe(403);
+  expect(await statusOf('/api/x', { host, origin, 'x-forwarded-for': '1.2.3.4' }, 'POST')).toBe(403);
   expect(await statusOf('/relay/v1/fleet', { host, 'sec-fetch-site': 'cross-site' })).toBe(403);
   expect(await statusOf('/relay/v2/x', { host })).toBe(404);
   const tooMuch = await post('/relay/v1/connect', { machine: 'local', project: 'x'.repeat(5_000_000) });

@@ -3,6 +3,7 @@ import { once } from 'node:events';
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
 import type { Socket } from 'node:net';
 import type { Duplex } from 'node:stream';
+import { whoIs } from '@corvask/base/caller.ts';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
 import { callLoopback } from '@corvask/base/loopback-client.ts';
@@ -74,11 +75,7 @@ export class WebRelay {
     });
     this.#server.on('upgrade', (incoming: IncomingMessage, client: Socket, head) => {
       client.on('error', () => client.destroy()); // a page that breaks off must not matter
-      try {
-        this.#upgrade(incoming, client, head);
-      } catch {
-        client.destroy();
-      }
+      this.#upgrade(incoming, client, head).catch(() => client.destroy());
     });
   }
 
@@ -289,16 +286,19 @@ export class WebRelay {
     return port !== undefined && this.#origin.endsWith(`:${port}`) ? `http://${host}` : undefined;
   }
 
-  /** Other sites can send requests here as well, but cannot hide where they come from. */
-  #isAdmitted(incoming: IncomingMessage, expected: string): boolean {
-    const { host, origin, 'sec-fetch-site': site } = incoming.headers;
-    if (expected === '' || host !== new URL(expected).host || (origin !== undefined && origin !== expected)) return false;
-    return !isMutation(incoming) || (origin === expected && (site === undefined || site === 'same-origin' || site === 'none'));
+  /** Whoever passes here is the owner to all his systems. The pages of agents are found by their names, which nobody can guess. */
+  async #isAdmitted(incoming: IncomingMessage, surface: string | undefined): Promise<boolean> {
+    const { host, origin } = incoming.headers;
+    const expected = surface ?? this.#origin;
+    if (expected === '' || host !== new URL(expected).host || (origin !== expected && (origin !== undefined || isMutation(incoming)))) {
+      return false;
+    }
+    return surface !== undefined || (await whoIs(incoming)) === 'owner';
   }
 
   async #handle(incoming: IncomingMessage, outgoing: ServerResponse): Promise<void> {
     const surface = this.#surfaceOrigin(incoming);
-    if (!this.#isAdmitted(incoming, surface ?? this.#origin)) {
+    if (!(await this.#isAdmitted(incoming, surface))) {
       sendJson(outgoing, 403, { error: `${surface === undefined ? 'Relay' : 'Surface'} origin rejected.` });
       return;
     }
@@ -320,11 +320,6 @@ export class WebRelay {
   }
 
   async #answer(incoming: IncomingMessage, outgoing: ServerResponse, path: string): Promise<void> {
-    // Some of these reach out to every machine: no other site may set that off.
-    if (incoming.headers['sec-fetch-site'] === 'cross-site') {
-      sendJson(outgoing, 403, { error: 'Relay origin rejected.' });
-      return;
-    }
     const { env, inspectFleet = inspectMachineFleet } = this.#options;
     const answer = (body: unknown) => sendJson(outgoing, 200, body);
     switch (`${incoming.method} ${path}`) {
@@ -368,12 +363,12 @@ export class WebRelay {
     }
   }
 
-  #upgrade(incoming: IncomingMessage, client: Duplex, head: Buffer): void {
+  async #upgrade(incoming: IncomingMessage, client: Duplex, head: Buffer): Promise<void> {
     const surface = this.#surfaceOrigin(incoming);
     // From the first moment: a system that answers late must not get into the page of another one.
     this.#upgraded.add(client);
     client.on('close', () => this.#upgraded.delete(client));
-    if (!this.#isAdmitted(incoming, surface ?? this.#origin)) client.destroy();
+    if (!(await this.#isAdmitted(incoming, surface))) client.destroy();
     else if (surface === undefined && !pathOf(incoming, this.#origin).startsWith('/api/')) {
       if (this.#devUi === undefined) client.destroy();
       else forwardUpgrade(incoming, client, head, developmentDestination(this.#devUi));

@@ -66,12 +66,16 @@ export function createConnectorClient({ baseUrl, project }: { baseUrl: string; p
   const post = async (path: string, json: unknown, limitMs: number, signal?: AbortSignal): Promise<unknown> => {
     const limit = AbortSignal.timeout(limitMs);
     const ending = signal === undefined ? limit : AbortSignal.any([signal, limit]);
-    const { status, body } = await callLoopback(root + path, { method: 'POST', json, headers: forProject(project), signal: ending }).catch(
-      (cause: unknown) => {
-        const stopped = limit.aborted ? `did not answer within ${limitMs / 1000} s` : `stopped answering: ${errorMessage(cause)}`;
-        throw new Error(`The connector service ${errorCode(cause) === 'ECONNREFUSED' ? 'is not running' : stopped}`, { cause });
-      },
-    );
+    const { status, body } = await callLoopback(root + path, {
+      method: 'POST',
+      json,
+      headers: forProject(project),
+      signal: ending,
+      repeatable: json === undefined,
+    }).catch((cause: unknown) => {
+      const stopped = limit.aborted ? `did not answer within ${limitMs / 1000} s` : `stopped answering: ${errorMessage(cause)}`;
+      throw new Error(`The connector service ${errorCode(cause) === 'ECONNREFUSED' ? 'is not running' : stopped}`, { cause });
+    });
     if (status < 200 || status > 299) throw new ConnectorRefusedError(status, body);
     if (!isRecord(body)) throw new Error('The connector service gave an answer that is not its own');
     return body;

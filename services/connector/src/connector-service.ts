@@ -7,6 +7,7 @@ import { acquireRuntimeLock, lockOptionsFromEnv } from '@corvask/guardian-runtim
 import { readConnectorConfig, updateConnectorAdapterSettings } from '#src/core/connector-config.ts';
 import { createInboxReader, type InboxReader } from '#src/core/inbox-store.ts';
 import { listen } from '#src/core/listen.ts';
+import { ownerOnly } from '#src/core/owner-door.ts';
 import { dataPath, rootsFromEnv } from '#src/core/paths.ts';
 import { portFromEnv, runServerProcess } from '#src/core/server-process.ts';
 import type { StopList } from '#src/core/stop-list.ts';
@@ -83,7 +84,7 @@ async function start(env: NodeJS.ProcessEnv, registrations: AdapterRegistrations
     definitions: () => registry.definitions(),
     readConfiguration: () => readConnectorConfig(home),
   });
-  const server = await listen(app, { host: '127.0.0.1', port });
+  const server = await listen(ownerOnly('connector service', app), { host: '127.0.0.1', port });
   stops.add('listener', () => {
     answered = once(server, 'close');
     server.close();

@@ -15,6 +15,7 @@ import { portFromEnv, runServerProcess } from '#src/core/server-process.ts';
 import type { StopList } from '#src/core/stop-list.ts';
 import { createCurrencyRates } from '#src/domain/market-data/clients/currency-rates.ts';
 import { listen } from '#src/core/listen.ts';
+import { ownerOnly } from '#src/core/owner-door.ts';
 import { brokerEngineLoader } from './domain/trading/brokers/engine-loader.ts';
 import { FxService } from './domain/trading/fx-service.ts';
 import { buildKeylessDataUTAs } from './domain/trading/keyless-data-utas.ts';
@@ -118,7 +119,7 @@ export async function openUTAService(env: NodeJS.ProcessEnv, stops: StopList): P
     snapshotService,
     loadBrokerEngine,
   });
-  const server = await listen(app, { host: '127.0.0.1', port });
+  const server = await listen(ownerOnly('trading service', app), { host: '127.0.0.1', port });
   stops.add('listener', () => {
     answered = once(server, 'close');
     server.close();

@@ -1,13 +1,13 @@
+import { normalizeIp } from '@corvask/base/ip-address.ts';
 import { Hono } from 'hono';
 import { bodyLimit } from 'hono/body-limit';
 import { deleteCookie, setCookie } from 'hono/cookie';
 import * as z from 'zod';
 import { HttpError, readBody } from '../../core/http-error.ts';
-import { hasLocalPass, normalizeIp } from '../../core/local-pass.ts';
 import { getTokenInfo, verifyToken } from '../../services/auth/admin-token.ts';
 import type { LoginSessions } from '../../services/auth/login-sessions.ts';
+import { peerOf } from '../auth-middleware.ts';
 import { readSessionCookie, SESSION_COOKIE } from '../session-cookie.ts';
-import { webCaller } from '../web-caller.ts';
 
 const loginSchema = z.object({ token: z.string().min(1) });
 /** Anybody may send a login, so nobody may fill the memory with one. */
@@ -30,8 +30,8 @@ export function createAuthRoutes({ trustedProxies, sessions, home }: AuthRouteOp
   return new Hono()
     .get('/status', async (c) => {
       const { exists } = await getTokenInfo(home);
-      if (hasLocalPass(webCaller(c), trustedProxies)) return c.json({ authed: true, tokenConfigured: exists, passthrough: 'localhost' });
-      const sid = readSessionCookie(c.req.header('cookie') ?? '');
+      if (peerOf(c).caller === 'owner') return c.json({ authed: true, tokenConfigured: exists, passthrough: 'localhost' });
+      const sid = readSessionCookie(c.req.header('cookie'));
       if (sid === null) return c.json({ authed: false, tokenConfigured: exists });
       const session = await sessions.validateAndTouch(sid);
       if (session === null) return c.json({ authed: false, tokenConfigured: true });
@@ -41,7 +41,7 @@ export function createAuthRoutes({ trustedProxies, sessions, home }: AuthRouteOp
     .post('/login', loginLimit, async (c) => {
       const { token } = await readBody(c, loginSchema, 'Invalid request');
       if (!(await verifyToken(token, home))) return c.json({ error: 'Invalid token' }, 401);
-      const { address } = webCaller(c);
+      const address = peerOf(c).incoming.socket.remoteAddress;
       const viaProxy = address !== undefined && proxies.includes(normalizeIp(address));
       const forwarded = (name: string) => (viaProxy ? firstItem(c.req.header(name)) : undefined);
       const session = await sessions.createSession({
@@ -58,7 +58,7 @@ export function createAuthRoutes({ trustedProxies, sessions, home }: AuthRouteOp
       return c.json({ ok: true });
     })
     .post('/logout', async (c) => {
-      const sid = readSessionCookie(c.req.header('cookie') ?? '');
+      const sid = readSessionCookie(c.req.header('cookie'));
       if (sid !== null) await sessions.revokeSession(sid);
       deleteCookie(c, SESSION_COOKIE, { path: '/' });
       return c.json({ ok: true });

@@ -87,7 +87,6 @@ export interface WorkspaceServiceOptions {
   projectId: string;
   /** The runtime's own environment. */
   env: NodeJS.ProcessEnv;
-  webPort: number;
   /** Where agents reach their tools, and how they prove who they are there. */
   tools: LaunchOptions['tools'];
   proofs: CallerProofs;
@@ -105,13 +104,13 @@ const FOLLOW_UP_MS = 2000;
 export type WorkspaceService = Awaited<ReturnType<typeof createWorkspaceService>>;
 
 export async function createWorkspaceService(options: WorkspaceServiceOptions) {
-  const { roots, projectId, env, webPort, tools, proofs, commands, connector, inboxStore } = options;
+  const { roots, projectId, env, tools, proofs, commands, connector, inboxStore } = options;
   const { home, appHome, launcherRoot } = roots;
   const clock = systemClock;
   const log = options.log.child({ scope: 'workspaces' });
   const logOf = (scope: string): StructuredLogger => options.log.child({ scope });
   const state = (name: string): string => join(launcherRoot, 'state', name);
-  const config = loadConfig({ env, roots, webPort });
+  const config = loadConfig({ env, roots });
 
   // What is kept in files. One that cannot be used stops the start here, before anything runs.
   const registry = await WorkspaceRegistry.load({ launcherRoot, log: logOf('registry') });

@@ -18,8 +18,10 @@ const headers = {
   'content-security-policy': "default-src 'none'; script-src 'self'; style-src 'self'; connect-src 'self'; img-src data:",
 };
 
-async function answer({ method, url = '/' }) {
+async function answer({ method, url = '/', headers: { host: asked } }) {
   const path = url.split('?', 1)[0];
+  // A web site can point its name at this machine, and would read the workspace.
+  if (asked !== `${host}:${server.address().port}`) return [403, 'text/plain', 'The Studio is not at this address.'];
   if (method !== 'GET' && method !== 'HEAD') return [405, 'text/plain', 'The Studio only shows.'];
   if (path === '/ready') return [200, 'text/plain', 'ready'];
   if (path === '/data.json') return [200, 'application/json', JSON.stringify(await readWorkspace(process.cwd()))];

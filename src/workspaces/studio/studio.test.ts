@@ -17,6 +17,7 @@ async function studioData(workspace: string) {
     expect(await (await fetch(`${url}/ready`)).text()).toBe('ready');
     expect(await (await fetch(url)).text()).toContain('page.js');
     expect((await fetch(`${url}/../server.mjs`)).status).toBe(404);
+    expect((await fetch(url.replace('127.0.0.1', 'localhost'))).status).toBe(403);
     return JSON.parse(await (await fetch(`${url}/data.json`)).text());
   } finally {
     server.kill();

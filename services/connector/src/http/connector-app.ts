@@ -13,7 +13,7 @@ import { connectorUtaFailureSchema, connectorUtaPresentationSchema } from '@corv
 import { Hono, type Context } from 'hono';
 import type * as z from 'zod';
 import { HttpError, readJson } from '#src/core/http-error.ts';
-import { serviceGuard } from '#src/core/service-guard.ts';
+import { ownHomeOnly } from '#src/core/owner-door.ts';
 import type { DeliveryManager } from '../core/delivery-manager.ts';
 import { textSetting } from '../core/owner-link.ts';
 
@@ -73,7 +73,7 @@ export function createConnectorApp({ project, manager, definitions, readConfigur
       const [status, details] = error instanceof HttpError ? [error.status, error.details] : [400, {}];
       return c.json({ error: message, ...details }, status as 400);
     })
-    .use(serviceGuard({ project, name: 'connector service' }))
+    .use(ownHomeOnly(project))
     .get(CONNECTOR_HEALTH_PATH, (c) => c.json({ ...host.health(), project }))
     .get('/v1/definitions', (c) => c.json({ connectors: definitions() }))
     .post('/v1/notifications/inbox', async (c) => c.json(inbox.enqueue(await read(c, inboxNotificationSchema)), 202))

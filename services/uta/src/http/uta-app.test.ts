@@ -45,23 +45,6 @@ async function openApp(...accounts: [IBroker, UnifiedTradingAccountOptions?][]) 
   };
 }
 
-test.for([
-  ['POST', {}, 200],
-  ['POST', { host: 'localhost:47333' }, 200],
-  ['POST', { host: 'rebound.example' }, 403],
-  ['GET', { host: 'rebound.example' }, 403],
-  ['POST', { host: '127.0.0.1:47333', origin: 'https://site.example', 'content-type': 'text/plain' }, 403],
-  ['POST', { host: '127.0.0.1:47333', origin: 'http://localhost:3000' }, 403],
-  ['POST', { host: '127.0.0.1:47333', origin: 'null' }, 403],
-  ['GET', { host: '127.0.0.1:47333', origin: 'https://site.example' }, 403],
-] as const)('%s with %o answers %i', async ([method, headers, status]) => {
-  await using opened = await openApp([new MockBroker({ id: 'sim' })]);
-  const path = method === 'GET' ? 'status' : 'place-order';
-  const init = { method, headers, ...(method === 'POST' && { body: JSON.stringify(buy) }) };
-  expect((await opened.app.request(`/api/trading/uta/sim/wallet/${path}`, init)).status).toBe(status);
-  expect(opened.utaManager.get('sim')?.status().commitCount).toBe(method === 'POST' && status === 200 ? 1 : 0);
-});
-
 test('reads tell whether to try again', async () => {
   const broker = new MockBroker({ id: 'sim' });
   const down = new MockBroker({ id: 'down' });

@@ -1,7 +1,7 @@
 import { UTA_HEALTH_PATH } from '@corvask/uta-protocol/uta-service.ts';
 import { Hono } from 'hono';
 import { errorHandler } from '#src/core/http-error.ts';
-import { serviceGuard } from '#src/core/service-guard.ts';
+import { ownHomeOnly } from '#src/core/owner-door.ts';
 import { answer } from './json-exchange.ts';
 import type { UTARouteContext } from './route-context.ts';
 import { createSimulatorRoutes } from './simulator-routes.ts';
@@ -11,7 +11,7 @@ import { createTradingRoutes } from './trading-routes.ts';
 export const createUTAApp = ({ startedAt, project, ...context }: UTARouteContext & { startedAt: string; project: string }): Hono =>
   new Hono()
     .onError(errorHandler('uta'))
-    .use(serviceGuard({ project, name: 'trading service' }))
+    .use(ownHomeOnly(project))
     .get(UTA_HEALTH_PATH, () => answer({ ok: true, project, startedAt, utas: context.utaManager.size }))
     .route('/api/trading', createTradingRoutes(context))
     .route('/api/simulator', createSimulatorRoutes(context));

@@ -1,0 +1,86 @@
+import { once } from 'node:events';
+import { connect, createServer, type AddressInfo, type Socket } from 'node:net';
+import { expect, test } from 'vitest';
+import { whoIs, type Caller } from './caller.ts';
+import { parentProcess } from './connection-user.ts';
+
+const own = { host: '127.0.0.1:47331' };
+const image = { 'sec-fetch-mode': 'no-cors', 'sec-fetch-dest': 'image' };
+const link = { 'sec-fetch-mode': 'navigate', 'sec-fetch-dest': 'document' };
+
+test.for<[what: string, headers: Record<string, string>, caller: Caller, asked?: object]>([
+  ['a program of this machine', own, 'owner'],
+  ['our page', { ...own, origin: 'http://127.0.0.1:47331' }, 'owner'],
+  ['our page at a name without a port', { host: 'LOCALHOST', origin: 'http://localhost' }, 'owner'],
+  ['the desktop window', { origin: 'app://brivora' }, 'owner'],
+  ['a listed page', { ...own, origin: 'https://listed.example' }, 'owner'],
+  ['a link on a foreign page', { ...own, ...link, 'sec-fetch-site': 'cross-site' }, 'owner'],
+  ['a picture on our page', { ...own, ...image, 'sec-fetch-site': 'same-origin' }, 'owner'],
+  ['a picture on a foreign page', { ...own, ...image, 'sec-fetch-site': 'cross-site' }, 'foreign page'],
+  ['a picture on a page of another port', { ...own, ...image, 'sec-fetch-site': 'same-site' }, 'foreign page'],
+  ['a frame on a foreign page', { ...own, ...link, 'sec-fetch-dest': 'iframe', 'sec-fetch-site': 'cross-site' }, 'foreign page'],
+  ['a foreign page', { ...own, origin: 'https://evil.example' }, 'foreign page'],
+  ['a sandboxed page', { ...own, origin: 'null' }, 'foreign page'],
+  ['a page of another port', { ...own, origin: 'http://127.0.0.1:5173' }, 'foreign page'],
+  ['a page of a workspace surface', { ...own, origin: 'http://bv-surface-0.localhost:47331' }, 'foreign page'],
+  ['another page of the window', { origin: 'app://other' }, 'foreign page'],
+  ['a site that points its name here', { host: 'evil.example:47331', origin: 'http://evil.example:47331' }, 'stranger'],
+  ['one whose name looks local', { host: '127.0.0.1.evil.example' }, 'stranger'],
+  ['a reverse proxy', { ...own, 'x-forwarded-for': '1.2.3.4' }, 'stranger'],
+  ['one that names only the scheme', { ...own, 'x-forwarded-proto': 'https' }, 'stranger'],
+  ['one that adds nothing and speaks an older HTTP', own, 'stranger', { httpVersion: '1.0' }],
+  ['another machine', own, 'stranger', { socket: { remoteAddress: '192.168.0.7' } }],
+  ['one without an address', own, 'stranger', { socket: {} }],
+])('%s', async ([, headers, caller, asked]) => {
+  const request = { headers, socket: parentProcess, ...asked };
+  expect(await whoIs(request, { trustedOrigins: ['https://listed.example'] })).toBe(caller);
+  expect(await whoIs(request, { trustedProxies: ['10.0.0.1'] })).not.toBe('owner');
+});
+
+const noMore = (client: Socket) => once(client, 'close');
+
+// A proxy lets go of a request whose sender has: it must not pass for the owner's then.
+test.skipIf(process.platform !== 'linux').for([
+  ['waits for its answer', undefined, 'owner'],
+  ['has said all that it has to say', (client: Socket) => new Promise<void>((done) => client.end(done)), 'owner'],
+  ['has let go', (client: Socket) => noMore(client.destroy()), 'stranger'],
+  ['has broken off', (client: Socket) => noMore(client.resetAndDestroy()), 'stranger'],
+] as const)('a program of the owner that %s', async ([, leave, expected]) => {
+  for (const [listening, called] of [
+    ['127.0.0.1', '127.0.0.1'],
+    ['::', '127.0.0.1'],
+    ['::', '::ffff:127.0.0.1'],
+    ['::1', '::1'],
+  ]) {
+    const server = createServer({ allowHalfOpen: true, pauseOnConnect: true }).listen(0, listening);
+    await once(server, 'listening');
+    const client = connect({ port: (server.address() as AddressInfo).port, host: called ?? '', allowHalfOpen: true });
+    const [[socket]] = (await Promise.all([once(server, 'connection'), once(client, 'connect')])) as [[Socket], unknown];
+    await leave?.(client);
+    expect(await whoIs({ headers: own, socket }), `${called} at ${listening}`).toBe(expected);
+    client.destroy();
+    socket.destroy();
+    server.close();
+  }
+});
+
+// Whoever has the port of the owner's connection at another address is somebody else.
+test.skipIf(process.platform !== 'linux' || process.getuid?.() !== 0)('only this user and root are the owner', async () => {
+  const server = createServer().listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  const { port } = server.address() as AddressInfo;
+  const open = async (uid: number, from: object = {}) => {
+    process.seteuid?.(uid);
+    const client = connect({ port, host: '127.0.0.1', ...from });
+    const accepted = once(server, 'connection');
+    await once(client, 'connect').finally(() => process.seteuid?.(0));
+    const [socket] = (await accepted) as [Socket];
+    return { client, caller: await whoIs({ headers: own, socket }) };
+  };
+  const owner = await open(0);
+  const { localPort } = owner.client;
+  const others = [await open(1001), await open(33, { localAddress: '127.0.0.2', localPort }), await open(65_534)];
+  expect([owner, ...others].map(({ caller }) => caller)).toEqual(['owner', 'stranger', 'stranger', 'stranger']);
+  for (const { client } of [owner, ...others]) client.destroy();
+  server.close();
+});

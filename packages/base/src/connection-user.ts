@@ -1,0 +1,78 @@
+// Whose program is at the other end of a connection of this machine. Only Linux tells, and takes some milliseconds for it.
+import { readFile } from 'node:fs/promises';
+import { normalizeIp } from './ip-address.ts';
+
+/** A connection as `net.Socket` has it. */
+export interface Connection {
+  remoteAddress?: string | undefined;
+  remotePort?: number | undefined;
+  localAddress?: string | undefined;
+  localPort?: number | undefined;
+}
+
+/** The process that has started this one and speaks to it over a channel of their own. */
+export const parentProcess: Connection = { remoteAddress: '127.0.0.1' };
+
+const known = new WeakMap<Connection, boolean | Promise<boolean>>([[parentProcess, true]]);
+
+/**
+ * Whether the program at the other end runs as the user of this process, or as root. One that has let go does not: nobody can tell
+ * any more whose it was, and it gets no answer. Only the first question about a connection takes time.
+ */
+export function isOwnUser(connection: Connection): boolean | Promise<boolean> {
+  if (process.platform !== 'linux') return true;
+  let found = known.get(connection);
+  if (found === undefined) {
+    found = lookUp(connection).then((isOwn) => {
+      known.set(connection, isOwn);
+      return isOwn;
+    });
+    known.set(connection, found);
+  }
+  return found;
+}
+
+async function lookUp({ remoteAddress, remotePort, localAddress, localPort }: Connection): Promise<boolean> {
+  if (remoteAddress === undefined || remotePort === undefined || localAddress === undefined || localPort === undefined) return false;
+  const theirEnd = ` ${listed(remoteAddress, remotePort)} ${listed(localAddress, localPort)} `;
+  const ourListener = new RegExp(` [\\dA-F]+:${portOf(localPort)} 0+:0000 0A `);
+  let isListed = false;
+  // A program may reach an IPv4 address by IPv6.
+  for (const path of ['/proc/net/tcp', '/proc/net/tcp6']) {
+    const table = await connections(path);
+    const at = table.indexOf(theirEnd);
+    if (at >= 0) {
+      const [, , , , uid, , file] = table.slice(at + theirEnd.length, at + theirEnd.length + 100).split(/ +/);
+      return file !== '0' && (uid === '0' || uid === String(process.getuid?.()));
+    }
+    isListed ||= ourListener.test(table);
+  }
+  return !isListed; // where not even our listener is told of, nothing is known
+}
+
+const portOf = (port: number): string => port.toString(16).toUpperCase().padStart(4, '0');
+
+/** One end of a connection of the machine with itself, as the system's table has it: in the processor's order of bytes. */
+function listed(address: string, port: number): string {
+  const plain = normalizeIp(address);
+  const bytes = plain === '::1' ? '0'.repeat(24) + '01000000' : Buffer.from(plain.split('.').map(Number).toReversed()).toString('hex');
+  return `${bytes.toUpperCase()}:${portOf(port)}`;
+}
+
+const readings = new Map<string, { current: Promise<unknown>; next: Promise<string> | undefined }>();
+
+/** The table as it is after this call: an older one could have somebody else at the same ports. Those who ask together share it. */
+function connections(path: string): Promise<string> {
+  const reading = readings.get(path) ?? { current: Promise.resolve(), next: undefined };
+  readings.set(path, reading);
+  reading.next ??= reading.current.then(() => {
+    reading.next = undefined;
+    const table = readFile(path, 'latin1').then(
+      (text) => text.replaceAll('0000000000000000FFFF0000', ''),
+      () => '',
+    );
+    reading.current = table;
+    return table;
+  });
+  return reading.next;
+}

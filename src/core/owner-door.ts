@@ -1,0 +1,23 @@
+import { whoIs, type Trust } from '@corvask/base/caller.ts';
+import { isForOtherProject, otherProjectMessage, PROJECT_HEADER } from '@corvask/base/own-home.ts';
+import type { HttpBindings } from '@hono/node-server';
+import type { Hono, MiddlewareHandler } from 'hono';
+import { HttpError } from './http-error.ts';
+
+type Served = Pick<Hono, 'fetch'>;
+
+/** The door of a listener that has no login: only the owner finds the application behind it. */
+export const ownerOnly = (name: string, app: Served, trust?: Trust): Served => ({
+  fetch: async (request, peer) =>
+    (await whoIs((peer as HttpBindings).incoming, trust)) === 'owner'
+      ? app.fetch(request, peer)
+      : Response.json({ error: `The ${name} answers only the owner's programs on this machine` }, { status: 403 }),
+});
+
+/** Refuses what was meant for the system of another home. */
+export const ownHomeOnly =
+  (project: string): MiddlewareHandler =>
+  (c, next) => {
+    if (isForOtherProject(c.req.header(PROJECT_HEADER), project)) throw new HttpError(409, otherProjectMessage);
+    return next();
+  };
