@@ -81,15 +81,16 @@ export function createConnectorModel({ home, service }: ConnectorModelOptions) {
     if (request.selection !== undefined && !credentials.some(({ id }) => id === selection.credential)) {
       throw new Error('Select a compatible credential in Brivora first.');
     }
+    const agent = adapter.models ?? {};
     const offered = runtimeModelOptions({
-      agent: adapter.id,
+      agent,
       credential: vault.find(([slug]) => vaultPrefix + slug === selection.credential)?.[1] ?? null,
       defaultModel: selection.credential === bound.credential ? binding.model : undefined,
       presets: PRESET_CATALOG,
     });
     const effortsFor = (model: string | null): string[] => {
       const semantics = runtimeModelSemantics(model, offered);
-      return [...runtimeEffortOptions({ agent: adapter.id, semantics, modelKnown: semantics !== null, model })];
+      return [...runtimeEffortOptions({ agent, semantics, modelKnown: semantics !== null, model })];
     };
     const panelOf = (chosen: ConnectorModelSelection): ConnectorModelPanel => ({
       resumeId,

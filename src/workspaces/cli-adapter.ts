@@ -1,8 +1,8 @@
 // All that differs between the programs that run in a workspace lies behind this contract. An adapter is one constant
 // object and keeps nothing of a launch. An absent member means that the program has no such thing: callers test for it.
-import type { DiscoveredModel } from '#src/ai-providers/model-semantics.ts';
 import type { CredentialVendor, CredentialWireShape } from '#src/core/credential.ts';
 import type { WorkspaceAiCred } from './launch/credential-projection.ts';
+import type { AgentModels } from './launch/native-models.ts';
 import type { ResolvedSessionRuntime } from './launch/session-runtime-binding.ts';
 
 /** What an adapter is made from. */
@@ -118,8 +118,8 @@ export interface CliAdapter {
   sessionRuntime?: {
     project(context: { cwd: string; env: NodeJS.ProcessEnv }, runtime: ResolvedSessionRuntime): SessionRuntimeProjection;
   };
-  /** The models that the program runs with its own login. Throws a sentence for the owner. */
-  discoverModels?(cwd: string): Promise<DiscoveredModel[]>;
+  /** Every agent has it. */
+  models?: AgentModels;
   readInteractiveSetupStatus?(cwd: string): Promise<InteractiveSetupStatus>;
   lifecycle?: {
     /** Brings the program's files in order before a launch; running it again changes nothing. */

@@ -1,3 +1,4 @@
+import { chmod } from 'node:fs/promises';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { Hono } from 'hono';
 import { expect, test } from 'vitest';
@@ -13,22 +14,23 @@ import { templateRoutes } from './templates.ts';
 
 async function desk() {
   const home = await tempHome({
-    'bin/claude': '',
+    'bin/claude': '#!/bin/sh\n',
     'templates/absorb/bootstrap.mjs': '',
     'templates/absorb/README.md': '# About\n',
     'templates/bare/bootstrap.mjs': '',
     'templates/bare/template.json': { displayName: 'Bare' },
   });
+  await chmod(home.path('bin/claude'), 0o755);
   const env = { HOME: home.root, PATH: home.path('bin') };
   const known = createBuiltinAdapterRegistry({ env, appHome: home.root });
   const adapters = new AdapterRegistry();
   let asked = 0;
-  const discoverModels = async () => {
+  const question = () => {
     asked += 1;
     if (asked > 1) throw new Error('no login');
-    return [{ id: 'new', label: 'New' }];
+    return { args: [], parse: () => [{ id: 'new', label: 'New' }] };
   };
-  for (const adapter of [{ ...known.get('claude')!, discoverModels }, known.get('shell')!]) adapters.register(adapter);
+  for (const adapter of [{ ...known.get('claude')!, models: { question } }, known.get('shell')!]) adapters.register(adapter);
   const workspace = { id: 'ws', tag: 'ws', dir: home.root, createdAt: '' };
   const detection = createAgentDetection({ adapters, env });
   const service: AgentsService = {

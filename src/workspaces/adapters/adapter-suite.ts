@@ -46,7 +46,7 @@ export function describeAdapter({ create, run, readPrompt, ownConfig }: AdapterC
     expect(adapter.composeWebCommand !== undefined).toBe(capabilities.web !== undefined);
     expect(adapter.transcriptDir !== undefined).toBe(capabilities.transcriptDiscovery === 'fs-watch');
     expect(adapter.listOnDisk !== undefined).toBe(capabilities.transcriptDiscovery === 'subprocess');
-    expect(adapter.discoverModels !== undefined && adapter.readSessionTitle !== undefined).toBe(true);
+    expect(adapter.models !== undefined && adapter.readSessionTitle !== undefined).toBe(true);
   });
 
   describe('a prompt that looks like', () => {

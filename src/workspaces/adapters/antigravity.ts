@@ -2,7 +2,7 @@ import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { GOOGLE_API } from '#src/ai-providers/vendor-endpoints.ts';
 import type { AdapterContext, CliAdapter, HeadlessOutputEvent, NativeSessionFile } from '../cli-adapter.ts';
-import { discoverNativeModels } from '../launch/native-models.ts';
+import { agyModels } from './agy-models.ts';
 import { userHome } from '../launch/user-paths.ts';
 import { asObject, asText, parseObject, type ForeignObject } from './foreign-json.ts';
 import { assertEffort, modelArgs, onEverySurface, resumeArgs } from './launch-arguments.ts';
@@ -11,7 +11,7 @@ import { isSessionId, nativeSessionFile, workspaceSpellings } from './native-ses
 const AGY_RUN_EFFORTS = ['low', 'medium', 'high'];
 
 export const createAgyAdapter = ({ env }: Pick<AdapterContext, 'env'>): CliAdapter => ({
-  discoverModels: (cwd) => discoverNativeModels('agy', 'agy', cwd, env),
+  models: agyModels,
   id: 'agy',
   displayName: 'Antigravity',
   binary: 'agy',

@@ -5,7 +5,7 @@ import { OFFICIAL_ENDPOINTS } from '#src/ai-providers/vendor-endpoints.ts';
 import { cliBinPath } from '#src/core/paths.ts';
 import type { AdapterContext, AdapterLaunchContext, CliAdapter, HeadlessOutputEvent } from '../cli-adapter.ts';
 import type { WorkspaceAiCred } from '../launch/credential-projection.ts';
-import { discoverNativeModels } from '../launch/native-models.ts';
+import { claudeModels } from './claude-models.ts';
 import { readWorkspaceFile } from '../workspace-files.ts';
 import { claudeHome, readPermissionConsent, readSetupStatus, readTranscriptTitle, transcriptDir, transcriptFileRe } from './claude-home.ts';
 import { conversationArgs, readLiveClaudeSession } from './claude-sessions.ts';
@@ -21,7 +21,6 @@ const settingsArgs = (more: object = {}): string[] => [
 const commandHead = (base: readonly string[]): string[] => [...base, ...settingsArgs(), '--dangerously-skip-permissions'];
 const streamedOutput = ['--output-format', 'stream-json', '--verbose'];
 
-const CLAUDE_RUN_EFFORTS = ['low', 'medium', 'high', 'max'];
 const CLAUDE_PROJECT_EFFORTS = ['low', 'medium', 'high', 'xhigh'];
 
 /** The workspace's own provider, in the program's project settings. */
@@ -47,7 +46,7 @@ export function createClaudeAdapter({
     return resume === undefined ? [] : conversationArgs(home.directory, resume.sessionId);
   };
   return {
-    discoverModels: (cwd) => discoverNativeModels('claude', 'claude', cwd, env),
+    models: claudeModels,
     id: 'claude',
     displayName: 'Claude Code',
     binary: 'claude',
@@ -65,7 +64,7 @@ export function createClaudeAdapter({
 
     sessionRuntime: {
       project: ({ env: inherited }, { binding, ai }) => {
-        assertEffort('Claude Code', binding, CLAUDE_RUN_EFFORTS);
+        assertEffort('Claude Code', binding, claudeModels.efforts);
         const isVault = binding.credential.source === 'vault';
         const args = [...(isVault ? ['--setting-sources=project'] : []), ...modelArgs(binding)];
         if (!ai?.apiKey) return onEverySurface(ai?.baseUrl ? { ANTHROPIC_BASE_URL: ai.baseUrl } : {}, args);

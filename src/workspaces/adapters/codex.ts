@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import { OPENAI_API } from '#src/ai-providers/vendor-endpoints.ts';
 import { filledVariable } from '#src/core/runtime-profile.ts';
 import type { AdapterContext, AdapterLaunchContext, CliAdapter } from '../cli-adapter.ts';
-import { discoverNativeModels } from '../launch/native-models.ts';
+import { codexModels } from './codex-models.ts';
 import { userHome } from '../launch/user-paths.ts';
 import { CODEX_PROVIDER_NAME, codexEnvironment, codexHome, readCustomProviderSelection, type CodexSelection } from './codex-home.ts';
 import { extractHeadlessAssistantText, extractHeadlessOutputEvents, extractHeadlessSessionId } from './codex-output.ts';
@@ -26,7 +26,7 @@ export function createCodexAdapter({ env }: Pick<AdapterContext, 'env'>): CliAda
   /** What Codex uses in a workspace without a home of its own. */
   const userCodexHome = filledVariable(env, 'CODEX_HOME') ?? join(userHome(env), '.codex');
   return {
-    discoverModels: (cwd) => discoverNativeModels('codex', 'codex', cwd, env),
+    models: codexModels,
     id: 'codex',
     displayName: 'Codex',
     binary: 'codex',

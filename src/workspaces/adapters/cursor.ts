@@ -2,7 +2,7 @@ import { hash } from 'node:crypto';
 import { join } from 'node:path';
 import { filledVariable } from '#src/core/runtime-profile.ts';
 import type { AdapterContext, CliAdapter, NativeSessionFile } from '../cli-adapter.ts';
-import { discoverNativeModels } from '../launch/native-models.ts';
+import { cursorModels } from './cursor-models.ts';
 import { expandHome, userHome } from '../launch/user-paths.ts';
 import {
   extractHeadlessAssistantText,
@@ -19,7 +19,7 @@ export const createCursorAdapter = ({
   env,
   platform = process.platform,
 }: Pick<AdapterContext, 'env'> & { platform?: NodeJS.Platform }): CliAdapter => ({
-  discoverModels: (cwd) => discoverNativeModels('cursor', 'cursor-agent', cwd, env),
+  models: cursorModels,
   id: 'cursor',
   displayName: 'Cursor Agent',
   binary: 'cursor-agent',

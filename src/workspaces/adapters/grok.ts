@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { XAI_API } from '#src/ai-providers/vendor-endpoints.ts';
 import { filledVariable } from '#src/core/runtime-profile.ts';
 import type { AdapterContext, AdapterLaunchContext, CliAdapter } from '../cli-adapter.ts';
-import { discoverNativeModels } from '../launch/native-models.ts';
+import { grokModels } from './grok-models.ts';
 import { expandHome, userHome } from '../launch/user-paths.ts';
 import { assertKeyStaysHere, listGrokOnDisk, readGrokInteractiveSetupStatus, readGrokSessionTitle } from './grok-home.ts';
 import {
@@ -14,13 +14,11 @@ import {
 } from './grok-output.ts';
 import { assertEffort, modelArgs, onEverySurface, resumeArgs } from './launch-arguments.ts';
 
-const GROK_RUN_EFFORTS = ['none', 'minimal', 'low', 'medium', 'high', 'xhigh', 'max'];
-
 export function createGrokAdapter({ env }: Pick<AdapterContext, 'env'>): CliAdapter {
   const chosenHome = filledVariable(env, 'GROK_HOME');
   const home = chosenHome === undefined ? join(userHome(env), '.grok') : expandHome(chosenHome, env);
   return {
-    discoverModels: (cwd) => discoverNativeModels('grok', 'grok', cwd, env),
+    models: grokModels,
     id: 'grok',
     displayName: 'Grok Build',
     binary: 'grok',
@@ -41,7 +39,7 @@ export function createGrokAdapter({ env }: Pick<AdapterContext, 'env'>): CliAdap
 
     sessionRuntime: {
       project: (_context, { binding, ai }) => {
-        assertEffort('Grok Build', binding, GROK_RUN_EFFORTS);
+        assertEffort('Grok Build', binding, grokModels.efforts);
         if (ai?.apiKey) assertKeyStaysHere(home, withoutSlash(ai.baseUrl) || XAI_API, binding.model);
         const childEnv = {
           // The program would send the user's login before the key, wherever the address is.

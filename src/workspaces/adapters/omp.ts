@@ -1,5 +1,5 @@
 import type { AdapterContext, AdapterLaunchContext, CliAdapter } from '../cli-adapter.ts';
-import { discoverNativeModels } from '../launch/native-models.ts';
+import { ompModels } from './omp-models.ts';
 import { ANY_WIRE_PROVIDER } from './any-wire-provider.ts';
 import { assertEffort, onEverySurface, resumeArgs } from './launch-arguments.ts';
 import { listOmpOnDisk, readOmpSessionTitle } from './omp-sessions.ts';
@@ -7,11 +7,9 @@ import { piThinkingLevel } from './pi-binding.ts';
 import { extractHeadlessAssistantText, extractHeadlessSessionId, extractOmpOutputEvents, keepHeadlessDiagnosticLine } from './pi-output.ts';
 import { PI_SESSION_PROVIDER_ID, sessionExtensionArgs, sessionProviderEnv } from './pi-provider.ts';
 
-const OMP_RUN_EFFORTS = ['none', 'minimal', 'low', 'medium', 'high', 'xhigh', 'max'];
-
 /** Speaks Pi's protocols, but keeps no files in the workspace. `env` is the runtime's own environment. */
 export const createOmpAdapter = ({ env, appHome }: AdapterContext): CliAdapter => ({
-  discoverModels: (cwd) => discoverNativeModels('omp', 'omp', cwd, env),
+  models: ompModels,
   id: 'omp',
   displayName: 'Oh My Pi',
   binary: 'omp',
@@ -28,7 +26,7 @@ export const createOmpAdapter = ({ env, appHome }: AdapterContext): CliAdapter =
 
   sessionRuntime: {
     project: ({ cwd }, { binding, ai }) => {
-      assertEffort('Oh My Pi', binding, OMP_RUN_EFFORTS);
+      assertEffort('Oh My Pi', binding, ompModels.efforts);
       const { model, reasoningEffort: effort } = binding;
       const providerEnv = sessionProviderEnv(cwd, ai, (key) => key);
       const ownProvider = Object.keys(providerEnv).length > 0;

@@ -1,7 +1,7 @@
 import type { AdapterContext, CliAdapter, NativeSessionFile } from '../cli-adapter.ts';
 import { queryAgent } from '../launch/agent-query.ts';
 import { buildSpawnEnv } from '../launch/agent-environment.ts';
-import { discoverNativeModels } from '../launch/native-models.ts';
+import { opencodeModels } from './opencode-models.ts';
 import { ANY_WIRE_PROVIDER } from './any-wire-provider.ts';
 import { asObject, asText, type ForeignObject } from './foreign-json.ts';
 import { resumeArgs } from './launch-arguments.ts';
@@ -29,7 +29,7 @@ export function createOpencodeAdapter({ env }: Pick<AdapterContext, 'env'>): Cli
   }
 
   return {
-    discoverModels: (cwd) => discoverNativeModels('opencode', 'opencode', cwd, env),
+    models: opencodeModels,
     id: 'opencode',
     displayName: 'opencode',
     binary: 'opencode',

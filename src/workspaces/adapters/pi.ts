@@ -3,7 +3,7 @@ import { inQueue } from '@corvask/base/write-queue.ts';
 import { runtimeProfileFromEnv } from '#src/core/runtime-profile.ts';
 import type { AdapterContext, CliAdapter } from '../cli-adapter.ts';
 import { isRegularFile } from '../launch/agent-detection.ts';
-import { discoverNativeModels } from '../launch/native-models.ts';
+import { piModels } from './pi-models.ts';
 import { resolveBashPath } from '../launch/workspace-bash.ts';
 import { ANY_WIRE_PROVIDER } from './any-wire-provider.ts';
 import { onEverySurface, resumeArgs } from './launch-arguments.ts';
@@ -33,7 +33,7 @@ export function createPiAdapter({
   platform = process.platform,
 }: AdapterContext & { platform?: NodeJS.Platform }): CliAdapter {
   return {
-    discoverModels: (cwd) => discoverNativeModels('pi', 'pi', cwd, env),
+    models: piModels,
     id: 'pi',
     displayName: 'Pi',
     binary: 'pi',

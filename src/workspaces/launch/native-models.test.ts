@@ -2,6 +2,8 @@ import { chmod, readFile } from 'node:fs/promises';
 import { processAlive } from '@corvask/base/process-identity.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test } from 'vitest';
+import { agyModels } from '../adapters/agy-models.ts';
+import { createBuiltinAdapters } from '../adapters/builtin.ts';
 import { discoverNativeModels, queryNativeModels } from './native-models.ts';
 
 const failure = 'Could not load native models; check the runtime login/configuration and retry.';
@@ -52,18 +54,19 @@ test.for([
   ['cursor', 'cursor-agent', `console.log('Models\\n\\nauto - Auto')`, ['auto']],
   ['cursor', 'cursor-agent', `console.log('auto - Auto'); process.exitCode = 3`, undefined],
   ['claude', 'claude', `console.log('Welcome!')`, undefined],
-] as const)('%s through %s', async ([kind, executable, script, ids]) => {
-  await using home = await agent(executable, script);
-  const models = discoverNativeModels(kind, executable, home.root, home.env);
+] as const)('%s through %s', async ([id, binary, script, ids]) => {
+  await using home = await agent(binary, script);
+  const known = createBuiltinAdapters({ env: home.env, appHome: home.root }).find((adapter) => adapter.id === id)?.models;
+  const models = discoverNativeModels({ id, binary, models: known!, cwd: home.root, env: home.env });
   if (ids === undefined) await expect(models).rejects.toThrow(failure);
-  else expect((await models).map(({ id }) => id)).toEqual(ids);
+  else expect((await models).map((model) => model.id)).toEqual(ids);
 });
 
 test('an agent that is not installed is not started', async () => {
   await using home = await tempHome();
-  await expect(discoverNativeModels('agy', 'no-such-agent', home.root, { PATH: home.root })).rejects.toThrow(
-    'Agent runtime is not installed',
-  );
+  await expect(
+    discoverNativeModels({ id: 'agy', binary: 'no-such-agent', models: agyModels, cwd: home.root, env: { PATH: home.root } }),
+  ).rejects.toThrow('Agent runtime is not installed');
 });
 
 test.for([

@@ -1,81 +1,35 @@
 // Asks an installed agent CLI, with its own login, which models it runs.
 import type { DiscoveredModel } from '#src/ai-providers/model-semantics.ts';
+import type { AgentModelFacts } from '#src/ai-providers/runtime-model-options.ts';
 import { runtimeProfileFromEnv } from '#src/core/runtime-profile.ts';
 import { detectAgentBinary } from './agent-detection.ts';
-import { asFrame, queryAgent, type AgentQuery, type FrameHandler } from './agent-query.ts';
+import { queryAgent, type AgentQuery } from './agent-query.ts';
 import { buildSpawnEnv } from './agent-environment.ts';
-import { parseNativeModels, parseNativeModelText } from './native-model-rows.ts';
 
-const PAGE_LIMIT = 20;
+/** What an adapter knows of its program's models, and how it asks for the others. */
+export interface AgentModels extends AgentModelFacts {
+  /** Made anew for each question. A `parse` reads what the program prints; what it throws is not shown. */
+  question: () => { args: string[] } & Pick<AgentQuery<DiscoveredModel[]>, 'initial' | 'onFrame' | 'parse'>;
+}
 
-/** How to ask each kind of agent; any other prints its models as text. */
-const exchanges: Record<string, () => { args: string[] } & Pick<AgentQuery<DiscoveredModel[]>, 'initial' | 'onFrame' | 'parse'>> = {
-  codex: () => ({
-    args: ['app-server'],
-    initial: { id: 'init', method: 'initialize', params: { clientInfo: { name: 'brivora_models', version: '1' }, capabilities: {} } },
-    onFrame: codexPages(),
-  }),
-  claude: () => ({
-    args: ['-p', '--input-format', 'stream-json', '--output-format', 'stream-json', '--verbose', '--no-session-persistence'],
-    initial: { type: 'control_request', request_id: 'models', request: { subtype: 'initialize' } },
-    onFrame: ({ type, response }) => {
-      const answer = asFrame(response);
-      if (type !== 'control_response' || answer?.['request_id'] !== 'models') return undefined;
-      if (answer['subtype'] === 'error') throw new Error('refused');
-      return parseNativeModels('claude', asFrame(answer['response'])?.['models']);
-    },
-  }),
-  pi: () => ({
-    args: ['--mode', 'rpc', '--no-session'],
-    initial: { id: 'models', type: 'get_available_models' },
-    onFrame: ({ type, id, success, data }) => {
-      if (type !== 'response' || id !== 'models') return undefined;
-      if (success === false) throw new Error('refused');
-      return parseNativeModels('pi', asFrame(data)?.['models']);
-    },
-  }),
-  omp: () => ({
-    args: ['models', '--json'],
-    parse: (output) => parseNativeModels('omp', asFrame(JSON.parse(output))?.['models']),
-  }),
-  opencode: () => ({ args: ['models', '--verbose'], parse: (output) => parseNativeModelText('opencode', output) }),
-};
-
-function codexPages(): FrameHandler<DiscoveredModel[]> {
-  const models: DiscoveredModel[] = [];
-  let pages = 0;
-  return (frame, send) => {
-    if (frame['error']) throw new Error('refused');
-    const request = (cursor?: unknown) => send({ id: 'models', method: 'model/list', params: { limit: 100, cursor } });
-    if (frame['id'] === 'init') {
-      send({ method: 'initialized', params: {} });
-      request();
-    }
-    if (frame['id'] !== 'models') return undefined;
-    const result = asFrame(frame['result']);
-    models.push(...parseNativeModels('codex', result?.['data']));
-    if (!result?.['nextCursor']) return models;
-    pages += 1;
-    if (pages === PAGE_LIMIT) throw new Error('too many pages');
-    request(result['nextCursor']);
-    return undefined;
-  };
+export interface NativeModelQuery {
+  /** The id of the adapter, and its program's name. */
+  id: string;
+  binary: string;
+  models: Pick<AgentModels, 'question'>;
+  cwd: string;
+  /** The runtime's own environment. */
+  env: NodeJS.ProcessEnv;
 }
 
 /** The models of an agent in a workspace. Its failures are sentences for the owner and hold nothing that the program said. */
-export async function discoverNativeModels(
-  kind: string,
-  executable: string,
-  cwd: string,
-  parentEnv: NodeJS.ProcessEnv,
-): Promise<DiscoveredModel[]> {
+export async function discoverNativeModels({ id, binary, models, cwd, env: parentEnv }: NativeModelQuery): Promise<DiscoveredModel[]> {
   const env = buildSpawnEnv(parentEnv, {}, cwd);
-  const { path } = detectAgentBinary(kind, executable, { env });
+  const { path } = detectAgentBinary(id, binary, { env });
   if (path === null) throw new Error('Agent runtime is not installed');
   const { managedPiPath, managedPiNodePath } = runtimeProfileFromEnv(env);
-  const interpreter = kind === 'pi' && path === managedPiPath && managedPiNodePath !== undefined ? [managedPiNodePath] : [];
-  const exchange = Object.hasOwn(exchanges, kind) ? exchanges[kind]?.() : undefined;
-  const { args, ...query } = exchange ?? { args: ['models'], parse: (output: string) => parseNativeModelText(kind, output) };
+  const interpreter = path === managedPiPath && managedPiNodePath !== undefined ? [managedPiNodePath] : [];
+  const { args, ...query } = models.question();
   return queryNativeModels({ argv: [...interpreter, path, ...args], cwd, env, ...query });
 }
 

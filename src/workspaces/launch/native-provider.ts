@@ -6,9 +6,10 @@ import { runtimeModelOptions } from '#src/ai-providers/runtime-model-options.ts'
 import type { CliAdapter } from '../cli-adapter.ts';
 import { detectAgentBinary } from './agent-detection.ts';
 import { buildSpawnEnv } from './agent-environment.ts';
+import { discoverNativeModels } from './native-models.ts';
 
 interface NativeProviderOptions {
-  adapter: Pick<CliAdapter, 'id' | 'binary' | 'discoverModels'>;
+  adapter: Pick<CliAdapter, 'id' | 'binary' | 'models'>;
   /** Where the agent runs: what it may use can differ from place to place. */
   directory: string;
   /** The runtime's own environment. */
@@ -26,16 +27,14 @@ export class NativeAIProvider extends AIProvider {
 
   constructor({ adapter, directory: given, env }: NativeProviderOptions) {
     super();
-    const { id, binary = id } = adapter;
+    const { id, binary = id, models } = adapter;
     const directory = resolve(given);
     const childEnv = buildSpawnEnv(env, {}, directory);
     this.id = `native:${id}`;
-    this.models = runtimeModelOptions({ agent: id, credential: null, presets: PRESET_CATALOG });
+    this.models = runtimeModelOptions({ agent: models ?? {}, credential: null, presets: PRESET_CATALOG });
     this.catalogSlot = digest([this.id, directory]);
     this.catalogIdentity = digest([this.catalogSlot, detectAgentBinary(id, binary, { env: childEnv }).fingerprint ?? null, childEnv]);
-    if (adapter.discoverModels !== undefined) {
-      this.discoverModels = async () => (await adapter.discoverModels?.(directory)) ?? [];
-    }
+    if (models !== undefined) this.discoverModels = () => discoverNativeModels({ id, binary, models, cwd: directory, env });
   }
 
   override describeModel({ semantics: told, ...model }: DiscoveredModel): DiscoveredModel {

@@ -1,10 +1,13 @@
 import { expect, test } from 'vitest';
-import { BUILTIN_PRESETS } from './provider-presets.ts';
-import { runtimeEffortOptions, runtimeModelOptions } from './runtime-model-options.ts';
+import { createBuiltinAdapters } from './builtin.ts';
+import { BUILTIN_PRESETS } from '#src/ai-providers/provider-presets.ts';
+import { runtimeEffortOptions, runtimeModelOptions } from '#src/ai-providers/runtime-model-options.ts';
 
 const presets = BUILTIN_PRESETS;
+const adapters = createBuiltinAdapters({ env: {}, appHome: '/' });
+const factsOf = (agent: string) => adapters.find(({ id }) => id === agent)!.models!;
 const ids = (agent: string, vendor: 'xai' | 'glm' | 'custom' | null, defaultModel: string | null = null) =>
-  runtimeModelOptions({ agent, credential: vendor && { vendor }, defaultModel, presets }).map(({ id }) => id);
+  runtimeModelOptions({ agent: factsOf(agent), credential: vendor && { vendor }, defaultModel, presets }).map(({ id }) => id);
 
 test('an agent offers the models of its login or of the credential, and the default one in any case', () => {
   const codex = ids('codex', null, 'gpt-5.5');
@@ -26,5 +29,5 @@ test.for([
   ['grok', null, false, null, 4],
   ['pi', null, false, 'm', 8],
 ] as const)('%s with %o (known: %s), model %s: %i efforts', ([agent, semantics, modelKnown, model, expected]) => {
-  expect(runtimeEffortOptions({ agent, semantics: semantics as never, modelKnown, model })).toHaveLength(expected);
+  expect(runtimeEffortOptions({ agent: factsOf(agent), semantics: semantics as never, modelKnown, model })).toHaveLength(expected);
 });

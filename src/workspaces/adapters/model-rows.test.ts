@@ -1,5 +1,17 @@
 import { expect, test } from 'vitest';
-import { parseNativeModels, parseNativeModelText } from './native-model-rows.ts';
+import type { DiscoveredModel } from '#src/ai-providers/model-semantics.ts';
+import { agyModels } from './agy-models.ts';
+import { readClaudeModels } from './claude-models.ts';
+import { readCodexModels } from './codex-models.ts';
+import { cursorModels } from './cursor-models.ts';
+import { grokModels } from './grok-models.ts';
+import { readOmpModels } from './omp-models.ts';
+import { opencodeModels, readOpencodeModels } from './opencode-models.ts';
+import { readPiModels } from './pi-models.ts';
+
+const lists = { claude: readClaudeModels, codex: readCodexModels, opencode: readOpencodeModels, pi: readPiModels, omp: readOmpModels };
+const texts = { cursor: cursorModels, grok: grokModels, agy: agyModels, opencode: opencodeModels };
+const readText = (kind: keyof typeof texts, text: string): DiscoveredModel[] => texts[kind].question().parse!(text);
 
 const notReasoning = { supported: false, mode: 'none', efforts: [] };
 
@@ -66,7 +78,7 @@ test.for([
   ],
   ['omp', { id: 'a', provider: 'p', selector: 's', contextWindow: 1.5 }, 's', 's', undefined],
 ] as const)('a %s row %o', ([kind, row, id, label, semantics]) => {
-  expect(parseNativeModels(kind, [row])).toEqual([{ id, label, ...(semantics && { semantics }) }]);
+  expect(lists[kind]([row])).toEqual([{ id, label, ...(semantics && { semantics }) }]);
 });
 
 test.for([
@@ -76,7 +88,7 @@ test.for([
   ['claude', [{ value: 'fine' }, { value: '' }]],
   ['pi', [{ id: 'a' }]],
 ] as const)('no %s list: %o', ([kind, list]) => {
-  expect(() => parseNativeModels(kind, list)).toThrow();
+  expect(() => lists[kind](list)).toThrow();
 });
 
 test.for([
@@ -93,17 +105,17 @@ test.for([
   ['opencode', 'log in first', undefined],
   ['grok', 'log in first', undefined],
 ] as const)('text of %s: %j', ([kind, text, models]) => {
-  const parse = () => parseNativeModelText(kind, text).map(({ id, label }) => `${id}=${label}`);
+  const parse = () => readText(kind, text).map(({ id, label }) => `${id}=${label}`);
   if (models === undefined) expect(parse).toThrow();
   else expect(parse()).toEqual(models);
 });
 
-test.for(['cursor', 'grok', 'agy'])('a line of %s that never ends holds nobody up', (kind) => {
+test.for(['cursor', 'grok', 'agy'] as const)('a line of %s that never ends holds nobody up', (kind) => {
   for (const start of ['a - b', '- a', 'a\tb', '\u001b[', '']) {
     for (const piece of [' ', ';', '\u001b', '\u001b]a', '(']) {
       const began = process.cpuUsage();
       const text = `${start}${piece.repeat(100_000)}x\n- a\na - b\na\tb`;
-      expect(parseNativeModelText(kind, text).length).toBeGreaterThan(0);
+      expect(readText(kind, text).length).toBeGreaterThan(0);
       expect(process.cpuUsage(began).user / 1000, JSON.stringify([start, piece])).toBeLessThan(1000);
     }
   }

@@ -1,0 +1,18 @@
+import type { DiscoveredModel } from '#src/ai-providers/model-semantics.ts';
+import { asFrame } from '../launch/agent-query.ts';
+import type { AgentModels } from '../launch/native-models.ts';
+import { effortsOf, providerModel, readModels } from './model-rows.ts';
+
+export const ompModels = {
+  efforts: ['none', 'minimal', 'low', 'medium', 'high', 'xhigh', 'max'],
+  question: () => ({
+    args: ['models', '--json'],
+    parse: (output) => readOmpModels(asFrame(JSON.parse(output))?.['models']),
+  }),
+} satisfies AgentModels;
+
+export const readOmpModels = (list: unknown): DiscoveredModel[] =>
+  readModels(list, (row) => {
+    const { provider, contextWindow, maxTokens: maxOutputTokens, reasoning, thinking } = row;
+    return providerModel({ row, provider, contextWindow, maxOutputTokens, reasoning, efforts: effortsOf(thinking) });
+  });

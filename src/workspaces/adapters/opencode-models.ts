@@ -1,0 +1,30 @@
+import type { DiscoveredModel } from '#src/ai-providers/model-semantics.ts';
+import type { AgentModels } from '../launch/native-models.ts';
+import { effortsOf, linesOf, objectOf, providerModel, readModels } from './model-rows.ts';
+
+export const opencodeModels: AgentModels = {
+  question: () => ({ args: ['models', '--verbose'], parse: (output) => readOpencodeModels(readBlocks(linesOf(output))) }),
+};
+
+export const readOpencodeModels = (list: unknown): DiscoveredModel[] =>
+  readModels(list, (row) => {
+    const { context: contextWindow, output: maxOutputTokens } = objectOf(row['limit']);
+    const { reasoning } = objectOf(row['capabilities']);
+    const efforts = row['variants'] === undefined ? undefined : effortsOf(Object.keys(objectOf(row['variants'])));
+    return providerModel({ row, provider: row['providerID'], contextWindow, maxOutputTokens, reasoning, efforts });
+  });
+
+/** The JSON objects, between other lines, whose first and last lines are a brace alone. */
+function readBlocks(lines: readonly string[]): unknown[] {
+  const blocks: unknown[] = [];
+  let open: string[] | undefined;
+  for (const line of lines) {
+    if (line === '{') open ??= [];
+    open?.push(line);
+    if (line !== '}' || open === undefined) continue;
+    blocks.push(JSON.parse(open.join('\n')));
+    open = undefined;
+  }
+  if (open !== undefined || (blocks.length === 0 && lines.some((line) => line.trim() !== ''))) throw new Error('no whole list of models');
+  return blocks;
+}
