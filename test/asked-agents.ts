@@ -96,7 +96,6 @@ export async function askedAgents(files: Record<string, unknown> = {}) {
     isIssueRunning: (workspaceId, issueId) => headlessTasks.count({ issue: { workspaceId, issueId }, status: 'running' }) > 0,
     canRetryIssueRun: () => true,
     observeIssues: async () => undefined,
-    reconcileSessionRuntimeBindings: async () => undefined,
   });
 
   const service: ConversationService = {

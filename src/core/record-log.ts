@@ -69,6 +69,8 @@ export class RecordLog<T extends object> {
   /** The portions before this one are in the index, all of them. */
   #reading = 0;
   #isReadAnew = false;
+  /** A look at the files that has not begun: whoever wants one shares it. */
+  #nextRead: Promise<void> | undefined;
   #writer: JsonLinesWriter;
 
   private constructor(options: RecordLogOptions<T>) {
@@ -148,6 +150,14 @@ export class RecordLog<T extends object> {
     if (!this.#held.has(id) && this.#index.find(id) === undefined) await this.put(record);
   }
 
+  /** Writes what the disk has refused so far. */
+  async flush(): Promise<void> {
+    const refused = [...this.#refused];
+    this.#refused.clear();
+    await Promise.all(refused.map((id) => this.#append(id)));
+    await this.#readIn();
+  }
+
   /** What the record said is gone from its file too. False when there is none. */
   async remove(id: string): Promise<boolean> {
     if (this.get(id) === undefined) return false;
@@ -164,10 +174,8 @@ export class RecordLog<T extends object> {
     this.#held.delete(id); // the newest are the last
     this.#held.set(id, { record, isWritten: false });
     if (this.#last.indexed >= (this.#options.portionBytes ?? PORTION_BYTES) && this.#goingOut === 0) this.#beginPortion();
-    const ids = [id, ...this.#refused];
-    this.#refused.clear();
-    await Promise.all(ids.map((each) => this.#append(each)));
-    await this.#readIn();
+    this.#refused.add(id);
+    await this.flush();
   }
 
   async #append(id: string): Promise<void> {
@@ -207,7 +215,8 @@ export class RecordLog<T extends object> {
 
   /** Brings the index up to the end of the files, whoever wrote there. Others get their turns meanwhile. */
   #readIn(): Promise<void> {
-    return this.#reads.run(async () => {
+    this.#nextRead ??= this.#reads.run(async () => {
+      this.#nextRead = undefined;
       const written = [...this.#held].filter(([, { isWritten }]) => isWritten);
       let isMuch = false;
       try {
@@ -231,6 +240,7 @@ export class RecordLog<T extends object> {
       }
       for (const [id, held] of written) if (this.#held.get(id) === held) this.#held.delete(id);
     });
+    return this.#nextRead;
   }
 
   /** Gives whether there may be more. */

@@ -16,7 +16,7 @@ import { originOfInboxEntry, type CallerRecords } from '../workspaces/tool-calle
 /** What the agents' tools reach of the workspace service. */
 export interface ToolWorkspaceService extends CallerRecords {
   registry: Pick<WorkspaceRegistry, 'get' | 'list'>;
-  sessionRegistry: Pick<SessionRegistry, 'get' | 'ensureLoaded' | 'listFor'>;
+  sessionRegistry: Pick<SessionRegistry, 'get' | 'listFor' | 'count'>;
   resumeRegistry: Pick<ResumeRegistry, 'get'>;
   provenanceStore: Pick<ArtifactProvenanceStore, 'append' | 'list'>;
   templateUpgrades: WorkspaceUpgrades;
@@ -97,24 +97,19 @@ const RECENT_SESSIONS = 4;
 async function inventoryRow(service: ToolWorkspaceService, workspace: WorkspaceMeta): Promise<WorkspaceInventoryRow> {
   const { sessionRegistry, resumeRegistry } = service;
   const { id, tag, template, createdAt } = workspace;
-  await sessionRegistry.ensureLoaded(id);
   void service.refreshSessionTitles(workspace).catch(() => undefined); // for the next time
-  const records = sessionRegistry.listFor(id);
   const { sessions, headless } = service.workspaceRuntimeActivity(id);
-  const recent = records
-    .toSorted((a, b) => Number(a.lastActiveAt < b.lastActiveAt) - Number(a.lastActiveAt > b.lastActiveAt))
-    .slice(0, RECENT_SESSIONS)
-    .map((record) => {
-      const { resumeId, agent, state, lastActiveAt } = record;
-      const title = resumeRegistry.get(resumeId)?.displayName?.trim() || sessionDisplayTitle(record);
-      return { resumeId, agent, title, state, lastActiveAt };
-    });
+  const recent = sessionRegistry.listFor(id, RECENT_SESSIONS).map((record) => {
+    const { resumeId, agent, state, lastActiveAt } = record;
+    const title = resumeRegistry.get(resumeId)?.displayName?.trim() || sessionDisplayTitle(record);
+    return { resumeId, agent, title, state, lastActiveAt };
+  });
   return {
     id,
     tag,
     ...(template !== undefined && { template }),
     createdAt,
-    sessions: { total: records.length, running: sessions.length, recent },
+    sessions: { total: sessionRegistry.count(id), running: sessions.length, recent },
     headlessRunning: headless.length,
   };
 }

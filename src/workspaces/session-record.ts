@@ -4,7 +4,7 @@ import * as z from 'zod';
 const optionalText = z.string().optional().catch(undefined);
 
 /** A durable conversation of one agent in one workspace. Terminal, Web and headless runs are only surfaces on which it executes. */
-const sessionRecordSchema = z.object({
+export const sessionRecordSchema = z.object({
   /** Unique across all workspaces. */
   id: z.string(),
   /** The identity that the conversation goes by, one to one. */
@@ -34,31 +34,11 @@ const sessionRecordSchema = z.object({
   scrollbackFile: optionalText,
 });
 
-export type SessionRecord = z.infer<typeof sessionRecordSchema>;
+export type SessionRecord = Readonly<z.infer<typeof sessionRecordSchema>>;
 
-export const rosterText = (records: Iterable<SessionRecord>): string => JSON.stringify({ version: 4, records: [...records] }, null, 2);
-
-/** The records of a roster file of any version, by id. One that does not fit rejects the whole file. */
-export function parseRoster(root: unknown): Map<string, SessionRecord> {
-  if (!isRecord(root)) throw new Error('sessions.json: root must be an object');
-  const { version, records } = root;
-  if (version !== 1 && version !== 2 && version !== 3 && version !== 4) {
-    throw new Error(`sessions.json: unsupported version ${String(version)}`);
-  }
-  if (!Array.isArray(records)) throw new Error('sessions.json: records must be an array');
-  const roster = new Map<string, SessionRecord>();
-  const identities = new Set<string>();
-  for (const [index, stored] of (records as unknown[]).entries()) {
-    if (!isRecord(stored)) throw new Error(`sessions.json: record ${index} not an object`);
-    const { data: record } = sessionRecordSchema.safeParse(upgraded(stored, version));
-    if (record === undefined) throw new Error(`sessions.json: record ${index} has wrong shape`);
-    if (roster.has(record.id)) throw new Error(`sessions.json: duplicate record id ${record.id}`);
-    if (identities.has(record.resumeId)) throw new Error(`sessions.json: duplicate resume identity ${record.resumeId}`);
-    roster.set(record.id, record);
-    identities.add(record.resumeId);
-  }
-  return roster;
-}
+/** A row of a roster as older releases wrote it; undefined when it is of no use. */
+export const sessionRecordOf = (row: unknown, version: unknown): SessionRecord | undefined =>
+  isRecord(row) ? sessionRecordSchema.safeParse(upgraded(row, Number(version))).data : undefined;
 
 function upgraded(stored: Record<string, unknown>, version: number): Record<string, unknown> {
   const record = { ...stored, resumeId: typeof stored['resumeId'] === 'string' ? stored['resumeId'] : stored['id'] };

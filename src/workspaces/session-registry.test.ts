@@ -1,4 +1,4 @@
-import { mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { readdir } from 'node:fs/promises';
 import { expect, test } from 'vitest';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { recordedLogger } from '../../test/recorded-logger.ts';
@@ -19,10 +19,11 @@ const record = (id: string, extra: Record<string, unknown> = {}): SessionRecord 
   ...extra,
 });
 
+const byId = (a: SessionRecord, b: SessionRecord) => Number(a.id > b.id) - Number(a.id < b.id);
 const roster = (version: number, ...records: unknown[]) => JSON.stringify({ version, records });
 const withoutIdentity = (id: string, extra: object) => ({ ...record(id), resumeId: undefined, ...extra });
 
-test('older rosters are read in their own meaning and written anew with the next change', async () => {
+test('the rosters of older releases are taken over in their own meaning', async () => {
   await using home = await tempHome({
     'sessions/w1.json': roster(
       2,
@@ -34,35 +35,23 @@ test('older rosters are read in their own meaning and written anew with the next
     'sessions/w1.json.tmp': 'half',
   });
   const registry = await SessionRegistry.load(home.root, logger);
-  expect(registry.listAll()).toEqual([
+  expect([...registry.listFor('w1'), ...registry.listFor('w2')].toSorted(byId)).toEqual([
     record('a', { resumeId: 'a', fallbackTitle: 'launch prompt', resumeHint: { kind: 'agent-session-id', value: 'n' } }),
     record('b', { resumeId: 'b', fallbackTitle: 'own' }),
     record('c', { wsId: 'w2', title: 'native', fallbackTitle: 'prompt' }),
   ]);
-  await registry.update('w1', 'b', { fallbackTitle: undefined });
-  const written = await readFile(home.path('sessions/w1.json'), 'utf8');
-  expect(written).toBe(JSON.stringify({ version: 4, records: [registry.get('w1', 'a'), record('b', { resumeId: 'b' })] }, null, 2));
+  expect((await readdir(home.path('sessions'))).filter((name) => name.endsWith('.json'))).toEqual([]);
 });
 
-test.for([
-  ['[]', 'root must be an object'],
-  [roster(5), 'unsupported version 5'],
-  ['{"version":4}', 'records must be an array'],
-  [roster(4, record('a'), null), 'record 1 not an object'],
-  [roster(4, record('a', { state: 'gone' })), 'record 0 has wrong shape'],
-  [roster(4, record('a'), record('a')), 'duplicate record id a'],
-  [roster(1, withoutIdentity('a', {}), record('b', { resumeId: 'a' })), 'duplicate resume identity a'],
-])('a roster %s is refused, logged and left alone', async ([text, reason]) => {
-  await using home = await tempHome({ 'sessions/w1.json': text });
-  await expect(SessionRegistry.load(home.root, logger)).rejects.toThrow(`sessions.json: ${reason}`);
-  expect(taken()).toMatchObject([
-    {
-      msg: 'session_registry.load_failed',
-      wsId: 'w1',
-      path: home.path('sessions/w1.json'),
-    },
+test('of a damaged roster what can be read is taken over, and the owner is told', async () => {
+  const text = JSON.stringify({ version: 4, records: [record('a'), record('b', { state: 'gone' }), null, record('c')] }, null, 2);
+  await using home = await tempHome({ 'sessions/w1.json': text.slice(0, -90), 'sessions/w2.json': '[]' });
+  const registry = await SessionRegistry.load(home.root, logger);
+  expect(registry.listFor('w1').map(({ id }) => id)).toEqual(['a']);
+  expect(taken().filter(({ msg }) => msg === 'list_takeover.set_aside')).toMatchObject([
+    { message: expect.stringContaining('w1.json cannot be used') },
+    { message: expect.stringContaining('w2.json cannot be used') },
   ]);
-  expect(await readFile(home.path('sessions/w1.json'), 'utf8')).toBe(text);
 });
 
 test('records are added, changed and removed, and the next start finds what was acknowledged', async () => {
@@ -82,45 +71,23 @@ test('records are added, changed and removed, and the next start finds what was 
   await registry.update('w1', 'a', { sourceRunId: 'run-1' });
   expect(registry.findBySourceRunId('w1', 'run-1')?.id).toBe('a');
   expect(registry.listFor('w1').map(({ id }) => id)).toEqual(['a', 'b']);
-  await registry.remove('w1', 'b');
-  expect((await registry.removeAllFor('w2')).map(({ id }) => id)).toEqual(['c']);
-  expect(await registry.removeAllFor('w3')).toEqual([]);
-
-  expect((await readdir(home.path('sessions'))).toSorted()).toEqual(['w1.json', 'w2.json']);
-  expect((await SessionRegistry.load(home.root, logger)).listAll()).toEqual([record('a', { createdAt: '2025', sourceRunId: 'run-1' })]);
-});
-
-test('a roster that appears later is read once, however many ask for it', async () => {
-  await using home = await tempHome();
-  const registry = await SessionRegistry.load(home.root, logger);
-  await writeFile(home.path('sessions/w1.json'), roster(4, record('a')));
-  expect(registry.listFor('w1')).toEqual([]);
-  await Promise.all([registry.create(record('b')), registry.ensureLoaded('w1'), registry.create(record('c'))]);
-  expect(registry.listFor('w1').map(({ id }) => id)).toEqual(['a', 'b', 'c']);
-  await expect(registry.ensureLoaded('../w1')).rejects.toThrow('invalid workspace id');
-});
-
-test('a change whose write fails stays in memory and goes out with the next write', async () => {
-  await using home = await tempHome();
-  const registry = await SessionRegistry.load(home.root, logger);
-  await mkdir(home.path('sessions/w1.json'));
-  await registry.ensureLoaded('w2');
-  await expect(registry.ensureLoaded('w1')).rejects.toThrow('EISDIR');
-  await rm(home.path('sessions/w1.json'), { recursive: true });
-  await registry.create(record('a'));
-  await rm(home.path('sessions/w1.json'));
-  await mkdir(home.path('sessions/w1.json'));
-  await expect(registry.create(record('b'))).rejects.toThrow('Could not write');
-  await rm(home.path('sessions/w1.json'), { recursive: true });
-  await registry.flush('w1');
-  expect((await SessionRegistry.load(home.root, logger)).listFor('w1')).toHaveLength(2);
+  await registry.removeAllFor('w2');
+  const next = await SessionRegistry.load(home.root, logger);
+  expect([...next.each()].toSorted(byId)).toEqual([record('a', { createdAt: '2025', sourceRunId: 'run-1' }), record('b')]);
 });
 
 const named = (id: string, name: string, agent = 'claude') => record(id, { name, agent });
 
 test('the next short name counts the agent’s own names alone', async () => {
   await using home = await tempHome({
-    'sessions/w1.json': roster(4, named('1', 'c1'), named('2', 'c03'), named('3', 'c7', 'cursor'), named('4', 'c9a'), named('5', 'C8')),
+    'sessions/w1.json': roster(
+      4,
+      named('1', 'c1'),
+      named('2', 'c3'),
+      named('3', 'c7', 'cursor'),
+      named('4', 'c9a', 'cursor'),
+      named('5', 'C8', 'cursor'),
+    ),
   });
   const registry = await SessionRegistry.load(home.root, logger);
   expect([registry.nextName('w1', 'claude', 'c'), registry.nextName('w1', 'shell', 'sh'), registry.nextName('w9', 'claude', 'c')]).toEqual([

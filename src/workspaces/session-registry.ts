@@ -1,9 +1,10 @@
-import { mkdir, readdir } from 'node:fs/promises';
+import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
-import { loadJsonFile } from '@corvask/base/json-file.ts';
-import { SnapshotFile } from '@corvask/base/snapshot-file.ts';
+import { errorCode } from '@corvask/base/error-code.ts';
+import { takeOverList } from '../core/list-takeover.ts';
 import type { StructuredLogger } from '../core/logger.ts';
-import { parseRoster, rosterText, type SessionRecord } from './session-record.ts';
+import { RecordLog } from '../core/record-log.ts';
+import { sessionRecordOf, sessionRecordSchema, type SessionRecord } from './session-record.ts';
 
 export const MAX_SESSION_TITLE = 200;
 
@@ -24,168 +25,152 @@ export interface ProjectedExecution {
   finishedAt?: number | undefined;
 }
 
-type Roster = Map<string, SessionRecord>;
-const workspaceId = /^[A-Za-z0-9_-]+$/;
-
 /**
- * The Sessions of every workspace, one roster file each. Lookups answer from memory with the stored records themselves:
- * what a caller changes on one in place is written with the workspace's next write.
+ * The Sessions of every workspace. Callers never change a record themselves: each change makes a new one. A change whose write
+ * fails counts all the same and goes out with the next.
  */
 export class SessionRegistry {
-  readonly #directory: string;
-  readonly #logger: StructuredLogger;
-  readonly #rosters = new Map<string, Roster>();
-  readonly #loading = new Map<string, Promise<Roster>>();
-  readonly #files = new Map<string, SnapshotFile>();
+  readonly #records: RecordLog<SessionRecord>;
 
-  private constructor(directory: string, logger: StructuredLogger) {
-    this.#directory = directory;
-    this.#logger = logger;
+  private constructor(records: RecordLog<SessionRecord>) {
+    this.#records = records;
   }
 
-  static async load(stateRoot: string, logger: StructuredLogger): Promise<SessionRegistry> {
-    const registry = new SessionRegistry(join(stateRoot, 'sessions'), logger);
-    await mkdir(registry.#directory, { recursive: true });
-    for (const name of await readdir(registry.#directory)) {
-      const wsId = name.replace(/\.json$/, '');
-      if (wsId !== name && workspaceId.test(wsId)) await registry.ensureLoaded(wsId);
+  /** Older releases had a file for each workspace in the directory "sessions". */
+  static async load(stateRoot: string, logger: StructuredLogger, onProgress?: (done: number) => void): Promise<SessionRegistry> {
+    const records = await RecordLog.open<SessionRecord>({
+      path: join(stateRoot, 'session-records.jsonl'),
+      parse: (line) => sessionRecordSchema.safeParse(line).data,
+      id: ({ id }) => id,
+      at: ({ lastActiveAt }) => Date.parse(lastActiveAt) || 0,
+      lists: listsOf,
+      mode: 0o600,
+      sync: true,
+      log: logger,
+      onProgress,
+    });
+    const directory = join(stateRoot, 'sessions');
+    for (const name of await namesIn(directory)) {
+      if (!/^[A-Za-z0-9_-]+\.json$/.test(name)) continue;
+      await takeOverList({ path: join(directory, name), key: 'records', convert: sessionRecordOf, into: records, log: logger });
     }
-    return registry;
+    return new SessionRegistry(records);
   }
 
-  async ensureLoaded(wsId: string): Promise<void> {
-    await this.#roster(wsId);
+  /** The last active first. */
+  listFor(wsId: string, limit = 100): SessionRecord[] {
+    return this.#records.newest({ list: inWorkspace(wsId), limit });
   }
 
-  /** Oldest first; none for a workspace that is not loaded. */
-  listFor(wsId: string): SessionRecord[] {
-    return this.#records(wsId).toSorted((a, b) => Number(a.createdAt > b.createdAt) - Number(a.createdAt < b.createdAt));
+  newest(limit: number): SessionRecord[] {
+    return this.#records.newest({ limit });
   }
 
-  listAll(): SessionRecord[] {
-    return [...this.#rosters.values()].flatMap((roster) => [...roster.values()]);
+  /** All of them, for work that has to see each; none may change meanwhile. */
+  each(): Iterable<SessionRecord> {
+    return this.#records.each();
+  }
+
+  /** In one workspace or in all. */
+  count(wsId?: string): number {
+    return this.#records.count(wsId === undefined ? undefined : inWorkspace(wsId));
+  }
+
+  /** Those that run, in one workspace or in all. */
+  running(wsId?: string): SessionRecord[] {
+    return [...this.#records.each(RUNNING)].filter((record) => wsId === undefined || record.wsId === wsId);
   }
 
   get(wsId: string, id: string): SessionRecord | undefined {
-    return this.#rosters.get(wsId)?.get(id);
+    const record = this.findById(id);
+    return record?.wsId === wsId ? record : undefined;
   }
 
   findById(id: string): SessionRecord | undefined {
-    for (const roster of this.#rosters.values()) {
-      const record = roster.get(id);
-      if (record !== undefined) return record;
-    }
-    return undefined;
+    return this.#records.get(id);
   }
 
   findBySourceRunId(wsId: string, sourceRunId: string): SessionRecord | undefined {
-    return this.#records(wsId).find((record) => record.sourceRunId === sourceRunId);
+    return this.#only(ofRun(wsId, sourceRunId));
   }
 
   findByResumeId(wsId: string, resumeId: string): SessionRecord | undefined {
-    return this.#records(wsId).find((record) => record.resumeId === resumeId);
+    return this.#only(ofIdentity(wsId, resumeId));
   }
 
-  /** Once the workspace is loaded, the record is there before the call returns: nobody else can take its id or name meanwhile. */
+  /** The record is there before the call returns: nobody else can take its id or name meanwhile. */
   async create(record: SessionRecord): Promise<void> {
-    const roster = this.#rosters.get(record.wsId) ?? (await this.#roster(record.wsId));
-    if (roster.has(record.id)) throw new Error(`session record already exists: ${record.id}`);
+    if (this.findById(record.id) !== undefined) throw new Error(`session record already exists: ${record.id}`);
     if (this.findByResumeId(record.wsId, record.resumeId) !== undefined) {
       throw new Error(`session record already exists for resume identity: ${record.resumeId}`);
     }
-    roster.set(record.id, record);
-    await this.flush(record.wsId);
+    await this.#records.put(record);
   }
 
   /** Gives the updated record, undefined when there is none. */
   async update(wsId: string, id: string, patch: SessionPatch): Promise<SessionRecord | undefined> {
-    const record = (await this.#roster(wsId)).get(id);
+    const record = this.get(wsId, id);
     if (record === undefined) return undefined;
     if ('state' in patch) throw new Error('Session state belongs to SessionExecutionManager');
-    Object.assign(record, patch);
-    await this.flush(wsId);
-    return record;
+    const updated = { ...record, ...patch };
+    await this.#records.put(updated);
+    return updated;
   }
 
-  async remove(wsId: string, id: string): Promise<SessionRecord | undefined> {
-    const roster = await this.#roster(wsId);
-    const record = roster.get(id);
-    if (record === undefined) return undefined;
-    roster.delete(id);
-    await this.flush(wsId);
-    return record;
+  async removeAllFor(wsId: string): Promise<void> {
+    for (let some = this.listFor(wsId); some.length > 0; some = this.listFor(wsId)) {
+      await Promise.all(some.map(({ id }) => this.#records.remove(id)));
+    }
   }
 
-  async removeAllFor(wsId: string): Promise<SessionRecord[]> {
-    const roster = await this.#roster(wsId);
-    const removed = [...roster.values()];
-    if (removed.length === 0) return removed;
-    roster.clear();
-    await this.flush(wsId);
-    return removed;
-  }
-
-  /** The next sticky short name of an agent's Sessions: one above the highest number in use. */
+  /** The next sticky short name of an agent's Sessions: one that none of them has. */
   nextName(wsId: string, agent: string, prefix: string): string {
-    const numbers = this.#records(wsId)
-      .filter((record) => record.agent === agent && record.name.startsWith(prefix))
-      .map(({ name }) => name.slice(prefix.length))
-      .filter((rest) => /^\d+$/.test(rest))
-      .map(Number);
-    return `${prefix}${Math.max(0, ...numbers) + 1}`;
-  }
-
-  /** Writes the workspace's roster as it is now. A failed write reaches the caller and leaves memory ahead of the file. */
-  async flush(wsId: string): Promise<void> {
-    const path = this.#path(wsId);
-    const roster = this.#rosters.get(wsId);
-    if (roster === undefined) return;
-    const file = this.#files.get(wsId) ?? new SnapshotFile(path, () => rosterText(roster.values()), { mode: 0o600 });
-    this.#files.set(wsId, file);
-    await file.save();
+    const latest = Number(this.#only(ofAgent(wsId, agent))?.name.slice(prefix.length)) || 0;
+    let number = Math.max(latest, this.#records.count(ofAgent(wsId, agent))) + 1;
+    while (this.#records.count(named(wsId, `${prefix}${number}`)) > 0) number += 1;
+    return `${prefix}${number}`;
   }
 
   /** Copies the state of an execution into its record. */
   async projectExecution(execution: ProjectedExecution): Promise<void> {
-    const record = (await this.#roster(execution.workspaceId)).get(execution.recordId);
+    const record = this.get(execution.workspaceId, execution.recordId);
     if (record === undefined) return;
     if (record.resumeId !== execution.resumeId) throw new Error('Execution identity mismatch');
-    record.state = execution.phase === 'running' || execution.phase === 'stopping' ? 'running' : 'paused';
-    record.surface = execution.surface;
-    record.lastActiveAt = new Date(execution.finishedAt ?? execution.startedAt ?? execution.requestedAt).toISOString();
-    await this.flush(execution.workspaceId);
+    await this.#records.put({
+      ...record,
+      state: execution.phase === 'running' || execution.phase === 'stopping' ? 'running' : 'paused',
+      surface: execution.surface,
+      lastActiveAt: new Date(execution.finishedAt ?? execution.startedAt ?? execution.requestedAt).toISOString(),
+    });
   }
 
-  #records(wsId: string): SessionRecord[] {
-    return [...(this.#rosters.get(wsId)?.values() ?? [])];
+  #only(list: string): SessionRecord | undefined {
+    return this.#records.newest({ list, limit: 1 })[0];
   }
+}
 
-  #path(wsId: string): string {
-    if (!workspaceId.test(wsId)) throw new Error(`invalid workspace id for a session roster: ${JSON.stringify(wsId)}`);
-    return join(this.#directory, `${wsId}.json`);
-  }
+const RUNNING = 'running';
+const inWorkspace = (wsId: string): string => `in ${wsId}`;
+const ofAgent = (wsId: string, agent: string): string => `agent ${wsId} ${agent}`;
+const named = (wsId: string, name: string): string => `name ${wsId} ${name}`;
+const ofIdentity = (wsId: string, resumeId: string): string => `identity ${wsId} ${resumeId}`;
+const ofRun = (wsId: string, runId: string): string => `run ${wsId} ${runId}`;
 
-  #roster(wsId: string): Promise<Roster> | Roster {
-    const loaded = this.#rosters.get(wsId);
-    if (loaded !== undefined) return loaded;
-    // Calls at once share one read: a second one would put the file's old content over what the first caller changed since.
-    const loading = this.#loading.get(wsId) ?? this.#read(wsId).finally(() => this.#loading.delete(wsId));
-    this.#loading.set(wsId, loading);
-    return loading;
-  }
+const listsOf = ({ wsId, resumeId, agent, name, state, sourceRunId }: SessionRecord): string[] => [
+  inWorkspace(wsId),
+  ofAgent(wsId, agent),
+  named(wsId, name),
+  ofIdentity(wsId, resumeId),
+  ...(sourceRunId === undefined ? [] : [ofRun(wsId, sourceRunId)]),
+  ...(state === 'running' ? [RUNNING] : []),
+];
 
-  async #read(wsId: string): Promise<Roster> {
-    const path = this.#path(wsId);
-    let roster: Roster;
-    try {
-      const stored = await loadJsonFile(path);
-      roster = stored === undefined ? new Map() : parseRoster(stored);
-    } catch (err) {
-      this.#logger.error('session_registry.load_failed', { wsId, path, err });
-      throw err;
-    }
-    this.#rosters.set(wsId, roster);
-    return roster;
+async function namesIn(directory: string): Promise<string[]> {
+  try {
+    return await readdir(directory);
+  } catch (error) {
+    if (errorCode(error) === 'ENOENT') return [];
+    throw error;
   }
 }
 

@@ -3,7 +3,7 @@ import { mkdir, realpath, rm } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
 import { removeLeftovers, writeFileAtomic, type WriteOptions } from '@corvask/base/atomic-file.ts';
 import { errorCode } from '@corvask/base/error-code.ts';
-import { followInside, isInside, PathTraversal, resolveInside } from '@corvask/base/inside-directory.ts';
+import { followInside, followInsideNow, isInside, PathTraversal, resolveInside } from '@corvask/base/inside-directory.ts';
 import { readForeignFile } from '@corvask/base/read-text.ts';
 
 const ifMissing =
@@ -21,14 +21,21 @@ export const readWorkspaceFile = async (workspace: string, path: string, limits?
   (await readWorkspaceBytes(workspace, path, limits))?.toString();
 
 /** The same for files that may be no text. */
-export async function readWorkspaceBytes(
+export async function readWorkspaceBytes(workspace: string, path: string, limits?: { maxBytes?: number }): Promise<Buffer | undefined> {
+  return readWorkspaceBytesNow(workspace, path, limits);
+}
+
+/** The same at once, for small files. */
+export function readWorkspaceBytesNow(
   workspace: string,
   path: string,
   { maxBytes = MAX_WORKSPACE_FILE_BYTES }: { maxBytes?: number } = {},
-): Promise<Buffer | undefined> {
-  return followInside(workspace, path)
-    .then((file) => readForeignFile(file, maxBytes))
-    .catch(ifMissing(undefined));
+): Buffer | undefined {
+  try {
+    return readForeignFile(followInsideNow(workspace, path), maxBytes);
+  } catch (error) {
+    return ifMissing(undefined)(error);
+  }
 }
 
 export interface WorkspaceWriteOptions extends Pick<WriteOptions, 'mode' | 'sync' | 'onlyIfFree' | 'onlyIf'> {

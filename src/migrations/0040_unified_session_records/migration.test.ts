@@ -2,7 +2,7 @@ import { readFile, stat } from 'node:fs/promises';
 import { loadJsonFile } from '@corvask/base/json-file.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test } from 'vitest';
-import { parseRoster } from '#src/workspaces/session-record.ts';
+import { sessionRecordOf } from '#src/workspaces/session-record.ts';
 import { migrateUnifiedSessionRecords } from './migration.ts';
 
 const identity = (resumeId: string, createdAt: number, more: object = {}) => ({
@@ -30,6 +30,12 @@ const files = (identities: unknown[], more: Record<string, unknown> = {}) => ({
   'state/resume-identities.json': { version: 1, records: identities },
   ...more,
 });
+
+/** What the system makes of the rows of a roster file. */
+const readable = (file: unknown) => {
+  const stored = file as { version: number; records: unknown[] };
+  return stored.records.map((stale) => sessionRecordOf(stale, stored.version));
+};
 
 test('every identity of a live workspace gets a record below those that are there', async () => {
   const old = roster(2, row('a', 'c3', { title: 'prompt', custom: 1 }), row('b', 'c7', { title: 'x', fallbackTitle: 'own' }));
@@ -94,10 +100,10 @@ test('every identity of a live workspace gets a record below those that are ther
     },
     { resumeId: 'cursor', name: 'c1' },
   ]);
-  expect(parseRoster(JSON.parse(text)).size).toBe(5);
-  const manager = parseRoster(await loadJsonFile(home.path('state/sessions/workspace-manager.json')));
-  expect([...manager.values()]).toMatchObject([{ name: 'c1', resumeHint: { value: 'native' } }]);
-  expect([...manager.values()][0]?.fallbackTitle).toBeUndefined();
+  expect(readable(JSON.parse(text)).filter(Boolean)).toHaveLength(5);
+  const manager = readable(await loadJsonFile(home.path('state/sessions/workspace-manager.json')));
+  expect(manager).toMatchObject([{ name: 'c1', resumeHint: { value: 'native' } }]);
+  expect(manager[0]?.fallbackTitle).toBeUndefined();
   expect(JSON.parse(await readFile(home.path('backup/state/sessions/w1.json'), 'utf8'))).toEqual(old);
 
   const before = (await stat(home.path('state/sessions/w1.json'))).ino;

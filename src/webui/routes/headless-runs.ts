@@ -30,7 +30,7 @@ export interface HeadlessRunService extends Pick<
   'resolveRuntimeWorkspace' | 'resolveDefaultAgentId' | 'computeSpawnPlan'
 > {
   registry: Pick<WorkspaceRegistry, 'get'>;
-  sessionRegistry: Pick<SessionRegistry, 'ensureLoaded' | 'get'>;
+  sessionRegistry: Pick<SessionRegistry, 'get'>;
   resumeRegistry: Pick<ResumeRegistry, 'get'>;
   adapters: Pick<AdapterRegistry, 'get'>;
   pool: { get(recordId: string): { pid: number; startedAt: number } | undefined };
@@ -73,7 +73,6 @@ export function headlessRunRoutes({ service, log }: { service: HeadlessRunServic
   }
 
   async function sessionOf(workspace: WorkspaceMeta, sid: string): Promise<{ record: SessionRecord; adapter: CliAdapter }> {
-    await sessionRegistry.ensureLoaded(workspace.id).catch(() => undefined);
     const record = sessionRegistry.get(workspace.id, sid);
     if (record === undefined) throw refusal(404, 'session_not_found');
     const adapter = adapters.get(record.agent);

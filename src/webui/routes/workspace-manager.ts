@@ -29,7 +29,6 @@ export function workspaceManagerRoutes({ service, launch, appHome, log }: Sessio
         const { lifecycle, presence } = resumeRegistry.get(resumeId) ?? {};
         return lifecycle !== 'retired' && presence !== 'deleted';
       })
-      .toSorted((a, b) => Number(a.lastActiveAt < b.lastActiveAt) - Number(a.lastActiveAt > b.lastActiveAt))
       .map(launch.publicSession);
     return { id, tag, activeWorkspaceCount: service.registry.list().length, sessions };
   }

@@ -45,7 +45,7 @@ export type WorkspaceResolution = WorkspaceCreateResult | { ok: false; code: 'cr
 
 interface ResolverOptions {
   registry: Pick<WorkspaceRegistry, 'get' | 'list' | 'hasTag'>;
-  sessionRegistry: Pick<SessionRegistry, 'ensureLoaded' | 'listFor'>;
+  sessionRegistry: Pick<SessionRegistry, 'listFor'>;
   creator: Pick<WorkspaceCreator, 'create'>;
 }
 
@@ -62,10 +62,8 @@ export function createWorkspaceResolver(kind: DefaultWorkspaceKind, { registry, 
     if (candidates.length < 2) return candidates[0];
     const active = await Promise.all(
       candidates.map(async (workspace) => {
-        await sessionRegistry.ensureLoaded(workspace.id);
-        const times = sessionRegistry.listFor(workspace.id).map(({ lastActiveAt }) => Date.parse(lastActiveAt));
-        const known = times.filter((time) => !Number.isNaN(time));
-        return { workspace, at: known.length > 0 ? Math.max(...known) : Date.parse(workspace.createdAt) || 0 };
+        const [latest] = sessionRegistry.listFor(workspace.id, 1);
+        return { workspace, at: Date.parse(latest?.lastActiveAt ?? '') || Date.parse(workspace.createdAt) || 0 };
       }),
     );
     return active.toSorted((a, b) => b.at - a.at)[0]?.workspace;

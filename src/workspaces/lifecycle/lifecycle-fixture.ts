@@ -38,7 +38,7 @@ export async function openLifecycle(root: string, change: Partial<WorkspaceLifec
     headlessTasks,
     headlessActivity,
     resumeRegistry,
-    executions: { stop: async () => false },
+    executions: { stopIn: async () => undefined },
     terminals: { get: () => undefined },
     scrollback: { dump: async (wsId, recordId) => `${wsId}/${recordId}.bin`, removeAllFor: async () => undefined },
     cleanupWorkspaceState: async () => undefined,

@@ -21,7 +21,7 @@ export interface OffboardingAssessment {
   untrackedHeadlessActive: boolean;
   runningSessions: number;
   sessionRecords: number;
-  /** Also of retired Sessions; the last changed first. */
+  /** The last changed first, at most a hundred; also of retired Sessions. */
   resumeIds: string[];
   openIssueIds: string[];
   scheduledIssueIds: string[];

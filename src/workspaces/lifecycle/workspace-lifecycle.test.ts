@@ -55,7 +55,7 @@ const fails = (message: string) => async () => {
 test('an offboarded workspace rests with its Sessions and says what it left, and comes back as it was', async () => {
   const stopped: unknown[] = [];
   await using its = await desk({
-    executions: { stop: async (...given) => stopped.push(given) > 0 },
+    executions: { stopIn: async (...given) => void stopped.push(given) },
     terminals: { get: (id) => (id === 'r1' ? { dumpReplayBuffer: () => Buffer.from('$ ls') } : undefined) },
   });
   const { lifecycle } = its;
@@ -66,10 +66,7 @@ test('an offboarded workspace rests with its Sessions and says what it left, and
     assessment: { runningSessions: 1 },
   });
   expect(its.state()).toEqual(DEPARTED);
-  expect(stopped).toEqual([
-    ['a-1', 'workspace-offboarded'],
-    ['a-2', 'workspace-offboarded'],
-  ]);
+  expect(stopped).toEqual([['a', 'workspace-offboarded']]);
   expect(its.sessionRegistry.get('a', 'r1')).toMatchObject({ scrollbackFile: 'a/r1.bin' });
   expect(its.resumeRegistry.get('a-1')).toMatchObject({ lifecycle: 'retired', retirementReason: 'Done', successorResumeId: 'b-1' });
   const preparedAt = result.ok ? result.workspace.departedAt : '';
@@ -114,7 +111,8 @@ No additional handoff notes were provided.
   });
   expect(its.state()).toEqual(ACTIVE);
   expect(its.registry.list().map(({ id }) => id)).toEqual(['b', 'a']);
-  expect(its.resumeRegistry.get('a-1')).toMatchObject({ lifecycle: 'active', agentSessionId: 'x', successorResumeId: undefined });
+  expect(its.resumeRegistry.get('a-1')).toMatchObject({ lifecycle: 'active', agentSessionId: 'x' });
+  expect(its.resumeRegistry.get('a-1')?.successorResumeId).toBeUndefined();
   expect(await lifecycle.restore('a')).toMatchObject({ ok: true });
 });
 
@@ -186,7 +184,7 @@ test.for<[name: string, prepare: (its: Desk) => unknown, request: Partial<Offboa
 
 test.for<[name: string, change: (its: () => Desk) => Partial<WorkspaceLifecycleOptions>, prepare: (its: Desk) => unknown, message: string]>(
   [
-    ['a Session does not end', () => ({ executions: { stop: fails('Process exit is unconfirmed') } }), () => undefined, 'unconfirmed'],
+    ['a Session does not end', () => ({ executions: { stopIn: fails('Process exit is unconfirmed') } }), () => undefined, 'unconfirmed'],
     [
       'its handoff has no place',
       () => ({}),
@@ -213,8 +211,8 @@ test.for(['later', 'at the next start'])(
   'a workspace that stays is not sent away because the disk was full: it is noted %s',
   async (moment) => {
     const clock = manualClock();
-    const disk = { fails: async (): Promise<boolean> => false };
-    await using its = await desk({ clock, executions: { stop: () => disk.fails() } });
+    const disk = { fails: async () => undefined as void };
+    await using its = await desk({ clock, executions: { stopIn: () => disk.fails() } });
     await its.lifecycle.recover();
     const file = join(its.launcherRoot, 'state/workspace-catalog.json');
     disk.fails = async () => {
@@ -269,12 +267,10 @@ test('a workspace does not come back over another one, and comes back whole from
   await rm(its.active('a'), { recursive: true });
   expect(its.state()).toEqual(DEPARTED);
 
-  const file = join(its.launcherRoot, 'state/resume-identities.json');
-  await rename(file, `${file}.old`);
-  await mkdir(join(file, 'in the way'), { recursive: true });
-  await expect(lifecycle.restore('a')).rejects.toThrow('Could not write');
+  its.resumeRegistry.recallWorkspace = fails('the disk is full');
+  await expect(lifecycle.restore('a')).rejects.toThrow('the disk is full');
   expect(its.state()).toMatchObject({ lifecycle: 'restoring' });
-  await rm(file, { recursive: true });
+  Reflect.deleteProperty(its.resumeRegistry, 'recallWorkspace');
   expect(await lifecycle.restore('a')).toMatchObject({ ok: true });
   expect(its.state()).toEqual(ACTIVE);
 });

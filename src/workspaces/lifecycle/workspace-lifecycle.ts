@@ -38,10 +38,10 @@ export interface WorkspaceLifecycleOptions {
   catalog: WorkspaceCatalog;
   guard: WorkspaceOperationGuard;
   git: Git;
-  sessionRegistry: Pick<SessionRegistry, 'ensureLoaded' | 'listFor' | 'update' | 'removeAllFor'>;
+  sessionRegistry: Pick<SessionRegistry, 'running' | 'count' | 'update' | 'removeAllFor'>;
   headlessTasks: Pick<HeadlessTaskRegistry, 'list'>;
   headlessActivity: Pick<WorkspaceHeadlessActivityTracker, 'has'>;
-  executions: Pick<SessionExecutionManager, 'stop'>;
+  executions: Pick<SessionExecutionManager, 'stopIn'>;
   resumeRegistry: Pick<ResumeRegistry, 'get' | 'list' | 'retireWorkspace' | 'recallWorkspace' | 'flush'>;
   /** The live terminals, by the id of their Session record. */
   terminals: { get(recordId: string): { dumpReplayBuffer(): Uint8Array } | undefined };
@@ -95,10 +95,8 @@ export function createWorkspaceLifecycle(options: WorkspaceLifecycleOptions) {
     const workspace = registry.get(id);
     if (workspace === undefined) return undefined;
     const { tag, dir } = workspace;
-    await sessionRegistry.ensureLoaded(id);
     const [read, status] = await Promise.all([readWorkspaceIssues(dir), gitStatus(git, dir).catch(() => null)]);
     const openIssues = read.ok ? read.issues.filter((issue) => !isTerminalStatus(issue.status)) : [];
-    const records = sessionRegistry.listFor(id);
     const runs = runningHeadless(id);
     const untrackedHeadlessActive = runs.length === 0 && headlessActivity.has(id);
     const blockers = [
@@ -113,8 +111,8 @@ export function createWorkspaceLifecycle(options: WorkspaceLifecycleOptions) {
       blockers,
       runningHeadless: runs.map(({ taskId, resumeId, agent }) => ({ taskId, resumeId, agent })),
       untrackedHeadlessActive,
-      runningSessions: records.filter(({ state }) => state === 'running').length,
-      sessionRecords: records.length,
+      runningSessions: sessionRegistry.running(id).length,
+      sessionRecords: sessionRegistry.count(id),
       resumeIds: resumeRegistry.list(id).map(({ resumeId }) => resumeId),
       openIssueIds: openIssues.map((issue) => issue.id),
       scheduledIssueIds: openIssues.filter(({ when }) => when !== undefined).map((issue) => issue.id),
@@ -135,12 +133,14 @@ export function createWorkspaceLifecycle(options: WorkspaceLifecycleOptions) {
 
   /** Ends what runs in its Sessions, and keeps what its shells had shown. */
   async function pauseSessions(id: string): Promise<void> {
-    await sessionRegistry.ensureLoaded(id);
-    for (const record of sessionRegistry.listFor(id)) {
+    const paused = sessionRegistry.running(id).map(async (record) => {
       const output = record.agent === 'shell' ? options.terminals.get(record.id)?.dumpReplayBuffer() : undefined;
       const scrollbackFile = output?.length ? await scrollback.dump(id, record.id, output) : undefined;
-      await options.executions.stop(record.resumeId, 'workspace-offboarded');
-      if (record.state !== 'running' && scrollbackFile === undefined) continue;
+      return { record, scrollbackFile };
+    });
+    const shown = await Promise.all(paused);
+    await options.executions.stopIn(id, 'workspace-offboarded');
+    for (const { record, scrollbackFile } of shown) {
       await sessionRegistry.update(id, record.id, { lastActiveAt: new Date().toISOString(), ...(scrollbackFile && { scrollbackFile }) });
     }
   }
@@ -221,7 +221,6 @@ export function createWorkspaceLifecycle(options: WorkspaceLifecycleOptions) {
     }
     const counts = {
       sessions: assessment.sessionRecords,
-      resumes: assessment.resumeIds.length,
       openIssues: assessment.openIssueIds.length,
     };
     log.info('workspace.offboarded', { id, tag: registered.tag, departedDir: departed, ...counts });

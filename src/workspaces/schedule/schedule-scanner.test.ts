@@ -49,7 +49,6 @@ async function scheduler(issues: Record<string, string>, options: Partial<Schedu
     isIssueRunning: (workspaceId, issueId) => running.has(`${workspaceId}/${issueId}`),
     canRetryIssueRun: (_workspaceId, _issueId, taskId) => taskId === 'run-failed',
     observeIssues: async () => undefined,
-    reconcileSessionRuntimeBindings: async () => undefined,
     ...options,
   });
   /** The Issues that ran since the last call. */
@@ -304,10 +303,12 @@ test('one workspace that cannot be recorded holds up no other', async () => {
 
 test('scans come one interval apart, also after a failure, until it is stopped', async () => {
   let broken = true;
-  const reconcileSessionRuntimeBindings = async () => {
+  await using home = await scheduler({ 'a/one': every4h });
+  const list = home.registry.list;
+  home.registry.list = () => {
     if (broken) throw new Error('no');
+    return list();
   };
-  await using home = await scheduler({ 'a/one': every4h }, { reconcileSessionRuntimeBindings });
   home.scanner.start();
   await home.clock.advance(MINUTE - 1);
   expect([home.scanner.snapshot(), home.clock.waiting()]).toEqual([null, [1]]);

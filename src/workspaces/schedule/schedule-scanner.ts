@@ -48,7 +48,6 @@ export interface ScheduleScannerOptions {
   canRetryIssueRun: (workspaceId: string, issueId: string, taskId: string) => boolean;
   /** Takes in the Issues as they were just read. */
   observeIssues: (workspace: WorkspaceMeta, read: ReadIssues) => Promise<void>;
-  reconcileSessionRuntimeBindings: () => Promise<void>;
   intervalMs?: number | undefined;
   clock?: Clock | undefined;
 }
@@ -145,7 +144,6 @@ export class ScheduleScanner {
     this.#scanning = true;
     try {
       const at = this.#clock.now();
-      await this.#options.reconcileSessionRuntimeBindings();
       const workspaces = await Promise.all(
         registry.list().map(async (workspace) => ({ workspace, wsId: workspace.id, read: await readWorkspaceIssues(workspace.dir) })),
       );

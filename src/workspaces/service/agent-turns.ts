@@ -36,8 +36,8 @@ export interface HeadlessRunsOptions {
   /** Tells others that something runs in a workspace. */
   activity: Pick<WorkspaceHeadlessActivityTracker, 'begin'>;
   executions: Pick<SessionExecutionManager, 'run'>;
-  resumeRegistry: Pick<ResumeRegistry, 'list'>;
-  sessionRegistry: Pick<SessionRegistry, 'ensureLoaded' | 'findByResumeId'>;
+  resumeRegistry: Pick<ResumeRegistry, 'findByAgentSessionId'>;
+  sessionRegistry: Pick<SessionRegistry, 'findByResumeId'>;
   pty: HeadlessProbeOptions['pty'];
   /** Told of each conversation of a waited run, with which no Session goes on. */
   onLooseConversation: (nativeId: string) => void;
@@ -154,10 +154,9 @@ export function createHeadlessRuns(options: HeadlessRunsOptions) {
     runtime: ResolvedSessionRuntime | undefined,
   ): Promise<SessionExecutionRequest> {
     if (resume === 'last') throw new Error('A diagnostic probe must identify its exact Session');
-    const owner =
-      resume && resumeRegistry.list(workspace.id).find((one) => one.agent === adapter.id && one.agentSessionId === resume.sessionId);
-    if (resume !== undefined && owner === undefined) throw new Error('Diagnostic resume is not owned by a product Session');
-    await sessionRegistry.ensureLoaded(workspace.id);
+    const owner = resume && resumeRegistry.findByAgentSessionId(resume.sessionId);
+    if (resume !== undefined && (owner?.wsId !== workspace.id || owner.agent !== adapter.id))
+      throw new Error('Diagnostic resume is not owned by a product Session');
     const row = owner && sessionRegistry.findByResumeId(workspace.id, owner.resumeId);
     return {
       ...probeExecution({ workspace, adapter, origin, runtime }),

@@ -41,7 +41,7 @@ export interface StartedTurn {
 export interface HeadlessDispatchOptions {
   registry: Pick<WorkspaceRegistry, 'get'>;
   catalog: Pick<WorkspaceCatalog, 'get'>;
-  sessionRegistry: Pick<SessionRegistry, 'ensureLoaded' | 'findByResumeId'>;
+  sessionRegistry: Pick<SessionRegistry, 'findByResumeId'>;
   resumeRegistry: Pick<ResumeRegistry, 'get' | 'ensure' | 'bindAgentSessionId'>;
   headlessTasks: HeadlessTaskRegistry;
   headlessSessions: HeadlessSessions;
@@ -75,7 +75,6 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
     const { takeovers, admission } = executions;
     admission.assertAllowed(resumeId);
     headlessSessions.resumable(resumeId, request);
-    await sessionRegistry.ensureLoaded(workspace.id);
     const row = sessionRegistry.findByResumeId(workspace.id, resumeId);
     if (row === undefined) return async () => undefined;
     const issue = trigger ?? (inquiry?.subject.kind === 'issue' ? inquiry.subject : undefined);

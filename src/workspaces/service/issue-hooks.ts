@@ -16,7 +16,7 @@ import type { AgentLaunch } from './launch.ts';
 export interface IssueHookOptions {
   registry: Pick<WorkspaceRegistry, 'get'>;
   adapters: Pick<AdapterRegistry, 'resolve'>;
-  resumeRegistry: Pick<ResumeRegistry, 'get' | 'reconcileRuntimeBindings'>;
+  resumeRegistry: Pick<ResumeRegistry, 'get'>;
   headlessTasks: Pick<HeadlessTaskRegistry, 'list' | 'count'>;
   launch: Pick<AgentLaunch, 'resolveHeadlessDefaultAgentId'>;
   dispatches: Pick<HeadlessDispatch, 'dispatch' | 'hasConversation'>;
@@ -77,15 +77,6 @@ export function createIssueHooks(options: IssueHookOptions): IssueHooks {
       else {
         const reason = claimed.reason === 'changed' ? 'assignee_changed' : 'issue_unavailable';
         log.info('issue.first_session_claim_skipped', { ...fields, reason });
-      }
-    },
-
-    async reconcileSessionRuntimeBindings() {
-      try {
-        const changed = await resumeRegistry.reconcileRuntimeBindings();
-        if (changed > 0) log.info('resume_registry.runtime_bindings_reconciled', { changed });
-      } catch (err) {
-        log.warn('resume_registry.runtime_binding_reconcile_failed', { err });
       }
     },
   };

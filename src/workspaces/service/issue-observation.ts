@@ -15,21 +15,20 @@ export function createIssueObservation({
   tracker,
 }: {
   registry: Pick<WorkspaceRegistry, 'get'>;
-  sessionRegistry: Pick<SessionRegistry, 'ensureLoaded' | 'listFor'>;
+  sessionRegistry: Pick<SessionRegistry, 'running'>;
   headlessTasks: Pick<HeadlessTaskRegistry, 'list'>;
   tracker: Pick<IssueChangeTracker, 'observeWorkspace'>;
 }) {
   /** The one Session that runs in a workspace, if there is just one. */
   async function inferIssueMutationOrigin(workspaceId: string): Promise<ProvenanceOrigin> {
-    await sessionRegistry.ensureLoaded(workspaceId);
     const candidates = new Map<string, SessionOrigin>();
     const add = (resumeId: string, agent: string, execution: SessionOrigin['execution']) =>
       candidates.set(resumeId, { kind: 'session', workspaceId, resumeId, agent, execution });
     for (const { resumeId, agent, taskId } of headlessTasks.list({ wsId: workspaceId, status: 'running' })) {
       add(resumeId, agent, { kind: 'headless', taskId });
     }
-    for (const { resumeId, agent, id, state } of sessionRegistry.listFor(workspaceId)) {
-      if (state === 'running' && agent !== 'shell') add(resumeId, agent, { kind: 'interactive', sessionRecordId: id });
+    for (const { resumeId, agent, id } of sessionRegistry.running(workspaceId)) {
+      if (agent !== 'shell') add(resumeId, agent, { kind: 'interactive', sessionRecordId: id });
     }
     const [only] = candidates.values();
     if (only === undefined) return { kind: 'unknown', reason: 'direct-file-edit' };

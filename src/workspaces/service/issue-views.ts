@@ -45,7 +45,7 @@ const NEWEST_RUNS = 50;
 
 export interface IssueViewOptions {
   registry: Pick<WorkspaceRegistry, 'get' | 'list'>;
-  sessionRegistry: Pick<SessionRegistry, 'ensureLoaded' | 'get' | 'findByResumeId'>;
+  sessionRegistry: Pick<SessionRegistry, 'get' | 'findByResumeId'>;
   resumeRegistry: Pick<ResumeRegistry, 'get'>;
   headlessTasks: Pick<HeadlessTaskRegistry, 'get' | 'list'>;
   markers: Pick<ScheduleMarkerStore, 'marks'>;
@@ -86,12 +86,7 @@ export function createIssueViews(options: IssueViewOptions) {
   async function read(workspace: WorkspaceMeta) {
     const found = await readWorkspaceIssues(workspace.dir);
     if (!found.ok) return found;
-    const { issues } = found;
-    const owners = issues.flatMap(({ assignee }) => resumeRegistry.get(issueAssigneeResumeId(assignee) ?? '')?.wsId ?? []);
-    await Promise.all([
-      ...[...new Set(owners)].map((wsId) => orNothing(wsId, sessionRegistry.ensureLoaded(wsId))),
-      orNothing(workspace.id, options.observation.observeIssueRecords(workspace, found)),
-    ]);
+    await orNothing(workspace.id, options.observation.observeIssueRecords(workspace, found));
     return found;
   }
 

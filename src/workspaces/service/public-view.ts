@@ -27,7 +27,7 @@ export type UpgradeOffer =
 
 export interface PublicViewOptions {
   home: string;
-  sessionRegistry: Pick<SessionRegistry, 'ensureLoaded' | 'listFor'>;
+  sessionRegistry: Pick<SessionRegistry, 'listFor' | 'running'>;
   resumeRegistry: Pick<ResumeRegistry, 'get'>;
   headlessTasks: Pick<HeadlessTaskRegistry, 'latestForResumeId'>;
   /** What runs now, by the id of a Session's record. */
@@ -54,13 +54,12 @@ export function createPublicView(options: PublicViewOptions) {
   const { home, sessionRegistry, resumeRegistry, headlessTasks, terminal, web, isResumeActive, log } = options;
   const { templates, templateUpgrades, sourceUpgrades, refreshSessionTitles } = options;
 
-  async function sessionsOf(workspace: WorkspaceMeta): Promise<PublicSession[]> {
-    const loaded = await sessionRegistry.ensureLoaded(workspace.id).then(
-      () => true,
-      () => false,
-    );
+  /** Those that run and the hundred that were last active. */
+  function sessionsOf(workspace: WorkspaceMeta): PublicSession[] {
     void refreshSessionTitles(workspace).catch(() => undefined);
-    return (loaded ? sessionRegistry.listFor(workspace.id) : []).flatMap((record) => {
+    const recent = sessionRegistry.listFor(workspace.id);
+    const others = sessionRegistry.running(workspace.id).filter(({ id }) => !recent.some((record) => record.id === id));
+    return [...others, ...recent].flatMap((record) => {
       const identity = resumeRegistry.get(record.resumeId);
       if (identity === undefined || identity.lifecycle === 'retired' || identity.presence === 'deleted') return [];
       const { runtimeBinding, displayName, presence, metadata } = identity;
@@ -98,12 +97,11 @@ export function createPublicView(options: PublicViewOptions) {
   return async function publicMeta(workspace: WorkspaceMeta) {
     const { id, tag, dir, createdAt, spawnedFromVersion } = workspace;
     const template = workspace.template === undefined ? undefined : templates.get(workspace.template);
-    const [metadata, settings, harnessSource, currentVersion, sessions, agentOverride] = await Promise.all([
+    const [metadata, settings, harnessSource, currentVersion, agentOverride] = await Promise.all([
       readWorkspaceMetadata(dir),
       readWorkspaceRuntimeSettings(dir),
       readHarnessSource(dir),
       template && versionOf(workspace),
-      sessionsOf(workspace),
       ownConfigurations(dir),
     ]);
     const defaultAgent = settings.ok ? resolveWorkspaceRuntimeAgent(settings.settings, 'interactive') : undefined;
@@ -123,7 +121,7 @@ export function createPublicView(options: PublicViewOptions) {
       ...(settings.ok && { runtimeSettings: settings.settings, ...(defaultAgent && { defaultAgent }) }),
       ...(!settings.ok && settings.reason === 'invalid' && { runtimeSettingsError: settings.error }),
       ...(harnessSource && { harnessSource }),
-      sessions,
+      sessions: sessionsOf(workspace),
       agentOverride,
       ...(currentVersion && { currentVersion }),
       upgradeAvailable: fromSource ?? fromTemplate ?? null,

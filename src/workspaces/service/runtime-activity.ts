@@ -3,7 +3,7 @@ import type { WorkspaceRuntimeActivity } from '../lifecycle/offboarding-assessme
 import type { SessionRegistry } from '../session-registry.ts';
 
 export interface RuntimeActivityOptions {
-  sessionRegistry: Pick<SessionRegistry, 'listFor'>;
+  sessionRegistry: Pick<SessionRegistry, 'running'>;
   pool: { get(recordId: string): { startedAt: number } | undefined };
   webHost: { get(recordId: string): { startedAt: number } | null };
   headlessActivity: Pick<WorkspaceHeadlessActivityTracker, 'list'>;
@@ -15,7 +15,7 @@ export interface RuntimeActivityOptions {
 export const createRuntimeActivity =
   ({ sessionRegistry, pool, webHost, headlessActivity, servesPages }: RuntimeActivityOptions) =>
   (workspaceId: string): WorkspaceRuntimeActivity => {
-    const sessions = sessionRegistry.listFor(workspaceId).flatMap(({ id: sessionId, resumeId, name, agent }) => {
+    const sessions = sessionRegistry.running(workspaceId).flatMap(({ id: sessionId, resumeId, name, agent }) => {
       const terminal = pool.get(sessionId);
       const live = terminal ?? webHost.get(sessionId);
       if (!live) return [];

@@ -169,7 +169,7 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
     project: (record) => sessionRegistry.projectExecution(record),
     log: logOf('session-executions'),
   });
-  await executions.recoverOrphans(sessionRegistry.listAll());
+  await executions.recoverOrphans(sessionRegistry.running());
   const titles = new NativeSessionTitleResolver({ ...stores, log: logOf('session-title'), clock });
   const managerWorkspace: WorkspaceMeta = createManagerWorkspaceMeta(launcherRoot);
   await mkdir(managerWorkspace.dir, { recursive: true });
@@ -191,7 +191,7 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
   const transcriptWatcher = new TranscriptWatcher({
     sessionRegistry,
     isTaken: (nativeId, recordId) => {
-      const owner = resumeRegistry.list().find(({ agentSessionId }) => agentSessionId === nativeId);
+      const owner = resumeRegistry.findByAgentSessionId(nativeId);
       return owner !== undefined && owner.resumeId !== sessionRegistry.findById(recordId)?.resumeId;
     },
     onSessionId(wsId, recordId, nativeId) {

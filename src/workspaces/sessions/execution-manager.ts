@@ -231,6 +231,12 @@ export class SessionExecutionManager {
     return stopped.value;
   }
 
+  /** Ends all executions of a workspace, also those that are still starting. */
+  async stopIn(workspaceId: string, reason: string): Promise<void> {
+    const live = [...this.#live.values()].filter(({ record }) => record.workspaceId === workspaceId);
+    await Promise.all(live.map(({ record }) => this.stop(record.resumeId, reason)));
+  }
+
   /** Ends everything; nothing starts any more. */
   async stopAll(reason: string): Promise<void> {
     this.#closing = true;

@@ -16,7 +16,7 @@ export interface TitledWorkspace {
 }
 
 export interface SessionTitleOptions {
-  sessionRegistry: Pick<SessionRegistry, 'ensureLoaded' | 'listFor' | 'update'>;
+  sessionRegistry: Pick<SessionRegistry, 'listFor' | 'update'>;
   resumeRegistry: { get(resumeId: string): Pick<ResumeIdentityRecord, 'agentSessionId'> | undefined };
   adapters: Pick<AdapterRegistry, 'get'>;
   log: Pick<StructuredLogger, 'warn'>;
@@ -35,7 +35,6 @@ export class NativeSessionTitleResolver {
 
   async refreshWorkspace(workspace: TitledWorkspace): Promise<void> {
     const { sessionRegistry } = this.#options;
-    await sessionRegistry.ensureLoaded(workspace.id);
     const records = sessionRegistry.listFor(workspace.id).values();
     const refreshNext = async () => {
       for (const record of records) await this.refreshRecord(workspace, record);

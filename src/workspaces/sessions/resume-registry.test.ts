@@ -1,4 +1,4 @@
-import { mkdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { readdir, readFile, writeFile } from 'node:fs/promises';
 import { manualClock } from '@corvask/testing/manual-clock.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test } from 'vitest';
@@ -29,7 +29,7 @@ async function opened({ records, ...files }: Record<string, unknown> = {}) {
   const { logger: log, taken } = recordedLogger();
   const dossiers = new SessionDossiers((wsId) => [{ root: home.path(wsId), directory: 'sessions' }]);
   const load = () => ResumeRegistry.load({ path, dossiers, log, clock });
-  const file = () => readFile(path, 'utf8');
+  const file = () => readFile(`${path}l`, 'utf8');
   return { home, path, clock, taken, dossiers, load, file, [Symbol.asyncDispose]: () => home[Symbol.asyncDispose]() };
 }
 
@@ -46,7 +46,7 @@ test('an identity is made once, grows with its Session and outlives the runtime'
   await registry.bindAgentSessionId('resume-unknown', 'native-1');
   await registry.setDisplayName({ resumeId, wsId: 'w1' }, 'Bob');
   const record = { ...stored(resumeId, { createdAt: 0, updatedAt: 5 }), agentSessionId: 'native-1', latestTaskId: 'run-1', metadata };
-  expect(await file()).toBe(JSON.stringify({ version: 1, records: [record] }, null, 2));
+  expect(JSON.parse((await file()).trim().split('\n').at(-1)!)).toEqual(record);
   const known = { ...record, runtimeBinding: vault, displayName: 'Bob' };
   expect(registry.get(resumeId)).toEqual(known);
   expect((await load()).list()).toEqual([known]);
@@ -63,11 +63,11 @@ test('a Session belongs to one agent in one workspace, with one access', async (
   await refused({ runtimeBinding: native }, 'binding_conflict');
   expect(await at.file()).toBe(before);
   expect(await registry.ensure({ ...session, resumeId: 'b', runtimeBinding: native })).toMatchObject({ runtimeBinding: native });
-  expect(await at.dossiers.read({ ...session, resumeId: 'b' })).toMatchObject({ ai: native });
+  expect(at.dossiers.read({ ...session, resumeId: 'b' })).toMatchObject({ ai: native });
 
   const owner = { ...session, resumeId: 'a' };
   expect(await registry.replaceRuntimeBinding(owner, native)).toMatchObject({ runtimeBinding: native });
-  expect(await at.dossiers.read(owner)).toMatchObject({ ai: native });
+  expect(at.dossiers.read(owner)).toMatchObject({ ai: native });
   await expect(registry.replaceRuntimeBinding({ ...owner, agent: 'pi' }, native)).rejects.toMatchObject({ code: 'wrong_owner' });
   await expect(registry.replaceRuntimeBinding({ ...owner, resumeId: 'c' }, native)).rejects.toMatchObject({ code: 'not_found' });
 });
@@ -79,14 +79,15 @@ test('a broken dossier stops its own Session alone, which never goes on with ano
     'w1/sessions/b.json': dossier('b', { ai: vault }),
   });
   const registry = await at.load();
+  at.taken();
+  expect([registry.get('a'), registry.get('a')]).toMatchObject([{ runtimeBinding: undefined }, {}]);
   expect(at.taken()).toMatchObject([{ msg: 'resume_registry.dossier_unusable', resumeId: 'a' }]);
   expect(registry.get('b')).toMatchObject({ runtimeBinding: vault });
-  const launch = () => registry.ensure({ ...session, resumeId: 'a', runtimeBinding: registry.get('a')?.runtimeBinding ?? native });
+  const launch = (runtimeBinding = native) => registry.ensure({ ...session, resumeId: 'a', runtimeBinding });
   await expect(launch()).rejects.toMatchObject({ code: 'unusable' });
   await writeFile(at.home.path('w1/sessions/a.json'), JSON.stringify(dossier('a', { ai: vault })));
   await expect(launch()).rejects.toMatchObject({ code: 'binding_conflict' });
-  expect(await registry.reconcileRuntimeBindings()).toBe(1);
-  expect(await launch()).toMatchObject({ runtimeBinding: vault });
+  expect(await launch(registry.get('a')?.runtimeBinding)).toMatchObject({ runtimeBinding: vault });
 });
 
 test('what agents change in dossiers is taken over, except that they cannot take an access away', async () => {
@@ -95,15 +96,15 @@ test('what agents change in dossiers is taken over, except that they cannot take
     ...Object.fromEntries(['a', 'b', 'c'].map((id) => [`w1/sessions/${id}.json`, dossier(id, { ai: vault })])),
   });
   const registry = await at.load();
-  await at.clock.advance(9);
+  expect(registry.list().every(({ runtimeBinding }) => runtimeBinding?.credential.source === 'vault')).toBe(true);
   for (const [id, content] of Object.entries({ a: dossier('a', { ai: native }), b: dossier('b', { displayName: 'B' }), c: {} })) {
     await writeFile(at.home.path(`w1/sessions/${id}.json`), JSON.stringify(content));
   }
-  expect(await registry.reconcileRuntimeBindings()).toBe(1);
-  expect(registry.list()).toMatchObject([
-    { resumeId: 'a', runtimeBinding: native, updatedAt: 9 },
-    { resumeId: 'b', runtimeBinding: vault, updatedAt: 1 },
-    { resumeId: 'c', runtimeBinding: vault, updatedAt: 1 },
+  at.taken();
+  expect(['a', 'b', 'c'].map((id) => registry.get(id))).toMatchObject([
+    { runtimeBinding: native },
+    { runtimeBinding: vault, displayName: 'B' },
+    { runtimeBinding: vault },
   ]);
   expect(at.taken()).toMatchObject([{ msg: 'resume_registry.dossier_unusable', resumeId: 'c' }]);
 });
@@ -134,14 +135,12 @@ test('the Sessions of a workspace rest while it is away, and come back as they w
   });
   const registry = await at.load();
   const before = registry.list();
-  expect(before.map(({ resumeId }) => resumeId)).toEqual(['c', 'a', 'b']);
+  expect(before.map(({ resumeId }) => resumeId)).toEqual(['c', 'b', 'a']);
   expect(registry.list(undefined, 1)).toEqual(before.slice(0, 1));
-  expect(await registry.retireWorkspace('w1', { reason: 'Done', successors: { b: 'c' } })).toMatchObject([
-    { resumeId: 'a', lifecycle: 'retired', retirementReason: 'Done', retiredAt: 0 },
-    { resumeId: 'b', successorResumeId: 'c' },
-  ]);
+  await registry.retireWorkspace('w1', { reason: 'Done', successors: { b: 'c' } });
+  expect(registry.get('a')).toMatchObject({ lifecycle: 'retired', retirementReason: 'Done', retiredAt: 0 });
   await registry.retireWorkspace('w1', { reason: 'Again' });
-  expect(JSON.parse(await at.file())).toMatchObject({ records: [{ retirementReason: 'Again' }, { successorResumeId: 'c' }, {}] });
+  expect((await at.load()).get('b')).toMatchObject({ retirementReason: 'Again', successorResumeId: 'c' });
   for (const refused of [
     registry.ensure({ ...session, resumeId: 'b' }),
     registry.setPresence({ resumeId: 'b', wsId: 'w1', presence: 'archived' }),
@@ -150,36 +149,19 @@ test('the Sessions of a workspace rest while it is away, and come back as they w
   ]) {
     await expect(refused).rejects.toMatchObject({ code: 'retired' });
   }
-  expect((await registry.recallWorkspace('w1')).length).toBe(2);
-  expect(JSON.parse(await at.file())).toMatchObject({
-    records: [{ ...stored('a', { updatedAt: 0 }), presence: 'archived' }, stored('b', { updatedAt: 0 }), {}],
-  });
-  expect(await at.file()).not.toMatch(/retire|successor/);
+  await registry.recallWorkspace('w1');
+  const next = await at.load();
+  expect([next.get('a'), next.get('b')]).toEqual([stored('a', { updatedAt: 0, presence: 'archived' }), stored('b', { updatedAt: 0 })]);
 });
 
-test.for<[string, unknown]>([
-  ['an unsupported shape', { version: 2, records: [] }],
-  ['an unsupported shape', { version: 1, records: {} }],
-  ['an invalid record', { version: 1, records: [{ resumeId: 'a' }] }],
-  ['cannot be used', ''],
-])('a registry with %s stops the start and stays as it is', async ([message, content]) => {
+test.for<[string, unknown, string[]]>([
+  ['another shape', { version: 1, records: {} }, []],
+  ['a record that is of no use', { version: 1, records: [{ resumeId: 'a' }, stored('b')] }, ['b']],
+  ['nothing', '', []],
+])('an older registry with %s does not stop the start, and is kept', async ([, content, known]) => {
   await using at = await opened({ 'state/resume-identities.json': content });
-  const before = await at.file();
-  await expect(at.load()).rejects.toThrow(message);
-  expect(at.taken()).toMatchObject([{ msg: 'resume_registry.read_failed' }]);
-  expect(await at.file()).toBe(before);
-});
-
-test('a change that could not be written is told, and goes out with the next one', async () => {
-  await using at = await opened({ records: [stored('a'), stored('b', { lifecycle: 'gone', presence: 'hidden', latestTaskId: 5 })] });
-  const registry = await at.load();
-  await rm(at.path);
-  await mkdir(`${at.path}/full`, { recursive: true });
-  await expect(registry.bindAgentSessionId('a', 'native-1')).rejects.toThrow('Could not write');
-  await rm(at.path, { recursive: true });
-  await registry.bindAgentSessionId('b', 'native-2');
-  expect(JSON.parse(await at.file())).toEqual({
-    version: 1,
-    records: [stored('a', { updatedAt: 0, agentSessionId: 'native-1' }), stored('b', { updatedAt: 0, agentSessionId: 'native-2' })],
-  });
+  const before = await readFile(at.path, 'utf8');
+  expect((await at.load()).list().map(({ resumeId }) => resumeId)).toEqual(known);
+  const kept = (await readdir(at.home.path('state'))).find((name) => /\.json\.(unreadable|taken-over)-/.test(name)) ?? '';
+  expect(await readFile(at.home.path('state', kept), 'utf8')).toBe(before);
 });

@@ -1,16 +1,12 @@
-import { setImmediate } from 'node:timers/promises';
 import { systemClock, type Clock } from '@corvask/base/clock.ts';
-import { isRecord } from '@corvask/base/is-record.ts';
-import { loadJsonFile } from '@corvask/base/json-file.ts';
-import { jsonListText } from '@corvask/base/json-list.ts';
-import { SnapshotFile } from '@corvask/base/snapshot-file.ts';
-import { WriteQueue } from '@corvask/base/write-queue.ts';
 import * as z from 'zod';
+import { takeOverList } from '#src/core/list-takeover.ts';
 import type { StructuredLogger } from '#src/core/logger.ts';
+import { RecordLog } from '#src/core/record-log.ts';
 import type { SessionRuntimeBinding } from '../launch/session-runtime-binding.ts';
 import { generateResumeId } from './petname.ts';
 import { sessionMetadataSchema, type SessionMetadata } from './session-birth.ts';
-import { sameBinding, type DossierOwner, type SessionDossiers } from './session-dossiers.ts';
+import { sameBinding, type DossierOwner, type SessionDossier, type SessionDossiers } from './session-dossiers.ts';
 
 const optionalText = z.string().optional().catch(undefined);
 
@@ -35,14 +31,14 @@ const storedSchema = z.object({
   metadata: sessionMetadataSchema.optional().catch(undefined),
 });
 
+type StoredIdentity = Readonly<z.infer<typeof storedSchema>>;
+
 /** What a Session is, whichever surface it runs on and whether it runs at all. A change makes a new record. */
-export type ResumeIdentityRecord = Readonly<
-  z.infer<typeof storedSchema> & {
-    /** These two are kept in the Session's dossier. */
-    runtimeBinding?: SessionRuntimeBinding | undefined;
-    displayName?: string | undefined;
-  }
->;
+export type ResumeIdentityRecord = StoredIdentity & {
+  /** These two are kept in the Session's dossier. */
+  readonly runtimeBinding?: SessionRuntimeBinding | undefined;
+  readonly displayName?: string | undefined;
+};
 
 export const sessionPresenceSchema = z.enum(['active', 'archived', 'deleted']);
 export type SessionPresence = z.infer<typeof sessionPresenceSchema>;
@@ -75,9 +71,11 @@ export class ResumeIdentityError extends Error {
 }
 
 export interface ResumeRegistryOptions {
+  /** Where older releases had all identities in one file. */
   path: string;
   dossiers: Pick<SessionDossiers, 'read' | 'ensure' | 'replace' | 'setDisplayName'>;
-  log: Pick<StructuredLogger, 'warn' | 'error'>;
+  log: Pick<StructuredLogger, 'warn' | 'info'>;
+  onProgress?: ((done: number) => void) | undefined;
   clock?: Pick<Clock, 'now'>;
 }
 
@@ -94,58 +92,73 @@ export interface IdentityRequest {
 }
 
 /**
- * The identities of all Sessions there ever were. Memory is ahead of the file: a write that fails is told to whoever asked for
- * the change, and the next one carries it.
+ * The identities of all Sessions there ever were. A write that fails is told to whoever asked for the change, which counts all the
+ * same, and goes out with the next one.
  */
 export class ResumeRegistry {
-  readonly #records: Map<string, ResumeIdentityRecord>;
+  readonly #records: RecordLog<StoredIdentity>;
   readonly #dossiers: ResumeRegistryOptions['dossiers'];
   readonly #log: ResumeRegistryOptions['log'];
   readonly #clock: Pick<Clock, 'now'>;
-  readonly #file: SnapshotFile;
-  /** Around reading or writing a dossier's access and taking it over. */
-  readonly #bindings = new WriteQueue();
+  /** The accesses that were seen so far, by resume id: a dossier that says nothing of it takes none away. */
+  readonly #accesses = new Map<string, SessionRuntimeBinding>();
+  /** The Sessions whose dossier cannot be used, so that it is told once. */
+  readonly #unusable = new Set<string>();
 
-  private constructor({ path, dossiers, log, clock = systemClock }: ResumeRegistryOptions, records: Map<string, ResumeIdentityRecord>) {
+  private constructor({ dossiers, log, clock = systemClock }: ResumeRegistryOptions, records: RecordLog<StoredIdentity>) {
     this.#records = records;
     this.#dossiers = dossiers;
     this.#log = log;
     this.#clock = clock;
-    const textOf = jsonListText({ stored: (record: ResumeIdentityRecord) => storedSchema.parse(record) });
-    this.#file = new SnapshotFile(path, () => textOf(records.values()), { mode: 0o600 });
   }
 
-  /** A file that cannot be used stops the start, and stays as it is; a dossier that cannot be used stops only its Session. */
   static async load(options: ResumeRegistryOptions): Promise<ResumeRegistry> {
-    const { path, dossiers, log } = options;
-    const records = new Map<string, ResumeIdentityRecord>();
-    try {
-      for await (const stored of unhurried(parseRegistry(await loadJsonFile(path)))) {
-        const { ai, displayName } = (await dossiers.read(stored).catch((err: unknown) => tellUnread(log, stored, err))) ?? {};
-        records.set(stored.resumeId, { ...stored, runtimeBinding: ai, displayName });
-      }
-    } catch (err) {
-      log.error('resume_registry.read_failed', { path, err });
-      throw err;
-    }
+    const { path, log, onProgress } = options;
+    const records = await RecordLog.open<StoredIdentity>({
+      path: `${path}l`,
+      parse: storedIdentity,
+      id: ({ resumeId }) => resumeId,
+      at: ({ updatedAt }) => updatedAt,
+      lists: ({ wsId, agentSessionId }) => [inWorkspace(wsId), ...(agentSessionId === undefined ? [] : [ofConversation(agentSessionId)])],
+      mode: 0o600,
+      sync: true,
+      log,
+      onProgress,
+    });
+    await takeOverList({ path, key: 'records', convert: storedIdentity, into: records, log });
     return new ResumeRegistry(options, records);
   }
 
   get(resumeId: string): ResumeIdentityRecord | undefined {
-    return this.#records.get(resumeId);
+    const stored = this.#records.get(resumeId);
+    return stored && this.#whole(stored);
   }
 
-  /** Of one workspace or of all, the last changed first; without a limit or with 0, all of them. */
-  list(wsId?: string, limit = 0): ResumeIdentityRecord[] {
-    const records = [...this.#records.values()].filter((record) => wsId === undefined || record.wsId === wsId);
-    const sorted = records.toSorted((a, b) => b.updatedAt - a.updatedAt);
-    return limit > 0 ? sorted.slice(0, limit) : sorted;
+  /** Whose conversation that is, by the agent's own id of it. */
+  findByAgentSessionId(agentSessionId: string): ResumeIdentityRecord | undefined {
+    const [stored] = this.#records.newest({ list: ofConversation(agentSessionId), limit: 1 });
+    return stored && this.#whole(stored);
+  }
+
+  /** Of one workspace or of all, the last changed first. */
+  list(wsId?: string, limit = 100): ResumeIdentityRecord[] {
+    const list = wsId === undefined ? undefined : inWorkspace(wsId);
+    return this.#records.newest({ list, limit }).map((stored) => this.#whole(stored));
+  }
+
+  /** All of them, for work that has to see each; none may change meanwhile. */
+  each(): Iterable<StoredIdentity> {
+    return this.#records.each();
+  }
+
+  count(): number {
+    return this.#records.count();
   }
 
   /** The identity of a Session that is to run, made when there is none. A Session never changes its access this way. */
   async ensure(request: IdentityRequest): Promise<ResumeIdentityRecord> {
     const { wsId, agent, agentSessionId, latestTaskId, runtimeBinding, metadata } = request;
-    const resumeId = request.resumeId ?? generateResumeId({ isTaken: (id) => this.#records.has(id) });
+    const resumeId = request.resumeId ?? generateResumeId({ isTaken: (id) => this.#records.get(id) !== undefined });
     const known = this.get(resumeId);
     if (known !== undefined) {
       checkOwner(known, request);
@@ -155,12 +168,20 @@ export class ResumeRegistry {
       }
     }
     if (runtimeBinding && !known?.runtimeBinding) await this.#dossiers.ensure({ wsId, resumeId, agent }, runtimeBinding);
+    if (runtimeBinding) this.#accesses.set(resumeId, runtimeBinding);
     const createdAt = this.#clock.now();
-    const current = this.get(resumeId) ?? { resumeId, wsId, agent, createdAt, updatedAt: createdAt, lifecycle: 'active', metadata };
+    const current = this.#records.get(resumeId) ?? {
+      resumeId,
+      wsId,
+      agent,
+      createdAt,
+      updatedAt: createdAt,
+      lifecycle: 'active',
+      metadata,
+    };
     return this.#change(current, {
       ...(agentSessionId !== undefined && { agentSessionId }),
       ...(latestTaskId !== undefined && { latestTaskId }),
-      ...(runtimeBinding && { runtimeBinding }),
     });
   }
 
@@ -187,70 +208,57 @@ export class ResumeRegistry {
     if (record !== undefined && record.agentSessionId !== agentSessionId) await this.#change(record, { agentSessionId });
   }
 
-  /** Takes over what others have changed in the dossiers; gives the number of Sessions whose access changed. */
-  async reconcileRuntimeBindings(): Promise<number> {
-    let changed = 0;
-    for await (const owner of unhurried(this.#records.values())) {
-      await this.#bindings.run(async () => {
-        const { ai } = (await this.#dossiers.read(owner).catch((err: unknown) => tellUnread(this.#log, owner, err))) ?? {};
-        const record = this.get(owner.resumeId);
-        // A dossier that says nothing of it takes no access away.
-        if (record === undefined || ai === undefined || sameBinding(ai, record.runtimeBinding)) return;
-        this.#put(record, { runtimeBinding: ai });
-        changed += 1;
-      });
-    }
-    if (changed > 0) await this.flush();
-    return changed;
-  }
-
   /** The one way to change the access of a Session; it must not run. */
-  replaceRuntimeBinding(owner: DossierOwner, runtimeBinding: SessionRuntimeBinding): Promise<ResumeIdentityRecord> {
-    return this.#bindings.run(async () => {
-      this.#found(owner.resumeId, owner);
-      await this.#dossiers.replace(owner, runtimeBinding);
-      return this.#change(this.#found(owner.resumeId, owner), { runtimeBinding });
-    });
+  async replaceRuntimeBinding(owner: DossierOwner, runtimeBinding: SessionRuntimeBinding): Promise<ResumeIdentityRecord> {
+    this.#found(owner.resumeId, owner);
+    await this.#dossiers.replace(owner, runtimeBinding);
+    return this.#change(this.#found(owner.resumeId, owner), {});
   }
 
   /** Without a name, the Session goes by its other ones. */
   async setDisplayName({ resumeId, wsId }: { resumeId: string; wsId: string }, name?: string): Promise<ResumeIdentityRecord> {
-    const displayName = await this.#dossiers.setDisplayName(this.#found(resumeId, { wsId }), name);
-    const record = { ...this.#found(resumeId, { wsId }), displayName };
-    this.#records.set(resumeId, record);
-    return record;
+    await this.#dossiers.setDisplayName(this.#found(resumeId, { wsId }), name);
+    return this.#found(resumeId, { wsId });
   }
 
   /** For a workspace that departs. `successors` leads from its Sessions to those that go on with their work. */
   retireWorkspace(
     wsId: string,
     { reason, successors = {} }: { reason: string; successors?: Readonly<Record<string, string>> | undefined },
-  ) {
+  ): Promise<void> {
     const retiredAt = this.#clock.now();
-    return this.#changeAll(
-      this.list(wsId).map((record) => {
-        const { resumeId } = record;
-        const successorResumeId = Object.hasOwn(successors, resumeId) ? successors[resumeId] : record.successorResumeId;
-        return [record, { lifecycle: 'retired', retiredAt, retirementReason: reason, successorResumeId }];
-      }),
-    );
+    return this.#changeAll(wsId, ({ resumeId, successorResumeId: known }) => {
+      const successorResumeId = Object.hasOwn(successors, resumeId) ? successors[resumeId] : known;
+      return { lifecycle: 'retired', retiredAt, retirementReason: reason, successorResumeId };
+    });
   }
 
   /** For a workspace that comes back. */
-  recallWorkspace(wsId: string) {
-    const retired = this.list(wsId).filter(({ lifecycle }) => lifecycle === 'retired');
+  recallWorkspace(wsId: string): Promise<void> {
     const active = { lifecycle: 'active', retiredAt: undefined, retirementReason: undefined, successorResumeId: undefined } as const;
-    return this.#changeAll(retired.map((record) => [record, active]));
+    return this.#changeAll(wsId, ({ lifecycle }) => (lifecycle === 'retired' ? active : undefined));
   }
 
   /** Settles once the file holds every change made before. */
   async flush(): Promise<void> {
+    await this.#records.flush();
+  }
+
+  /** The identity with what its dossier says now. */
+  #whole(stored: StoredIdentity): ResumeIdentityRecord {
+    const { resumeId } = stored;
+    let dossier: SessionDossier | undefined;
     try {
-      await this.#file.save();
+      dossier = this.#dossiers.read(stored);
+      this.#unusable.delete(resumeId);
     } catch (err) {
-      this.#log.warn('resume_registry.flush_failed', { err });
-      throw err;
+      // Launches read it too, and are refused until it is repaired: a Session never goes on with another access.
+      if (!this.#unusable.has(resumeId)) this.#log.warn('resume_registry.dossier_unusable', { wsId: stored.wsId, resumeId, err });
+      this.#unusable.add(resumeId);
     }
+    const runtimeBinding = dossier?.ai ?? this.#accesses.get(resumeId);
+    if (runtimeBinding !== undefined) this.#accesses.set(resumeId, runtimeBinding);
+    return { ...stored, runtimeBinding, displayName: dossier?.displayName };
   }
 
   #found(resumeId: string, owner: { wsId: string; agent?: string }): ResumeIdentityRecord {
@@ -260,24 +268,25 @@ export class ResumeRegistry {
     return record;
   }
 
-  #put(record: ResumeIdentityRecord, changes: Partial<ResumeIdentityRecord>): ResumeIdentityRecord {
-    const changed = { ...record, ...changes, updatedAt: this.#clock.now() };
-    this.#records.set(changed.resumeId, changed);
-    return changed;
+  async #change(record: StoredIdentity, changes: Partial<StoredIdentity>): Promise<ResumeIdentityRecord> {
+    const changed = { ...storedSchema.parse(record), ...changes, updatedAt: this.#clock.now() };
+    await this.#records.put(changed);
+    return this.#whole(this.#records.get(changed.resumeId) ?? changed);
   }
 
-  async #change(record: ResumeIdentityRecord, changes: Partial<ResumeIdentityRecord>): Promise<ResumeIdentityRecord> {
-    const changed = this.#put(record, changes);
-    await this.flush();
-    return changed;
-  }
-
-  async #changeAll(changes: readonly [ResumeIdentityRecord, Partial<ResumeIdentityRecord>][]): Promise<ResumeIdentityRecord[]> {
-    const changed = changes.map(([record, change]) => this.#put(record, change));
-    if (changed.length > 0) await this.flush();
-    return changed;
+  async #changeAll(wsId: string, changesOf: (record: StoredIdentity) => Partial<StoredIdentity> | undefined): Promise<void> {
+    const updatedAt = this.#clock.now();
+    const changed = [...this.#records.each(inWorkspace(wsId))].flatMap((record) => {
+      const changes = changesOf(record);
+      return changes === undefined ? [] : { ...record, ...changes, updatedAt };
+    });
+    await Promise.all(changed.map((record) => this.#records.put(record)));
   }
 }
+
+const storedIdentity = (value: unknown): StoredIdentity | undefined => storedSchema.safeParse(value).data;
+const inWorkspace = (wsId: string): string => `in ${wsId}`;
+const ofConversation = (agentSessionId: string): string => `conversation ${agentSessionId}`;
 
 function checkOwner({ resumeId, wsId, agent, lifecycle }: ResumeIdentityRecord, asked: { wsId: string; agent?: string }): void {
   if (asked.agent !== undefined && (asked.agent !== agent || asked.wsId !== wsId)) {
@@ -285,31 +294,4 @@ function checkOwner({ resumeId, wsId, agent, lifecycle }: ResumeIdentityRecord, 
   }
   if (asked.wsId !== wsId) throw new ResumeIdentityError('wrong_workspace', `resume identity ${resumeId} belongs to ${wsId}`);
   if (lifecycle === 'retired') throw new ResumeIdentityError('retired', `resume identity ${resumeId} is retired`);
-}
-
-/** Its launches are refused until the dossier is repaired, since they read it first: a Session never goes on with another access. */
-function tellUnread(log: Pick<StructuredLogger, 'warn'>, { wsId, resumeId, agent }: DossierOwner, err: unknown): undefined {
-  log.warn('resume_registry.dossier_unusable', { wsId, resumeId, agent, err });
-}
-
-function parseRegistry(content: unknown): z.infer<typeof storedSchema>[] {
-  if (content === undefined) return [];
-  if (!isRecord(content) || content['version'] !== 1 || !Array.isArray(content['records'])) {
-    throw new Error('resume-identities.json has an unsupported shape');
-  }
-  return content['records'].map((record: unknown) => {
-    const { data } = storedSchema.safeParse(record);
-    if (data === undefined) throw new Error('resume-identities.json contains an invalid record');
-    return data;
-  });
-}
-
-/** Reading thousands of dossiers takes a while, in which others get their turns. */
-async function* unhurried<T>(items: Iterable<T>): AsyncGenerator<T> {
-  let given = 0;
-  for (const item of items) {
-    given += 1;
-    if (given % 50 === 0) await setImmediate();
-    yield item;
-  }
 }

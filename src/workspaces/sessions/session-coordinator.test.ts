@@ -95,7 +95,7 @@ test('a start completes what a crash has left, and rebuilds a lost identity', as
   expect(await coordinator.reconcile(options)).toBe(2);
   expect(await coordinator.reconcile(options)).toBe(0);
   expect(sessionRegistry.findByResumeId('w1', 'resume-run')).toMatchObject({
-    name: 'c8',
+    name: 'c9',
     surface: 'headless',
     createdAt: at(-5000),
     fallbackTitle: 'Scan',

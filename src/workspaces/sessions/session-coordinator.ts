@@ -26,7 +26,7 @@ export interface EnsuredSession {
 }
 
 export interface SessionCoordinatorOptions {
-  resumeRegistry: Pick<ResumeRegistry, 'get' | 'list' | 'ensure'>;
+  resumeRegistry: Pick<ResumeRegistry, 'get' | 'list' | 'each' | 'count' | 'ensure'>;
   sessionRegistry: SessionRegistry;
   log: Pick<StructuredLogger, 'info' | 'warn'>;
   clock?: Clock;
@@ -38,6 +38,9 @@ export interface ReconcileOptions {
   /** False for what is left of a workspace that is being purged. */
   shouldRetain?: (identity: ResumeIdentityRecord) => boolean;
 }
+
+/** As many Sessions are looked at for what a crash has left. */
+const NEW = 200;
 
 /**
  * Keeps the two halves of every Session together: its identity and its row in the roster. The identity is written first, so
@@ -71,14 +74,18 @@ export class ProductSessionCoordinator {
     return { identity, ...(await this.#ensureRow(identity, launch, now)) };
   }
 
-  /** Completes at start what crashes have left half done; gives the number of rows that were missing. */
+  /**
+   * Completes at start what crashes have left half done; gives the number of rows that were missing. That is always something
+   * new, unless one of the two stores is lost.
+   */
   async reconcile({ namePrefixForAgent, fallbackForResume, shouldRetain = () => true }: ReconcileOptions): Promise<number> {
-    for (const session of this.#sessionRegistry.listAll()) await this.#checkIdentity(session);
+    const isLost = this.#sessionRegistry.count() === 0 || this.#resumeRegistry.count() === 0;
+    const sessions = isLost ? this.#sessionRegistry.each() : this.#sessionRegistry.newest(NEW);
+    for (const session of sessions) await this.#checkIdentity(session);
     let repaired = 0;
-    for (const identity of this.#resumeRegistry.list()) {
+    for (const identity of isLost ? this.#resumeRegistry.each() : this.#resumeRegistry.list(undefined, NEW)) {
       if (!shouldRetain(identity)) continue;
       const { resumeId, wsId, agent, agentSessionId, latestTaskId, createdAt } = identity;
-      await this.#sessionRegistry.ensureLoaded(wsId);
       if (this.#sessionRegistry.findByResumeId(wsId, resumeId) !== undefined) continue;
       const row = {
         agentSessionId,
@@ -115,7 +122,6 @@ export class ProductSessionCoordinator {
     const { surface, sourceRunId, agentSessionId, namePrefix } = row;
     const fallbackTitle = normalizeSessionTitle(row.fallbackTitle);
     const resumeHint = agentSessionId ? ({ kind: 'agent-session-id', value: agentSessionId } as const) : undefined;
-    await this.#sessionRegistry.ensureLoaded(wsId);
     // From here to the change of the roster nothing else gets a turn: two launches at once find or make one row.
     const found = this.#sessionRegistry.findByResumeId(wsId, resumeId);
     if (found !== undefined) {

@@ -21,7 +21,7 @@ test('a Session keeps the access that it began with until somebody changes it', 
   await using at = await opened();
   const { dossiers, text, file } = at;
   expect(await dossiers.setDisplayName(owner, ' ')).toBeUndefined();
-  expect(await dossiers.read(owner)).toBeUndefined();
+  expect(dossiers.read(owner)).toBeUndefined();
   await dossiers.ensure(owner, vault);
   const first = await stat(file);
   expect(first.mode & 0o777).toBe(0o600);
@@ -32,7 +32,7 @@ test('a Session keeps the access that it began with until somebody changes it', 
   expect(await text()).toBe(`${JSON.stringify(dossier({ ai: native, displayName: 'Bob' }), null, 2)}\n`);
   await expect(dossiers.setDisplayName(owner, 'x'.repeat(121))).rejects.toMatchObject({ code: 'too_long' });
   await dossiers.setDisplayName(owner, undefined);
-  expect(await dossiers.read(owner)).toEqual(dossier({ ai: native }));
+  expect(dossiers.read(owner)).toEqual(dossier({ ai: native }));
 });
 
 test.for<[string, unknown, string]>([
@@ -47,12 +47,8 @@ test.for<[string, unknown, string]>([
   await using at = await opened({ 'w1/.nerith/sessions/resume-a.json': content });
   const { dossiers, text } = at;
   const before = await text();
-  const attempts = [
-    dossiers.read(owner),
-    dossiers.ensure(owner, native),
-    dossiers.replace(owner, native),
-    dossiers.setDisplayName(owner, 'B'),
-  ];
+  expect(() => dossiers.read(owner)).toThrow(message);
+  const attempts = [dossiers.ensure(owner, native), dossiers.replace(owner, native), dossiers.setDisplayName(owner, 'B')];
   for (const attempt of await Promise.allSettled(attempts)) {
     expect(attempt).toMatchObject({ status: 'rejected', reason: { message: expect.stringContaining(message) } });
   }
@@ -63,17 +59,17 @@ test('what others wrote is taken as far as it makes sense', async () => {
   await using at = await opened({
     'w1/.nerith/sessions/resume-a.json': dossier({ displayName: 'x'.repeat(150), ai: { ...vault, model: '' }, more: 1 }),
   });
-  const { displayName, ai } = (await at.dossiers.read(owner)) ?? {};
+  const { displayName, ai } = at.dossiers.read(owner) ?? {};
   expect([displayName?.length, ai?.model]).toEqual([120, undefined]);
   await writeFile(at.file, JSON.stringify(dossier({ displayName: 5 })));
-  expect(await at.dossiers.read(owner)).toEqual(dossier({}));
+  expect(at.dossiers.read(owner)).toEqual(dossier({}));
 });
 
 test('no id and no link leads out of the workspace', async () => {
   await using at = await opened({ 'elsewhere/sessions/x': '' });
   const { home, dossiers } = at;
   for (const resumeId of ['', '..', 'a/b', 'a\\b', 'a\0']) {
-    await expect(dossiers.read({ ...owner, resumeId })).rejects.toMatchObject({ code: 'invalid_id' });
+    expect(() => dossiers.read({ ...owner, resumeId })).toThrow('invalid Session resumeId');
   }
   await rm(home.path('w1/.nerith'), { recursive: true, force: true });
   await symlink(home.path('elsewhere'), home.path('w1/.nerith'));
@@ -107,5 +103,5 @@ test('dossiers are found where a workspace is, was and will be', async () => {
     dossier({ ai: vault, displayName: 'Bob' }),
   );
   await dossiers.ensure({ ...owner, wsId: 'workspace-manager' }, native);
-  expect(await dossiers.read({ ...owner, wsId: 'workspace-manager' })).toEqual(dossier({ ai: native }));
+  expect(dossiers.read({ ...owner, wsId: 'workspace-manager' })).toEqual(dossier({ ai: native }));
 });

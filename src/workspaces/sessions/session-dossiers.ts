@@ -7,7 +7,7 @@ import * as z from 'zod';
 import { sessionRuntimeBindingSchema, type SessionRuntimeBinding } from '../launch/session-runtime-binding.ts';
 import type { WorkspaceCatalogRecord } from '../lifecycle/workspace-catalog.ts';
 import type { WorkspaceMeta } from '../lifecycle/workspace-registry.ts';
-import { readWorkspaceFile, writeWorkspaceFile } from '../workspace-files.ts';
+import { readWorkspaceBytesNow, writeWorkspaceFile } from '../workspace-files.ts';
 import { MANAGER_WORKSPACE_ID } from '../workspace-manager.ts';
 
 export const MAX_SESSION_DISPLAY_NAME = 120;
@@ -72,11 +72,11 @@ export class SessionDossiers {
   }
 
   /** Undefined when there is none. One that cannot be used throws, and stays as it is until somebody repairs it. */
-  async read(owner: DossierOwner): Promise<SessionDossier | undefined> {
+  read(owner: DossierOwner): SessionDossier | undefined {
     const name = fileName(owner.resumeId);
     for (const { root, directory } of this.#placesOf(owner.wsId)) {
-      const text = await readWorkspaceFile(root, join(directory, name), { maxBytes: MAX_BYTES });
-      if (text !== undefined) return parseDossier(text, owner);
+      const text = readWorkspaceBytesNow(root, join(directory, name), { maxBytes: MAX_BYTES });
+      if (text !== undefined) return parseDossier(text.toString(), owner);
     }
     return undefined;
   }
@@ -84,7 +84,7 @@ export class SessionDossiers {
   /** For every launch: whatever it brings, a Session keeps the access that it has. */
   ensure(owner: DossierOwner, ai: SessionRuntimeBinding): Promise<void> {
     return this.#writes.run(async () => {
-      const dossier = await this.read(owner);
+      const dossier = this.read(owner);
       if (dossier?.ai === undefined) await this.#write(owner, { ...dossier, ai });
       else if (!sameBinding(dossier.ai, ai)) {
         throw new SessionDossierError('binding_conflict', `Session ${owner.resumeId} already owns a different runtime binding`);
@@ -94,7 +94,7 @@ export class SessionDossiers {
 
   /** For a Session that does not run. */
   replace(owner: DossierOwner, ai: SessionRuntimeBinding): Promise<void> {
-    return this.#writes.run(async () => this.#write(owner, { ...(await this.read(owner)), ai }));
+    return this.#writes.run(async () => this.#write(owner, { ...this.read(owner), ai }));
   }
 
   /** Gives the name as it is stored; no name or a blank one takes it away. */
@@ -104,7 +104,7 @@ export class SessionDossiers {
       throw new SessionDossierError('too_long', `displayName must be at most ${MAX_SESSION_DISPLAY_NAME} characters`);
     }
     return this.#writes.run(async () => {
-      const dossier = await this.read(owner);
+      const dossier = this.read(owner);
       if (dossier !== undefined || displayName !== undefined) await this.#write(owner, { ...dossier, displayName });
       return displayName;
     });

@@ -39,7 +39,7 @@ async function watched(told = false) {
       wsId: 'w',
       recordId,
       cwd: '/w',
-      pid: sessionRegistry.listAll().length,
+      pid: sessionRegistry.count(),
       startedAt: clock.now(),
       lastInputAt: undefined,
       setAgentSessionId: () => undefined,
@@ -56,7 +56,7 @@ async function watched(told = false) {
     begin: (sessionId: string) => void listed.push({ sessionId, file: '', mtime: new Date(clock.now()).toISOString(), sizeBytes: 1 }),
     known: (recordId: string) => sessionRegistry.get('w', recordId)?.resumeHint?.value,
     async [Symbol.asyncDispose]() {
-      await sessionRegistry.flush('w'); // nobody waits for the writes of what is learned
+      for (const { id } of sessionRegistry.listFor('w')) await sessionRegistry.update('w', id, {}); // nobody waits for what is learned
       await home[Symbol.asyncDispose]();
     },
   };
@@ -157,12 +157,12 @@ test('titles are read now and then, and no more once the Session rests', async (
   const refreshed = async (ms: number) => {
     await clock.advance(ms);
     await Promise.all([titles.refreshWorkspace({ id: 'w', dir: '/w' }), titles.refreshWorkspace({ id: 'w', dir: '/w' })]);
-    return reads.splice(0);
+    return reads.splice(0).toSorted();
   };
-  expect(await refreshed(0)).toEqual(['hint', 'broken']);
+  expect(await refreshed(0)).toEqual(['broken', 'hint']);
   expect(await refreshed(29_000)).toEqual([]);
   title = ` ${'t'.repeat(250)}`;
-  expect(await refreshed(1000)).toEqual(['hint', 'broken']);
+  expect(await refreshed(1000)).toEqual(['broken', 'hint']);
   expect(sessionRegistry.get('w', 'r')?.title).toBe('t'.repeat(200));
   expect(await refreshed(299_000)).toEqual(['broken']);
   expect(await refreshed(30_000)).toEqual(['hint']);

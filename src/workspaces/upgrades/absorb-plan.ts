@@ -222,7 +222,7 @@ export async function planAbsorb(given: {
     activity,
     sourceInventory: {
       sessions: assessment.sessionRecords,
-      resumeIds: assessment.resumeIds.length,
+      resumeIds: assessment.sessionRecords,
       openIssues: assessment.openIssueIds,
       scheduledIssues: assessment.scheduledIssueIds,
       dirtyFiles: assessment.git?.files.length ?? 0,

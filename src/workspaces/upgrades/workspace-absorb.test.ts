@@ -193,7 +193,7 @@ test.for<[name: string, change: Partial<WorkspaceLifecycleOptions>, prepare: (it
     'a Session of the source does not end',
     {
       executions: {
-        stop: async () => {
+        stopIn: async () => {
           throw new Error('unconfirmed');
         },
       },
