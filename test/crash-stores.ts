@@ -76,7 +76,7 @@ export const crashStores: Record<string, (home: string) => CrashStore | Promise<
     };
   },
   ledger: (home) => {
-    const open = async () => simulatedLedger(new MockBroker(), await openLedgerFile('crash', home, () => undefined));
+    const open = async () => simulatedLedger(new MockBroker(), await openLedgerFile('crash', home, { warn: () => undefined }));
     let git: TradingGit | undefined;
     return {
       async last() {

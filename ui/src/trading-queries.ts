@@ -73,6 +73,13 @@ async function readAccounts(): Promise<Account[]> {
   });
 }
 
+/** Why accounts are not in service although the owner uses them. */
+export const useStartFailures = () =>
+  useQuery({
+    queryKey: ['trading', 'start failures'],
+    queryFn: async () => (await get<{ startFailures: Record<string, string> }>('/trading/uta')).startFailures,
+  });
+
 const accountsQuery = { queryKey: ['trading', 'accounts'], queryFn: readAccounts };
 
 export const useAccounts = () => useQuery({ ...accountsQuery, refetchInterval: every(SOON) });

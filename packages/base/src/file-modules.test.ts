@@ -160,11 +160,11 @@ test('reading a long line takes no longer than reading many short ones', async (
   expect(process.cpuUsage(began).user / 1000).toBeLessThan(5000);
 });
 
-test('clearing a log takes what came before it and nothing that comes after', async () => {
+test('what replaces a log takes what came before it and nothing that comes after', async () => {
   await using home = await tempHome({ 'a.jsonl': '{"n":1}\n{"n":' });
   const log = new JsonLinesWriter(home.path('a.jsonl'), { sync: true });
-  await Promise.all([log.append({ n: 2 }), log.clear(), log.append({ n: 3 })]);
-  expect(await readFile(log.path, 'utf8')).toBe('{"n":3}\n');
-  await Promise.all([log.append({ n: 4 }), log.clear()]);
+  await Promise.all([log.append({ n: 2 }), log.replace([{ n: 0 }]), log.append({ n: 3 })]);
+  expect(await readFile(log.path, 'utf8')).toBe('{"n":0}\n{"n":3}\n');
+  await Promise.all([log.append({ n: 4 }), log.replace([])]);
   expect(await readFile(log.path, 'utf8')).toBe('');
 });

@@ -2,7 +2,7 @@
 import { createReadStream, fstatSync } from 'node:fs';
 import { mkdir, open, type FileHandle } from 'node:fs/promises';
 import { dirname } from 'node:path';
-import { FileWriteError, syncDirectory } from './atomic-file.ts';
+import { FileWriteError, syncDirectory, writeFileAtomic } from './atomic-file.ts';
 import { errorCode } from './error-code.ts';
 import { namingFile, openForeign } from './read-text.ts';
 
@@ -17,8 +17,7 @@ export interface JsonLinesOptions {
 export class JsonLinesWriter {
   readonly path: string;
   readonly #options: JsonLinesOptions;
-  /** A change without text empties the log. */
-  #pending: { text?: string; done: () => void; failed: (error: unknown) => void }[] = [];
+  #pending: { text: string; replaces: boolean; done: () => void; failed: (error: unknown) => void }[] = [];
   #running: Promise<void> | undefined;
   /** How long the file was after the last write; it ends with a line then. */
   #end: number | undefined;
@@ -30,17 +29,18 @@ export class JsonLinesWriter {
 
   /** Settles once the line is in the file; the value's text is made at once. */
   append(value: unknown): Promise<void> {
-    return this.#ask({ text: `${JSON.stringify(value)}\n` });
+    return this.#ask([value], false);
   }
 
-  /** Empties the log of everything asked for so far; lines asked for later stay. */
-  clear(): Promise<void> {
-    return this.#ask({});
+  /** Puts these lines in the place of everything asked for so far, in one step; lines asked for later come after them. */
+  replace(values: readonly unknown[]): Promise<void> {
+    return this.#ask(values, true);
   }
 
-  #ask(change: { text?: string }): Promise<void> {
+  #ask(values: readonly unknown[], replaces: boolean): Promise<void> {
+    const text = values.map((value) => `${JSON.stringify(value)}\n`).join('');
     return new Promise((done, failed) => {
-      this.#pending.push({ ...change, done, failed });
+      this.#pending.push({ text, replaces, done, failed });
       this.#running ??= this.#drain();
     });
   }
@@ -56,9 +56,9 @@ export class JsonLinesWriter {
       const batch = this.#pending;
       this.#pending = [];
       try {
-        const cleared = batch.findLastIndex(({ text }) => text === undefined);
-        const lines = batch.slice(cleared + 1).map(({ text }) => text);
-        await this.#write(lines.join(''), cleared >= 0);
+        const replaced = batch.findLastIndex(({ replaces }) => replaces);
+        const text = batch.slice(Math.max(replaced, 0)).map((change) => change.text);
+        await (replaced < 0 ? this.#append(text.join('')) : this.#replace(text.join('')));
         for (const { done } of batch) done();
       } catch (error) {
         const told = new FileWriteError(this.path, error);
@@ -68,18 +68,22 @@ export class JsonLinesWriter {
     this.#running = undefined;
   }
 
-  async #write(text: string, clear: boolean): Promise<void> {
+  async #replace(text: string): Promise<void> {
+    await writeFileAtomic(this.path, text, this.#options);
+    this.#end = Buffer.byteLength(text);
+  }
+
+  async #append(text: string): Promise<void> {
     const file = await this.#open();
     try {
-      if (clear) await file.truncate();
       const { size, mode } = fstatSync(file.fd); // the file is open: going through another thread would cost more than the answer
       const wanted = this.#options.mode ?? mode;
       if (this.#end === undefined && (mode & 0o7777) !== (wanted & 0o7777)) await file.chmod(wanted).catch(() => undefined); // some disks know no modes
       const bytes = Buffer.from(size === this.#end || (await endsWithLine(file, size)) ? text : `\n${text}`);
       try {
         await file.appendFile(bytes);
-        if (this.#options.sync && text !== '') await file.datasync();
-        if (this.#options.sync && !clear && size === 0 && this.#end !== 0) await syncDirectory(dirname(this.path));
+        if (this.#options.sync) await file.datasync();
+        if (this.#options.sync && size === 0 && this.#end !== 0) await syncDirectory(dirname(this.path));
       } catch (error) {
         await file.truncate(size).catch(() => undefined); // what its caller takes for failed must not turn up later
         throw error;

@@ -15,6 +15,8 @@ const wallet = `${uta}/wallet`;
 const order = { nerithId: 'paper|BTC', action: 'BUY', orderType: 'LMT', totalQuantity: '1', lmtPrice: '50' };
 const slow = { timeout: 10_000, interval: 20 };
 
+const isReady = (service: UTA) => vi.waitFor(async () => expect((await service.get(`${uta}/account`)).status).toBe(200), slow);
+
 /** The service with one account at an exchange that keeps its book in a file and fails on demand. */
 async function openAccount<Service extends UTA>(open: (home: string) => Promise<Service>) {
   const home = await tempHome();
@@ -24,7 +26,7 @@ async function openAccount<Service extends UTA>(open: (home: string) => Promise<
   const start = async <Next extends UTA>(opened: Promise<Next>) => {
     const service = await opened;
     services.push(service);
-    await vi.waitFor(async () => expect((await service.get(`${uta}/account`)).status).toBe(200), slow);
+    await isReady(service);
     return service;
   };
   return {
@@ -220,7 +222,7 @@ test.concurrent('an exchange that never answers does not keep the service from s
   ]);
 });
 
-test.concurrent('a ledger that cannot be read is kept, and the account starts with a new one', async () => {
+test.concurrent('a ledger that cannot be read is kept, and the account starts with a new one when the owner asks for it', async () => {
   await using account = await openAccount(openUTA);
   const { service, venue, home } = account;
   await service.post(`${wallet}/push`, await prepare(service, order));
@@ -228,9 +230,32 @@ test.concurrent('a ledger that cannot be read is kept, and the account starts wi
   const damaged = (await readFile(home.path('data/trading/paper/commit.json'), 'utf8')).slice(0, -20);
   await writeFile(home.path('data/trading/paper/commit.json'), damaged);
 
-  const next = await account.next();
+  const next = await openUTA(home.root);
+  const { startFailures } = (await next.get('/api/trading/uta')).body as { startFailures: Record<string, string> };
+  expect(startFailures).toEqual({ paper: expect.stringContaining('Its ledger is missing') });
+  expect((await next.get(`${uta}/account`)).body.error).toContain(startFailures['paper']);
+  await next.post(`${uta}/reconnect`);
+  await isReady(next);
   await next.post(`${wallet}/push`, await prepare(next, order));
+  await next.stop();
   const kept = (await readdir(home.path('data/trading/paper'))).filter((name) => name.startsWith('commit.json.unreadable-'));
   expect(await readFile(home.path('data/trading/paper', kept[0] ?? ''), 'utf8')).toBe(damaged);
   expect(venue.book().orders).toHaveLength(2);
+});
+
+test.concurrent('a ledger that is copied into a running home stops its account, and is taken up when the owner connects it', async () => {
+  await using account = await openAccount(openUTA);
+  const { service, venue, home } = account;
+  const path = home.path('data/trading/paper/commit.json');
+  await service.post(`${wallet}/push`, await prepare(service, order));
+  const other = (await readFile(path, 'utf8')).replaceAll(/"hash": "\w+"|"head": "\w+"/g, (member) => member.replace(/\w+"$/, 'other"'));
+  await writeFile(path, other);
+
+  const refused = await service.post(`${wallet}/push`, await prepare(service, order));
+  expect(refused.body.error).toContain('Nothing was sent: Another program has put a ledger');
+  await vi.waitFor(async () => expect((await service.get(`${uta}/account`)).body.error).toContain('Connect the account to go on'), slow);
+  await service.post(`${uta}/reconnect`);
+  expect((await commits(service)).map(({ hash }: { hash: string }) => hash)).toContain('other');
+  expect(await readFile(path, 'utf8')).toContain(other.slice(0, -40));
+  expect(venue.book().orders).toHaveLength(1);
 });

@@ -1,6 +1,7 @@
 import type { ComponentChildren, JSX } from 'preact';
 import { Answer } from '../answer.tsx';
-import { useStoredAccounts, useTradingMode, type Account } from '../trading-queries.ts';
+import { Reconnect } from './reconnect.tsx';
+import { useStartFailures, useStoredAccounts, useTradingMode, type Account } from '../trading-queries.ts';
 
 interface IdleAccountsProps {
   running: readonly Account[];
@@ -14,6 +15,7 @@ interface IdleAccountsProps {
 export function IdleAccounts({ running, id, children }: IdleAccountsProps): JSX.Element {
   const stored = useStoredAccounts();
   const { data: policy } = useTradingMode();
+  const { data: failures } = useStartFailures();
   const Heading = id === undefined ? 'h2' : 'h1';
   return (
     <Answer of={stored}>
@@ -36,7 +38,14 @@ export function IdleAccounts({ running, id, children }: IdleAccountsProps): JSX.
                 Settings
               </a>
             </div>
-            <p class="quiet">{enabled ? 'It is being connected.' : 'It is not in use: nothing is read or ordered there.'}</p>
+            {enabled && failures?.[idleId] ? (
+              <>
+                <p>It is not in service. {failures[idleId]}</p>
+                <Reconnect accountId={idleId} />
+              </>
+            ) : (
+              <p class="quiet">{enabled ? 'It is being connected.' : 'It is not in use: nothing is read or ordered there.'}</p>
+            )}
           </section>
         ));
       }}

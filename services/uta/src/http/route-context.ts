@@ -23,7 +23,8 @@ export function accountOf(
   const id = c.req.param('id') ?? '';
   const account = utaManager.get(id);
   if (account !== undefined) return account;
+  const reason = utaManager.startFailures.get(id);
+  if (reason !== undefined) throw new HttpError(404, `${missing}. It could not be started: ${reason}`);
   if (utaManager.isReconnecting(id)) throw new HttpError(503, 'This account is being connected anew. Try again shortly.');
-  const reason = utaManager.startFailure(id);
-  throw new HttpError(404, reason === undefined ? missing : `${missing}. It could not be started: ${reason}`);
+  throw new HttpError(404, missing);
 }

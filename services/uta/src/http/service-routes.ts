@@ -20,7 +20,7 @@ const unsavedAccountSchema = z.preprocess((body) => ({ id: '__test__', ...(body 
 /** Everything that concerns no single account, or one that is not there yet. */
 export const serviceRoutes = ({ utaManager, fxService, loadBrokerEngine }: UTARouteContext) =>
   new Hono()
-    .get('/uta', () => answer({ utas: utaManager.listUTAs() }))
+    .get('/uta', () => answer({ utas: utaManager.listUTAs(), startFailures: Object.fromEntries(utaManager.startFailures) }))
     .get('/equity', async () => answer(await utaManager.getAggregatedEquity()))
     .get('/contracts/search', async (c) => {
       const { pattern, query, assetClass, source, accountId } = c.req.query();

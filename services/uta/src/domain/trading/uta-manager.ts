@@ -11,7 +11,8 @@ import type { EventLog } from '#src/core/event-log.ts';
 import { aggregateEquity } from './aggregated-equity.ts';
 import { createBroker } from './brokers/create-broker.ts';
 import type { LoadBrokerEngine } from './brokers/engine-loader.ts';
-import { openLedgerFile, type LedgerFile } from './git/ledger-file.ts';
+import { MissingLedgerError, openLedgerFile, type LedgerFile } from './git/ledger-file.ts';
+import { createSnapshotStore } from './snapshot/snapshot-store.ts';
 import { endsWithin } from '@corvask/base/time-limit.ts';
 import { UnifiedTradingAccount, type UnifiedTradingAccountOptions } from './unified-trading-account.ts';
 
@@ -43,6 +44,8 @@ export class UTAManager {
   readonly #reconnecting = new Set<string>();
   /** Accounts that the system had no room or no handles for. Another try is due; each gives the way to call it off. */
   readonly #retries = new Map<string, () => void>();
+  /** Accounts that have a past and no ledger. It may come with the next files of a synced folder. */
+  readonly #missingLedgers = new Set<string>();
   /** Why accounts are not here. */
   readonly #startFailures = new Map<string, string>();
   #fxService: FxConverter | undefined;
@@ -66,8 +69,11 @@ export class UTAManager {
     this.#fxService = fxService;
   }
 
-  /** Builds and registers an account, which then connects in the background. */
-  async initUTA(config: UTAConfig): Promise<UnifiedTradingAccount> {
+  /**
+   * Builds and registers an account, which then connects in the background. One with a past whose ledger is missing only starts
+   * to `beginAnew`.
+   */
+  async initUTA(config: UTAConfig, { beginAnew = false } = {}): Promise<UnifiedTradingAccount> {
     const { id } = config;
     if (this.#starting.has(id)) throw alreadyRegistered(id);
     this.#assertFree(id);
@@ -78,7 +84,12 @@ export class UTAManager {
     try {
       const { loadBrokerEngine } = this.#options;
       broker = await createBroker(config, { loadBrokerEngine, ...(this.#fxService && { fxService: this.#fxService }) });
-      ledger = await openLedgerFile(id, this.#home, (line) => this.#log.warn(line));
+      const [newest] = beginAnew ? [] : await createSnapshotStore(id, this.#home).readRange({ limit: 1 });
+      ledger = await openLedgerFile(id, this.#home, {
+        knownHead: newest?.headCommit ?? null,
+        warn: (line) => this.#log.warn(line),
+        onReplaced: (reason) => this.#stop(id, reason),
+      });
       this.#assertOpen(); // an account connects as soon as it is made
       const account = new UnifiedTradingAccount(broker, {
         guards: config.guards,
@@ -99,16 +110,20 @@ export class UTAManager {
       const closing = Promise.resolve(broker?.close());
       await Promise.allSettled([endsWithin(closing, closeLimitMs, this.#clock), ledger?.journal.close()]);
       this.#startFailures.set(id, errorMessage(error));
-      if (isSystemError(error)) this.#retryLater(config);
+      if (error instanceof MissingLedgerError) this.#missingLedgers.add(id);
+      if (isSystemError(error) || error instanceof MissingLedgerError) this.#retryLater(config);
       throw error;
     } finally {
       this.#starting.delete(id);
     }
   }
 
-  /** Builds an account anew from the stored list. Also takes in an account that is new there, and drops one that is gone. */
+  /**
+   * Builds an account anew from the stored list. Also takes in an account that is new there, and drops one that is gone. Who asks
+   * for it after being told that the ledger is missing wants an empty one.
+   */
   reconnectUTA(id: string): Promise<ReconnectResult> {
-    return this.#reconnect(id);
+    return this.#reconnect(id, { beginAnew: this.#missingLedgers.has(id) });
   }
 
   /** Completes once the account has let go of its ledger and its broker. */
@@ -142,9 +157,9 @@ export class UTAManager {
     return this.#closed || this.#reconnecting.has(id) || this.#retries.has(id);
   }
 
-  /** Why an account is missing that could not be started. */
-  startFailure(id: string): string | undefined {
-    return this.#startFailures.get(id);
+  /** Why accounts are missing that could not be started, or had to stop. */
+  get startFailures(): ReadonlyMap<string, string> {
+    return this.#startFailures;
   }
 
   get size(): number {
@@ -210,17 +225,24 @@ export class UTAManager {
     await Promise.allSettled(accounts.map((account) => account.close()));
   }
 
+  #stop(id: string, reason: string): void {
+    this.#log.error(`[uta] ${id} was stopped: ${reason}`);
+    this.#startFailures.set(id, `${reason} Connect the account to go on with the one that is there now.`);
+    this.removeUTA(id).catch((error: unknown) => this.#log.error(`[uta] ${id}: ${errorMessage(error)}`));
+  }
+
   /** `unlisted` is an account that no list holds. */
-  async #reconnect(id: string, unlisted?: UTAConfig): Promise<ReconnectResult> {
+  async #reconnect(id: string, { unlisted, beginAnew }: { unlisted?: UTAConfig; beginAnew?: boolean } = {}): Promise<ReconnectResult> {
     if (this.#reconnecting.has(id)) return { success: false, error: 'Reconnect already in progress' };
     this.#reconnecting.add(id);
     this.#cancelRetry(id);
     this.#startFailures.delete(id);
+    this.#missingLedgers.delete(id);
     try {
       const config = (await readUTAsConfig(this.#home)).find((account) => account.id === id) ?? unlisted;
       await this.removeUTA(id).catch(() => undefined);
       if (!config?.enabled) return { success: true, message: `UTA "${id}" not found in config (removed or disabled)` };
-      const account = await this.initUTA(config);
+      const account = await this.initUTA(config, { beginAnew: beginAnew === true });
       await account.waitForConnect();
       const label = account.label || id;
       this.#log.info(`reconnect: ${label} online`);
@@ -243,7 +265,7 @@ export class UTAManager {
     this.#cancelRetry(id);
     this.#retries.set(
       id,
-      this.#clock.after(retryMs, () => void this.#reconnect(id, keyless ? config : undefined)),
+      this.#clock.after(retryMs, () => void this.#reconnect(id, keyless ? { unlisted: config } : {})),
     );
   }
 

@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdir, readdir, readFile, rm, stat, symlink, writeFile } from 'node:fs/promises';
+import { copyFile, mkdir, readdir, readFile, rm, stat, symlink, writeFile } from 'node:fs/promises';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { eventually } from '@corvask/testing/eventually.ts';
 import { expect, test } from 'vitest';
@@ -8,15 +8,18 @@ import { MockBroker } from '../brokers/mock/mock-broker.ts';
 import { openLedgerFile } from './ledger-file.ts';
 import { lastKnownState } from './commit-record.ts';
 import { placing, pushAll, simulatedLedger } from './simulated-ledger-fixture.ts';
-import type { TradingGitConfig } from './trading-git.ts';
+import type { TradingGit, TradingGitConfig } from './trading-git.ts';
 
 type Home = Awaited<ReturnType<typeof tempHome>>;
 const fileOf = (home: Home, id = 'sim') => home.path('data/trading', id, 'commit.json');
 
+const messagesOf = ({ git }: { git: TradingGit }) => git.exportState().commits.map(({ message }) => message);
+
 /** Opens the account's ledger on a broker of its own; gives what was warned about too. */
 async function openLedger(home: Home, id = 'sim', config: Partial<TradingGitConfig> = {}) {
   const warnings: string[] = [];
-  const file = await openLedgerFile(id, home.root, (message) => warnings.push(message));
+  const warn = (message: string) => void warnings.push(message);
+  const file = await openLedgerFile(id, home.root, { warn, onReplaced: warn });
   const git = simulatedLedger(new MockBroker(), file, config);
   return { git, warnings, [Symbol.asyncDispose]: () => git.close() };
 }
@@ -36,7 +39,10 @@ test('the file is there after the first push, and storing, loading and storing a
   await first.git.close();
 
   await using second = await openLedger(home);
-  expect(second.git.status()).toMatchObject({ head: hash, commitCount: 1, staged: [], pendingHash: null });
+  expect(second.git.status()).toMatchObject({ commitCount: 2, staged: [], pendingHash: null });
+  const error = 'Not sent: it still waited for you when the service stopped.';
+  const dropped = { parentHash: hash, message: '[dropped] left pending', results: [{ status: 'rejected', error }] };
+  expect(second.git.exportState().commits.at(-1)).toMatchObject(dropped);
   await pushAll(second.git, placing('SELL', 1));
   const grown = await readFile(fileOf(home), 'utf8');
   expect(grown).toBe(JSON.stringify(second.git.exportState(), null, 2));
@@ -106,7 +112,7 @@ test('opening a ledger again takes it from whoever had it, with nothing lost', a
   await expect(push).rejects.toThrow('may not write it any more');
   await old.git.close();
   expect(await readFile(fileOf(home), 'utf8')).toBe(text);
-  expect(await readFile(`${fileOf(home)}.journal`, 'utf8')).toBe(''); // the new owner's
+  expect(await readFile(`${fileOf(home)}.journal`, 'utf8')).toContain('"message":"test"'); // the new owner's
 });
 
 test('nothing is sent while the disk takes no journal, and what was sent is written as soon as it takes it again', async () => {
@@ -222,7 +228,7 @@ test('a full disk does not keep the owner from an account whose last push was cu
   await expect(git.push(git.commit('x').hash)).rejects.toThrow('Nothing was sent: Could not write');
   await rm(fileOf(home));
   await git.close();
-  expect(await readdir(home.path('data/trading/sim'))).toEqual(['commit.json']);
+  expect(await readdir(home.path('data/trading/sim'))).toContain('commit.json');
 });
 
 test('a ledger longer than one reading from the disk comes back whole, also when somebody has written it in another form', async () => {
@@ -244,4 +250,69 @@ test('a ledger longer than one reading from the disk comes back whole, also when
     await next.git.close();
     expect((await readFile(fileOf(home), 'utf8')).startsWith(text.slice(0, -40))).toBe(true);
   }
+});
+
+const buy = (git: TradingGit, message: string) => {
+  git.add(placing('BUY', 1));
+  return git.push(git.commit(message).hash);
+};
+
+test('a ledger that another program puts into the place of this one is never overwritten, nor is this one lost', async () => {
+  for (const own of [0, 2]) {
+    await using home = await tempHome();
+    const elsewhere = await openLedger(home, 'elsewhere');
+    await buy(elsewhere.git, 'from the other computer');
+    await elsewhere.git.close();
+    const other = await readFile(fileOf(home, 'elsewhere'), 'utf8');
+
+    const opened = await openLedger(home);
+    for (let count = 0; count < own; count += 1) await buy(opened.git, `own ${count}`);
+    await mkdir(home.path('data/trading/sim'), { recursive: true });
+    await copyFile(fileOf(home, 'elsewhere'), fileOf(home));
+    await expect(buy(opened.git, 'one more')).rejects.toThrow('Nothing was sent: Another program has put a ledger');
+    const filled = { orderId: 'x', symbol: 'X', previousStatus: 'submitted', currentStatus: 'filled' } as const;
+    await opened.git.sync([filled], lastKnownState([]));
+    await opened.git.close();
+    expect(opened.warnings).toHaveLength(1);
+    expect(await readFile(fileOf(home), 'utf8')).toBe(other);
+    const kept = (await readdir(home.path('data/trading/sim'))).find((name) => /\.own-\d+$/.test(name)) ?? '';
+    expect(JSON.parse(await readFile(home.path('data/trading/sim', kept), 'utf8'))).toMatchObject({ commits: { length: own + 1 } });
+    await using next = await openLedger(home);
+    expect(messagesOf(next)[0]).toBe('from the other computer');
+  }
+});
+
+test('an older copy of the ledger that comes back, or is only touched, stops nobody', async () => {
+  await using home = await tempHome();
+  await using opened = await openLedger(home);
+  await buy(opened.git, 'first');
+  const older = await readFile(fileOf(home));
+  await buy(opened.git, 'second');
+  await writeFile(fileOf(home), older);
+  await buy(opened.git, 'third');
+  expect(JSON.parse(await readFile(fileOf(home), 'utf8'))).toMatchObject({ commits: { length: 3 } });
+});
+
+test('a copy of a ledger and of a later journal has every commit, and a gap is told', async () => {
+  for (const [kept, expected, warnings] of [
+    [0, ['0', '1', '2', '3', '4'], [expect.stringContaining('completed')]],
+    [2, ['0', '3', '4'], [expect.stringContaining('commits are missing'), expect.stringContaining('completed')]],
+  ] as const) {
+    await using home = await tempHome();
+    await using opened = await openLedger(home);
+    await buy(opened.git, '0');
+    await mkdir(home.path('data/trading/copy'));
+    await copyFile(fileOf(home), fileOf(home, 'copy'));
+    for (const message of ['1', '2', '3', '4']) await buy(opened.git, message);
+    const lines = (await readFile(`${fileOf(home)}.journal`, 'utf8')).split('\n');
+    const from = kept === 0 ? 0 : lines.findIndex((line) => line.includes('"message":"2"') && line.startsWith('{"commit"')) + 1;
+    await writeFile(`${fileOf(home, 'copy')}.journal`, lines.slice(from).join('\n'));
+    await using copied = await openLedger(home, 'copy');
+    expect([messagesOf(copied), copied.warnings]).toEqual([expected, warnings]);
+  }
+});
+
+test('an account with a past does not begin an empty ledger', async () => {
+  await using home = await tempHome();
+  await expect(openLedgerFile('sim', home.root, { knownHead: 'abc' })).rejects.toThrow('Its ledger is missing');
 });

@@ -1,4 +1,3 @@
-import { rm } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import { setAside } from '@corvask/base/atomic-file.ts';
 import { errorCode, errorMessage } from '@corvask/base/error-code.ts';
@@ -6,7 +5,7 @@ import { inQueue } from '@corvask/base/write-queue.ts';
 import type { GitExportState } from '@corvask/uta-protocol/ledger.ts';
 import { accountDir } from '#src/core/account-dir.ts';
 import { LedgerText, NoLedgerError, readLedger, type StoredLedger } from './ledger-text.ts';
-import { LedgerWriter } from './ledger-writer.ts';
+import { LedgerWriter, markOf } from './ledger-writer.ts';
 import { readJournal, type PushJournal } from './push-journal.ts';
 
 /** Where the ledgers of three accounts lay before every account had a directory of its own. Only read. */
@@ -23,6 +22,14 @@ export interface LedgerFile {
   journal: PushJournal;
 }
 
+/** The account has a past, but its ledger is not there, or not there yet. */
+export class MissingLedgerError extends Error {
+  override name = 'MissingLedgerError';
+  constructor(path: string) {
+    super(`Its ledger is missing: ${path}. Put it back, and the account goes on; connect the account to begin an empty one.`);
+  }
+}
+
 /** Who may write which ledger file. */
 const writers = new Map<string, LedgerWriter>();
 
@@ -30,30 +37,51 @@ const writers = new Map<string, LedgerWriter>();
  * Takes over an account's ledger file. Whoever had it open before writes what they still hold and can write no more.
  * What a crash left in the journal is part of the state given here, and is never sent again.
  */
-export async function openLedgerFile(accountId: string, home: string, warn: (message: string) => void = console.warn): Promise<LedgerFile> {
+export async function openLedgerFile(
+  accountId: string,
+  home: string,
+  {
+    warn = console.warn,
+    onReplaced = () => undefined,
+    knownHead = null,
+  }: {
+    warn?: (message: string) => void;
+    /** The account must stop: it would go on beside the ledger that is there now. */
+    onReplaced?: (reason: string) => void;
+    /** The newest commit that the account is known to have had. Without any trace of it, no empty ledger begins. */
+    knownHead?: string | null;
+  } = {},
+): Promise<LedgerFile> {
   const path = join(accountDir(accountId, home), 'commit.json');
   return inQueue(`open ${path}`, async () => {
     await writers.get(path)?.close();
     const journalPath = `${path}.journal`;
+    const mark = markOf(path);
     const { state: stored, text } = await loadGitState(accountId, path, home, warn);
-    const { journalled, unended } = await readJournal(journalPath, stored?.commits ?? []);
+    const tell = (message: string) => warn(`UTA[${accountId}]: ${message}`);
+    const { journalled, unended, isForeign, isGapped } = await readJournal(journalPath, stored?.commits ?? []);
+    if (isForeign) tell(`${journalPath} belongs to another ledger, and was kept as ${await setAside(journalPath, 'other')}`);
+    if (isGapped) tell('commits are missing from the ledger before those that the journal goes on with');
+    if (stored === undefined && knownHead !== null && journalled.length === 0) throw new MissingLedgerError(path);
     const recovered = unended ? [...journalled, unended] : journalled;
     const writer = new LedgerWriter({
       path,
       journalPath,
       text,
+      stored: stored?.commits ?? [],
+      mark,
       journalled,
-      warn: (message) => warn(`UTA[${accountId}]: ${message}`),
+      warn: tell,
+      onReplaced,
       onEnd: () => writers.delete(path),
     });
     let savedState = stored;
     const head = recovered.at(-1)?.hash;
-    if (head === undefined) await rm(journalPath, { force: true });
-    else {
+    if (head !== undefined) {
       savedState = { commits: [...(stored?.commits ?? []), ...recovered], head };
-      warn(`UTA[${accountId}]: ${recovered.length} commit(s) were completed from the push journal`);
+      tell(`${recovered.length} commit(s) were completed from the push journal`);
       // The journal would tell the same again, so a full disk is no reason to keep the owner from the account.
-      await writer.write(savedState).catch((error: unknown) => warn(`UTA[${accountId}]: ${errorMessage(error)}`));
+      await writer.write(savedState).catch((error: unknown) => tell(errorMessage(error)));
     }
     writers.set(path, writer);
     return { savedState, onCommit: (state) => writer.write(state), journal: writer };
@@ -61,7 +89,7 @@ export async function openLedgerFile(accountId: string, home: string, warn: (mes
 }
 
 /** What says nothing about the file itself: it may be readable in a moment. */
-const passingErrors = new Set(['EMFILE', 'ENFILE', 'ENOMEM', 'EAGAIN', 'EBUSY', 'EIO', 'ETIMEDOUT', 'ESTALE']);
+const passingErrors = new Set(['EACCES', 'EPERM', 'EMFILE', 'ENFILE', 'ENOMEM', 'EAGAIN', 'EBUSY', 'EIO', 'ETIMEDOUT', 'ESTALE']);
 
 /** Only a missing file is an empty ledger: one that cannot be read is kept under another name, or the account must not start. */
 async function loadGitState(accountId: string, path: string, home: string, warn: (message: string) => void): Promise<StoredLedger> {

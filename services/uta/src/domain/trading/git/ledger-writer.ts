@@ -1,3 +1,4 @@
+import { statSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { writeFileAtomic } from '@corvask/base/atomic-file.ts';
 import { systemClock } from '@corvask/base/clock.ts';
@@ -5,33 +6,49 @@ import { errorMessage } from '@corvask/base/error-code.ts';
 import { JsonLinesWriter } from '@corvask/base/json-lines.ts';
 import { WriteQueue } from '@corvask/base/write-queue.ts';
 import type { GitCommit, GitExportState, OperationResult, WireOrder } from '@corvask/uta-protocol/ledger.ts';
-import type { LedgerText } from './ledger-text.ts';
+import { readLedger, type LedgerText } from './ledger-text.ts';
 import type { JournalLine, PushJournal, StartedPush } from './push-journal.ts';
 
 /** While a ledger has fewer bytes, its file is there when a write answers; that of a longer one follows soon after. */
 const smallLedger = 1 << 18;
+/** Whoever copies the files of a running account gets the ledger a while before the journal, and they must fit together. */
+const journalledMs = 60 * 60_000;
 const shortestPauseMs = 100;
 const longestPauseMs = 60_000;
 
 export interface LedgerWriterOptions {
   path: string;
   journalPath: string;
-  /** The text of the file as it is. */
+  /** The text of the file as it is, its commits, and what it was when it was read. */
   text: LedgerText;
+  stored: readonly GitCommit<WireOrder>[];
+  mark: string | undefined;
   /** Commits that come after it, and that a crash has left in the journal alone. */
   journalled: readonly GitCommit<WireOrder>[];
   warn: (message: string) => void;
+  /** Another program has put a ledger of its own in the place of this one. */
+  onReplaced: (reason: string) => void;
   onEnd: () => void;
 }
 
 /**
  * The one writer of a ledger file. A commit is safe once the file or the journal beside it holds it. The file is replaced
- * whole; writes that wait share one of the newest state.
+ * whole; writes that wait share one of the newest state. A file with commits of somebody else is never replaced: from then on
+ * the writer keeps its own beside it.
  */
 export class LedgerWriter implements PushJournal {
   readonly #options: LedgerWriterOptions;
   readonly #text: LedgerText;
-  readonly #journal: JsonLinesWriter;
+  readonly #hashes: string[] = [];
+  #path: string;
+  /** The file as this writer has left it. */
+  #mark: string | undefined;
+  #replaced: string | undefined;
+  #journal: JsonLinesWriter;
+  /** The newest commits, which the journal keeps although the file has them. */
+  #recent: Extract<JournalLine, { commit: unknown }>[] = [];
+  #journalSince = 0;
+  #waiting: { waiting: StartedPush } | undefined;
   readonly #writes = new WriteQueue();
   /** Results that go out with the next line, or alone if none comes at once. */
   #results: JournalLine[] = [];
@@ -43,8 +60,6 @@ export class LedgerWriter implements PushJournal {
   /** How many commits the file holds, and up to which one the journal goes on. */
   #inFile: number;
   #inJournal: number;
-  /** A crash may have left lines in it. */
-  #journalUsed = true;
   /** The journal lacks something, so the whole file must be written before anything else. */
   #behind = false;
   #closed = false;
@@ -53,24 +68,28 @@ export class LedgerWriter implements PushJournal {
   constructor(options: LedgerWriterOptions) {
     this.#options = options;
     this.#text = options.text;
+    this.#path = options.path;
+    this.#mark = options.mark;
     this.#inFile = this.#text.count;
-    for (const commit of options.journalled) this.#text.add(commit);
+    for (const [index, commit] of options.stored.entries()) this.#note({ commit, index });
+    for (const commit of options.journalled) this.#add(commit);
     this.#inJournal = this.#text.count;
-    this.#journal = new JsonLinesWriter(options.journalPath, { mode: 0o600, sync: true });
+    this.#journal = journalAt(options.journalPath);
   }
 
   async write({ commits }: GitExportState): Promise<void> {
     this.#assertOpen();
     const lines: JournalLine[] = [];
     for (const commit of commits.slice(this.#text.count)) {
-      lines.push({ commit, index: this.#text.count });
-      this.#text.add(commit);
+      lines.push(this.#add(commit));
+      if (commit.hash === this.#waiting?.waiting.hash) this.#waiting = undefined;
       if (commit.hash === this.#push) {
         this.#push = undefined;
         this.#results = []; // the commit holds them
       }
     }
     if (this.#behind || this.#text.size < smallLedger) {
+      this.#append(...lines).catch(() => undefined); // the file is what counts
       await this.#replaceFile().catch((error: unknown) => {
         this.#behind = true;
         throw error;
@@ -83,12 +102,20 @@ export class LedgerWriter implements PushJournal {
     this.#replaceFileSoon();
   }
 
+  waits(waiting: StartedPush): void {
+    this.#waiting = { waiting };
+    this.#append(this.#waiting).catch(() => undefined); // it can be sent all the same
+  }
+
   async begin(push: StartedPush): Promise<void> {
     this.#assertOpen();
+    await this.#checkFile();
+    if (this.#replaced !== undefined) throw new Error(this.#replaced);
     if (this.#behind) await this.#replaceFile();
     this.#push = push.hash;
     try {
       await this.#append({ push, after: this.#text.count });
+      this.#waiting = undefined;
     } catch (error) {
       this.#push = undefined;
       throw error;
@@ -133,8 +160,9 @@ export class LedgerWriter implements PushJournal {
       });
     }
     await this.#journal.idle();
-    // When the file is opened again, the journal tells what the file lacks, and of a push that still waits for its broker.
-    if (this.#push === undefined && this.#inFile === this.#text.count) await rm(this.#options.journalPath, { force: true });
+    // When the file is opened again, the journal tells what the file lacks, and what still waits for the owner or the broker.
+    const isDone = this.#push === undefined && this.#waiting === undefined && this.#inFile === this.#text.count;
+    if (isDone) await rm(this.#journal.path, { force: true });
     this.#options.onEnd();
   }
 
@@ -153,7 +181,12 @@ export class LedgerWriter implements PushJournal {
       const { count } = this.#text;
       const started = performance.now();
       try {
-        await writeFileAtomic(this.#options.path, this.#text.parts(), { mode: 0o600 });
+        const write = () => writeFileAtomic(this.#path, this.#text.parts(), { mode: 0o600, onlyIf: () => this.#isUntouched() });
+        if (!(await write())) {
+          await this.#checkFile();
+          await write();
+        }
+        this.#mark = markOf(this.#path);
       } catch (error) {
         this.#pauseMs = Math.min(2 * this.#pauseMs, longestPauseMs);
         this.#replaceFileSoon(); // nobody may come to write again
@@ -164,18 +197,56 @@ export class LedgerWriter implements PushJournal {
       this.#inFile = count;
       if (count < this.#text.count) return;
       this.#behind = false;
-      if (this.#push === undefined && this.#journalUsed) {
-        this.#journalUsed = false;
-        this.#journal.clear().catch(() => undefined); // old lines do no harm
-      }
+      this.#shortenJournal();
     }));
+  }
+
+  #shortenJournal(): void {
+    const now = systemClock.now();
+    if (this.#push !== undefined || now - this.#journalSince < journalledMs) return;
+    this.#journalSince = now;
+    this.#recent = this.#recent.filter(({ commit }) => now - Date.parse(commit.timestamp) < journalledMs);
+    this.#journal.replace([...this.#recent, ...(this.#waiting ? [this.#waiting] : [])]).catch(() => undefined); // old lines do no harm
+  }
+
+  #add(commit: GitCommit<WireOrder>): JournalLine {
+    const line = { commit, index: this.#text.count };
+    this.#text.add(commit);
+    this.#note(line);
+    return line;
+  }
+
+  #note(line: Extract<JournalLine, { commit: unknown }>): void {
+    this.#hashes.push(line.commit.hash);
+    this.#recent.push(line);
+  }
+
+  #isUntouched(): boolean {
+    const mark = markOf(this.#path);
+    return mark === undefined || mark === this.#mark;
+  }
+
+  /** Lets go of a file that holds what this ledger does not know. An older copy of it is none. */
+  async #checkFile(): Promise<void> {
+    if (this.#isUntouched()) return;
+    const mark = markOf(this.#path);
+    const found = await readLedger(this.#path).catch(() => undefined);
+    if (found?.state?.commits.every(({ hash }, index) => hash === this.#hashes[index])) {
+      this.#mark = mark;
+      return;
+    }
+    this.#path = `${this.#options.path}.own-${systemClock.now()}`;
+    this.#journal = journalAt(`${this.#path}.journal`);
+    this.#inFile = 0;
+    const kept = this.#text.count > 0 ? ` What this account has recorded itself is kept as ${this.#path}.` : '';
+    this.#replaced = `Another program has put a ledger in the place of this account's own.${kept}`;
+    this.#options.onReplaced(this.#replaced);
   }
 
   async #append(...lines: JournalLine[]): Promise<void> {
     this.#assertOpen();
     const results = this.#results;
     this.#results = [];
-    this.#journalUsed = true;
     try {
       await Promise.all([...results, ...lines].map((line) => this.#journal.append(line)));
     } catch (error) {
@@ -192,4 +263,12 @@ export class LedgerWriter implements PushJournal {
   #assertOpen(): void {
     if (this.#closed) throw new Error(`${this.#options.path} was handed over: this account may not write it any more`);
   }
+}
+
+const journalAt = (path: string): JsonLinesWriter => new JsonLinesWriter(path, { mode: 0o600, sync: true });
+
+/** Changes with every file that takes this name. */
+export function markOf(path: string): string | undefined {
+  const found = statSync(path, { bigint: true, throwIfNoEntry: false });
+  return found && `${found.ino} ${found.size} ${found.mtimeNs}`;
 }

@@ -218,7 +218,7 @@ test('whatever overlaps and whenever it all stops, each operation goes out at mo
       const empty = await stateOf(new MockBroker(), []);
       const config = { executeOperation: venue, getGitState: scheduler.scheduleFunction(async () => empty) };
       const open = async (root = home.root) =>
-        simulatedLedger(new MockBroker(), await openLedgerFile('sim', root, () => undefined), config);
+        simulatedLedger(new MockBroker(), await openLedgerFile('sim', root, { warn: () => undefined }), config);
       let current = open();
       const reconnect = (waitMs: number) =>
         (current = current.then(async (old) => {

@@ -14,6 +14,8 @@ export interface StartedPush {
 
 /** Keeps a running push on disk, so that whatever crashes, no order that may have been sent is forgotten. */
 export interface PushJournal {
+  /** The owner has yet to decide on it. Should that never happen, the next start tells of it. */
+  waits(commit: StartedPush): void;
   /** Settles once the disk holds the push, whose first operation is then sent. */
   begin(push: StartedPush): Promise<void>;
   /** Settles once the disk holds that operation `index`, not the first one, is about to be sent. */
@@ -24,6 +26,8 @@ export interface PushJournal {
 }
 
 export type JournalLine =
+  /** A commit that was prepared, and whose push or refusal comes later if at all. */
+  | { waiting: StartedPush }
   /** The push is about to send its first operation; `after` commits came before it. */
   | { push: StartedPush; after: number }
   /** The operation of this index is about to be sent. */
@@ -31,28 +35,54 @@ export type JournalLine =
   | { settled: number; result: OperationResult }
   | { commit: GitCommit<WireOrder>; index: number };
 
-/** The commits that a journal adds to those of the ledger file, and the one that tells of a push that never ended. */
+/**
+ * The commits that a journal adds to those of the ledger file, and the one that tells of a push that never ended or of a commit
+ * that nobody decided on. `isForeign` is a journal of another ledger, `isGapped` one that begins after commits that nobody has.
+ */
 export async function readJournal(path: string, stored: readonly GitCommit<WireOrder>[]) {
   const commits = [...stored];
+  let waiting: StartedPush | undefined;
+  let isForeign = false;
+  let isGapped = false;
   let running: { push: StartedPush; after: number; sent: number; results: OperationResult[] } | undefined;
   for await (const value of readJsonLines(path)) {
     const line = value as JournalLine;
-    if ('push' in line) running = { ...line, sent: 0, results: [] };
+    if ('waiting' in line) waiting = line.waiting;
+    else if ('push' in line) running = { ...line, sent: 0, results: [] };
     else if ('sending' in line && running) running.sent = line.sending;
     else if ('settled' in line && running) running.results[line.settled] = line.result;
     else if ('commit' in line) {
-      if (line.index >= commits.length) commits.push(line.commit);
-      if (line.commit.hash === running?.push.hash) running = undefined;
+      const { commit, index } = line;
+      const known = commits[index];
+      if (known === undefined) {
+        isGapped ||= commit.parentHash !== (commits.at(-1)?.hash ?? null);
+        commits.push(commit);
+      } else isForeign ||= known.hash !== commit.hash;
+      if (commit.hash === running?.push.hash) running = undefined;
     }
   }
-  let unended: GitCommit<WireOrder> | undefined;
+  if (isForeign) return { journalled: [], unended: undefined, isForeign, isGapped: false };
+  const isOpen = waiting && waiting.hash !== running?.push.hash && !commits.some(({ hash }) => hash === waiting.hash);
+  let unended = waiting && isOpen ? dropped(waiting, commits) : undefined;
   if (running) {
     const { push, after, sent, results } = running;
     // The file may have followed before the journal was emptied.
     if (!stored.slice(after).some(({ hash }) => hash === push.hash)) unended = interrupted(push, sent, results, commits);
   }
-  return { journalled: commits.slice(stored.length), unended };
+  return { journalled: commits.slice(stored.length), unended, isForeign, isGapped };
 }
+
+const undecided = 'Not sent: it still waited for you when the service stopped.';
+
+const dropped = ({ hash, message, operations, timestamp }: StartedPush, before: GitCommit<WireOrder>[]): GitCommit<WireOrder> => ({
+  hash,
+  parentHash: before.at(-1)?.hash ?? null,
+  message: `[dropped] ${message}`,
+  operations,
+  results: operations.map(({ action }) => refused(action, undecided)),
+  stateAfter: lastKnownState(before),
+  timestamp,
+});
 
 function interrupted(
   { hash, message, operations, timestamp }: StartedPush,

@@ -147,9 +147,11 @@ export class TradingGit {
     this.#assertIdle();
     if (this.#stagingArea.length === 0) throw new Error('Nothing to commit: staging area is empty');
     const operations = copyRecord(this.#stagingArea);
-    const hash = generateCommitHash({ message, operations, timestamp: this.#now(), parentHash: this.#head });
+    const timestamp = this.#now();
+    const hash = generateCommitHash({ message, operations, timestamp, parentHash: this.#head });
     this.#stagingArea = operations;
     this.#pending = { message, hash };
+    this.#config.journal?.waits({ hash, message, operations: throughJson(operations.map(projectOperation)), timestamp });
     return { prepared: true, hash, message, operationCount: operations.length };
   }
 
