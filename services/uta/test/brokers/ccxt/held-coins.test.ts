@@ -5,8 +5,14 @@ import { openAccount } from './okx-account-fixture.ts';
 
 const buy = { action: 'BUY', orderType: 'MKT' } as const;
 
+const steps = { tickSz: '0.01', lotSz: '0.001', minSz: '0.01' };
+const markets = [
+  { ...steps, instId: 'SOL-USDC', price: '100' },
+  { ...steps, instId: 'SOL-EUR', price: '80' },
+];
+
 async function openWithPrices(price: string) {
-  const opened = await openAccount();
+  const opened = await openAccount({ markets });
   const { okx, account, clock } = opened;
   return {
     ...opened,
