@@ -12,6 +12,8 @@ import {
 } from './mirror-protocol.ts';
 import { Screen } from './screen.ts';
 
+/** Of what a program asks without reading, no more is answered at once. */
+const MOST_ANSWERS_CHARS = 64 << 10;
 /** After so much it says how far it is. */
 const READ_BYTES = 32 << 10;
 
@@ -24,6 +26,7 @@ class Mirror {
   #position: number;
   #tail: number;
   #answering = false;
+  #answers = '';
 
   constructor(at: number, opening: MirrorOpening, report: (report: MirrorReport['report']) => void) {
     const { cols, rows, attributes, buffer, numbers, restored } = opening;
@@ -31,7 +34,7 @@ class Mirror {
     this.#numbers = new Int32Array(numbers);
     this.#position = this.#tail = at;
     this.#report = report;
-    this.#screen = new Screen({ cols, rows, attributes, reply: (text) => this.#answering && report({ type: 'reply', text }) });
+    this.#screen = new Screen({ cols, rows, attributes, reply: (text) => this.#answer(text) });
     if (restored !== undefined) this.#screen.write(restored);
     this.#answering = true;
   }
@@ -54,6 +57,8 @@ class Mirror {
   advance(): void {
     for (;;) {
       while (this.#commands[0] !== undefined && this.#commands[0].at <= this.#position) this.#obey(this.#commands.shift()?.command);
+      if (this.#answers !== '') this.#report({ type: 'reply', text: this.#answers });
+      this.#answers = '';
       const caughtUp = this.#tail - this.#position <= this.#buffer.length / 4;
       if (caughtUp && Atomics.exchange(this.#numbers, shared.held, 0) === 1) this.#report({ type: 'caught-up' });
       if (this.#position === this.#tail) break;
@@ -64,6 +69,10 @@ class Mirror {
       this.#position += bytes.length;
       Atomics.store(this.#numbers, shared.read, this.#position | 0);
     }
+  }
+
+  #answer(text: string): void {
+    if (this.#answering && this.#answers.length < MOST_ANSWERS_CHARS) this.#answers += text;
   }
 
   #obey(command: MirrorCommand | undefined): void {

@@ -96,7 +96,7 @@ export class PersistentSession {
       restored,
       attributes: options.viewAttributes,
       buffer: this.#buffer,
-      onReply: (text) => this.#child.write(text),
+      onReply: (text) => this.#child.answer(text),
       onCaughtUp: () => this.#release('mirror'),
     });
     this.#child.onData((chunk) => this.#onOutput(chunk));

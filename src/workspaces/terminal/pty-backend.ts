@@ -27,7 +27,10 @@ export interface PtyChild {
   onData(handler: (chunk: Buffer) => void): void;
   /** After all output. */
   onExit(handler: (exit: PtyExit) => void): void;
+  /** Keys and pasted text; none of it is lost, however long the program does not read. */
   write(data: Uint8Array | string): void;
+  /** What the terminal itself answers. A program that asks on and on without reading gets only the first of it. */
+  answer(text: string): void;
   resize(cols: number, rows: number): void;
   /** Holds the output, and with it a program that writes on. What is held when the program ends still comes. */
   pause(): void;
@@ -57,6 +60,11 @@ export const ptyBackend: PtyBackend = {
 };
 
 const RETRY_MS = 5;
+/** Then others have their turn: a program may read as fast as it is written to. */
+const TURN_BYTES = 64 << 10;
+const MOST_ANSWERS_BYTES = 64 << 10;
+/** Short pieces are put together, since there may be very many. */
+const PIECE_BYTES = 16 << 10;
 /** The library drops held output 200 ms after the program's end. */
 const HELD_CHECK_MS = 50;
 
@@ -67,6 +75,7 @@ class LibraryChild implements PtyChild {
   readonly #fd: number | undefined;
   readonly #stream: Socket | undefined;
   readonly #waiting: Uint8Array[] = [];
+  #waitingBytes = 0;
   #held: NodeJS.Timeout | undefined;
   #ended = false;
 
@@ -96,7 +105,17 @@ class LibraryChild implements PtyChild {
   write(data: Uint8Array | string): void {
     const bytes = Buffer.from(data as string);
     if (this.#fd === undefined) this.#terminal.write(bytes);
-    else if (this.#waiting.push(bytes) === 1) this.#writeWaiting(this.#fd);
+    else {
+      this.#waitingBytes += bytes.length;
+      const last = this.#waiting.length - 1;
+      const joined = last > 0 && Buffer.concat([this.#waiting[last] ?? Buffer.of(), bytes]);
+      if (joined && joined.length <= PIECE_BYTES) this.#waiting[last] = joined;
+      else if (this.#waiting.push(bytes) === 1) this.#writeWaiting(this.#fd);
+    }
+  }
+
+  answer(text: string): void {
+    if (this.#waitingBytes < MOST_ANSWERS_BYTES) this.write(text);
   }
 
   resize(cols: number, rows: number): void {
@@ -128,20 +147,28 @@ class LibraryChild implements PtyChild {
   }
 
   #writeWaiting(fd: number): void {
+    const turnEnds = this.#waitingBytes - TURN_BYTES;
     try {
       for (let bytes = this.#waiting[0]; bytes !== undefined; bytes = this.#waiting[0]) {
         // Once the stream has closed it, the number may belong to any file.
         if (this.#stream?.destroyed !== false) break;
+        if (this.#waitingBytes < turnEnds) {
+          setImmediate(() => this.#writeWaiting(fd));
+          return;
+        }
         const written = writeSync(fd, bytes);
+        this.#waitingBytes -= written;
         if (written < bytes.length) this.#waiting[0] = bytes.subarray(written);
         else this.#waiting.shift();
       }
     } catch (error) {
       // The program has not read what it was given before.
-      if (errorCode(error) === 'EAGAIN') setTimeout(() => this.#writeWaiting(fd), RETRY_MS);
-      else this.#waiting.length = 0;
-      return;
+      if (errorCode(error) === 'EAGAIN') {
+        setTimeout(() => this.#writeWaiting(fd), RETRY_MS);
+        return;
+      }
     }
     this.#waiting.length = 0;
+    this.#waitingBytes = 0;
   }
 }
