@@ -54,7 +54,7 @@ test('an agent previews an upgrade, decides on each conflict and takes it over',
     code: 'invalid_resolutions',
     message: 'Resolve each conflict exactly once before applying.',
     duplicate: ['y'],
-    unknown: ['x', 'y', 'y'],
+    unknown: ['x', 'y'],
     unresolved: ['AGENTS.md'],
   });
   expect(await upgrade({ apply: true, keepWorkspace: ['AGENTS.md'] })).toMatchObject({

@@ -79,12 +79,13 @@ async function upgrade(input: UpgradeInput, { workspaceId, origin }: WorkspaceTo
     }
     if (preview.status === 'current') return { action: 'noop', preview };
 
-    const conflicts = preview.conflicts.map(({ path }) => path);
-    const resolved = [...keepWorkspace, ...useTemplate];
+    const conflicts = new Set(preview.conflicts.map(({ path }) => path));
+    const [kept, replaced] = [new Set(keepWorkspace), new Set(useTemplate)];
+    const resolved = kept.union(replaced);
     const mistakes = {
-      duplicate: keepWorkspace.filter((path) => useTemplate.includes(path)),
-      unknown: resolved.filter((path) => !conflicts.includes(path)),
-      unresolved: conflicts.filter((path) => !resolved.includes(path)),
+      duplicate: [...kept.intersection(replaced)],
+      unknown: [...resolved.difference(conflicts)],
+      unresolved: [...conflicts.difference(resolved)],
     };
     if (Object.values(mistakes).some((mistaken) => mistaken.length > 0)) {
       throw refusal('invalid_resolutions', 'Resolve each conflict exactly once before applying.', preview, mistakes);

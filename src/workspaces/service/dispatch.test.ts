@@ -232,4 +232,7 @@ test('Sessions that would wait for each other in a ring are told so', () => {
   waits.begin('a', 'c');
   done[1]?.();
   waits.begin('c', 'b');
+  // Each further one of a chain would else take as many times longer as there are waits.
+  for (let link = 0; link < 20; link += 1) for (let n = 0; n < 50; n += 1) waits.begin(`s${link}`, `s${link + 1}`);
+  expect(() => waits.begin('s20', 's0')).toThrow('@s0 is waiting for you');
 });

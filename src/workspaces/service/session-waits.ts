@@ -22,8 +22,12 @@ export class SessionWaits {
     return () => void this.#waits.delete(wait);
   }
 
-  /** Directly or through others. */
+  /** Directly or through others. Each Session is looked at once, however often it is waited for. */
   #isWaitingFor(waiting: string, other: string): boolean {
-    return [...this.#waits].some((wait) => wait.waiting === waiting && (wait.other === other || this.#isWaitingFor(wait.other, other)));
+    const reached = new Set([waiting]);
+    for (const session of reached) {
+      for (const wait of this.#waits) if (wait.waiting === session) reached.add(wait.other);
+    }
+    return reached.has(other);
   }
 }
