@@ -89,7 +89,10 @@ export const SLACK_CONNECTOR_DEFINITION: ConnectorDefinition = {
     learned('ownerUserId', 'Owner user ID', 'Only this Slack account can link and receive notifications.'),
     inboxPush('When off, new Inbox items stay in Brivora until you open them there or run /inbox.'),
   ],
-  commands: commands('Link this Slack account as the owner.'),
+  // Slack keeps the name "status" for itself.
+  commands: commands('Link this Slack account as the owner.').map((command) =>
+    command.name === 'status' ? { ...command, name: 'health' } : command,
+  ),
   capabilities: ['inbox', 'settings', 'uta'],
   setupLinks: [{ key: 'slackPortal', url: 'https://api.slack.com/apps' }],
 };

@@ -48,7 +48,6 @@ export const SEPARATE_PACKAGES = [
   '@modelcontextprotocol/server', // is loaded by few, and late, which the libraries that it shares do not stand in one file
   // The clients of the chat platforms: six times the code of all the rest, loaded only by a bot that is switched on.
   'grammy',
-  '@grammyjs/auto-retry',
   '@slack/socket-mode',
   '@slack/web-api',
   '@larksuiteoapi/node-sdk',

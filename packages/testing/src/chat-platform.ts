@@ -5,6 +5,7 @@ import type { AddressInfo } from 'node:net';
 import type { Duplex } from 'node:stream';
 import { buffer } from 'node:stream/consumers';
 import { setTimeout as pause } from 'node:timers/promises';
+import { systemClock, type Clock } from '@corvask/base/clock.ts';
 import { WebSocketServer, type WebSocket } from 'ws';
 import { outsideWorld } from './outside-world.ts';
 
@@ -28,13 +29,18 @@ export abstract class ChatPlatform implements AsyncDisposable {
   loginRefused = false;
   /** With this reason, whatever a bot sends is refused. */
   refusal: string | undefined;
-  /** So many of the next things that a bot sends are refused for being too many; it may try again after a second. */
+  /** So many of the next things that a bot sends are refused for being too many; it may try again after `waitS` seconds. */
   tooMany = 0;
+  waitS = 1;
+  /** By which the platform counts what comes too fast. */
+  clock: Clock = systemClock;
   /** So many of the next things that a bot sends do arrive, but the connection breaks before it hears so. */
   lostAnswers = 0;
   /** How long every answer takes. */
   delayMs = 0;
 
+  /** When each chat takes a whole burst again. */
+  readonly #free = new Map<string, number>();
   #lost = false;
   #answering: Promise<void> = Promise.resolve();
   readonly #connections = new Set<Duplex>();
@@ -70,20 +76,36 @@ export abstract class ChatPlatform implements AsyncDisposable {
     socket.close();
   }
 
-  /** How the platform says no to something that a bot sends; without a reason, since there was too much of it. */
-  protected abstract refuse(reason?: string): Response;
+  /** How much a chat takes: so many messages at once, and one more in each such time. */
+  protected abstract readonly pace: { burst: number; everyMs: number };
 
-  /** To be asked about everything that a bot sends; `take` puts it into the chat and gives the answer. */
-  protected sent(take: () => unknown): unknown {
+  /** How the platform says no to something that a bot sends, and how it says that this came too fast. */
+  protected abstract refuse(reason: string): Response;
+  protected abstract slowDown(seconds: number): Response;
+
+  /** To be asked about everything that a bot sends; `take` puts it into the chat, if it is for one, and gives the answer. */
+  protected sent(take: () => unknown, chat?: string): unknown {
     if (this.tooMany > 0) {
       this.tooMany -= 1;
-      return this.refuse();
+      return this.slowDown(this.waitS);
     }
     if (this.refusal !== undefined) return this.refuse(this.refusal);
+    const waitMs = chat === undefined ? 0 : this.#early(chat);
+    if (waitMs > 0) return this.slowDown(waitMs / 1000);
     const answer = take();
     if (this.lostAnswers === 0) return answer;
     this.lostAnswers -= 1;
     throw new Error('the answer is lost');
+  }
+
+  /** By how much a message comes too early; one that does not counts. */
+  #early(chat: string): number {
+    const { burst, everyMs } = this.pace;
+    const now = this.clock.elapsed();
+    const free = Math.max(this.#free.get(chat) ?? 0, now);
+    const waitMs = free - now - (burst - 1) * everyMs;
+    if (waitMs <= 0) this.#free.set(chat, free + everyMs);
+    return waitMs;
   }
 
   /** The platform falls silent: it takes connections, and answers when the function that this gives is called. */

@@ -26,6 +26,8 @@ export class Discord extends ChatPlatform {
   readonly messages: { userId: string; text: string }[] = [];
   /** The commands that the bot has published. */
   commands: Command[] = [];
+  /** Remembered: Discord names its limits only in its answers, and has let five messages pass in five seconds. */
+  protected override readonly pace = { burst: 5, everyMs: 1000 };
   /** Whether the gateway answers the bot's signs of life. */
   beats = true;
   /** Whether it still waits for answers to commands. */
@@ -99,10 +101,14 @@ export class Discord extends ChatPlatform {
     this.#dispatch('READY', { v: 10, user: bot, guilds: [], session_id: 'session', application, shard: [0, 1] }, [socket]);
   }
 
-  protected override refuse(reason?: string): Response {
-    if (reason !== undefined) return Response.json({ code: 50_007, message: reason }, { status: 403 });
-    const limits = { 'retry-after': '1', 'x-ratelimit-scope': 'user' };
-    return Response.json({ message: 'You are being rate limited.', retry_after: 1, global: false }, { status: 429, headers: limits });
+  protected override refuse(reason: string): Response {
+    return Response.json({ code: 50_007, message: reason }, { status: 403 });
+  }
+
+  protected override slowDown(seconds: number): Response {
+    const limits = { 'retry-after': String(Math.ceil(seconds)), 'x-ratelimit-scope': 'user' };
+    const answer = { message: 'You are being rate limited.', retry_after: seconds, global: false };
+    return Response.json(answer, { status: 429, headers: limits });
   }
 
   protected override answer({ method, url, fields }: PlatformCall): unknown {
@@ -121,7 +127,7 @@ export class Discord extends ChatPlatform {
     if (area === 'users' && part === 'channels') return channelOf(textField(fields, 'recipient_id'));
     if (area === 'users') return id === '@me' ? bot : user(id);
     if (area === 'channels' && method === 'GET') return channelOf(id.slice(1));
-    if (area === 'channels' && part === 'messages' && last === '') return this.sent(() => this.#write(id, fields));
+    if (area === 'channels' && part === 'messages' && last === '') return this.sent(() => this.#write(id, fields), id);
     return Response.json({ code: 0, message: '404: Not Found' }, { status: 404 });
   }
 

@@ -12,6 +12,8 @@ export class Feishu extends ChatPlatform {
   override readonly hosts = /^(open|msg-frontier)\.(feishu\.cn|larksuite\.com)$/;
   /** What the app has written, a file or image as that word and its name. */
   readonly messages: { chat: string; text: string; type: string }[] = [];
+  /** Its document: five messages a second to one person or chat. */
+  protected override readonly pace = { burst: 5, everyMs: 200 };
   /** Whether it knows posts in Markdown. */
   posts = true;
   /** Whether the long connection answers the app's signs of life. */
@@ -74,9 +76,15 @@ export class Feishu extends ChatPlatform {
     });
   }
 
-  protected override refuse(reason?: string): Response {
-    if (reason !== undefined) return Response.json({ code: 230_002, msg: reason }, { status: 400 });
-    return Response.json({ code: 99_991_400, msg: 'request trigger frequency limit' }, { status: 429 });
+  protected override refuse(reason: string): Response {
+    return Response.json({ code: 230_002, msg: reason }, { status: 400 });
+  }
+
+  protected override slowDown(seconds: number): Response {
+    return Response.json(
+      { code: 99_991_400, msg: 'request trigger frequency limit' },
+      { status: 429, headers: { 'x-ogw-ratelimit-reset': String(Math.ceil(seconds)) } },
+    );
   }
 
   protected override answer({ url, fields }: PlatformCall): unknown {
@@ -89,7 +97,8 @@ export class Feishu extends ChatPlatform {
     if (pathname.endsWith('/tenant_access_token/internal')) {
       return this.loginRefused ? { code: 10_014, msg: 'app secret invalid' } : { code: 0, tenant_access_token: 't-1', expire: 7200 };
     }
-    return this.sent(() => this.#perform(pathname, searchParams.get('receive_id_type'), fields));
+    const chat = pathname.endsWith('/messages') ? textField(fields, 'receive_id') : undefined;
+    return this.sent(() => this.#perform(pathname, searchParams.get('receive_id_type'), fields), chat);
   }
 
   #perform(path: string, idType: string | null, fields: Record<string, unknown>): unknown {

@@ -4,11 +4,16 @@ import { ChatPlatform, textField, type PlatformCall } from './chat-platform.ts';
 /** The direct channel between somebody and the app. */
 const channelOf = (userId: string): string => `D${userId}`;
 
+/** Slack's own commands; the list is remembered, and `/status` also known from public reports. */
+const reserved = new Set(['/status', '/invite', '/join', '/leave', '/me', '/msg', '/open', '/remind', '/search', '/who']);
+
 /** Slack's Web API and Socket Mode as one app sees them, with the people who talk to that app. */
 export class Slack extends ChatPlatform {
   override readonly hosts = /^((www|files|wss-primary)\.)?slack\.com$/;
   /** What the app has written, a file as "file" and its name. */
   readonly messages: { channel: string; text: string }[] = [];
+  /** Its document: one message a second in a channel, and short bursts. How long a burst may be is a guess. */
+  protected override readonly pace = { burst: 10, everyMs: 1000 };
   /** The token with which the app opened its sockets. */
   appToken: string | undefined;
 
@@ -17,6 +22,8 @@ export class Slack extends ChatPlatform {
   readonly #envelopes = new Map<string, () => void>();
   /** Who waits for the app to write something. */
   readonly #waiting: (() => void)[] = [];
+  /** Where the app may write: nobody has invited it into other channels, and it is not where two people talk. */
+  readonly #opened = new Set<string>();
   readonly #uploads = new Map<string, string>();
   #lastId = 1000;
 
@@ -24,13 +31,14 @@ export class Slack extends ChatPlatform {
     this.messages.filter(({ channel }) => channel === channelOf(userId)).map((message) => message.text);
 
   /**
-   * Somebody gives a command, "/link CODE", in his chat with the app or in another channel; gives what the app has written
-   * there, once that is something.
+   * Somebody gives a command, "/link CODE", in his chat with the app or elsewhere; gives what the app has written to him, once
+   * that is something.
    */
   async say(userId: string, text: string, channel: string = channelOf(userId)): Promise<string[]> {
-    const [command, ...words] = text.split(' ');
+    const [command = '', ...words] = text.split(' ');
+    if (reserved.has(command)) throw new Error(`Slack keeps ${command} for itself: no app can have it`);
     const before = this.messages.length;
-    const written = () => this.messages.slice(before).filter((message) => message.channel === channel);
+    const written = () => this.messages.slice(before).filter((message) => message.channel === channelOf(userId));
     await this.send('slash_commands', { command, text: words.join(' '), user_id: userId, channel_id: channel, team_id: 'T1' });
     while (written().length === 0) {
       await new Promise<void>((resolve) => {
@@ -71,9 +79,12 @@ export class Slack extends ChatPlatform {
     socket.send(JSON.stringify({ type: 'hello', num_connections: 1 }));
   }
 
-  protected override refuse(reason?: string): Response {
-    if (reason !== undefined) return Response.json({ ok: false, error: reason });
-    return Response.json({ ok: false, error: 'ratelimited' }, { status: 429, headers: { 'retry-after': '1' } });
+  protected override refuse(reason: string): Response {
+    return Response.json({ ok: false, error: reason });
+  }
+
+  protected override slowDown(seconds: number): Response {
+    return Response.json({ ok: false, error: 'ratelimited' }, { status: 429, headers: { 'retry-after': String(Math.ceil(seconds)) } });
   }
 
   protected override answer({ url, headers, fields }: PlatformCall): unknown {
@@ -85,15 +96,20 @@ export class Slack extends ChatPlatform {
       return { ok: true, url: url.hostname === '127.0.0.1' ? this.url.replace('http', 'ws') : 'wss://wss-primary.slack.com/link' };
     }
     if (method === 'auth.test') return { ok: true, user_id: 'UBOT', bot_id: 'B1' };
-    if (method === 'conversations.open') return { ok: true, channel: { id: channelOf(textField(fields, 'users')) } };
-    return this.sent(() => this.#perform(method, url, fields));
+    if (method === 'conversations.open') {
+      const id = channelOf(textField(fields, 'users'));
+      this.#opened.add(id);
+      return { ok: true, channel: { id } };
+    }
+    const channel = textField(fields, 'channel');
+    if (method === 'chat.postMessage' && !this.#opened.has(channel)) return { ok: false, error: 'channel_not_found' };
+    return this.sent(() => this.#perform(method, url, fields), method === 'chat.postMessage' ? channel : undefined);
   }
 
   #perform(method: string, { origin, hostname }: URL, fields: Record<string, unknown>): unknown {
     switch (method) {
       case 'chat.postMessage':
-        if (!fields['text']) return { ok: false, error: 'no_text' };
-        return this.#write(textField(fields, 'channel'), textField(fields, 'text'));
+        return this.#post(textField(fields, 'channel'), textField(fields, 'text'), textField(fields, 'markdown_text'));
       case 'files.getUploadURLExternal': {
         const file_id = `F${this.#next()}`;
         this.#uploads.set(file_id, textField(fields, 'filename'));
@@ -110,6 +126,13 @@ export class Slack extends ChatPlatform {
     }
   }
 
+  #post(channel: string, text: string, markdown: string): unknown {
+    if (text !== '' && markdown !== '') return { ok: false, error: 'markdown_text_conflict' };
+    if (markdown.length > 12_000) return { ok: false, error: 'msg_too_long' };
+    if (text === '' && markdown === '') return { ok: false, error: 'no_text' };
+    return this.#write(channel, markdown === '' ? readSlackText(text) : readSlackMarkdown(markdown));
+  }
+
   #write(channel: string, text: string): unknown {
     this.messages.push({ channel, text });
     for (const wake of this.#waiting.splice(0)) wake();
@@ -121,3 +144,17 @@ export class Slack extends ChatPlatform {
     return String(this.#lastId);
   }
 }
+
+/** Text as Slack shows it: in angle brackets stands what becomes a link, behind its label if it has one. */
+const readSlackText = (text: string): string =>
+  text
+    .replace(/<([^<>|]+)(?:\|([^<>]*))?>/g, (_, target: string, label?: string) => label ?? target)
+    .replace(/&(lt|gt|amp);/g, (_, name: string) => ({ lt: '<', gt: '>' })[name] ?? '&');
+
+/** As far as reports need it. Whether angle brackets mean in Markdown what they do in text is not documented: here they do. */
+const readSlackMarkdown = (markdown: string): string =>
+  markdown
+    .split(/(`[^`]+`)/)
+    .map((words, index) => (index % 2 === 1 ? words : readSlackText(words.replaceAll('**', '').replaceAll('\\<', '&lt;'))))
+    .join('')
+    .replace(/\\([!-/:-@[-`{-~])/g, '$1');

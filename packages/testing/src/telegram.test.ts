@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { markdownFault } from './telegram.ts';
+import { readMarkdownV2 } from './telegram-text.ts';
 
 test.for([
   ['*bold _both_* \\_ `a.b` [x](http://a.b/c) ```ts\na.b\n```\n>quote', undefined],
@@ -9,5 +9,5 @@ test.for([
   ['a > b', "Character '>' is reserved"],
   ['a`b', "Character '`' is reserved"],
 ])('%s is refused as MarkdownV2: %s', ([text = '', fault]) => {
-  expect(markdownFault(text)).toEqual(fault && expect.stringContaining(fault));
+  expect(readMarkdownV2(text)).toEqual(fault === undefined ? { text: expect.any(String) } : { fault: expect.stringContaining(fault) });
 });

@@ -1,14 +1,24 @@
+import type { InputRichMessage } from 'grammy/types';
 import { ChatPlatform, textField, type PlatformCall } from './chat-platform.ts';
+import { readMarkdownV2, readPlain, readRichMessage, type ShownText } from './telegram-text.ts';
 
 export interface TelegramMessage {
   id: number;
   chat: string;
-  /** As the bot wrote it. For a file its kind, its name and what stands below it. */
+  /** As a reader sees it. For a file its kind, its name and what stands below it. */
   text: string;
   /** How the text was to be read. */
   format: 'plain' | 'MarkdownV2' | 'rich';
+  /** Those below the message. */
   buttons: { text: string; data: string }[][];
+  /** What the buttons within the text bring back. */
+  textButtons: string[];
+  /** Whether the first address in the text is shown with a picture and a title of its page. */
+  hasPreview: boolean;
 }
+
+/** Whatever makes a chat's bot wait. */
+const paced = /^(send(?!ChatAction|\w*Draft)|editMessageText)/;
 
 /** Where something happens; the private chat of whoever does it when no group is named. */
 interface Place {
@@ -35,6 +45,11 @@ export class Telegram extends ChatPlatform {
   override readonly hosts = /^api\.telegram\.org$/;
   /** What the bot has written and nobody deleted, oldest first. */
   readonly messages: TelegramMessage[] = [];
+  /**
+   * Its document: no more than one message a second in a chat; short bursts pass, and then come refusals. How long a burst may be
+   * is a guess.
+   */
+  protected override readonly pace = { burst: 10, everyMs: 1000 };
   /** What each draft shows, by its id, and how often somebody was seen typing. */
   readonly drafts = new Map<number, string>();
   typing = 0;
@@ -42,6 +57,8 @@ export class Telegram extends ChatPlatform {
   richText = true;
   /** Whether it knows drafts. */
   liveDrafts = true;
+  /** So many seconds it wants the bot to wait that shows drafts, or somebody typing; such refusals leave messages alone. */
+  slowDrafts = 0;
 
   #updates: { update_id: number }[] = [];
   readonly #handled = new Map<number, () => void>();
@@ -73,7 +90,8 @@ export class Telegram extends ChatPlatform {
     const id = String(this.#next());
     if (!old) this.#presses.set(id, undefined);
     const chat = group ?? shownAs?.chat ?? userId;
-    const shown = shownAs && { message_id: shownAs.id, date: 1, chat: chatRecord(chat), text: message.text };
+    const now = this.messages.find((written) => written.id === shownAs?.id && written.chat === shownAs.chat) ?? message;
+    const shown = shownAs && { message_id: shownAs.id, date: 1, chat: chatRecord(chat), text: now.text, ...markupOf(now.buttons) };
     const source = shown ? { message: shown } : { inline_message_id: 'elsewhere' };
     await this.#update({ callback_query: { id, from: userRecord(userId), chat_instance: '1', data, ...source } });
     return this.#presses.get(id);
@@ -87,9 +105,12 @@ export class Telegram extends ChatPlatform {
     return this.press(userId, message, button.data, press);
   }
 
-  protected override refuse(reason?: string): Response {
-    if (reason !== undefined) return refusal(403, `Forbidden: ${reason}`);
-    return refusal(429, 'Too Many Requests: retry after 1', { retry_after: 1 });
+  protected override refuse(reason: string): Response {
+    return refusal(403, `Forbidden: ${reason}`);
+  }
+
+  protected override slowDown(seconds: number): Response {
+    return refusal(429, `Too Many Requests: retry after ${Math.ceil(seconds)}`, { retry_after: Math.ceil(seconds) });
   }
 
   protected override answer({ url, fields }: PlatformCall): unknown {
@@ -98,26 +119,29 @@ export class Telegram extends ChatPlatform {
     if (method === 'getMe') return ok({ id: 1, is_bot: true, first_name: 'Bot', username: 'brivora_test_bot' });
     if (method === 'getUpdates') return this.#answerPoll(fields);
     if (method === 'deleteWebhook' || method === 'setMyCommands') return ok(true);
-    return this.sent(() => this.#perform(method, fields));
+    if (/Draft|ChatAction/.test(method) && this.slowDrafts > 0) return this.slowDown(this.slowDrafts);
+    return this.sent(() => this.#perform(method, fields), paced.test(method) ? textField(fields, 'chat_id') : undefined);
   }
 
   #perform(method: string, fields: Record<string, unknown>): unknown {
     const chat = textField(fields, 'chat_id');
     const text = textField(fields, 'text');
-    const rich = (fields['rich_message'] as { markdown?: string } | undefined)?.markdown ?? '';
+    const rich = (fields['rich_message'] ?? {}) as InputRichMessage;
     const draft = Number(fields['draft_id']);
     switch (method) {
       case 'sendMessage':
-        return this.#write(chat, text, fields, fields['parse_mode'] === 'MarkdownV2' ? 'MarkdownV2' : 'plain');
+        return fields['parse_mode'] === 'MarkdownV2'
+          ? this.#write(chat, readMarkdownV2(text), fields, 'MarkdownV2')
+          : this.#write(chat, readPlain(text), fields);
       case 'sendRichMessage':
-        return this.richText ? this.#write(chat, rich, fields, 'rich') : refusal(404, 'Not Found');
+        return this.richText ? this.#write(chat, readRichMessage(rich), fields, 'rich') : refusal(404, 'Not Found');
       case 'sendDocument':
       case 'sendPhoto':
       case 'sendSticker': {
         const kind = method.slice(4).toLowerCase();
         const file = Object.values(fields).find((value) => value instanceof File);
         if (file === undefined) return badRequest(`there is no ${kind} in the request`);
-        return this.#write(chat, [kind, file.name, fields['caption']].filter(Boolean).join(' '), {}, 'plain');
+        return this.#write(chat, { text: [kind, file.name, fields['caption']].filter(Boolean).join(' ') }, {});
       }
       case 'editMessageText':
         return this.#edit(chat, Number(fields['message_id']), text, fields);
@@ -131,36 +155,37 @@ export class Telegram extends ChatPlatform {
         this.typing += 1;
         return ok(true);
       case 'sendMessageDraft':
-      case 'sendRichMessageDraft':
+      case 'sendRichMessageDraft': {
         if (!this.liveDrafts || typeof fields['chat_id'] !== 'number') return refusal(404, 'Not Found');
-        this.drafts.set(draft, method === 'sendMessageDraft' ? text : rich);
+        const shown = method === 'sendMessageDraft' ? { text } : readRichMessage(rich);
+        if ('fault' in shown) return badRequest(shown.fault);
+        this.drafts.set(draft, shown.text);
         return ok(true);
+      }
       default:
         return refusal(404, 'Not Found: method not found');
     }
   }
 
-  #write(chat: string, text: string, fields: Record<string, unknown>, format: TelegramMessage['format']): unknown {
-    const buttons = buttonsOf(fields);
-    const fault = textFault(text, format) ?? buttonFault(buttons);
-    if (fault !== undefined) return badRequest(fault);
-    const message = { id: this.#next(), chat, text, format, buttons };
+  #write(chat: string, shown: ShownText, fields: Record<string, unknown>, format: TelegramMessage['format'] = 'plain'): unknown {
+    const content = contentOf(shown, fields);
+    if ('fault' in content) return badRequest(content.fault);
+    const message = { id: this.#next(), chat, format, ...content };
     this.messages.push(message);
-    return ok({ message_id: message.id, date: 1, chat: chatRecord(chat), text });
+    return ok({ message_id: message.id, date: 1, chat: chatRecord(chat), text: message.text });
   }
 
   #edit(chat: string, id: number, text: string, fields: Record<string, unknown>): unknown {
     const message = this.messages.find((written) => written.id === id && written.chat === chat);
     if (message === undefined) return badRequest('message to edit not found');
-    const buttons = buttonsOf(fields);
-    const fault = textFault(text, 'plain') ?? buttonFault(buttons);
-    if (fault !== undefined) return badRequest(fault);
-    if (message.text === text && JSON.stringify(message.buttons) === JSON.stringify(buttons)) {
+    const content = contentOf(readPlain(text), fields);
+    if ('fault' in content) return badRequest(content.fault);
+    if (message.text === text && JSON.stringify(message.buttons) === JSON.stringify(content.buttons)) {
       return badRequest(
         'message is not modified: specified new message content and reply markup are exactly the same as a current content and reply markup of the message',
       );
     }
-    Object.assign(message, { text, buttons });
+    Object.assign(message, content);
     return ok({ message_id: id, date: 1, chat: chatRecord(chat), text });
   }
 
@@ -206,41 +231,33 @@ export class Telegram extends ChatPlatform {
   }
 }
 
+type Content = Omit<TelegramMessage, 'id' | 'chat' | 'format'>;
+
+function contentOf(shown: ShownText, fields: Record<string, unknown>): Content | { fault: string } {
+  if ('fault' in shown) return shown;
+  const buttons = buttonsOf(fields);
+  const fault = buttonFault(buttons);
+  if (fault !== undefined) return { fault };
+  const { text, buttons: textButtons = [] } = shown;
+  const { is_disabled: isBare = false } = (parsed(fields['link_preview_options']) ?? {}) as { is_disabled?: boolean };
+  return { text, buttons, textButtons, hasPreview: !isBare && /https?:\/\//.test(text) };
+}
+
 /** Members of a form are texts. */
+const parsed = (member: unknown): unknown => (typeof member === 'string' ? JSON.parse(member) : member);
+
 function buttonsOf({ reply_markup: markup }: Record<string, unknown>): TelegramMessage['buttons'] {
-  const { inline_keyboard: rows = [] } = ((typeof markup === 'string' ? JSON.parse(markup) : markup) ?? {}) as {
-    inline_keyboard?: { text: string; callback_data: string }[][];
-  };
+  const { inline_keyboard: rows = [] } = (parsed(markup) ?? {}) as { inline_keyboard?: { text: string; callback_data: string }[][] };
   return rows.map((row) => row.map((button) => ({ text: button.text, data: button.callback_data })));
 }
+
+/** As Telegram tells of a message, which lacks the member when nothing is below it. */
+const markupOf = (buttons: TelegramMessage['buttons']) =>
+  buttons.length > 0 && {
+    reply_markup: { inline_keyboard: buttons.map((row) => row.map(({ text, data }) => ({ text, callback_data: data }))) },
+  };
 
 function buttonFault(buttons: TelegramMessage['buttons']): string | undefined {
   if (buttons.flat().some(({ text }) => text === '')) return 'text buttons are unallowed in the inline keyboard';
   return buttons.flat().some(({ data }) => data === '' || Buffer.byteLength(data) > 64) ? 'BUTTON_DATA_INVALID' : undefined;
-}
-
-function textFault(text: string, format: TelegramMessage['format']): string | undefined {
-  if (text.trim() === '') return 'message text is empty';
-  if (format === 'MarkdownV2') return markdownFault(text);
-  return text.length > (format === 'rich' ? 32_768 : 4096) ? 'message is too long' : undefined;
-}
-
-/** Why a text is no MarkdownV2: a mark that has no end, or a sign that needs a backslash and has none. */
-export function markdownFault(text: string): string | undefined {
-  const tokens = /\\[\s\S]|```(?:\\[\s\S]|[^\\])*?```|`(?:\\[\s\S]|[^`\\])*`|\]\((?:\\.|[^)\\])*\)|\|\||__|[\s\S]/g;
-  const open: string[] = [];
-  let visible = 0;
-  for (const { 0: token, index } of text.matchAll(tokens)) {
-    if (['*', '_', '__', '~', '||', '['].includes(token)) {
-      if (open.at(-1) === token && token !== '[') open.pop();
-      else if (open.includes(token)) return `can't parse entities: Can't find end of the entity that begins with "${open.at(-1)}"`;
-      else open.push(token);
-    } else if (token.startsWith('](') && open.at(-1) === '[') open.pop();
-    else if (token === '>' && (index === 0 || text[index - 1] === '\n')) continue;
-    else if (/^[\]()~`>#+\-=|{}.!]/.test(token) && !/^`[^]*`$/.test(token)) {
-      return `can't parse entities: Character '${token[0]}' is reserved and must be escaped with the preceding '\\'`;
-    } else visible += token.length;
-  }
-  if (open.length > 0) return `can't parse entities: Can't find end of the entity that begins with "${open.at(-1)}"`;
-  return visible > 4096 ? 'message is too long' : undefined;
 }

@@ -68,6 +68,10 @@ export async function started(...chat: Parameters<typeof prepared>) {
   return { adapter, context, stored, code, stop, [Symbol.asyncDispose]: stop };
 }
 
+/** The command that asks how the bot fares; not every platform lets it have the same name. */
+const statusOf = ({ registration }: AdapterUnderTest): string =>
+  registration.definition.commands.some(({ name }) => name === 'status') ? '/status' : '/health';
+
 export function describeAdapter(name: string, open: () => Promise<AdapterUnderTest>): void {
   describe(`${name} as a chat adapter`, () => {
     test('only the one who knows the code becomes the owner, and nobody after him', async () => {
@@ -75,6 +79,7 @@ export function describeAdapter(name: string, open: () => Promise<AdapterUnderTe
       const { owner, stranger } = chat.people;
       await using bot = await started(chat);
       const { label } = chat.registration.definition;
+      const status = statusOf(chat);
       const sendCode = ['Send /link with the code shown in Brivora → Settings → Connectors.'];
       expect(bot.code).toMatch(/^\w{8}$/);
       expect(await chat.say(stranger, '/link')).toEqual(sendCode);
@@ -87,8 +92,8 @@ export function describeAdapter(name: string, open: () => Promise<AdapterUnderTe
       expect(bot.stored).toMatchObject([{ ownerUserId: owner }]);
       expect(bot.adapter.health()).toMatchObject({ status: 'healthy', owner });
       expect(await chat.say(stranger, `/link ${bot.code}`)).toEqual(['This connector is already linked to another account.']);
-      expect(await chat.say(stranger, '/status')).toEqual([ownersOnly]);
-      expect(await chat.say(owner, '/status')).toEqual([`Brivora Connector Service: healthy. ${label}: healthy.`]);
+      expect(await chat.say(stranger, status)).toEqual([ownersOnly]);
+      expect(await chat.say(owner, status)).toEqual([`Brivora Connector Service: healthy. ${label}: healthy.`]);
       expect(await chat.say(owner, '/test')).toEqual(['Test notification sent. Probe: probe-1']);
     });
 
@@ -117,10 +122,11 @@ export function describeAdapter(name: string, open: () => Promise<AdapterUnderTe
       await using chat = await open();
       const { owner } = chat.people;
       await using bot = await started(chat);
+      const status = statusOf(chat);
       const save = bot.context.updateSettings;
       bot.context.updateSettings = () => Promise.reject(new Error('disk full'));
       expect(await chat.say(owner, `/link ${bot.code}`)).toEqual(['Connector command failed. Check Brivora logs.']);
-      expect(await chat.say(owner, '/status')).toEqual([ownersOnly]);
+      expect(await chat.say(owner, status)).toEqual([ownersOnly]);
       expect(bot.adapter.health()).toMatchObject({ status: 'degraded', detail: expect.stringContaining(bot.code) });
       bot.context.updateSettings = save;
       expect(await chat.say(owner, `/link ${bot.code}`)).toEqual([expect.stringContaining('is linked')]);

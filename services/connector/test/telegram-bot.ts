@@ -3,14 +3,33 @@ import type { ConnectorSettingValue } from '@corvask/connector-protocol/connecto
 import { Telegram } from '@corvask/testing/telegram.ts';
 import { expect } from 'vitest';
 import type { InboxReader } from '#src/core/inbox-store.ts';
-import { TelegramConnectorAdapter, type TelegramAdapterOptions } from '../src/adapters/telegram.ts';
+import { TelegramConnectorAdapter, telegramConnectorRegistration, type TelegramAdapterOptions } from '../src/adapters/telegram.ts';
 import { CommandRegistry } from '../src/core/command-registry.ts';
 import type { ConnectorAdapterContext } from '../src/core/connector-adapter.ts';
+import type { AdapterUnderTest } from './adapter-suite.ts';
 
 export const owner = '1001';
 export const stranger = '1002';
 export const botToken = '123456789:AAHnot-a_real/token';
 export const emptyInbox: InboxReader = { read: async () => ({ entries: [], hasMore: false }), get: async () => null };
+
+/** Telegram as every adapter is tested. */
+export async function openTelegram(options: Partial<TelegramAdapterOptions> = {}) {
+  const platform = await new Telegram().open();
+  return {
+    platform,
+    registration: telegramConnectorRegistration({ inbox: emptyInbox, apiRoot: platform.url, retryDelayMs: 20, ...options }),
+    settings: { botToken },
+    people: { owner, stranger },
+    say: (userId: string, text: string) => platform.say(userId, text),
+    received: () => platform.chatWith(owner).map(({ text }) => text),
+    refuse: (reason: string) => {
+      platform.refusal = reason;
+    },
+    hold: () => platform.hold(),
+    [Symbol.asyncDispose]: () => platform[Symbol.asyncDispose](),
+  } satisfies AdapterUnderTest & { platform: Telegram };
+}
 
 export interface TelegramBotOptions extends Partial<TelegramAdapterOptions> {
   /** What the bot finds instead of a service that takes everything. */

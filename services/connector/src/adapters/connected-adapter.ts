@@ -11,6 +11,7 @@ import type { CommandContext, ConnectorAdapter, ConnectorAdapterContext, FilePre
 import { superviseLongConnection } from '../core/long-connection.ts';
 import { linkOwner, textSetting, type OwnerLink } from '../core/owner-link.ts';
 import type { ConnectorProxyTransport } from '../core/proxy-transport.ts';
+import { SendingLine, type Haste, type Take } from '../core/sending-line.ts';
 
 const READY_LIMIT_MS = 15_000;
 const CLOSE_LIMIT_MS = 3000;
@@ -46,6 +47,16 @@ export interface Bot {
   config: ConnectorAdapterConfig;
   context: ConnectorAdapterContext;
   owner: OwnerLink;
+  line: SendingLine;
+}
+
+/** What it takes to write to the owner. */
+export interface Sending<Link> {
+  link: Link;
+  ownerId: string;
+  owner: OwnerLink;
+  /** For each message by itself. */
+  take: Take;
 }
 
 /** A setting that has to be changed before a start can succeed. */
@@ -77,10 +88,12 @@ export abstract class ConnectedAdapter<Link extends Connection> implements Conne
   protected abstract lateText(ms: number): string;
   /** Whether a call has failed since no answer came. */
   protected abstract isUnanswered(error: unknown): boolean;
+  /** For how long the platform wants no more calls, in milliseconds; undefined when a call has failed for another reason. */
+  protected abstract waitOf(error: unknown): number | undefined;
 
-  abstract deliver(notification: InboxNotification): Promise<void>;
-  abstract sendOwnerText(text: string): Promise<void>;
-  abstract sendOwnerFile(attachment: ConnectorAttachment, presentation?: FilePresentation): Promise<void>;
+  abstract deliver(notification: InboxNotification, haste?: Haste): Promise<void>;
+  abstract sendOwnerText(text: string, haste?: Haste): Promise<void>;
+  abstract sendOwnerFile(attachment: ConnectorAttachment, presentation?: FilePresentation, haste?: Haste): Promise<void>;
 
   deliverArtifact = ({ attachment }: { attachment: ConnectorAttachment }): Promise<void> => this.sendOwnerFile(attachment);
 
@@ -105,7 +118,8 @@ export abstract class ConnectedAdapter<Link extends Connection> implements Conne
       );
     }
     const { signal } = context;
-    const bot = { config, context, owner };
+    const line = new SendingLine({ waitOf: (error) => this.waitOf(error), signal, clock: this.#clock });
+    const bot = { config, context, owner, line };
     this.#bot = bot;
     let first: Link | undefined;
     try {
@@ -154,11 +168,11 @@ export abstract class ConnectedAdapter<Link extends Connection> implements Conne
   /** Runs a command that somebody has given in his private chat. Never fails. */
   protected async run(command: Omit<CommandContext, 'connectorId'>): Promise<void> {
     let answered = false;
-    const reply = async (text: string) => {
-      answered = true; // it may have arrived, whatever comes of the call
-      await this.calling(() => command.reply(text));
-    };
-    const execute = async ({ context }: Bot) => {
+    const execute = async ({ context, line }: Bot) => {
+      const reply = async (text: string) => {
+        answered = true; // it may have arrived, whatever comes of the call
+        await this.calling(() => line.soon(() => command.reply(text)));
+      };
       const known = await context.commands.execute({ ...command, connectorId: this.id, reply });
       if (!known) await reply('Unknown connector command.');
     };
@@ -166,15 +180,19 @@ export abstract class ConnectedAdapter<Link extends Connection> implements Conne
     await this.telling(execute, tell, 'Connector command failed. Check Brivora logs.');
   }
 
-  /** Sends something to the owner, now or never. */
-  protected async send(work: (link: Link, ownerId: string, owner: OwnerLink) => Promise<void>): Promise<void> {
+  /** Sends something to the owner when its turn comes. It waits only for the platform's pace, never for a connection. */
+  protected async send(haste: Haste, work: (sending: Sending<Link>) => Promise<void>): Promise<void> {
     const { label } = this.#definition;
-    const link = this.#link;
-    const owner = this.#bot?.owner;
-    if (link === undefined || owner === undefined) throw new Error(`${label} client is not ready`);
-    const ownerId = owner.userId;
-    if (ownerId === undefined) throw new Error(`${label} owner is not linked`);
-    await this.calling(() => this.#health.sending(ownerId, () => work(link, ownerId, owner)));
+    const bot = this.#bot;
+    if (bot === undefined) throw new Error(`${label} client is not ready`);
+    const { line, owner } = bot;
+    await line.send(haste, async (take) => {
+      const link = this.#link;
+      const ownerId = owner.userId;
+      if (link === undefined) throw new Error(`${label} client is not ready`);
+      if (ownerId === undefined) throw new Error(`${label} owner is not linked`);
+      await this.calling(() => this.#health.sending(ownerId, () => work({ link, ownerId, owner, take })));
+    });
   }
 
   /** For every call: after one without an answer, only a new connection shows whether the platform is still there. */

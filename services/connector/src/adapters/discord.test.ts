@@ -37,28 +37,6 @@ test('a report is one message with its files', async () => {
   expect(chat.platform.calls.filter(({ url }) => url.pathname.endsWith('/messages'))).toHaveLength(1);
 });
 
-test('a message that comes too fast waits as Discord says, three times at most', async () => {
-  const clock = manualClock();
-  await using chat = await openDiscord({ clock });
-  await using bot = await started(chat, { ownerUserId: chat.people.owner });
-  for (const [tooMany, outcome] of [
-    [3, 'sent'],
-    [4, 'refused'],
-  ] as const) {
-    chat.platform.tooMany = tooMany;
-    let ended = '';
-    void bot.adapter.sendOwnerText('hello').then(
-      () => (ended = 'sent'),
-      () => (ended = 'refused'),
-    );
-    await vi.waitFor(async () => {
-      await clock.advance(1000);
-      expect(ended).toBe(outcome);
-    });
-  }
-  expect(chat.received()).toEqual(['hello']);
-});
-
 test('a gateway that falls silent is lost within twelve seconds', async () => {
   const clock = manualClock();
   await using chat = await openDiscord({ clock });

@@ -5,9 +5,10 @@ import { DISCORD_CONNECTOR_DEFINITION } from '@corvask/connector-protocol/connec
 import type { InboxNotification } from '@corvask/connector-protocol/inbox-notification.ts';
 import * as z from 'zod';
 import { decodeConnectorAttachment, decodeInboxAttachments } from '../core/attachment-content.ts';
-import type { ConnectorAdapterRegistration } from '../core/connector-adapter.ts';
+import type { ConnectorAdapterRegistration, FilePresentation } from '../core/connector-adapter.ts';
 import { formatInboxNotification } from '../core/inbox-message.ts';
 import { textSetting } from '../core/owner-link.ts';
+import type { Haste } from '../core/sending-line.ts';
 import { ConnectedAdapter, type ConnectedAdapterOptions, type Connection, type ConnectionRequest } from './connected-adapter.ts';
 import { createDiscordApi, DiscordRefusal, type DiscordApi, type DiscordFile } from './discord-api.ts';
 import { openDiscordGateway } from './discord-gateway.ts';
@@ -42,24 +43,25 @@ export class DiscordConnectorAdapter extends ConnectedAdapter<DiscordLink> {
     super(definition, options);
   }
 
-  deliver = async (notification: InboxNotification): Promise<void> =>
-    this.#write(formatInboxNotification(notification), decodeInboxAttachments(notification));
+  deliver = async (notification: InboxNotification, haste: Haste = 'report'): Promise<void> =>
+    this.#write(haste, formatInboxNotification(notification), decodeInboxAttachments(notification));
 
-  sendOwnerText = (text: string): Promise<void> => this.#write(text);
+  sendOwnerText = (text: string, haste: Haste = 'now'): Promise<void> => this.#write(haste, text);
 
-  sendOwnerFile = async (attachment: ConnectorAttachment): Promise<void> => this.#write('', [decodeConnectorAttachment(attachment)]);
+  sendOwnerFile = async (attachment: ConnectorAttachment, _?: FilePresentation, haste: Haste = 'now'): Promise<void> =>
+    this.#write(haste, '', [decodeConnectorAttachment(attachment)]);
 
-  #write = (content: string, files: readonly DiscordFile[] = []): Promise<void> =>
-    this.send(async ({ api }, ownerId) => {
-      const { id } = channelSchema.parse(await api('POST', '/users/@me/channels', { recipient_id: ownerId }));
-      await api('POST', `/channels/${id}/messages`, { content }, files);
+  #write = (haste: Haste, content: string, files: readonly DiscordFile[] = []): Promise<void> =>
+    this.send(haste, async ({ link: { api }, ownerId, take }) => {
+      const { id } = channelSchema.parse(await take(() => api('POST', '/users/@me/channels', { recipient_id: ownerId })));
+      await take(() => api('POST', `/channels/${id}/messages`, { content }, files));
     });
 
-  protected override async connect({ config, signal, stopped }: ConnectionRequest): Promise<DiscordLink> {
+  protected override async connect({ config, signal }: ConnectionRequest): Promise<DiscordLink> {
     const { url: base, proxy, clock = systemClock } = this.options;
     const application = encodeURIComponent(textSetting(config, 'applicationId') ?? '');
     const token = textSetting(config, 'botToken') ?? '';
-    const api = createDiscordApi({ token, url: base, stopped, clock });
+    const api = createDiscordApi({ token, url: base });
     if (!this.#isPublished) await api('PUT', `/applications/${application}/commands`, commands);
     this.#isPublished = true;
     const { url, session_start_limit: starts } = gatewaySchema.parse(await api('GET', '/gateway/bot'));
@@ -95,6 +97,7 @@ export class DiscordConnectorAdapter extends ConnectedAdapter<DiscordLink> {
 
   protected override lateText = (ms: number) => `Discord gateway did not become ready within ${ms / 1000} seconds`;
   protected override isUnanswered = (error: unknown) => !(error instanceof DiscordRefusal);
+  protected override waitOf = (error: unknown) => (error instanceof DiscordRefusal ? error.waitMs : undefined);
 }
 
 const linkCode = { type: 3, name: 'code', description: 'The code shown in Brivora → Settings → Connectors', required: false };

@@ -10,7 +10,17 @@ const CALL_LIMIT_MS = 10_000;
 const UPLOAD_LIMIT_MS = 60_000;
 
 /** The platform has answered, and said no. */
-export class FeishuRefusal extends Error {}
+export class FeishuRefusal extends Error {
+  /** Set when it was for coming too fast: for how long the platform wants no more. */
+  readonly waitMs: number | undefined;
+  constructor(message: string, waitMs?: number) {
+    super(message);
+    this.waitMs = waitMs;
+  }
+}
+
+/** The platform's own limit, and that of a chat. */
+const tooFast = new Set([429, 99_991_400, 230_020]);
 
 /** A private chat, or the one with somebody whose chat is not known. */
 export type FeishuTarget = { chatId: string } | { openId: string };
@@ -31,8 +41,8 @@ export async function createFeishuApi(app: FeishuApp, proxy: ConnectorProxyTrans
 
   const call = async (path: string, content: Content, failure: string): Promise<Answer> => {
     const answer = await client.request<Answer | undefined>({ method: 'POST', url: `/open-apis/im/v1/${path}`, ...content }).catch(refusal);
-    const { code = 0, msg = '' } = answer ?? {};
-    if (code !== 0) throw new FeishuRefusal(msg.trim() || `${failure} (${code})`);
+    const { code = 0, msg = '', waitS = 1 } = answer ?? {};
+    if (code !== 0) throw new FeishuRefusal(msg.trim() || `${failure} (${code})`, tooFast.has(code) ? waitS * 1000 : undefined);
     return answer ?? {};
   };
   const send = async (to: FeishuTarget, type: string, content: object): Promise<void> => {
@@ -57,7 +67,7 @@ export async function createFeishuApi(app: FeishuApp, proxy: ConnectorProxyTrans
       try {
         await send(to, 'post', { zh_cn: { content: [[{ tag: 'md', text: markdown }]] } });
       } catch (error) {
-        if (!(error instanceof FeishuRefusal)) throw error;
+        if (!(error instanceof FeishuRefusal) || error.waitMs !== undefined) throw error;
         await send(to, 'text', { text: plain });
       }
     },
@@ -82,15 +92,17 @@ interface Content {
 interface Answer {
   code?: number;
   msg?: string;
+  waitS?: number;
   data?: Record<string, unknown>;
   [key: string]: unknown;
 }
 
 /** The client throws an answer whose status says no, and hides the reason in it. */
 function refusal(error: unknown): Answer {
-  const { response } = error as { response?: { status: number; data?: Answer } };
+  const { response } = error as { response?: { status: number; headers: Record<string, string | undefined>; data?: Answer } };
   if (response === undefined || response.status >= 500) throw error;
-  return { code: response.status, ...response.data };
+  const waitS = Number(response.headers['x-ogw-ratelimit-reset']) || 1;
+  return { code: response.status, ...response.data, waitS };
 }
 
 /** For the requests of the platform's clients, which show each answer without what is around it. */

@@ -6,6 +6,7 @@ import { decodeConnectorAttachment, decodeInboxAttachments } from '../core/attac
 import type { ConnectorAdapterRegistration, FilePresentation } from '../core/connector-adapter.ts';
 import { formatInboxNotification, formatPlainInboxNotification } from '../core/inbox-message.ts';
 import { textSetting } from '../core/owner-link.ts';
+import type { Haste } from '../core/sending-line.ts';
 import {
   ConnectedAdapter,
   SettingError,
@@ -40,6 +41,9 @@ interface FeishuLink extends Connection {
   api: FeishuApi;
 }
 
+/** Sends one message. */
+type FeishuWriting = (api: FeishuApi, to: FeishuTarget) => Promise<void>;
+
 export class FeishuConnectorAdapter extends ConnectedAdapter<FeishuLink> {
   readonly #seen = new Set<string>();
 
@@ -47,23 +51,31 @@ export class FeishuConnectorAdapter extends ConnectedAdapter<FeishuLink> {
     super(definition, options);
   }
 
-  deliver = async (notification: InboxNotification): Promise<void> => {
+  deliver = async (notification: InboxNotification, haste: Haste = 'report'): Promise<void> => {
     const files = decodeInboxAttachments(notification);
-    await this.#write(async (api, to) => {
-      await api.sendMarkdown(to, formatInboxNotification(notification), formatPlainInboxNotification(notification));
-      for (const file of files) await api.sendFile(to, file);
-    });
+    const [markdown, plain] = [formatInboxNotification(notification), formatPlainInboxNotification(notification)];
+    await this.#write(
+      haste,
+      (api, to) => api.sendMarkdown(to, markdown, plain),
+      ...files.map(
+        (file): FeishuWriting =>
+          (api, to) =>
+            api.sendFile(to, file),
+      ),
+    );
   };
 
-  sendOwnerText = (text: string): Promise<void> => this.#write((api, to) => api.sendMarkdown(to, text, text));
+  sendOwnerText = (text: string, haste: Haste = 'now'): Promise<void> => this.#write(haste, (api, to) => api.sendMarkdown(to, text, text));
 
-  sendOwnerFile = async (attachment: ConnectorAttachment, presentation: FilePresentation = 'file'): Promise<void> => {
+  sendOwnerFile = async (attachment: ConnectorAttachment, presentation: FilePresentation = 'file', haste: Haste = 'now'): Promise<void> => {
     const file = decodeConnectorAttachment(attachment);
-    await this.#write((api, to) => (presentation === 'file' ? api.sendFile(to, file) : api.sendImage(to, file)));
+    await this.#write(haste, (api, to) => (presentation === 'file' ? api.sendFile(to, file) : api.sendImage(to, file)));
   };
 
-  #write = (write: (api: FeishuApi, to: FeishuTarget) => Promise<void>): Promise<void> =>
-    this.send(({ api }, ownerId, { chatId }) => write(api, chatId === undefined ? { openId: ownerId } : { chatId }));
+  #write = (haste: Haste, ...messages: FeishuWriting[]): Promise<void> =>
+    this.send(haste, async ({ link: { api }, ownerId, owner: { chatId }, take }) => {
+      for (const write of messages) await take(() => write(api, chatId === undefined ? { openId: ownerId } : { chatId }));
+    });
 
   protected override async connect({ config, signal }: ConnectionRequest): Promise<FeishuLink> {
     const [appId, appSecret] = [textSetting(config, 'appId') ?? '', textSetting(config, 'appSecret') ?? ''];
@@ -129,6 +141,7 @@ export class FeishuConnectorAdapter extends ConnectedAdapter<FeishuLink> {
 
   protected override lateText = (ms: number) => `Feishu long connection did not become ready within ${ms}ms`;
   protected override isUnanswered = (error: unknown) => !(error instanceof FeishuRefusal);
+  protected override waitOf = (error: unknown) => (error instanceof FeishuRefusal ? error.waitMs : undefined);
 }
 
 const feishuUrl = (platform = ''): string =>

@@ -8,8 +8,10 @@ test('commands are obeyed in the private chat only', async () => {
   const { owner } = chat.people;
   await using bot = await started(chat, { ownerUserId: owner });
   const execute = vi.spyOn(bot.context.commands, 'execute');
-  expect(await chat.platform.say(owner, '/status', 'C1')).toEqual(['Run this command in a direct message with the Brivora app.']);
-  expect(execute).not.toHaveBeenCalled();
+  for (const elsewhere of ['C1', 'D-with-a-colleague']) {
+    expect(await chat.platform.say(owner, '/test', elsewhere)).toEqual(['Run this command in a direct message with the Brivora app.']);
+  }
+  expect([execute.mock.calls, bot.adapter.health().status]).toEqual([[], 'healthy']);
   expect(await chat.say(owner, '/nonsense')).toEqual(['Unknown connector command.']);
 });
 
@@ -17,10 +19,10 @@ test('a report arrives before its files, of which one that is damaged holds back
   await using chat = await openSlack();
   await using bot = await started(chat, { ownerUserId: chat.people.owner });
   const [good, bad] = [attachmentOf('a.md', 'x'), { ...attachmentOf('b.md', 'y'), sizeBytes: 9 }];
-  const report = { id: 'e', createdAt: '2030-01-01T00:00:00Z', workspaceId: 'w', title: 'Weekly', body: '' };
+  const report = { id: 'e', createdAt: '2030-01-01T00:00:00Z', workspaceId: 'w', title: 'my-desk', body: '<https://a.b|Brivora> & `<T>`' };
   await expect(bot.adapter.deliver({ ...report, attachments: [good, bad] })).rejects.toThrow('size mismatch: b.md');
   await bot.adapter.deliver({ ...report, attachments: [good] });
-  expect(chat.received()).toEqual(['**Weekly**\nWorkspace: w', '**Weekly**\nWorkspace: w', 'file a.md']);
+  expect(chat.received()).toEqual(['my-desk\nWorkspace: w\n\n<https://a.b|Brivora> & `<T>`', 'file a.md']);
 });
 
 test('a connection that Slack renews after a while is nothing to speak of', async () => {

@@ -1,17 +1,22 @@
 // The owner's bot on Slack: reports and files in his private chat with the app, and a few commands there.
 import { errorCode } from '@corvask/base/error-code.ts';
+import { truncate } from '@corvask/base/truncate.ts';
 import type { ConnectorAttachment } from '@corvask/connector-protocol/attachment.ts';
 import { SLACK_CONNECTOR_DEFINITION } from '@corvask/connector-protocol/connector-catalogue.ts';
 import type { InboxNotification } from '@corvask/connector-protocol/inbox-notification.ts';
 import type { Logger, LogLevel, WebClient, WebClientOptions } from '@slack/web-api';
 import { decodeConnectorAttachment, decodeInboxAttachments, type DecodedAttachment } from '../core/attachment-content.ts';
-import type { ConnectorAdapterRegistration } from '../core/connector-adapter.ts';
+import type { ConnectorAdapterRegistration, FilePresentation } from '../core/connector-adapter.ts';
 import { formatInboxNotification } from '../core/inbox-message.ts';
 import { textSetting } from '../core/owner-link.ts';
+import type { Haste } from '../core/sending-line.ts';
 import { ConnectedAdapter, type ConnectedAdapterOptions, type Connection, type ConnectionRequest } from './connected-adapter.ts';
 
 const definition = SLACK_CONNECTOR_DEFINITION;
 const callLimitMs = 10_000;
+/** Slack's limit for Markdown. */
+const textMax = 12_000;
+const codeOrBracket = /`[^`]+`|</g;
 
 export const slackConnectorRegistration = (options: ConnectedAdapterOptions): ConnectorAdapterRegistration => ({
   definition,
@@ -33,25 +38,21 @@ export class SlackConnectorAdapter extends ConnectedAdapter<SlackLink> {
     super(definition, options);
   }
 
-  deliver = (notification: InboxNotification): Promise<void> =>
-    this.#write(async (web, channel) => {
-      await post(web, channel, formatInboxNotification(notification));
-      for (const file of decodeInboxAttachments(notification)) await upload(web, channel, file);
-    });
+  deliver = async (notification: InboxNotification, haste: Haste = 'report'): Promise<void> =>
+    this.#write(haste, formatInboxNotification(notification), ...decodeInboxAttachments(notification));
 
-  sendOwnerText = (text: string): Promise<void> => this.#write((web, channel) => post(web, channel, text));
+  sendOwnerText = (text: string, haste: Haste = 'now'): Promise<void> => this.#write(haste, text);
 
-  sendOwnerFile = async (attachment: ConnectorAttachment): Promise<void> => {
-    const file = decodeConnectorAttachment(attachment);
-    await this.#write((web, channel) => upload(web, channel, file));
-  };
+  sendOwnerFile = async (attachment: ConnectorAttachment, _?: FilePresentation, haste: Haste = 'now'): Promise<void> =>
+    this.#write(haste, decodeConnectorAttachment(attachment));
 
-  /** Writes into the owner's private chat. */
-  #write = (write: (web: WebClient, channel: string) => Promise<void>): Promise<void> =>
-    this.send(async ({ web }, ownerId) => {
-      const { channel } = await web.conversations.open({ users: ownerId });
-      if (!channel?.id) throw new Error('Slack could not open the owner DM');
-      await write(web, channel.id);
+  /** Writes texts and files into the owner's private chat. */
+  #write = (haste: Haste, ...messages: (string | DecodedAttachment)[]): Promise<void> =>
+    this.send(haste, async ({ link: { web }, ownerId, take }) => {
+      const channel = await take(() => openChat(web, ownerId));
+      for (const message of messages) {
+        await take(() => (typeof message === 'string' ? post(web, channel, message) : upload(web, channel, message)));
+      }
     });
 
   protected override async connect({ config, signal }: ConnectionRequest): Promise<SlackLink> {
@@ -61,7 +62,7 @@ export class SlackConnectorAdapter extends ConnectedAdapter<SlackLink> {
       import('@slack/socket-mode'),
     ]);
     const logger = silentLogger(level.ERROR);
-    // Nothing is sent again: what failed may have arrived, or would arrive too late.
+    // The client repeats nothing: what failed may have arrived, and what came too fast has its place in the line.
     const clientOptions: WebClientOptions = {
       ...(url !== undefined && { slackApiUrl: url }),
       retryConfig: { retries: 0 },
@@ -93,15 +94,14 @@ export class SlackConnectorAdapter extends ConnectedAdapter<SlackLink> {
 
   async #obey({ ack, body = {} }: SlackCommand, web: WebClient): Promise<void> {
     const { command = '', text: argument, user_id: userId = '', channel_id: chatId } = body;
-    const reply = async (text: string) => {
-      if (chatId) await post(web, chatId, text);
-    };
     const act = async () => {
       await ack().catch(() => {
         throw new Error('Slack slash command ack failed');
       });
-      if (!chatId) return;
-      if (isSlackDirectMessage(chatId)) await this.run({ command, argument, userId, chatId, reply });
+      // The app can write nowhere but in its own chat with whoever gave the command.
+      const own = await openChat(web, userId);
+      const reply = (text: string) => post(web, own, text);
+      if (chatId === own) await this.run({ command, argument, userId, chatId, reply });
       else await reply('Run this command in a direct message with the Brivora app.').catch(() => undefined);
     };
     await this.telling(act, async () => undefined, 'A command could not be answered.');
@@ -109,12 +109,23 @@ export class SlackConnectorAdapter extends ConnectedAdapter<SlackLink> {
 
   protected override lateText = (ms: number) => `Slack Socket Mode did not become ready within ${ms}ms`;
   protected override isUnanswered = (error: unknown) => errorCode(error) === 'slack_webapi_request_error';
+  protected override waitOf = (error: unknown) =>
+    errorCode(error) === 'slack_webapi_rate_limited_error' ? (error as { retryAfter: number }).retryAfter * 1000 : undefined;
 }
 
-const isSlackDirectMessage = (channel: string): boolean => channel.startsWith('D');
+async function openChat(web: WebClient, users: string): Promise<string> {
+  const { channel } = await web.conversations.open({ users });
+  if (!channel?.id) throw new Error('Slack could not open the owner DM');
+  return channel.id;
+}
 
+/** Slack takes Markdown here, and in angle brackets links that look like something else: those become words. */
 async function post(web: WebClient, channel: string, text: string): Promise<void> {
-  await web.apiCall('chat.postMessage', { channel, text });
+  const markdown_text = truncate(
+    text.replace(codeOrBracket, (found) => (found === '<' ? '\\<' : found)),
+    textMax,
+  );
+  await web.apiCall('chat.postMessage', { channel, markdown_text });
 }
 
 async function upload(web: WebClient, channel_id: string, { filename, content }: DecodedAttachment): Promise<void> {

@@ -1,6 +1,7 @@
 // What the bot does in a chat. Every call fails at once while the bot is not connected: nothing is sent later.
 import { systemClock, type Clock } from '@corvask/base/clock.ts';
 import type { Api } from 'grammy';
+import type { SendingLine } from '../core/sending-line.ts';
 import type { TelegramForm, TelegramPage } from './telegram-form.ts';
 import { telegramRefusal } from './telegram-rich-text.ts';
 
@@ -22,6 +23,8 @@ interface Edit {
 export class TelegramChat {
   /** Set while the bot is connected. */
   connection: Api | undefined;
+  /** Set from the start of the bot. */
+  line: SendingLine | undefined;
   readonly #clock: Clock;
   /** The last change of each page that is not through yet. */
   readonly #edits = new Map<string, Edit>();
@@ -36,12 +39,12 @@ export class TelegramChat {
   }
 
   async reply(chatId: string, text: string): Promise<void> {
-    await this.api.sendMessage(chatId, text);
+    await this.#soon((api) => api.sendMessage(chatId, text, bare));
   }
 
   /** Shows a page in a new message. */
   async open(chatId: string, { text, actions }: TelegramForm): Promise<TelegramPage> {
-    const { message_id: messageId } = await this.api.sendMessage(chatId, text, keyboardOf(actions));
+    const { message_id: messageId } = await this.#soon((api) => api.sendMessage(chatId, text, { ...bare, ...keyboardOf(actions) }));
     return { chatId, messageId };
   }
 
@@ -65,7 +68,8 @@ export class TelegramChat {
     await before?.done.catch(() => undefined);
     if (signal.aborted) return;
     try {
-      await this.api.editMessageText(chatId, messageId, text, keyboardOf(actions), clientSignal(signal));
+      const options = { ...bare, ...keyboardOf(actions) };
+      await this.#soon((api) => api.editMessageText(chatId, messageId, text, options, clientSignal(signal)), signal);
     } catch (error) {
       if (signal.aborted || telegramRefusal(error)?.description.includes('not modified')) return;
       throw error;
@@ -89,10 +93,18 @@ export class TelegramChat {
   }
 
   async #answer(pressId: string, text?: string): Promise<void> {
-    const signal = clientSignal(AbortSignal.timeout(PRESS_LIMIT_MS));
-    await this.api.answerCallbackQuery(pressId, text === undefined ? {} : { text }, signal);
+    const signal = AbortSignal.timeout(PRESS_LIMIT_MS);
+    await this.#soon((api) => api.answerCallbackQuery(pressId, text === undefined ? {} : { text }, clientSignal(signal)), signal);
+  }
+
+  async #soon<T>(call: (api: Api) => Promise<T>, signal?: AbortSignal): Promise<T> {
+    if (this.line === undefined) throw new Error('Telegram bot is not ready');
+    return this.line.soon(() => call(this.api), signal);
   }
 }
+
+/** A page shows what the owner decides about, and no picture or title of a page whose address stands in it. */
+const bare = { link_preview_options: { is_disabled: true } };
 
 /** In the members that a call takes; without buttons, a changed page loses those that it had. */
 const keyboardOf = (actions: TelegramForm['actions']) =>

@@ -21,10 +21,10 @@ test('the chat shows what the agent says while it works, and the answer takes it
   await using turn = await withTurn();
   const { telegram, clock, tell, pass, drafts } = turn;
   await tell('accepted');
-  expect([telegram.typing, drafts()]).toEqual([1, ['']]);
+  await expect.poll(drafts).toEqual(['']);
   await tell('progress', 'Reading');
   await tell('progress', 'Counting');
-  expect(drafts()).toEqual(['Counting']);
+  await expect.poll(drafts).toEqual(['Counting']);
   const calls = () => telegram.calls.filter(({ url }) => url.pathname.endsWith('Draft')).length;
   const sent = calls();
   for (let beat = 0; beat < 4; beat += 1) await pass(4000);
@@ -70,11 +70,11 @@ test('a Telegram without drafts shows that somebody types, and one that is slow 
   telegram.liveDrafts = false;
   await tell('progress', 'Reading');
   await tell('progress', 'Counting');
-  expect([telegram.typing, drafts()]).toEqual([2, []]);
+  await expect.poll(() => telegram.typing).toBe(2);
+  expect(drafts()).toEqual([]);
   const release = telegram.hold();
-  const stuck = tell('progress', 'Still counting').catch(() => undefined);
+  await tell('progress', 'Still counting');
   const answered = tell('final', 'Done');
-  await stuck;
   release();
   await answered;
   expect(telegram.chatWith(owner).map(({ text }) => text)).toEqual(['Done']);

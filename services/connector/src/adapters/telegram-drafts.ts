@@ -5,8 +5,11 @@ import type { Clock } from '@corvask/base/clock.ts';
 import { truncate } from '@corvask/base/truncate.ts';
 import { TELEGRAM_PLAIN_TEXT_MAX } from '@corvask/connector-protocol/owner-chat.ts';
 import type { Api } from 'grammy';
+import { pause } from '../core/long-connection.ts';
+import { toRichMessage } from './telegram-blocks.ts';
 import { clientSignal } from './telegram-chat.ts';
 import { remember } from './telegram-form.ts';
+import { telegramWait } from './telegram-rich-text.ts';
 
 export const TELEGRAM_DRAFT_HEARTBEAT_MS = 20_000;
 export const TELEGRAM_TYPING_HEARTBEAT_MS = 4000;
@@ -15,16 +18,17 @@ const MAX_FINISHED_DRAFTS = 128;
 interface Draft {
   id: number;
   /** What the agent has said so far. */
-  markdown?: string;
+  markdown: string | undefined;
   /** When the draft was last sent; absent when it is to be sent. */
   sentAt?: number | undefined;
   /** Telegram takes no drafts, so the chat only shows that somebody types. */
   typingOnly: boolean;
-  /** The last refresh: they follow one another. */
-  refreshed: Promise<void>;
+  /** Aborted when there is something new to show. */
+  said: AbortController;
   /** Aborted when the draft ends: an answer must not wait for what announces it. */
   end: AbortController;
-  cancelHeartbeat?: () => void;
+  /** Settles soon after the end. */
+  shown: Promise<void>;
 }
 
 export interface TelegramDraftsOptions {
@@ -33,10 +37,11 @@ export interface TelegramDraftsOptions {
   chatId: () => string;
   clock: Clock;
   warn: (what: string, error: unknown) => void;
-  /** A refresh that nobody asked for has failed. */
+  /** Telegram did not take a sign of activity, and not since there were too many. */
   failed: (error: unknown) => void;
 }
 
+/** Nobody waits for any of it, and nothing is tried twice. */
 export class TelegramDrafts {
   readonly #options: TelegramDraftsOptions;
   readonly #drafts = new Map<string, Draft>();
@@ -48,19 +53,23 @@ export class TelegramDrafts {
   }
 
   /** Shows that somebody works, and the text if there is one. */
-  async show(conversation: string, markdown?: string): Promise<void> {
+  show(conversation: string, markdown?: string): void {
     if (this.#finished.has(conversation)) return;
-    let draft = this.#drafts.get(conversation);
-    if (draft !== undefined && markdown === undefined) return;
-    if (draft === undefined) {
-      draft = { id: telegramDraftId(conversation), typingOnly: false, refreshed: Promise.resolve(), end: new AbortController() };
+    const known = this.#drafts.get(conversation);
+    if (known === undefined) {
+      const draft: Draft = {
+        id: telegramDraftId(conversation),
+        markdown,
+        typingOnly: false,
+        said: new AbortController(),
+        end: new AbortController(),
+        shown: Promise.resolve(),
+      };
       this.#drafts.set(conversation, draft);
-    }
-    if (markdown !== undefined) Object.assign(draft, { markdown, sentAt: undefined });
-    try {
-      await this.#refresh(conversation, draft);
-    } finally {
-      this.#armHeartbeat(conversation, draft);
+      draft.shown = this.#show(draft);
+    } else if (markdown !== undefined) {
+      Object.assign(known, { markdown, sentAt: undefined });
+      known.said.abort();
     }
   }
 
@@ -69,13 +78,12 @@ export class TelegramDrafts {
     const draft = this.#drafts.get(conversation);
     this.stop(conversation);
     remember(this.#finished, conversation, true, MAX_FINISHED_DRAFTS);
-    await draft?.refreshed.catch(() => undefined);
+    await draft?.shown;
   }
 
   /** Shows nothing more for now. */
   stop(conversation: string): void {
     const draft = this.#drafts.get(conversation);
-    draft?.cancelHeartbeat?.();
     draft?.end.abort();
     this.#drafts.delete(conversation);
   }
@@ -84,28 +92,22 @@ export class TelegramDrafts {
     for (const conversation of this.#drafts.keys()) this.stop(conversation);
   }
 
-  #isLive = (conversation: string, draft: Draft): boolean => this.#drafts.get(conversation) === draft;
-
-  #refresh(conversation: string, draft: Draft): Promise<void> {
-    const before = draft.refreshed;
-    draft.refreshed = (async () => {
-      await before.catch(() => undefined);
-      if (!this.#isLive(conversation, draft)) return;
-      await this.#send(draft).catch((error: unknown) => {
-        if (!draft.end.signal.aborted) throw error; // else it was called off
-      });
-    })();
-    return draft.refreshed;
-  }
-
-  #armHeartbeat(conversation: string, draft: Draft): void {
-    draft.cancelHeartbeat?.();
-    if (!this.#isLive(conversation, draft)) return;
-    draft.cancelHeartbeat = this.#options.clock.after(TELEGRAM_TYPING_HEARTBEAT_MS, () => {
-      this.#refresh(conversation, draft)
-        .catch(this.#options.failed)
-        .finally(() => this.#armHeartbeat(conversation, draft));
-    });
+  /** Goes on until the draft ends. Of what is said while Telegram wants no more, the latest words are shown. */
+  async #show(draft: Draft): Promise<void> {
+    const { clock, failed } = this.#options;
+    const { signal } = draft.end;
+    while (!signal.aborted) {
+      draft.said = new AbortController();
+      try {
+        await this.#send(draft);
+        await pause(TELEGRAM_TYPING_HEARTBEAT_MS, AbortSignal.any([signal, draft.said.signal]), clock);
+      } catch (error) {
+        if (signal.aborted) return;
+        const waitMs = telegramWait(error);
+        if (waitMs === undefined) failed(error);
+        await pause(waitMs ?? TELEGRAM_TYPING_HEARTBEAT_MS, signal, clock);
+      }
+    }
   }
 
   async #send(draft: Draft): Promise<void> {
@@ -115,16 +117,25 @@ export class TelegramDrafts {
     const signal = clientSignal(end.signal);
     await api.sendChatAction(chatId, 'typing', {}, signal);
     const now = clock.now();
-    if (draft.sentAt !== undefined && now - draft.sentAt < TELEGRAM_DRAFT_HEARTBEAT_MS) return;
-    draft.sentAt = now;
-    if (draft.typingOnly) return;
+    if (draft.typingOnly || (draft.sentAt !== undefined && now - draft.sentAt < TELEGRAM_DRAFT_HEARTBEAT_MS)) return;
     try {
-      const isRich = markdown !== undefined && (await api.sendRichMessageDraft(chatId, id, { markdown }, {}, signal).catch(() => false));
-      if (!isRich) await api.sendMessageDraft(chatId, id, truncate(markdown ?? '', TELEGRAM_PLAIN_TEXT_MAX), {}, signal);
+      if (markdown === undefined || !(await this.#sendRich(draft, markdown, chatId))) {
+        await api.sendMessageDraft(chatId, id, truncate(markdown ?? '', TELEGRAM_PLAIN_TEXT_MAX), {}, signal);
+      }
+      if (draft.markdown === markdown) draft.sentAt = now;
     } catch (error) {
-      if (end.signal.aborted) return;
+      if (end.signal.aborted || telegramWait(error) !== undefined) throw error;
       warn('Telegram live draft fell back to typing', error);
       draft.typingOnly = true;
+    }
+  }
+
+  async #sendRich({ id, end }: Draft, markdown: string, chatId: number): Promise<boolean> {
+    try {
+      return await this.#options.api().sendRichMessageDraft(chatId, id, toRichMessage(markdown), {}, clientSignal(end.signal));
+    } catch (error) {
+      if (telegramWait(error) !== undefined) throw error;
+      return false;
     }
   }
 }

@@ -90,7 +90,8 @@ test('a page whose report is gone says so, and so does one that nobody remembers
   expect(await tap('2 · a')).toEqual({ text: 'That Inbox item is no longer available. Send /inbox again.', buttons: [] });
   await telegram.say(owner, '/inbox');
   const page = telegram.chatWith(owner).at(-1) ?? expect.unreachable();
-  await telegram.press(owner, page, 'i:e:3');
+  telegram.messages.push({ ...page, id: page.id + 500 }); // one from before a restart
+  await tap('1 · b');
   expect(shown().text).toBe('This Inbox page expired. Send /inbox again.');
 });
 

@@ -1,7 +1,8 @@
-// Markdown as agents write it, turned into the dialect that Telegram reads: there every sign that could mean something needs a
-// backslash unless it does. Any agent can write a text that is made to be slow to read, so each is passed over once.
+// Markdown turned into the dialect that every Telegram reads: there each sign that could mean something needs a backslash unless it
+// does.
 import type { InboxNotification } from '@corvask/connector-protocol/inbox-notification.ts';
 import { layOutInboxNotification } from '../core/inbox-message.ts';
+import { plainOf, readInline, type Inline } from './telegram-markdown.ts';
 
 export const escapeTelegramMarkdownV2 = (text: string): string => text.replace(/[_*[\]()~>#+\-=|{}.!`\\]/g, '\\$&');
 export const escapeTelegramMarkdownV2Code = (text: string): string => text.replace(/[`\\]/g, '\\$&');
@@ -42,83 +43,34 @@ function convertBlock(content: string): string {
 
 function convertLine(line: string): string {
   const [, heading] = /^#{1,6}\s+(\S.*)$/s.exec(line) ?? [];
-  if (heading !== undefined) return `*${escapeTelegramMarkdownV2(heading.trim())}*`;
+  if (heading !== undefined) return `*${write(readInline(heading.trim()), ['bold'])}*`;
   if (line.startsWith('>')) return `>${convertInline(line.slice(1).replace(/^\s/, ''))}`;
   const [, indent = '', mark = '', item = ''] = /^(\s*)([-*+]|\d+\.)\s+(.*)$/s.exec(line) ?? [];
   if (mark === '') return convertInline(line);
   return `${indent}${mark.endsWith('.') ? mark.replace('.', '\\.') : '•'} ${convertInline(item)}`;
 }
 
-/** Opening and closing mark, and what they become. */
-const styles = [
-  ['***', '*_', '_*'],
-  ['**', '*', '*'],
-  ['__', '*', '*'],
-  ['~~', '~', '~'],
-] as const;
+const convertInline = (text: string): string => write(readInline(text));
 
-function convertInline(text: string): string {
-  const next = finder(text);
-  const pieces: string[] = [];
-  let at = 0;
-  const take = (piece: string, end: number) => {
-    // Two marks for italics in a row would underline.
-    if (piece.startsWith('_') && /[^\\]_$/.test(pieces.at(-1) ?? '')) pieces.push('**');
-    pieces.push(piece);
-    at = end;
-  };
-  scan: while (at < text.length) {
-    for (const [mark, opening, closing] of styles) {
-      const start = at + mark.length;
-      const end = text.startsWith(mark, at) ? next(mark, start) : -1;
-      if (end === -1 || (end === start && mark === '***')) continue;
-      take(opening + escapeTelegramMarkdownV2(text.slice(start, end)) + closing, end + mark.length);
-      continue scan;
-    }
-    const sign = text[at] ?? '';
-    if (sign === '`') {
-      const end = next('`', at + 1);
-      if (end !== -1) {
-        take(`\`${escapeTelegramMarkdownV2Code(text.slice(at + 1, end))}\``, end + 1);
-        continue;
-      }
-    } else if (sign === '[') {
-      const labelEnd = next(']', at + 1);
-      const end = labelEnd !== -1 && text[labelEnd + 1] === '(' ? next(')', labelEnd + 2) : -1;
-      if (end !== -1) {
-        const label = escapeTelegramMarkdownV2(text.slice(at + 1, labelEnd));
-        take(`[${label}](${escapeTelegramMarkdownV2Url(text.slice(labelEnd + 2, end))})`, end + 1);
-        continue;
-      }
-    } else if ((sign === '*' || sign === '_') && text[at + 1] !== sign) {
-      const end = next(sign, at + 1);
-      if (end !== -1) {
-        take(`_${escapeTelegramMarkdownV2(text.slice(at + 1, end))}_`, end + 1);
-        continue;
-      }
-    }
-    take(escapeTelegramMarkdownV2(sign), at + 1);
-  }
-  return pieces.join('');
+const marks = { bold: '*', italic: '_', strikethrough: '~' } as const;
+
+/** `within` are the styles around it: none can be in itself, nor code in any. */
+function write(text: readonly Inline[], within: readonly string[] = []): string {
+  let before: Inline = '';
+  return text
+    .map((piece) => {
+      // Two marks for italics in a row would underline.
+      const between = isItalic(piece) && isItalic(before) ? '**' : '';
+      before = piece;
+      if (typeof piece === 'string') return escapeTelegramMarkdownV2(piece);
+      const plain = plainOf([piece]);
+      if (within.includes(piece.type) || (piece.type === 'code' && within.length > 0)) return escapeTelegramMarkdownV2(plain);
+      if (piece.type === 'code') return `\`${escapeTelegramMarkdownV2Code(piece.text)}\``;
+      const content = write(piece.text, [...within, piece.type]);
+      if (piece.type !== 'url') return `${between}${marks[piece.type]}${content}${marks[piece.type]}`;
+      return plain === piece.url ? content : `[${content}](${escapeTelegramMarkdownV2Url(piece.url)})`;
+    })
+    .join('');
 }
 
-/**
- * Gives the way to find the next mark of a kind, -1 for none. It is to be asked from the front to the back, and looks at no
- * place twice. A single star or underscore is one without a partner beside it.
- */
-function finder(text: string): (mark: string, from: number) => number {
-  const found = new Map<string, number>();
-  return (mark, from) => {
-    const known = found.get(mark);
-    if (known !== undefined && (known === -1 || known >= from)) return known;
-    const place = mark === '*' || mark === '_' ? findSingleMarker(text, mark, from) : text.indexOf(mark, from);
-    found.set(mark, place);
-    return place;
-  };
-}
-
-function findSingleMarker(text: string, mark: string, from: number): number {
-  let at = text.indexOf(mark, from);
-  while (at !== -1 && text[at + 1] === mark) at = text.indexOf(mark, at + 2);
-  return at;
-}
+const isItalic = (piece: Inline): boolean => typeof piece !== 'string' && piece.type === 'italic';

@@ -2,7 +2,9 @@
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
 import { TELEGRAM_PLAIN_TEXT_MAX } from '@corvask/connector-protocol/owner-chat.ts';
-import type { Api } from 'grammy';
+import type { Api, GrammyError } from 'grammy';
+import type { Take } from '../core/sending-line.ts';
+import { toRichMessage } from './telegram-blocks.ts';
 import { toTelegramMarkdownV2 } from './telegram-markdown-v2.ts';
 
 export interface RichText {
@@ -11,23 +13,23 @@ export interface RichText {
   markdownV2?: string;
 }
 
-/** Settles once it is sent. Only a text that Telegram could not read is sent again in another form, never one that may have arrived. */
-export async function sendTelegramRichText(api: Api, chatId: string, text: RichText): Promise<void> {
+/** Settles once it is sent. Only a text that Telegram has refused is sent again in another form, never one that may have arrived. */
+export async function sendTelegramRichText(api: Api, chatId: string, text: RichText, take: Take): Promise<void> {
   const { markdown, plain = markdown, markdownV2 = toTelegramMarkdownV2(markdown) } = text;
   const forms: [name: string, send: () => Promise<unknown>][] = [
-    ['rich message', () => api.sendRichMessage(chatId, { markdown })],
+    ['rich message', () => api.sendRichMessage(chatId, toRichMessage(markdown))],
     ['MarkdownV2', () => api.sendMessage(chatId, markdownV2, { parse_mode: 'MarkdownV2' })],
   ];
   for (const [name, send] of forms) {
     try {
-      await send();
+      await take(send);
       return;
     } catch (error) {
-      if (!isRecoverableRichMessageError(error)) throw error;
+      if (!isRefusedForm(error)) throw error;
       console.warn(`[connector] Telegram ${name} fell back: ${errorMessage(error)}`);
     }
   }
-  for (const chunk of splitTelegramPlainText(plain)) if (chunk.trim() !== '') await api.sendMessage(chatId, chunk);
+  for (const chunk of splitTelegramPlainText(plain)) if (chunk.trim() !== '') await take(() => api.sendMessage(chatId, chunk));
 }
 
 /** What Telegram answered when it refused a call; undefined when the call may have been carried out. */
@@ -40,12 +42,13 @@ export function telegramRefusal(error: unknown): { code: number; description: st
 /** Whether a call has got no answer: it may have been carried out, and the platform may be gone. */
 export const isUnanswered = (error: unknown): boolean => error instanceof Error && error.name === 'HttpError';
 
-const unreadable = ['parse', 'markdown', 'rich message', 'too long', 'method not found', 'unknown method'];
+/** Whether the same text may pass in a simpler form. Telegram has many words for what it does not take in a text. */
+const isRefusedForm = (error: unknown): boolean => [400, 404].includes(telegramRefusal(error)?.code ?? 0);
 
-/** Whether the same text may pass in a simpler form. */
-export function isRecoverableRichMessageError(error: unknown): boolean {
-  const { code, description = '' } = telegramRefusal(error) ?? {};
-  return code === 404 || (code === 400 && unreadable.some((reason) => description.includes(reason)));
+/** For how long Telegram wants no more, in milliseconds; undefined when a call has failed for another reason. */
+export function telegramWait(error: unknown): number | undefined {
+  if (telegramRefusal(error)?.code !== 429) return undefined;
+  return ((error as GrammyError).parameters.retry_after || 1) * 1000;
 }
 
 const graphemes = new Intl.Segmenter(undefined, { granularity: 'grapheme' });

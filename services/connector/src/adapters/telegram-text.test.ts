@@ -1,7 +1,8 @@
-import { markdownFault } from '@corvask/testing/telegram.ts';
+import { readMarkdownV2, readRichMessage } from '@corvask/testing/telegram-text.ts';
 import * as fc from 'fast-check';
 import { expect, test } from 'vitest';
 import { openTelegramBot, owner } from '../../test/telegram-bot.ts';
+import { toRichMessage } from './telegram-blocks.ts';
 import { formatTelegramInboxMarkdownV2, toTelegramMarkdownV2 } from './telegram-markdown-v2.ts';
 import { splitTelegramPlainText } from './telegram-rich-text.ts';
 
@@ -16,16 +17,25 @@ test.for([
   ['a ***b*** c', 'a *_b_* c'],
   ['**open', '\\*\\*open'],
   ['~~gone~~ __bold__ *a_b*', '~gone~ *bold* _a\\_b_'],
-  ['snake_case_name', 'snake_case_name'],
+  [
+    'snake_case_name, 5 * 3 * 2 = 30, 2*3*4, 10**6 or 10**9',
+    'snake\\_case\\_name, 5 \\* 3 \\* 2 \\= 30, 2\\*3\\*4, 10\\*\\*6 or 10\\*\\*9',
+  ],
   ['_a_*b*', '_a_**_b_'],
-  ['[doc](a(1))', '[doc](a(1)\\)'],
+  ['[doc](https://a.b/(1))', '[doc](https://a.b/(1)\\)'],
+  [
+    '**[doc](http://a.b/x_y_z)** ![chart](https://a.b "x") [file](a/b.md)',
+    '*[doc](http://a.b/x_y_z)* [chart](https://a.b) file \\(a/b\\.md\\)',
+  ],
+  ['see http://a.b/_c_.', 'see http://a\\.b/\\_c\\_\\.'],
+  ['**a `b` __c__**, \\$5', '*a b c*, $5'],
   ['[x] (y) [a', '\\[x\\] \\(y\\) \\[a'],
   ['`a\\b.c`', '`a\\\\b.c`'],
   ['x\n```ts\na`b.c\n```\n.', 'x\n```ts\na\\`b.c\n```\n\\.'],
   ['```\na\n```', '```\na\n```'],
   ['```a b```', '```\na b\n```'],
-  ['```open.', '``\\`open\\.'],
-  ['******', '**\\*\\*'],
+  ['```open.', '\\`\\`\\`open\\.'],
+  ['******', '\\*\\*\\*\\*\\*\\*'],
 ])('%j becomes %j', ([markdown = '', converted]) => {
   expect(toTelegramMarkdownV2(markdown)).toBe(converted);
 });
@@ -34,17 +44,18 @@ test('Telegram can read whatever an agent writes', async () => {
   const signs = fc.constantFrom(...Array.from('*_~`[]()#+->.!|{}=\\ \nab'), '**', '__', '```', '](', '> ', '1. ');
   await fc.assert(
     fc.property(fc.array(signs, { maxLength: 30 }), (parts) => {
-      expect(markdownFault(toTelegramMarkdownV2(parts.join('')))).toBeUndefined();
+      expect(readMarkdownV2(toTelegramMarkdownV2(`x${parts.join('')}`))).toHaveProperty('text');
     }),
     { numRuns: 3000 },
   );
 });
 
-test.for(['[', '*a', '_ ', '`', '```', '#', ' ', '> ', '[](', '__a', '***', '1'])(
+test.for(['[', '*a', '_ ', '`', '```', '#', ' ', '> ', '[](', '__a', '***', '1', '~~~a', '\n|-|', '- > ', '\n- '])(
   'a long row of %j takes no longer than its length',
   (sign) => {
     const started = performance.now();
     toTelegramMarkdownV2(sign.repeat(100_000));
+    toRichMessage(sign.repeat(100_000));
     expect(performance.now() - started).toBeLessThan(20_000);
   },
 );
@@ -60,7 +71,7 @@ test('a report has its title in bold and nothing unreadable', () => {
     provenance: { actorLabel: 'codex', resumeId: 'r-1' },
   });
   expect(text).toBe(`*Up 2%\\!*\nWorkspace: w\\.1\nFrom: codex · @r\\-1\n\n*x* ${'y'.repeat(1593)}…\n\nhttp://a\\.b/inbox`);
-  expect(markdownFault(text)).toBeUndefined();
+  expect(readMarkdownV2(text)).toHaveProperty('text');
 });
 
 test.for([
@@ -77,6 +88,30 @@ test.for([
   expect(chunks.join('')).toBe(text);
 });
 
+test.for([
+  'Bought at $395, stop $380 (use <TICKER>).\nTarget $420 || $430, a == b == c, 5 * 3 * 2.',
+  'Workspace: w\nFrom: codex\n\n<b>Buy</b> &lt;now&gt; [^1] \\o/',
+])('%j arrives as it was written', (text) => {
+  expect(readRichMessage(toRichMessage(text))).toEqual({ text: text.replace('\n\n', '\n'), buttons: [] });
+  expect(readMarkdownV2(toTelegramMarkdownV2(text))).toEqual({ text });
+});
+
+test('a report has its headings, lists, tables, quotations and code', () => {
+  const markdown = [
+    '# Week **12**',
+    '- [x] AAPL\n  - sold *all*\n    at $5\n- [ ] MSFT',
+    '3) third',
+    '| Ticker | P/L |\n|:--|--:|\n| `A\\|B` | **$5** |\n| C |',
+    '> wait\n> - and see',
+    '```ts\na < b && $c$\n```',
+    '***',
+    'end',
+  ].join('\n');
+  expect(readRichMessage(toRichMessage(markdown))).toMatchObject({
+    text: 'Week 12\n☑ AAPL\n  • sold all\n    at $5\n☐ MSFT\n3. third\nTicker │ P/L\nA|B │ $5\nC │ \n▎wait\n▎• and see\na < b && $c$\n———\nend',
+  });
+});
+
 test('a text arrives once, in the best form that Telegram takes', async () => {
   await using bot = await openTelegramBot();
   const { telegram, adapter } = bot;
@@ -86,8 +121,8 @@ test('a text arrives once, in the best form that Telegram takes', async () => {
   await adapter.sendOwnerText('**a**');
   await adapter.sendOwnerText('x'.repeat(5000));
   expect(formats()).toEqual([
-    ['rich', 5],
-    ['MarkdownV2', 3],
+    ['rich', 1],
+    ['MarkdownV2', 1],
     ['plain', 4096],
     ['plain', 904],
   ]);

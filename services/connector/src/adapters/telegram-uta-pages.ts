@@ -88,8 +88,9 @@ export class TelegramUtaPages {
     try {
       await chat.edit(page, form);
     } catch (error) {
-      // He may have deleted the page, and has to know all the same.
+      // He may have deleted the page, and has to know all the same. If it is still there, it shows something else.
       if (telegramRefusal(error) === undefined) throw error;
+      this.#sessions.delete(page);
       const fresh = await chat.open(page.chatId, form);
       if (session !== undefined) this.#sessions.set(fresh, session);
     }

@@ -128,7 +128,7 @@ test('a press answers the question that its phone shows, not the one that was as
   const pushB = await pressed('Cancel', 'Back', '2 · B', 'Approve');
   for (const answer of [reject, pushA]) {
     await telegram.press(owner, page, answer);
-    expect([asked, shown().text]).toEqual([[], 'This UTA page expired. Send /uta again.']);
+    expect([asked, shown().text]).toEqual([[], expect.stringMatching(/^Push to B\?/)]);
   }
   await telegram.press(owner, page, pushB);
   expect(asked).toEqual([order('push', 'b')]);

@@ -1,25 +1,9 @@
 import { manualClock } from '@corvask/testing/manual-clock.ts';
-import { Telegram } from '@corvask/testing/telegram.ts';
 import { expect, test, vi } from 'vitest';
 import { attachmentOf, describeAdapter } from '../../test/adapter-suite.ts';
-import { botToken, emptyInbox, openTelegramBot, owner, stranger } from '../../test/telegram-bot.ts';
-import { telegramConnectorRegistration } from './telegram.ts';
+import { botToken, openTelegram, openTelegramBot, owner, stranger } from '../../test/telegram-bot.ts';
 
-describeAdapter('Telegram', async () => {
-  const telegram = await new Telegram().open();
-  return {
-    registration: telegramConnectorRegistration({ inbox: emptyInbox, apiRoot: telegram.url, retryDelayMs: 20 }),
-    settings: { botToken },
-    people: { owner, stranger },
-    say: (userId, text) => telegram.say(userId, text),
-    received: () => telegram.chatWith(owner).map(({ text }) => text),
-    refuse: (reason) => {
-      telegram.refusal = reason;
-    },
-    hold: () => telegram.hold(),
-    [Symbol.asyncDispose]: () => telegram[Symbol.asyncDispose](),
-  };
-});
+describeAdapter('Telegram', openTelegram);
 
 test('without a token there is no bot', async () => {
   await expect(openTelegramBot({ settings: { botToken: ' ' } })).rejects.toThrow('Telegram setting botToken is required');

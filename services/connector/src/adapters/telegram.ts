@@ -23,6 +23,7 @@ import { formatInboxNotification, formatPlainInboxNotification } from '../core/i
 import { DEFAULT_CONNECTION_ATTEMPT_TIMEOUT_MS, superviseLongConnection } from '../core/long-connection.ts';
 import { linkOwner, textSetting, type OwnerLink } from '../core/owner-link.ts';
 import { DIRECT_CONNECTOR_PROXY_TRANSPORT, type ConnectorProxyTransport } from '../core/proxy-transport.ts';
+import { SendingLine, type Haste, type Take } from '../core/sending-line.ts';
 import { TelegramChat } from './telegram-chat.ts';
 import { parseTelegramControl } from './telegram-controls.ts';
 import { TelegramDrafts } from './telegram-drafts.ts';
@@ -30,7 +31,7 @@ import { TelegramInboxPages } from './telegram-inbox-pages.ts';
 import { formatTelegramInboxMarkdownV2 } from './telegram-markdown-v2.ts';
 import { TelegramModelControls } from './telegram-model.ts';
 import { TelegramNews } from './telegram-news.ts';
-import { isUnanswered, sendTelegramRichText, type RichText } from './telegram-rich-text.ts';
+import { isUnanswered, sendTelegramRichText, telegramWait, type RichText } from './telegram-rich-text.ts';
 import { TelegramUtaPages } from './telegram-uta-pages.ts';
 import { parseTelegramUtaControl } from './telegram-uta.ts';
 
@@ -65,6 +66,7 @@ interface Bot {
   inbox: TelegramInboxPages;
   model: TelegramModelControls;
   drafts: TelegramDrafts;
+  line: SendingLine;
 }
 
 interface Running extends Bot {
@@ -115,7 +117,9 @@ export class TelegramConnectorAdapter implements ConnectorAdapter {
     this.#health.connecting('Connecting to Telegram.');
     const end = new AbortController();
     const signal = AbortSignal.any([context.signal, end.signal]);
-    const running = { number: /^\d+(?=:)/.exec(token)?.[0] ?? '', context, owner, ...this.#pages(config, context, owner) };
+    const line = new SendingLine({ waitOf: telegramWait, signal, clock: this.#clock });
+    this.#chat.line = line;
+    const running = { number: /^\d+(?=:)/.exec(token)?.[0] ?? '', context, owner, line, ...this.#pages(config, context, owner) };
     const { attemptLimitMs = DEFAULT_CONNECTION_ATTEMPT_TIMEOUT_MS, retryDelayMs } = this.#options;
     const handle = (update: Update, fresh: boolean) => this.#handle(update, fresh, running);
     const heard = () => {
@@ -193,36 +197,38 @@ export class TelegramConnectorAdapter implements ConnectorAdapter {
 
   health = () => this.#health.get();
 
-  deliver: ConnectorAdapter['deliver'] = (notification) =>
-    this.#sendText({
+  deliver: ConnectorAdapter['deliver'] = (notification, haste = 'report') =>
+    this.#sendText(haste, {
       markdown: formatInboxNotification(notification),
       plain: formatPlainInboxNotification(notification),
       markdownV2: formatTelegramInboxMarkdownV2(notification),
     });
 
-  sendOwnerText = (text: string): Promise<void> => this.#sendText({ markdown: text });
+  sendOwnerText = (text: string, haste: Haste = 'now'): Promise<void> => this.#sendText(haste, { markdown: text });
 
   deliverArtifact = ({ attachment }: { attachment: ConnectorAttachment }): Promise<void> => this.sendOwnerFile(attachment);
 
-  async sendOwnerFile(attachment: ConnectorAttachment, presentation: FilePresentation = 'file'): Promise<void> {
+  async sendOwnerFile(attachment: ConnectorAttachment, presentation: FilePresentation = 'file', haste: Haste = 'now'): Promise<void> {
     const { filename, content } = decodeConnectorAttachment(attachment);
     const { InputFile } = await import('grammy');
     const file = new InputFile(content, filename);
-    await this.#send(async (api, chatId) => {
-      if (presentation === 'sticker') await api.sendSticker(chatId, file);
-      else if (presentation === 'image') await api.sendPhoto(chatId, file);
-      else await api.sendDocument(chatId, file, { caption: truncate(`Current file: ${filename}`, captionMax) });
-    });
+    await this.#send(haste, (api, chatId, take) =>
+      take(async () => {
+        if (presentation === 'sticker') await api.sendSticker(chatId, file);
+        else if (presentation === 'image') await api.sendPhoto(chatId, file);
+        else await api.sendDocument(chatId, file, { caption: truncate(`Current file: ${filename}`, captionMax) });
+      }),
+    );
   }
 
   sendOwnerChat = async ({ conversationId, phase, text }: OwnerChatMessage): Promise<void> => {
     const { drafts } = this.#bot;
     if (phase === 'accepted' || phase === 'progress') {
-      await this.#send(async () => drafts.show(conversationId, phase === 'progress' ? text : undefined));
+      drafts.show(conversationId, phase === 'progress' ? text : undefined);
       return;
     }
     await drafts.finish(conversationId);
-    if (text !== undefined) await this.sendOwnerText(text);
+    if (text !== undefined) await this.sendOwnerText(text, 'answer');
   };
 
   stopOwnerActivity = async (conversationId: string): Promise<void> => this.#running?.drafts.stop(conversationId);
@@ -236,19 +242,23 @@ export class TelegramConnectorAdapter implements ConnectorAdapter {
     return this.#running;
   }
 
-  #sendText = (text: RichText): Promise<void> => this.#send((api, chatId) => sendTelegramRichText(api, chatId, text));
+  #sendText = (haste: Haste, text: RichText): Promise<void> =>
+    this.#send(haste, (api, chatId, take) => sendTelegramRichText(api, chatId, text, take));
 
-  /** Sends to the owner, now or never. */
-  async #send(send: (api: Api, chatId: string) => Promise<void>): Promise<void> {
-    const { api } = this.#chat;
-    const { userId, chatId } = this.#running?.owner ?? {};
-    if (userId === undefined || chatId === undefined) throw new Error('Telegram private chat is not linked');
-    try {
-      await this.#health.sending(userId, () => send(api, chatId));
-    } catch (error) {
-      this.#isInDoubt = isUnanswered(error);
-      throw error;
-    }
+  /** Sends something to the owner when its turn comes. It waits only for Telegram's pace, never for a connection. */
+  async #send(haste: Haste, send: (api: Api, chatId: string, take: Take) => Promise<void>): Promise<void> {
+    const { line, owner } = this.#bot;
+    await line.send(haste, async (take) => {
+      const { api } = this.#chat;
+      const { userId, chatId } = owner;
+      if (userId === undefined || chatId === undefined) throw new Error('Telegram private chat is not linked');
+      try {
+        await this.#health.sending(userId, () => send(api, chatId, take));
+      } catch (error) {
+        this.#isInDoubt = isUnanswered(error);
+        throw error;
+      }
+    });
   }
 
   async #runSession({ token, news, signal, up }: Session): Promise<void> {
@@ -270,17 +280,14 @@ export class TelegramConnectorAdapter implements ConnectorAdapter {
 
   async #openApi(token: string): Promise<Api> {
     const { apiRoot, proxy = DIRECT_CONNECTOR_PROXY_TRANSPORT } = this.#options;
-    const [{ Api: Client }, { autoRetry }] = await Promise.all([import('grammy'), import('@grammyjs/auto-retry')]);
+    const { Api: Client } = await import('grammy');
     const agentFor = proxy.nodeFetchAgent;
     const agent = agentFor && (({ href }: URL) => agentFor(href));
-    const api = new Client(token, {
+    return new Client(token, {
       timeoutSeconds: callLimitS,
       ...(apiRoot !== undefined && { apiRoot }),
       ...(agent && { baseFetchConfig: { agent, compress: true } }),
     });
-    // Only what Telegram refused for coming too fast: whatever else fails may have arrived, or would arrive too late.
-    api.config.use(autoRetry({ maxRetryAttempts: 3, maxDelaySeconds: 10, rethrowHttpErrors: true, rethrowInternalServerErrors: true }));
-    return api;
   }
 
   /** The menu of commands. The bot works without it. */
@@ -334,10 +341,14 @@ export class TelegramConnectorAdapter implements ConnectorAdapter {
     const { sessionModel } = context;
     const isHis = message?.chat.type === 'private' && owner.isOwner(String(from.id));
     const page = { chatId: String(message?.chat.id), messageId: message?.message_id ?? 0 };
+    // A text can have buttons too, and agents write texts: only those count that the bot has put below a message of its own.
+    const below = message !== undefined && 'reply_markup' in message ? message.reply_markup?.inline_keyboard.flat() : undefined;
+    const isThere = below?.some((button) => 'callback_data' in button && button.callback_data === data);
     if (message === undefined || !(ofModel || ofUta || ofInbox)) await this.#chat.dismiss(id);
     else if (!isHis || (ofModel && sessionModel === undefined)) {
       await this.#chat.dismiss(id, ofModel ? 'Only the linked owner can change settings.' : 'Only the linked owner can use this.');
-    } else if (ofModel && sessionModel !== undefined) await model.press(id, page, data, sessionModel);
+    } else if (!isThere) await this.#chat.dismiss(id, 'That button is gone. Look at the page again.');
+    else if (ofModel && sessionModel !== undefined) await model.press(id, page, data, sessionModel);
     else if (!(await this.#chat.accept(id))) return;
     else if (ofUta) await uta.press(page, ofUta);
     else if (ofInbox) await inbox.press(page, ofInbox);

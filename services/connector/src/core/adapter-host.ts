@@ -10,6 +10,7 @@ import { CommandRegistry } from './command-registry.ts';
 import type { ConnectorAdapter, ConnectorAdapterContext } from './connector-adapter.ts';
 import type { ConnectorRegistry } from './connector-registry.ts';
 import type { ConnectorIORecorder } from './io-journal.ts';
+import { LONGEST_SENDING_MS } from './sending-line.ts';
 
 export const DEFAULT_ADAPTER_START_RETRY_DELAY_MS = 5000;
 export const MAX_ADAPTER_START_RETRY_DELAY_MS = 60_000;
@@ -17,8 +18,6 @@ export const MAX_ADAPTER_START_RETRY_DELAY_MS = 60_000;
 const bootTurnMs = 30_000;
 /** A start that was called off has to see that by itself. */
 const abandonedStartMs = 2000;
-/** Long texts go out in parts, and platforms make their bots wait between them. */
-const callLimitMs = 120_000;
 /** How long a call waits for a bot that is coming up, and how often it looks. */
 const comingUpMs = 10_000;
 const lookMs = 100;
@@ -95,9 +94,9 @@ export class AdapterHost {
       await new Promise<void>((look) => this.#clock.after(lookMs, look));
     }
     const adapter = this.adapter(id);
-    const silent = `${id} did not answer within ${callLimitMs / 1000} s`;
+    const silent = `${id} did not answer within ${LONGEST_SENDING_MS / 60_000} minutes`;
     try {
-      await resultWithin(call(adapter), callLimitMs, this.#clock, silent);
+      await resultWithin(call(adapter), LONGEST_SENDING_MS, this.#clock, silent);
     } catch (error) {
       throw this.#fault(id, error);
     }

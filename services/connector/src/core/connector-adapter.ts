@@ -8,6 +8,7 @@ import type { InboxNotification } from '@corvask/connector-protocol/inbox-notifi
 import type { InboundOwnerMessage, OwnerChatMessage } from '@corvask/connector-protocol/owner-chat.ts';
 import type { ConnectorModelPanel, ConnectorModelRequest } from '@corvask/connector-protocol/session-model.ts';
 import type { ConnectorUtaFailure, ConnectorUtaPresentation, ConnectorUtaRequest } from '@corvask/connector-protocol/uta-review.ts';
+import type { Haste } from './sending-line.ts';
 
 export interface ConnectorAdapterRegistration {
   definition: ConnectorDefinition;
@@ -31,11 +32,11 @@ export interface ConnectorAdapter {
   start(config: ConnectorAdapterConfig, context: ConnectorAdapterContext): Promise<void>;
   /** Called after a running start has ended; leaves the health "stopped". */
   stop(): Promise<void>;
-  deliver(notification: InboxNotification): Promise<void>;
+  deliver(notification: InboxNotification, haste?: Haste): Promise<void>;
   deliverArtifact?(delivery: ConnectorArtifactDelivery): Promise<void>;
-  /** Without it, answers carry no files. */
-  sendOwnerFile?(attachment: ConnectorAttachment, presentation: FilePresentation): Promise<void>;
-  sendOwnerText(text: string): Promise<void>;
+  /** Without it, answers carry no files. Like a text it is sent "now", unless it may wait. */
+  sendOwnerFile?(attachment: ConnectorAttachment, presentation: FilePresentation, haste?: Haste): Promise<void>;
+  sendOwnerText(text: string, haste?: Haste): Promise<void>;
   /** The platform's own way to show an agent's turn; `text` is the part before the first file, if any. */
   sendOwnerChat?(event: OwnerChatMessage): Promise<void>;
   /** A copy of the current record. */

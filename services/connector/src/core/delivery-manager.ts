@@ -5,6 +5,7 @@ import { AdapterHost, type AdapterHostOptions } from './adapter-host.ts';
 import { createDeliveryJournal } from './delivery-journal.ts';
 import { createInboxDelivery } from './inbox-delivery.ts';
 import { createOwnerChatDelivery, type ReplyContent } from './owner-chat-delivery.ts';
+import { textSetting } from './owner-link.ts';
 import { createOwnerRequests } from './owner-requests.ts';
 import { createRequestAnswers } from './request-answers.ts';
 import type { ConnectorWorkQueue } from './work-queue.ts';
@@ -20,7 +21,7 @@ export type DeliveryManager = ReturnType<typeof createDeliveryManager>;
 export function createDeliveryManager(options: DeliveryManagerOptions) {
   const { queue, sessionModel, recorder, clock = systemClock, readWorkspaceFile, renderMarket } = options;
   const journal = createDeliveryJournal(recorder);
-  const requests = createOwnerRequests({ queue, journal });
+  const requests = createOwnerRequests({ queue, journal, ownerOf: (id) => textSetting({ settings: host.settingsOf(id) }, 'ownerUserId') });
   const host: AdapterHost = new AdapterHost({
     ...options,
     servicesFor: (connectorId) => ({
@@ -36,6 +37,7 @@ export function createDeliveryManager(options: DeliveryManagerOptions) {
   return {
     host,
     queue,
+    requests,
     inbox,
     ownerChat,
     answers: createRequestAnswers({ host, journal }),

@@ -1,5 +1,4 @@
-// New Inbox entries on their way to the chats: to all of them at once, and only now. What finds its bot offline stays in the
-// Inbox alone.
+// New Inbox entries on their way to the chats, to all of them at once. What finds its bot offline stays in the Inbox alone.
 import { randomUUID } from 'node:crypto';
 import { isInboxPushEnabled } from '@corvask/connector-protocol/connector-config.ts';
 import type { ConnectorDeliveryReceipt } from '@corvask/connector-protocol/delivery-receipt.ts';
@@ -7,30 +6,15 @@ import type { InboxNotification } from '@corvask/connector-protocol/inbox-notifi
 import type { AdapterHost } from './adapter-host.ts';
 import type { DeliveryJournal } from './delivery-journal.ts';
 import { journalNotificationPayload } from './io-journal.ts';
+import type { Haste } from './sending-line.ts';
 
-const mostUnderWay = 8;
-/** Of all that are on their way or wait for that. One may hold five files of 1 MiB, in base64. */
+/** Of all that are on their way. One may hold five files of 1 MiB, in base64. */
 const mostCharacters = 8 * 7_000_000;
 
 export function createInboxDelivery({ host, journal }: { host: AdapterHost; journal: DeliveryJournal }) {
-  let underWay = 0;
   let characters = 0;
-  /** Those that wait, oldest first. */
-  const waiting: (() => void)[] = [];
 
-  const inTurn = async (work: () => Promise<void>): Promise<void> => {
-    if (underWay < mostUnderWay) underWay += 1;
-    else await new Promise<void>((begin) => waiting.push(begin));
-    try {
-      await work();
-    } finally {
-      const next = waiting.shift();
-      if (next === undefined) underWay -= 1;
-      else next(); // in the place of this one
-    }
-  };
-
-  const deliverTo = (connectorId: string, notification: InboxNotification, correlationId: string): Promise<void> =>
+  const deliverTo = (connectorId: string, notification: InboxNotification, correlationId: string, haste: Haste): Promise<void> =>
     journal.around(
       {
         correlationId,
@@ -39,7 +23,7 @@ export function createInboxDelivery({ host, journal }: { host: AdapterHost; jour
         attempt: journalNotificationPayload(notification),
         outcome: { notificationId: notification.id },
       },
-      () => host.use(connectorId, (adapter) => adapter.deliver(notification)),
+      () => host.use(connectorId, (adapter) => adapter.deliver(notification, haste)),
     );
 
   const deliver = async (notification: InboxNotification, correlationId: string): Promise<void> => {
@@ -47,7 +31,7 @@ export function createInboxDelivery({ host, journal }: { host: AdapterHost; jour
     await journal.record({ correlationId, direction: 'inbound', stage: 'notification.received', payload });
     await Promise.allSettled(
       host.ids().map((connectorId) => {
-        if (isInboxPushEnabled(host.settingsOf(connectorId))) return deliverTo(connectorId, notification, correlationId);
+        if (isInboxPushEnabled(host.settingsOf(connectorId))) return deliverTo(connectorId, notification, correlationId, 'report');
         const skipped = { notificationId: notification.id, reason: 'inbox-push-disabled' };
         return journal.record({ correlationId, connectorId, direction: 'outbound', stage: 'delivery.skipped', payload: skipped });
       }),
@@ -62,7 +46,7 @@ export function createInboxDelivery({ host, journal }: { host: AdapterHost; jour
       if (characters + size > mostCharacters) throw new Error('Too many Inbox notifications are on their way. Try again.');
       characters += size;
       const deliveryId = `delivery-${randomUUID()}`;
-      void inTurn(() => deliver(notification, deliveryId)).finally(() => (characters -= size));
+      void deliver(notification, deliveryId).finally(() => (characters -= size));
       return { accepted: true, deliveryId };
     },
 
@@ -78,7 +62,7 @@ export function createInboxDelivery({ host, journal }: { host: AdapterHost; jour
         title: 'Connector test',
         body: `Your Brivora Connector Service is working. Probe: ${probeId}`,
       };
-      await deliverTo(connectorId, notification, probeId);
+      await deliverTo(connectorId, notification, probeId, 'now');
       return probeId;
     },
   };

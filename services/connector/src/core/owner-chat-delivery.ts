@@ -90,13 +90,13 @@ export function createOwnerChatDelivery({ host, journal, clock = systemClock, re
 
   const sendPart = async (event: OwnerChatMessage, part: ReplyPart, correlationId: string): Promise<void> => {
     const { adapterId } = event;
-    const sendText = (text: string) => host.use(adapterId, (adapter) => adapter.sendOwnerText(text));
+    const sendText = (text: string) => host.use(adapterId, (adapter) => adapter.sendOwnerText(text, 'answer'));
     if ('text' in part) return sendText(part.text);
     const { path, attachment } = part;
     const { filename, mediaType, sizeBytes, contentSha256 } = attachment;
     const presentation = replyMedia(path);
     try {
-      await host.use(adapterId, async (adapter) => adapter.sendOwnerFile?.(attachment, presentation));
+      await host.use(adapterId, async (adapter) => adapter.sendOwnerFile?.(attachment, presentation, 'answer'));
     } catch {
       await failed(event, correlationId, { kind: 'reply-file', path, reason: 'upload-failed' });
       return sendText(`Could not send file: ${path}. Upload failed; please try again.`);
@@ -123,7 +123,7 @@ export function createOwnerChatDelivery({ host, journal, clock = systemClock, re
         const shown = lead === undefined ? wordless : { ...event, text: lead };
         await host.use(adapterId, async (target) => {
           if (target.sendOwnerChat !== undefined) await target.sendOwnerChat(shown);
-          else if (phase !== 'accepted' && lead !== undefined) await target.sendOwnerText(lead);
+          else if (phase !== 'accepted' && lead !== undefined) await target.sendOwnerText(lead, 'answer');
         });
       }
       for (const part of parts) await sendPart(event, part, correlationId);
@@ -131,17 +131,23 @@ export function createOwnerChatDelivery({ host, journal, clock = systemClock, re
   };
 
   const handle = async (event: OwnerChatMessage, conversation: string, correlationId: string): Promise<void> => {
-    const { phase, text, activityLeaseMs } = event;
-    const terminal = phase === 'final' || phase === 'failed';
-    // A turn may be closed once more, without words, by whoever does not know whether its last answer has arrived.
-    if (host.stopped || (ended.has(conversation) && !(terminal && text === undefined))) return;
+    const { activityLeaseMs } = event;
+    if (host.stopped || (!isTerminal(event) && ended.has(conversation))) return;
     endLease(conversation);
-    if (terminal) {
+    if (isTerminal(event)) await stopActivity(event);
+    else if (activityLeaseMs !== undefined) lendActivity(event, conversation, correlationId, activityLeaseMs);
+    await deliver(event, correlationId);
+  };
+
+  /** Whether the event counts. The last answer of a turn ends at once whatever was said before it and still waits. */
+  const admit = (event: OwnerChatMessage, conversation: string): boolean => {
+    // A turn may be closed once more, without words, by whoever does not know whether its last answer has arrived.
+    if (ended.has(conversation)) return isTerminal(event) && event.text === undefined;
+    if (isTerminal(event)) {
       ended.add(conversation);
       forgetOldest(ended, mostEnded);
-      await stopActivity(event);
-    } else if (activityLeaseMs !== undefined) lendActivity(event, conversation, correlationId, activityLeaseMs);
-    await deliver(event, correlationId);
+    }
+    return true;
   };
 
   /** Settles once the event is handled. The same event is handled once: asked again, it gives the outcome of the first time. */
@@ -150,11 +156,12 @@ export function createOwnerChatDelivery({ host, journal, clock = systemClock, re
     const known = deliveries.get(key);
     if (known !== undefined) return known;
     const id = JSON.stringify([event.adapterId, event.conversationId]);
+    const isAdmitted = admit(event, id);
     const conversation = conversations.get(id) ?? { queue: new WriteQueue(), waiting: 0 };
     conversations.set(id, conversation);
     conversation.waiting += 1;
     const delivery = conversation.queue
-      .run(() => handle(event, id, correlationId))
+      .run(() => (isAdmitted ? handle(event, id, correlationId) : undefined))
       .finally(() => {
         conversation.waiting -= 1;
         if (conversation.waiting === 0) conversations.delete(id);
@@ -181,6 +188,8 @@ export function createOwnerChatDelivery({ host, journal, clock = systemClock, re
     },
   };
 }
+
+const isTerminal = ({ phase }: OwnerChatMessage): boolean => phase === 'final' || phase === 'failed';
 
 function forgetOldest(remembered: Map<string, unknown> | Set<string>, most: number): void {
   for (const key of remembered.keys()) {

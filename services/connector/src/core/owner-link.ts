@@ -23,7 +23,7 @@ export interface OwnerLinkOptions {
 
 export type OwnerLink = ReturnType<typeof linkOwner>;
 
-/** Reads from the settings who the owner is, and registers `link`, `status` and `test`. To be called once in each start. */
+/** Reads from the settings who the owner is, and registers `link`, `status` (also as `health`) and `test`. To be called once in each start. */
 export function linkOwner({ definition, config, context, health, chatRequired = false }: OwnerLinkOptions) {
   const { id, label, fields } = definition;
   const { commands, signal } = context;
@@ -66,10 +66,10 @@ export function linkOwner({ definition, config, context, health, chatRequired = 
     const answer = await links.run(() => link(command));
     await (isOwner(command.userId) ? command.reply(answer) : refuse(command, answer));
   });
-  commands.register(
-    'status',
-    ownerOnly(({ reply }) => reply(`Brivora Connector Service: ${context.getServiceStatus()}. ${label}: ${health.get().status}.`)),
+  const status = ownerOnly(({ reply }) =>
+    reply(`Brivora Connector Service: ${context.getServiceStatus()}. ${label}: ${health.get().status}.`),
   );
+  for (const name of ['status', 'health']) commands.register(name, status);
   commands.register(
     'test',
     ownerOnly(async ({ reply }) => reply(`Test notification sent. Probe: ${await context.sendTest(id)}`)),

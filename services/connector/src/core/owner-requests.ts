@@ -6,15 +6,41 @@ import { inboundOwnerMessageSchema, type InboundOwnerMessage } from '@corvask/co
 import { connectorUtaRequestSchema } from '@corvask/connector-protocol/uta-review.ts';
 import type { ConnectorAdapterContext } from './connector-adapter.ts';
 import type { DeliveryJournal } from './delivery-journal.ts';
-import type { ConnectorWorkQueue } from './work-queue.ts';
+import type { ConnectorWorkKind, ConnectorWorkQueue } from './work-queue.ts';
 
 const ttlMs = CONNECTOR_ACTION_TTL_MS;
 
-export function createOwnerRequests({ queue, journal }: { queue: ConnectorWorkQueue; journal: DeliveryJournal }) {
+export interface OwnerRequestsOptions {
+  queue: ConnectorWorkQueue;
+  journal: DeliveryJournal;
+  /** The account that a connector obeys now. */
+  ownerOf: (connectorId: string) => string | undefined;
+}
+
+export function createOwnerRequests({ queue, journal, ownerOf }: OwnerRequestsOptions) {
   const enqueued = (connectorId: string, requestId: string, payload: Record<string, unknown>) =>
     journal.record({ correlationId: requestId, connectorId, direction: 'inbound', stage: 'action.enqueued', payload });
 
   return {
+    /**
+     * Lends work out. It can wait for months, and somebody else may own the chat by the time: what the owner before him has asked for
+     * is nobody's any more.
+     */
+    async claim(kind: ConnectorWorkKind, limit: number) {
+      const { claimId, items } = await queue.claim(kind, limit);
+      const isOwn = ({ payload }: (typeof items)[number]) => {
+        const { connectorId, userId } = payload as Pick<InboundOwnerMessage, 'connectorId' | 'userId'>;
+        return userId === ownerOf(connectorId);
+      };
+      const { own = [], foreign = [] } = Object.groupBy(items, (item) => (isOwn(item) ? 'own' : 'foreign'));
+      if (foreign.length > 0) {
+        console.warn(`[connector] dropped ${foreign.length} request(s) of somebody who is not the linked owner any more`);
+        const ids = foreign.map(({ id }) => id);
+        await queue.ack(claimId, ids);
+      }
+      return { claimId, items: own };
+    },
+
     /** A message that no desk could take is dropped; one that waits already, by the platform's id of it, is not taken twice. */
     async acceptInbound(message: InboundOwnerMessage): Promise<void> {
       const { success, data } = inboundOwnerMessageSchema.safeParse(message);
@@ -29,7 +55,7 @@ export function createOwnerRequests({ queue, journal }: { queue: ConnectorWorkQu
       const requestId = `art-${randomUUID()}`;
       const createdAt = new Date().toISOString();
       const request = connectorArtifactRequestSchema.parse({ requestId, connectorId, entryId, docIndex, createdAt });
-      await queue.enqueue('artifact', requestId, request);
+      await queue.enqueue('artifact', requestId, { ...request, userId: ownerOf(connectorId) });
       await enqueued(connectorId, requestId, { requestId, entryId, docIndex, ttlMs });
       return requestId;
     },
@@ -41,7 +67,7 @@ export function createOwnerRequests({ queue, journal }: { queue: ConnectorWorkQu
       const requestId = `uta-${randomUUID()}`;
       const createdAt = new Date().toISOString();
       const request = connectorUtaRequestSchema.parse({ requestId, connectorId, createdAt, action, utaId, pendingHash });
-      await queue.enqueue('uta', requestId, request);
+      await queue.enqueue('uta', requestId, { ...request, userId: ownerOf(connectorId) });
       await enqueued(connectorId, requestId, { kind: 'uta', requestId, action, utaId, ttlMs });
       return requestId;
     },

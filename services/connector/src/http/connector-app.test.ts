@@ -33,13 +33,11 @@ test('a report reaches every bot that wants reports, whatever the others do', as
   expect(await service.call('POST', '/v1/connectors/discord/test')).toEqual({ status: 400, body: { error: 'no luck with [REDACTED]' } });
 });
 
-test('many reports at once all arrive, a few at a time, and no more are taken on than fit into memory', async () => {
+test('many reports at once all arrive, and no more are taken on than fit into memory', async () => {
   const { promise, resolve } = Promise.withResolvers<void>();
-  let [sending, most, sent] = [0, 0, 0];
+  let sent = 0;
   const deliver = async () => {
-    most = Math.max(most, (sending += 1));
     await promise;
-    sending -= 1;
     sent += 1;
   };
   await using service = await running({ extras: { deliver } });
@@ -50,7 +48,7 @@ test('many reports at once all arrive, a few at a time, and no more are taken on
   expect([await send(long), await send('short')]).toEqual([400, 202]);
   resolve();
   await expect.poll(() => sent).toBe(38);
-  expect([most, await send(long)]).toEqual([8, 202]);
+  expect(await send(long)).toBe(202);
 });
 
 test('what the owner types waits for the runtime, each message once', async () => {
@@ -75,10 +73,12 @@ test('what the owner types waits for the runtime, each message once', async () =
 
   // He hands the bot over to somebody else, who is not to speak for him.
   await service.chat().say('1', 'Sell all');
+  await service.requests.enqueueUtaRequest('telegram', { action: 'push', utaId: 'paper', pendingHash: 'h' });
   service.stored.adapters = { telegram: { enabled: true, settings: { botToken, ownerUserId: '2', chatId: 'chat-2' } } };
   await service.call('POST', '/v1/connectors/telegram/reconcile');
   await service.chat().say('2', 'Buy');
   expect((await service.call('POST', '/v1/inbound/claim')).body.messages).toMatchObject([{ text: 'Buy' }]);
+  expect((await service.call('POST', '/v1/actions/uta/claim')).body.requests).toEqual([]);
 });
 
 test('requests wait under their own ids, and a full queue refuses more', async () => {

@@ -15,7 +15,6 @@ import type * as z from 'zod';
 import { HttpError, readJson } from '#src/core/http-error.ts';
 import { ownHomeOnly } from '#src/core/owner-door.ts';
 import type { DeliveryManager } from '../core/delivery-manager.ts';
-import { textSetting } from '../core/owner-link.ts';
 
 const MAX_INBOUND_OWNER_MESSAGES = 100;
 /** Five files of 1 MiB each, in base64. */
@@ -31,7 +30,7 @@ export interface ConnectorAppOptions {
 
 /** Whatever fails is answered 400 with the reason, which the runtime shows. */
 export function createConnectorApp({ project, manager, definitions, readConfiguration }: ConnectorAppOptions): Hono {
-  const { host, queue, inbox, ownerChat, answers } = manager;
+  const { host, queue, requests, inbox, ownerChat, answers } = manager;
 
   /** The routes by which the runtime takes work of one kind and settles it. */
   const workRoutes = (claim: () => Promise<object>) =>
@@ -46,24 +45,12 @@ export function createConnectorApp({ project, manager, definitions, readConfigur
         return c.json({ ok: true });
       });
   const claimRequests = (kind: 'artifact' | 'uta') => async () => {
-    const { claimId, items } = await queue.claim(kind, MAX_CONNECTOR_ACTION_REQUESTS);
+    const { claimId, items } = await requests.claim(kind, MAX_CONNECTOR_ACTION_REQUESTS);
     return { claimId, requests: items.map(({ payload }) => payload) };
   };
-  /** Messages can wait for months. Somebody else may own the chat by now, and then they are nobody's any more. */
   const claimMessages = async () => {
-    const { claimId, items } = await queue.claim('inbound', MAX_INBOUND_OWNER_MESSAGES);
-    const messages = items.map(({ id, payload }) => ({ ...(payload as InboundOwnerMessage), queueId: id }));
-    const { own = [], foreign = [] } = Object.groupBy(messages, ({ connectorId, userId }) =>
-      textSetting({ settings: host.settingsOf(connectorId) }, 'ownerUserId') === userId ? 'own' : 'foreign',
-    );
-    if (foreign.length > 0) {
-      console.warn(`[connector] dropped ${foreign.length} message(s) of somebody who is not the linked owner any more`);
-      await queue.ack(
-        claimId,
-        foreign.map(({ queueId }) => queueId),
-      );
-    }
-    return { claimId, messages: own };
+    const { claimId, items } = await requests.claim('inbound', MAX_INBOUND_OWNER_MESSAGES);
+    return { claimId, messages: items.map(({ id, payload }) => ({ ...(payload as InboundOwnerMessage), queueId: id })) };
   };
 
   return new Hono()

@@ -1,0 +1,112 @@
+// Markdown as the blocks of a rich message. Telegram reads no marks in them, so that a text is shown as it was written.
+import type { Api } from 'grammy';
+import { readInline } from './telegram-markdown.ts';
+
+/** One without files of its own, which a draft may be too. */
+type RichMessage = Parameters<Api['sendRichMessageDraft']>[2];
+type Block = NonNullable<RichMessage['blocks']>[number];
+type Table = Extract<Block, { type: 'table' }>;
+
+/** Lists and quotations in one another. Telegram takes 16 levels, with the styles of the text. */
+const deepest = 6;
+const mostColumns = 20;
+
+/** Telegram is not to look for commands, telephone numbers and the like: order numbers look like some. */
+export const toRichMessage = (markdown: string): RichMessage => ({
+  blocks: readBlocks(markdown.split(/\r?\n/)),
+  skip_entity_detection: true,
+});
+
+const fence = /^\s*(`{3,}|~{3,})([^`]*)$/;
+const heading = /^(#{1,6})\s+(\S.*)$/;
+const divider = /^ {0,3}([-*_])(\s*\1){2,}\s*$/;
+const listed = /^(\s*)(?:[-*+]|(\d{1,9})[.)])\s+(\S.*)$/;
+const task = /^\[([ xX])\]\s+/;
+const quoted = /^\s*>\s?/;
+
+function readBlocks(lines: readonly string[], depth = 0): Block[] {
+  const blocks: Block[] = [];
+  let at = 0;
+  const takeWhile = (belongs: (line: string) => boolean): string[] => {
+    const first = at;
+    while (at < lines.length && belongs(lines[at] ?? '')) at += 1;
+    return lines.slice(first, at);
+  };
+  const isNested = (line: string): boolean => depth < deepest && (quoted.test(line) || listed.test(line));
+  const isText = (line: string): boolean =>
+    line.trim() !== '' && ![fence, heading, divider].some((form) => form.test(line)) && !isNested(line) && !isTable(line, lines[at + 1]);
+
+  while (at < lines.length) {
+    const line = lines[at] ?? '';
+    const [, mark, language = ''] = fence.exec(line) ?? [];
+    const [, level, title = ''] = heading.exec(line) ?? [];
+    if (line.trim() === '') at += 1;
+    else if (mark !== undefined) {
+      at += 1;
+      const text = takeWhile((code) => !code.trimStart().startsWith(mark)).join('\n');
+      at += 1;
+      if (text !== '') blocks.push({ type: 'pre', text, ...(language.trim() && { language: language.trim() }) });
+    } else if (level !== undefined) {
+      at += 1;
+      blocks.push({ type: 'heading', size: level.length as 1, text: readInline(title.trim()) });
+    } else if (divider.test(line)) {
+      at += 1;
+      blocks.push({ type: 'divider' });
+    } else if (isTable(line, lines[at + 1])) blocks.push(readTable(takeWhile((row) => row.includes('|'))));
+    else if (isNested(line) && quoted.test(line)) {
+      const content = takeWhile((next) => quoted.test(next)).map((next) => next.replace(quoted, ''));
+      blocks.push({ type: 'blockquote', blocks: readBlocks(content, depth + 1) });
+    } else if (isNested(line)) {
+      const items = [];
+      for (let item = listed.exec(line); item !== null; item = listed.exec(lines[at] ?? '')) {
+        const [, indent = '', number, text = ''] = item;
+        const [box = '', state] = task.exec(text) ?? [];
+        at += 1;
+        const more = takeWhile((next) => next.trim() !== '' && indentOf(next) > indent.length);
+        const content = more.map((next) => next.slice(Math.min(indentOf(next), indent.length + 2)));
+        items.push({
+          blocks: readBlocks([text.slice(box.length), ...content], depth + 1),
+          ...(number !== undefined && { value: Number(number) }),
+          ...(state !== undefined && { has_checkbox: true as const }),
+          ...(state !== undefined && state !== ' ' && { is_checked: true as const }),
+        });
+      }
+      blocks.push({ type: 'list', items });
+    } else {
+      at += 1;
+      blocks.push({ type: 'paragraph', text: readInline([line, ...takeWhile(isText)].map((words) => words.trim()).join('\n')) });
+    }
+  }
+  return blocks;
+}
+
+const indentOf = (line: string): number => line.length - line.trimStart().length;
+
+const cellsOf = (row: string): string[] =>
+  row
+    .trim()
+    .replace(/^\||(?<!\\)\|$/g, '')
+    .split(/(?<!\\)\|/)
+    .map((cell) => cell.trim().replaceAll('\\|', '|'));
+
+const isTable = (header: string, rule = ''): boolean =>
+  header.includes('|') && rule.includes('-') && cellsOf(rule).every((cell) => /^:?-+:?$/.test(cell));
+
+/** One that is too wide for Telegram is shown as it was written. */
+function readTable(rows: string[]): Block {
+  const [header = [], rule = [], ...body] = rows.map(cellsOf);
+  if (header.length > mostColumns) return { type: 'pre', text: rows.join('\n') };
+  const cell = (text: string, column: number): Table['cells'][number][number] => ({
+    text: readInline(text),
+    align: !rule[column]?.endsWith(':') ? 'left' : rule[column].startsWith(':') ? 'center' : 'right',
+    valign: 'top',
+  });
+  return {
+    type: 'table',
+    is_bordered: true,
+    cells: [
+      header.map((text, column) => ({ ...cell(text, column), is_header: true as const })),
+      ...body.map((row) => header.map((_, column) => cell(row[column] ?? '', column))),
+    ],
+  };
+}

@@ -1,0 +1,63 @@
+// The one line in which messages go into the owner's chat. Platforms refuse what comes too fast, and say for how long: such a
+// message has surely not arrived, so it is sent once they take it.
+import { systemClock, type Clock } from '@corvask/base/clock.ts';
+import { WriteQueue } from '@corvask/base/write-queue.ts';
+import { pause } from './long-connection.ts';
+
+/** An answer goes before reports. What somebody waits for is sent at once, or he is told that it was not. */
+export type Haste = 'report' | 'answer' | 'now';
+
+const limitsMs: Record<Haste, number> = { report: 10 * 60_000, answer: 10 * 60_000, now: 10_000 };
+/** After this nothing waits any more, and the last call has had its time. */
+export const LONGEST_SENDING_MS = 12 * 60_000;
+
+/** Makes one call to the platform, as soon as it takes it. */
+export type Take = <T>(call: () => Promise<T>) => Promise<T>;
+
+export interface SendingLineOptions {
+  /** For how long the platform wants no more, in milliseconds; undefined when that is not why the call failed. */
+  waitOf: (error: unknown) => number | undefined;
+  /** Ends all waiting. */
+  signal: AbortSignal;
+  clock?: Clock | undefined;
+}
+
+export class SendingLine {
+  readonly #options: SendingLineOptions;
+  readonly #clock: Clock;
+  readonly #answers = new WriteQueue();
+  readonly #reports = new WriteQueue();
+
+  constructor(options: SendingLineOptions) {
+    this.#options = options;
+    this.#clock = options.clock ?? systemClock;
+  }
+
+  /** Runs what makes up one message when its turn comes; each of its calls goes through `take`. */
+  send<T>(haste: Haste, message: (take: Take) => Promise<T>): Promise<T> {
+    const until = this.#clock.elapsed() + limitsMs[haste];
+    const run = () => message((call) => this.#take(call, haste, until));
+    if (haste === 'now') return run();
+    return (haste === 'answer' ? this.#answers : this.#reports).run(run);
+  }
+
+  /** For a call that is a message by itself, or changes one. `signal` ends its waiting. */
+  soon = <T>(call: () => Promise<T>, signal?: AbortSignal): Promise<T> =>
+    this.#take(call, 'now', this.#clock.elapsed() + limitsMs.now, signal);
+
+  async #take<T>(call: () => Promise<T>, haste: Haste, until: number, own?: AbortSignal): Promise<T> {
+    const { waitOf, signal } = this.#options;
+    const ended = own === undefined ? signal : AbortSignal.any([signal, own]);
+    for (;;) {
+      if (haste === 'report') await this.#answers.idle();
+      ended.throwIfAborted();
+      try {
+        return await call();
+      } catch (error) {
+        const waitMs = waitOf(error);
+        if (waitMs === undefined || this.#clock.elapsed() + waitMs > until) throw error;
+        await pause(waitMs, ended, this.#clock);
+      }
+    }
+  }
+}
