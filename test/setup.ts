@@ -1,5 +1,7 @@
 // Runs before each test file, after Vitest's own way to load modules is in place.
+import { leaveNoOrphans } from './orphans.ts';
 import { importSourcesDirectly } from './source-imports.ts';
 
 // Vitest needs to know the imports only to run tests again after a change.
 if (process.env['VITEST_MODE'] !== 'WATCH') importSourcesDirectly();
+leaveNoOrphans();
