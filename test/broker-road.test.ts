@@ -20,6 +20,10 @@ const untilHealthy = (system: System) =>
     patience,
   );
 
+interface Found {
+  contract: { currency: string };
+}
+
 interface Venue extends AsyncDisposable {
   engine: 'ccxt' | 'alpaca' | 'ibkr';
   env: Record<string, string>;
@@ -91,7 +95,9 @@ test.for([
 
   const uta = `/api/trading/uta/${id}`;
   const { results } = (await system.get(`/api/trading/contracts/search?pattern=${symbol}`)).body;
-  const buy = { nerithId: results[0].contract.nerithId, action: 'BUY', message: 'Buy' };
+  // An exchange lists a coin for each money that it sells it for.
+  const { contract } = results.find((found: Found) => ['USD', 'USDT'].includes(found.contract.currency));
+  const buy = { nerithId: contract.nerithId, action: 'BUY', message: 'Buy' };
   const bought = await system.post(`${uta}/wallet/place-order`, { ...buy, orderType: 'MKT', totalQuantity: '2' });
   expect(bought.body).toMatchObject({ submitted: [{ status: 'filled', filledQty: '2', filledPrice: '100' }] });
   const { positions } = (await system.get(`${uta}/positions`)).body;

@@ -45,7 +45,8 @@ test.skipIf(process.platform !== 'linux')('after any kill the next start works, 
   await using traded = await start();
   await loaded(traded);
   await trading(traded);
-  const commits = [{ message: 'Buy it', operations: [{ status: 'submitted' }] }];
+  // This venue can't be asked for the order that it was sent.
+  const commits = [{ message: 'Buy it', operations: [{ status: 'unknown' }] }];
   expect(await ask(traded, 'GET', '/trading/uta/a/wallet/log')).toMatchObject({ commits });
   expect(await ask(traded, 'GET', '/trading/uta/a/wallet/status')).toMatchObject({ pendingHash: null });
   expect(venue.book().orders).toHaveLength(1);
