@@ -57,7 +57,7 @@ export async function composeRuntime({ roots, env, fetch, stops }: RuntimeOption
   printLegacyDataNotice('[nerith]', { env, home });
   const project = resolveNerithProjectIdentity({ home, appRoot: roots.appHome, env });
   const config = await loadConfig(roots, env);
-  const toolCallLog = await openToolCallLog({ home });
+  const toolCallLog = await openToolCallLog({ home, log });
   stops.add('tool call log', () => toolCallLog.close());
 
   const toolCenter = new ToolCenter(async () => (await readToolsConfig(home, config)).disabled);

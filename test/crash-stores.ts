@@ -1,8 +1,9 @@
 import { join } from 'node:path';
+import { readJsonLines } from '@corvask/base/json-lines.ts';
 import { utaConfigSchema, readUTAsConfig, writeUTAsConfig } from '#src/core/accounts.ts';
 import { readMarketDataConfig, writeConfigSection } from '#src/core/config.ts';
 import { addCredential, editCredential, readCredentials } from '#src/core/credential-vault.ts';
-import { createEventLog } from '#src/core/event-log.ts';
+import { createEventLog, type EventLogEntry } from '#src/core/event-log.ts';
 import { ArtifactProvenanceStore } from '#src/core/provenance-store.ts';
 import { HeadlessTaskRegistry } from '#src/workspaces/headless/task-registry.ts';
 import { SessionRegistry } from '#src/workspaces/session-registry.ts';
@@ -64,10 +65,12 @@ export const crashStores: Record<string, (home: string) => CrashStore | Promise<
     };
   },
   'event log': async (home) => {
-    const log = await createEventLog({ logPath: join(home, 'data/event-log/events.jsonl') });
+    const logPath = join(home, 'data/event-log/events.jsonl');
+    const log = await createEventLog({ logPath });
     return {
       last: async () => {
-        const written = new Set((await log.read()).map(({ payload }) => payload));
+        const written = new Set<unknown>();
+        for await (const line of readJsonLines(logPath)) written.add((line as EventLogEntry).payload);
         let number = 0;
         while (written.has(number + 1)) number += 1;
         return number;

@@ -65,7 +65,7 @@ export async function headlessService(root: string, spawn: HeadlessProbeOptions[
   const dossiers = new SessionDossiers(dossierPlaces({ launcherRoot: root, registry, catalog }));
   const resumeRegistry = await ResumeRegistry.load({ path: state('resume-identities.json'), dossiers, log });
   const provenanceStore = await ArtifactProvenanceStore.load(state('artifact-provenance.json'), log);
-  const conversationLog = new AgentConversationLog({ path: state('agent-conversations.jsonl'), log });
+  const conversationLog = await AgentConversationLog.open({ path: state('agent-conversations.jsonl'), log });
   const activityJournal = await ProductActivityJournal.open(state('agent-runtime.jsonl'), log);
   const tracker = await IssueChangeTracker.load({ path: state('issue-audit-snapshots.json'), provenance: provenanceStore, log });
   const executions = await SessionExecutionManager.open({

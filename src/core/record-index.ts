@@ -94,9 +94,15 @@ export class RecordIndex {
     return this.#asked(() => this.#database.find.get(id) as FoundPlace | undefined, undefined);
   }
 
-  newest(list: string, before: Pick<FoundPlace, 'at' | 'seq'> | undefined, limit: number): FoundPlace[] {
+  /** Those that come after `before` in the list, or all, without the first `skip`. */
+  newest(list: string, before: Pick<FoundPlace, 'at' | 'seq'> | undefined, limit: number, skip = 0): FoundPlace[] {
     const { at, seq } = before ?? { at: Infinity, seq: 0 };
-    return this.#asked(() => this.#database.newest.all(list, at, seq, limit) as unknown as FoundPlace[], []);
+    return this.#asked(() => this.#database.newest.all(list, at, seq, limit, skip) as unknown as FoundPlace[], []);
+  }
+
+  /** Those after a moment, the oldest first. */
+  since(list: string, at: number, limit: number): FoundPlace[] {
+    return this.#asked(() => this.#database.since.all(list, at, limit) as unknown as FoundPlace[], []);
   }
 
   count(list: string): number {
@@ -191,7 +197,10 @@ function openTables(path: string, version: number) {
       leave: database.prepare('DELETE FROM lists WHERE name = ? AND at = ? AND seq = ?'),
       newest: database.prepare(
         `SELECT ${place} FROM lists CROSS JOIN records USING(seq)
-         WHERE name = ? AND (lists.at, lists.seq) < (?, ?) ORDER BY lists.at DESC, lists.seq DESC LIMIT ?`,
+         WHERE name = ? AND (lists.at, lists.seq) < (?, ?) ORDER BY lists.at DESC, lists.seq DESC LIMIT ? OFFSET ?`,
+      ),
+      since: database.prepare(
+        `SELECT ${place} FROM lists CROSS JOIN records USING(seq) WHERE name = ? AND lists.at > ? ORDER BY lists.at, lists.seq LIMIT ?`,
       ),
       count: database.prepare('SELECT count(*) AS count FROM lists WHERE name = ?'),
     };

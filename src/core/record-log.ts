@@ -3,6 +3,7 @@
 import { closeSync, fstatSync, mkdirSync, openSync, readdirSync, readSync, statSync, writeSync } from 'node:fs';
 import { basename, dirname } from 'node:path';
 import { setImmediate } from 'node:timers/promises';
+import { FileWriteError } from '@corvask/base/atomic-file.ts';
 import { errorCode } from '@corvask/base/error-code.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
 import { JsonLinesWriter, type JsonLinesOptions } from '@corvask/base/json-lines.ts';
@@ -28,11 +29,27 @@ export interface RecordLogOptions<T> extends JsonLinesOptions {
   portionBytes?: number;
 }
 
+/** What every paged read takes and gives. */
+export interface PageRequest {
+  page?: number | undefined;
+  pageSize?: number | undefined;
+}
+
+export interface Page<T> {
+  entries: T[];
+  total: number;
+  page: number;
+  pageSize: number;
+  totalPages: number;
+}
+
 export interface RecordQuery {
   /** One of the lists that the records name; without it all records are meant. */
   list?: string | undefined;
   /** Only what comes after this record, which is named by its id. */
   before?: string | undefined;
+  /** Only records whose `at` is not above that. */
+  until?: number | undefined;
   limit: number;
 }
 
@@ -102,19 +119,41 @@ export class RecordLog<T extends object> {
   }
 
   /** The newest first. */
-  newest({ list = '', before, limit }: RecordQuery): T[] {
+  newest({ list = '', before, until, limit }: RecordQuery): T[] {
     const { id, at } = this.#options;
     const isListed = (record: T) => this.#listsOf(record).has(list);
     const held = [...this.#held.values()].flatMap(({ record }) => (record !== undefined && isListed(record) ? [record] : [])).toReversed();
-    const last = before === undefined ? undefined : this.#index.find(before);
+    const last = before === undefined ? (until === undefined ? undefined : { at: until, seq: Infinity }) : this.#index.find(before);
     if (before !== undefined && last === undefined) {
       const skipped = held.findIndex((record) => id(record) === before) + 1;
       return skipped === 0 ? [] : this.newest({ list, limit: limit + skipped }).slice(skipped);
     }
     const stored = this.#read(this.#index.newest(list, last, limit + this.#held.size));
-    const newer = held.filter((record) => last === undefined || at(record) < last.at);
+    const newer = held.filter((record) => last === undefined || at(record) < last.at || at(record) === until);
     const others = stored.filter((record) => !this.#held.has(id(record)) && isListed(record));
     return (newer.length === 0 ? others : [...newer, ...others].toSorted((a, b) => at(b) - at(a))).slice(0, limit);
+  }
+
+  /** Those whose `at` is above the given one, the oldest first: for whoever has seen all before. */
+  since(at: number, { list = '', limit }: Pick<RecordQuery, 'list' | 'limit'>): T[] {
+    const held = [...this.#held.values()].flatMap(({ record }) =>
+      record !== undefined && this.#options.at(record) > at && this.#listsOf(record).has(list) ? [record] : [],
+    );
+    const others = this.#read(this.#index.since(list, at, limit)).filter((record) => !this.#held.has(this.#options.id(record)));
+    return [...others, ...held].toSorted((a, b) => this.#options.at(a) - this.#options.at(b)).slice(0, limit);
+  }
+
+  /** Page 1 holds the newest records, a page past the last holds none. */
+  page(list: string | undefined, request: PageRequest): Page<T> {
+    const page = Math.max(1, request.page ?? 1);
+    const pageSize = Math.max(1, request.pageSize ?? 100);
+    const skip = (page - 1) * pageSize;
+    const entries =
+      this.#held.size === 0
+        ? this.#read(this.#index.newest(list ?? '', undefined, pageSize, skip))
+        : this.newest({ list, limit: skip + pageSize }).slice(skip);
+    const total = this.count(list);
+    return { entries, total, page, pageSize, totalPages: Math.max(1, Math.ceil(total / pageSize)) };
   }
 
   /** All of a list, the newest first: for work that has to see each. Memory holds a page of them at a time. */
@@ -186,7 +225,8 @@ export class RecordLog<T extends object> {
       await this.#writer.append(held.record ?? { removed: id });
       held.isWritten = true;
     } catch (error) {
-      this.#refused.add(id);
+      if (error instanceof FileWriteError) this.#refused.add(id);
+      else this.#held.delete(id); // no line can be made of it
       throw error;
     } finally {
       this.#goingOut -= 1;

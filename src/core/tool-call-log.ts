@@ -1,8 +1,9 @@
 // What tools were called with and what they gave: an append-only log that the owner can page through.
 import { join } from 'node:path';
 import { isRecord } from '@corvask/base/is-record.ts';
-import { JsonLinesWriter, readJsonLines } from '@corvask/base/json-lines.ts';
-import { Newest, pageOfStream, type Page, type PageRequest } from './event-log-page.ts';
+import { highestSeq } from './event-log.ts';
+import type { StructuredLogger } from './logger.ts';
+import { RecordLog, type Page, type PageRequest } from './record-log.ts';
 
 export interface ToolCallRecord {
   /** One more than that of the record before it. */
@@ -26,23 +27,28 @@ const toolCallLogPath = (home: string) => join(home, 'data', 'tool-calls', 'tool
 
 export async function openToolCallLog({
   home,
-  bufferSize = 500,
+  log,
+  onProgress,
   now = Date.now,
 }: {
   home: string;
-  bufferSize?: number;
+  log: Pick<StructuredLogger, 'warn'>;
+  onProgress?: (done: number) => void;
   now?: () => number;
 }) {
   const path = toolCallLogPath(home);
-  const writer = new JsonLinesWriter(path);
-  const ring = new Newest<ToolCallRecord>(bufferSize);
+  const calls = await RecordLog.open<ToolCallRecord>({
+    path,
+    parse: (line) => (isCall(line) ? line : undefined),
+    id: ({ seq }) => String(seq),
+    at: ({ seq }) => seq,
+    lists: ({ name }) => [name],
+    log,
+    onProgress,
+  });
   const started = new Map<string, StartedCall>();
   const listeners = new Set<(record: ToolCallRecord) => void>();
-  let lastSeq = 0;
-  for await (const record of storedCalls(path)) {
-    lastSeq = record.seq;
-    ring.add(record);
-  }
+  let lastSeq = Math.max(calls.newest({ limit: 1 })[0]?.seq ?? 0, await highestSeq(path));
 
   return {
     start(id: string, name: string, input: unknown, sessionId?: string): void {
@@ -58,8 +64,7 @@ export async function openToolCallLog({
       const { timestamp, ...rest } = call;
       const status = tellsOfError(output) ? 'error' : 'ok';
       const record: ToolCallRecord = { seq: lastSeq, ...rest, output, status, durationMs: now() - timestamp, timestamp };
-      await writer.append(record);
-      ring.add(record);
+      await calls.put(record);
       for (const listener of listeners) {
         try {
           listener(record);
@@ -72,15 +77,11 @@ export async function openToolCallLog({
     /** Forgets the calls that were started and never ended. */
     flushPending: (): void => started.clear(),
 
-    query: ({ name, ...request }: PageRequest & { name?: string | undefined } = {}): Promise<Page<ToolCallRecord>> =>
-      pageOfStream(storedCalls(path, name), request),
+    query: ({ name, ...request }: PageRequest & { name?: string | undefined } = {}): Page<ToolCallRecord> => calls.page(name, request),
 
-    /** Of the newest calls those after `afterSeq`, oldest first. */
-    recent: ({ afterSeq = 0, limit = Infinity, name }: { afterSeq?: number; limit?: number; name?: string | undefined } = {}) =>
-      ring
-        .list()
-        .filter((record) => record.seq > afterSeq && (name === undefined || record.name === name))
-        .slice(0, limit),
+    /** Those after `afterSeq` among the newest five hundred, oldest first. */
+    recent: ({ afterSeq = 0, limit = RECENT, name }: { afterSeq?: number; limit?: number; name?: string | undefined } = {}) =>
+      calls.since(Math.max(afterSeq, lastSeq - RECENT), { list: name, limit }),
 
     lastSeq: (): number => lastSeq,
 
@@ -93,17 +94,12 @@ export async function openToolCallLog({
     async close(): Promise<void> {
       listeners.clear();
       started.clear();
-      ring.clear();
-      await writer.idle();
+      await calls.close();
     },
   };
 }
 
-async function* storedCalls(path: string, name?: string): AsyncGenerator<ToolCallRecord> {
-  for await (const value of readJsonLines(path)) {
-    if (isCall(value) && (name === undefined || value.name === name)) yield value;
-  }
-}
+const RECENT = 500;
 
 const isCall = (value: unknown): value is ToolCallRecord => isRecord(value) && Number.isSafeInteger(value['seq']) && 'name' in value;
 

@@ -1,4 +1,4 @@
-import { readFile, writeFile } from 'node:fs/promises';
+import { readFile } from 'node:fs/promises';
 import { expect, test } from 'vitest';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { ProductActivityJournal, type ActivityQuery } from './agent-runtime-log.ts';
@@ -35,35 +35,32 @@ test('a type belongs to one family, and only what a family takes is recorded', a
   expect((await readFile(home.path('state/log.jsonl'), 'utf8')).split('\n')).toHaveLength(2);
 });
 
-test('pages come from memory as far as it reaches, then from the file, with the same totals', async () => {
+test('pages hold what is known to this release, the newest first', async () => {
   const types = ['runtime.started', 'runtime.stopped', 'news.ingested', 'left.over'];
   await using home = await tempHome({ 'log.jsonl': fileOf(2400, (seq) => types[seq % 4] ?? '') });
   const journal = await ProductActivityJournal.open(home.path('log.jsonl'), logger);
-  const page = async (query: ActivityQuery) => {
-    const { entries, total, totalPages } = await journal.query({ pageSize: 100, ...query });
+  const page = (query: ActivityQuery) => {
+    const { entries, total, totalPages } = journal.query({ pageSize: 100, ...query });
     return [entries.length, entries[0]?.seq, entries.at(-1)?.seq, total, totalPages];
   };
-  expect(await page({ type: 'runtime.started', page: 5 })).toEqual([100, 800, 404, 600, 6]);
-  expect(await page({ type: 'runtime.started', page: 6 })).toEqual([100, 400, 4, 600, 6]);
-  expect(await page({ type: 'ignored', types: ['runtime.started', 'runtime.stopped', 'runtime.stopped'] })).toEqual([
-    100, 2400, 2201, 1200, 12,
-  ]);
-  expect(await page({ family: 'agent', page: 12 })).toEqual([100, 200, 1, 1200, 12]);
-  expect(await page({ family: 'news' })).toEqual([100, 2398, 2002, 600, 6]);
-  expect(await page({ family: 'none' })).toEqual([0, undefined, undefined, 0, 1]);
-  expect(await page({})).toEqual([100, 2400, 2268, 1800, 18]);
-  expect(await page({ page: 18 })).toEqual([100, 133, 1, 1800, 18]);
+  expect(page({ type: 'runtime.started', page: 5 })).toEqual([100, 800, 404, 600, 6]);
+  expect(page({ type: 'runtime.started', page: 6 })).toEqual([100, 400, 4, 600, 6]);
+  expect(page({ type: 'ignored', types: ['runtime.started', 'runtime.stopped', 'runtime.stopped'] })).toEqual([100, 2400, 2201, 1200, 12]);
+  expect(page({ family: 'agent', page: 12 })).toEqual([100, 200, 1, 1200, 12]);
+  expect(page({ family: 'news' })).toEqual([100, 2398, 2002, 600, 6]);
+  expect(page({ family: 'none' })).toEqual([0, undefined, undefined, 0, 1]);
+  expect(page({})).toEqual([100, 2400, 2268, 1800, 18]);
+  expect(page({ page: 18 })).toEqual([100, 133, 1, 1800, 18]);
 });
 
-test('a poller near the end is answered from memory, one far behind from the file', async () => {
+test('a poller gets what came after the last event that it has seen', async () => {
   await using home = await tempHome({ 'log.jsonl': fileOf(2100, (seq) => (seq % 2 ? 'runtime.started' : 'left.over')) });
   const journal = await ProductActivityJournal.open(home.path('log.jsonl'), logger);
   expect([journal.firstSeq(), journal.lastSeq()]).toEqual([1, 2100]);
-  expect(seqs(await journal.read({ afterSeq: 97, limit: 2 }))).toEqual([99, 101]);
-  await writeFile(home.path('log.jsonl'), '');
-  expect(seqs(await journal.read({ afterSeq: 100, limit: 2 }))).toEqual([101, 103]);
-  expect(await journal.read({ afterSeq: 2100 })).toEqual([]);
-  expect(await journal.read({ afterSeq: 99 })).toEqual([]);
+  expect(seqs(journal.read({ afterSeq: 97, limit: 2 }))).toEqual([99, 101]);
+  expect(journal.read({ afterSeq: 2100 })).toEqual([]);
+  expect(journal.timeOf(100)).toBe(99);
+  expect((await journal.record('runtime.started', {}))?.seq).toBe(2101);
 });
 
 const of = (resumeId: string, more: object = {}) => ({ workspaceId: 'w', resumeId, ...more });
@@ -81,12 +78,10 @@ test('the latest event of each Session keeps the surface that was last known', a
   });
   const journal = await ProductActivityJournal.open(home.path('log.jsonl'), logger);
   await journal.record('runtime.turn.text', of('b', { text: 'hi' }));
-  expect(journal.projectionEvents()).toMatchObject([
-    { seq: 3, payload: of('a', { status: 'done', surface: 'webpi' }) },
-    { seq: 7, payload: of('b', { text: 'hi', surface: 'terminal' }) },
-  ]);
-  expect((await journal.query({ family: 'dev' })).total).toBe(1);
-  expect((await journal.read({ afterSeq: 6 }))[0]?.payload).toEqual(of('b', { text: 'hi' }));
-  await journal.close();
-  expect([journal.projectionEvents(), journal.firstSeq()]).toEqual([[], 0]);
+  const latest = (resumeId: string, until?: number) => journal.latestOf({ workspaceId: 'w', resumeId, until });
+  expect(latest('a').map(({ seq }) => seq)).toEqual([1, 3]); // the last one does not tell the surface
+  expect(latest('b')).toMatchObject([{ seq: 2, payload: of('b', { surface: 'terminal' }) }, { seq: 7 }]);
+  expect(latest('b', 6)).toMatchObject([{ seq: 2 }]);
+  expect(latest('c')).toEqual([]);
+  expect(journal.query({ family: 'dev' }).total).toBe(1);
 });

@@ -1,6 +1,7 @@
-import { createEventLog, storedEntries, type EventLog, type EventLogEntry, type ReadOptions } from '../core/event-log.ts';
-import { Newest, pageOf, pageOfStream, pageRequest, type Page, type PageRequest } from '../core/event-log-page.ts';
+import { isRecord } from '@corvask/base/is-record.ts';
+import { highestSeq, type EventLogEntry } from '../core/event-log.ts';
 import type { StructuredLogger } from '../core/logger.ts';
+import { RecordLog, type Page, type PageRequest } from '../core/record-log.ts';
 
 export const AGENT_RUNTIME_EVENT_TYPES = [
   'session.born',
@@ -17,9 +18,6 @@ export const AGENT_RUNTIME_EVENT_TYPES = [
 ] as const;
 const knownTypes: ReadonlySet<string> = new Set(AGENT_RUNTIME_EVENT_TYPES);
 const developerTestType = 'dev.sonner_test';
-
-const ringSize = 2000;
-const FAMILY_BUFFER_SIZE = 500;
 
 export type ActivityPayload = Record<string, unknown>;
 export type ActivityEvent = EventLogEntry<ActivityPayload>;
@@ -58,50 +56,34 @@ export const conversationCause = <S, R>({ source, resolution }: { source?: S; re
 
 export const issueCause = (workspaceId: string, issueId: string) => ({ kind: 'issue' as const, workspaceId, issueId });
 
-/** The newest events of a family, of a type or of all, and how many there ever were. */
-class Tally {
-  readonly newest: Newest<ActivityEvent>;
-  count = 0;
-
-  constructor(size = FAMILY_BUFFER_SIZE) {
-    this.newest = new Newest(size);
-  }
-
-  add(event: ActivityEvent): void {
-    this.newest.add(event);
-    this.count += 1;
-  }
-}
-
-/** What happened in the product, as typed events in one log. What the interface polls is answered from memory. */
+/** What happened in the product, as typed events in one log. */
 export class ProductActivityJournal {
-  readonly #path: string;
+  readonly #events: RecordLog<ActivityEvent>;
   readonly #logger: StructuredLogger;
-  #log!: EventLog;
   readonly #familyOfType = new Map<string, string>();
-  readonly #families = new Map<string, Tally>();
-  readonly #types = new Map<string, Tally>();
-  readonly #latestOfSession = new Map<string, ActivityEvent>();
-  #all = new Tally(ringSize);
-  #first = 0;
+  #lastSeq: number;
 
-  private constructor(path: string, logger: StructuredLogger) {
-    this.#path = path;
+  private constructor(events: RecordLog<ActivityEvent>, lastSeq: number, logger: StructuredLogger) {
+    this.#events = events;
+    this.#lastSeq = lastSeq;
     this.#logger = logger;
+    this.registerTypes('agent', AGENT_RUNTIME_EVENT_TYPES.filter(isAgentType));
+    this.registerTypes('dev', [developerTestType]);
   }
 
-  static async open(path: string, logger: StructuredLogger): Promise<ProductActivityJournal> {
-    const journal = new ProductActivityJournal(path, logger);
-    journal.registerTypes('agent', AGENT_RUNTIME_EVENT_TYPES.filter(isAgentType));
-    journal.registerTypes('dev', [developerTestType]);
-    journal.#log = await createEventLog({
-      logPath: path,
-      bufferSize: ringSize,
-      onStored: (entry) => {
-        if (journal.#isActivity(entry)) journal.#accept(entry);
-      },
+  static async open(path: string, logger: StructuredLogger, onProgress?: (done: number) => void): Promise<ProductActivityJournal> {
+    const events = await RecordLog.open<ActivityEvent>({
+      path,
+      parse: (line) => (isActivity(line) ? line : undefined),
+      id: ({ seq }) => String(seq),
+      at: ({ seq }) => seq,
+      lists: listsOf,
+      mode: 0o600, // it tells what agents were asked and said
+      log: logger,
+      onProgress,
     });
-    return journal;
+    const lastSeq = Math.max(events.newest({ limit: 1 })[0]?.seq ?? 0, await highestSeq(path));
+    return new ProductActivityJournal(events, lastSeq, logger);
   }
 
   registerFamily({ family, types, accepts }: ActivityFamily): ActivityRecorder {
@@ -124,14 +106,15 @@ export class ProductActivityJournal {
   }
 
   /** Never fails; gives null when nothing was recorded. */
-  async record(type: string, payload: ActivityPayload, options?: RecordOptions): Promise<ActivityEvent | null> {
+  async record(type: string, payload: ActivityPayload, { causedBy }: RecordOptions = {}): Promise<ActivityEvent | null> {
     if (!this.#familyOfType.has(type)) {
       this.#logger.warn('product_activity_log.type_not_registered', { type });
       return null;
     }
+    this.#lastSeq += 1;
+    const event: ActivityEvent = { seq: this.#lastSeq, ts: Date.now(), type, payload, ...(causedBy !== undefined && { causedBy }) };
     try {
-      const event = await this.#log.append(type, payload, options);
-      this.#accept(event);
+      await this.#events.put(event);
       return event;
     } catch (err) {
       this.#logger.warn('agent_runtime_log.append_failed', { type, err });
@@ -139,108 +122,67 @@ export class ProductActivityJournal {
     }
   }
 
-  /** Oldest first. A poller that is no further behind than the ring costs no disk access. */
-  async read({ limit = Infinity, ...filter }: ReadOptions = {}): Promise<ActivityEvent[]> {
-    const { afterSeq } = filter;
-    if (afterSeq !== undefined) {
-      const oldest = this.#log.recent({ limit: 1 })[0];
-      if (afterSeq >= this.lastSeq() || (oldest !== undefined && afterSeq >= oldest.seq - 1)) {
-        return this.#log
-          .recent(filter)
-          .filter((entry) => this.#isActivity(entry))
-          .slice(0, limit);
-      }
-    }
-    const events: ActivityEvent[] = [];
-    for await (const event of this.#stored(filter)) {
-      if (events.length >= limit) break;
-      events.push(event);
-    }
-    return events;
+  /** Oldest first. */
+  read({ afterSeq = 0, type, limit = 100 }: { afterSeq?: number | undefined; type?: string | undefined; limit?: number | undefined } = {}) {
+    return this.#events.since(afterSeq, { list: type && ofType(type), limit });
   }
 
-  async query({ type, types = [], family, ...request }: ActivityQuery = {}): Promise<Page<ActivityEvent>> {
-    const { page, pageSize } = pageRequest(request);
-    const names = new Set(types.length > 0 ? types : type !== undefined ? [type] : []);
-    let tallies = [this.#all];
-    let isWanted = (_event: ActivityEvent): boolean => true;
-    if (names.size > 0) {
-      tallies = [...names].flatMap((name) => this.#types.get(name) ?? []);
-      isWanted = (event) => names.has(event.type);
-    } else if (family !== undefined) {
-      tallies = [this.#families.get(family) ?? new Tally()];
-      isWanted = (event) => this.#familyOf(event.type) === family;
-    }
-    if (tallies.some(({ newest }) => page * pageSize > newest.size)) return pageOfStream(this.#stored({}, isWanted), request);
-    const events = tallies.flatMap(({ newest }) => newest.list()).toSorted(bySeq);
-    const total = tallies.reduce((sum, { count }) => sum + count, 0);
-    return pageOf(events, total, request);
+  query({ type, types = [], family, ...request }: ActivityQuery = {}): Page<ActivityEvent> {
+    const names = [...new Set(types.length > 0 ? types : type !== undefined ? [type] : [])].map(ofType);
+    if (names.length === 0 && family !== undefined) names.push(ofFamily(family));
+    if (names.length < 2) return this.#events.page(names[0], request);
+    const pages = names.map((name) => this.#events.page(name, { pageSize: (request.page ?? 1) * (request.pageSize ?? 100) }));
+    return mergedPage(pages, request);
   }
 
-  /** The latest event of every Session's own life and work, oldest first. */
-  projectionEvents(): ActivityEvent[] {
-    return [...this.#latestOfSession.values()].toSorted(bySeq);
+  /** What a Session did last, up to an event if need be, with the surface that was last known. */
+  latestOf({ workspaceId, resumeId, until }: { workspaceId: string; resumeId: string; until?: number | undefined }): ActivityEvent[] {
+    const list = ofSession(workspaceId, resumeId);
+    const [latest] = this.#events.newest({ list, until, limit: 1 });
+    if (latest === undefined || isText(latest.payload['surface'])) return latest === undefined ? [] : [latest];
+    return this.#events.newest({ list, until, limit: SURFACE_WITHIN }).toReversed();
+  }
+
+  /** When the last event up to this one happened. */
+  timeOf(seq: number): number | undefined {
+    return this.#events.newest({ until: seq, limit: 1 })[0]?.ts;
   }
 
   lastSeq(): number {
-    return this.#log.lastSeq();
+    return this.#lastSeq;
   }
 
-  /** The smallest number among the events taken in, 0 when there are none. */
+  /** The smallest number among the events, 0 when there are none. */
   firstSeq(): number {
-    return this.#first;
+    return this.#events.since(0, { limit: 1 })[0]?.seq ?? 0;
   }
 
-  async close(): Promise<void> {
-    this.#families.clear();
-    this.#types.clear();
-    this.#latestOfSession.clear();
-    this.#all = new Tally(ringSize);
-    this.#first = 0;
-    await this.#log.close();
-  }
-
-  #accept(event: ActivityEvent): void {
-    this.#all.add(event);
-    if (this.#first === 0 || event.seq < this.#first) this.#first = event.seq;
-    tallyOf(this.#families, this.#familyOf(event.type)).add(event);
-    tallyOf(this.#types, event.type).add(event);
-    if (!isAgentType(event.type)) return;
-    const { workspaceId, resumeId, surface } = event.payload;
-    if (!isText(workspaceId) || !isText(resumeId)) return;
-    const session = `${workspaceId}\0${resumeId}`;
-    const previous = this.#latestOfSession.get(session);
-    if (previous !== undefined && previous.seq >= event.seq) return;
-    const known = surface ?? previous?.payload['surface'];
-    this.#latestOfSession.set(session, known === surface ? event : { ...event, payload: { ...event.payload, surface: known } });
-  }
-
-  async *#stored(
-    filter: Omit<ReadOptions, 'limit'>,
-    wanted: (event: ActivityEvent) => boolean = () => true,
-  ): AsyncGenerator<ActivityEvent> {
-    for await (const entry of storedEntries(this.#path, filter)) {
-      if (this.#isActivity(entry) && wanted(entry)) yield entry;
-    }
-  }
-
-  #isActivity(entry: EventLogEntry): entry is ActivityEvent {
-    return (
-      (knownTypes.has(entry.type) || this.#familyOfType.has(entry.type)) && typeof entry.payload === 'object' && entry.payload !== null
-    );
-  }
-
-  #familyOf(type: string): string {
-    return this.#familyOfType.get(type) ?? (isAgentType(type) ? 'agent' : type.split('.', 1)[0] || 'unknown');
+  close(): Promise<void> {
+    return this.#events.close();
   }
 }
 
+const SURFACE_WITHIN = 5;
+
+const isActivity = (line: unknown): line is ActivityEvent & Record<string, unknown> =>
+  isRecord(line) && Number.isSafeInteger(line['seq']) && isRecord(line['payload']) && knownTypes.has(String(line['type']));
+
 const isAgentType = (type: string): boolean => type === 'session.born' || type.startsWith('runtime.');
 const isText = (value: unknown): value is string => typeof value === 'string' && value !== '';
-const bySeq = (a: EventLogEntry, b: EventLogEntry): number => a.seq - b.seq;
 
-function tallyOf(tallies: Map<string, Tally>, name: string): Tally {
-  const tally = tallies.get(name) ?? new Tally();
-  tallies.set(name, tally);
-  return tally;
+const ofType = (type: string): string => `type ${type}`;
+const ofFamily = (family: string): string => `family ${family}`;
+const ofSession = (workspaceId: string, resumeId: string): string => `session ${workspaceId} ${resumeId}`;
+
+function listsOf({ type, payload: { workspaceId, resumeId } }: ActivityEvent): string[] {
+  const lists = [ofType(type), ofFamily(isAgentType(type) ? 'agent' : type.split('.', 1)[0]!)];
+  if (isAgentType(type) && isText(workspaceId) && isText(resumeId)) lists.push(ofSession(workspaceId, resumeId));
+  return lists;
+}
+
+function mergedPage(pages: readonly Page<ActivityEvent>[], { page = 1, pageSize = 100 }: PageRequest): Page<ActivityEvent> {
+  const entries = pages.flatMap((one) => one.entries).toSorted((a, b) => b.seq - a.seq);
+  const total = pages.reduce((sum, one) => sum + one.total, 0);
+  const shown = entries.slice((page - 1) * pageSize, page * pageSize);
+  return { entries: shown, total, page, pageSize, totalPages: Math.max(1, Math.ceil(total / pageSize)) };
 }

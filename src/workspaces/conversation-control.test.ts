@@ -74,7 +74,7 @@ test('a question that nobody can answer is on record with who was meant and who 
     source: { kind: 'workspace', workspaceId: 'lab' },
   });
   expect((await at.load()).headlessTasks.list()).toEqual([]);
-  expect((await at.activityJournal.read()).map(({ type, payload }) => [type, payload])).toEqual([
+  expect(at.activityJournal.read().map(({ type, payload }) => [type, payload])).toEqual([
     [
       'runtime.rejected',
       {

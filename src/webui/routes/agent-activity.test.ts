@@ -9,7 +9,7 @@ import { createAgentRuntimeLogRoutes } from './agent-runtime.ts';
 import { createAgentStatusRoutes } from './agent-status.ts';
 
 /** What a log is asked for, as its own answer. */
-const echo = routeClient(createAgentConversationRoutes({ query: async (request) => request as never }));
+const echo = routeClient(createAgentConversationRoutes({ query: (request) => request as never }));
 
 test.for<[path: string, request: object]>([
   ['/', { page: 1, pageSize: 50 }],
@@ -21,7 +21,7 @@ test.for<[path: string, request: object]>([
 
 test('the calls of tools are paged, and followed from where the reader is', async () => {
   await using home = await tempHome();
-  const log = await openToolCallLog({ home: home.root });
+  const log = await openToolCallLog({ home: home.root, log: recordedLogger().logger });
   const call = routeClient(createAgentStatusRoutes(log));
   expect(await call('GET', '/')).toEqual([200, { entries: [], total: 0, page: 1, pageSize: 100, totalPages: 1 }]);
   for (const [id, name] of Object.entries({ a: 'getQuote', b: 'getBars', c: 'getQuote' })) {

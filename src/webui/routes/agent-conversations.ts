@@ -4,7 +4,7 @@ import { positiveInteger } from './page-query.ts';
 
 /** What was asked of agents, and what they answered. */
 export const createAgentConversationRoutes = (log: Pick<AgentConversationLog, 'query'>): Hono =>
-  new Hono().get('/', async (c) => {
+  new Hono().get('/', (c) => {
     const { page, pageSize } = c.req.query();
-    return c.json(await log.query({ page: positiveInteger(page, 1), pageSize: Math.min(100, positiveInteger(pageSize, 50)) }));
+    return c.json(log.query({ page: positiveInteger(page, 1), pageSize: Math.min(100, positiveInteger(pageSize, 50)) }));
   });

@@ -12,12 +12,12 @@ const familySchema = z.object({ family: z.enum(['inbox', 'news']) });
 /** What happened in the product. The interface polls it. The last two routes are for those who work on the interface. */
 export function createAgentRuntimeLogRoutes(journal: Journal): Hono {
   return new Hono()
-    .get('/', async (c) => {
+    .get('/', (c) => {
       const { afterSeq, limit, type: named = '', types = '', family, page, pageSize } = c.req.query();
       const type = isAgentRuntimeEventType(named) ? named : undefined;
       if (afterSeq !== undefined) {
         const after = Math.max(0, Number.parseInt(afterSeq, 10) || 0);
-        const entries = await journal.read({ afterSeq: after, limit: Math.min(500, positiveInteger(limit, 100)), type });
+        const entries = journal.read({ afterSeq: after, limit: Math.min(500, positiveInteger(limit, 100)), type });
         return c.json({ entries, lastSeq: journal.lastSeq() });
       }
       const known = types
@@ -27,7 +27,7 @@ export function createAgentRuntimeLogRoutes(journal: Journal): Hono {
       const filter = type !== undefined ? { type } : known.length > 0 ? { types: known } : { family: family?.trim() || undefined };
       const size = Math.min(100, positiveInteger(pageSize, 50));
       return c.json({
-        ...(await journal.query({ page: positiveInteger(page, 1), pageSize: size, ...filter })),
+        ...journal.query({ page: positiveInteger(page, 1), pageSize: size, ...filter }),
         lastSeq: journal.lastSeq(),
       });
     })

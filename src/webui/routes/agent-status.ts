@@ -5,9 +5,9 @@ import { positiveInteger } from './page-query.ts';
 /** What tools were called with. */
 export const createAgentStatusRoutes = (log: Pick<ToolCallLog, 'query' | 'recent' | 'lastSeq'>): Hono =>
   new Hono()
-    .get('/', async (c) => {
+    .get('/', (c) => {
       const { page, pageSize, name } = c.req.query();
-      return c.json(await log.query({ page: positiveInteger(page, 1), pageSize: positiveInteger(pageSize, 100), name: name || undefined }));
+      return c.json(log.query({ page: positiveInteger(page, 1), pageSize: positiveInteger(pageSize, 100), name: name || undefined }));
     })
     .get('/recent', (c) => {
       const { afterSeq, limit, name } = c.req.query();

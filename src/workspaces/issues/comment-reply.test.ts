@@ -138,7 +138,7 @@ test('a comment that the stop left without anybody to answer it says so', async 
   at.agents.admit = () => new Promise(() => undefined); // until the stop
   void at.post();
   await expect.poll(() => at.requests.length).toBe(1);
-  const conversationLog = new AgentConversationLog({ path: at.home.path('conversations.jsonl'), log: at.log });
+  const conversationLog = await AgentConversationLog.open({ path: at.home.path('conversations.jsonl'), log: at.log });
   await settleLeftOpen({ ...at, ...(await at.load()), headlessLogsDir: at.service.headlessLogsDir, conversationLog });
   const error = 'Brivora stopped before the Agent could be asked.';
   expect((await at.comments()).map(({ delivery }) => delivery)).toEqual([{ state: 'failed', error }]);
@@ -146,7 +146,7 @@ test('a comment that the stop left without anybody to answer it says so', async 
 
 test('a start settles every comment and conversation that the last runtime left open', async () => {
   await using at = await discussion();
-  const conversationLog = new AgentConversationLog({ path: at.home.path('conversations.jsonl'), log: at.log });
+  const conversationLog = await AgentConversationLog.open({ path: at.home.path('conversations.jsonl'), log: at.log });
   const tasks: string[] = [];
   for (let number = 0; number < 3; number += 1) {
     const posted = await at.post();
@@ -173,7 +173,7 @@ test('a start settles every comment and conversation that the last runtime left 
     { state: 'failed', error: 'Brivora stopped before the Agent could be asked.' },
   ]);
   expect(thread.slice(4).map(({ markdown }) => markdown)).toEqual(['First.', 'Second.']);
-  const { entries } = await conversationLog.query();
+  const { entries } = conversationLog.query();
   expect(entries.map(({ status, assistantText }) => `${status}: ${assistantText}`).toSorted()).toEqual([
     'done: First.',
     'done: Second.',

@@ -1,8 +1,7 @@
 // The rooms of the office, as the owner sees them now or saw them at an earlier event.
 import { systemClock, type Clock } from '@corvask/base/clock.ts';
 import type { ArtifactProvenanceStore } from '#src/core/provenance-store.ts';
-import type { ProvenanceRecord } from '#src/core/provenance.ts';
-import type { ActivityEvent, ProductActivityJournal } from '../agent-runtime-log.ts';
+import type { ProductActivityJournal } from '../agent-runtime-log.ts';
 import type { HeadlessTaskRegistry } from '../headless/task-registry.ts';
 import type { WorkspaceMeta, WorkspaceRegistry } from '../lifecycle/workspace-registry.ts';
 import { sessionPreferredTitle, type SessionRegistry } from '../session-registry.ts';
@@ -10,8 +9,10 @@ import type { SessionDirectory, SessionDirectoryEntry } from '../sessions/sessio
 import { projectOfficeDrawer } from './drawer.ts';
 import { OFFICE_CONFIG, projectOfficeFloor, type OfficeRosterEntry } from './floor.ts';
 
-const MAX_SESSIONS = 200;
+/** Those that were last at work, of each workspace. */
+const MAX_SESSIONS = 30;
 const NEWEST_RECORDS = 24;
+const SHOWN_CHARS = 200;
 
 const HARNESSES = new Map([
   ['chat', 'chat'],
@@ -29,17 +30,16 @@ export interface OfficeNeeds {
   sessionRegistry: Pick<SessionRegistry, 'findByResumeId'>;
   headlessTasks: Pick<HeadlessTaskRegistry, 'get'>;
   provenanceStore: Pick<ArtifactProvenanceStore, 'list'>;
-  activityJournal: Pick<ProductActivityJournal, 'read' | 'projectionEvents' | 'firstSeq' | 'lastSeq'>;
+  activityJournal: Pick<ProductActivityJournal, 'latestOf' | 'timeOf' | 'firstSeq' | 'lastSeq'>;
   clock?: Pick<Clock, 'now'>;
 }
 
 interface Moment {
-  events: readonly ActivityEvent[];
+  /** The last event that counts; undefined for the present. */
+  until: number | undefined;
   now: number;
   /** What Sessions have last said is known of the present only. */
   isLive: boolean;
-  /** What each Session has made, the newest first. */
-  records: ReadonlyMap<string | undefined, readonly ProvenanceRecord[]>;
 }
 
 /** Every room, or that of one workspace; undefined when there is no such workspace. */
@@ -49,16 +49,8 @@ export async function projectOffice(needs: OfficeNeeds, { workspaceId, asOfSeq }
   const only = workspaceId === undefined ? undefined : registry.get(workspaceId);
   if (workspaceId !== undefined && only === undefined) return undefined;
   const until = asOfSeq === undefined ? undefined : Math.min(asOfSeq, lastSeq);
-  const events =
-    until === undefined ? activityJournal.projectionEvents() : (await activityJournal.read()).filter(({ seq }) => seq <= until);
   const isPast = until !== undefined && until < lastSeq;
-  const moment = {
-    events,
-    now: (isPast ? events.at(-1)?.ts : undefined) ?? clock.now(),
-    isLive: until === undefined,
-    // Looked through once, since there are many records and many Sessions.
-    records: Map.groupBy(needs.provenanceStore.list(), ({ origin }) => (origin.kind === 'session' ? origin.resumeId : undefined)),
-  };
+  const moment = { until, now: (isPast ? activityJournal.timeOf(until) : undefined) ?? clock.now(), isLive: until === undefined };
   const workspaces = only === undefined ? registry.list().toSorted(byRank) : [only];
   const rooms = await Promise.all(workspaces.map((workspace) => roomOf(needs, workspace, moment)));
   return {
@@ -73,12 +65,13 @@ export async function projectOffice(needs: OfficeNeeds, { workspaceId, asOfSeq }
 const rankOf = ({ tag }: WorkspaceMeta): number => (FIRST_TAGS.includes(tag) ? FIRST_TAGS.indexOf(tag) : FIRST_TAGS.length);
 const byRank = (a: WorkspaceMeta, b: WorkspaceMeta): number => rankOf(a) - rankOf(b) || compare(a.id, b.id);
 
-async function roomOf(needs: OfficeNeeds, { id, template }: WorkspaceMeta, { events, now, isLive, records }: Moment) {
+async function roomOf(needs: OfficeNeeds, { id, template }: WorkspaceMeta, { until, now, isLive }: Moment) {
   const directory = await needs.sessionDirectory(id, MAX_SESSIONS);
   if (directory === undefined) return undefined; // it has left meanwhile
   const { workspace, sessions } = directory;
   const latest = new Map(sessions.map(({ resumeId, latestExecution }) => [resumeId, latestExecution]));
   const roster = sessions.map((entry) => rosterEntry(needs, id, entry));
+  const events = roster.flatMap(({ resumeId }) => needs.activityJournal.latestOf({ workspaceId: id, resumeId, until }));
   const floor = projectOfficeFloor(id, roster, events, now);
   return {
     workspace: { ...workspace, harness: HARNESSES.get(template) ?? 'other' },
@@ -89,8 +82,8 @@ async function roomOf(needs: OfficeNeeds, { id, template }: WorkspaceMeta, { eve
       const { status, assistantPreview: text, finishedAt: at = Infinity } = latest.get(resumeId) ?? {};
       return {
         ...employee,
-        drawers: projectOfficeDrawer(id, resumeId, (records.get(resumeId) ?? []).slice(0, NEWEST_RECORDS)),
-        ...(isLive && status === 'done' && text && at <= now && { latestResult: { text, at } }),
+        drawers: projectOfficeDrawer(id, resumeId, needs.provenanceStore.list({ resumeId, limit: NEWEST_RECORDS })),
+        ...(isLive && status === 'done' && text && at <= now && { latestResult: { text: text.slice(0, SHOWN_CHARS), at } }),
       };
     }),
   };
@@ -99,7 +92,7 @@ async function roomOf(needs: OfficeNeeds, { id, template }: WorkspaceMeta, { eve
 function rosterEntry({ sessionRegistry, headlessTasks }: OfficeNeeds, wsId: string, entry: SessionDirectoryEntry): OfficeRosterEntry {
   const { resumeId, agent, displayName, presence, lifecycle, active, latestExecution, interactive, updatedAt } = entry;
   const record = sessionRegistry.findByResumeId(wsId, resumeId);
-  const prompt = latestExecution && headlessTasks.get(latestExecution.taskId)?.prompt.trim();
+  const prompt = latestExecution && headlessTasks.get(latestExecution.taskId)?.prompt.trim().slice(0, SHOWN_CHARS);
   return {
     resumeId,
     agent,

@@ -41,7 +41,7 @@ test('a turn is recorded, runs as itself in its workspace and ends once', async 
   expect(resumeRegistry.get(resumeId)).toMatchObject({ agentSessionId: 'n-1', latestTaskId: taskId });
   const text = await readFile(home.path('state/headless-logs', `${taskId}.stdout.log`), 'utf8');
   expect(text).toContain(`fresh ${taskId} @${resumeId}`);
-  const events = await activityJournal.read();
+  const events = activityJournal.read();
   expect(events.map(({ type }) => type)).toEqual([
     'session.born',
     'runtime.started',

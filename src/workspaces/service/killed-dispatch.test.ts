@@ -26,7 +26,7 @@ async function killed(step: string) {
   const headlessLogsDir = home.path('state/headless-logs');
   await settleLeftOpen({ ...service, headlessLogsDir });
   const thread = await readIssueComments(service.desk.dir, 'a');
-  const { entries } = await service.conversationLog.query();
+  const { entries } = service.conversationLog.query();
   return {
     comments: thread.ok && thread.comments.map(({ markdown, delivery }) => delivery?.state ?? markdown),
     conversations: entries.map((entry) => entry.status),

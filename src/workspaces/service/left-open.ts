@@ -78,7 +78,7 @@ async function settleComment(
 async function settleConversations(options: LeftOpenOptions): Promise<void> {
   const { headlessTasks, conversationLog, log } = options;
   try {
-    for (const taskId of await conversationLog.unfinished()) {
+    for (const taskId of conversationLog.unfinished()) {
       const { status = 'interrupted', finishedAt = Date.now(), durationMs, error } = headlessTasks.get(taskId) ?? {};
       const assistantText = status === 'done' ? await textOf(options, taskId) : null;
       await conversationLog.recordCompletion({ taskId, status, finishedAt, assistantText, durationMs, error });

@@ -124,7 +124,10 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
     log: logOf('resume-registry'),
   });
   const provenanceStore = await ArtifactProvenanceStore.load(state('artifact-provenance.json'), logOf('provenance-store'));
-  const conversationLog = new AgentConversationLog({ path: state('agent-conversations.jsonl'), log: logOf('agent-conversation-log') });
+  const conversationLog = await AgentConversationLog.open({
+    path: state('agent-conversations.jsonl'),
+    log: logOf('agent-conversation-log'),
+  });
   const activityJournal = await ProductActivityJournal.open(state('agent-runtime.jsonl'), logOf('agent-runtime-log'));
   const tracker = await IssueChangeTracker.load({
     path: state('issue-audit-snapshots.json'),

@@ -1,4 +1,4 @@
-import { appendFile, mkdir, readFile, rm, stat } from 'node:fs/promises';
+import { appendFile, readFile, rm, stat, symlink } from 'node:fs/promises';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test } from 'vitest';
 import { recordedLogger } from '#test/recorded-logger.ts';
@@ -24,18 +24,18 @@ async function opened() {
     home,
     path,
     taken,
-    open: () => new AgentConversationLog({ path, log }),
+    open: () => AgentConversationLog.open({ path, log }),
     [Symbol.asyncDispose]: () => home[Symbol.asyncDispose](),
   };
 }
 
 test('a turn is told from its beginning to its end, by this runtime and the next', async () => {
   await using at = await opened();
-  const log = at.open();
-  expect(await log.query()).toEqual({ entries: [], total: 0, page: 1, pageSize: 50, totalPages: 1 });
+  const log = await at.open();
+  expect(log.query()).toEqual({ entries: [], total: 0, page: 1, pageSize: 50, totalPages: 1 });
   void log.recordDispatch(task('run-1', 5), conversation);
   void log.recordDispatch({ ...task('run-2', 6), parentTaskId: 'run-1' }, { ...conversation, source: { kind: 'human' } });
-  void log.recordCompletion({ taskId: 'run-1', status: 'failed', finishedAt: 7, assistantText: null, error: 'No' });
+  await log.recordCompletion({ taskId: 'run-1', status: 'failed', finishedAt: 7, assistantText: null, error: 'No' });
   const first = {
     taskId: 'run-1',
     dispatchedAt: 5,
@@ -49,36 +49,36 @@ test('a turn is told from its beginning to its end, by this runtime and the next
     assistantText: null,
     error: 'No',
   };
-  const { entries } = await log.query();
+  const { entries } = log.query();
   expect(entries).toEqual([
     expect.objectContaining({ taskId: 'run-2', parentTaskId: 'run-1', status: 'running', source: { kind: 'human' } }),
     first,
   ]);
-  expect(await at.open().query()).toEqual(await log.query());
+  expect((await at.open()).query()).toEqual(log.query());
   expect((await stat(at.path)).mode & 0o777).toBe(0o600);
 
   await log.recordCompletion({ taskId: 'run-1', status: 'done', finishedAt: 8, assistantText: 'So', durationMs: 3 });
   const { error: _gone, ...turn } = first;
-  expect((await log.query()).entries[1]).toEqual({ ...turn, completedAt: 8, status: 'done', assistantText: 'So', durationMs: 3 });
+  expect(log.query().entries[1]).toEqual({ ...turn, completedAt: 8, status: 'done', assistantText: 'So', durationMs: 3 });
 });
 
 test('a line cut short costs no other line', async () => {
   await using at = await opened();
-  await at.open().recordDispatch(task('run-1', 1), conversation);
+  await (await at.open()).recordDispatch(task('run-1', 1), conversation);
   const [line = ''] = (await readFile(at.path, 'utf8')).split('\n');
   await appendFile(
     at.path,
     `${line.replace('"schemaVersion":1', '"schemaVersion":2')}\n${line.replace('dispatched', 'dreamt')}\n${line.slice(0, 99)}`,
   );
-  await at.open().recordDispatch(task('run-2', 2), conversation);
-  expect((await at.open().query()).entries.map(({ taskId }) => taskId)).toEqual(['run-2', 'run-1']);
+  await (await at.open()).recordDispatch(task('run-2', 2), conversation);
+  expect((await at.open()).query().entries.map(({ taskId }) => taskId)).toEqual(['run-2', 'run-1']);
 });
 
 test('turns come in pages', async () => {
   await using at = await opened();
-  const log = at.open();
+  const log = await at.open();
   await Promise.all(Array.from({ length: 120 }, (_, index) => log.recordDispatch(task(`run-${index}`, index), conversation)));
-  const pages = await Promise.all([{}, { page: 3 }, { pageSize: 500 }, { page: -1, pageSize: 0 }].map((request) => log.query(request)));
+  const pages = [{}, { page: 3 }, { pageSize: 500 }, { page: -1, pageSize: 0 }].map((request) => log.query(request));
   expect(pages.map(({ entries, page, pageSize, totalPages }) => [entries.length, entries[0]?.taskId, page, pageSize, totalPages])).toEqual([
     [50, 'run-119', 1, 50, 3],
     [20, 'run-19', 3, 50, 3],
@@ -89,12 +89,11 @@ test('turns come in pages', async () => {
 
 test('a run goes on when its turn cannot be recorded', async () => {
   await using at = await opened();
-  await mkdir(at.path, { recursive: true });
-  const log = at.open();
+  const log = await at.open();
+  await symlink('/dev/full', at.path);
   await log.recordDispatch(task('run-1', 1), conversation);
   expect(at.taken()).toMatchObject([{ msg: 'agent_conversation_log.append_failed', taskId: 'run-1' }]);
-  await expect(log.query()).rejects.toThrow('is not a regular file');
-  await rm(at.path, { recursive: true });
+  await rm(at.path);
   await log.recordDispatch(task('run-2', 1), conversation);
-  expect((await log.query()).total).toBe(1);
+  expect((await at.open()).query().total).toBe(2);
 });

@@ -1,9 +1,7 @@
 import { randomUUID } from 'node:crypto';
-import { JsonLinesWriter, readJsonLines } from '@corvask/base/json-lines.ts';
-import { WriteQueue } from '@corvask/base/write-queue.ts';
 import * as z from 'zod';
-import type { Page, PageRequest } from '#src/core/event-log-page.ts';
 import type { StructuredLogger } from '#src/core/logger.ts';
+import { RecordLog, type Page, type PageRequest } from '#src/core/record-log.ts';
 import { conversationTargetSchema, type ConversationDispatch } from '../conversation.ts';
 import type { HeadlessTaskRecord, HeadlessTaskStatus } from '../headless/task-registry.ts';
 
@@ -56,20 +54,36 @@ export interface ConversationEntry extends Pick<
   error?: string | undefined;
 }
 
+interface ConversationLogOptions {
+  path: string;
+  log: Pick<StructuredLogger, 'warn'>;
+  onProgress?: ((done: number) => void) | undefined;
+}
+
 type DispatchedTask = Pick<HeadlessTaskRecord, 'taskId' | 'parentTaskId' | 'wsId' | 'resumeId' | 'agent' | 'startedAt' | 'communication'>;
 
 /** What people, workspaces and agents have asked of agents. Nothing leaves it. */
 export class AgentConversationLog {
-  readonly #writer: JsonLinesWriter;
+  readonly #events: RecordLog<Dispatched | Completed>;
   readonly #log: Pick<StructuredLogger, 'warn'>;
-  /** Around each line and the first reading, so that no event is missed or counted twice. */
-  readonly #steps = new WriteQueue();
-  #dispatched: Dispatched[] | undefined;
-  readonly #completed = new Map<string, Completed>();
 
-  constructor({ path, log }: { path: string; log: Pick<StructuredLogger, 'warn'> }) {
-    this.#writer = new JsonLinesWriter(path, { mode: 0o600 });
+  private constructor(events: RecordLog<Dispatched | Completed>, log: Pick<StructuredLogger, 'warn'>) {
+    this.#events = events;
     this.#log = log;
+  }
+
+  static async open({ path, log, onProgress }: ConversationLogOptions): Promise<AgentConversationLog> {
+    const events = await RecordLog.open<Dispatched | Completed>({
+      path,
+      parse: (line) => eventSchema.safeParse(line).data,
+      id: ({ eventId }) => eventId,
+      at: ({ at }) => at,
+      lists: ({ type, taskId }) => [type === 'conversation.dispatched' ? ASKED : endOf(taskId)],
+      mode: 0o600,
+      log,
+      onProgress,
+    });
+    return new AgentConversationLog(events, log);
   }
 
   /** Never fails, like the next one: a run goes on without its record. */
@@ -102,54 +116,36 @@ export class AgentConversationLog {
   }
 
   /** The newest first. */
-  query({ page = 1, pageSize = DEFAULT_PAGE_SIZE }: PageRequest = {}): Promise<Page<ConversationEntry>> {
-    return this.#steps.run(async () => {
-      const dispatched = (this.#dispatched ??= await this.#read()).toSorted((a, b) => b.at - a.at);
-      const number = Math.max(1, Math.trunc(page));
-      const size = Math.min(MAX_PAGE_SIZE, Math.max(1, Math.trunc(pageSize)));
-      return {
-        entries: dispatched.slice((number - 1) * size, number * size).map((turn) => entryOf(turn, this.#completed.get(turn.taskId))),
-        total: dispatched.length,
-        page: number,
-        pageSize: size,
-        totalPages: Math.max(1, Math.ceil(dispatched.length / size)),
-      };
-    });
+  query({ page = 1, pageSize = DEFAULT_PAGE_SIZE }: PageRequest = {}): Page<ConversationEntry> {
+    const size = Math.min(MAX_PAGE_SIZE, Math.max(1, Math.trunc(pageSize)));
+    const asked = this.#events.page(ASKED, { page: Math.trunc(page), pageSize: size });
+    return { ...asked, entries: asked.entries.flatMap((turn) => (isDispatched(turn) ? entryOf(turn, this.#end(turn.taskId)) : [])) };
   }
 
-  /** The turns of which no end is recorded. */
-  unfinished(): Promise<string[]> {
-    return this.#steps.run(async () => {
-      const dispatched = (this.#dispatched ??= await this.#read());
-      return dispatched.flatMap(({ taskId }) => (this.#completed.has(taskId) ? [] : [taskId]));
-    });
+  /** The turns of which no end is recorded. They were left by the last stop, so that they are among the newest. */
+  unfinished(): string[] {
+    const asked = this.#events.newest({ list: ASKED, limit: LEFT_OPEN_WITHIN });
+    return asked.flatMap(({ taskId }) => (this.#end(taskId) === undefined ? [taskId] : []));
   }
 
-  #record(line: Dispatched | Completed): Promise<void> {
-    return this.#steps.run(async () => {
-      try {
-        await this.#writer.append(line);
-        if (this.#dispatched !== undefined) this.#take(line, this.#dispatched);
-      } catch (err) {
-        this.#log.warn('agent_conversation_log.append_failed', { taskId: line.taskId, type: line.type, err });
-      }
-    });
+  #end(taskId: string): Completed | undefined {
+    const [end] = this.#events.newest({ list: endOf(taskId), limit: 1 });
+    return end === undefined || isDispatched(end) ? undefined : end;
   }
 
-  async #read(): Promise<Dispatched[]> {
-    const dispatched: Dispatched[] = [];
-    this.#completed.clear();
-    for await (const line of readJsonLines(this.#writer.path)) this.#take(line, dispatched);
-    return dispatched;
-  }
-
-  /** What it does not know is left out. */
-  #take(line: unknown, dispatched: Dispatched[]): void {
-    const { data } = eventSchema.safeParse(line);
-    if (data?.type === 'conversation.dispatched') dispatched.push(data);
-    else if (data !== undefined) this.#completed.set(data.taskId, data);
+  async #record(line: Dispatched | Completed): Promise<void> {
+    try {
+      await this.#events.put(eventSchema.parse(line)); // a source may say more than is kept
+    } catch (err) {
+      this.#log.warn('agent_conversation_log.append_failed', { taskId: line.taskId, type: line.type, err });
+    }
   }
 }
+
+const LEFT_OPEN_WITHIN = 200;
+const ASKED = 'asked';
+const endOf = (taskId: string): string => `end ${taskId}`;
+const isDispatched = (line: Dispatched | Completed): line is Dispatched => line.type === 'conversation.dispatched';
 
 function entryOf(
   { at, taskId, parentTaskId, source, target, requestedTarget, resolution, prompt }: Dispatched,

@@ -1,6 +1,6 @@
 import { useQuery } from '@tanstack/preact-query';
 import { useState } from 'preact/hooks';
-import type { Page } from '../../../src/core/event-log-page.ts';
+import type { Page } from '../../../src/core/record-log.ts';
 import type { ToolCallRecord } from '../../../src/core/tool-call-log.ts';
 import type { ActivityEvent } from '../../../src/workspaces/agent-runtime-log.ts';
 import { Answer } from '../answer.tsx';

@@ -1,4 +1,3 @@
-import { createEventLog } from '#src/core/event-log.ts';
 import { manualClock } from '@corvask/testing/manual-clock.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { eventually } from '@corvask/testing/eventually.ts';
@@ -10,7 +9,13 @@ import { createSnapshotService } from './snapshot-service.ts';
 async function serviceOf(...brokers: MockBroker[]) {
   const home = await tempHome();
   const clock = manualClock();
-  const eventLog = await createEventLog({ logPath: home.path('events.jsonl') });
+  const events: unknown[] = [];
+  const eventLog = {
+    append: async <P>(type: string, payload: P) => {
+      events.push([type, (payload as { accountId: string }).accountId]);
+      return { seq: events.length, ts: 0, type, payload };
+    },
+  };
   const log = { info: () => undefined, warn: () => undefined };
   const accounts = new Map(brokers.map((broker) => [broker.id, new UnifiedTradingAccount(broker, { log })]));
   await Promise.allSettled([...accounts.values()].map((account) => account.waitForConnect()));
@@ -19,7 +24,7 @@ async function serviceOf(...brokers: MockBroker[]) {
     service: createSnapshotService({ utaManager, eventLog, home: home.root, clock }),
     clock,
     account: (id: string) => accounts.get(id) as UnifiedTradingAccount,
-    events: () => eventLog.recent().map(({ type, payload }) => [type, (payload as { accountId: string }).accountId]),
+    events: () => events,
     async [Symbol.asyncDispose]() {
       await Promise.all([...accounts.values()].map((account) => account.close()));
       await home[Symbol.asyncDispose]();
