@@ -5,7 +5,7 @@ import { answer, limitOf } from './json-exchange.ts';
 import type { UTARouteContext } from './route-context.ts';
 
 /** The past of the accounts. One whose snapshots cannot be read has none; a removed account still has what it left. */
-export function snapshotRoutes({ utaManager, snapshotService }: UTARouteContext) {
+export function snapshotRoutes({ utaManager, snapshotService, fxService }: UTARouteContext) {
   const recent = (id: string, limit: number) => snapshotService.getRecent(id, limit).catch(() => []);
   return new Hono()
     .get('/uta/:id/snapshots', async (c) => answer({ snapshots: await recent(c.req.param('id'), limitOf(c, 100)) }))
@@ -16,7 +16,15 @@ export function snapshotRoutes({ utaManager, snapshotService }: UTARouteContext)
     })
     .get('/snapshots/equity-curve', async (c) => {
       const limit = limitOf(c, 200);
-      const accounts = utaManager.resolve().map(async ({ id }) => ({ id, snapshots: await recent(id, limit) }));
-      return answer({ points: equityCurve(await Promise.all(accounts)) });
+      const accounts = await Promise.all(
+        utaManager.resolve().map(async ({ id }) => {
+          const found = await recent(id, limit + 1);
+          return { id, snapshots: found.slice(0, limit), isCut: found.length > limit };
+        }),
+      );
+      const currencies = new Set(accounts.flatMap(({ snapshots }) => snapshots.map(({ account }) => account.baseCurrency || 'USD')));
+      currencies.delete('USD');
+      const rates = await Promise.all([...currencies].map(async (code) => [code, (await fxService.getRate(code)).rate] as const));
+      return answer({ points: equityCurve(accounts, new Map(rates)) });
     });
 }

@@ -5,8 +5,10 @@ import { equityCurve } from './equity-curve.ts';
 /** Newest first, as a store gives them. */
 const account = (id: string, ...values: [time: string, netLiquidation: string][]) => ({
   id,
+  isCut: false,
   snapshots: values.map(
-    ([time, netLiquidation]) => ({ timestamp: `2030-01-01T${time}.123Z`, account: { netLiquidation } }) as AccountSnapshot,
+    ([time, netLiquidation]) =>
+      ({ timestamp: `2030-01-01T${time}.123Z`, account: { baseCurrency: 'EUR', netLiquidation } }) as AccountSnapshot,
   ),
 });
 const rows = (...accounts: ReturnType<typeof account>[]) =>
@@ -25,4 +27,15 @@ test('carries the last value of each account forward, from its first snapshot on
 
 test('takes the oldest value of a minute', () => {
   expect(rows(account('a', ['10:15:50', '2'], ['10:15:05', '1']))).toEqual([['10:15:00.000Z', '1', { a: '1' }]]);
+});
+
+test('accounts whose pasts are known differently far back make no jump, and euros count as what they are worth', () => {
+  const busy = { ...account('busy', ['12:02:00', '50'], ['12:01:00', '50']), isCut: true };
+  const calm = { ...account('calm', ['12:01:30', '100'], ['11:00:00', '100'], ['10:00:00', '100']), isCut: true };
+  const fresh = account('fresh', ['12:02:00', '1']);
+  const points = equityCurve([calm, busy, fresh], new Map([['EUR', 1.1]]));
+  expect(points.map(({ equity, accounts }) => [equity, accounts['busy']])).toEqual([
+    ['165', '55'],
+    ['166.1', '55'],
+  ]);
 });
