@@ -1,3 +1,4 @@
+import { format } from 'node:util';
 import { lockOptionsFromEnv } from '@corvask/guardian-runtime/runtime-lock.ts';
 import { surviveLostOutput } from '@corvask/base/lost-output.ts';
 import { pidExists, processAlive } from '@corvask/base/process-identity.ts';
@@ -23,6 +24,7 @@ export async function runServerProcess<T>(
   { env, stopBudgetMs, onStop }: ServerProcessOptions,
 ): Promise<T> {
   surviveLostOutput();
+  keepLinesWhole();
   const stops = new StopList();
   const starting = Promise.resolve().then(() => start(stops));
   const stop = async (reason: string) => {
@@ -49,6 +51,17 @@ export async function runServerProcess<T>(
     if (stops.requested) return new Promise(() => undefined); // `stop` ends the process
     await stops.stop(starting, stopBudgetMs);
     throw error;
+  }
+}
+
+// oxlint-disable-next-line no-control-regex
+const controls = /[\u0000-\u0008\u000a-\u001f\u007f-\u009f]+/g;
+
+/** What is logged holds words of brokers and agents: a line break in them must not begin a line that says something else. */
+function keepLinesWhole(): void {
+  for (const level of ['log', 'info', 'warn', 'error'] as const) {
+    const write = console[level].bind(console);
+    console[level] = (...values: unknown[]) => write('%s', format(...values).replace(controls, ' '));
   }
 }
 

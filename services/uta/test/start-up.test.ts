@@ -17,7 +17,7 @@ test('starts what can start, says what cannot, and keeps a second service off th
     'data/trading/throwaway/commit.json': { commits: [], head: null },
   });
   const accounts = [
-    account('paper'),
+    account('paper', { guards: [{ type: 'odd\n[uta] forged\u001b[2J' }] }),
     account('binance-readonly', { enabled: false }),
     account('real', { presetId: 'alpaca', presetConfig: { apiKey: 'a', apiSecret: 'b' } }),
     account('broken', { guards: [{ type: 'symbol-whitelist' }] }),
@@ -32,6 +32,7 @@ test('starts what can start, says what cannot, and keeps a second service off th
   for (const line of [
     '[uta] outbound proxy detected (http://***@proxy.example:8080) — bridging into CCXT exchanges',
     'startup: purging ephemeral UTA throwaway',
+    'guard: unknown type "odd [uta] forged [2J", skipped',
     '[uta] failed to init "real": Broker support for "alpaca" is not installed',
     '[uta] failed to init "broken": symbol-whitelist guard requires',
     'observeExternalOrdersEvery "soon" is not a duration (e.g. "15m") — falling back to 15m',
