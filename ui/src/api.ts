@@ -1,4 +1,5 @@
 // The one way to the web API. The types of its answers come from the code that gives them.
+import { holdingFrom } from '@corvask/uta-protocol/venue-writes.ts';
 import { QueryClient } from '@tanstack/preact-query';
 
 /** A refusal as the server told it. */
@@ -20,6 +21,9 @@ export class ApiError extends Error {
   }
 }
 
+/** How far the server's clock is ahead of this device's. */
+let clockAhead = 0;
+
 async function request<T>(method: string, path: string, body?: unknown): Promise<T> {
   const unanswered = () => {
     throw new Error(
@@ -28,8 +32,13 @@ async function request<T>(method: string, path: string, body?: unknown): Promise
   };
   const response = await fetch(`/api${path}`, {
     method,
-    ...(body != null && { headers: { 'content-type': 'application/json' }, body: JSON.stringify(body) }),
+    headers: {
+      ...(body != null && { 'content-type': 'application/json' }),
+      ...(method !== 'GET' && holdingFrom(Date.now() + clockAhead)),
+    },
+    ...(body != null && { body: JSON.stringify(body) }),
   }).catch(unanswered);
+  clockAhead = (Date.parse(response.headers.get('date') ?? '') || Date.now()) - Date.now();
   if (response.status === 204) return undefined as T;
   if (!response.headers.get('content-type')?.includes('json')) {
     // Whoever stands between the page and the system says so: the desktop window, or a proxy.

@@ -30,17 +30,10 @@ export const connectorUtaRequestListSchema = z.object({
   requests: z.array(connectorUtaRequestSchema).max(MAX_CONNECTOR_ACTION_REQUESTS),
 });
 
-const decimal = z.string().max(32).optional();
-
 export const connectorUtaOperationSchema = z.object({
   action: text(40),
-  symbol: z.string().max(40).optional(),
-  side: z.string().max(8).optional(),
-  orderType: z.string().max(16).optional(),
-  quantity: decimal,
-  limitPrice: decimal,
-  auxPrice: decimal,
-  summary: text(120),
+  /** What it does, whole, unless the review counts it as hidden. */
+  summary: text(400),
 });
 export type ConnectorUtaOperation = z.infer<typeof connectorUtaOperationSchema>;
 

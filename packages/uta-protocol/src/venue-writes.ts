@@ -1,4 +1,4 @@
-// What the trading mode "readonly" forbids: all that changes something at a venue. Preparing an order does not.
+// What changes something at a venue. The trading mode "readonly" forbids it; preparing an order is none.
 
 const writes = ['/wallet/push', '/wallet/place-order', '/wallet/close-position', '/wallet/cancel-order', '/simulate-price'];
 
@@ -8,3 +8,14 @@ export function isVenueWrite(method: string, path: string): boolean {
   const lower = path.toLowerCase();
   return writes.some((part) => lower.includes(part)) || lower.startsWith('/api/simulator') || lower.startsWith('/simulator');
 }
+
+/**
+ * Names the time until which the owner's word holds, by this machine's clock: a request that lay about on its way moves no money
+ * when he has long given up on it.
+ */
+export const VALID_UNTIL_HEADER = 'x-valid-until';
+/** The code of a refusal for this reason. */
+export const WRITE_TOO_LATE = 'WRITE_TOO_LATE';
+const wordHoldsMs = 60_000;
+
+export const holdingFrom = (now: number): Record<string, string> => ({ [VALID_UNTIL_HEADER]: new Date(now + wordHoldsMs).toISOString() });

@@ -30,6 +30,9 @@ function account(staged: object[] = [{ action: 'cancelOrder', orderId: '17' }]) 
     label: 'Paper\u202e\naccount',
     health: { tier: 'trading' },
     status: async () => ({ staged, pendingHash: ledger.pending, pendingMessage: ledger.pending && 'Trim' }),
+    getOrders: async () => [
+      { orderId: '17', contract: { symbol: 'AAPL' }, order: { action: 'SELL', orderType: 'MKT', totalQuantity: '1' } },
+    ],
     show: async (hash: string) => ledger.settled.get(hash),
     async push(hash: string) {
       ledger.pushes += 1;
@@ -162,7 +165,7 @@ test.for([
     { result: { kind: 'error', message: expect.stringContaining('9 operations') }, review: { accounts: [{ hiddenOperationCount: 1 }] } },
   ],
 ] as const)('in mode "%s" a %s of %i operations gives %o', async ([mode, action, count, answer]) => {
-  const trading = account(Array.from({ length: count }, () => ({ action: 'cancelOrder', orderId: '1' })));
+  const trading = account(Array.from({ length: count }, () => ({ action: 'cancelOrder', orderId: '17' })));
   await using it = await bridge({ mode, trading });
   expect(await it.decide(action)).toMatchObject([answer]);
 });

@@ -12,6 +12,7 @@ import {
   type ConnectorUtaResult,
 } from '@corvask/connector-protocol/uta-review.ts';
 import { UTAHttpError } from '@corvask/uta-protocol/uta-http-error.ts';
+import { WRITE_TOO_LATE } from '@corvask/uta-protocol/venue-writes.ts';
 import { describeTradingMode, type TradingModePolicy } from '../trading-mode.ts';
 import type { UTAAccountSDK } from '../uta-client/uta-account-sdk.ts';
 import { buildUtaReview, inOneLine, type ReviewedAccounts } from './uta-review.ts';
@@ -19,7 +20,7 @@ import { buildUtaReview, inOneLine, type ReviewedAccounts } from './uta-review.t
 /** How long the owner may be out of reach and still learn what became of his decision. */
 const tellingMs = 60 * 60_000;
 
-type DecidedAccount = Pick<UTAAccountSDK, 'id' | 'label' | 'status' | 'show' | 'push' | 'reject'>;
+type DecidedAccount = Pick<UTAAccountSDK, 'id' | 'label' | 'status' | 'show' | 'push' | 'reject' | 'getOrders' | 'getPositions'>;
 
 export interface UtaRequestOptions {
   accounts: Pick<ReviewedAccounts, 'listUTAs'> & { get(id: string): Promise<DecidedAccount | undefined> };
@@ -124,10 +125,13 @@ export function createUtaRequests({ accounts, tradingModePolicy, client, clock, 
   };
 }
 
+const beingCarriedOut = 'What waits there is being sent or rejected at this moment. Open /uta again to see what came of it.';
 const conflicts = new Set<string | undefined>(['PENDING_HASH_CONFLICT', 'PENDING_HASH_REQUIRED']);
 
 function refusalOf(error: unknown): Refusal {
   if (error instanceof Refusal) return error;
+  if (errorCode(error) === 'WALLET_BUSY') return new Refusal('conflict', beingCarriedOut);
+  if (errorCode(error) === WRITE_TOO_LATE) return new Refusal('expired');
   if ((error instanceof UTAHttpError && error.status === 409) || conflicts.has(errorCode(error))) return new Refusal('conflict');
   const message = inOneLine(errorMessage(error), 400);
   if (/readonly/i.test(message)) return new Refusal('readonly', message);

@@ -3,7 +3,7 @@ import { errorMessage } from '@corvask/base/error-code.ts';
 import { connectionHeaders } from '@corvask/base/forward-request.ts';
 import { requestLoopback } from '@corvask/base/loopback-client.ts';
 import { forProject } from '@corvask/base/own-home.ts';
-import { isVenueWrite } from '@corvask/uta-protocol/venue-writes.ts';
+import { holdingFrom, isVenueWrite, VALID_UNTIL_HEADER } from '@corvask/uta-protocol/venue-writes.ts';
 import { Hono, type Context } from 'hono';
 import { getPath } from 'hono/utils/url';
 import { HttpError } from '../../core/http-error.ts';
@@ -29,6 +29,7 @@ const PASSTHROUGH_HEADERS = [
   'cache-control',
   'pragma',
   'x-request-id',
+  VALID_UNTIL_HEADER,
 ];
 const notReachable = 'Trading service is not reachable. Nerith is running in lite mode.';
 
@@ -43,7 +44,7 @@ export function createTradingProxyRoutes({ uta, getPolicy, timeoutMs = PROXY_TIM
       const atVenue = isVenueWrite(c.req.method, getPath(new Request(url)));
       assertAllowed(getPolicy().mode, atVenue);
       if (baseUrl === '') throw new HttpError(503, 'UTA unavailable', { detail: 'UTA URL is not configured', hint: notReachable });
-      return forward(c, uta.project, baseUrl + url.pathname + url.search, atVenue ? undefined : timeoutMs);
+      return forward(c, uta.project, baseUrl + url.pathname + url.search, atVenue, atVenue ? undefined : timeoutMs);
     });
 }
 
@@ -55,10 +56,10 @@ function assertAllowed(mode: TradingModePolicy['mode'], atVenue: boolean): void 
   throw new HttpError(403, 'Trading mode is readonly', { detail, hint });
 }
 
-async function forward(c: Context, project: string, target: string, timeoutMs: number | undefined): Promise<Response> {
+async function forward(c: Context, project: string, target: string, atVenue: boolean, timeoutMs: number | undefined): Promise<Response> {
   const { method } = c.req;
   const hasBody = method !== 'GET' && method !== 'HEAD';
-  const headers = forProject(project);
+  const headers = { ...forProject(project), ...(atVenue && holdingFrom(Date.now())) };
   for (const name of PASSTHROUGH_HEADERS) {
     const value = c.req.header(name);
     if (value !== undefined && (hasBody || name !== 'content-length')) headers[name] = value;

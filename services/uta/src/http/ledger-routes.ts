@@ -1,4 +1,4 @@
-import { errorMessage } from '@corvask/base/error-code.ts';
+import { errorCode, errorMessage } from '@corvask/base/error-code.ts';
 import type { PriceChange } from '@corvask/uta-protocol/price-simulation.ts';
 import { Hono, type Context } from 'hono';
 import * as z from 'zod';
@@ -100,6 +100,6 @@ async function answerWrite(write: () => Promise<unknown>): Promise<Response> {
     return answer(await write());
   } catch (error) {
     if (!isPendingHashConflict(error)) throw new HttpError(500, String(error));
-    throw new HttpError(409, errorMessage(error), { code: 'PENDING_HASH_CONFLICT' });
+    throw new HttpError(409, errorMessage(error), { code: errorCode(error) ?? 'PENDING_HASH_CONFLICT' });
   }
 }

@@ -45,6 +45,21 @@ async function openApp(...accounts: [IBroker, UnifiedTradingAccountOptions?][]) 
   };
 }
 
+test('an order that comes later than its sender has said is not sent', async () => {
+  await using opened = await openApp([new MockBroker({ id: 'sim' })]);
+  const order = async (until: number) => {
+    const headers = { 'x-valid-until': new Date(Date.now() + until).toISOString() };
+    const response = await opened.app.request('/api/trading/uta/sim/wallet/place-order', {
+      method: 'POST',
+      headers,
+      body: JSON.stringify(buy),
+    });
+    return [response.status, opened.utaManager.get('sim')?.status().commitCount];
+  };
+  expect(await order(-1)).toEqual([409, 0]);
+  expect(await order(10_000)).toEqual([200, 1]);
+});
+
 test('reads tell whether to try again', async () => {
   const broker = new MockBroker({ id: 'sim' });
   const down = new MockBroker({ id: 'down' });

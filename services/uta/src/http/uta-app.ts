@@ -1,6 +1,7 @@
 import { UTA_HEALTH_PATH } from '@corvask/uta-protocol/uta-service.ts';
-import { Hono } from 'hono';
-import { errorHandler } from '#src/core/http-error.ts';
+import { VALID_UNTIL_HEADER, WRITE_TOO_LATE } from '@corvask/uta-protocol/venue-writes.ts';
+import { Hono, type MiddlewareHandler } from 'hono';
+import { errorHandler, HttpError } from '#src/core/http-error.ts';
 import { ownHomeOnly } from '#src/core/owner-door.ts';
 import { answer } from './json-exchange.ts';
 import type { UTARouteContext } from './route-context.ts';
@@ -12,6 +13,14 @@ export const createUTAApp = ({ startedAt, project, ...context }: UTARouteContext
   new Hono()
     .onError(errorHandler('uta'))
     .use(ownHomeOnly(project))
+    .use(holdsStill)
     .get(UTA_HEALTH_PATH, () => answer({ ok: true, project, startedAt, utas: context.utaManager.size }))
     .route('/api/trading', createTradingRoutes(context))
     .route('/api/simulator', createSimulatorRoutes(context));
+
+/** Refuses what arrives after the time that its sender has named. */
+const holdsStill: MiddlewareHandler = (c, next) => {
+  const until = c.req.header(VALID_UNTIL_HEADER);
+  if (c.req.method === 'GET' || until === undefined || Date.parse(until) >= Date.now()) return next();
+  throw new HttpError(409, 'This came too late, and nothing was done.', { code: WRITE_TOO_LATE });
+};

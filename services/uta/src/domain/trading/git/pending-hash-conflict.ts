@@ -1,12 +1,13 @@
 import { errorCode } from '@corvask/base/error-code.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
 
-/** Somebody acts on a pending commit that is not (or no longer) the one they saw, or while a push or reject runs. */
+/** Somebody acts on a pending commit that is not (or no longer) the one they saw, or that is being sent or rejected already. */
 export class PendingHashConflictError extends Error {
   override name = 'PendingHashConflictError';
-  readonly code = 'PENDING_HASH_CONFLICT';
-  constructor(message = 'Pending commit changed') {
+  readonly code: 'PENDING_HASH_CONFLICT' | 'WALLET_BUSY';
+  constructor(message = 'Pending commit changed', code: PendingHashConflictError['code'] = 'PENDING_HASH_CONFLICT') {
     super(message);
+    this.code = code;
   }
 }
 

@@ -461,7 +461,7 @@ export class TradingGit {
 
   #assertIdle(): void {
     this.#assertOpen();
-    if (this.inflightWrite) throw new PendingHashConflictError('A wallet write is already in progress');
+    if (this.inflightWrite) throw new PendingHashConflictError('A wallet write is already in progress', 'WALLET_BUSY');
   }
 
   get #lateFillStart(): string {

@@ -1,0 +1,291 @@
+// What an operation does, in words. The page, the chat, the agents and the ledger all take them from here: the owner approves what
+// he reads, so whatever an order would do is named, and nothing that somebody else wrote can look like another line.
+import type { Contract } from '@corvask/ibkr/contract.ts';
+import { UNSET_DOUBLE } from '@corvask/ibkr/unset.ts';
+import type { JsonForm } from './json-form.ts';
+import type { Operation, WireOrder } from './ledger.ts';
+
+/** How decimals are written. They come as texts, some with an exponent. */
+export interface NumberFormats {
+  number(decimal: string): string;
+  price(decimal: string): string;
+}
+
+/** An operation inside the trading service, or as it leaves it. */
+export type WordedOperation = Operation<WireOrder> | JsonForm<Operation>;
+type Placement = Extract<WordedOperation, { action: 'placeOrder' }>;
+export type WordedOrder = Pick<Placement, 'contract' | 'order'> & Partial<Pick<Placement, 'tpsl'>>;
+
+/** What the words need besides the operation. */
+export interface WordsContext {
+  /** The order that a cancellation or a change concerns. */
+  order?: WordedOrder | undefined;
+  /** What is held of the instrument that is closed. */
+  position?: { side: 'long' | 'short'; quantity: { toString(): string } } | undefined;
+  formats?: NumberFormats;
+}
+
+export interface OperationWords {
+  /** "Buy 60 AMBE" */
+  deed: string;
+  /** "at 84.50 USD or less" */
+  price: string;
+  /** "share, NASDAQ, USD" */
+  instrument: string;
+  /** "valid": "today" */
+  terms: { name: string; text: string }[];
+  /** The order concerned, in words of its own. */
+  order?: string;
+  /** Something that matters is not known, so nobody can approve this by its words. */
+  isIncomplete: boolean;
+}
+
+const plainNumber = new Intl.NumberFormat('en', { useGrouping: false, maximumFractionDigits: 100 });
+const plainText = (decimal: string): string => plainNumber.format(decimal as Intl.StringNumericLiteral);
+/** All digits and a point, for readers who have chosen no format. */
+export const plainFormats: NumberFormats = { number: plainText, price: plainText };
+
+/** In one line, without what would make a reader see another order of characters. */
+export const inOneLine = (text: string): string => text.replace(/[\p{Cc}\p{Cf}\p{Zl}\p{Zp}\s]+/gu, ' ').trim();
+
+/** The operation in one sentence. */
+export function inWords(operation: WordedOperation, context?: WordsContext): string {
+  return sentenceOf(wordsOf(operation, context));
+}
+
+export function sentenceOf({ deed, price, instrument, terms, order }: OperationWords): string {
+  const what = [deed, instrument && `(${instrument})`, price].filter(Boolean).join(' ');
+  const whole = [what, ...terms.map(({ name, text }) => `${name} ${text}`)].join(', ');
+  return order === undefined ? whole : `${whole}: ${order}`;
+}
+
+export function wordsOf(operation: WordedOperation, { order, position, formats = plainFormats }: WordsContext = {}): OperationWords {
+  const bare = { price: '', instrument: '', terms: [], isIncomplete: false };
+  switch (operation.action) {
+    case 'placeOrder':
+      return orderWords(operation, formats);
+    case 'observeExternalOrder': {
+      const words = orderWords(operation, formats);
+      return { ...words, deed: `Found at the broker: ${words.deed}` };
+    }
+    case 'closePosition': {
+      const { name, detail } = instrumentWords(operation.contract, formats);
+      const size = operation.quantity && formats.number(String(operation.quantity));
+      const verb = position === undefined ? 'Close' : position.side === 'short' ? 'Buy back' : 'Sell';
+      const held = position && formats.number(String(position.quantity));
+      const amount = size === undefined ? (held === undefined ? 'all of' : `all ${held}`) : position === undefined ? `${size} of` : size;
+      const terms = size !== undefined && held !== undefined ? [{ name: 'of', text: `${held} held` }] : [];
+      return { ...bare, deed: `${verb} ${amount} ${name}`, price: 'at the market', instrument: detail, terms };
+    }
+    case 'cancelOrder':
+      return { ...bare, deed: 'Cancel', ...concerned(operation.orderId, order, formats) };
+    case 'modifyOrder':
+      return {
+        ...bare,
+        deed: 'Change',
+        terms: changeWords(operation.changes, order, formats),
+        ...concerned(operation.orderId, order, formats),
+      };
+    case 'reconcileBalance': {
+      const { nerithId, quantityDelta, markPrice } = operation;
+      return {
+        ...bare,
+        deed: `Book a difference of ${formats.number(quantityDelta)} ${inOneLine(nerithId)}`,
+        price: `at ${formats.price(markPrice)}`,
+      };
+    }
+    case 'syncOrders':
+      return { ...bare, deed: 'Look up orders' };
+    default: // written by another version
+      return { ...bare, deed: inOneLine(String((operation as { action?: unknown }).action)), isIncomplete: true };
+  }
+}
+
+function concerned(orderId: string, order: WordedOrder | undefined, formats: NumberFormats) {
+  if (order === undefined) return { order: `order ${inOneLine(orderId)}`, isIncomplete: true };
+  const words = orderWords(order, formats);
+  return { order: sentenceOf(words), isIncomplete: words.isIncomplete };
+}
+
+const kinds: Record<string, string> = {
+  STK: 'share',
+  FUND: 'fund',
+  CRYPTO: 'coin',
+  OPT: 'option',
+  FOP: 'option on a future',
+  FUT: 'future',
+  WAR: 'warrant',
+  IOPT: 'structured product',
+  IND: 'index',
+  CASH: 'currency',
+  BOND: 'bond',
+  CMDTY: 'commodity',
+  CFD: 'contract for difference',
+  CRYPTO_PERP: 'perpetual',
+  BAG: 'combination',
+};
+/** Their symbol alone says what is traded. */
+const plainKinds = new Set(['', 'STK', 'FUND', 'CRYPTO']);
+
+/** An instrument's name, in which no option can be taken for its share, and what else tells it from others. */
+export function instrumentWords(contract: JsonForm<Contract>, { number, price }: NumberFormats = plainFormats) {
+  const {
+    secType,
+    right,
+    strike,
+    lastTradeDateOrContractMonth: date,
+    multiplier,
+    currency,
+    exchange,
+    primaryExchange,
+    nerithId,
+  } = contract;
+  const [symbol, localSymbol] = [contract.symbol, contract.localSymbol].map((text) => inOneLine(text ?? ''));
+  const kind = kinds[secType] ?? inOneLine(secType ?? '');
+  const isOption = Boolean(right) || ['OPT', 'FOP'].includes(secType);
+  const base = (isOption && symbol) || localSymbol || symbol || inOneLine(nerithId?.replace(/^[^|]*\|/, '') ?? '') || 'something unnamed';
+  const sort = /^C/i.test(right ?? '') ? 'call' : /^P/i.test(right ?? '') ? 'put' : plainKinds.has(secType ?? '') ? '' : kind;
+  const isStruck = Number(strike) > 0 && Number(strike) < UNSET_DOUBLE;
+  const name = [base, sort, isStruck && price(String(strike)), date && dateWords(date)].filter(Boolean).join(' ');
+  const listings = new Set([primaryExchange, exchange === 'SMART' && primaryExchange ? '' : exchange]);
+  const detail = [
+    !name.includes(kind) && kind,
+    multiplier && Number(multiplier) !== 1 && `each for ${number(multiplier)}`,
+    localSymbol && !name.includes(localSymbol) && localSymbol,
+    ...listings,
+    currency,
+  ];
+  return { name, detail: detail.flatMap((text) => (text ? [inOneLine(text)] : [])).join(', ') };
+}
+
+/** "20300118" and "203001" as people write them. */
+const dateWords = (date: string): string =>
+  inOneLine(date).replace(/^(\d{4})(\d\d)(\d\d)?/, (_, ...[year, month, day]: string[]) => [year, month, day].filter(Boolean).join('-'));
+
+type PriceField = 'lmtPrice' | 'auxPrice' | 'trailStopPrice' | 'trailingPercent';
+
+/** Each price field has a place in the words of these types; elsewhere it is named by itself. */
+const pricesOf: Record<string, readonly PriceField[]> = {
+  MKT: [],
+  MOC: [],
+  LMT: ['lmtPrice'],
+  STP: ['auxPrice'],
+  'STP LMT': ['auxPrice', 'lmtPrice'],
+  TRAIL: ['auxPrice', 'trailingPercent', 'trailStopPrice'],
+  'TRAIL LIMIT': ['auxPrice', 'trailingPercent', 'trailStopPrice', 'lmtPrice'],
+};
+
+const fieldNames: Record<string, string> = {
+  totalQuantity: 'quantity',
+  lmtPrice: 'limit price',
+  auxPrice: 'stop price',
+  trailStopPrice: 'first stop price',
+  trailingPercent: 'trailing percent',
+  orderType: 'kind',
+  tif: 'valid',
+  goodTillDate: 'valid until',
+};
+
+const validity: Record<string, string> = {
+  DAY: 'today',
+  GTC: 'until cancelled',
+  IOC: 'at once, as much as can be had',
+  FOK: 'at once, all or nothing',
+  OPG: 'at the opening',
+};
+const validityWords = (tif: string): string => validity[tif] ?? inOneLine(tif);
+
+function orderWords({ contract, order, tpsl }: WordedOrder, formats: NumberFormats): OperationWords {
+  const { action, orderType, totalQuantity, cashQty, tif, goodTillDate, outsideRth, filledQuantity, ocaGroup, parentId } = order;
+  const { name, detail: instrument } = instrumentWords(contract, formats);
+  const currency = inOneLine(contract.currency ?? '');
+  const money = (amount: { toString(): string }, write = formats.price) => `${write(String(amount))} ${currency}`.trim();
+  const isPurchase = action === 'BUY';
+  const verb = isPurchase ? 'Buy' : action === 'SELL' ? 'Sell' : inOneLine(action || 'Order');
+  const bound = (price: { toString(): string }, buys = isPurchase) => `at ${money(price)} or ${buys ? 'less' : 'more'}`;
+
+  const terms: OperationWords['terms'] = [];
+  const tell = (term: string, text: string | undefined | false) => text && terms.push({ name: term, text });
+  const used = pricesOf[orderType] ?? [];
+  for (const field of ['lmtPrice', 'auxPrice', 'trailStopPrice', 'trailingPercent'] as const) {
+    const value = order[field];
+    if (value !== undefined && !used.includes(field)) tell(fieldNames[field] ?? field, formats.price(String(value)));
+  }
+  const until = goodTillDate ? `until ${inOneLine(goodTillDate)}` : tif && validityWords(tif);
+  tell('valid', [until, outsideRth && 'also outside trading hours'].filter(Boolean).join(', '));
+  const { takeProfit, stopLoss } = tpsl ?? {};
+  tell('take profit', takeProfit && `at ${money(takeProfit.price)}`);
+  tell(
+    'stop loss',
+    stopLoss && `at ${money(stopLoss.price)}${stopLoss.limitPrice ? `, then ${bound(stopLoss.limitPrice, !isPurchase)}` : ''}`,
+  );
+  tell('group', ocaGroup && `“${inOneLine(ocaGroup)}”: when one of its orders fills, the others are cancelled`);
+  tell('depends', parentId ? `on order ${parentId}: waits until that is filled, and ends with it` : undefined);
+  tell('filled', Number(filledQuantity ?? 0) > 0 && `${formats.number(String(filledQuantity))} so far`);
+
+  const size = totalQuantity === undefined ? '' : `${formats.number(String(totalQuantity))} `;
+  return {
+    deed: `${verb} ${size}${name}${cashQty === undefined ? '' : ` for ${money(cashQty)}`}`,
+    price: priceWords(order, { money, bound, isPurchase, formats }),
+    instrument,
+    terms,
+    isIncomplete: totalQuantity === undefined && cashQty === undefined,
+  };
+}
+
+interface PriceWriting {
+  money: (amount: { toString(): string }) => string;
+  bound: (price: { toString(): string }) => string;
+  isPurchase: boolean;
+  formats: NumberFormats;
+}
+
+/** At which price, and when. */
+function priceWords(
+  { orderType, lmtPrice, auxPrice, trailStopPrice, trailingPercent }: WordedOrder['order'],
+  writing: PriceWriting,
+): string {
+  const { money, bound, isPurchase, formats } = writing;
+  const limit = lmtPrice === undefined ? 'at an unknown limit' : bound(lmtPrice);
+  const stop = () => `once the price ${isPurchase ? 'rises' : 'falls'} to ${auxPrice === undefined ? 'an unknown one' : money(auxPrice)}`;
+  const trail = () => {
+    const distance = trailingPercent === undefined ? auxPrice && money(auxPrice) : `${formats.number(String(trailingPercent))} %`;
+    const start = trailStopPrice === undefined ? '' : `, the stop beginning at ${money(trailStopPrice)}`;
+    return `once the price ${isPurchase ? 'rises' : 'falls'} by ${distance ?? 'an unknown distance'} from its ${isPurchase ? 'lowest' : 'highest'}${start}`;
+  };
+  switch (orderType) {
+    case 'MKT':
+      return 'at the market';
+    case 'MOC':
+      return 'at the close of the market';
+    case 'LMT':
+      return limit;
+    case 'STP':
+      return `${stop()}, then at the market`;
+    case 'STP LMT':
+      return `${stop()}, then ${limit}`;
+    case 'TRAIL':
+      return `${trail()}, then at the market`;
+    case 'TRAIL LIMIT':
+      return `${trail()}, then ${limit}, a limit that moves along`;
+    default:
+      return `as ${inOneLine(orderType || 'an order of unknown kind')}`;
+  }
+}
+
+function changeWords(changes: object, order: WordedOrder | undefined, formats: NumberFormats): OperationWords['terms'] {
+  const trails = order?.order.orderType.startsWith('TRAIL') ?? false;
+  const before: Record<string, unknown> = { ...order?.order };
+  const write = (field: string, value: unknown) => {
+    if (field === 'tif') return validityWords(String(value));
+    if (field === 'orderType' || field === 'goodTillDate') return inOneLine(String(value));
+    return (field === 'totalQuantity' ? formats.number : formats.price)(String(value));
+  };
+  return Object.entries(changes).flatMap(([field, value]) => {
+    if (value === undefined) return [];
+    const old = before[field];
+    const instead = old === undefined || old === '' ? '' : ` instead of ${write(field, old)}`;
+    const name = field === 'auxPrice' && trails ? 'trailing by' : (fieldNames[field] ?? field);
+    return [{ name, text: write(field, value) + instead }];
+  });
+}
