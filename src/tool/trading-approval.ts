@@ -3,6 +3,7 @@ import * as z from 'zod';
 import { tool } from '../core/tool-center.ts';
 import type { UTAAccountSDK } from '../services/uta-client/uta-account-sdk.ts';
 import type { UTAManagerSDK } from '../services/uta-client/uta-manager-sdk.ts';
+import { readByOwner } from '../services/uta-client/worded-operations.ts';
 import { handleBrokerError, oneOrAll, optionalSource, requiredSource } from './trading-accounts.ts';
 import { compactPushResult, compactStatus } from './trading-compact.ts';
 
@@ -10,19 +11,19 @@ import { compactPushResult, compactStatus } from './trading-compact.ts';
 const readStatuses = (accounts: UTAAccountSDK[]) =>
   Promise.all(accounts.map(async (account) => ({ account, status: await account.status() })));
 
+const shown = async ({ account, status }: Awaited<ReturnType<typeof readStatuses>>[number]) => ({
+  source: account.id,
+  ...compactStatus(status),
+  ...(status.staged.length > 0 && { ownerReads: await readByOwner(account, status.staged) }),
+});
+
 /** `allowAiTrading` is asked at each push that finds something to push. */
 export function createApprovalTools(manager: UTAManagerSDK, allowAiTrading: () => boolean) {
   return {
     tradingStatus: tool({
       description: 'View current trading staging area status (like "git status").',
       inputSchema: z.object({ source: optionalSource() }).meta({ examples: [{ source: 'alpaca-paper' }] }),
-      execute: async ({ source }) =>
-        oneOrAll(
-          (await readStatuses(await manager.resolve(source))).map(({ account, status }) => ({
-            source: account.id,
-            ...compactStatus(status),
-          })),
-        ),
+      execute: async ({ source }) => oneOrAll(await Promise.all((await readStatuses(await manager.resolve(source))).map(shown))),
     }),
 
     tradingCommit: tool({
@@ -66,7 +67,7 @@ export function createApprovalTools(manager: UTAManagerSDK, allowAiTrading: () =
           return {
             message:
               'Push requires manual approval (AI trading is disabled). Tell the user to review and approve the pending operations in the Web UI (Zivuzid uv Ivu page, or the account detail page).',
-            pending: pending.map(({ account, status }) => ({ source: account.id, ...compactStatus(status) })),
+            pending: await Promise.all(pending.map(shown)),
           };
         }
         const results = pending.map(async ({ account, status: { pendingHash } }) => {

@@ -1,17 +1,18 @@
 // Short forms of what the trading service answers: an agent pays for every field it reads, and most of them were never set.
 import { isRecord } from '@corvask/base/is-record.ts';
+import { UNSET_INTEGER } from '@corvask/ibkr/unset.ts';
 import { parsePlainDecimal } from '@corvask/uta-protocol/plain-decimal.ts';
 import { Decimal } from 'decimal.js';
 
 const UNSET_DOUBLE_STR = '1.7976931348623157e+308';
-const UNSET_I32_STR = '2147483647';
 const UNSET_DECIMAL_RE = /^1\.?70141183460469/;
 
 /** The text of a value that was set, and undefined for any other. */
 function val(value: unknown): string | undefined {
   if (value === undefined || value === null) return undefined;
   const text = Decimal.isDecimal(value) ? value.toFixed() : `${value as string | number | boolean}`;
-  return text === '' || text === UNSET_DOUBLE_STR || text === UNSET_I32_STR || UNSET_DECIMAL_RE.test(text) ? undefined : text;
+  // An amount is a text, and somebody may mean just this many.
+  return text === '' || text === UNSET_DOUBLE_STR || value === UNSET_INTEGER || UNSET_DECIMAL_RE.test(text) ? undefined : text;
 }
 
 /** What is no number stays as it is. */

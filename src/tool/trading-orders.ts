@@ -1,11 +1,14 @@
 // Staging: what an agent wants done is put before the owner. Nothing here reaches a broker.
 import { errorMessage } from '@corvask/base/error-code.ts';
+import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
+import type { AddResult } from '@corvask/uta-protocol/ledger.ts';
 import { parseNerithId } from '@corvask/uta-protocol/nerith-id.ts';
 import { parsePlainDecimal } from '@corvask/uta-protocol/plain-decimal.ts';
 import * as z from 'zod';
 import { tool } from '../core/tool-center.ts';
 import type { UTAAccountSDK } from '../services/uta-client/uta-account-sdk.ts';
 import type { UTAManagerSDK } from '../services/uta-client/uta-manager-sdk.ts';
+import { readByOwner } from '../services/uta-client/worded-operations.ts';
 import { contractIdDesc, optionalSource, requiredSource } from './trading-accounts.ts';
 import { compactStageResult } from './trading-compact.ts';
 
@@ -45,9 +48,10 @@ const wallet =
   'Target wallet on multi-wallet venues (e.g. Binance: "spot" / "derivatives"). REQUIRED when the account spans multiple wallets';
 
 /** Stages one operation and, when there is a message, commits everything that is staged on the account. */
-async function stageAndMaybeCommit(account: Pick<UTAAccountSDK, 'commit'>, stage: () => Promise<unknown>, message: string | undefined) {
+async function stageAndMaybeCommit(account: UTAAccountSDK, stage: () => Promise<JsonForm<AddResult>>, message: string | undefined) {
   if (message && !message.trim()) throw new Error('commitMessage is blank. Nothing was staged.');
-  const staged = compactStageResult(await stage());
+  const result = await stage();
+  const staged = { ...compactStageResult(result), ownerReads: await readByOwner(account, [result.operation]) };
   if (!message) return staged;
   const committed = await account.commit(message).catch((cause: unknown) => {
     const advice = 'the operation is staged; do not place it again, use tradingCommit or tradingReject';

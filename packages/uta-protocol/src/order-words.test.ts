@@ -43,6 +43,11 @@ test.for<[WordedOperation, string, WordsContext?]>([
     placing({ totalQuantity: '1' }, share, { tpsl: { takeProfit: { price: '120' }, stopLoss: { price: '80', limitPrice: '79' } } }),
     'Buy 1 AAPL (share, NASDAQ, USD) at the market, valid today, take profit at 120 USD, stop loss at 80 USD, then at 79 USD or more',
   ],
+  [
+    placing({ totalQuantity: '1' }, share, { tpsl: { takeProfit: { price: '120' } } }),
+    'Buy 1 AAPL (share, NASDAQ, USD) at the market, valid today, take profit at 120 USD, exits are left out: the paper account keeps none',
+    { isPaper: true },
+  ],
   [stop, 'Sell 10 AAPL (share, NASDAQ, USD) once the price falls to 80 USD, then at the market, valid until cancelled'],
   [
     { action: 'modifyOrder', orderId: '7', changes: { auxPrice: '50', tif: 'DAY' } },

@@ -22,6 +22,8 @@ export interface WordsContext {
   order?: WordedOrder | undefined;
   /** What is held of the instrument that is closed. */
   position?: { side: 'long' | 'short'; quantity: { toString(): string } } | undefined;
+  /** A paper account, which keeps no exits. */
+  isPaper?: boolean | undefined;
   formats?: NumberFormats;
 }
 
@@ -59,11 +61,17 @@ export function sentenceOf({ deed, price, instrument, terms, order }: OperationW
   return order === undefined ? whole : `${whole}: ${order}`;
 }
 
-export function wordsOf(operation: WordedOperation, { order, position, formats = plainFormats }: WordsContext = {}): OperationWords {
+export function wordsOf(
+  operation: WordedOperation,
+  { order, position, isPaper = false, formats = plainFormats }: WordsContext = {},
+): OperationWords {
   const bare = { price: '', instrument: '', terms: [], isIncomplete: false };
   switch (operation.action) {
-    case 'placeOrder':
-      return orderWords(operation, formats);
+    case 'placeOrder': {
+      const words = orderWords(operation, formats);
+      if (isPaper && operation.tpsl) words.terms.push({ name: 'exits', text: 'are left out: the paper account keeps none' });
+      return words;
+    }
     case 'observeExternalOrder': {
       const words = orderWords(operation, formats);
       return { ...words, deed: `Found at the broker: ${words.deed}` };

@@ -20,7 +20,10 @@ import { buildUtaReview, inOneLine, type ReviewedAccounts } from './uta-review.t
 /** How long the owner may be out of reach and still learn what became of his decision. */
 const tellingMs = 60 * 60_000;
 
-type DecidedAccount = Pick<UTAAccountSDK, 'id' | 'label' | 'status' | 'show' | 'push' | 'reject' | 'getOrders' | 'getPositions'>;
+type DecidedAccount = Pick<
+  UTAAccountSDK,
+  'id' | 'label' | 'status' | 'show' | 'push' | 'reject' | 'getOrders' | 'getPositions' | 'simulated'
+>;
 
 export interface UtaRequestOptions {
   accounts: Pick<ReviewedAccounts, 'listUTAs'> & { get(id: string): Promise<DecidedAccount | undefined> };

@@ -17,7 +17,7 @@ import { describeTradingMode, type TradingModePolicy } from '../trading-mode.ts'
 import type { UTAAccountSDK } from '../uta-client/uta-account-sdk.ts';
 import { wordedOperations } from '../uta-client/worded-operations.ts';
 
-type ReviewedAccount = Pick<UTAAccountSDK, 'status' | 'getOrders' | 'getPositions'>;
+type ReviewedAccount = Pick<UTAAccountSDK, 'status' | 'getOrders' | 'getPositions' | 'simulated'>;
 
 /** The trading accounts as a chat needs them. */
 export interface ReviewedAccounts {

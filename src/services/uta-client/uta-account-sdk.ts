@@ -51,6 +51,8 @@ class WriteRefusedError extends Error {
 export class UTAAccountSDK {
   readonly id: string;
   readonly label: string;
+  /** A paper account. */
+  readonly simulated: boolean;
   /** The true ones are in the account's summary. */
   readonly health = 'healthy';
   readonly disabled = false;
@@ -58,11 +60,12 @@ export class UTAAccountSDK {
   readonly #readonlyMutationReason: (() => string | undefined) | undefined;
 
   constructor(
-    { id, label }: Pick<UTASummary, 'id'> & Partial<Pick<UTASummary, 'label'>>,
+    { id, label, simulated }: Pick<UTASummary, 'id'> & Partial<Pick<UTASummary, 'label' | 'simulated'>>,
     { client, readonlyMutationReason }: { client: UTAClient; readonlyMutationReason?: () => string | undefined },
   ) {
     this.id = id;
     this.label = label ?? id;
+    this.simulated = simulated ?? false;
     this.#client = client;
     this.#readonlyMutationReason = readonlyMutationReason;
   }

@@ -1,9 +1,9 @@
 import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
 import type { Operation } from '@corvask/uta-protocol/ledger.ts';
-import { wordsOf, type OperationWords } from '@corvask/uta-protocol/order-words.ts';
+import { sentenceOf, wordsOf, type OperationWords } from '@corvask/uta-protocol/order-words.ts';
 import type { UTAAccountSDK } from './uta-account-sdk.ts';
 
-type WordedAccount = Pick<UTAAccountSDK, 'getOrders' | 'getPositions'>;
+type WordedAccount = Pick<UTAAccountSDK, 'getOrders' | 'getPositions' | 'simulated'>;
 
 /** What operations of an account do, in words, with the orders and positions that they concern. */
 export async function wordedOperations(account: WordedAccount, operations: readonly JsonForm<Operation>[]): Promise<OperationWords[]> {
@@ -16,6 +16,7 @@ export async function wordedOperations(account: WordedAccount, operations: reado
   ]);
   return operations.map((operation) =>
     wordsOf(operation, {
+      isPaper: account.simulated,
       order: 'orderId' in operation ? orders.find(({ orderId }) => orderId === operation.orderId) : undefined,
       position:
         operation.action === 'closePosition'
@@ -24,3 +25,7 @@ export async function wordedOperations(account: WordedAccount, operations: reado
     }),
   );
 }
+
+/** What the owner reads of them, for the agent that prepares them. */
+export const readByOwner = async (account: WordedAccount, operations: readonly JsonForm<Operation>[]): Promise<string[]> =>
+  (await wordedOperations(account, operations)).map(sentenceOf);
