@@ -39,7 +39,7 @@ test('an agent prepares an order, the owner pushes it, the agent sees what becam
       contract: expect.objectContaining({ nerithId: 'paper|AAPL' }),
       order: { action: 'BUY', orderType: 'LMT', totalQuantity: '5', lmtPrice: '95', tif: 'DAY' },
     },
-    ownerReads: ['Buy 5 AAPL (share, MOCK, USD) at 95 USD or less, valid today'],
+    ownerReads: ['Buy 5 AAPL (share, USD) at 95 USD or less, valid today'],
   });
   expect(await call('tradingPush')).toMatchObject({ error: /NOT committed yet/, uncommitted: [{ source: 'paper', staged: [{}] }] });
   const { committed, nextStep } = await call('placeOrder', { ...buy, commitMessage: 'Entry' });

@@ -3,7 +3,7 @@
 import type { Contract } from '@corvask/ibkr/contract.ts';
 import { UNSET_DOUBLE } from '@corvask/ibkr/unset.ts';
 import type { JsonForm } from './json-form.ts';
-import type { Operation, WireOrder } from './ledger.ts';
+import type { Operation, OperationResult, WireOrder } from './ledger.ts';
 
 /** How decimals are written. They come as texts, some with an exponent. */
 export interface NumberFormats {
@@ -42,7 +42,17 @@ export interface OperationWords {
   isIncomplete: boolean;
 }
 
-const plainNumber = new Intl.NumberFormat('en', { useGrouping: false, maximumFractionDigits: 100 });
+const most = { maximumFractionDigits: 100 };
+/** As readers of this language write them; without one, as the machine does. */
+export function formatsOf(locale?: string): NumberFormats {
+  const [number, price] = [new Intl.NumberFormat(locale, most), new Intl.NumberFormat(locale, { ...most, minimumFractionDigits: 2 })];
+  return {
+    number: (decimal) => number.format(decimal as Intl.StringNumericLiteral),
+    price: (decimal) => price.format(decimal as Intl.StringNumericLiteral),
+  };
+}
+
+const plainNumber = new Intl.NumberFormat('en', { ...most, useGrouping: false });
 const plainText = (decimal: string): string => plainNumber.format(decimal as Intl.StringNumericLiteral);
 /** All digits and a point, for readers who have chosen no format. */
 export const plainFormats: NumberFormats = { number: plainText, price: plainText };
@@ -54,6 +64,9 @@ export const inOneLine = (text: string): string => text.replace(/[\p{Cc}\p{Cf}\p
 export function inWords(operation: WordedOperation, context?: WordsContext): string {
   return sentenceOf(wordsOf(operation, context));
 }
+
+/** An order by itself. */
+export const orderInWords = (order: WordedOrder, formats = plainFormats): string => sentenceOf(orderWords(order, formats));
 
 export function sentenceOf({ deed, price, instrument, terms, order }: OperationWords): string {
   const what = [deed, instrument && `(${instrument})`, price].filter(Boolean).join(' ');
@@ -106,6 +119,28 @@ export function wordsOf(
       return { ...bare, deed: 'Look up orders' };
     default: // written by another version
       return { ...bare, deed: inOneLine(String((operation as { action?: unknown }).action)), isIncomplete: true };
+  }
+}
+
+/** What became of an operation. */
+export function outcomeWords(
+  { status, error, filledQty, filledPrice }: Pick<OperationResult, 'status' | 'error' | 'filledQty' | 'filledPrice'>,
+  { number, price }: NumberFormats = plainFormats,
+): string {
+  const fill = Number(filledQty) > 0 && `${number(filledQty ?? '')}${filledPrice ? ` at ${price(filledPrice)}` : ''}`;
+  switch (status) {
+    case 'submitted':
+      return 'waits at the broker';
+    case 'filled':
+      return fill ? `filled: ${fill}` : 'filled';
+    case 'cancelled':
+      return fill ? `cancelled after it had filled ${fill}` : 'cancelled';
+    case 'rejected':
+      return error ? `refused: ${inOneLine(error)}` : 'refused';
+    case 'user-rejected':
+      return 'rejected before it was sent';
+    case 'unknown':
+      return 'outcome unknown: it may have been carried out, and is looked up';
   }
 }
 

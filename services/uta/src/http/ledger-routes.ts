@@ -1,4 +1,5 @@
 import { errorCode, errorMessage } from '@corvask/base/error-code.ts';
+import { formatsOf } from '@corvask/uta-protocol/order-words.ts';
 import type { PriceChange } from '@corvask/uta-protocol/price-simulation.ts';
 import { Hono, type Context } from 'hono';
 import * as z from 'zod';
@@ -38,8 +39,9 @@ export function ledgerRoutes(context: UTARouteContext) {
       }
     })
     .get('/uta/:id/wallet/log', (c) => {
-      const symbol = c.req.query('symbol');
-      return answer({ commits: account(c).log({ limit: limitOf(c, 20), ...(symbol && { symbol }) }) });
+      const { symbol, locale } = c.req.query();
+      const options = { limit: limitOf(c, 20), ...(symbol && { symbol }) };
+      return answerOrFail(400, () => ({ commits: account(c).log({ ...options, ...(locale && { formats: formatsOf(locale) }) }) }));
     })
     .get('/uta/:id/order-history', (c) => answer({ orders: account(c).orderHistory(limitOf(c, 50)) }))
     .get('/uta/:id/trade-history', (c) => answer({ trades: account(c).tradeHistory(limitOf(c, 50)) }))

@@ -42,6 +42,7 @@ import { BrokerConnection } from './broker-connection.ts';
 import { brokerDispatcher } from './broker-dispatcher.ts';
 import { contractIdentity, type ContractIdentity } from './contract-identity.ts';
 import { projectOperation } from './git/commit-record.ts';
+import type { LogOptions } from './git/commit-log.ts';
 import type { LedgerFile } from './git/ledger-file.ts';
 import { projectOrderHistory } from './git/order-history.ts';
 import { projectTradeHistory } from './git/trade-history.ts';
@@ -307,7 +308,7 @@ export class UnifiedTradingAccount {
 
   // What the ledger tells
 
-  log(options?: { limit?: number; symbol?: string }): CommitLogEntry[] {
+  log(options?: LogOptions): CommitLogEntry[] {
     return this.git.log(options);
   }
   show(hash: string): GitCommit<WireOrder> | null {

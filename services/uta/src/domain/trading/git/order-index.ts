@@ -6,6 +6,7 @@ import {
   type PendingOrderRef,
   type WireOrder,
 } from '@corvask/uta-protocol/ledger.ts';
+import type { WordedOrder } from '@corvask/uta-protocol/order-words.ts';
 
 type Instrument = Omit<PendingOrderRef, 'orderId'>;
 
@@ -13,6 +14,8 @@ interface IndexedOrder {
   /** Place in the order of first appearance. */
   position: number;
   ref: PendingOrderRef;
+  /** As it was placed or found, with what was changed since. */
+  placed?: WordedOrder;
 }
 
 /** Every order id that the commits name, and what is still open about them. Kept up to date commit by commit. */
@@ -24,6 +27,8 @@ export class OrderIndex {
   readonly #unpriced = new Map<IndexedOrder, string>();
   /** Waiting orders whose place at the venue another one has taken, and since when. */
   readonly #replaced = new Map<IndexedOrder, string>();
+  /** By what names an order by its id alone: the order as it was then. */
+  readonly #concerned = new WeakMap<Operation<WireOrder> | OperationResult, WordedOrder>();
 
   get known(): ReadonlySet<string> {
     return this.#known;
@@ -45,14 +50,23 @@ export class OrderIndex {
     return [...this.#unpriced.keys()].map(({ ref }) => ({ ...ref }));
   }
 
+  /** The order that a cancellation, a change, or a result of a synchronisation is about. */
+  concernedBy(named: Operation<WireOrder> | OperationResult): WordedOrder | undefined {
+    return this.#concerned.get(named);
+  }
+
   add({ operations, results, timestamp }: GitCommit<WireOrder>): void {
     const named = new Set(results.map(({ orderId }) => orderId));
     for (const [index, result] of results.entries()) {
       const operation = operations[index] ?? operations[0];
       if (operation === undefined) continue;
       const instrument = this.#instrumentOf(operation);
+      const before = this.#orders.get(('orderId' in operation ? operation.orderId : result.orderId) ?? '')?.placed;
+      if (before) this.#concerned.set('orderId' in operation ? operation : result, before);
       if (result.orderId) {
         const order = this.#find(result.orderId, instrument);
+        const placed = placementOf(operation, before);
+        if (placed) order.placed = placed;
         const changed = operation.action === 'modifyOrder' && result.status !== 'rejected' && this.#orders.get(operation.orderId);
         if (changed) this.#replaced.set(changed, timestamp);
         this.#replaced.delete(order);
@@ -86,6 +100,12 @@ export class OrderIndex {
     const { localSymbol, nerithId } = 'contract' in operation ? operation.contract : {};
     return { symbol: getOperationSymbol(operation), ...(localSymbol && { localSymbol }), ...(nerithId && { nerithId }) };
   }
+}
+
+function placementOf(operation: Operation<WireOrder>, before: WordedOrder | undefined): WordedOrder | undefined {
+  if (operation.action === 'placeOrder' || operation.action === 'observeExternalOrder') return operation;
+  if (operation.action !== 'modifyOrder' || before === undefined) return undefined;
+  return { ...before, order: { ...before.order, ...operation.changes } as WireOrder };
 }
 
 /** An order that was cancelled may have filled a part before; a synchronisation has asked for it. */

@@ -198,7 +198,7 @@ test('what was approved is what is sent and what is recorded, whoever writes int
   operation.order.totalQuantity = new Decimal(500);
   await git.push(hash);
   expect(sent).toEqual(['5']);
-  expect(git.log()[0]?.operations[0]?.change).toBe('BUY 5 MKT DAY (submitted)');
+  expect(git.log()[0]?.operations[0]?.change).toMatch(/^Buy 5 AAPL /);
 });
 
 test('a reject records the reason and sends nothing; one that cannot read the account leaves all as it was', async () => {
@@ -216,7 +216,7 @@ test('a reject records the reason and sends nothing; one that cannot read the ac
   expect(git.show(hash)?.results).toEqual([{ action: 'placeOrder', success: false, status: 'user-rejected', error: 'too risky' }]);
   git.add(placing('BUY', 1));
   expect(await git.reject('', git.commit('buy').hash)).toMatchObject({ message: '[rejected] buy' });
-  expect(git.log()[0]?.operations[0]).toMatchObject({ status: 'user-rejected', change: 'BUY 1 MKT DAY (user-rejected)' });
+  expect(git.log()[0]?.operations[0]).toMatchObject({ status: 'user-rejected', change: expect.stringMatching(/^Buy 1 AAPL .* → rejected before it was sent$/) });
 });
 
 test('synchronisation names three orders and counts the others', async () => {
@@ -230,9 +230,9 @@ test('synchronisation names three orders and counts the others', async () => {
 });
 
 test.for([
-  ['-0.5', 'reconcile: released 0.5 sim|BTC @ 100', 'released 0.5 @100'],
-  ['0', 'reconcile: observed 0 sim|BTC @ 100', 'observed 0 @100'],
-  ['0.00000001', 'reconcile: observed 0.00000001 sim|BTC @ 100', 'observed 0.00000001 @100'],
+  ['-0.5', 'reconcile: released 0.5 sim|BTC @ 100', 'Book a difference of -0.5 sim|BTC at 100'],
+  ['0', 'reconcile: observed 0 sim|BTC @ 100', 'Book a difference of 0 sim|BTC at 100'],
+  ['0.00000001', 'reconcile: observed 0.00000001 sim|BTC @ 100', 'Book a difference of 0.00000001 sim|BTC at 100'],
 ] as const)('a drift of %s is booked', async ([delta, message, change]) => {
   const git = ledger();
   const quantityDelta = new Decimal(delta);

@@ -26,7 +26,7 @@ import type {
 import type { PriceChange, PriceSimulationResult } from '@corvask/uta-protocol/price-simulation.ts';
 import { newClientId } from '@corvask/uta-protocol/order-sending.ts';
 import type { Decimal } from 'decimal.js';
-import { commitLog } from './commit-log.ts';
+import { commitLog, type LogOptions } from './commit-log.ts';
 import {
   copyRecord,
   keptOperations,
@@ -270,8 +270,8 @@ export class TradingGit {
     return { commits: [...this.#commits], head: this.#head };
   }
 
-  log(options: { limit?: number; symbol?: string } = {}): CommitLogEntry[] {
-    return commitLog(this.#commits, options);
+  log(options: LogOptions = {}): CommitLogEntry[] {
+    return commitLog(this.#commits, { ...options, orderOf: (named) => this.#orders.concernedBy(named) });
   }
 
   show(hash: string): GitCommit<WireOrder> | null {

@@ -255,7 +255,7 @@ export class MockBroker extends MockVenue implements IBroker {
   resolveNativeKey(nativeKey: string): Contract {
     const known = this.contracts.get(nativeKey);
     return known === undefined
-      ? Object.assign(new Contract(), { symbol: nativeKey, localSymbol: nativeKey, secType: 'STK' })
+      ? Object.assign(new Contract(), { symbol: nativeKey, localSymbol: nativeKey, secType: 'STK', currency: 'USD' })
       : copyContract(known);
   }
 
