@@ -7,8 +7,13 @@ import { inWords, wordsOf, type WordedOperation, type WordsContext } from './ord
 const share = { symbol: 'AAPL', localSymbol: 'AAPL', secType: 'STK', primaryExchange: 'NASDAQ', exchange: 'SMART', currency: 'USD' };
 const call = {
   ...share,
-  ...{ localSymbol: 'AAPL  300118C00150000', secType: 'OPT', primaryExchange: '' },
-  ...{ lastTradeDateOrContractMonth: '20300118', strike: 150, right: 'C', multiplier: '100' },
+  localSymbol: 'AAPL  300118C00150000',
+  secType: 'OPT',
+  primaryExchange: '',
+  lastTradeDateOrContractMonth: '20300118',
+  strike: 150,
+  right: 'C',
+  multiplier: '100',
 };
 const coin = { symbol: 'ETH', localSymbol: 'ETH/BTC', secType: 'CRYPTO', exchange: 'okx', currency: 'BTC' };
 const placing = (order: object, contract: object = share, more: object = {}) =>

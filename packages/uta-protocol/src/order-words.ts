@@ -7,8 +7,8 @@ import type { Operation, OperationResult, WireOrder } from './ledger.ts';
 
 /** How decimals are written. They come as texts, some with an exponent. */
 export interface NumberFormats {
-  number(decimal: string): string;
-  price(decimal: string): string;
+  number: (decimal: string) => string;
+  price: (decimal: string) => string;
 }
 
 /** An operation inside the trading service, or as it leaves it. */
@@ -140,8 +140,9 @@ export function outcomeWords(
     case 'user-rejected':
       return 'rejected before it was sent';
     case 'unknown':
-      return 'outcome unknown: it may have been carried out, and is looked up';
+      break;
   }
+  return 'outcome unknown: it may have been carried out, and is looked up';
 }
 
 function concerned(orderId: string, order: WordedOrder | undefined, formats: NumberFormats) {
@@ -188,7 +189,7 @@ export function instrumentWords(contract: JsonForm<Contract>, { number, price }:
   const isOption = Boolean(right) || ['OPT', 'FOP'].includes(secType);
   const base = (isOption && symbol) || localSymbol || symbol || inOneLine(nerithId?.replace(/^[^|]*\|/, '') ?? '') || 'something unnamed';
   const sort = /^C/i.test(right ?? '') ? 'call' : /^P/i.test(right ?? '') ? 'put' : plainKinds.has(secType ?? '') ? '' : kind;
-  const isStruck = Number(strike) > 0 && Number(strike) < UNSET_DOUBLE;
+  const isStruck = strike > 0 && strike < UNSET_DOUBLE;
   const name = [base, sort, isStruck && price(String(strike)), date && dateWords(date)].filter(Boolean).join(' ');
   const listings = new Set([primaryExchange, exchange === 'SMART' && primaryExchange ? '' : exchange]);
   const detail = [
