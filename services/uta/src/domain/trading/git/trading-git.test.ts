@@ -216,7 +216,10 @@ test('a reject records the reason and sends nothing; one that cannot read the ac
   expect(git.show(hash)?.results).toEqual([{ action: 'placeOrder', success: false, status: 'user-rejected', error: 'too risky' }]);
   git.add(placing('BUY', 1));
   expect(await git.reject('', git.commit('buy').hash)).toMatchObject({ message: '[rejected] buy' });
-  expect(git.log()[0]?.operations[0]).toMatchObject({ status: 'user-rejected', change: expect.stringMatching(/^Buy 1 AAPL .* → rejected before it was sent$/) });
+  expect(git.log()[0]?.operations[0]).toMatchObject({
+    status: 'user-rejected',
+    change: expect.stringMatching(/^Buy 1 AAPL .* → rejected before it was sent$/),
+  });
 });
 
 test('synchronisation names three orders and counts the others', async () => {
