@@ -266,6 +266,7 @@ export function okxExchange({ cash = '100000', feeRate = '0', demo = false, mark
     orders,
     algos,
     balances,
+    positions,
     setPrice,
     fill,
     /** Sets the exchange's clock against that of this machine. */

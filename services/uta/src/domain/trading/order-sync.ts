@@ -114,9 +114,9 @@ export class OrderSync {
   async #findUnanswered() {
     const { broker, unanswered } = this.#options;
     const found = await Promise.all(
-      (await unanswered.find()).map(async ({ clientOrderId, ids: [orderId = '', ...exits] }) => {
+      (await unanswered.find()).map(async ({ clientOrderId, since, ids: [orderId = '', ...exits] }) => {
         const open = await broker.getOrder(orderId).catch(() => undefined);
-        return open ? [{ open, clientOrderId, legs: exits.map((id) => ({ orderId: id })) }] : [];
+        return open ? [{ open, clientOrderId, since, legs: exits.map((id) => ({ orderId: id })) }] : [];
       }),
     );
     return found.flat();
@@ -134,17 +134,19 @@ export class OrderSync {
     if (lost.length + listed.length === 0) return { observed: 0 };
     const stateAfter = await getState();
     if (git.inflightWrite) return { observed: 0 };
-    const observedOf = ({ contract: told, order, orderId }: OpenOrder) => {
+    const observedOf = ({ contract: told, order, orderId }: OpenOrder, since?: number) => {
       const contract = stamp(told);
-      return { contract, order, orderId, bookedQty: wallet.bookedFill(contract, order, stateAfter.positions) };
+      const bookedQty =
+        since === undefined ? wallet.bookedFill(contract, order, stateAfter.positions) : wallet.bookedSince(since, contract, order);
+      return { contract, order, orderId, bookedQty };
     };
     const record = async (message: string, observed: ObservedOrder[]) => {
       if (observed.length === 0) return;
       await git.recordObservedOrders({ message, observed, stateAfter });
       warn(message);
     };
-    const foreign = listed.filter(isForeign).map(observedOf);
-    const found = lost.map(({ open, clientOrderId, legs }) => ({ ...observedOf(open), clientOrderId, legs }));
+    const foreign = listed.filter(isForeign).map((open) => observedOf(open));
+    const found = lost.map(({ open, since, clientOrderId, legs }) => ({ ...observedOf(open, since), clientOrderId, legs }));
     await record(`[found] ${found.length} order(s) whose answer was lost`, found);
     for (const { clientOrderId } of found) unanswered.settle(clientOrderId);
     await record(`[observed] ${foreign.length} external order(s) not placed through Nerith`, foreign);

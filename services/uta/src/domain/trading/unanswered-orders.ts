@@ -49,13 +49,13 @@ export class UnansweredOrders {
   }
 
   /** Those that the broker has after all, with their exits. One that cannot be asked for has its turn again. */
-  async find(): Promise<{ clientOrderId: string; ids: string[] }[]> {
+  async find(): Promise<{ clientOrderId: string; since: number; ids: string[] }[]> {
     const found = await Promise.all(
       [...this.#orders].map(async ([clientOrderId, { operation, since }]) => {
         const order = operation.action === 'placeOrder' ? copyOrder(operation.order) : undefined;
         const ids = (await this.#broker.findSentOrder?.(clientOrderId, operation.contract, order).catch(() => undefined)) ?? [];
         if (this.#clock.now() - since > askedForMs) this.settle(clientOrderId);
-        return { clientOrderId, ids };
+        return { clientOrderId, since, ids };
       }),
     );
     return found.filter(({ ids }) => ids.length > 0);

@@ -82,6 +82,22 @@ export class WalletPositions {
     return new Decimal(filledQuantity).sub(unbooked.clamp(0, filledQuantity));
   }
 
+  /** The same for an order that is known to have gone out then: only a difference that was booked since can be its fill. */
+  bookedSince(since: number, contract: Contract, { action, filledQuantity }: Order): Decimal {
+    const { git } = this.#options;
+    if (!isSetDecimal(filledQuantity)) return zero;
+    const { commits } = git.exportState();
+    const first = commits.findLastIndex(({ timestamp }) => Date.parse(timestamp) < since);
+    const deltas = commits.slice(first + 1).flatMap(({ operations }) =>
+      operations.flatMap((operation) => {
+        if (operation.action !== 'reconcileBalance' || git.holdingOf(operation) !== git.holdingOf(contract)) return [];
+        return [new Decimal(operation.quantityDelta)];
+      }),
+    );
+    const booked = deltas.reduce((sum, delta) => sum.add(delta), zero);
+    return (action.toUpperCase() === 'SELL' ? booked.neg() : booked).clamp(0, filledQuantity);
+  }
+
   async #bookDrifts(wallet: Position[], positions: Position[], isCurrent: () => boolean): Promise<void> {
     const { git } = this.#options;
     const held = Map.groupBy(wallet, ({ contract }) => git.holdingOf(contract));

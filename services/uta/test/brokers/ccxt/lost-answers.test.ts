@@ -79,6 +79,28 @@ test('an order that is filled before anybody finds it is one purchase at its pri
   await expectOnePurchase(opened, limit.nerithId);
 });
 
+test('a purchase that is sold again before anybody finds it is told as both', async () => {
+  await using opened = await openAccount();
+  const { okx, account, push } = opened;
+  okx.fail({ request: placing, act: 'drop', when: 'after' });
+  okx.fail({ request: reading, act: 503, times: 1000 });
+  account.stagePlaceOrder({ ...limit, lmtPrice: '100' });
+  await push();
+  account.stageClosePosition({ nerithId: limit.nerithId });
+  await push().catch(() => undefined);
+  okx.heal();
+  await vi.waitFor(
+    () =>
+      expect(
+        account
+          .tradeHistory()
+          .map(({ side }) => side)
+          .toSorted(),
+      ).toEqual(['BUY', 'SELL']),
+    20_000,
+  );
+});
+
 test('it is found after a restart as well, and once', async () => {
   await using opened = await openAccount();
   const { okx, account, broker, clock, push } = opened;
