@@ -28,7 +28,12 @@ test.for([
 });
 
 test.for([
-  ['a paper account sees an order to its end', true, 'ok     alpaca', ['canceled', 'filled', 'filled']],
+  [
+    'a paper account sees a coin, and a share with exits, to their end',
+    true,
+    'ok     alpaca',
+    ['replaced', 'canceled', 'filled', 'filled', 'replaced', 'canceled', 'filled', 'canceled', 'canceled', 'filled'],
+  ],
   ['a live key is refused', false, 'FAILED alpaca: Alpaca refuses the key', []],
 ] as const)('at Alpaca %s', async ([, paper, line, states]) => {
   const alpaca = alpacaExchange({ paper });
@@ -36,11 +41,12 @@ test.for([
   const { apiKey: ALPACA_PAPER_KEY, apiSecret: ALPACA_PAPER_SECRET } = alpacaKeys;
   const { stdout } = await run({ PATH: process.env['PATH'], ...world.env, ALPACA_PAPER_KEY, ALPACA_PAPER_SECRET });
   expect(stdout).toContain(line);
+  expect(stdout.includes('FAILED')).toBe(!paper);
   expect(alpaca.orders.map(({ status }) => status)).toEqual(states);
 });
 
 test.for([
-  ['DU1234567', 'ok     ibkr-tws', ['Cancelled', 'Filled', 'Filled']],
+  ['DU1234567', 'ok     ibkr-tws', ['Cancelled', 'Filled', 'Cancelled', 'Cancelled', 'Filled']],
   ['U1234567', 'FAILED ibkr-tws: This is no demo account', []],
 ] as const)('with %s behind the gateway: %s', async ([account, line, states]) => {
   await using gateway = await ibkrGateway({ accounts: [account] });

@@ -1,4 +1,4 @@
-// Runs one small order to its end on every broker whose demo keys the environment names: whoever has a network can see whether an
+// Places, changes, cancels and closes small orders, also with exits, on every broker whose demo keys the environment names: whoever has a network can see whether an
 // engine fits the real one. The exit status is 1 when something failed. Real money is never touched: an account that is no demo
 // account is refused.
 import { setTimeout as pause } from 'node:timers/promises';
@@ -6,7 +6,8 @@ import { fileURLToPath } from 'node:url';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { copyOrder, type Order } from '@corvask/ibkr/order.ts';
 import { UNSET_DECIMAL } from '@corvask/ibkr/unset.ts';
-import type { IBroker, PlaceOrderResult } from '@corvask/uta-protocol/broker.ts';
+import type { IBroker, PlaceOrderResult, Tpsl } from '@corvask/uta-protocol/broker.ts';
+import { abilityProblem } from '@corvask/uta-protocol/order-abilities.ts';
 import { getBrokerPreset } from '@corvask/uta-protocol/presets.ts';
 import { Decimal } from 'decimal.js';
 import { createBroker } from '#uta/domain/trading/brokers/create-broker.ts';
@@ -20,9 +21,17 @@ interface Trial {
   keys: Record<string, string>;
   /** Something to trade for about 20 dollars. */
   instrument: string;
+  /** A share that is traded whole and while its exchange is open. Exits need that at Alpaca. */
+  isShare?: true;
   /** Market orders name the money, not the quantity. */
   buysForMoney?: true;
 }
+
+const alpaca = {
+  preset: 'alpaca',
+  demo: { mode: 'paper' },
+  keys: { apiKey: 'ALPACA_PAPER_KEY', apiSecret: 'ALPACA_PAPER_SECRET' },
+};
 
 const trials: Trial[] = [
   {
@@ -45,13 +54,8 @@ const trials: Trial[] = [
     keys: { walletAddress: 'HYPERLIQUID_TESTNET_WALLET', privateKey: 'HYPERLIQUID_TESTNET_KEY' },
     instrument: 'BTC/USDC:USDC',
   },
-  // A coin, since shares are filled on working days only.
-  {
-    preset: 'alpaca',
-    demo: { mode: 'paper' },
-    keys: { apiKey: 'ALPACA_PAPER_KEY', apiSecret: 'ALPACA_PAPER_SECRET' },
-    instrument: 'BTC/USD',
-  },
+  { ...alpaca, instrument: 'BTC/USD' },
+  { ...alpaca, instrument: 'F', isShare: true },
   { preset: 'ibkr-tws', demo: {}, keys: { port: 'IBKR_PAPER_PORT', accountId: 'IBKR_PAPER_ACCOUNT' }, instrument: '265598' },
 ];
 
@@ -85,25 +89,46 @@ async function run(trial: Trial): Promise<void> {
     await broker.init();
     const { netLiquidation, baseCurrency } = await broker.getAccount();
     console.log(`       account: ${netLiquidation} ${baseCurrency}, ${(await broker.getPositions()).length} positions`);
+    if (trial.isShare && !(await broker.getMarketClock()).isOpen) {
+      console.log(`       ${trial.instrument} is left out: its exchange is closed`);
+      return;
+    }
+    const details = await broker.getContractDetails(broker.resolveNativeKey(trial.instrument));
     const contract = broker.resolveNativeKey(trial.instrument);
-    const { last } = await broker.getQuote(contract);
-    const details = await broker.getContractDetails(contract);
-    const totalQuantity = up(new Decimal(20).div(last), details?.['sizeIncrement'] ?? 1);
-    const place = (step: string, fields: Partial<Order>) =>
-      broker
-        .placeOrder(contract, copyOrder({ action: 'BUY', tif: 'GTC', totalQuantity, ...fields }))
-        .then((result) => accepted(step, result));
+    const last = new Decimal((await broker.getQuote(contract)).last);
+    const totalQuantity = up(new Decimal(20).div(last), trial.isShare ? 1 : (details?.['sizeIncrement'] ?? 1));
+    const priceAt = (part: string) => up(last.mul(part), details?.['minTick'] ?? '0.01');
+    const place = async (step: string, fields: Partial<Order>, exits?: Tpsl) => {
+      const order = copyOrder({ action: 'BUY', tif: 'GTC', totalQuantity, ...fields });
+      return accepted(step, await broker.placeOrder(contract, order, exits));
+    };
+    const listOpen = async () => (await broker.getOpenOrders?.())?.map(({ orderId }) => orderId) ?? [];
+    const openBefore = new Set(await listOpen());
 
-    const lmtPrice = up(new Decimal(last).mul('0.9'), details?.['minTick'] ?? '0.01');
-    const waiting = await place('limit order', { orderType: 'LMT', lmtPrice });
-    accepted('cancelled', await broker.cancelOrder(waiting));
-    const forMoney = { totalQuantity: UNSET_DECIMAL, cashQty: new Decimal(20) };
-    const bought = await place('market order', { orderType: 'MKT', ...(trial.buysForMoney && forMoney) });
+    const waiting = await place('limit order', { orderType: 'LMT', lmtPrice: priceAt('0.9') });
+    const lmtPrice = priceAt('0.85');
+    const changed = accepted('changed', await broker.modifyOrder(waiting, { lmtPrice }));
+    const told = (await broker.getOrder(changed))?.order.lmtPrice;
+    if (!told?.eq(lmtPrice)) throw new Error(`The limit price is ${told?.toFixed()} after the change to ${lmtPrice.toFixed()}`);
+    accepted('cancelled', await broker.cancelOrder(changed));
+
+    const amount = trial.buysForMoney ? { totalQuantity: UNSET_DECIMAL, cashQty: new Decimal(20) } : { totalQuantity };
+    const order = copyOrder({ action: 'BUY', orderType: 'MKT', tif: 'GTC', ...amount });
+    const exits = { takeProfit: { price: priceAt('1.2').toFixed() }, stopLoss: { price: priceAt('0.8').toFixed() } };
+    const refusal = abilityProblem(broker.orderAbilities?.(contract) ?? [], { contract, order, tpsl: exits });
+    if (refusal !== undefined) console.log(`       without exits: ${refusal}`);
+    const bought = await place('market order', order, refusal === undefined ? exits : undefined);
     for (let tries = 0; tries < 20 && (await broker.getOrder(bought))?.orderState.status !== 'Filled'; tries += 1) await pause(500);
     const filled = await broker.getOrder(bought);
     if (filled?.orderState.status !== 'Filled') throw new Error(`The market order is ${filled?.orderState.status}`);
     console.log(`       filled: ${filled.order.filledQuantity.toFixed()} at ${filled.avgFillPrice}`);
+
+    const left = async () => (await listOpen()).filter((orderId) => !openBefore.has(orderId));
+    const waitingExits = await left();
+    if (refusal === undefined && waitingExits.length === 0) throw new Error('No exit waits at the broker');
+    for (const orderId of waitingExits) accepted('exit cancelled', await broker.cancelOrder(orderId));
     accepted('closed', await broker.closePosition(contract));
+    if ((await left()).length > 0) throw new Error(`Orders are left: ${(await left()).join(', ')}`);
   } finally {
     await broker.close();
   }
@@ -117,7 +142,7 @@ for (const { preset, keys } of trials.filter((trial) => !ready.includes(trial)))
 const alive = setInterval(() => undefined, 1000);
 for (const trial of ready) {
   try {
-    console.log(`trying ${trial.preset}`);
+    console.log(`trying ${trial.preset}: ${trial.instrument}`);
     await run(trial);
     console.log(`ok     ${trial.preset}`);
   } catch (error) {

@@ -36,6 +36,7 @@ const listed = () => [
   share('AAPL', 'Apple Inc. Common Stock', '100'),
   share('AAPD', 'Direxion Daily AAPL Bear 1X Shares', '20'),
   share('WHOL', 'Whole Shares Only Corp.', '30', false),
+  share('F', 'Ford Motor Company', '12'),
   share('PENY', 'Penny Holdings', '0.5'),
   coin('BTC/USD', 'Bitcoin / US Dollar', '50000', '0.0001'),
 ];
@@ -132,7 +133,7 @@ export function alpacaBook({ cash: start, cryptoFee }: { cash: string; cryptoFee
     if (qty.isZero()) positions.delete(symbol);
     else positions.set(symbol, { qty, average });
     if (order.status !== 'filled') return;
-    for (const leg of order.legs) leg.status = 'new';
+    for (const leg of order.legs) if (leg.status === 'held') leg.status = 'new';
     for (const { legs } of orders) if (legs.includes(order)) for (const other of legs) if (other !== order) end(other, 'canceled');
   }
 
@@ -287,7 +288,10 @@ export function alpacaBook({ cash: start, cryptoFee }: { cash: string; cryptoFee
     Object.assign(next, { replaces: old.id, legs: old.legs });
     orders.push(next);
     if (state.refusesReplacements) next.status = 'rejected';
-    else Object.assign(old, { status: 'replaced', replacedBy: next.id, legs: [] });
+    else {
+      Object.assign(old, { status: 'replaced', replacedBy: next.id, legs: [] });
+      for (const { legs } of orders) if (legs.includes(old)) legs.splice(legs.indexOf(old), 1, next);
+    }
     return next;
   }
 
@@ -295,7 +299,7 @@ export function alpacaBook({ cash: start, cryptoFee }: { cash: string; cryptoFee
     const order = find(id);
     if (!isOpen(order)) throw invalid(`order is already in "${order.status}" state`);
     end(order, 'canceled');
-    for (const { legs } of orders) if (legs.includes(order)) for (const other of legs) end(other, 'canceled');
+    for (const parent of orders) if (parent.legs.includes(order)) end(parent, 'canceled'); // all that belong together
   }
 
   /** Fills a part of a waiting order at its own price. */
