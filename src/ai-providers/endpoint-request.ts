@@ -1,15 +1,13 @@
 // Requests to model endpoints. Each carries a key of the owner, so a redirect is refused: it could lead the key elsewhere.
-import { errorMessage } from '@corvask/base/error-code.ts';
+import { CodedError, errorMessage } from '@corvask/base/error-code.ts';
 
 const MAX_ANSWER_BYTES = 8 * 1024 * 1024;
 
 /** No usable answer came; the message says why in a sentence. */
-export class EndpointRequestError extends Error {
+export class EndpointRequestError extends CodedError<'invalid' | 'timeout' | 'unreachable' | 'redirect' | 'too_large'> {
   override name = 'EndpointRequestError';
-  readonly code: 'invalid' | 'timeout' | 'unreachable' | 'redirect' | 'too_large';
   constructor(code: EndpointRequestError['code'], message: string, cause?: unknown) {
-    super(message, { cause });
-    this.code = code;
+    super(code, message, { cause });
   }
 }
 

@@ -17,6 +17,10 @@ export class HttpError extends Error {
   }
 }
 
+/** The same with a sentence for the reader beside the word for programs. */
+export const refusal = (status: number, error: string, message?: string): HttpError =>
+  new HttpError(status, error, message === undefined ? {} : { message });
+
 /** The request's JSON body as it came. Throws a `SyntaxError` for anything else, and an `HttpError` when it is too much to take in. */
 export const readJson = async (c: Context, maxBytes: number = MAX_BODY_BYTES): Promise<unknown> => parseJson(await readText(c, maxBytes));
 
@@ -73,7 +77,8 @@ export const failures =
   (error, c) => {
     const code = errorCode(error) ?? '';
     const known = Object.hasOwn(statuses, code) && new HttpError(statuses[code] ?? 500, code, { message: errorMessage(error) });
-    return errorHandler('web')(known || (error instanceof HttpError ? error : (unexpected?.(error, c) ?? error)), c);
+    const isTold = error instanceof HttpError || error instanceof TooCostlyError;
+    return errorHandler('web')(known || (isTold ? error : (unexpected?.(error, c) ?? error)), c);
   };
 
 /** A server's one `onError`: writes what its handlers throw. `source` heads the console line of an unexpected failure. */

@@ -6,7 +6,7 @@ import { mkdirSync, readdirSync, readFileSync, renameSync, rmdirSync, rmSync, wr
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { FileWriteError, temporarySibling } from './atomic-file.ts';
-import { errorCode } from './error-code.ts';
+import { CodedError, errorCode } from './error-code.ts';
 import { isRecord } from './is-record.ts';
 import { bootId, currentProcessStartedAt, processAlive } from './process-identity.ts';
 
@@ -27,13 +27,12 @@ export interface DirectoryLock {
 }
 
 /** Somebody else holds the lock. */
-export class DirectoryLockedError extends Error {
+export class DirectoryLockedError extends CodedError<'directory_locked'> {
   override name = 'DirectoryLockedError';
-  readonly code = 'directory_locked';
   readonly directory: string;
   readonly owner: LockOwner | undefined;
   constructor(directory: string, owner: LockOwner | undefined) {
-    super(owner === undefined ? `${directory} is locked` : `${directory} is locked by process ${owner.pid}`);
+    super('directory_locked', owner === undefined ? `${directory} is locked` : `${directory} is locked by process ${owner.pid}`);
     this.directory = directory;
     this.owner = owner;
   }

@@ -2,15 +2,15 @@
 import { realpathSync } from 'node:fs';
 import { lstat, readdir, stat } from 'node:fs/promises';
 import { isAbsolute, join, normalize, relative, resolve, sep } from 'node:path';
+import { CodedError } from './error-code.ts';
 import { isTemporaryName } from './atomic-file.ts';
 
-export class PathTraversal extends Error {
+export class PathTraversal extends CodedError<'path_escape'> {
   override name = 'PathTraversal';
-  readonly code = 'path_escape';
   /** As the caller gave it. */
   readonly attempted: string;
   constructor(attempted: string) {
-    super(`refused to escape workspace: ${attempted}`);
+    super('path_escape', `refused to escape workspace: ${attempted}`);
     this.attempted = attempted;
   }
 }

@@ -1,5 +1,5 @@
 import { closeSync, constants, fstatSync, openSync, readFileSync, readSync } from 'node:fs';
-import { errorCode } from './error-code.ts';
+import { CodedError, errorCode } from './error-code.ts';
 
 /**
  * The text of a file, undefined when there is no such file. Reads in one go: what it reads is small or parsed at once, and
@@ -21,13 +21,11 @@ export function namingFile(error: unknown, path: string): unknown {
 }
 
 /** Something in a file's place that is not read: a directory, pipe or device, or more than the reader takes. */
-export class UnfitFileError extends Error {
+export class UnfitFileError extends CodedError<'not_a_file' | 'file_too_large'> {
   override name = 'UnfitFileError';
-  readonly code: 'not_a_file' | 'file_too_large';
   readonly bytes: number;
   constructor(path: string, code: UnfitFileError['code'], bytes: number) {
-    super(code === 'not_a_file' ? `${path} is not a regular file` : `${path} is too large to be read (${bytes} bytes)`);
-    this.code = code;
+    super(code, code === 'not_a_file' ? `${path} is not a regular file` : `${path} is too large to be read (${bytes} bytes)`);
     this.bytes = bytes;
   }
 }

@@ -1,7 +1,7 @@
 // Asks the supervisor of a home something at its control endpoint: one line of JSON is sent, one comes back.
 import { randomUUID } from 'node:crypto';
 import { connect } from 'node:net';
-import { errorCode } from '@corvask/base/error-code.ts';
+import { CodedError, errorCode } from '@corvask/base/error-code.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
 import { GUARDIAN_CONTROL_PROTOCOL, guardianControlEndpoint, isOwnEndpoint } from './control-endpoint.ts';
 
@@ -11,13 +11,8 @@ const usualTimeoutMs = 2000;
 const exchangeLimitMs = 10_000;
 
 /** Why there is no answer; a connection that fails keeps the system's own error. */
-export class ControlError extends Error {
+export class ControlError extends CodedError {
   override name = 'ControlError';
-  readonly code: string;
-  constructor(code: string, message: string) {
-    super(message);
-    this.code = code;
-  }
 }
 
 export interface ControlRequestOptions {

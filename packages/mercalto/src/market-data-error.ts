@@ -1,17 +1,17 @@
+import { CodedError } from '@corvask/base/error-code.ts';
+
 export type MarketDataErrorCode = 'not_supplied' | 'invalid_query' | 'key_missing' | 'rate_limited' | 'unreachable' | 'refused';
 
 /** What callers and agents look for in the text itself. */
 const heads: Partial<Record<MarketDataErrorCode, string>> = { rate_limited: 'RATE_LIMITED: ', unreachable: 'NETWORK_UNREACHABLE: ' };
 
 /** A provider gave no data. The message is a sentence for the owner or an agent, and never holds a key. */
-export class MarketDataError extends Error {
+export class MarketDataError extends CodedError<MarketDataErrorCode> {
   override name = 'MarketDataError';
-  readonly code: MarketDataErrorCode;
   /** The HTTP status of a refusal. */
   readonly status: number | undefined;
   constructor(code: MarketDataErrorCode, message: string, { status, cause }: { status?: number; cause?: unknown } = {}) {
-    super((heads[code] ?? '') + message, { cause });
-    this.code = code;
+    super(code, (heads[code] ?? '') + message, { cause });
     this.status = status;
   }
 }

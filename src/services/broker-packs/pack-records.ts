@@ -1,3 +1,4 @@
+import { CodedError } from '@corvask/base/error-code.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
 import { BROKER_PACK_API_VERSION, BROKER_PACK_SCHEMA_VERSION, type InstallableBrokerEngine } from './pack-layout.ts';
 
@@ -23,15 +24,17 @@ export interface InstalledBrokerPackManifest {
 }
 
 /** The pack is whole but made for another release of this system: installing the current one repairs it. */
-export class BrokerPackApiVersionMismatchError extends Error {
+export class BrokerPackApiVersionMismatchError extends CodedError<'BROKER_PACK_API_VERSION_MISMATCH'> {
   override name = 'BrokerPackApiVersionMismatchError';
-  readonly code = 'BROKER_PACK_API_VERSION_MISMATCH';
   readonly engine: InstallableBrokerEngine;
   readonly installedApiVersion: number;
   readonly installedVersion: string;
 
   constructor(engine: InstallableBrokerEngine, installedApiVersion: number, installedVersion: string) {
-    super(`Installed broker pack ${engine} uses API ${installedApiVersion}; this Brivora runtime requires API ${BROKER_PACK_API_VERSION}`);
+    super(
+      'BROKER_PACK_API_VERSION_MISMATCH',
+      `Installed broker pack ${engine} uses API ${installedApiVersion}; this Brivora runtime requires API ${BROKER_PACK_API_VERSION}`,
+    );
     this.engine = engine;
     this.installedApiVersion = installedApiVersion;
     this.installedVersion = installedVersion;

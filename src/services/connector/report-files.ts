@@ -2,7 +2,7 @@
 import { createHash } from 'node:crypto';
 import { realpath } from 'node:fs/promises';
 import { basename, extname } from 'node:path';
-import { errorCode, errorMessage } from '@corvask/base/error-code.ts';
+import { CodedError, errorCode, errorMessage } from '@corvask/base/error-code.ts';
 import {
   MAX_CONNECTOR_ATTACHMENT_BYTES,
   MAX_CONNECTOR_ATTACHMENTS,
@@ -30,12 +30,8 @@ const reportTypes = new Map([
 const reportType = (path: string): string | undefined => reportTypes.get(extname(path).toLowerCase());
 const maxBytes = MAX_CONNECTOR_ATTACHMENT_BYTES;
 
-class ReportFileError extends Error {
-  readonly code: string;
-  constructor(code: string, message: string) {
-    super(message);
-    this.code = code;
-  }
+class ReportFileError extends CodedError {
+  override name = 'ReportFileError';
 }
 
 /** The reports that go out with a new entry. What is left out is told to `warn`. */

@@ -1,5 +1,6 @@
 import { Hono } from 'hono';
 import * as z from 'zod';
+import { refusal } from '../../core/http-error.ts';
 import { createAIProvider } from '../../ai-providers/ai-provider.ts';
 import { inferCredentialVendor } from '../../ai-providers/vendor-endpoints.ts';
 import { credentialWires, credentialWireShapeEnum, type Credential } from '../../core/credential.ts';
@@ -14,7 +15,7 @@ import {
 } from '../../workspaces/launch/credential-projection.ts';
 import { getAgentCredentialReadiness } from '../../workspaces/launch/credential-readiness.ts';
 import type { WorkspaceMeta } from '../../workspaces/lifecycle/workspace-registry.ts';
-import { refusal, safeJson, validIds } from './session-request.ts';
+import { safeJson, validIds } from './session-request.ts';
 import { failedAs, type RouteLog } from './workspace-request.ts';
 import type { WorkspaceService } from '../../workspaces/service/workspace-service.ts';
 

@@ -1,7 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import { Hono } from 'hono';
+import { refusal } from '../../core/http-error.ts';
 import { isAgentRuntime, type AdapterRegistry } from '../../workspaces/adapter-registry.ts';
-import { refusal, safeJson } from './session-request.ts';
+import { safeJson } from './session-request.ts';
 import type { WorkspaceService } from '../../workspaces/service/workspace-service.ts';
 
 export interface AgentRuntimeService extends Pick<WorkspaceService, 'getAgentRuntimeReadiness' | 'beginAgentRuntimeReadinessProbe'> {

@@ -1,10 +1,11 @@
 import { Hono, type Context } from 'hono';
+import { refusal } from '../../core/http-error.ts';
 import type { ProviderModelCatalogStore } from '../../ai-providers/model-catalog.ts';
 import { isAgentRuntime, type AdapterRegistry } from '../../workspaces/adapter-registry.ts';
 import type { WorkspaceServiceConfig } from '../../workspaces/config.ts';
 import { NativeAIProvider } from '../../workspaces/launch/native-provider.ts';
 import { redactLaunchCommand } from '../../workspaces/launch/shown-command.ts';
-import { refusal, safeJson, validIds } from './session-request.ts';
+import { safeJson, validIds } from './session-request.ts';
 import { failedAs, type RouteLog } from './workspace-request.ts';
 import type { WorkspaceService } from '../../workspaces/service/workspace-service.ts';
 

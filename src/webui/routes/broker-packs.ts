@@ -3,7 +3,7 @@ import { getBrokerPreset } from '@corvask/uta-protocol/presets.ts';
 import { Hono } from 'hono';
 import { readUTAsConfig, type UTAConfig } from '../../core/accounts.ts';
 import type { ConfigSections } from '../../core/config-sections.ts';
-import { errorHandler, HttpError } from '../../core/http-error.ts';
+import { failures, HttpError } from '../../core/http-error.ts';
 import { installBrokerPack } from '../../services/broker-packs/installer.ts';
 import { INSTALLABLE_BROKER_ENGINES, isInstallableBrokerEngine } from '../../services/broker-packs/pack-layout.ts';
 import { getBrokerPackLocalStatus, type BrokerPackStatus } from '../../services/broker-packs/pack-status.ts';
@@ -31,7 +31,7 @@ interface BrokerPackRouteOptions {
 /** Which broker engines are installed, and which accounts need them. */
 export const createBrokerPackRoutes = ({ config, packs: options, restartUTA }: BrokerPackRouteOptions) =>
   new Hono()
-    .onError((error, c) => errorHandler('web')(error instanceof HttpError ? error : new HttpError(500, errorMessage(error)), c))
+    .onError(failures({}, (error) => new HttpError(500, errorMessage(error))))
     .get('/', async (c) => {
       const engines = ['mock', ...INSTALLABLE_BROKER_ENGINES] as const;
       const [accounts, statuses] = await Promise.all([

@@ -5,7 +5,7 @@ import type { ProviderModelCatalogStore } from '../../ai-providers/model-catalog
 import { BUILTIN_PRESETS } from '../../ai-providers/provider-presets.ts';
 import { readConfig } from '../../core/config.ts';
 import { validSections } from '../../core/config-sections.ts';
-import { errorHandler, HttpError } from '../../core/http-error.ts';
+import { failures, HttpError } from '../../core/http-error.ts';
 import { maskSecrets } from '../../core/secret-fields.ts';
 import type { AdapterRegistry } from '../../workspaces/adapter-registry.ts';
 import { readOnboardingMock } from '../onboarding-mock.ts';
@@ -31,7 +31,7 @@ export function createConfigRoutes({ adapters, modelCatalog, restartUTA, utaRuns
     if (changed || !(await utaRuns())) await restartUTA();
   };
   return new Hono()
-    .onError((error, c) => errorHandler('web')(error instanceof HttpError ? error : new HttpError(500, errorText(error)), c))
+    .onError(failures({}, (error) => new HttpError(500, errorText(error))))
     .get('/', async (c) => c.json(maskSecrets(await readConfig(roots, env))))
     .get('/presets', (c) => c.json({ presets: BUILTIN_PRESETS, ...(mock && { trial: mock }) }))
     .route('/credentials/test', createCredentialTestRoutes({ home, mock }))

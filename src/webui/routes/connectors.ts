@@ -16,12 +16,12 @@ import {
   readPublicConnectorConfig,
   triggerConnectorRestart,
 } from '../../core/connector-config.ts';
-import { HttpError, readJson } from '../../core/http-error.ts';
+import { HttpError, readJson, refusal } from '../../core/http-error.ts';
 import type { InboxConnectorBridge } from '../../services/connector/inbox-bridge.ts';
 import { isConnectorDeskCadence, type ConnectorDesk } from '../../workspaces/issues/connector-desk.ts';
 import { detailIssue } from '../../workspaces/issues/issue-detail.ts';
 import type { WorkspaceService } from '../../workspaces/service/workspace-service.ts';
-import { refusal, safeJson } from './session-request.ts';
+import { safeJson } from './session-request.ts';
 
 export interface ConnectorRouteOptions {
   home: string;

@@ -1,10 +1,11 @@
 import { Hono } from 'hono';
+import { refusal } from '../../core/http-error.ts';
 import { preferencesPath, readPreferences } from '../../core/preferences.ts';
 import { defaultWorkspaces, type DefaultWorkspaceKind, type WorkspaceResolution } from '../../workspaces/lifecycle/default-workspaces.ts';
 import type { ProjectWorkspaces } from '../../workspaces/lifecycle/project-workspaces.ts';
 import type { WorkspaceMeta, WorkspaceRegistry } from '../../workspaces/lifecycle/workspace-registry.ts';
 import { creationStatuses } from './quick-chat.ts';
-import { refusal, safeJson, validId } from './session-request.ts';
+import { safeJson, validId } from './session-request.ts';
 import { failedAs, type RouteLog } from './workspace-request.ts';
 import type { WorkspaceService } from '../../workspaces/service/workspace-service.ts';
 

@@ -1,9 +1,9 @@
 import { errorCode, errorMessage } from '@corvask/base/error-code.ts';
+import { refusal } from '../../core/http-error.ts';
 import type { HttpError } from '../../core/http-error.ts';
 import { HeadlessCapacityError } from '../../workspaces/service/headless-places.ts';
 import { HeadlessResumeError } from '../../workspaces/service/resume-claims.ts';
 import { SessionAdmissionError } from '../../workspaces/sessions/launch-block.ts';
-import { refusal } from './session-request.ts';
 
 /** What the owner is told when an agent could not be started. Routes have their own words for a full house and for the unexpected. */
 export function dispatchRefusal(error: unknown, words: { capacity: string; unexpected: string }): HttpError {

@@ -1,8 +1,8 @@
 import { Hono } from 'hono';
+import { refusal } from '../../core/http-error.ts';
 import type { EntityStore, TrackedEntity } from '../../core/entity-store.ts';
 import { createBacklinks, linkKey, type Backlink } from '../../workspaces/backlinks.ts';
 import type { WorkspaceRegistry } from '../../workspaces/lifecycle/workspace-registry.ts';
-import { refusal } from './session-request.ts';
 
 type Entities = Pick<EntityStore, 'list' | 'get'>;
 

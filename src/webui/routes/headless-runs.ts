@@ -2,7 +2,7 @@ import { readdir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { Hono } from 'hono';
 import { errorMessage } from '@corvask/base/error-code.ts';
-import { HttpError } from '../../core/http-error.ts';
+import { HttpError, refusal } from '../../core/http-error.ts';
 import type { StructuredLogger } from '../../core/logger.ts';
 import { isAgentRuntime, type AdapterRegistry } from '../../workspaces/adapter-registry.ts';
 import type { CliAdapter, ResumeIntent } from '../../workspaces/cli-adapter.ts';
@@ -15,7 +15,7 @@ import type { SessionRegistry } from '../../workspaces/session-registry.ts';
 import { SessionAdmissionError } from '../../workspaces/sessions/launch-block.ts';
 import type { ResumeRegistry } from '../../workspaces/sessions/resume-registry.ts';
 import { readWorkspaceRuntimeSettings, resolveWorkspaceRuntimeAgent } from '../../workspaces/sessions/runtime-settings.ts';
-import { refusal, safeJson, validId, validIds } from './session-request.ts';
+import { safeJson, validId, validIds } from './session-request.ts';
 import type { WorkspaceService } from '../../workspaces/service/workspace-service.ts';
 
 const MAX_PROMPT = 16_000;

@@ -1,9 +1,9 @@
 import { Hono } from 'hono';
+import { refusal } from '../../core/http-error.ts';
 import type { AdapterRegistry } from '../../workspaces/adapter-registry.ts';
 import type { HeadlessTaskRecord, HeadlessTaskRegistry } from '../../workspaces/headless/task-registry.ts';
 import { readStoredOutput } from '../../workspaces/headless/stored-output.ts';
 import type { ResumeRegistry } from '../../workspaces/sessions/resume-registry.ts';
-import { refusal } from './session-request.ts';
 import type { WorkspaceService } from '../../workspaces/service/workspace-service.ts';
 
 const MAX_PAGE = 500;

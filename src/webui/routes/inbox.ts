@@ -2,11 +2,10 @@ import { Hono } from 'hono';
 import * as z from 'zod';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { inboxFiles } from '@corvask/connector-protocol/content-references.ts';
-import { readJson } from '../../core/http-error.ts';
+import { readJson, refusal } from '../../core/http-error.ts';
 import type { InboxEntry, InboxStore } from '../../core/inbox-store.ts';
 import { resolveInboxFile } from '../../workspaces/inbox-file.ts';
 import { serveFile } from '../served-file.ts';
-import { refusal } from './session-request.ts';
 
 const filled = z.string().min(1);
 const seedSchema = z.object({

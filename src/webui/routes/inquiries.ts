@@ -1,5 +1,5 @@
 import { Hono, type Context } from 'hono';
-import { HttpError, readJson } from '../../core/http-error.ts';
+import { HttpError, readJson, refusal } from '../../core/http-error.ts';
 import type { InboxStore } from '../../core/inbox-store.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
 import type { ConversationAskInput, WorkspaceConversationControl } from '../../workspaces/conversation-control.ts';
@@ -10,7 +10,7 @@ import { issueAssigneeResumeId } from '../../workspaces/issues/issue-assignee.ts
 import type { IssueDetail } from '../../workspaces/issues/issue-detail.ts';
 import { originOfInboxEntry, type CallerRecords } from '../../workspaces/tool-caller.ts';
 import { dispatchRefusal } from './dispatch-refusal.ts';
-import { refusal, validIds } from './session-request.ts';
+import { validIds } from './session-request.ts';
 import type { WorkspaceService } from '../../workspaces/service/workspace-service.ts';
 
 const MAX_PROMPT_CHARS = 16_000;

@@ -1,11 +1,11 @@
 // What the owner may change of an Issue on its page.
+import { refusal } from '../../core/http-error.ts';
 import { MODEL_REASONING_EFFORTS } from '../../ai-providers/model-semantics.ts';
 import { isAgentRuntime, type AdapterRegistry } from '../../workspaces/adapter-registry.ts';
 import { deprecatedIssueAssigneeReplacement, issueAssigneeResumeId, issueAssigneeSchema } from '../../workspaces/issues/issue-assignee.ts';
 import type { IssuePatch } from '../../workspaces/issues/issue-changes.ts';
 import { ISSUE_PRIORITIES, ISSUE_STATUSES, ISSUE_TIMEOUTS } from '../../workspaces/issues/issue-frontmatter.ts';
 import type { ResumeRegistry } from '../../workspaces/sessions/resume-registry.ts';
-import { refusal } from './session-request.ts';
 
 const MAX_WHAT = 60_000;
 

@@ -1,6 +1,6 @@
 import { Hono } from 'hono';
 import { errorMessage } from '@corvask/base/error-code.ts';
-import { HttpError } from '../../core/http-error.ts';
+import { HttpError, refusal } from '../../core/http-error.ts';
 import type { StructuredLogger } from '../../core/logger.ts';
 import type { IssueChangeTracker } from '../../workspaces/issues/issue-change-tracker.ts';
 import { updateIssueFields } from '../../workspaces/issues/issue-changes.ts';
@@ -13,7 +13,7 @@ import type { WorkspaceRegistry } from '../../workspaces/lifecycle/workspace-reg
 import { ScheduledIssueRunNowError } from '../../workspaces/schedule/schedule-scanner.ts';
 import { dispatchRefusal } from './dispatch-refusal.ts';
 import { parseIssueEdit, type IssueEditOptions } from './issue-edit.ts';
-import { refusal, safeJson, validIds } from './session-request.ts';
+import { safeJson, validIds } from './session-request.ts';
 import type { WorkspaceService } from '../../workspaces/service/workspace-service.ts';
 
 const MAX_COMMENT = 16_000;

@@ -1,7 +1,7 @@
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { Hono } from 'hono';
 import * as z from 'zod';
-import { failures, readBody, readJson } from '../../core/http-error.ts';
+import { failures, readBody, readJson, refusal } from '../../core/http-error.ts';
 import type { InboxEntry, InboxStore } from '../../core/inbox-store.ts';
 import type { OfficeDayStore } from '../../workspaces/office/day-store.ts';
 import {
@@ -11,7 +11,6 @@ import {
   type RoutineFollowUp,
 } from '../../workspaces/office/follow-up-store.ts';
 import { projectOffice, type OfficeNeeds } from '../../workspaces/office/rooms.ts';
-import { refusal } from './session-request.ts';
 import type { WorkspaceService } from '../../workspaces/service/workspace-service.ts';
 
 export interface OfficeService extends OfficeNeeds, Pick<WorkspaceService, 'officeDayStore' | 'routineFollowUpStore' | 'issueDetail'> {

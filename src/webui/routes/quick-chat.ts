@@ -1,10 +1,11 @@
 import { Hono } from 'hono';
+import { refusal } from '../../core/http-error.ts';
 import { preferencesPath, readPreferences } from '../../core/preferences.ts';
 import { defaultWorkspaces, type DefaultWorkspaceKind } from '../../workspaces/lifecycle/default-workspaces.ts';
 import type { WorkspaceMeta } from '../../workspaces/lifecycle/workspace-registry.ts';
 import type { SessionCreatedBy } from '../../workspaces/sessions/session-birth.ts';
 import type { SessionRouteOptions } from './session-launch.ts';
-import { parseLaunchWish, parseSeedPrompt, refusal, safeJson } from './session-request.ts';
+import { parseLaunchWish, parseSeedPrompt, safeJson } from './session-request.ts';
 
 type Birth = Extract<SessionCreatedBy, { kind: 'interactive' }>['surface'];
 

@@ -1,10 +1,10 @@
 import { Hono } from 'hono';
 import { errorCode, errorMessage } from '@corvask/base/error-code.ts';
-import { errorHandler } from '../../core/http-error.ts';
+import { errorHandler, refusal } from '../../core/http-error.ts';
 import { projectPublicSessionRuntime } from '../../workspaces/launch/session-runtime-binding.ts';
 import { sessionPresence, sessionPresenceSchema } from '../../workspaces/sessions/resume-registry.ts';
 import { assertAvailable, type SessionRouteOptions } from './session-launch.ts';
-import { refusal, safeJson, validIds } from './session-request.ts';
+import { safeJson, validIds } from './session-request.ts';
 import { changeSessionRuntime } from './session-runtime-change.ts';
 
 /** How the failures of identities are answered, by their codes. */

@@ -1,9 +1,9 @@
 // What the owner does to one Session of the roster.
+import { refusal } from '../../core/http-error.ts';
 import { resumeOfSession } from '../../workspaces/service/launch.ts';
 import type { SessionRecord } from '../../workspaces/session-record.ts';
 import { sessionPreferredTitle } from '../../workspaces/session-registry.ts';
 import { assertAvailable, resumeBusy, workspaceBusy, type SessionRouteOptions } from './session-launch.ts';
-import { refusal } from './session-request.ts';
 
 const subjectOf = ({ wsId: workspaceId, resumeId, agent, id: sessionRecordId }: SessionRecord) => ({
   workspaceId,

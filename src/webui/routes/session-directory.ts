@@ -1,7 +1,8 @@
 import { Hono } from 'hono';
+import { refusal } from '../../core/http-error.ts';
 import { sessionSignature } from '../../workspaces/issues/issue-assignee.ts';
 import type { ResumeRegistry } from '../../workspaces/sessions/resume-registry.ts';
-import { refusal, validIds } from './session-request.ts';
+import { validIds } from './session-request.ts';
 import type { WorkspaceService } from '../../workspaces/service/workspace-service.ts';
 
 export interface SessionDirectoryService extends Pick<WorkspaceService, 'sessionDirectory'> {

@@ -1,7 +1,7 @@
 // Every new Session, and every one that is continued by its identity, starts here. What is thrown is the answer to the owner.
 import { existsSync } from 'node:fs';
 import { errorMessage } from '@corvask/base/error-code.ts';
-import { HttpError } from '../../core/http-error.ts';
+import { HttpError, refusal } from '../../core/http-error.ts';
 import type { StructuredLogger } from '../../core/logger.ts';
 import { isAgentRuntime, prepareAgentRuntimeWorkspace } from '../../workspaces/adapter-registry.ts';
 import type { CliAdapter } from '../../workspaces/cli-adapter.ts';
@@ -27,7 +27,7 @@ import {
 } from '../../workspaces/sessions/runtime-settings.ts';
 import type { SessionCreatedBy } from '../../workspaces/sessions/session-birth.ts';
 import { MANAGER_WORKSPACE_ID } from '../../workspaces/workspace-manager.ts';
-import { refusal, validIds } from './session-request.ts';
+import { validIds } from './session-request.ts';
 import type { SessionService } from './session-service.ts';
 
 export interface SessionLaunchOptions {

@@ -1,9 +1,9 @@
 import { Hono, type Context } from 'hono';
-import { HttpError } from '../../core/http-error.ts';
+import { HttpError, refusal } from '../../core/http-error.ts';
 import type { WorkspaceMeta } from '../../workspaces/lifecycle/workspace-registry.ts';
 import type { PublicSession } from '../../workspaces/sessions/public-session.ts';
 import type { SessionRouteOptions } from './session-launch.ts';
-import { refusal, safeJson, validIds } from './session-request.ts';
+import { safeJson, validIds } from './session-request.ts';
 
 interface Opened {
   session: PublicSession;

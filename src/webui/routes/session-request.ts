@@ -3,7 +3,7 @@ import type { Context } from 'hono';
 import { isRecord } from '@corvask/base/is-record.ts';
 import * as z from 'zod';
 import { MODEL_REASONING_EFFORTS } from '../../ai-providers/model-semantics.ts';
-import { HttpError, readJson } from '../../core/http-error.ts';
+import { readJson, refusal } from '../../core/http-error.ts';
 import type { SessionRuntimeSelection } from '../../workspaces/launch/session-runtime-binding.ts';
 
 export const MAX_SEED_PROMPT = 16_000;
@@ -15,9 +15,6 @@ export function validIds<Ids extends Record<string, string>>(ids: Ids): Ids {
   if (!Object.values(ids).every(validId)) throw refusal(404, 'not_found');
   return ids;
 }
-
-export const refusal = (status: number, error: string, message?: string): HttpError =>
-  new HttpError(status, error, message === undefined ? {} : { message });
 
 /** The members of the body; none when it is missing, no JSON or no object. */
 export async function safeJson(c: Context): Promise<Record<string, unknown>> {

@@ -1,4 +1,5 @@
 import { errorMessage } from '@corvask/base/error-code.ts';
+import { refusal } from '../../core/http-error.ts';
 import type { HttpError } from '../../core/http-error.ts';
 import { isAgentRuntime } from '../../workspaces/adapter-registry.ts';
 import {
@@ -8,7 +9,7 @@ import {
 } from '../../workspaces/launch/session-runtime-binding.ts';
 import type { WorkspaceMeta } from '../../workspaces/lifecycle/workspace-registry.ts';
 import type { SessionRouteOptions } from './session-launch.ts';
-import { parseAiChoice, refusal } from './session-request.ts';
+import { parseAiChoice } from './session-request.ts';
 
 /**
  * Chooses the AI access of a resting Session anew, and gives it. Nothing can start in the Session meanwhile, so that whatever is

@@ -1,9 +1,10 @@
 import { Hono } from 'hono';
+import { refusal } from '../../core/http-error.ts';
 import { projectPublicSession } from '../../workspaces/sessions/public-session.ts';
 import { sessionPresence } from '../../workspaces/sessions/resume-registry.ts';
 import { deleteSession, pauseSession, resumeSession } from './session-actions.ts';
 import type { SessionRouteOptions } from './session-launch.ts';
-import { refusal, parseLaunchWish, parseSeedPrompt, safeJson, validId, validIds } from './session-request.ts';
+import { parseLaunchWish, parseSeedPrompt, safeJson, validId, validIds } from './session-request.ts';
 import { changeSessionRuntime } from './session-runtime-change.ts';
 
 /** A Session's life: started, paused, resumed, deleted. Mounted under `/api/workspaces`. */

@@ -2,7 +2,7 @@ import { Hono, type Context } from 'hono';
 import { bodyLimit } from 'hono/body-limit';
 import * as z from 'zod';
 import { errorMessage } from '@corvask/base/error-code.ts';
-import { errorHandler, HttpError, readJson } from '../../core/http-error.ts';
+import { failures, HttpError, readJson } from '../../core/http-error.ts';
 import type { WorkspaceOperationGuard } from '../../workspaces/lifecycle/operation-guard.ts';
 import type { WorkspaceMeta, WorkspaceRegistry } from '../../workspaces/lifecycle/workspace-registry.ts';
 import type { WorkspaceService } from '../../workspaces/service/workspace-service.ts';
@@ -54,7 +54,7 @@ export function stickerRoutes({ service }: { service: StickerService }) {
   }
 
   return new Hono()
-    .onError((error, c) => errorHandler('web')(error instanceof HttpError ? error : new HttpError(400, errorMessage(error)), c))
+    .onError(failures({}, (error) => new HttpError(400, errorMessage(error))))
     .get('/', async (c) =>
       c.json({
         packs: await packs.catalog(),

@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import { Hono } from 'hono';
+import { refusal } from '../../core/http-error.ts';
 import type { TemplateRegistry } from '../../workspaces/lifecycle/template-registry.ts';
-import { refusal } from './session-request.ts';
 import { failedAs, type RouteLog } from './workspace-request.ts';
 
 export interface TemplateService {

@@ -1,7 +1,7 @@
 import { Hono } from 'hono';
 import { errorText } from '@corvask/base/error-code.ts';
 import { readToolsConfig } from '../../core/config.ts';
-import { errorHandler, HttpError, readJson } from '../../core/http-error.ts';
+import { failures, HttpError, readJson } from '../../core/http-error.ts';
 import type { ToolCenter } from '../../core/tool-center.ts';
 import { toolArguments, toolInputSchema, wrapToolExecute } from '../../core/tool-execution.ts';
 import { takeSection, type LiveConfig } from '../taken-section.ts';
@@ -18,7 +18,7 @@ export function createToolsRoutes({ toolCenter, ...live }: ToolRouteOptions) {
     return tool;
   };
   return new Hono()
-    .onError((error, c) => errorHandler('web')(error instanceof HttpError ? error : new HttpError(500, errorText(error)), c))
+    .onError(failures({}, (error) => new HttpError(500, errorText(error))))
     .get('/', async (c) => {
       const { disabled } = await readToolsConfig(live.roots.home, live.config);
       return c.json({ inventory: toolCenter.getInventory(), disabled });

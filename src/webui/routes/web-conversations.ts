@@ -1,14 +1,14 @@
 import { Hono } from 'hono';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import * as z from 'zod';
-import { HttpError, readOptionalJson } from '../../core/http-error.ts';
+import { HttpError, readOptionalJson, refusal } from '../../core/http-error.ts';
 import { prepareAgentRuntimeWorkspace } from '../../workspaces/adapter-registry.ts';
 import { HeadlessResumeError } from '../../workspaces/service/resume-claims.ts';
 import type { SessionRecord } from '../../workspaces/session-record.ts';
 import { SessionAdmissionError } from '../../workspaces/sessions/launch-block.ts';
 import type { WebSessionSnapshot } from '../../workspaces/web-session/web-transport.ts';
 import { assertAvailable, resumeBusy, type SessionRouteOptions } from './session-launch.ts';
-import { parseAiChoice, refusal, safeJson } from './session-request.ts';
+import { parseAiChoice, safeJson } from './session-request.ts';
 import { managerWebOptions } from './workspace-manager.ts';
 
 const responseSchema = z.object({ requestId: z.string().min(1), optionId: z.string(), text: z.string().optional() });

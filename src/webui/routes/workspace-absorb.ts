@@ -1,8 +1,9 @@
 import { Hono } from 'hono';
+import { refusal } from '../../core/http-error.ts';
 import type { WorkspaceMeta, WorkspaceRegistry } from '../../workspaces/lifecycle/workspace-registry.ts';
 import type { AbsorbResolution } from '../../workspaces/upgrades/absorb-plan.ts';
 import type { WorkspaceAbsorbManager } from '../../workspaces/upgrades/workspace-absorb.ts';
-import { refusal, safeJson, validIds } from './session-request.ts';
+import { safeJson, validIds } from './session-request.ts';
 import { choicesOf, reviewFailedAs, type RouteLog } from './workspace-request.ts';
 
 export interface WorkspaceAbsorbService {

@@ -1,7 +1,7 @@
 import { Hono } from 'hono';
+import { refusal } from '../../core/http-error.ts';
 import { resolveInboxFile } from '../../workspaces/inbox-file.ts';
 import { serveFile } from '../served-file.ts';
-import { refusal } from './session-request.ts';
 
 /** The bytes of one file of an active workspace. Mounted under `/api/workspaces`. */
 export const workspaceContentRoutes = (directoryOf: (workspaceId: string) => string | undefined) =>

@@ -1,11 +1,10 @@
 import { Hono } from 'hono';
 import { listDir } from '@corvask/base/inside-directory.ts';
 import { UnfitFileError } from '@corvask/base/read-text.ts';
-import { HttpError } from '../../core/http-error.ts';
+import { HttpError, refusal } from '../../core/http-error.ts';
 import { gitLog, gitStatus } from '../../workspaces/git-views.ts';
 import type { WorkspaceRegistry } from '../../workspaces/lifecycle/workspace-registry.ts';
 import { readWorkspaceFile } from '../../workspaces/workspace-files.ts';
-import { refusal } from './session-request.ts';
 import { activeWorkspace, failedAs, type RouteLog } from './workspace-request.ts';
 import type { WorkspaceService } from '../../workspaces/service/workspace-service.ts';
 

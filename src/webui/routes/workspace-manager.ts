@@ -1,10 +1,11 @@
 import { Hono } from 'hono';
 import { errorMessage } from '@corvask/base/error-code.ts';
+import { refusal } from '../../core/http-error.ts';
 import { isAgentRuntime } from '../../workspaces/adapter-registry.ts';
 import type { WebLaunchOptions } from '../../workspaces/service/interactive.ts';
 import { MANAGER_SYSTEM_PROMPT, managerSkillPath, managerTerminalPrompt } from '../../workspaces/workspace-manager.ts';
 import type { SessionRouteOptions } from './session-launch.ts';
-import { parseLaunchWish, parseSeedPrompt, refusal, safeJson } from './session-request.ts';
+import { parseLaunchWish, parseSeedPrompt, safeJson } from './session-request.ts';
 
 /**
  * Every Web conversation of the Workspace Manager starts with these. The surface cannot show an agent's own question whether it

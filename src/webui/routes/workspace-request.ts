@@ -2,10 +2,10 @@
 import { errorCode, errorMessage } from '@corvask/base/error-code.ts';
 import { PathTraversal } from '@corvask/base/inside-directory.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
-import { HttpError } from '../../core/http-error.ts';
+import { HttpError, refusal } from '../../core/http-error.ts';
 import type { LogLevel, StructuredLogger } from '../../core/logger.ts';
 import type { WorkspaceMeta, WorkspaceRegistry } from '../../workspaces/lifecycle/workspace-registry.ts';
-import { refusal, validIds } from './session-request.ts';
+import { validIds } from './session-request.ts';
 
 /** The workspace that a path names. */
 export function activeWorkspace(registry: Pick<WorkspaceRegistry, 'get'>, id: string, missing = 'not_found'): WorkspaceMeta {

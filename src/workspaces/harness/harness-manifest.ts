@@ -1,4 +1,4 @@
-import { errorCode } from '@corvask/base/error-code.ts';
+import { CodedError, errorCode } from '@corvask/base/error-code.ts';
 import * as z from 'zod';
 import { readWorkspaceFile } from '../workspace-files.ts';
 
@@ -34,13 +34,8 @@ const manifestSchema = z.strictObject({
 export type HarnessManifest = z.infer<typeof manifestSchema>;
 export type HarnessCapability = HarnessManifest['capabilities'][string];
 
-export class HarnessManifestError extends Error {
+export class HarnessManifestError extends CodedError<'missing' | 'too_large' | 'invalid_json' | 'invalid_manifest'> {
   override name = 'HarnessManifestError';
-  readonly code: 'missing' | 'too_large' | 'invalid_json' | 'invalid_manifest';
-  constructor(code: HarnessManifestError['code'], message: string) {
-    super(message);
-    this.code = code;
-  }
 }
 
 export async function readHarnessManifest(workspaceDir: string): Promise<HarnessManifest> {

@@ -4,7 +4,7 @@ import { once } from 'node:events';
 import { createServer, type AddressInfo } from 'node:net';
 import type { Readable } from 'node:stream';
 import type { Clock } from '@corvask/base/clock.ts';
-import { errorMessage } from '@corvask/base/error-code.ts';
+import { CodedError, errorMessage } from '@corvask/base/error-code.ts';
 import { redact } from '@corvask/base/redact.ts';
 import { spawnChild } from '@corvask/base/spawn-child.ts';
 import { inQueue } from '@corvask/base/write-queue.ts';
@@ -22,13 +22,8 @@ const PAUSE_MS = 250;
 const STOP_GRACE_MS = 4000;
 const LOG_CHARS = 65_536;
 
-export class HarnessSurfaceError extends Error {
+export class HarnessSurfaceError extends CodedError<'workspace_not_found' | 'capability_not_found'> {
   override name = 'HarnessSurfaceError';
-  readonly code: 'workspace_not_found' | 'capability_not_found';
-  constructor(code: HarnessSurfaceError['code'], message: string) {
-    super(message);
-    this.code = code;
-  }
 }
 
 interface Surface {

@@ -1,18 +1,13 @@
 // What is started when nobody watches: the program behind an agent's command line, or the reason why there is none.
 import { statSync } from 'node:fs';
-import { errorCode, errorMessage } from '@corvask/base/error-code.ts';
+import { CodedError, errorCode, errorMessage } from '@corvask/base/error-code.ts';
 import { assertShellSafe, resolveLaunchCommand, type LaunchCommandOptions, type ResolvedLaunchCommand } from '../launch/launch-command.ts';
 
 export type LaunchErrorCode = 'executable_not_found' | 'spawn_failed' | 'unsupported_windows_batch_shim';
 
 /** An agent that was not started, told as a sentence for the owner. */
-export class AgentLaunchError extends Error {
+export class AgentLaunchError extends CodedError<LaunchErrorCode> {
   override name = 'AgentLaunchError';
-  readonly code: LaunchErrorCode;
-  constructor(code: LaunchErrorCode, message: string, options?: ErrorOptions) {
-    super(message, options);
-    this.code = code;
-  }
 }
 
 export interface UnattendedLaunchOptions extends Pick<LaunchCommandOptions, 'env' | 'platform'> {

@@ -1,4 +1,5 @@
 // Which AI access a Session runs with: the choice is stored without any secret, and looked up again at every launch.
+import { CodedError } from '@corvask/base/error-code.ts';
 import * as z from 'zod';
 import { MODEL_REASONING_EFFORTS, type ModelReasoningEffort } from '#src/ai-providers/model-semantics.ts';
 import { readCredentials } from '#src/core/credential-vault.ts';
@@ -54,13 +55,8 @@ export type SessionRuntimeBindingErrorCode =
   | 'workspace_binding_missing'
   | 'workspace_binding_changed';
 
-export class SessionRuntimeBindingError extends Error {
+export class SessionRuntimeBindingError extends CodedError<SessionRuntimeBindingErrorCode> {
   override name = 'SessionRuntimeBindingError';
-  readonly code: SessionRuntimeBindingErrorCode;
-  constructor(code: SessionRuntimeBindingErrorCode, message: string) {
-    super(message);
-    this.code = code;
-  }
 }
 
 type Credentials = Readonly<Record<string, Credential>>;

@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { CodedError } from '@corvask/base/error-code.ts';
 import { systemClock, type Clock } from '@corvask/base/clock.ts';
 import { readJson, writeJson } from '@corvask/base/json-file.ts';
 import { WriteQueue } from '@corvask/base/write-queue.ts';
@@ -7,11 +8,10 @@ import { nextCronFire, resolveScheduleTimezone } from '#src/core/schedule.ts';
 import { changeOfficeDay, newOfficeDay, type OfficeDayRefusal } from './day-changes.ts';
 import { officeDayCommandSchema, officeDayFileSchema, openOfficeDaySchema, type OfficeDay } from './day-record.ts';
 
-export class OfficeDayUnavailableError extends Error {
+export class OfficeDayUnavailableError extends CodedError<'office_day_unavailable'> {
   override name = 'OfficeDayUnavailableError';
-  readonly code = 'office_day_unavailable';
   constructor(cause: unknown) {
-    super('Office Day storage is unavailable because its durable state could not be loaded.', { cause });
+    super('office_day_unavailable', 'Office Day storage is unavailable because its durable state could not be loaded.', { cause });
   }
 }
 

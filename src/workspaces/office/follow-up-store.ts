@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { CodedError } from '@corvask/base/error-code.ts';
 import { systemClock, type Clock } from '@corvask/base/clock.ts';
 import { readJson, writeJson } from '@corvask/base/json-file.ts';
 import { WriteQueue } from '@corvask/base/write-queue.ts';
@@ -52,13 +53,8 @@ const { compare } = new Intl.Collator('en');
 const inOrder = (decisions: readonly RoutineDecision[]): RoutineDecision[] =>
   decisions.toSorted((a, b) => a.decidedAt - b.decidedAt || compare(a.inboxEntryId, b.inboxEntryId));
 
-export class RoutineFollowUpError extends Error {
+export class RoutineFollowUpError extends CodedError {
   override name = 'RoutineFollowUpError';
-  readonly code: string;
-  constructor(code: string, message: string, options?: ErrorOptions) {
-    super(message, options);
-    this.code = code;
-  }
 }
 
 export type RoutineFollowUpStore = Awaited<ReturnType<typeof openRoutineFollowUpStore>>;

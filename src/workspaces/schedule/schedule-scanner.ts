@@ -1,7 +1,7 @@
 // Every run of an Issue starts here, whatever sets it off, so that no Issue runs twice at once.
 import { isDeepStrictEqual } from 'node:util';
 import { type Clock, systemClock } from '@corvask/base/clock.ts';
-import { errorMessage } from '@corvask/base/error-code.ts';
+import { CodedError, errorMessage } from '@corvask/base/error-code.ts';
 import type { StructuredLogger } from '../../core/logger.ts';
 import { createPump, type Pump } from '../../core/pump.ts';
 import { scheduleCatchesUp } from '../../core/schedule.ts';
@@ -65,13 +65,8 @@ export interface ScheduleSnapshot {
 
 export type RunNowErrorCode = 'not_found' | 'not_scheduled' | 'not_fireable' | 'already_running' | 'not_retryable';
 
-export class ScheduledIssueRunNowError extends Error {
+export class ScheduledIssueRunNowError extends CodedError<RunNowErrorCode> {
   override name = 'ScheduledIssueRunNowError';
-  readonly code: RunNowErrorCode;
-  constructor(code: RunNowErrorCode, message: string) {
-    super(message);
-    this.code = code;
-  }
 }
 
 const keyOf = (workspaceId: string, issueId: string): string => `${workspaceId}:${issueId}`;

@@ -1,9 +1,10 @@
-export class HeadlessCapacityError extends Error {
+import { CodedError } from '@corvask/base/error-code.ts';
+
+export class HeadlessCapacityError extends CodedError<'capacity'> {
   override name = 'HeadlessCapacityError';
-  readonly code = 'capacity';
   readonly limit: number;
   constructor(limit: number) {
-    super(`headless capacity reached (${limit} tasks running)`);
+    super('capacity', `headless capacity reached (${limit} tasks running)`);
     this.limit = limit;
   }
 }

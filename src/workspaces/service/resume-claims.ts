@@ -1,3 +1,5 @@
+import { CodedError } from '@corvask/base/error-code.ts';
+
 export type HeadlessResumeErrorCode =
   | 'not_found'
   | 'retired'
@@ -9,13 +11,8 @@ export type HeadlessResumeErrorCode =
   | 'takeover_declined';
 
 /** Why a Session cannot go on now. */
-export class HeadlessResumeError extends Error {
+export class HeadlessResumeError extends CodedError<HeadlessResumeErrorCode> {
   override name = 'HeadlessResumeError';
-  readonly code: HeadlessResumeErrorCode;
-  constructor(code: HeadlessResumeErrorCode, message: string) {
-    super(message);
-    this.code = code;
-  }
 }
 
 /** The Sessions that something in this process starts, continues or changes, each held by one holder at a time. */

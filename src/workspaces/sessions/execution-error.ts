@@ -1,4 +1,4 @@
-import { errorMessage } from '@corvask/base/error-code.ts';
+import { CodedError, errorMessage } from '@corvask/base/error-code.ts';
 
 const sentences = {
   shutting_down: 'Session execution manager is shutting down',
@@ -17,11 +17,9 @@ const sentences = {
 export type ExecutionErrorCode = keyof typeof sentences;
 
 /** Why an execution was not started, stopped or interrupted. */
-export class ExecutionError extends Error {
+export class ExecutionError extends CodedError<ExecutionErrorCode> {
   override name = 'ExecutionError';
-  readonly code: ExecutionErrorCode;
   constructor(code: ExecutionErrorCode, options?: ErrorOptions) {
-    super(options?.cause === undefined ? sentences[code] : `${sentences[code]}: ${errorMessage(options.cause)}`, options);
-    this.code = code;
+    super(code, options?.cause === undefined ? sentences[code] : `${sentences[code]}: ${errorMessage(options.cause)}`, options);
   }
 }

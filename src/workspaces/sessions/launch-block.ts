@@ -1,3 +1,4 @@
+import { CodedError } from '@corvask/base/error-code.ts';
 import * as z from 'zod';
 import { executionOriginSchema } from './execution.ts';
 
@@ -21,14 +22,13 @@ export const launchBlockSchema = z.strictObject({
 export type SessionLaunchBlock = z.infer<typeof launchBlockSchema>;
 
 /** A start was refused because of the Session's launch blocks. */
-export class SessionAdmissionError extends Error {
+export class SessionAdmissionError extends CodedError<'session_blocked'> {
   override name = 'SessionAdmissionError';
-  readonly code = 'session_blocked';
   readonly blocks: readonly SessionLaunchBlock[];
   /** When the Session may be started again; undefined when the owner has to release a block first. */
   readonly retryAt: number | undefined;
   constructor(blocks: readonly SessionLaunchBlock[]) {
-    super(blocks.map(({ reason }) => reason).join('; '));
+    super('session_blocked', blocks.map(({ reason }) => reason).join('; '));
     this.blocks = blocks;
     const ends = blocks.map(({ expiresAt }) => expiresAt);
     this.retryAt = ends.includes(undefined) ? undefined : Math.max(...ends.map(Number));
@@ -41,11 +41,9 @@ const sentences = {
 };
 
 /** Why launch blocks were not changed. */
-export class LaunchBlockError extends Error {
+export class LaunchBlockError extends CodedError<keyof typeof sentences> {
   override name = 'LaunchBlockError';
-  readonly code: keyof typeof sentences;
   constructor(code: keyof typeof sentences) {
-    super(sentences[code]);
-    this.code = code;
+    super(code, sentences[code]);
   }
 }

@@ -1,15 +1,14 @@
-import { errorMessage } from '@corvask/base/error-code.ts';
+import { CodedError, errorMessage } from '@corvask/base/error-code.ts';
 import { processStartedAt } from '@corvask/base/process-identity.ts';
 import { terminateProcessTree } from '@corvask/base/process-tree.ts';
 
 /** An agent's process, or something that it started, could not be ended. */
-export class SessionTerminationError extends Error {
+export class SessionTerminationError extends CodedError<'termination_unconfirmed'> {
   override name = 'SessionTerminationError';
-  readonly code = 'termination_unconfirmed';
   /** Tries again. */
   readonly retry: () => Promise<void>;
   constructor(message: string, retry: () => Promise<void>, options?: ErrorOptions) {
-    super(message, options);
+    super('termination_unconfirmed', message, options);
     this.retry = retry;
   }
 }

@@ -1,3 +1,4 @@
+import { CodedError } from '@corvask/base/error-code.ts';
 import { systemClock, type Clock } from '@corvask/base/clock.ts';
 import * as z from 'zod';
 import { takeOverList } from '#src/core/list-takeover.ts';
@@ -61,13 +62,8 @@ export type ResumeIdentityErrorCode =
   | 'invalid_transition'
   | 'binding_conflict';
 
-export class ResumeIdentityError extends Error {
+export class ResumeIdentityError extends CodedError<ResumeIdentityErrorCode> {
   override name = 'ResumeIdentityError';
-  readonly code: ResumeIdentityErrorCode;
-  constructor(code: ResumeIdentityErrorCode, message: string) {
-    super(message);
-    this.code = code;
-  }
 }
 
 export interface ResumeRegistryOptions {

@@ -1,6 +1,7 @@
 // What a Session starts with travels with its workspace: each has a small file there with its AI access and its name. Agents may
 // read and change it, so anything may stand in it.
 import { join } from 'node:path';
+import { CodedError } from '@corvask/base/error-code.ts';
 import { jsonText } from '@corvask/base/json-file.ts';
 import { WriteQueue } from '@corvask/base/write-queue.ts';
 import * as z from 'zod';
@@ -24,13 +25,8 @@ export interface SessionDossier {
 
 export type SessionDossierErrorCode = 'invalid_id' | 'unusable' | 'binding_conflict' | 'workspace_unavailable' | 'too_long';
 
-export class SessionDossierError extends Error {
+export class SessionDossierError extends CodedError<SessionDossierErrorCode> {
   override name = 'SessionDossierError';
-  readonly code: SessionDossierErrorCode;
-  constructor(code: SessionDossierErrorCode, message: string) {
-    super(message);
-    this.code = code;
-  }
 }
 
 /** Whose dossier is meant. */

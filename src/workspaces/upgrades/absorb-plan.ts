@@ -2,6 +2,7 @@
 import { createHash } from 'node:crypto';
 import { join, posix } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
+import { CodedError } from '@corvask/base/error-code.ts';
 import { foreignFileChunks } from '@corvask/base/read-text.ts';
 import { gitStatus } from '../git-views.ts';
 import type { Git } from '../git.ts';
@@ -53,14 +54,12 @@ export type WorkspaceAbsorbErrorCode =
   | 'invalid_resolution'
   | 'offboard_failed';
 
-export class WorkspaceAbsorbError extends Error {
+export class WorkspaceAbsorbError extends CodedError<WorkspaceAbsorbErrorCode> {
   override name = 'WorkspaceAbsorbError';
-  readonly code: WorkspaceAbsorbErrorCode;
   /** As it is now, when the refusal is about a plan. */
   readonly plan: WorkspaceAbsorbPlan | undefined;
   constructor(code: WorkspaceAbsorbErrorCode, message: string, plan?: WorkspaceAbsorbPlan) {
-    super(message);
-    this.code = code;
+    super(code, message);
     this.plan = plan;
   }
 }

@@ -1,4 +1,5 @@
 // A reviewed upgrade: what it would do, what was decided, and why it may be refused.
+import { CodedError } from '@corvask/base/error-code.ts';
 import type { NerithHarnessSkill } from '../harness/harness-policy.ts';
 import type { WorkspaceRuntimeActivity } from '../lifecycle/offboarding-assessment.ts';
 import type { ComparedFile, TemplateUpgradeFile } from './compare-files.ts';
@@ -50,14 +51,12 @@ export type TemplateUpgradeErrorCode =
   | 'unresolved_conflict'
   | 'invalid_resolution';
 
-export class TemplateUpgradeError extends Error {
+export class TemplateUpgradeError extends CodedError<TemplateUpgradeErrorCode> {
   override name = 'TemplateUpgradeError';
-  readonly code: TemplateUpgradeErrorCode;
   /** As it is now, when the refusal is about a plan. */
   readonly plan: TemplateUpgradePlan | undefined;
   constructor(code: TemplateUpgradeErrorCode, message: string, plan?: TemplateUpgradePlan) {
-    super(message);
-    this.code = code;
+    super(code, message);
     this.plan = plan;
   }
 }

@@ -1,7 +1,7 @@
 // An engine turns settings into a broker. The simulated one is built in, the others come as packs under the data home; what
 // is loaded stays loaded, so a new pack takes effect when the service restarts.
 import { pathToFileURL } from 'node:url';
-import { errorMessage } from '@corvask/base/error-code.ts';
+import { CodedError, errorMessage } from '@corvask/base/error-code.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
 import type { IBroker } from '@corvask/uta-protocol/broker.ts';
 import {
@@ -21,13 +21,12 @@ export interface BrokerEngineEntry {
   createBroker: (account: { id: string; label: string; brokerConfig: unknown }) => IBroker;
 }
 
-export class BrokerPackUnavailableError extends Error {
+export class BrokerPackUnavailableError extends CodedError<'BROKER_PACK_UNAVAILABLE'> {
   override name = 'BrokerPackUnavailableError';
-  readonly code = 'BROKER_PACK_UNAVAILABLE';
   readonly engine: string;
 
   constructor(engine: string, message = `Broker support for "${engine}" is not installed. Install it from the Trading screen.`) {
-    super(message);
+    super('BROKER_PACK_UNAVAILABLE', message);
     this.engine = engine;
   }
 }

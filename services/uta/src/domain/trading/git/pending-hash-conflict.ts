@@ -1,13 +1,11 @@
-import { errorCode } from '@corvask/base/error-code.ts';
+import { CodedError, errorCode } from '@corvask/base/error-code.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
 
 /** Somebody acts on a pending commit that is not (or no longer) the one they saw, or that is being sent or rejected already. */
-export class PendingHashConflictError extends Error {
+export class PendingHashConflictError extends CodedError<'PENDING_HASH_CONFLICT' | 'WALLET_BUSY'> {
   override name = 'PendingHashConflictError';
-  readonly code: 'PENDING_HASH_CONFLICT' | 'WALLET_BUSY';
   constructor(message = 'Pending commit changed', code: PendingHashConflictError['code'] = 'PENDING_HASH_CONFLICT') {
-    super(message);
-    this.code = code;
+    super(code, message);
   }
 }
 
