@@ -32,6 +32,7 @@ import { marketTools } from './tool/market.ts';
 import { createThinkingTools } from './tool/thinking.ts';
 import { createTradingTools } from './tool/trading.ts';
 import { workspaceToolFactories } from './tool/workspace-tools.ts';
+import { createStarting } from './webui/starting.ts';
 import { openWeb } from './webui/web-server.ts';
 import { createWorkspaceService } from './workspaces/service/workspace-service.ts';
 import { readWorkspaceBytes } from './workspaces/workspace-files.ts';
@@ -57,7 +58,9 @@ export async function composeRuntime({ roots, env, fetch, stops }: RuntimeOption
   printLegacyDataNotice('[nerith]', { env, home });
   const project = resolveNerithProjectIdentity({ home, appRoot: roots.appHome, env });
   const config = await loadConfig(roots, env);
-  const toolCallLog = await openToolCallLog({ home, log });
+  const starting = createStarting(project.id);
+  const web = await openWeb({ roots, project, env, stops, log, port: config.ports.web, starting });
+  const toolCallLog = await openToolCallLog({ home, log, onProgress: starting.step('Reading what tools were called with') });
   stops.add('tool call log', () => toolCallLog.close());
 
   const toolCenter = new ToolCenter(async () => (await readToolsConfig(home, config)).disabled);
@@ -79,7 +82,6 @@ export async function composeRuntime({ roots, env, fetch, stops }: RuntimeOption
   for (const [group, tools] of Object.entries(toolGroups)) toolCenter.register(tools, group);
   console.log(`tool-center: ${toolCenter.list().length} tools registered`);
 
-  const web = await openWeb({ roots, project, env, stops, log });
   const context: PluginContext = { config, toolCenter, toolCallLog, market, newsProvider: news?.archive, ...trading };
   const { localCliOnWeb, toolBaseUrl, mcpBaseUrl } = chooseToolAddresses(config, env);
   const toolSocketPath = env['BRIVORA_TOOL_SOCKET'] || undefined;
@@ -98,6 +100,7 @@ export async function composeRuntime({ roots, env, fetch, stops }: RuntimeOption
     connector,
     inboxStore,
     log,
+    onStep: starting.step,
     scheduleScannerIntervalMs: env['BRIVORA_DESKTOP_SMOKE_WORKSPACE_ACCEPTANCE'] === '1' ? 100 : undefined,
   });
   stops.add('workspaces', () => workspaces.dispose('plugin stop'));

@@ -69,6 +69,7 @@ async function answers(port: number, path: string): Promise<boolean> {
     socket.write(requestOf(port, path));
     const [data] = (await once(socket, 'data')) as [Buffer];
     const status = data.toString('latin1', 9, 12);
+    if (status === '503') return false; // it still opens its records
     if (status !== '200') throw new Error(`GET ${path} answered ${status}`);
     return true;
   } catch (error) {

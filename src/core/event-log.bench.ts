@@ -1,12 +1,13 @@
 import { execFileSync } from 'node:child_process';
-import { appendFile, open, readFile, writeFile } from 'node:fs/promises';
+import { appendFile } from 'node:fs/promises';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { recordedLogger } from '../../test/recorded-logger.ts';
 import { createEventLog } from './event-log.ts';
 import { ArtifactProvenanceStore } from './provenance-store.ts';
 
 const artifact = (n: number) => ({ kind: 'report', workspaceId: 'w', path: `reports/${n}.md`, revision: 'a'.repeat(40) }) as const;
-const maxFactor = 2;
+/** Besides the line, a record gets its place in some lists. */
+const maxFactor = 4;
 const maxMegabytes = 200;
 
 /** What the files of the runtime cost beside the same bytes written with plain calls, and the memory that a long log takes. */
@@ -21,36 +22,14 @@ export default async function benchFiles(): Promise<void> {
     plain: () => repeat(1000, () => appendFile(home.path('plain.jsonl'), line)),
   });
 
-  const path = home.path('provenance.json');
-  const origin = {
-    kind: 'session',
-    workspaceId: 'w',
-    resumeId: 'r',
-    agent: 'claude',
-    execution: { kind: 'headless', taskId: 'run-1' },
-  } as const;
-  const mutation = { fields: [{ field: 'body', before: 'a'.repeat(300), after: 'b'.repeat(300) }] };
-  const records = Array.from({ length: 10_000 }, (_, n) => ({
-    id: String(n),
-    artifact: artifact(n),
-    action: 'updated',
-    origin,
-    at: n,
-    mutation,
-  }));
-  await writeFile(path, JSON.stringify({ version: 1, records }));
-  const store = await ArtifactProvenanceStore.load(path, recordedLogger().logger);
-  let at = 10_000;
-  const update = () => store.append({ artifact: artifact(5000), action: 'updated', origin, at: at++, mutation }, { coalesceWithinMs: 1e9 });
-  await update();
-  const bytes = await readFile(path);
-  await compare(`an update of a store of 10,000 records (${(bytes.length / 1e6).toFixed(1)} MB)`, 31, {
-    ours: update,
-    plain: async () => {
-      await using file = await open(home.path('plain.json'), 'w');
-      await file.writeFile(bytes);
-      await file.sync(); // ours is on the disk too when it answers
-    },
+  const origin = { kind: 'session', workspaceId: 'w', resumeId: 'r', agent: 'claude' } as const;
+  const store = await ArtifactProvenanceStore.load(home.path('provenance.json'), recordedLogger().logger);
+  let at = 0;
+  const record = () => ({ artifact: artifact(at), action: 'updated', origin, at: at++ }) as const;
+  const one = `${JSON.stringify(record())}\n`;
+  await compare('100 records with an index', 15, {
+    ours: () => repeat(100, () => store.append(record())),
+    plain: () => repeat(100, () => appendFile(home.path('plain.jsonl'), one)),
   });
 
   const long = home.path('long.jsonl');
@@ -63,11 +42,11 @@ export default async function benchFiles(): Promise<void> {
   const script = `import { createEventLog } from '${new URL('event-log.ts', import.meta.url).href}';
     const started = performance.now();
     const log = await createEventLog({ logPath: process.argv[1] });
-    console.log(log.lastSeq(), Math.round(process.resourceUsage().maxRSS / 1024), Math.round(performance.now() - started));`;
+    console.log((await log.append('a', 1)).seq, Math.round(process.resourceUsage().maxRSS / 1024), Math.round(performance.now() - started));`;
   const output = execFileSync(process.execPath, ['--input-type=module', '-e', script, long], { encoding: 'utf8' });
   const [lines, megabytes = Infinity, ms] = output.split(' ').map(Number);
   console.log(`  opening a log of ${lines} lines: ${megabytes} MB of memory (at most ${maxMegabytes}), ${ms} ms`);
-  if (lines !== 1_000_000 || megabytes > maxMegabytes) throw new Error('opening a long log takes too much memory');
+  if (lines !== 1_000_001 || megabytes > maxMegabytes) throw new Error('opening a long log takes too much memory');
 }
 
 async function repeat(times: number, task: () => Promise<unknown>): Promise<void> {

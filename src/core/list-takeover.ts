@@ -1,5 +1,6 @@
 // Older releases wrote some lists whole, each into one JSON file. Whenever such a file lies there, be it after an update, a restore or
 // some days with an older release, what it has goes into the log that has taken its place.
+import { stat } from 'node:fs/promises';
 import { fileExists, setAside } from '@corvask/base/atomic-file.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
 import { readLines } from '@corvask/base/json-lines.ts';
@@ -14,6 +15,8 @@ export interface ListTakeover<T extends object> {
   convert: (row: unknown, version: unknown) => T | undefined;
   into: RecordLog<T>;
   log: Pick<StructuredLogger, 'warn' | 'info'>;
+  /** Told with the share of the file that is done. */
+  onProgress?: ((done: number) => void) | undefined;
 }
 
 const AT_ONCE = 1000;
@@ -22,9 +25,10 @@ const AT_ONCE = 1000;
  * What the log knows already stays as it is there, so that a takeover that was cut off is simply done again. The old file is kept
  * beside the log under another name.
  */
-export async function takeOverList<T extends object>({ path, key, convert, into, log }: ListTakeover<T>): Promise<void> {
+export async function takeOverList<T extends object>({ path, key, convert, into, log, onProgress }: ListTakeover<T>): Promise<void> {
   if (!(await fileExists(path))) return;
-  const list = { version: undefined, isWhole: false };
+  const { size } = await stat(path);
+  const list = { version: undefined, isWhole: false, read: 0 };
   let records: T[] = [];
   let unknown = 0;
   const take = async () => {
@@ -35,7 +39,9 @@ export async function takeOverList<T extends object>({ path, key, convert, into,
     const record = convert(row, list.version);
     if (record === undefined) unknown += 1;
     else records.push(record);
-    if (records.length >= AT_ONCE) await take();
+    if (records.length < AT_ONCE) continue;
+    await take();
+    onProgress?.(list.read / size);
   }
   await take();
   const kept = await setAside(path, list.isWhole ? 'taken-over' : 'unreadable');
@@ -48,11 +54,12 @@ export async function takeOverList<T extends object>({ path, key, convert, into,
  * The rows of a list as far as they can be read, whatever the size of the file: each begins and ends with a line of its own. A file
  * of another form is read whole.
  */
-async function* rowsOf(path: string, key: string, list: { version: unknown; isWhole: boolean }): AsyncGenerator<unknown> {
+async function* rowsOf(path: string, key: string, list: { version: unknown; isWhole: boolean; read: number }): AsyncGenerator<unknown> {
   /** All lines that belong to no row. */
   const frame: string[] = [];
   let row: string[] | undefined;
   for await (const line of readLines(path)) {
+    list.read += line.length + 1;
     if (row === undefined && line === '    {') {
       list.version ??= memberOf(parsed(`${frame.join('')}]}`), 'version');
       row = [];

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { takeOverList } from './list-takeover.ts';
 import type { StructuredLogger } from './logger.ts';
 import {
   artifactMatches,
@@ -10,7 +11,7 @@ import {
   type ProvenanceAction,
   type ProvenanceRecord,
 } from './provenance.ts';
-import { RecordFile } from './record-file.ts';
+import { RecordLog } from './record-log.ts';
 
 /** The window within which repeated updates by one actor count as one. */
 export const ACTIVITY_UPDATE_COALESCE_MS = 900_000;
@@ -23,24 +24,30 @@ export interface ProvenanceQuery {
   resumeId?: string | undefined;
 }
 
-/** Who produced or sent each artifact, as an append-only list. Callers get the stored records themselves and never change them. */
+/** Who produced or sent each artifact. A write that fails is logged, and the next one carries it. */
 export class ArtifactProvenanceStore {
-  readonly #file: RecordFile<ProvenanceRecord>;
-  readonly #byFingerprint = new Map<string, ProvenanceRecord>();
+  readonly #records: RecordLog<ProvenanceRecord>;
+  readonly #logger: StructuredLogger;
 
-  private constructor(file: RecordFile<ProvenanceRecord>) {
-    this.#file = file;
-    for (const record of file.records) this.#remember(record);
+  private constructor(records: RecordLog<ProvenanceRecord>, logger: StructuredLogger) {
+    this.#records = records;
+    this.#logger = logger;
   }
 
-  #remember(record: ProvenanceRecord): void {
-    if (record.fingerprint !== undefined) this.#byFingerprint.set(record.fingerprint, record);
-  }
-
-  static async load(path: string, logger: StructuredLogger): Promise<ArtifactProvenanceStore> {
-    return new ArtifactProvenanceStore(
-      await RecordFile.open({ path, name: 'provenance_store', logger, version: 1, key: 'records', parse, mode: 0o600 }),
-    );
+  /** `path` is where older releases had all records in one file. */
+  static async load(path: string, logger: StructuredLogger, onProgress?: (done: number) => void): Promise<ArtifactProvenanceStore> {
+    const records = await RecordLog.open<ProvenanceRecord>({
+      path: `${path}l`,
+      parse,
+      id: ({ id }) => id,
+      at: ({ at }) => at,
+      lists: listsOf,
+      mode: 0o600,
+      log: logger,
+      onProgress,
+    });
+    await takeOverList({ path, key: 'records', convert: parse, into: records, log: logger, onProgress });
+    return new ArtifactProvenanceStore(records, logger);
   }
 
   /**
@@ -49,50 +56,57 @@ export class ArtifactProvenanceStore {
    */
   async append(input: ProvenanceInput, { coalesceWithinMs = 0 }: { coalesceWithinMs?: number } = {}): Promise<ProvenanceRecord> {
     const candidate = recordSchema.parse({ ...input, id: input.id ?? randomUUID() });
-    const known = this.#byFingerprint.get(candidate.fingerprint ?? '');
+    const [known] = candidate.fingerprint === undefined ? [] : this.#records.newest({ list: ofAct(candidate.fingerprint), limit: 1 });
     if (known !== undefined) return known;
-    if (coalesceWithinMs > 0) {
-      const earlier = this.latest({ artifact: candidate.artifact });
-      if (earlier !== null && takesIn(earlier, candidate, coalesceWithinMs)) {
-        await this.#file.save(earlier);
-        return earlier;
-      }
-    }
-    this.#remember(candidate);
-    await this.#file.add(candidate);
-    return candidate;
+    const earlier = coalesceWithinMs > 0 ? this.latest({ artifact: candidate.artifact }) : null;
+    const record = (earlier && withLater(earlier, candidate, coalesceWithinMs)) ?? candidate;
+    await this.#records.put(record).catch((err: unknown) => this.#logger.warn('provenance_store.flush_failed', { err }));
+    return record;
   }
 
   /** Newest first; equal times keep the order of appending. */
-  list({ artifact, action, resumeId, limit = 0 }: ProvenanceQuery & { limit?: number | undefined } = {}): ProvenanceRecord[] {
-    const found = this.#file.records
-      .filter(
-        (record) =>
-          (artifact === undefined || artifactMatches(record.artifact, artifact)) &&
-          (action === undefined || record.action === action) &&
-          (resumeId === undefined || (record.origin.kind === 'session' && record.origin.resumeId === resumeId)),
-      )
-      .toSorted((a, b) => b.at - a.at);
-    return limit > 0 ? found.slice(0, limit) : found;
+  list({ artifact, action, resumeId, limit = 100 }: ProvenanceQuery & { limit?: number | undefined } = {}): ProvenanceRecord[] {
+    const list = artifact ? ofArtifact(artifact, action) : resumeId ? ofSession(resumeId) : action;
+    const found: ProvenanceRecord[] = [];
+    for (const record of this.#records.each(list)) {
+      const isAsked =
+        (artifact === undefined || artifactMatches(record.artifact, artifact)) &&
+        (action === undefined || record.action === action) &&
+        (resumeId === undefined || (record.origin.kind === 'session' && record.origin.resumeId === resumeId));
+      if (isAsked) found.push(record);
+      if (found.length >= limit) break;
+    }
+    return found.toReversed().toSorted((a, b) => b.at - a.at);
   }
 
   latest(query: ProvenanceQuery = {}): ProvenanceRecord | null {
-    return this.list(query)[0] ?? null;
+    return this.list({ ...query, limit: 1 })[0] ?? null;
   }
 }
 
+const ofAct = (fingerprint: string): string => `act ${fingerprint}`;
+const ofSession = (resumeId: string): string => `by ${resumeId}`;
+/** All revisions of a report are one artifact. */
+const ofArtifact = (artifact: ArtifactRef, action = 'any'): string =>
+  `${action} ${JSON.stringify({ ...artifact, revision: undefined }, Object.keys(artifact).toSorted())}`;
+
+const listsOf = ({ artifact, action, origin, fingerprint }: ProvenanceRecord): string[] => [
+  action,
+  ofArtifact(artifact),
+  ofArtifact(artifact, action),
+  ...(origin.kind === 'session' ? [ofSession(origin.resumeId)] : []),
+  ...(fingerprint === undefined ? [] : [ofAct(fingerprint)]),
+];
+
 const parse = (row: unknown) => recordSchema.safeParse(row).data;
 
-/** Folds a later act into an earlier record where both are one piece of work; false leaves the record as it was. */
-function takesIn(earlier: ProvenanceRecord, later: ProvenanceRecord, withinMs: number): boolean {
+/** An earlier record with a later act folded into it, where both are one piece of work. */
+function withLater(earlier: ProvenanceRecord, later: ProvenanceRecord, withinMs: number): ProvenanceRecord | undefined {
   const age = later.at - earlier.at;
-  if (earlier.action !== later.action || !artifactOriginsMatch(earlier.origin, later.origin) || age < 0 || age > withinMs) return false;
-  if (later.mutation !== undefined) {
-    const merged = mergeProvenanceMutation(earlier.mutation, later.mutation);
-    if (merged.fields.length > MAX_MUTATION_FIELDS) return false;
-    if (merged.fields.length > 0) earlier.mutation = merged;
-    else delete earlier.mutation;
-  }
-  earlier.at = later.at;
-  return true;
+  if (earlier.action !== later.action || !artifactOriginsMatch(earlier.origin, later.origin) || age < 0 || age > withinMs) return undefined;
+  if (later.mutation === undefined) return { ...earlier, at: later.at };
+  const { mutation: _, ...rest } = earlier;
+  const merged = mergeProvenanceMutation(earlier.mutation, later.mutation);
+  if (merged.fields.length > MAX_MUTATION_FIELDS) return undefined;
+  return { ...rest, at: later.at, ...(merged.fields.length > 0 && { mutation: merged }) };
 }

@@ -24,7 +24,8 @@ import { attachHarnessSurfaceWS } from './surface-upgrades.ts';
 import { attachWorkspacesIpc } from './terminal-ipc.ts';
 import { attachWorkspacesWS } from './terminal-upgrades.ts';
 import { answerUpgrades } from './upgrades.ts';
-import { createWebApp } from './web-app.ts';
+import type { Starting } from './starting.ts';
+import { createWebApp, type WebApp } from './web-app.ts';
 import { attachWebIpc } from './web-ipc.ts';
 import { readWebSettings } from './web-settings.ts';
 
@@ -34,6 +35,8 @@ interface WebOptions {
   env: NodeJS.ProcessEnv;
   stops: StopList;
   log: StructuredLogger;
+  port: number;
+  starting: Starting;
 }
 
 interface Served {
@@ -46,8 +49,11 @@ interface Served {
   localCliOnWeb: boolean;
 }
 
-/** Opens what the web API keeps, and refuses a public address that has no login yet. Nobody is let in before `serve`. */
-export async function openWeb({ roots, project, env, stops, log }: WebOptions) {
+/**
+ * Opens what the web API keeps, and refuses a public address that has no login yet. Until `serve`, whoever comes is told what the
+ * runtime is doing.
+ */
+export async function openWeb({ roots, project, env, stops, log, port, starting }: WebOptions) {
   const { home } = roots;
   const settings = readWebSettings(env);
   if (settings.publicBind && !settings.authDisabled && !(await getTokenInfo(home)).exists) {
@@ -58,13 +64,20 @@ export async function openWeb({ roots, project, env, stops, log }: WebOptions) {
   const channels = await openWebChannels(home);
   await initializeWindowsWorkspaceShellPreference(home, env);
   const sessions = await openLoginSessions(loginSessionsPath(env, home));
-  let server: Server | undefined;
+  const channel = parentChannel();
+  let current = starting.app;
+  const served: WebApp = { fetch: (...request) => current.fetch(...request) };
+  const isHttp = env['BRIVORA_WEB_TRANSPORT'] !== 'ipc';
+  const server = isHttp ? await listen(served, { host: settings.bindHost, port }) : undefined;
   stops.add('web listener', () => void server?.close()); // after the workspaces, whose last news the page still gets
+  if (!isHttp && channel !== undefined) {
+    const requests = attachWebIpc(served, channel);
+    stops.add('desktop requests', () => requests.dispose());
+  }
 
   return {
     trustedOrigins: settings.trustedOrigins,
     async serve({ context, workspaces, entities, tools, chats, localCliOnWeb }: Served): Promise<void> {
-      const channel = parentChannel();
       const surfaces = [attachHarnessSurfaceWS(workspaces)];
       let surfaceGateway: Server | undefined;
       const surfaceGatewayPort = () => (surfaceGateway?.address() as AddressInfo | null | undefined)?.port;
@@ -86,7 +99,7 @@ export async function openWeb({ roots, project, env, stops, log }: WebOptions) {
         const terminals = attachWorkspacesIpc({ workspaces, channel, log });
         stops.add('desktop terminals', () => terminals.dispose());
       }
-      if (env['BRIVORA_WEB_TRANSPORT'] === 'ipc') {
+      if (!isHttp) {
         surfaceGateway = await listen({ fetch: surfacesBefore(surfaceNotFound, workspaces) }, { host: '127.0.0.1', port: 0 });
         stops.add('surface gateway', () => void surfaceGateway?.close());
         answerUpgrades(surfaceGateway, { surfaces, runtime: [] });
@@ -100,15 +113,10 @@ export async function openWeb({ roots, project, env, stops, log }: WebOptions) {
         stops.add('tool socket', () => void toolSocket.close());
         console.log(`local tool gateway listening on ${socketPath}`);
       }
-      if (env['BRIVORA_WEB_TRANSPORT'] === 'ipc') {
-        if (channel !== undefined) {
-          const requests = attachWebIpc(app, channel);
-          stops.add('desktop requests', () => requests.dispose());
-        }
+      current = app;
+      if (server === undefined) {
         console.log('web plugin listening over the desktop channel');
       } else {
-        const port = context.config.ports.web;
-        server = await listen(app, { host: settings.bindHost, port });
         answerUpgrades(server, { surfaces, runtime: [attachWorkspacesWS({ workspaces, settings, sessions, log })] });
         console.log(`web plugin listening on ${httpOrigin(settings.bindHost, port)}`);
       }

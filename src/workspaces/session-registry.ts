@@ -52,7 +52,7 @@ export class SessionRegistry {
     const directory = join(stateRoot, 'sessions');
     for (const name of await namesIn(directory)) {
       if (!/^[A-Za-z0-9_-]+\.json$/.test(name)) continue;
-      await takeOverList({ path: join(directory, name), key: 'records', convert: sessionRecordOf, into: records, log: logger });
+      await takeOverList({ path: join(directory, name), key: 'records', convert: sessionRecordOf, into: records, log: logger, onProgress });
     }
     return new SessionRegistry(records);
   }

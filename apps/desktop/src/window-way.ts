@@ -2,7 +2,7 @@
 import type { ChildProcess } from 'node:child_process';
 import { setTimeout as delay } from 'node:timers/promises';
 import { READY_TIMEOUT_MS, type WebWay } from '@corvask/supervisor/local-system.ts';
-import { READINESS_PATH } from '@corvask/supervisor/server-processes.ts';
+import { READINESS_PATH, whatItDoes } from '@corvask/supervisor/server-processes.ts';
 import { resolveChildProxyEnv } from './child-proxy.ts';
 import type { DesktopDiagnostics } from './desktop-diagnostics.ts';
 import { handleBrivoraIpcMessage } from './runtime-messages.ts';
@@ -25,11 +25,13 @@ export const windowWay = (env: NodeJS.ProcessEnv, diagnostics: Pick<DesktopDiagn
  * is lost, and a slow machine takes its time.
  */
 async function waitForNerithReady(runtime: () => ChildProcess | undefined): Promise<void> {
-  const deadline = performance.now() + READY_TIMEOUT_MS;
+  let deadline = performance.now() + READY_TIMEOUT_MS;
   let isReady = false;
   const ask = async (child: ChildProcess) => {
     const response = await fetchNerithWebRequest(new Request(`app://brivora${READINESS_PATH}`), child, 1000).catch(() => undefined);
     isReady ||= response !== undefined && response.status < 500;
+    const body: unknown = response?.status === 503 ? await response.json().catch(() => undefined) : undefined;
+    if (whatItDoes({ body }) !== undefined) deadline = performance.now() + READY_TIMEOUT_MS; // however long it takes
   };
   for (let child = runtime(); child !== undefined && performance.now() < deadline; child = runtime()) {
     await Promise.race([ask(child), delay(100)]);

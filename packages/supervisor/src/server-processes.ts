@@ -172,18 +172,32 @@ export class ServerProcesses {
     return this.#waitFor('connector', url, UTA_READY_TIMEOUT_MS, this.#isOwnHealth);
   }
 
-  /** Any answer below 500 shows that the runtime serves its web API, but for that of another home's. */
+  /**
+   * Any answer below 500 shows that the runtime serves its web API, but for that of another home's. One that tells what it is still
+   * doing is waited for, however long that takes.
+   */
   waitForNerith(webUrl: string, timeoutMs: number): Promise<boolean> {
-    return this.#waitFor('nerith', webUrl + READINESS_PATH, timeoutMs, ({ status }) => status < 500 && status !== 409);
+    return this.#waitFor('nerith', webUrl + READINESS_PATH, timeoutMs, ({ status }) => status < 500 && status !== 409, whatItDoes);
   }
 
-  async #waitFor(name: ServerName, url: string, timeoutMs: number, ready: (answer: LoopbackAnswer) => boolean): Promise<boolean> {
-    const deadline = performance.now() + timeoutMs;
+  async #waitFor(
+    name: ServerName,
+    url: string,
+    timeoutMs: number,
+    ready: (answer: LoopbackAnswer) => boolean,
+    atWork: (answer: LoopbackAnswer) => string | undefined = () => undefined,
+  ): Promise<boolean> {
+    let deadline = performance.now() + timeoutMs;
+    let told = '';
     while (performance.now() < deadline && !this.#stopping && this.isRunning(name)) {
       const answer = await callLoopback(url, { headers: forProject(this.#options.project), signal: AbortSignal.timeout(1000) }).catch(
         () => undefined,
       );
       if (answer !== undefined && ready(answer)) return true;
+      const doing = answer && atWork(answer);
+      if (doing !== undefined) deadline = performance.now() + timeoutMs;
+      if (doing && doing !== told) this.#log(`[guardian] ${doing}`);
+      told = doing ?? told;
       await delay(100);
     }
     return false;
@@ -206,6 +220,10 @@ export class ServerProcesses {
     );
   }
 }
+
+/** What a runtime that does not serve its pages yet says of itself. */
+export const whatItDoes = ({ body }: Pick<LoopbackAnswer, 'body'>): string | undefined =>
+  isRecord(body) && typeof body['starting'] === 'string' ? body['starting'] : undefined;
 
 /** Whether the owner has switched the connector service on; anything unreadable counts as off. */
 export function readConnectorServiceEnabled(home: string): boolean {

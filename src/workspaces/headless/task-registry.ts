@@ -120,7 +120,7 @@ export class HeadlessTaskRegistry {
       onProgress,
     });
     const convert = (row: unknown) => (isTask(row) ? withValidCommunication(row, logger) : undefined);
-    await takeOverList({ path, key: 'tasks', convert, into: tasks, log: logger });
+    await takeOverList({ path, key: 'tasks', convert, into: tasks, log: logger, onProgress });
     const cutOff = [...tasks.each(listNames.status('running'))];
     const registry = new HeadlessTaskRegistry(tasks, cutOff, logger);
     for (const task of cutOff) {

@@ -357,8 +357,13 @@ export function createWorkspaceLifecycle(options: WorkspaceLifecycleOptions) {
     offboardWithinOperation,
     restoreWithinOperation,
 
-    /** Finishes what an earlier run of the system has left half-way; done before anybody works in a workspace. */
+    /**
+     * Finishes what an earlier run of the system has left half-way. To be called before anybody works in a workspace; the ones
+     * concerned are kept from everybody else until that is done, however long it takes.
+     */
     async recover(): Promise<void> {
+      const left = catalog.list({ lifecycle: ['offboarding', 'restoring', 'purging'] });
+      const leases = new Map(left.map(({ id, lifecycle }) => [id, guard.acquire(id, lifecycle as WorkspaceOperation)]));
       await removeUnfinishedMoves(launcherRoot);
       await mkdir(kept, { recursive: true }).catch(() => undefined);
       for (const id of await readdir(kept).catch(() => [])) {
@@ -369,7 +374,9 @@ export function createWorkspaceLifecycle(options: WorkspaceLifecycleOptions) {
         await resume(record).catch((err: unknown) =>
           log.error('workspace.lifecycle_recovery_failed', { id: record.id, lifecycle: record.lifecycle, err }),
         );
+        leases.get(record.id)?.release();
       }
+      for (const lease of leases.values()) lease?.release();
     },
   };
 }

@@ -121,7 +121,7 @@ export class ResumeRegistry {
       log,
       onProgress,
     });
-    await takeOverList({ path, key: 'records', convert: storedIdentity, into: records, log });
+    await takeOverList({ path, key: 'records', convert: storedIdentity, into: records, log, onProgress });
     return new ResumeRegistry(options, records);
   }
 

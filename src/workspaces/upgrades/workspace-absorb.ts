@@ -216,12 +216,21 @@ export function createWorkspaceAbsorb({ registry, catalog, lifecycle, guard, git
       }
     },
 
-    /** Finishes or undoes what an earlier run of the system has left; done last of the recoveries, before anybody works in a workspace. */
-    async recover(): Promise<void> {
-      for (const target of registry.list()) {
+    /**
+     * Finishes or undoes what an earlier run of the system has left, once the other recoveries are over. To be called before anybody
+     * works in a workspace; the targets concerned are kept from everybody else until then.
+     */
+    async recover(others: Promise<void> = Promise.resolve()): Promise<void> {
+      const targets = registry.list();
+      const open = await Promise.all(targets.map(({ dir }) => readAbsorbJournal(dir).catch(() => true)));
+      const concerned = targets.filter((_, index) => open[index] !== undefined);
+      const leases = concerned.map(({ id }) => guard.acquire(id, 'workspace-absorb'));
+      await others;
+      for (const [index, target] of concerned.entries()) {
         await recoverTarget(target).catch((err: unknown) =>
           log.error('workspace_absorb.recovery_failed', { targetWorkspaceId: target.id, err }),
         );
+        leases[index]?.release();
       }
     },
   };

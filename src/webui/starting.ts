@@ -1,0 +1,37 @@
+// What visitors get while the runtime still opens its records: what it is doing, and how far it is.
+import { isForOtherProject, otherProjectMessage, PROJECT_HEADER } from '@corvask/base/own-home.ts';
+import { Hono } from 'hono';
+import type { WebApp } from './web-app.ts';
+
+export interface StartingAnswer {
+  /** Empty when it does nothing worth telling. */
+  starting: string;
+  /** The share that is done, where it is known. */
+  done?: number;
+}
+
+export type Starting = ReturnType<typeof createStarting>;
+
+/** The supervisor of the home waits as long as it gets these answers. */
+export function createStarting(project: string) {
+  let now: StartingAnswer = { starting: '' };
+  const page = () => `<!doctype html><html lang="en"><meta charset="utf-8"><meta http-equiv="refresh" content="1"><title>Brivora</title>
+<body style="font: 1rem system-ui; margin: 20vh auto; max-width: 30rem; text-align: center"><p>${sentenceOf(now)}</p></body></html>`;
+  const app: WebApp = new Hono()
+    .use(async (c, next) => {
+      if (isForOtherProject(c.req.header(PROJECT_HEADER), project)) return c.json({ error: otherProjectMessage }, 409);
+      return next();
+    })
+    .all('/api/*', (c) => c.json(now, 503))
+    .all('*', (c) => c.html(page(), 503, { 'cache-control': 'no-store' }));
+  return {
+    app,
+    /** For work that may take long the first time: gives what is to be told on the way. */
+    step: (doing: string) => (done: number) => {
+      now = { starting: doing, done };
+    },
+  };
+}
+
+const sentenceOf = ({ starting, done }: StartingAnswer): string =>
+  `${starting || 'Brivora starts'}${done === undefined ? '' : `: ${Math.floor(done * 100)} %`}. This page opens by itself.`;
