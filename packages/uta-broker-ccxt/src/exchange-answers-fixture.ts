@@ -96,6 +96,9 @@ export function bitgetAnswer({ url }: PeerRequest): Fields {
     'mix/order/detail': { ...order, state: 'live' },
     'spot/trade/unfilled-orders': [{ ...order, status: 'live' }],
     'mix/order/orders-pending': { entrustedList: [] },
+    'mix/order/orders-plan-pending': { entrustedList: [] },
+    'mix/order/orders-plan-history': { entrustedList: [] },
+    'mix/order/cancel-plan-order': { successList: [{ orderId: '9', clientOid: '' }], failureList: [] },
   };
   const path = url.pathname.replace(/^\/api\/v\d\//, '');
   // What a classic account hears of the newer kind.

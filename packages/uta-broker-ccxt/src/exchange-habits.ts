@@ -45,13 +45,21 @@ export interface ExchangeHabits {
   /** The other way round, for an order that is or was the exits of another one. */
   exitsOf?: (order: Order) => { exitsId: string; clientId: string } | undefined;
   /** What the library leaves out of an order that it tells of. */
-  terms?: (order: Order) => { stopLimit?: string | undefined; trail?: Partial<OwnOrder> };
-  /** Exits become those of the whole position, if there is one. */
-  exitsReplaceOthers?: true;
+  terms?: (order: Order) => {
+    stopLimit?: string | undefined;
+    trail?: Partial<OwnOrder>;
+    /** Its trigger is a take profit. */
+    takesProfit?: boolean;
+    endsWithPosition?: boolean;
+  };
+  /** Why an order cannot have exits here and now; `isHeld` when there is a position in the same perpetual. */
+  exitsProblem?: (exchange: Exchange, isHeld: boolean) => Promise<string | undefined>;
   /** A changed order keeps what it has filled. Elsewhere a new one may take its place, for the whole quantity once more. */
   changesInPlace?: true;
   /** How a waiting order is changed. Without it the library may cancel it and place another one without our id. */
-  change?: (open: OpenOrder, type: string, triggerPrice: string | undefined) => { type: string; params: Params };
+  change?: (open: OpenOrder, type: string, triggerPrice: string | undefined) => { type: string; params: Params } | undefined;
+  /** What else the cancellation of a conditional order says. */
+  cancellation?: (order: Order) => Params;
   /** The order that a conditional one has become once it was set off. */
   successor?: (order: Order) => string | undefined;
   /** The conditional order that this plain one was before. */
@@ -184,6 +192,7 @@ const bybit: ExchangeHabits = {
   }),
   // Else they would be those of the whole position, in the place of the ones that it has.
   exits: (tpsl, clientId, market) => ({ ...usual.exits(tpsl, clientId, market), ...(!market.spot && { tpslMode: 'Partial' }) }),
+  terms: (order) => ({ takesProfit: text(info(order)['stopOrderType'])?.includes('TakeProfit') === true }),
   isConditional: (order) => !['', 'UNKNOWN'].includes(text(info(order)['stopOrderType']) ?? ''),
   wasSetOff: (order) => info(order)['orderStatus'] !== 'Untriggered',
   // The newest 500 orders are in one list, all others in another.
@@ -200,6 +209,7 @@ const bybit: ExchangeHabits = {
 type Unified = Exchange & {
   handleUTAAndParams: (params: Params, method: string, missing?: boolean) => Promise<[boolean, Params]>;
   privateUtaGetV3AccountSettings: () => Promise<{ data: { holdMode?: string; posMode?: string } }>;
+  createUtaOrderRequest: (symbol: string, type: string, side: string, amount: string, price?: string, params?: Params) => Params;
   isUnifiedEnabled: (method: string, ...more: unknown[]) => Promise<[boolean, Params]>;
   publicPostInfo: (params: Params) => Promise<unknown>;
 };
@@ -211,6 +221,9 @@ function remembered(ask: () => Promise<boolean>): () => Promise<boolean> {
 }
 
 const futures = ['USDT-FUTURES', 'USDC-FUTURES'].map((productType) => ({ type: 'swap', productType }));
+
+/** The exits of positions. Where a field is missing from the documented answers, it is only remembered. */
+const bitgetExits = { trigger: true, planType: 'profit_loss' };
 
 const bitget: ExchangeHabits = {
   ...usual,
@@ -233,7 +246,14 @@ const bitget: ExchangeHabits = {
     library.handleUTAAndParams = async (params, method, missing) => {
       if (method === 'fetchMarkets' || !library.checkRequiredCredentials(false)) return [false, params];
       library.options['uta'] = await isUnified();
-      return original(params, method, missing);
+      const { planType, ...known } = params;
+      return original(planType === undefined || library.options['uta'] ? known : params, method, missing);
+    };
+    // Money that is spent on coins would be rounded like a number of coins, and sent with a setting of the library's own.
+    const form = library.createUtaOrderRequest.bind(library);
+    library.createUtaOrderRequest = (symbol, type, side, amount, ...more) => {
+      const { createMarketBuyOrderRequiresPrice, ...request } = form(symbol, type, side, amount, ...more);
+      return createMarketBuyOrderRequiresPrice === undefined ? request : { ...request, qty: amount };
     };
   },
   async wallets(exchange) {
@@ -250,9 +270,27 @@ const bitget: ExchangeHabits = {
     const { data } = isUnified ? await library.privateUtaGetV3AccountSettings() : { data: (await library.fetchLeverage(symbol)).info };
     return [data.holdMode, data.posMode].includes('hedge_mode');
   },
-  exitsReplaceOthers: true,
-  change: (_, type) => ({ type, params: {} }),
-  openOrderLists: [{ type: 'spot' }, ...futures],
+  async exitsProblem(exchange, isHeld) {
+    const [isUnified] = await (exchange as Unified).handleUTAAndParams({}, 'fetchBalance');
+    if (isUnified) return 'takes exits with an order in its classic accounts only';
+    return isHeld ? 'would give these exits to the whole position: add to it without exits' : undefined;
+  },
+  openOrderLists: [{ type: 'spot' }, ...futures, ...futures.map((list) => ({ ...list, ...bitgetExits }))],
+  async fetchOrder(exchange, id, symbol, isConditional) {
+    if (!isConditional) return exchange.fetchOrder(id, symbol);
+    for (const list of ['fetchOpenOrders', 'fetchCanceledAndClosedOrders'] as const) {
+      const found = (await exchange[list](symbol, undefined, undefined, bitgetExits)).find((order) => order.id === id);
+      if (found !== undefined) return found;
+    }
+    throw new errors.OrderNotFound(id);
+  },
+  successor: (order) => text(info(order)['executeOrderId']),
+  terms(order) {
+    const planType = text(info(order)['planType']);
+    return { takesProfit: planType?.includes('profit') === true, endsWithPosition: planType !== undefined };
+  },
+  change: (_, type, triggerPrice) => (triggerPrice === undefined ? { type, params: {} } : undefined),
+  cancellation: (order) => ({ planType: info(order)['planType'] }),
 };
 
 interface Token {

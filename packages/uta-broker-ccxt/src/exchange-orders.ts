@@ -25,7 +25,6 @@ import { coinsPerContract, decimalOf, describedContract, isTradeable, symbolOf, 
 import {
   assertExact,
   changedOrder,
-  conditionalKind,
   isConditionalType,
   openOrderOf,
   orderForm,
@@ -38,6 +37,8 @@ interface FoundOrder {
   open: OpenOrder;
   /** Where the exchange has it now: a conditional order goes on as another one once it was set off. */
   at: OrderName;
+  /** As the library tells of it. */
+  told: ExchangeOrder;
 }
 
 interface Placing {
@@ -90,9 +91,9 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
     const { id, symbol: key } = first;
     const next = kind === undefined ? undefined : habits.successor?.(first);
     const now = next === undefined ? undefined : await fetchOrder(next, key);
-    if (now !== undefined) return { open: openOrderOf(exchange, await priced(now), { kind, first }), at: { id: now.id, key } };
+    if (now !== undefined) return { open: openOrderOf(exchange, await priced(now), { kind, first }), at: { id: now.id, key }, told: now };
     const isPlain = kind === undefined || habits.wasSetOff?.(first) === true;
-    return { open: openOrderOf(exchange, await priced(first), { kind }), at: { id, key, ...(!isPlain && { kind }) } };
+    return { open: openOrderOf(exchange, await priced(first), { kind }), at: { id, key, ...(!isPlain && { kind }) }, told: first };
   }
 
   /** Some exchanges tell the price of a fill only with the trades. */
@@ -125,7 +126,7 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
     const promised = { ...parent, side, type: conditional, price: undefined, filled: undefined, average: undefined } as never;
     const open = openOrderOf(exchange, promised, { kind: conditional });
     const status = open.orderState.status === 'Submitted' ? 'PreSubmitted' : open.orderState.status;
-    return { open: { ...open, orderState: { status } }, at: { id: exitsId, key, kind: exits } };
+    return { open: { ...open, orderState: { status } }, at: { id: exitsId, key, kind: exits }, told: parent };
   }
 
   async function read(orderId: string): Promise<OpenOrder | undefined> {
@@ -180,15 +181,19 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
     throw new OrderRefused(`The stop price ${auxPrice.toFixed()} is passed already: the last price is ${last.toFixed()}`);
   }
 
-  async function assertNothingHeld(symbol: string): Promise<void> {
+  async function assertTakesExits(symbol: string): Promise<void> {
+    if (habits.exitsProblem === undefined) return;
     const { contracts } = await readHoldings(client, await client.walletOf(false));
-    if (!contracts.some(({ contract }) => contract.localSymbol === symbol)) return;
-    throw new OrderRefused(`${name} would give these exits to the whole position in ${symbol}: add to it without exits`);
+    const problem = await habits.exitsProblem(
+      exchange,
+      contracts.some(({ contract }) => contract.localSymbol === symbol),
+    );
+    if (problem !== undefined) throw new OrderRefused(`${name} ${problem}`);
   }
 
   /** Where an order of this type is kept once it was sent. */
   const kindOf = (symbol: string, { orderType }: Order) =>
-    isConditionalType(orderType) && conditionalKind(exchange, symbol) !== undefined ? conditional : undefined;
+    isConditionalType(orderType) && exchange.featureValue(symbol, 'fetchOrder', 'trigger') === true ? conditional : undefined;
 
   async function findSent(clientId: string, symbol: string, order: Order): Promise<OpenOrder | undefined> {
     const isConditional = isConditionalType(order.orderType);
@@ -206,7 +211,7 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
     const { type, side, amount, cost, price: limit, isConditional, endsAtOnce, params } = orderForm(client, market, order, tpsl);
     await assertOneWay(market);
     await assertStopAhead(symbol, order);
-    if (tpsl && habits.exitsReplaceOthers) await assertNothingHeld(symbol);
+    if (tpsl) await assertTakesExits(symbol);
     const kind = kindOf(symbol, order);
     const price = type === 'market' && habits.marketNeedsPrice ? (isConditional ? order.auxPrice : await lastPrice(symbol)) : limit;
     const result = await sendOrder({
@@ -264,6 +269,7 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
     const trigger = orderType.startsWith('STP') && !wasSetOff ? auxPrice.toFixed() : undefined;
     const type = orderType.endsWith('LMT') ? 'limit' : 'market';
     const form = habits.change(found.open, type, trigger);
+    if (form === undefined) return refusal(`${name} cannot change such an order: cancel it and place another`);
     const amount = toLibrary(totalQuantity.div(coinsPerContract(market)));
     const limit = isSetDecimal(lmtPrice) ? lmtPrice : habits.marketNeedsPrice ? auxPrice : undefined;
     const price = limit && toLibrary(limit);
@@ -290,9 +296,10 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
     if (found === undefined) return refusal(`${name} knows no order ${orderId}`);
     const { id, key, kind } = found.at;
     if (kind === exits) return refusal('These exits come with an order that still waits: cancel that one');
+    const params = kind === undefined ? {} : { [kind]: true, ...habits.cancellation?.(found.told) };
     return changeOrder({
       ...sending,
-      send: async () => assertTaken(await client.change((library) => library.cancelOrder(id, key, kind ? { [kind]: true } : {}))),
+      send: async () => assertTaken(await client.change((library) => library.cancelOrder(id, key, params))),
       read: () => read(orderId),
       isDone: hasEnded,
     });

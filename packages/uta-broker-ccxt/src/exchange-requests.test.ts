@@ -292,6 +292,69 @@ test.for([
   expect(changes).toEqual([expect.stringContaining(expected)]);
 });
 
+test.for([
+  [
+    place(spot, 'BUY', 'MKT', { cashQty: '50.55' }),
+    '{"category":"SPOT","symbol":"SOLUSDT","qty":"50.55","side":"buy","clientOid":"ID","orderType":"market","timeInForce":"gtc"}',
+  ],
+  [
+    place(spot, 'SELL', 'MKT', { totalQuantity: '0.5' }),
+    '{"category":"SPOT","symbol":"SOLUSDT","qty":"0.5","side":"sell","clientOid":"ID","orderType":"market","timeInForce":"gtc"}',
+  ],
+  [
+    place(perpetual, 'BUY', 'LMT', { totalQuantity: '1', lmtPrice: '90' }),
+    '{"category":"USDT-FUTURES","symbol":"SOLUSDT","qty":"1","side":"buy","clientOid":"ID","price":"90","orderType":"limit","timeInForce":"gtc"}',
+  ],
+  [place(perpetual, 'BUY', 'MKT', { totalQuantity: '1' }, { stopLoss: { price: '80' } }), 'classic accounts only'],
+] as const)('a unified account at Bitget: %#', async ([act, expected]) => {
+  const answers: Record<string, unknown> = {
+    'v3/account/settings': { holdMode: 'one_way_mode' },
+    'v3/trade/place-order': { orderId: '7' },
+    'v3/trade/order-info': { orderId: '7' },
+    'v3/position/current-position': { list: [] },
+    'v3/account/assets': { assets: [] },
+  };
+  const { broker, requests } = await open('bitget', { ...keys, password: 'a-password' }, (request) => {
+    const path = request.url.pathname.replace('/api/', '');
+    if (path in answers) return { code: '00000', msg: 'success', data: answers[path] };
+    const answer = bitgetAnswer(request);
+    if (!path.endsWith('public/symbols')) return answer;
+    return { ...answer, data: (answer['data'] as object[]).map((market) => ({ ...market, quantityPrecision: '1' })) };
+  });
+  const result = await act(broker);
+  const changes = requests.filter(({ method }) => method === 'POST').map(sent);
+  if (expected.startsWith('{'))
+    expect([result, changes]).toEqual([expect.objectContaining({ success: true }), [`POST /api/v3/trade/place-order ${expected}`]]);
+  else expect([result, changes]).toEqual([{ success: false, error: expect.stringContaining(expected) }, []]);
+});
+
+test('exits at Bitget are listed, can be cancelled, and are followed to their end', async () => {
+  const side = { symbol: 'SOLUSDT', size: '3', side: 'sell', orderType: 'market', posMode: 'one_way_mode', posSide: 'net' };
+  const exits = [
+    { ...side, orderId: '9', planType: 'loss_plan', triggerPrice: '80', planStatus: 'live' },
+    { ...side, orderId: '10', planType: 'profit_plan', triggerPrice: '120', planStatus: 'live' },
+  ];
+  const ended: object[] = [];
+  const { broker, requests } = await open('bitget', { ...keys, password: 'a-password' }, (request) => {
+    const path = request.url.pathname;
+    const isFirst = request.url.searchParams.get('productType') === 'USDT-FUTURES';
+    const list = path.endsWith('plan-pending') ? exits : path.endsWith('plan-history') ? ended : undefined;
+    if (path.endsWith('cancel-plan-order')) ended.push({ ...exits.shift(), planStatus: 'cancelled' });
+    return list && isFirst ? { code: '00000', msg: 'success', data: { entrustedList: list } } : bitgetAnswer(request);
+  });
+  const known = { order: { action: 'SELL' }, endsWithPosition: true };
+  const id = '9!trigger@SOL/USDT:USDT';
+  expect(await broker.getOpenOrders?.()).toMatchObject([
+    { orderId: '7@SOL/USDT' },
+    { ...known, orderId: id, order: { orderType: 'STP', auxPrice: new Decimal(80) } },
+    { ...known, order: { orderType: 'MIT', auxPrice: new Decimal(120) } },
+  ]);
+  expect(await broker.modifyOrder(id, { auxPrice: new Decimal(81) })).toMatchObject({ success: false });
+  expect(await broker.cancelOrder(id)).toMatchObject({ success: true, orderState: { status: 'Cancelled' } });
+  const changes = requests.filter(({ method }) => method === 'POST').map(({ body }) => JSON.parse(body) as object);
+  expect(changes).toMatchObject([{ orderIdList: [{ orderId: '9' }], planType: 'loss_plan', productType: 'USDT-FUTURES' }]);
+});
+
 test('perpetuals are refused at Bitget while long and short are kept apart', async () => {
   const { broker, requests } = await open('bitget', { ...keys, password: 'a-password' }, (request) => {
     const answer = bitgetAnswer(request);

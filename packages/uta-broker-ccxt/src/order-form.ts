@@ -104,12 +104,6 @@ export function stepsOf({ exchange, habits }: ExchangeClient, market: MarketInte
   };
 }
 
-/** Conditional orders may be kept apart, and then the library asks for them by this name. Some can be listed, but not read. */
-export function conditionalKind(exchange: Exchange, symbol: string): 'trigger' | 'lost' | undefined {
-  const isApart = (method: string) => exchange.featureValue(symbol, method, 'trigger') === true;
-  return isApart('fetchOrder') ? 'trigger' : isApart('fetchOpenOrders') ? 'lost' : undefined;
-}
-
 /** An order that the exchange has. */
 export type ExchangeOrder = LibraryOrder & { id: string; symbol: string };
 
@@ -125,9 +119,10 @@ export function openOrderOf(
   const market = exchange.markets?.[symbol] as MarketInterface | undefined;
   const coins = (amount: unknown) => decimalOf(amount)?.mul(coinsPerContract(market));
   // A plain order tells of its exits in these fields.
-  const trigger = decimalOf(first.triggerPrice) ?? (kind === undefined ? undefined : decimalOf(first.stopLossPrice));
-  const takeProfit = kind === undefined ? undefined : decimalOf(first.takeProfitPrice);
   const terms = habitsOf(exchange.id).terms?.(first) ?? {};
+  const isProfit = terms.takesProfit === true;
+  const trigger = isProfit ? undefined : decimalOf(first.triggerPrice ?? (kind === undefined ? undefined : first.stopLossPrice));
+  const takeProfit = kind === undefined ? undefined : decimalOf(isProfit ? first.triggerPrice : first.takeProfitPrice);
   const stopLimit = decimalOf(terms.stopLimit);
   const price = decimalOf(first.price) ?? (kind === undefined ? undefined : stopLimit);
   const isLimit = first.type !== 'market' && price?.gt(0) === true;
@@ -154,7 +149,7 @@ export function openOrderOf(
     ...(conditional
       ? exitsOf(trigger && takeProfit)
       : exitsOf(decimalOf(first.takeProfitPrice), decimalOf(first.stopLossPrice), stopLimit)),
-    ...(given.reduceOnly === true && { endsWithPosition: true }),
+    ...((given.reduceOnly === true || terms.endsWithPosition) && { endsWithPosition: true }),
   };
 }
 
