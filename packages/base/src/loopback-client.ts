@@ -5,6 +5,7 @@ import { Readable } from 'node:stream';
 import { text } from 'node:stream/consumers';
 import { pipeline } from 'node:stream/promises';
 import { errorCode } from './error-code.ts';
+import { forProject } from './own-home.ts';
 
 // On a kept connection, a call that meets the server's closing fails without anybody knowing if it arrived. So only what may be
 // sent twice has one; it spares the server finding out whose connection it is.
@@ -12,6 +13,18 @@ const [single, kept] = [new Agent({ keepAlive: false }), new Agent({ keepAlive: 
 
 /** Answers with it come from whoever keeps the port of a process that is down: nothing has reached that process. */
 export const NOBODY_HERE_HEADER = 'x-brivora-nobody-here';
+/** Who keeps the port of a service gives it up to the service when it asks here. */
+export const RELEASE_PORT_PATH = '/__release-port';
+
+/** Has the port for the caller to listen on at once. Where nobody keeps it, there is nothing to ask for. */
+export async function takePort(port: number, project: string): Promise<void> {
+  const url = `http://127.0.0.1:${port}${RELEASE_PORT_PATH}`;
+  await callLoopback(url, { method: 'POST', headers: forProject(project), signal: AbortSignal.timeout(2000) }).catch(() => undefined);
+}
+
+/** Whether a call has failed since the other process is known not to run, nor to be about to. */
+export const isKnownDown = (error: unknown): boolean =>
+  error instanceof Error && (('isDown' in error && error.isDown === true) || isKnownDown(error.cause));
 
 export interface LoopbackRequest {
   method?: string;
@@ -46,7 +59,8 @@ export function requestLoopback(url: string | URL, options: LoopbackRequest = {}
         return;
       }
       answer.destroy();
-      reject(Object.assign(new Error(`connect ECONNREFUSED ${new URL(url).host}`), { code: 'ECONNREFUSED' }));
+      const isDown = answer.headers[NOBODY_HERE_HEADER] === '1';
+      reject(Object.assign(new Error(`connect ECONNREFUSED ${new URL(url).host}`), { code: 'ECONNREFUSED', isDown }));
     });
     if (body instanceof Readable) pipeline(body, outgoing).catch(reject);
     else outgoing.end(body);

@@ -1,19 +1,37 @@
 import { createServer } from 'node:http';
-import { NOBODY_HERE_HEADER } from '@corvask/base/loopback-client.ts';
+import { NOBODY_HERE_HEADER, RELEASE_PORT_PATH } from '@corvask/base/loopback-client.ts';
+import { isForOtherProject, PROJECT_HEADER } from '@corvask/base/own-home.ts';
 
-/** Keeps other programs from a loopback port, and tells callers that nobody is there. A port that is taken already stays with its holder. */
-export function holdPort(port: number): { release: () => void } {
-  const server = createServer((request, response) => {
-    request.resume();
-    response.writeHead(503, { [NOBODY_HERE_HEADER]: '1', connection: 'close' }).end();
-  })
-    .on('error', () => undefined)
-    .listen(port, '127.0.0.1')
-    .unref();
-  return {
-    release() {
-      if (server.listening) server.close();
-      else server.once('listening', () => server.close());
-    },
-  };
+/**
+ * Keeps other programs from a loopback port until the service that it is for asks for it, and tells callers that nobody is there. A
+ * port that is taken already stays with its holder.
+ */
+export class HeldPort {
+  /** Callers learn whether the service is about to come. */
+  isStarting = false;
+  readonly #server;
+  #isHeld = true;
+
+  constructor(port: number, project: string) {
+    this.#server = createServer((request, response) => {
+      request.resume();
+      if (request.url === RELEASE_PORT_PATH && !isForOtherProject(request.headers[PROJECT_HEADER], project)) {
+        this.release();
+        response.writeHead(204, { connection: 'close' }).end();
+      } else response.writeHead(503, { [NOBODY_HERE_HEADER]: this.isStarting ? 'yet' : '1', connection: 'close' }).end();
+    })
+      .on('error', () => (this.#isHeld = false))
+      .listen(port, '127.0.0.1')
+      .unref();
+  }
+
+  get isHeld(): boolean {
+    return this.#isHeld;
+  }
+
+  release(): void {
+    this.#isHeld = false;
+    if (this.#server.listening) this.#server.close();
+    else this.#server.once('listening', () => this.#server.close());
+  }
 }

@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process';
 import { mkdir, rename, rm, writeFile } from 'node:fs/promises';
 import { setTimeout as delay } from 'node:timers/promises';
-import { callLoopback } from '@corvask/base/loopback-client.ts';
+import { callLoopback, isKnownDown } from '@corvask/base/loopback-client.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { eventually } from '@corvask/testing/eventually.ts';
 import { expect, test, vi } from 'vitest';
@@ -9,7 +9,11 @@ import { isPortFree, probeFreePort } from './probe-port.ts';
 import { watchRestartFlags } from './restart-flags.ts';
 import { ServerProcesses } from './server-processes.ts';
 
-const healthy = `require('node:http').createServer((q, r) => r.end('{"project":"own"}')).listen(+process.argv[1], '127.0.0.1')`;
+/** Takes its time before it asks for its port. */
+const healthy = `setTimeout(async () => {
+  await fetch('http://127.0.0.1:' + process.argv[1] + '/__release-port', { method: 'POST', headers: { 'x-brivora-project': 'own' } });
+  require('node:http').createServer((q, r) => r.end('{"project":"own"}')).listen(+process.argv[1], '127.0.0.1');
+}, 200)`;
 
 async function servers(program = healthy) {
   const port = await probeFreePort(20_000 + Math.floor(Math.random() * 10_000));
@@ -46,6 +50,19 @@ test('flags bring the account service in line with the newest mode, one restart 
   await Promise.all([it.processes.reconcileUTA('pro'), it.processes.reconcileUTA('readonly'), it.processes.reconcileUTA('lite')]);
   expect(it.processes.isRunning('uta')).toBe(false);
   expect(it.lines.filter((line) => line.includes('exited unexpectedly'))).toEqual([]);
+});
+
+test('no other program gets the port of a service that starts, and callers learn whether it is about to come', async () => {
+  await using it = await servers();
+  const port = Number(new URL(it.url).port);
+  const ask = () => callLoopback(it.url).catch((error: unknown) => isKnownDown(error));
+  await it.processes.reconcileUTA('lite');
+  await eventually(async () => expect(await ask()).toBe(true));
+  const starting = it.processes.reconcileUTA('pro');
+  await eventually(async () => expect(await ask()).toBe(false));
+  expect(await isPortFree(port)).toBe(false);
+  await starting;
+  expect(await ask()).toMatchObject({ status: 200 });
 });
 
 test('a connector service that is switched off keeps its port, and does not stay on when it was about to start', async () => {

@@ -11,7 +11,7 @@ import { CONNECTOR_HEALTH_PATH, CONNECTOR_SWITCH_FILE } from '@corvask/connector
 import { UTA_HEALTH_PATH } from '@corvask/uta-protocol/uta-service.ts';
 import type { ServerName } from './server-environment.ts';
 import { childIsRunning, stopChild } from './child-shutdown.ts';
-import { holdPort } from './hold-port.ts';
+import { HeldPort } from './hold-port.ts';
 
 /** Shows whether the runtime serves its web API. Without the last part it would first ask the release feed, over the network. */
 export const READINESS_PATH = '/api/version?currentOnly=1';
@@ -45,7 +45,7 @@ export class ServerProcesses {
   /** The newest pass that waits for a running one. */
   readonly #pending: { uta?: () => Promise<void>; connector?: () => Promise<void> } = {};
   /** Of services that are down: another home's must not be found there. */
-  readonly #heldPorts: Partial<Record<ServerName, { release: () => void }>> = {};
+  readonly #heldPorts: Partial<Record<ServerName, HeldPort>> = {};
   /** Set when the end begins; nothing is started from then on. */
   #stopping = false;
 
@@ -66,7 +66,7 @@ export class ServerProcesses {
   }
 
   start(name: ServerName): ChildProcess {
-    this.#releasePort(name);
+    this.#holdPort(name, { isStarting: true }); // it asks for the port when it is ready to listen
     const child = this.#options.spawn[name]();
     this.#children[name] = child;
     child.once('exit', (code, signal) => this.#exited(name, code, signal));
@@ -129,15 +129,12 @@ export class ServerProcesses {
   }
 
   /** The runtime keeps the address of a service that is down. */
-  #holdPort(name: ServerName): void {
+  #holdPort(name: ServerName, { isStarting = false } = {}): void {
     if (this.#stopping || name === 'nerith') return;
     const url = name === 'uta' ? this.#options.utaUrl : this.#options.connectorUrl;
-    this.#heldPorts[name] ??= holdPort(Number(new URL(url).port));
-  }
-
-  #releasePort(name: ServerName): void {
-    this.#heldPorts[name]?.release();
-    delete this.#heldPorts[name];
+    let held = this.#heldPorts[name];
+    if (!held?.isHeld) held = this.#heldPorts[name] = new HeldPort(Number(new URL(url).port), this.#options.project);
+    held.isStarting = isStarting;
   }
 
   async #connectorPass(enabled: boolean): Promise<void> {
@@ -206,7 +203,7 @@ export class ServerProcesses {
   /** Ends every child at the same time and comes back when all are gone. */
   async stopAll(): Promise<void> {
     this.#stopping = true;
-    for (const name of ['uta', 'connector'] as const) this.#releasePort(name);
+    for (const held of Object.values(this.#heldPorts)) if (held.isHeld) held.release();
     const running = Object.values(this.#children).filter(childIsRunning);
     if (running.length === 0) return;
     this.#log(`[guardian] shutting down — SIGTERM → ${running.length} child(ren)`);

@@ -1,4 +1,5 @@
 // The life of the connector service: it builds its parts in order, serves, starts the bots, and stops in order.
+import { takePort } from '@corvask/base/loopback-client.ts';
 import { once } from 'node:events';
 import { DEFAULT_CONNECTOR_PORT } from '@corvask/connector-protocol/connector-service.ts';
 import { connectorServiceLock } from '@corvask/guardian-runtime/home-ownership.ts';
@@ -84,6 +85,7 @@ async function start(env: NodeJS.ProcessEnv, registrations: AdapterRegistrations
     definitions: () => registry.definitions(),
     readConfiguration: () => readConnectorConfig(home),
   });
+  await takePort(port, project);
   const server = await listen(ownerOnly('connector service', app), { host: '127.0.0.1', port });
   stops.add('listener', () => {
     answered = once(server, 'close');

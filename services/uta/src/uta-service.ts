@@ -3,6 +3,7 @@ import { once } from 'node:events';
 import { systemClock } from '@corvask/base/clock.ts';
 import { parseDuration } from '@corvask/base/duration.ts';
 import { errorMessage, fatalText } from '@corvask/base/error-code.ts';
+import { takePort } from '@corvask/base/loopback-client.ts';
 import { accountServiceLock } from '@corvask/guardian-runtime/home-ownership.ts';
 import { resolveNerithProjectIdentity } from '@corvask/guardian-runtime/project-identity.ts';
 import { acquireRuntimeLock, lockOptionsFromEnv } from '@corvask/guardian-runtime/runtime-lock.ts';
@@ -111,14 +112,16 @@ export async function openUTAService(env: NodeJS.ProcessEnv, stops: StopList): P
   const catalogRefresh = setInterval(() => refreshCatalogs(utaManager), CATALOG_REFRESH_MS).unref();
   stops.add('catalogue refresh', () => clearInterval(catalogRefresh));
 
+  const project = resolveNerithProjectIdentity({ home, env }).id;
   const app = createUTAApp({
     startedAt,
-    project: resolveNerithProjectIdentity({ home, env }).id,
+    project,
     utaManager,
     fxService,
     snapshotService,
     loadBrokerEngine,
   });
+  await takePort(port, project);
   const server = await listen(ownerOnly('trading service', app), { host: '127.0.0.1', port });
   stops.add('listener', () => {
     answered = once(server, 'close');

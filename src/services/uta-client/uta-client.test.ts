@@ -167,6 +167,14 @@ test('an account is reloaded alone, after the reload that is under way', async (
   expect(await service.manager.reconnectUTA('a')).toEqual({ success: true, message: 'done' });
 });
 
+const never = () => Promise.reject(new Error('restarted'));
+
+test('an account that is taken in while the service starts anew does not have it start once more', async () => {
+  const answers: Answer[] = ['cut', { body: { success: true, message: 'done' } }];
+  await using service = await tradingService({ answers: { 'uta/a/reconnect': () => answers.shift() ?? 'cut' }, restartService: never });
+  expect(await service.manager.reconnectUTA('a')).toEqual({ success: true, message: 'done' });
+});
+
 test.for<[restart: UTARestartResult, result: object]>([
   [
     { triggered: true, ready: true },
@@ -181,6 +189,6 @@ test.for<[restart: UTARestartResult, result: object]>([
     { success: false, error: 'UTA restart did not complete' },
   ],
 ])('a service that does not answer is restarted: %o', async ([restart, result]) => {
-  await using service = await tradingService({ answers: { 'uta/a/reconnect': 'cut' }, restartService: async () => restart });
+  await using service = await tradingService({ answers: { 'uta/a/reconnect': 'cut' }, restartService: async () => restart, startingMs: 0 });
   expect(await service.manager.reconnectUTA('a')).toEqual(result);
 });

@@ -1,6 +1,7 @@
 // The runtime's way to the trading accounts, which live in the trading service. It keeps nothing between calls.
 import { setTimeout as delay } from 'node:timers/promises';
 import { errorMessage } from '@corvask/base/error-code.ts';
+import { isKnownDown } from '@corvask/base/loopback-client.ts';
 import type { UTASummary, ReconnectResult } from '@corvask/uta-protocol/account-summary.ts';
 import type { AggregatedEquity } from '@corvask/uta-protocol/aggregated-equity.ts';
 import { BrokerError } from '@corvask/uta-protocol/broker-error.ts';
@@ -21,6 +22,8 @@ export interface UTAManagerSDKOptions {
   readAccountIds: () => Promise<readonly string[]>;
   /** Has the whole trading service started anew. */
   restartService: () => Promise<UTARestartResult>;
+  /** How long a service that does not answer may only be starting (default 8 s). */
+  startingMs?: number;
 }
 
 export interface FxRateRow {
@@ -116,18 +119,25 @@ export class UTAManagerSDK {
 
   /**
    * Brings an account in line with the stored list: a new one is taken in, a changed one built anew, one that is gone or
-   * switched off dropped. Only a service that does not answer is restarted, since that ends what all accounts have pending.
+   * switched off dropped. Only a service that does not answer for some seconds is restarted, since that ends what all accounts
+   * have pending.
    */
   async reconnectUTA(id: string): Promise<ReconnectResult> {
     const error = this.#options.unavailableReason();
     if (error !== undefined) return { success: false, error };
+    let silentSince: number | undefined;
     for (;;) {
       try {
         return (await this.#options.client.post(`/api/trading/uta/${encodeURIComponent(id)}/reconnect`)) as ReconnectResult;
       } catch (failure) {
-        if (!(failure instanceof UTAHttpError)) return this.#restart();
-        // The reload under way may have read the list before its last change.
-        if (failure.message !== 'Reconnect already in progress') return { success: false, error: failure.message };
+        if (failure instanceof UTAHttpError) {
+          // The reload under way may have read the list before its last change.
+          if (failure.message !== 'Reconnect already in progress') return { success: false, error: failure.message };
+        } else {
+          // One that is starting anew has read the list, or will answer in a moment.
+          silentSince ??= performance.now();
+          if (isKnownDown(failure) || performance.now() - silentSince >= (this.#options.startingMs ?? 8000)) return this.#restart();
+        }
       }
       await delay(reloadRetryMs);
     }
