@@ -4,9 +4,11 @@ import { parentPort } from 'node:worker_threads';
 import { errorCode } from '@corvask/base/error-code.ts';
 import type { ForeignResult, ForeignTask } from './core/foreign-work.ts';
 import type { TextSearch } from './core/text-matches.ts';
+import type { LinkScan } from './workspaces/link-scan.ts';
 
 /** Each module is loaded when it is first needed. */
 const jobs = {
+  scanLinks: async (scan: LinkScan) => (await import('./workspaces/link-scan.ts')).scanLinks(scan),
   findMatches: async (search: TextSearch) => (await import('./core/text-matches.ts')).findMatches(search),
 };
 

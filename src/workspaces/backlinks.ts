@@ -1,73 +1,45 @@
-// Where the Markdown files of workspaces mention a name in double square brackets.
-import { readdir } from 'node:fs/promises';
-import { join } from 'node:path';
+// Where the Markdown files of workspaces mention what the owner follows.
 import { systemClock, type Clock } from '@corvask/base/clock.ts';
+import { foreignWork } from '#src/core/foreign-work.ts';
 import type { WorkspaceRegistry } from './lifecycle/workspace-registry.ts';
-import { readWorkspaceFile } from './workspace-files.ts';
+import { linkKey, type Backlinks } from './link-scan.ts';
 
 const FRESH_MS = 30_000;
-const LINK = /\[\[([^[\]\n]+)\]\]/g;
-/** Written for agents by the system. */
-const SKIPPED_FILES = new Set(['CLAUDE.md', 'AGENTS.md', 'README.md']);
-const ISSUES = '.nerith/issues';
+/** A look through very many files keeps for longer. */
+const MOST_OF_TIME = 0.05;
+const LIMIT_MS = 60_000;
 
-/** A file that mentions the name. */
-export interface Backlink {
-  workspaceId: string;
-  workspaceTag: string;
-  /** In the workspace, with slashes on every system. */
-  path: string;
+interface Look {
+  names: ReadonlySet<string>;
+  links: Backlinks;
+  freshUntil: number;
 }
 
-export type Backlinks = ReadonlyMap<string, readonly Backlink[]>;
-
-/** Names that differ only in case or in the blanks around them are the same. */
-export const linkKey = (name: string): string => name.trim().toLowerCase();
-
-async function markdownIn(root: string, directory = ''): Promise<string[]> {
-  const entries = await readdir(join(root, directory), { withFileTypes: true }).catch(() => []);
-  const found: string[] = [];
-  for (const entry of entries) {
-    const path = directory === '' ? entry.name : `${directory}/${entry.name}`;
-    if (entry.isFile() && entry.name.endsWith('.md') && !SKIPPED_FILES.has(entry.name)) found.push(path);
-    if (!entry.isDirectory() || directory === ISSUES) continue;
-    if (path === '.nerith') found.push(...(await markdownIn(root, ISSUES)));
-    else if (!entry.name.startsWith('.') && entry.name !== 'node_modules') found.push(...(await markdownIn(root, path)));
-  }
-  return found;
-}
-
-async function scan(registry: Pick<WorkspaceRegistry, 'list'>): Promise<Backlinks> {
-  const links = new Map<string, Backlink[]>();
-  for (const { id: workspaceId, tag: workspaceTag, dir } of registry.list()) {
-    for (const path of await markdownIn(dir)) {
-      const text = (await readWorkspaceFile(dir, path).catch(() => undefined)) ?? '';
-      for (const key of new Set(Array.from(text.matchAll(LINK), ([, name = '']) => linkKey(name)))) {
-        const files = links.get(key) ?? [];
-        links.set(key, files);
-        files.push({ workspaceId, workspaceTag, path });
-      }
-    }
-  }
-  return links;
-}
-
-/** Gives what the last look has found, and looks again in the background when that is a while ago. */
+/** Gives what the last look for these names has found, and looks again in the background when that is a while ago. */
 export function createBacklinks(registry: Pick<WorkspaceRegistry, 'list'>, clock: Pick<Clock, 'elapsed'> = systemClock) {
-  let latest: { links: Backlinks; at: number } | undefined;
-  let scanning: Promise<Backlinks> | undefined;
+  let latest: Look = { names: new Set(), links: new Map(), freshUntil: Infinity };
+  let looking: { names: ReadonlySet<string>; links: Promise<Backlinks> } | undefined;
 
-  const look = (): Promise<Backlinks> =>
-    (scanning ??= scan(registry)
-      .then((links) => {
-        latest = { links, at: clock.elapsed() };
-        return links;
-      })
-      .finally(() => (scanning = undefined)));
+  async function look(names: ReadonlySet<string>): Promise<Backlinks> {
+    const began = clock.elapsed();
+    const workspaces = registry.list().map(({ id, tag, dir }) => ({ id, tag, dir }));
+    const links = await foreignWork('scanLinks', { workspaces, names }, { limitMs: LIMIT_MS });
+    const now = clock.elapsed();
+    latest = { names, links, freshUntil: now + Math.max(FRESH_MS, (now - began) / MOST_OF_TIME) };
+    return links;
+  }
 
-  return async (): Promise<Backlinks> => {
-    if (latest === undefined) return look();
-    if (clock.elapsed() - latest.at >= FRESH_MS) look().catch(() => undefined);
+  function lookOnce(names: ReadonlySet<string>): Promise<Backlinks> {
+    if (looking !== undefined && names.isSubsetOf(looking.names)) return looking.links;
+    const mine = { names, links: look(names).finally(() => (looking = looking === mine ? undefined : looking)) };
+    looking = mine;
+    return mine.links;
+  }
+
+  return async (wanted: readonly string[]): Promise<Backlinks> => {
+    const names = new Set(wanted.map(linkKey));
+    if (!names.isSubsetOf(latest.names)) return lookOnce(names);
+    if (clock.elapsed() >= latest.freshUntil) lookOnce(names).catch(() => undefined);
     return latest.links;
   };
 }

@@ -1,8 +1,9 @@
 import { Hono } from 'hono';
 import { refusal } from '../../core/http-error.ts';
 import type { EntityStore, TrackedEntity } from '../../core/entity-store.ts';
-import { createBacklinks, linkKey, type Backlink } from '../../workspaces/backlinks.ts';
+import { createBacklinks } from '../../workspaces/backlinks.ts';
 import type { WorkspaceRegistry } from '../../workspaces/lifecycle/workspace-registry.ts';
+import { linkKey, type Backlink } from '../../workspaces/link-scan.ts';
 
 type Entities = Pick<EntityStore, 'list' | 'get'>;
 
@@ -24,9 +25,9 @@ function artifactNode(link: Backlink) {
 /** The assets and topics that agents keep track of, and the notes and Issues that mention them. */
 export function createEntityRoutes(entities: Entities, registry: Pick<WorkspaceRegistry, 'list'>) {
   const backlinks = createBacklinks(registry);
-  backlinks().catch(() => undefined); // so that the first page need not wait
   const linked = async () => {
-    const [listed, links] = await Promise.all([entities.list(), backlinks()]);
+    const listed = await entities.list();
+    const links = await backlinks(listed.map(({ name }) => name));
     return listed.map((entity) => ({ entity, links: links.get(linkKey(entity.name)) ?? [] }));
   };
   return new Hono()
@@ -47,9 +48,10 @@ export function createEntityRoutes(entities: Entities, registry: Pick<WorkspaceR
       return c.json({ nodes: [...entityNodes, ...artifacts.values()], edges });
     })
     .get('/:name', async (c) => {
-      const entity = await entities.get(c.req.param('name'));
-      if (entity === undefined) throw refusal(404, 'not_found');
-      return c.json({ entity, backlinks: (await backlinks()).get(linkKey(entity.name)) ?? [] });
+      const name = linkKey(c.req.param('name'));
+      const found = (await linked()).find(({ entity }) => linkKey(entity.name) === name);
+      if (found === undefined) throw refusal(404, 'not_found');
+      return c.json({ entity: found.entity, backlinks: found.links });
     });
 }
 
