@@ -8,6 +8,8 @@ import type { LinkScan } from './workspaces/link-scan.ts';
 
 /** Each module is loaded when it is first needed. */
 const jobs = {
+  readSnapshot: async (file: { workspace: string; path: string }) =>
+    (await import('./workspaces/upgrades/snapshot-reader.ts')).readSnapshot(file),
   scanLinks: async (scan: LinkScan) => (await import('./workspaces/link-scan.ts')).scanLinks(scan),
   findMatches: async (search: TextSearch) => (await import('./core/text-matches.ts')).findMatches(search),
 };

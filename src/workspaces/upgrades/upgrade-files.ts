@@ -1,14 +1,16 @@
 // What an upgrade keeps in the workspace, out of its git history: the version that was applied last, what came with it, and,
 // while an upgrade is under way, how to finish or undo it.
 import { promisify } from 'node:util';
-import { gunzip, gzip, type ZlibOptions } from 'node:zlib';
+import { gzip } from 'node:zlib';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { jsonText } from '@corvask/base/json-file.ts';
 import * as z from 'zod';
+import { foreignWork, TooCostlyError } from '#src/core/foreign-work.ts';
 import { excludeFromGit } from '../git-exclude.ts';
 import { NERITH_HARNESS_SKILLS, type NerithHarnessSkill } from '../harness/harness-policy.ts';
-import { readWorkspaceBytes, readWorkspaceFile, writeWorkspaceFile } from '../workspace-files.ts';
-import { SKILL_TREES, type ManagedFile, type ManagedSnapshot } from './managed-files.ts';
+import { readWorkspaceFile, writeWorkspaceFile } from '../workspace-files.ts';
+import { SKILL_TREES, type ManagedSnapshot } from './managed-files.ts';
+import { MAX_SNAPSHOT_BYTES } from './snapshot-reader.ts';
 
 export interface UpgradePaths {
   directory: string;
@@ -83,22 +85,20 @@ export async function writeUpgradeJournal(workspace: string, paths: UpgradePaths
   await writeWorkspaceFile(workspace, journalPath(paths), jsonText(journal));
 }
 
-const MAX_UNPACKED = 512 * 1024 * 1024;
-const snapshotSchema = z.object({ schemaVersion: z.literal(1), files: z.record(z.string(), z.custom<ManagedFile>()) });
-
-/** Undefined when there is none, or one of another form. */
+/** Undefined when there is none that can be used. */
 export async function readSnapshotFile(workspace: string, path: string): Promise<ManagedSnapshot | undefined> {
-  const packed = await readWorkspaceBytes(workspace, path, { maxBytes: MAX_UNPACKED });
-  if (packed === undefined) return undefined;
-  const { data } = snapshotSchema.safeParse(
-    JSON.parse((await promisify<Buffer, ZlibOptions, Buffer>(gunzip)(packed, { maxOutputLength: MAX_UNPACKED })).toString()),
-  );
-  return data && new Map(Object.entries(data.files));
+  try {
+    return await foreignWork('readSnapshot', { workspace, path });
+  } catch (error) {
+    if (error instanceof TooCostlyError) return undefined;
+    throw error;
+  }
 }
 
 export async function writeSnapshotFile(workspace: string, path: string, snapshot: ManagedSnapshot): Promise<void> {
-  const packed = await promisify(gzip)(JSON.stringify({ schemaVersion: 1, files: Object.fromEntries(snapshot) }));
-  await writeWorkspaceFile(workspace, path, packed);
+  const text = JSON.stringify({ schemaVersion: 1, files: Object.fromEntries(snapshot) });
+  if (Buffer.byteLength(text) > MAX_SNAPSHOT_BYTES) throw new Error('The managed files are too large to be kept for an upgrade');
+  await writeWorkspaceFile(workspace, path, await promisify(gzip)(text));
 }
 
 /** Keeps all of it out of the workspace's history and out of `git status`. */
