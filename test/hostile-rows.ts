@@ -171,6 +171,7 @@ export const hostileRows: readonly HostileRow[] = [
       many(join(desk, '.nerith/issues'), 2000, (n) => [`${n}.md`, `---\ntitle: Task ${n}\nstatus: todo\npriority: high\n---\nDo it`]),
     attack: get('/api/issues'),
   },
+  { name: 'D12 the longest script', attack: command('data', 'calculateQuant', { script: '1+'.repeat(49_999) + '1' }) },
   { name: 'D12 a script of 4 MB', attack: command('data', 'calculateQuant', { script: '1+'.repeat(2_000_000) + '1' }) },
   {
     name: 'D13 a directory of 100,000 files',

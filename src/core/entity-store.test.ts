@@ -36,6 +36,7 @@ test.for([
   [{ name: ' ' }, 'name is required'],
   [{ name: 'stock\tvst' }, 'name must contain no spaces'],
   [{ description: ' ' }, 'description is required'],
+  [{ description: 'x'.repeat(2001) }, 'description has more than 2000 characters'],
 ] as const)('%o is refused', async ([fields, message]) => {
   await using home = await tempHome();
   const store = createEntityStore({ home: home.root, log: recordedLogger().logger });

@@ -4,6 +4,7 @@ import { writeFileAtomic } from '@corvask/base/atomic-file.ts';
 import { readText } from '@corvask/base/read-text.ts';
 import { WriteQueue } from '@corvask/base/write-queue.ts';
 import * as z from 'zod';
+import { MAX_ENTITY_DESCRIPTION, MAX_ENTITY_NAME } from './door.ts';
 
 export const entityTypes = ['asset', 'topic'] as const;
 
@@ -88,6 +89,9 @@ function parseEntity(line: string): TrackedEntity | undefined {
 
 function refuseUnlessStorable({ name, description }: Pick<TrackedEntity, 'name' | 'description'>): void {
   const problem =
+    (name.length > MAX_ENTITY_NAME && `name has more than ${MAX_ENTITY_NAME} characters`) ||
+    (description.length > MAX_ENTITY_DESCRIPTION &&
+      `description has more than ${MAX_ENTITY_DESCRIPTION} characters: write a note instead`) ||
     (name === '' && 'name is required') ||
     (/\s/.test(name) && 'name must contain no spaces (kebab-case or ticker, e.g. "vst" or "ai-data-center-power")') ||
     (description === '' && 'description is required (it disambiguates the short name)');

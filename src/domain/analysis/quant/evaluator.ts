@@ -3,7 +3,7 @@ import { errorMessage } from '@corvask/base/error-code.ts';
 import type { BarMeta, BarSeries, BarService } from '../../market-data/bars/bar.ts';
 import { arithmetic } from '../arithmetic.ts';
 import { CalcError } from './calc-error.ts';
-import { callFunction, functions } from './functions.ts';
+import { callFunction, checkArity, functions } from './functions.ts';
 import { nearestName } from './nearest-name.ts';
 import type { Expression, Node, Program } from './syntax-tree.ts';
 import { asNumber, asText, Column, isPlain, Series, seriesColumns, type PlainValue, type Value } from './values.ts';
@@ -126,6 +126,7 @@ export class Evaluator {
     if (args.some(({ name }) => name !== undefined)) {
       throw new CalcError('type', `${callee}(...) takes positional arguments only`, pos);
     }
+    checkArity(callee, builtIn, args.length, pos.line);
     const values = await Promise.all(args.map(({ value }) => this.#evaluate(value)));
     return callFunction(callee, builtIn, values, pos.line);
   }

@@ -62,17 +62,19 @@ export const functions: ReadonlyMap<string, BuiltIn> = new Map<string, BuiltIn>(
   ['lowest', { run: LOWEST, columns: 1, numbers: 1, bars: period }],
 ]);
 
+/** To be asked before the arguments are computed: each may fetch bars. */
+export function checkArity(name: string, { columns, numbers = 0, defaults = [] }: BuiltIn, given: number, line: number): void {
+  const fewest = columns + numbers;
+  const most = fewest + defaults.length;
+  if (given >= fewest && given <= most) return;
+  const expected = fewest === most ? fewest : `${fewest}-${most}`;
+  throw new CalcError('arity', `${name} expects ${expected} argument${most === 1 ? '' : 's'}, got ${given}`, { line });
+}
+
 /** Checks the arguments one after another, then whether there are enough bars, and computes. */
 export function callFunction(name: string, builtIn: BuiltIn, args: readonly Value[], line: number): PlainValue {
   const { run, columns, counted = 0, numbers = 0, defaults = [], bars, factor } = builtIn;
-  const fail = (kind: 'arity' | 'type' | 'insufficient-bars', message: string) => new CalcError(kind, `${name}${message}`, { line });
-
-  const fewest = columns + numbers;
-  const most = fewest + defaults.length;
-  if (args.length < fewest || args.length > most) {
-    const expected = fewest === most ? fewest : `${fewest}-${most}`;
-    throw fail('arity', ` expects ${expected} argument${most === 1 ? '' : 's'}, got ${args.length}`);
-  }
+  const fail = (kind: 'type' | 'insufficient-bars', message: string) => new CalcError(kind, `${name}${message}`, { line });
   const series: (readonly number[])[] = [];
   const given: number[] = [];
   for (const [i, arg] of args.entries()) {

@@ -41,7 +41,7 @@ test.for<[script: string, value: unknown]>([
   ['{a: 1, b: 2, a: 3}', { a: 3, b: 2 }],
   [`[${Array.from({ length: 200 }, () => '1').join()}]`, Array.from({ length: 200 }, () => 1)],
   [`${'('.repeat(200)}1${')'.repeat(200)}`, 1],
-  [`0${' + 1'.repeat(50_000)}`, 50_000],
+  [`0${' + 1'.repeat(20_000)}`, 20_000],
 ])('%s', async ([script, value]) => expect(await run(script)).toMatchObject({ value }));
 
 const syntax = { kind: 'syntax' };
@@ -57,6 +57,7 @@ test.for<[script: string, error: object]>([
   ['2 ** 3', { ...syntax, message: 'Unexpected "*"', col: 4 }],
   ['(1', { ...syntax, message: 'Expected ")" but got end of input', col: 3 }],
   ['sma(s.close, 50,)', { ...syntax, message: 'Unexpected ")"', col: 17 }],
+  ['1+'.repeat(60_000), { ...syntax, message: 'A script takes at most 100000 characters, got 120000' }],
   ['a = b = 1', { ...syntax, message: 'Expected a new line but got "="' }],
   ['if x', { ...syntax, message: 'Expected a new line but got "x"' }],
   ['{(: 1}', { ...syntax, message: 'Dict key must be a string or name, got "("' }],
@@ -67,8 +68,8 @@ test.for<[script: string, error: object]>([
   ['s.close.rolling(50)', { ...chain, col: 16 }],
   ['f(1)(2)', { ...chain, col: 5 }],
   [`${'('.repeat(201)}1${')'.repeat(201)}`, { ...syntax, message: 'Nested deeper than 200 levels' }],
-  [`${'-'.repeat(100_000)}1`, { ...syntax, message: 'Nested deeper than 200 levels' }],
-  [`x${'.a'.repeat(100_000)}`, { kind: 'undeclared-name' }],
+  [`${'-'.repeat(50_000)}1`, { ...syntax, message: 'Nested deeper than 200 levels' }],
+  [`x${'.a'.repeat(40_000)}`, { kind: 'undeclared-name' }],
 
   ['1 / (2 - 2)', { kind: 'type', message: 'Division by zero', line: 1 }],
   ['1 + "x"', { kind: 'type', message: 'Expected a number for +, got a string' }],
@@ -91,6 +92,7 @@ test.for<[script: string, error: object]>([
   [`${s}s.close[250]`, { kind: 'insufficient-bars', message: 'Index 250 out of range — the series has 250 bars' }],
   [`${s}sma(s.close, n=5)`, { kind: 'type', message: 'sma(...) takes positional arguments only' }],
   [`${s}sma(s.close)`, { kind: 'arity', message: 'sma expects 2 arguments, got 1' }],
+  ['max(1, bars("broken|not fetched", "1d"))', { kind: 'arity', message: 'max expects 1 argument, got 2' }],
   [`${s}max(s.close, 2)`, { kind: 'arity', message: 'max expects 1 argument, got 2' }],
   [`${s}bbands(s.close)`, { kind: 'arity', message: 'bbands expects 2-3 arguments, got 1' }],
   [`${s}sma(s, 5)`, { kind: 'type', message: 'sma arg 1 must be a series column (e.g. s.close)' }],
@@ -202,7 +204,7 @@ test('lists of lists that a short script multiplies are refused, whatever the an
   for (const script of [
     `a = ${many('1')}\nb = ${many('a')}\nc = ${many('b')}\nd = ${many('c')}\n${many('d')}`,
     `${texts}b = ${many('a')}\n${many('b')}`,
-    `a = 1\n${'a = [a]\n'.repeat(20_000)}a`,
+    `a = 1\n${'a = [a]\n'.repeat(10_000)}a`,
   ]) {
     expect(await run(script)).toMatchObject({ error: { kind: 'type', message: expect.stringMatching(/^The result is too large/) } });
   }

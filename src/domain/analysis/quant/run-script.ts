@@ -1,3 +1,4 @@
+import { MAX_SCRIPT } from '#src/core/door.ts';
 import type { BarMeta, BarService } from '../../market-data/bars/bar.ts';
 import { roundPrice, roundTo } from '../rounding.ts';
 import { CalcError, type CalcDiagnostic } from './calc-error.ts';
@@ -24,6 +25,7 @@ const deepest = 200;
 export async function runScript(script: string, { barService, precision, withDates }: ScriptOptions): Promise<ScriptResult> {
   const round = precision === undefined ? roundPrice : (value: number) => roundTo(value, precision);
   try {
+    if (script.length > MAX_SCRIPT) throw new CalcError('syntax', `A script takes at most ${MAX_SCRIPT} characters, got ${script.length}`);
     const evaluator = new Evaluator(barService);
     const value = roundAll(await evaluator.run(parse(script)), round);
     const { dataRange, dates } = evaluator.sources();
