@@ -10,6 +10,8 @@ const MAX_DEPTH = 100;
 const MAX_TOOL_TEXT = 250_000;
 const MAX_TOOL_LIST = 1000;
 
+/** In characters. The owner's page shows a hundred reports at once. */
+export const MAX_REPORT = 200_000;
 export const MAX_REPORT_REFERENCES = 300;
 export const MAX_ENTITY_NAME = 200;
 export const MAX_ENTITY_DESCRIPTION = 2000;

@@ -4,14 +4,12 @@ import { constants } from 'node:fs';
 import { open } from 'node:fs/promises';
 import { inboxFiles } from '@corvask/connector-protocol/content-references.ts';
 import * as z from 'zod';
+import { MAX_REPORT, MAX_REPORT_REFERENCES } from '../core/door.ts';
 import type { InboxEntry } from '../core/inbox-store.ts';
 import type { WorkspaceToolContext } from '../core/workspace-tool-center.ts';
 import { resolveInboxFile } from '../workspaces/inbox-file.ts';
 import { provenanceOriginOf } from './tool-origin.ts';
 import { workspaceTool } from './workspace-tool.ts';
-
-/** In characters. The owner's page shows a hundred reports at once. */
-const MAX_BODY = 200_000;
 
 export const inboxPushFactory = workspaceTool({
   name: 'inbox_push',
@@ -22,10 +20,16 @@ export const inboxPushFactory = workspaceTool({
   }),
   async execute({ body }, context) {
     const { workspaceId, workspaceLabel, origin, inboxStore, log } = context;
-    if (body.length > MAX_BODY) {
-      throw new Error(`body has ${body.length} characters, at most ${MAX_BODY} are possible: write a file here and refer to it`);
+    if (body.length > MAX_REPORT) {
+      throw new Error(`body has ${body.length} characters, at most ${MAX_REPORT} are possible: write a file here and refer to it`);
     }
-    const fileRevisions = await revisionsOf(body, context.resolveWorkspace(workspaceId)?.dir);
+    const files = inboxFiles({ body });
+    if (files.length > MAX_REPORT_REFERENCES) {
+      throw new Error(
+        `body refers to ${files.length} files, at most ${MAX_REPORT_REFERENCES} are possible: list them in a file and refer to that`,
+      );
+    }
+    const fileRevisions = await revisionsOf(files, context.resolveWorkspace(workspaceId)?.dir);
     const entry = await inboxStore.append({ workspaceId, workspaceLabel, body, fileRevisions, ...(origin && { origin }) });
     // The report is out: an agent that was told otherwise would send it again.
     await recordSent(entry, context).catch((err: unknown) => log.warn('inbox.provenance_failed', { inboxEntryId: entry.id, err }));
@@ -34,9 +38,9 @@ export const inboxPushFactory = workspaceTool({
 });
 
 /** What the files are now that a report refers to. One after another, since there may be many, and large ones. */
-async function revisionsOf(body: string, workspace: string | undefined): Promise<Record<string, string>> {
+async function revisionsOf(files: readonly { path: string }[], workspace: string | undefined): Promise<Record<string, string>> {
   const revisions: [path: string, revision: string][] = [];
-  for (const { path } of inboxFiles({ body })) {
+  for (const { path } of files) {
     const file = await resolveInboxFile(workspace, path);
     const revision = file && (await revisionOf(file).catch(() => undefined));
     if (revision) revisions.push([path, revision]);
@@ -62,7 +66,7 @@ async function recordSent(entry: InboxEntry, context: WorkspaceToolContext): Pro
     fingerprint: `report:${workspaceId}:${file.path}:${file.revision ?? 'unversioned'}:sent:${inboxEntryId}`,
   }));
   const inbox = { artifact: { kind: 'inbox', inboxEntryId } as const, fingerprint: `inbox:${inboxEntryId}:sent` };
-  // In this order, but with one write for all of them: a report may refer to thousands of files.
+  // In this order, but with one write for all of them.
   await Promise.all([inbox, ...reports].map((made) => provenanceStore.append({ ...sent, ...made })));
 }
 

@@ -63,11 +63,12 @@ test('the files of a report are recorded together, however many there are', asyn
   const recorded = Promise.withResolvers<never>();
   const records: object[] = [];
   const append = (record: object) => {
-    if (records.push(record) === 1001) recorded.resolve(undefined as never);
+    if (records.push(record) === 301) recorded.resolve(undefined as never);
     return recorded.promise;
   };
   await using tools = await openTools({ service: { provenanceStore: { append, list: () => [] } } });
-  const body = Array.from({ length: 1000 }, (_, index) => `[[${index}.md]]`).join(' ');
+  const body = Array.from({ length: 300 }, (_, index) => `[[${index}.md]]`).join(' ');
+  expect(await tools.call('inbox_push', { body: `${body}[[one/more]]` })).toMatchObject({ ok: false });
   expect(await tools.call('inbox_push', { body })).toMatchObject({ ok: true });
 });
 

@@ -2,6 +2,7 @@ import { Hono } from 'hono';
 import * as z from 'zod';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { inboxFiles } from '@corvask/connector-protocol/content-references.ts';
+import { MAX_REPORT } from '../../core/door.ts';
 import { readJson, refusal } from '../../core/http-error.ts';
 import type { InboxEntry, InboxStore } from '../../core/inbox-store.ts';
 import { resolveInboxFile } from '../../workspaces/inbox-file.ts';
@@ -11,7 +12,10 @@ const filled = z.string().min(1);
 const seedSchema = z.object({
   workspaceId: z.string('workspaceId required').min(1, 'workspaceId required'),
   workspaceLabel: filled.optional().catch(undefined),
-  body: z.string('non-empty body required').refine((text) => text.trim() !== '', 'non-empty body required'),
+  body: z
+    .string('non-empty body required')
+    .max(MAX_REPORT)
+    .refine((text) => text.trim() !== '', 'non-empty body required'),
 });
 
 function known(found: boolean): void {
@@ -28,7 +32,10 @@ export function createInboxRoutes(inbox: InboxStore, directoryOf: (workspaceId: 
   return new Hono()
     .get('/history', async (c) => {
       const { limit, before, workspaceId } = c.req.query();
-      return c.json(await inbox.read({ limit: Number(limit) || 100, before: before || undefined, workspaceId: workspaceId || undefined }));
+      const page = { limit: Number(limit) || 100, before: before || undefined, workspaceId: workspaceId || undefined };
+      const { entries, ...rest } = await inbox.read(page);
+      // What the files were is told with them.
+      return c.json({ entries: entries.map((entry) => ({ ...entry, fileRevisions: undefined })), ...rest });
     })
     .post('/seed', async (c) => {
       const body = await readJson(c).catch(() => {
