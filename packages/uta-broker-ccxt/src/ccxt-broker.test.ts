@@ -252,6 +252,13 @@ test.for([
   expect((await Promise.allSettled(asked)).filter(({ status }) => status === 'rejected')).toHaveLength(1);
 });
 
+test('euros are worth the dollars that they buy', async () => {
+  const { okx, broker } = await open({ markets: [{ instId: 'USDT-EUR', price: '0.8', tickSz: '0.0001', lotSz: '0.01', minSz: '1' }] });
+  okx.balances.set('EUR', new Decimal(1000));
+  expect(await broker.getAccount()).toMatchObject({ netLiquidation: '101250' });
+  expect(await broker.getPositions()).toMatchObject([{ contract: { symbol: 'EUR' }, marketPrice: '1.25', marketValue: '1250' }]);
+});
+
 test('equal questions share a request, but none from before an order', async () => {
   const { okx, broker, place } = await open();
   const asked = () => okx.requests.filter((request) => request === 'GET account/balance').length;

@@ -48,7 +48,7 @@ export async function readHoldings(client: ExchangeClient, walletId?: string): P
   const amounts = amountsOf(balances);
   const coins = [...amounts].filter(([code, { total }]) => !money.includes(code) && !total.isZero());
   const markets = new Map(coins.map(([code]) => [code, marketFor(exchange, code)]));
-  const priced = [...markets.values()].flatMap((market) => (market === undefined ? [] : [market.symbol]));
+  const priced = [...new Set([...markets.values()].flatMap((found) => (found === undefined ? [] : [found.market.symbol])))];
   const tickers = priced.length === 0 ? {} : await client.read(`prices ${priced.join()}`, (library) => pricesOf(library, priced));
   const sum = (kind: 'total' | 'free') => money.reduce((total, code) => total.add(amounts.get(code)?.[kind] ?? 0), zero);
   const contracts = positions.flat().flatMap((position) => contractPosition(exchange, position));
@@ -57,9 +57,17 @@ export async function readHoldings(client: ExchangeClient, walletId?: string): P
     cash: sum('total').add(profit),
     freeCash: sum('free'),
     coins: coins.map(([code, { total, free }]) => {
-      const market = markets.get(code);
-      const symbol = market?.symbol ?? `${code}/USDT`;
-      return { symbol, market, quantity: total, free, price: market === undefined ? zero : toldPrice(tickers[symbol]) };
+      const { market, isPaidWith = false } = markets.get(code) ?? {};
+      const told = market && toldPrice(tickers[market.symbol]);
+      const price = isPaidWith && told?.gt(0) ? new Decimal(1).div(told) : told;
+      const mayHaveNone = market === undefined || market.active === false; // closed for good, perhaps
+      return {
+        symbol: market && !isPaidWith ? market.symbol : `${code}/USDT`,
+        market: isPaidWith ? undefined : market,
+        quantity: total,
+        free,
+        price: price ?? (mayHaveNone ? zero : undefined),
+      };
     }),
     contracts,
   };
@@ -77,11 +85,17 @@ function amountsOf(balances: Balances[]): Amounts {
   return amounts;
 }
 
-/** One that can be sold there: a coin that nobody trades any more is worth nothing. */
-const marketFor = (exchange: Exchange, code: string): MarketInterface | undefined =>
-  money
-    .map((quote) => exchange.markets?.[`${code}/${quote}`] as MarketInterface | undefined)
-    .find((market) => market !== undefined && market.active !== false);
+/** Where a coin is sold for dollars, an open market first. Euros and the like buy dollars instead: they are what is paid with. */
+function marketFor(exchange: Exchange, code: string): { market: MarketInterface; isPaidWith: boolean } | undefined {
+  const pairs = [false, true].flatMap((isPaidWith) =>
+    money.map((dollar) => ({ symbol: isPaidWith ? `${dollar}/${code}` : `${code}/${dollar}`, isPaidWith })),
+  );
+  const found = pairs.flatMap(({ symbol, isPaidWith }) => {
+    const market = exchange.markets?.[symbol] as MarketInterface | undefined;
+    return market === undefined ? [] : [{ market, isPaidWith }];
+  });
+  return found.find(({ market }) => market.active !== false) ?? found[0];
+}
 
 const toldPrice = ({ last, bid, previousClose }: Partial<Ticker> = {}) => decimalOf(last) ?? decimalOf(bid) ?? decimalOf(previousClose);
 
