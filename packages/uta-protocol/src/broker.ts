@@ -148,7 +148,7 @@ export type OptionFilters = Omit<OptionResearch, 'nerithId'>;
 
 /**
  * Reads and lifecycle calls report failure by throwing, trading calls by `success` false. Reads may overlap each other
- * and a trading call; trading calls of one account come one at a time, except after one that had no answer for minutes.
+ * and a trading call; trading calls of one account come one at a time, except after one that had no answer in time.
  * Optional members are tested for before each use.
  */
 export interface IBroker {

@@ -11,11 +11,11 @@ const limits: Partial<Record<PropertyKey, number>> = {
   init: 60 * seconds,
   getHistorical: 60 * seconds,
   refreshCatalog: 300 * seconds,
-  // Who gives up on one of these cannot say what became of it.
-  placeOrder: 180 * seconds,
-  modifyOrder: 180 * seconds,
-  closePosition: 180 * seconds,
-  cancelOrder: 180 * seconds,
+  // Nothing else can be done meanwhile, such as cancelling an order. What was sent is looked for afterwards.
+  placeOrder: 45 * seconds,
+  modifyOrder: 45 * seconds,
+  closePosition: 45 * seconds,
+  cancelOrder: 45 * seconds,
 } satisfies Partial<Record<keyof IBroker, number>>;
 
 /** The same broker, but every call ends: one without an answer in time fails as lost, and what it still brings is ignored. */

@@ -374,8 +374,8 @@ test('an order that gets no answer is given up as unknown, and goes out once', a
   broker.placeOrder = (...order: Parameters<IBroker['placeOrder']>) => place(...order).then(never);
   buyAt(1);
   const pushed = push();
-  await clock.advance(180_000);
-  expect((await pushed).rejected).toMatchObject([{ error: expect.stringContaining('within 180s (outcome unknown: check open orders') }]);
+  await clock.advance(45_000);
+  expect((await pushed).rejected).toMatchObject([{ error: expect.stringContaining('within 45s (outcome unknown: check open orders') }]);
   await clock.advance(600_000);
   expect([broker.callCount('placeOrder'), account.getPendingOrderIds().length]).toEqual([1, 1]);
 });
@@ -544,7 +544,7 @@ describe('orders that were placed', () => {
     const stopLoss = { price: '80' };
     account.stagePlaceOrder({ nerithId: 'acct|AAPL', action: 'BUY', orderType: 'LMT', totalQuantity: 1, lmtPrice: 90, stopLoss });
     await push();
-    await clock.advance(180_000);
+    await clock.advance(45_000);
     broker.setMarkPrice('AAPL', 90);
     const exit = copyOrder({ action: 'SELL', orderType: 'STP', totalQuantity: new Decimal(1), auxPrice: new Decimal(80) });
     await broker.placeOrder(broker.resolveNativeKey('AAPL'), exit);
