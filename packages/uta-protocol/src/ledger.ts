@@ -92,6 +92,8 @@ export interface WalletStatus {
   pendingHash: string | null;
   head: string | null;
   commitCount: number;
+  /** The commit that still waited for the owner when trading stopped; told until he decides on another. */
+  dropped?: { hash: string; message: string; timestamp: string };
 }
 
 export interface AddResult {

@@ -43,7 +43,9 @@ test('the file is there after the first push, and storing, loading and storing a
   const error = 'Not sent: it still waited for you when the service stopped.';
   const dropped = { parentHash: hash, message: '[dropped] left pending', results: [{ status: 'rejected', error }] };
   expect(second.git.exportState().commits.at(-1)).toMatchObject(dropped);
+  expect(second.git.status().dropped).toMatchObject({ message: 'left pending' });
   await pushAll(second.git, placing('SELL', 1));
+  expect(second.git.status().dropped).toBeUndefined();
   const grown = await readFile(fileOf(home), 'utf8');
   expect(grown).toBe(JSON.stringify(second.git.exportState(), null, 2));
   expect(grown.startsWith(text.slice(0, text.lastIndexOf('\n  ],')))).toBe(true);

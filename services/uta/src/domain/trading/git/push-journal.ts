@@ -72,12 +72,14 @@ export async function readJournal(path: string, stored: readonly GitCommit<WireO
   return { journalled: commits.slice(stored.length), unended, isForeign, isGapped };
 }
 
+/** What the message of a commit begins with that nobody decided on. */
+export const droppedMark = '[dropped] ';
 const undecided = 'Not sent: it still waited for you when the service stopped.';
 
 const dropped = ({ hash, message, operations, timestamp }: StartedPush, before: GitCommit<WireOrder>[]): GitCommit<WireOrder> => ({
   hash,
   parentHash: before.at(-1)?.hash ?? null,
-  message: `[dropped] ${message}`,
+  message: `${droppedMark}${message}`,
   operations,
   results: operations.map(({ action }) => refused(action, undecided)),
   stateAfter: lastKnownState(before),

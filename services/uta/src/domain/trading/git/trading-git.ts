@@ -42,7 +42,7 @@ import { parseOperationResult, refused } from './operation-result.ts';
 import { OrderIndex } from './order-index.ts';
 import { PendingHashConflictError } from './pending-hash-conflict.ts';
 import { simulatePriceChange } from './price-simulation.ts';
-import type { PushJournal } from './push-journal.ts';
+import { droppedMark, type PushJournal } from './push-journal.ts';
 import { endsWithin } from '@corvask/base/time-limit.ts';
 
 export interface TradingGitConfig {
@@ -101,6 +101,7 @@ export class TradingGit {
   #head: string | null = null;
   #stagingArea: Operation[] = [];
   #pending: PendingCommit | undefined;
+  #dropped: WalletStatus['dropped'];
   #write: Promise<unknown> | undefined;
   #closed = false;
   #stopReadingState: (() => void) | undefined;
@@ -116,6 +117,10 @@ export class TradingGit {
     const git = new TradingGit(config);
     for (const commit of state.commits) git.#keep(reviveCommit(commit));
     git.#head = state.head;
+    const { hash, message = '', timestamp } = state.commits.at(-1) ?? {};
+    if (hash && timestamp && message.startsWith(droppedMark)) {
+      git.#dropped = { hash, timestamp, message: message.slice(droppedMark.length) };
+    }
     return git;
   }
 
@@ -285,6 +290,7 @@ export class TradingGit {
       pendingHash: this.#pending?.hash ?? null,
       head: this.#head,
       commitCount: this.#commits.length,
+      ...(this.#dropped && { dropped: this.#dropped }),
     };
   }
 
@@ -453,6 +459,7 @@ export class TradingGit {
   #clearStaging(): void {
     this.#stagingArea = [];
     this.#pending = undefined;
+    this.#dropped = undefined;
   }
 
   #assertOpen(): void {
