@@ -1,13 +1,15 @@
-import { readdir, readFile } from 'node:fs/promises';
+import { cp, readdir, readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { writeFileAtomic } from '@corvask/base/atomic-file.ts';
 import { writeJson } from '@corvask/base/json-file.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test } from 'vitest';
+import { loadConfig } from '#src/core/config.ts';
 import { REGISTRY } from '#src/migrations/registry.ts';
 import { HeadlessTaskRegistry } from '#src/workspaces/headless/task-registry.ts';
 import { SessionRegistry } from '#src/workspaces/session-registry.ts';
 import { recordedLogger } from './recorded-logger.ts';
+import { rootsIn } from './roots.ts';
 import { inTwoProcesses } from './two-processes.ts';
 
 const config = join(import.meta.dirname, '../src/core/config.ts');
@@ -15,7 +17,7 @@ const config = join(import.meta.dirname, '../src/core/config.ts');
 /** A home as the release before the oldest migration left it, with something to do for each of them. */
 async function writeOlderHome(home: string): Promise<void> {
   const root = join(home, 'workspaces');
-  const workspace = join(root, 'workspaces', 'desk');
+  const workspace = join(root, 'workspaces', 'w1');
   const identity = { resumeId: 'r1', wsId: 'w1', agent: 'claude', createdAt: 1, updatedAt: 2 };
   const runtimeBinding = { version: 1, credential: { source: 'native' } };
   const files: Record<string, unknown> = {
@@ -55,7 +57,7 @@ test('two services that start on an older home at the same moment migrate it onc
     const backups = await readdir(join(home, 'data/_backup'));
     for (const id of ids) expect(backups.some((name) => name.endsWith(`-pre-${id}`))).toBe(true);
 
-    const desk = 'workspaces/workspaces/desk/.nerith';
+    const desk = 'workspaces/workspaces/w1/.nerith';
     expect(await text(desk, 'issues/a.md')).toBe('---\nconnectorDesk: telegram\n---\n\nGo\n');
     expect(JSON.parse(await text(desk, 'settings.json'))).toMatchObject({ runtime: { interactive: { defaultAgent: 'codex' } } });
     expect(JSON.parse(await text(desk, 'sessions/r1.json'))).toMatchObject({ ai: { credential: { source: 'native' } } });
@@ -67,4 +69,30 @@ test('two services that start on an older home at the same moment migrate it onc
     expect(tasks.get('run-1')?.communication?.reply).toEqual({ kind: 'none' });
     expect(taken().filter(({ level }) => level !== 'info')).toEqual([]);
   }
+});
+
+test.for(['copied beside itself', 'brought to another place'])('an older home that was %s is migrated where it lies now', async (how) => {
+  await using root = await tempHome();
+  const [original, home] = [root.path('original'), root.path('home')];
+  await writeOlderHome(original);
+  await cp(original, home, { recursive: true });
+  const files = async () => {
+    const entries = await readdir(original, { recursive: true, withFileTypes: true });
+    const paths = entries.filter((entry) => entry.isFile()).map((entry) => join(entry.parentPath, entry.name));
+    return Promise.all(paths.map(async (path) => [path, await readFile(path, 'utf8')]));
+  };
+  const before = await files();
+  const isThere = how === 'copied beside itself';
+  if (!isThere) await rm(original, { recursive: true });
+
+  await loadConfig(rootsIn(home), {});
+
+  const desk = join(home, 'workspaces/workspaces/w1/.nerith');
+  expect(await readFile(join(desk, 'issues/a.md'), 'utf8')).toContain('connectorDesk: telegram');
+  expect(JSON.parse(await readFile(join(desk, 'settings.json'), 'utf8'))).toMatchObject({
+    runtime: { interactive: { defaultAgent: 'codex' } },
+  });
+  expect(JSON.parse(await readFile(join(desk, 'sessions/r1.json'), 'utf8'))).toMatchObject({ resumeId: 'r1' });
+  if (isThere) expect(await files()).toEqual(before);
+  else expect(await readdir(root.root)).toEqual(['home']);
 });

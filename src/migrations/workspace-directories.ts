@@ -1,16 +1,22 @@
 import { isRecord } from '@corvask/base/is-record.ts';
+import { directoriesHere, isDirectory, type StoredDirectories } from '../core/workspace-places.ts';
 
-export interface WorkspaceDirectories {
-  activeDir: string;
-  /** Where a departed workspace lies now. */
-  departedDir: string | undefined;
-}
-
-/** The directories of all workspaces that are not purged, in the order of the catalogue; none when it has no known form. */
-export function workspaceDirectories(catalogue: unknown): WorkspaceDirectories[] {
+/**
+ * The directories of all workspaces that are not purged, in the order of the catalogue; none when it has no known form. What is
+ * not there is left out, or a migration would make it anew for nobody.
+ */
+export function workspaceDirectories(launcherRoot: string, catalogue: unknown): Partial<StoredDirectories>[] {
   if (!isRecord(catalogue) || catalogue['version'] !== 1 || !Array.isArray(catalogue['workspaces'])) return [];
-  return catalogue['workspaces'].filter(isRecord).flatMap(({ lifecycle, activeDir, departedDir }) => {
+  return catalogue['workspaces'].filter(isRecord).flatMap(({ id: named, lifecycle, activeDir, departedDir }) => {
     if (lifecycle === 'purged' || lifecycle === 'purging' || typeof activeDir !== 'string') return [];
-    return [{ activeDir, departedDir: typeof departedDir === 'string' ? departedDir : undefined }];
+    const id = typeof named === 'string' ? named : undefined;
+    const stored = { activeDir, ...(typeof departedDir === 'string' && { departedDir }) };
+    const here: StoredDirectories = id === undefined ? stored : directoriesHere(launcherRoot, id, stored);
+    return [
+      {
+        ...(isDirectory(here.activeDir) && { activeDir: here.activeDir }),
+        ...(here.departedDir !== undefined && isDirectory(here.departedDir) && { departedDir: here.departedDir }),
+      },
+    ];
   });
 }

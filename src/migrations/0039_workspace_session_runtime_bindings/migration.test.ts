@@ -1,6 +1,6 @@
 import { readdir, readFile, rm, stat, writeFile } from 'node:fs/promises';
 import { tempHome } from '@corvask/testing/temp-home.ts';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { migrateWorkspaceSessionRuntimeBindings } from './migration.ts';
 
 const native = { version: 1, credential: { source: 'native' } };
@@ -15,7 +15,12 @@ const identity = (resumeId: string, wsId: string, more: object = {}) => ({
 
 /** A home whose workspaces lie in it: "active", "departed" and "purged". */
 async function oldHome(records: unknown[], version = 2) {
-  const home = await tempHome({ 'state/resume-identities.json': { version, records } });
+  const home = await tempHome({
+    'state/resume-identities.json': { version, records },
+    'active/README.md': '',
+    'departed/README.md': '',
+    'purged/README.md': '',
+  });
   const catalogue = [
     { id: 'w1', activeDir: home.path('elsewhere') },
     { id: 'w2', activeDir: home.path('gone'), departedDir: home.path('departed'), lifecycle: 'departed' },
@@ -74,19 +79,13 @@ test('bindings move into private dossiers where each workspace lies, and nothing
   expect(await readdir(home.root)).not.toContain('backup');
 });
 
-test('a run that stopped half-way is finished by the next', async () => {
+test('a workspace that is gone keeps nobody from starting', async () => {
   await using home = await oldHome([identity('a', 'w1', { runtimeBinding: native }), identity('b', 'lost', { runtimeBinding: native })]);
-  await expect(migrateWorkspaceSessionRuntimeBindings(home.root)).rejects.toThrow('cannot locate Workspace lost for Session b');
-  await writeFile(
-    home.path('workspaces.json'),
-    JSON.stringify({
-      workspaces: [
-        { id: 'w1', dir: home.path('active') },
-        { id: 'lost', dir: home.path('found') },
-      ],
-    }),
-  );
-  expect(await migrateWorkspaceSessionRuntimeBindings(home.root)).toEqual({ migrated: true, sessions: 2 });
+  using warn = vi.spyOn(console, 'warn').mockReturnValue();
+  expect(await migrateWorkspaceSessionRuntimeBindings(home.root)).toMatchObject({ migrated: true });
+  expect(warn.mock.calls).toEqual([[expect.stringContaining('Session b was left out: its workspace lost is not there')]]);
+  expect(await json(home.path('active/.nerith/sessions/a.json'))).toMatchObject({ ai: native });
+  expect(await json(home.path('state/resume-identities.json'))).toMatchObject({ version: 1, records: [{}, { resumeId: 'b' }] });
 });
 
 test('a dossier with another content is never overwritten', async () => {

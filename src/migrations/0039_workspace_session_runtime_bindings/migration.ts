@@ -2,6 +2,7 @@ import { join } from 'node:path';
 import { isRecord } from '@corvask/base/is-record.ts';
 import { loadJsonFile, writeJson } from '@corvask/base/json-file.ts';
 import * as z from 'zod';
+import { directoriesHere, isDirectory } from '../../core/workspace-places.ts';
 import { backupDirectory, backUp } from '../backup-directory.ts';
 import type { MigrationRecord } from '../migration.ts';
 import { checkedIdentities, identitiesPath, type Identity } from '../session-identities.ts';
@@ -68,6 +69,10 @@ export async function migrateWorkspaceSessionRuntimeBindings(
   const locations = await workspaceLocations(launcherRoot);
   for (const { identity, dossier } of dossiers) {
     const target = dossierPath(launcherRoot, locations, identity);
+    if (target === undefined) {
+      console.warn(`[migration] the AI choice of Session ${identity.resumeId} was left out: its workspace ${identity.wsId} is not there`);
+      continue;
+    }
     const existing = await loadJsonFile(target);
     if (existing === undefined) await writeJson(target, dossier, { mode: 0o600 });
     else if (JSON.stringify(existing) !== JSON.stringify(dossier)) {
@@ -79,28 +84,30 @@ export async function migrateWorkspaceSessionRuntimeBindings(
   return { migrated: true, sessions: dossiers.length };
 }
 
-function dossierPath(launcherRoot: string, locations: ReadonlyMap<string, string>, { resumeId, wsId }: Identity): string {
+function dossierPath(launcherRoot: string, locations: ReadonlyMap<string, string>, { resumeId, wsId }: Identity): string | undefined {
   if (resumeId === '' || resumeId === '.' || resumeId === '..' || /[/\\\0]/.test(resumeId)) {
     throw new Error(`invalid Session resumeId for Workspace storage: ${resumeId}`);
   }
   if (wsId === 'workspace-manager') return join(launcherRoot, 'state', 'workspace-manager-sessions', `${resumeId}.json`);
   const location = locations.get(wsId);
-  if (location === undefined) throw new Error(`cannot locate Workspace ${wsId} for Session ${resumeId}`);
-  return join(location, '.nerith', 'sessions', `${resumeId}.json`);
+  return location && join(location, '.nerith', 'sessions', `${resumeId}.json`);
 }
 
-/** Where each workspace lies, departed ones included; the registry of active workspaces knows best. */
+/** Where each workspace lies, departed ones included; the registry of active workspaces knows best. One that is gone is left out. */
 async function workspaceLocations(launcherRoot: string): Promise<Map<string, string>> {
   const locations = new Map<string, string>();
-  const add = (rows: unknown, directories: readonly string[]) => {
+  const add = (rows: unknown, activeName: string) => {
     for (const row of Array.isArray(rows) ? rows.filter(isRecord) : []) {
-      const directory = directories.map((name) => row[name]).find((value) => typeof value === 'string');
-      if (typeof row['id'] === 'string' && directory !== undefined) locations.set(row['id'], directory);
+      const { id, [activeName]: activeDir, departedDir } = row;
+      if (typeof id !== 'string' || typeof activeDir !== 'string') continue;
+      const here = directoriesHere(launcherRoot, id, { activeDir, ...(typeof departedDir === 'string' && { departedDir }) });
+      const directory = here.departedDir ?? here.activeDir;
+      if (isDirectory(directory)) locations.set(id, directory);
     }
   };
   const catalogue = await loadJsonFile(join(launcherRoot, 'state', 'workspace-catalog.json'));
-  if (isRecord(catalogue)) add(catalogue['workspaces'], ['departedDir', 'activeDir']);
+  if (isRecord(catalogue)) add(catalogue['workspaces'], 'activeDir');
   const active = await loadJsonFile(join(launcherRoot, 'workspaces.json'));
-  if (isRecord(active)) add(active['workspaces'], ['dir']);
+  if (isRecord(active)) add(active['workspaces'], 'dir');
   return locations;
 }

@@ -18,7 +18,8 @@ export const migration: MigrationRecord = {
 
 export async function migrateConnectorDeskFlag(launcherRoot: string): Promise<void> {
   const catalogue = await loadJsonFile(join(launcherRoot, 'state', 'workspace-catalog.json'));
-  for (const { activeDir } of workspaceDirectories(catalogue)) {
+  for (const { activeDir } of workspaceDirectories(launcherRoot, catalogue)) {
+    if (activeDir === undefined) continue;
     const directory = join(activeDir, '.nerith', 'issues');
     for (const name of await issueNames(directory)) await migrateIssue(join(directory, name));
   }

@@ -25,8 +25,8 @@ const emptySettings = { version: 3 as const, runtime: { interactive: emptyMode, 
 
 export async function migrateWorkspaceDefaultAgent(launcherRoot: string): Promise<void> {
   const catalogue = await readObject(join(launcherRoot, 'state', 'workspace-catalog.json'));
-  for (const { activeDir, departedDir } of workspaceDirectories(catalogue)) {
-    await migrateWorkspace(activeDir);
+  for (const { activeDir, departedDir } of workspaceDirectories(launcherRoot, catalogue)) {
+    if (activeDir !== undefined) await migrateWorkspace(activeDir);
     if (departedDir === undefined) continue;
     // A restored workspace has to have the new form too, but one that nobody uses must not keep the system from starting.
     await migrateWorkspace(departedDir).catch((error: unknown) => {

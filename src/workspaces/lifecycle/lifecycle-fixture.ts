@@ -2,6 +2,7 @@
 import { mkdir, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { recordedLogger } from '#test/recorded-logger.ts';
+import { workspacePlaces } from '#src/core/workspace-places.ts';
 import { commitAll } from '../git-commit.ts';
 import { createGit } from '../git.ts';
 import { HeadlessTaskRegistry } from '../headless/task-registry.ts';
@@ -12,7 +13,6 @@ import { createWorkspaceAbsorb } from '../upgrades/workspace-absorb.ts';
 import { WorkspaceHeadlessActivityTracker } from './headless-activity.ts';
 import { WorkspaceOperationGuard } from './operation-guard.ts';
 import { WorkspaceCatalog } from './workspace-catalog.ts';
-import { workspacePlaces } from './workspace-directories.ts';
 import { createWorkspaceLifecycle, type WorkspaceLifecycleOptions } from './workspace-lifecycle.ts';
 import { WorkspaceRegistry, type WorkspaceMeta } from './workspace-registry.ts';
 

@@ -4,8 +4,8 @@ import { isRecord } from '@corvask/base/is-record.ts';
 import { loadJsonFile } from '@corvask/base/json-file.ts';
 import { WriteQueue } from '@corvask/base/write-queue.ts';
 import * as z from 'zod';
+import { directoriesHere } from '#src/core/workspace-places.ts';
 import type { StructuredLogger } from '../../core/logger.ts';
-import { departedRoot, existingDirectory, workspacesRoot } from './workspace-directories.ts';
 import type { WorkspaceMeta } from './workspace-registry.ts';
 
 /** What an offboarded workspace leaves behind for whoever goes on with its work. */
@@ -89,7 +89,7 @@ export class WorkspaceCatalog {
     log.info('workspace_catalog.loaded', { path, count: stored.length });
     const known = new Set(stored.map(({ id }) => id));
     const records = [
-      ...stored.map((record) => ({ ...record, ...directoriesHere(launcherRoot, record) })),
+      ...stored.map((record) => ({ ...record, ...directoriesHere(launcherRoot, record.id, record) })),
       ...active.filter(({ id }) => !known.has(id)).map((workspace) => recordFromMeta(workspace)),
     ];
     const catalog = new WorkspaceCatalog(path, byId(records));
@@ -208,13 +208,6 @@ export const catalogRecordToMeta = (record: WorkspaceCatalogRecord): WorkspaceMe
   const { id, tag, activeDir, createdAt, template, spawnedFromVersion } = record;
   return { id, tag, dir: activeDir, createdAt, template, spawnedFromVersion };
 };
-
-/** The home may have been moved or copied since: what lies in it is meant, and not what the old one holds. */
-function directoriesHere(launcherRoot: string, { id, departedDir }: WorkspaceCatalogRecord): Partial<WorkspaceCatalogRecord> {
-  const roots = [workspacesRoot(launcherRoot), departedRoot(launcherRoot)] as const;
-  if (roots.every((root) => existingDirectory(root, id) === undefined)) return {};
-  return { activeDir: join(roots[0], id), ...(departedDir !== undefined && { departedDir: join(roots[1], id) }) };
-}
 
 function parseRecords(root: unknown): WorkspaceCatalogRecord[] {
   if (!isRecord(root) || root['version'] !== 1 || !Array.isArray(root['workspaces'])) {

@@ -3,6 +3,7 @@ import { mkdir, readdir, rename, rm, stat, statfs, writeFile } from 'node:fs/pro
 import { join } from 'node:path';
 import { errorCode, errorMessage } from '@corvask/base/error-code.ts';
 import type { StructuredLogger } from '#src/core/logger.ts';
+import { workspacesRoot } from '#src/core/workspace-places.ts';
 import { prepareAgentRuntimeWorkspace, type AdapterRegistry } from '../adapter-registry.ts';
 import { commitAll } from '../git-commit.ts';
 import { gitEnvironment, type Git } from '../git.ts';
@@ -13,7 +14,7 @@ import { injectWorkspaceContext } from './context-injection.ts';
 import { seedRuntimeSettings } from './runtime-settings-seed.ts';
 import type { TemplateMeta, TemplateRegistry } from './template-registry.ts';
 import type { WorkspaceCatalog } from './workspace-catalog.ts';
-import { removeDirectory, workspacesRoot } from './workspace-directories.ts';
+import { removeDirectory } from './workspace-directories.ts';
 import type { WorkspaceMeta, WorkspaceRegistry } from './workspace-registry.ts';
 
 export interface WorkspaceRequest {

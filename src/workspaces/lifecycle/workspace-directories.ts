@@ -1,32 +1,13 @@
 // Where the directories of workspaces lie, and how one gets from place to place without losing a file.
-import { lstatSync, statSync } from 'node:fs';
+import { lstatSync } from 'node:fs';
 import { chmod, cp, lstat, mkdir, readdir, realpath, rename, rm, symlink } from 'node:fs/promises';
-import { dirname, join, resolve } from 'node:path';
+import { dirname, join } from 'node:path';
 import { isTemporaryName, syncDirectory, syncTree, temporarySibling } from '@corvask/base/atomic-file.ts';
 import { errorCode } from '@corvask/base/error-code.ts';
-
-/** The parent of all active workspaces. */
-export const workspacesRoot = (launcherRoot: string): string => resolve(launcherRoot, 'workspaces');
-/** The parent of the offboarded ones, which may come back. */
-export const departedRoot = (launcherRoot: string): string => resolve(launcherRoot, 'departed-workspaces');
-
-const ID = /^[\w-]+$/;
-
-/** The two places that a workspace's directory may have. Nothing anywhere else is moved or deleted, whatever a stored record says. */
-export function workspacePlaces(launcherRoot: string, id: string): { active: string; departed: string } {
-  if (!ID.test(id)) throw new Error(`no workspace has the id ${JSON.stringify(id)}`);
-  return { active: join(workspacesRoot(launcherRoot), id), departed: join(departedRoot(launcherRoot), id) };
-}
+import { departedRoot, workspacesRoot } from '#src/core/workspace-places.ts';
 
 /** Whether something has this name, were it a link to a drive that is not there now. */
 export const isTaken = (path: string): boolean => lstatSync(path, { throwIfNoEntry: false }) !== undefined;
-
-/** The directory of that id below one of the two, undefined when there is none. */
-export function existingDirectory(root: string, id: string): string | undefined {
-  if (!ID.test(id)) return undefined; // never a path
-  const directory = join(root, id);
-  return statSync(directory, { throwIfNoEntry: false })?.isDirectory() ? directory : undefined;
-}
 
 /**
  * Brings a workspace to one of its two places, wherever a move that was cut off has left it. When both are taken, the workspace

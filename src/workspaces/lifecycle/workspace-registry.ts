@@ -4,8 +4,8 @@ import { isRecord } from '@corvask/base/is-record.ts';
 import { loadJsonFile } from '@corvask/base/json-file.ts';
 import { WriteQueue } from '@corvask/base/write-queue.ts';
 import * as z from 'zod';
+import { existingDirectory, workspacesRoot } from '#src/core/workspace-places.ts';
 import type { StructuredLogger } from '../../core/logger.ts';
-import { existingDirectory, workspacesRoot } from './workspace-directories.ts';
 
 const optionalText = z.string().optional().catch(undefined);
 
