@@ -99,7 +99,8 @@ export class TelegramChat {
 
   async #soon<T>(call: (api: Api) => Promise<T>, signal?: AbortSignal): Promise<T> {
     if (this.line === undefined) throw new Error('Telegram bot is not ready');
-    return this.line.soon(() => call(this.api), signal);
+    const { api } = this;
+    return this.line.soon(() => call(api), signal);
   }
 }
 

@@ -64,7 +64,11 @@ test('a bot that is just coming up gets what was for it, one that cannot does no
   await setImmediate();
   resolve();
   expect((await early).status).toBe(200);
-  expect(service.chat().received).toEqual(['Too late.']);
+  const anew = service.host.reconnect('telegram');
+  await setImmediate(); // by now the old one is being stopped
+  expect((await tell()).status).toBe(200);
+  await anew;
+  expect(service.chat().received).toEqual(['Too late.', 'Too late.']);
   service.chat().refusal = new Error('fetch failed');
   await service.host.reconnect('telegram').catch(() => undefined);
   expect(await tell()).toEqual({ status: 400, body: { error: 'fetch failed' } });

@@ -85,12 +85,12 @@ export class AdapterHost {
   }
 
   /**
-   * Calls an adapter. One that is only just coming up gets a moment for that: else the owner would never hear what became of an
-   * order while the service was down. A failure is told without the adapter's secrets, and a platform that never answers is one.
+   * Calls an adapter. One that is only just coming up, or in the place of another, gets a moment for that: else the owner would never
+   * hear what became of an order while the service was down. A failure is told without the adapter's secrets, and a platform that never answers is one.
    */
   async use(id: string, call: (adapter: ConnectorAdapter) => Promise<void>): Promise<void> {
     const until = this.#clock.elapsed() + comingUpMs;
-    while (this.adapter(id).health().status === 'starting' && this.#clock.elapsed() < until) {
+    while (this.#isComingUp(id) && this.#clock.elapsed() < until) {
       await new Promise<void>((look) => this.#clock.after(lookMs, look));
     }
     const adapter = this.adapter(id);
@@ -100,6 +100,12 @@ export class AdapterHost {
     } catch (error) {
       throw this.#fault(id, error);
     }
+  }
+
+  #isComingUp(id: string): boolean {
+    const installed = this.#installed.get(id);
+    const isReplaced = this.#reconciles.has(id) && (installed === undefined || installed.end.signal.aborted);
+    return !this.#stopped && (isReplaced || installed?.adapter.health().status === 'starting');
   }
 
   /** Makes the adapters that are switched on, so that health names them, and starts none. */

@@ -55,13 +55,13 @@ export async function superviseLongConnection(connection: LongConnection): Promi
 }
 
 /** Settles after `ms`, or as soon as the signal comes. */
-export async function pause(ms: number, signal: AbortSignal, clock: Clock = systemClock): Promise<void> {
-  if (signal.aborted) return;
+export async function pause(ms: number, signal?: AbortSignal, clock: Clock = systemClock): Promise<void> {
+  if (signal?.aborted) return;
   const { promise, resolve } = Promise.withResolvers<void>();
   const wake = () => resolve();
   const disarm = clock.after(ms, wake);
-  signal.addEventListener('abort', wake, { once: true });
+  signal?.addEventListener('abort', wake, { once: true });
   await promise;
   disarm();
-  signal.removeEventListener('abort', wake);
+  signal?.removeEventListener('abort', wake);
 }

@@ -17,7 +17,7 @@ export type Take = <T>(call: () => Promise<T>) => Promise<T>;
 export interface SendingLineOptions {
   /** For how long the platform wants no more, in milliseconds; undefined when that is not why the call failed. */
   waitOf: (error: unknown) => number | undefined;
-  /** Ends all waiting. */
+  /** Ends what waits for minutes. The short waits end by themselves: else a bot that is started anew loses what it was just saying. */
   signal: AbortSignal;
   clock?: Clock | undefined;
 }
@@ -47,10 +47,10 @@ export class SendingLine {
 
   async #take<T>(call: () => Promise<T>, haste: Haste, until: number, own?: AbortSignal): Promise<T> {
     const { waitOf, signal } = this.#options;
-    const ended = own === undefined ? signal : AbortSignal.any([signal, own]);
+    const ended = haste === 'now' ? own : signal;
     for (;;) {
       if (haste === 'report') await this.#answers.idle();
-      ended.throwIfAborted();
+      ended?.throwIfAborted();
       try {
         return await call();
       } catch (error) {
