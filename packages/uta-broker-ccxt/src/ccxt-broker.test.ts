@@ -52,6 +52,24 @@ describe('perpetuals', () => {
     expect(await broker.getPositions()).toEqual([]);
   });
 
+  test('are traded on the margin of their position, and one of two is not closed for both', async () => {
+    const { okx, broker, requests, place } = await open();
+    const position = { instType: 'SWAP', instId: 'SOL-USDT-SWAP', posSide: 'net', pos: '4', avgPx: '100', markPx: '100', upl: '0' };
+    const hold = (...margins: string[]) => {
+      okx.heal();
+      const data = margins.map((mgnMode) => ({ ...position, mgnMode }));
+      okx.fail({ request: /account\/positions/, act: { text: JSON.stringify({ code: '0', msg: '', data }) }, times: Infinity });
+    };
+    hold('isolated');
+    expect(await place('SOL/USDT:USDT', 'SELL', 'MKT', { totalQuantity: '1' })).toMatchObject({ success: true });
+    hold('isolated', 'cross');
+    expect(await broker.closePosition(broker.resolveNativeKey('SOL/USDT:USDT'))).toMatchObject({
+      error: expect.stringMatching(/two positions/),
+    });
+    const sent = requests.filter(({ method }) => method === 'POST').map(({ body }) => JSON.parse(body) as object);
+    expect(sent).toMatchObject([{ tdMode: 'isolated' }]);
+  });
+
   test('are refused while long and short are kept apart', async () => {
     const { okx, place } = await open();
     okx.setHedged(true);
@@ -234,6 +252,7 @@ test('an error page is no empty account', async () => {
 
 test.for([
   [/balance/, '{"code":"0","msg":"","data":[]}'],
+  [/balance/, '{"code":"0","msg":"","data":[{"totalEq":"1000","details":[]}]}'],
   [/balance/, 'null'],
   [/positions/, '{"code":"0","msg":""}'],
   [/orders-pending/, '{"code":"0","data":null}'],

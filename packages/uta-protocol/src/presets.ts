@@ -87,7 +87,7 @@ const presets: readonly BrokerPreset[] = [
   preset({
     id: 'ccxt-custom',
     label: 'Other crypto exchange',
-    description: 'Any other exchange, by its name. Without keys it serves public data only.',
+    description: 'Any other exchange, by its name: coins only, by market and limit orders. Without keys it serves public data only.',
     engine: 'ccxt',
     form: z.object({
       exchange: z.string().min(1),
