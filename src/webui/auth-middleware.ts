@@ -1,4 +1,5 @@
 import type { Asked, Caller } from '@corvask/base/caller.ts';
+import { PAGE_HEADER } from '@corvask/base/page-header.ts';
 import type { Context, MiddlewareHandler } from 'hono';
 import type { LoginSessions } from '../services/auth/login-sessions.ts';
 import { readSessionCookie } from './session-cookie.ts';
@@ -18,6 +19,9 @@ const publicPrefixes = ['/login', '/favicon', '/assets/', '/mcp'];
 const isPublic = (method: string, path: string) =>
   publicPaths.has(path) || publicPrefixes.some((prefix) => path.startsWith(prefix)) || (method === 'GET' && !path.startsWith('/api/'));
 
+/** What pages show by its address alone, as pictures and links do: it comes without headers of theirs. */
+const isShownFile = (method: string, path: string) => method === 'GET' && /^\/api\/workspaces\/[^/]+\/content$/.test(path);
+
 /** Lets the owner pass, everybody else only with a login session, and no foreign page with either. */
 export function createAuthMiddleware({ settings, sessions }: { settings: WebSettings; sessions: LoginSessions }): MiddlewareHandler {
   return async (c, next) => {
@@ -30,7 +34,8 @@ export function createAuthMiddleware({ settings, sessions }: { settings: WebSett
     if (caller === 'owner' || settings.authDisabled || isPublic(method, path)) return next();
     const sid = readSessionCookie(c.req.header('cookie'));
     if (sid === null) return c.json({ error: 'Unauthorized', code: 'NO_SESSION' }, 401);
-    if ((await sessions.validateAndTouch(sid)) === null) return c.json({ error: 'Unauthorized', code: 'INVALID_SESSION' }, 401);
+    const page = isShownFile(method, path) ? null : c.req.header(PAGE_HEADER);
+    if ((await sessions.validateAndTouch(sid, page)) === null) return c.json({ error: 'Unauthorized', code: 'INVALID_SESSION' }, 401);
     return next();
   };
 }

@@ -35,7 +35,7 @@ export function attachWorkspacesWS({ settings, sessions, workspaces, log }: Term
   const sockets = new WebSocketServer({ noServer: true, clientTracking: false });
 
   /** The status with which an upgrade is refused, if it is. */
-  const refusalOf = async (request: IncomingMessage, caller: Caller): Promise<string | undefined> => {
+  const refusalOf = async (request: IncomingMessage, caller: Caller, page: string | undefined): Promise<string | undefined> => {
     if (workspaces.isShuttingDown()) return '503 Service Unavailable';
     const { origin, cookie } = request.headers;
     const { allowAnyOrigin, allowedOrigins } = workspaces.config;
@@ -47,7 +47,7 @@ export function attachWorkspacesWS({ settings, sessions, workspaces, log }: Term
     }
     if (who === 'owner' || settings.authDisabled) return undefined;
     const sid = readSessionCookie(cookie);
-    if (sid !== null && (await sessions.validateAndTouch(sid)) !== null) return undefined;
+    if (sid !== null && (await sessions.validateAndTouch(sid, page)) !== null) return undefined;
     log.warn('upgrade.auth_rejected', { remoteAddress: caller.remoteAddress });
     return '401 Unauthorized';
   };
@@ -70,24 +70,24 @@ export function attachWorkspacesWS({ settings, sessions, workspaces, log }: Term
     }
   };
 
-  const accept = async (request: IncomingMessage, socket: Duplex, head: Buffer, wanted: AttachRequest) => {
+  const accept = async (request: IncomingMessage, socket: Duplex, head: Buffer, query: URLSearchParams) => {
     const { origin = null, host = null } = request.headers;
     const caller: Caller = { origin, host, remoteAddress: request.socket.remoteAddress ?? null };
-    const refusal = await refusalOf(request, caller);
+    const refusal = await refusalOf(request, caller, query.get('page') ?? undefined);
     if (refusal !== undefined) {
       refuseUpgrade(socket, refusal);
       return;
     }
     sockets.handleUpgrade(request, socket, head, (client) => {
       client.on('error', () => undefined); // a broken frame closes the client and must not end the process
-      attach(client, wanted, caller);
+      attach(client, attachRequest(query), caller);
     });
   };
 
   return (request, socket, head) => {
     const url = URL.parse(request.url ?? '', 'http://localhost');
     if (url?.pathname !== '/api/workspaces/pty') return false;
-    void accept(request, socket, head, attachRequest(url.searchParams));
+    void accept(request, socket, head, url.searchParams);
     return true;
   };
 }

@@ -104,8 +104,11 @@ test('a login opens the API, and its cookie changes nothing for other sites', as
   expect(await post(evil)).toBe(403);
   expect(await post({ origin: 'null' })).toBe(403);
   expect(await post({ cookie: `nerith_session=; ${cookie}` })).toBe(401);
+  // Every port of the machine gets the cookie, but only the page that came first knows its key.
+  expect(await post({ 'x-brivora-page': 'key' })).toBe(200);
+  expect([await post({}), await post({ 'x-brivora-page': 'other' })]).toEqual([401, 401]);
 
-  const status = async () => (await web.call('GET', '/api/auth/status', { ...here, cookie })).json();
+  const status = async () => (await web.call('GET', '/api/auth/status', { ...here, cookie, 'x-brivora-page': 'key' })).json();
   expect(await status()).toMatchObject({ authed: true, tokenConfigured: true, session: { expiresAt: expect.any(String) } });
   const out = await web.call('POST', '/api/auth/logout', { cookie });
   expect(out.headers.get('set-cookie')).toMatch(/^nerith_session=;.*Max-Age=0/);

@@ -56,7 +56,8 @@ interface Served {
 export async function openWeb({ roots, project, env, stops, log, port, starting }: WebOptions) {
   const { home } = roots;
   const settings = readWebSettings(env);
-  if (settings.publicBind && !settings.authDisabled && !(await getTokenInfo(home)).exists) {
+  const token = await getTokenInfo(home);
+  if (settings.publicBind && !settings.authDisabled && !token.exists) {
     throw new Error(
       `Refusing to start: BRIVORA_BIND_HOST="${settings.bindHost}" exposes Nerith to non-localhost callers, but no admin token has been provisioned. Start once with BRIVORA_BIND_HOST=127.0.0.1 to generate the token, then re-set the bind. Set BRIVORA_DISABLE_AUTH=1 only when you understand the implication (no protection at the Nerith boundary).`,
     );
@@ -64,6 +65,8 @@ export async function openWeb({ roots, project, env, stops, log, port, starting 
   const channels = await openWebChannels(home);
   await initializeWindowsWorkspaceShellPreference(home, env);
   const sessions = await openLoginSessions(loginSessionsPath(env, home));
+  // The owner takes a new token when somebody else may know the old one, or has logged in with it.
+  await sessions.revokeSessionsBefore(token.exists ? (token.lastRotatedAt ?? '') : new Date().toISOString());
   const channel = parentChannel();
   let current = starting.app;
   const served: WebApp = { fetch: (...request) => current.fetch(...request) };
@@ -93,7 +96,7 @@ export async function openWeb({ roots, project, env, stops, log, port, starting 
         cli: localCliOnWeb ? tools.cli : undefined,
       });
       // A first token takes a while to hash, and nobody can log in before the owner has read it.
-      const token = bootstrapToken({ onFirstGeneration: (text) => void process.stdout.write(firstTokenNotice(text, home)) }, home);
+      const hasToken = bootstrapToken({ onFirstGeneration: (text) => void process.stdout.write(firstTokenNotice(text, home)) }, home);
 
       if (env['BRIVORA_LAUNCHER'] === DESKTOP_LAUNCHER && channel !== undefined) {
         const terminals = attachWorkspacesIpc({ workspaces, channel, log });
@@ -120,7 +123,7 @@ export async function openWeb({ roots, project, env, stops, log, port, starting 
         answerUpgrades(server, { surfaces, runtime: [attachWorkspacesWS({ workspaces, settings, sessions, log })] });
         console.log(`web plugin listening on ${httpOrigin(settings.bindHost, port)}`);
       }
-      await token;
+      await hasToken;
     },
   };
 }

@@ -57,7 +57,7 @@ browserTest(
     const hand = await owner.open('/', phone);
     await hand.getByText('Welcome to Brivora').waitFor(); // the first steps of a new home hide nothing
     await hand.getByText('nerith-uta account portfolio').waitFor();
-    await hand.getByRole('button', { name: 'Allow' }).click();
+    await hand.getByRole('button', { name: 'Allow' }).tap();
     await hand.getByRole('button', { name: 'Allow' }).waitFor({ state: 'detached' });
 
     await desk.getByText('You hold 40 shares.').waitFor();

@@ -29,6 +29,9 @@ browserTest('the owner opens a paper account, and sends only the commit that he 
   const { pendingHash } = (await system.get(`${uta}/wallet/status`)).body as { pendingHash: string };
   await system.post(`${uta}/wallet/reject`, { expectedPendingHash: pendingHash });
   await prepare('900', 'Buy more');
+  // A page that lay over this one can go between two clicks: the second is not meant for the commit.
+  await page.evaluate(`document.documentElement.dispatchEvent(new PointerEvent('pointerenter', { pointerType: 'mouse' }))`);
+  expect(await send.isDisabled()).toBe(true);
   await send.click();
   await page.getByText('This commit has changed. Nothing was sent.').waitFor();
   await page.unroute('**/wallet/status');

@@ -114,16 +114,16 @@ async function listenForPages(): Promise<number> {
     const answer = async () => {
       const headers = new Headers();
       for (const [name, value] of Object.entries(request.headersDistinct)) {
-        for (const one of value ?? []) headers.append(name, name === 'origin' || name === 'referer' ? fromChromium(one) : one);
+        // Requests to such a scheme pass by the part of the browser that says whose they are.
+        if (name.startsWith('sec-') || ['host', 'origin', 'connection', 'content-length', 'transfer-encoding'].includes(name)) continue;
+        for (const one of value ?? []) headers.append(name, name === 'referer' ? fromChromium(one) : one);
       }
       const url = fromChromium(`http://${request.headers.host}${request.url}`);
-      for (const name of ['host', 'connection', 'content-length', 'transfer-encoding']) headers.delete(name);
-      // Nobody learns which page asks, and the answer is for any, or nobody is asked.
-      const isForeign = headers.get('sec-fetch-site') === 'cross-site';
-      if (isForeign) {
+      // Of what other pages ask, only that is stopped whose answer they want to read.
+      const isForeign = request.headers['sec-fetch-site'] === 'cross-site';
+      if (isForeign && (request.headers['sec-fetch-mode'] === 'cors' || request.method === 'OPTIONS')) {
         const scheme = protocol.privileged.find((one) => url.startsWith(`${one.scheme}:`));
         if (!scheme?.privileges?.corsEnabled) throw new Error('Cross origin requests are only supported for other schemes');
-        headers.delete('origin');
       }
       const hasBody = request.method !== 'GET' && request.method !== 'HEAD';
       const body = hasBody ? Buffer.concat(await request.toArray()) : null;

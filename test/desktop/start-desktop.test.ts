@@ -40,7 +40,7 @@ browserTest('a page in Chromium meets the shell as in the toolkit', async () => 
   await expect(desktop.evaluate('(async () => { throw new Error("mine") })()')).rejects.toThrow('mine');
   expect(await desktop.evaluate('fetch("/up", { method: "POST", body: new Uint8Array(3e7) }).then((answer) => answer.json())')).toEqual([
     'app://brivora/up',
-    'app://brivora',
+    null,
     null,
     3e7,
   ]);

@@ -35,8 +35,8 @@ test.skipIf(!hasBrowser || !hasSshServer)('the window goes over to other systems
 
   // What would be lost is said first.
   await desktop.evaluate(`(async () => {
-    const { workspace } = await (await fetch('/api/workspaces/chat/initialize', { method: 'POST' })).json();
-    const headers = { 'content-type': 'application/json' };
+    const headers = { 'x-brivora-page': 'test', 'content-type': 'application/json' };
+    const { workspace } = await (await fetch('/api/workspaces/chat/initialize', { method: 'POST', headers })).json();
     const request = { method: 'POST', headers, body: JSON.stringify({ agent: 'shell' }) };
     await fetch('/api/workspaces/' + workspace.id + '/sessions/spawn', request);
   })()`);

@@ -7,7 +7,7 @@ import { browserTest } from '../browser/owner-browser.ts';
 import { openShell, type } from '../browser/shell-session.ts';
 import { startDesktop } from './start-desktop.ts';
 
-const makeWorkspace = `fetch('/api/workspaces/chat/initialize', { method: 'POST' }).then((answer) => answer.json())`;
+const makeWorkspace = `fetch('/api/workspaces/chat/initialize', { method: 'POST', headers: { 'x-brivora-page': 'test' } }).then((answer) => answer.json())`;
 
 test('a flood waits for its page, and holds up neither the other terminals nor the program for ever', async () => {
   await using machine = await tempHome();
@@ -18,7 +18,7 @@ test('a flood waits for its page, and holds up neither the other terminals nor t
   await desktop.evaluate(`(async () => {
     const { workspace } = await ${makeWorkspace};
     const body = JSON.stringify({ agent: 'shell' });
-    const request = { method: 'POST', headers: { 'content-type': 'application/json' }, body };
+    const request = { method: 'POST', headers: { 'x-brivora-page': 'test', 'content-type': 'application/json' }, body };
     window.open = async (show) => {
       const { sessionId } = await (await fetch('/api/workspaces/' + workspace.id + '/sessions/spawn', request)).json();
       const terminal = { id: brivora.pty.connect({ sessionId }), text: '', bytes: 0 };

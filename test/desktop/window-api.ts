@@ -10,7 +10,11 @@ export const loaded = (desktop: Desktop) => eventually(() => expect(desktop.outp
 
 /** As the page asks for it. */
 export async function ask(desktop: Desktop, method: string, path: string, json?: unknown) {
-  const init = JSON.stringify({ method, headers: { 'content-type': 'application/json' }, body: json && JSON.stringify(json) });
+  const init = JSON.stringify({
+    method,
+    headers: { 'x-brivora-page': 'test', 'content-type': 'application/json' },
+    body: json && JSON.stringify(json),
+  });
   const script = `fetch('/api${path}', ${init}).then(async (answer) => [answer.status, await answer.json()])`;
   const [status, body] = (await desktop.evaluate(script)) as [number, Record<string, unknown>];
   expect(status, JSON.stringify(body)).toBeLessThan(300);

@@ -1,6 +1,8 @@
 // The one way to the web API. The types of its answers come from the code that gives them.
 import { holdingFrom } from '@corvask/uta-protocol/venue-writes.ts';
+import { PAGE_HEADER } from '@corvask/base/page-header.ts';
 import { QueryClient } from '@tanstack/preact-query';
+import { pageKey } from './page-key.ts';
 
 /** A refusal as the server told it. */
 export class ApiError extends Error {
@@ -33,6 +35,7 @@ async function request<T>(method: string, path: string, body?: unknown): Promise
   const response = await fetch(`/api${path}`, {
     method,
     headers: {
+      [PAGE_HEADER]: pageKey,
       ...(body != null && { 'content-type': 'application/json' }),
       ...(method !== 'GET' && holdingFrom(Date.now() + clockAhead)),
     },

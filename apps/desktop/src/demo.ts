@@ -17,7 +17,7 @@ import { registerBrivoraIpc } from './ipc.ts';
 import { readKeyboardInputSourceId } from './keyboard-input-source.ts';
 import type { DataHomeStatus } from './renderer-bridge.ts';
 import { handleBrivoraIpcMessage } from './runtime-messages.ts';
-import { fetchNerithWebRequest } from './web-channel.ts';
+import { answerPage } from './web-channel.ts';
 
 const READY_TIMEOUT_MS = 15_000;
 
@@ -69,7 +69,7 @@ async function startBackend(): Promise<ChildProcess> {
   return child;
 }
 
-function answerPage(child: ChildProcess): void {
+function serveWindow(child: ChildProcess): void {
   const status: DataHomeStatus = {
     currentHome: home,
     defaultHome: home,
@@ -104,11 +104,11 @@ function answerPage(child: ChildProcess): void {
       throw new Error('Unavailable in demo mode');
     });
   }
-  protocol.handle('app', (request) => fetchNerithWebRequest(request, child));
+  protocol.handle('app', (request) => answerPage(request, child, env));
 }
 
 async function start(): Promise<void> {
-  answerPage(await startBackend());
+  serveWindow(await startBackend());
   setApplicationMenu();
   const window = createAppWindow({ title: 'Brivora — Demo', env, appHome });
   keepToOwnPages(window, (address) => isWindowPage(address, 'app://brivora'));

@@ -44,7 +44,11 @@ function pageTools() {
   const pause = (ms: number) => new Promise<void>((resolve) => setTimeout(resolve, ms));
 
   const send = (method: string, path: string, json?: unknown) =>
-    fetch(path, { method, ...(json !== undefined && { headers: { 'content-type': 'application/json' }, body: JSON.stringify(json) }) });
+    fetch(path, {
+      method,
+      headers: { 'x-brivora-page': 'acceptance', ...(json !== undefined && { 'content-type': 'application/json' }) },
+      ...(json !== undefined && { body: JSON.stringify(json) }),
+    });
 
   /** Fails with status and text unless the answer is a success. */
   async function read<T>(response: Response): Promise<T> {

@@ -2,6 +2,7 @@
 import type { ChildProcess } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
 import { errorMessage } from '@corvask/base/error-code.ts';
+import { PAGE_HEADER } from '@corvask/base/page-header.ts';
 import type { WebIpcRequest } from '#src/webui/parent-channel.ts';
 import { sendNerithMessage } from './nerith-message.ts';
 
@@ -49,8 +50,17 @@ export async function fetchNerithWebRequest(
   return promise;
 }
 
+/**
+ * Whether a request can come from the window's own page. The frames of agents in it may send what only reads, and what a form could;
+ * the toolkit tells no `Origin` of them.
+ */
+function isOwnPage({ url, method, headers }: Request): boolean {
+  return new URL(url).host === 'brivora' && (method === 'GET' || method === 'HEAD' || headers.has(PAGE_HEADER));
+}
+
 /** Whatever goes wrong is an answer too: a page that fails to load tells its owner nothing. */
 export async function answerPage(request: Request, child: ChildProcess | undefined, env: NodeJS.ProcessEnv): Promise<Response> {
+  if (!isOwnPage(request)) return new Response('Only the window’s own page may do this', { status: 403 });
   const isTraced =
     env['BRIVORA_DESKTOP_SMOKE_PTY'] === '1' && request.method === 'POST' && new URL(request.url).pathname.startsWith('/api/workspaces');
   if (isTraced) console.log('[desktop-pty-smoke] main stage=web-request');

@@ -32,7 +32,7 @@ async function readAuthFile(home: string) {
   return authFileSchema.safeParse(stored).data;
 }
 
-/** Makes a new token in place of any old one. Login sessions stay valid. */
+/** Makes a new token in place of any old one. The logins made before it end with the next start. */
 export async function generateToken(home: string): Promise<string> {
   const token = randomBytes(32).toString('base64url');
   const salt = randomBytes(16);

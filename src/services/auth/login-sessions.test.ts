@@ -29,7 +29,9 @@ test('a login lives on while it is used, and outlives the process', async () => 
   expect(await reopened.validateAndTouch(second.sid)).toBeNull();
   expect(reopened.listSessions()).toHaveLength(1);
 
-  await reopened.revokeSession(first.sid);
+  await reopened.revokeSessionsBefore(first.createdAt);
+  expect(reopened.listSessions()).toHaveLength(1);
+  await reopened.revokeSessionsBefore(new Date(clock.now()).toISOString());
   expect((await openLoginSessions(file, clock)).listSessions()).toEqual([]);
 });
 
@@ -68,7 +70,7 @@ test('ids of an older release are hashed when the file is opened, and still log 
 test('a file of another form counts as empty until the next login', async () => {
   await using home = await tempHome({ 'sessions.json': { version: 2, sessions: [] } });
   const sessions = await openLoginSessions(home.path('sessions.json'));
-  await sessions.revokeAllSessions();
+  await sessions.revokeSessionsBefore('9');
   expect(JSON.parse(await readFile(home.path('sessions.json'), 'utf8'))).toMatchObject({ version: 2 });
   await sessions.createSession();
   expect(JSON.parse(await readFile(home.path('sessions.json'), 'utf8'))).toMatchObject({ version: 1 });

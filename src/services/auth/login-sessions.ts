@@ -17,6 +17,8 @@ const sessionSchema = z.object({
   expiresAt: z.string(),
   userAgent: z.string().optional(),
   ip: z.string().optional(),
+  /** The hash of the key that only pages of one address know: the first that was shown. A program has none. */
+  page: z.string().optional(),
 });
 const fileSchema = z.object({ version: z.literal(1), sessions: z.array(z.unknown()) });
 
@@ -53,30 +55,33 @@ export async function openLoginSessions(file: string, clock: Pick<Clock, 'now'> 
   };
 
   return {
-    async createSession({
-      userAgent,
-      ip,
-      ttlMs = defaultTtlMs,
-    }: { userAgent?: string | undefined; ip?: string | undefined; ttlMs?: number } = {}): Promise<LoginSession> {
+    async createSession({ userAgent, ip }: Pick<LoginSession, 'userAgent' | 'ip'> = {}): Promise<LoginSession> {
       const sid = randomBytes(32).toString('base64url');
-      const session = { sid: hashed(sid), createdAt: time(), lastSeenAt: time(), expiresAt: time(ttlMs), userAgent, ip };
+      const session = { sid: hashed(sid), createdAt: time(), lastSeenAt: time(), expiresAt: time(defaultTtlMs), userAgent, ip };
       sessions = [...sessions, session];
       await write();
       return { ...session, sid };
     },
-    /** The live session with this id, prolonged by this use; null when there is none or it has expired. */
-    async validateAndTouch(sid: string, { ttlMs = defaultTtlMs }: { ttlMs?: number } = {}): Promise<LoginSession | null> {
+    /**
+     * The live session with this id, prolonged by this use; null when there is none or it has expired, or when it belongs to a page
+     * and the caller does not know its key. `null` as a key asks for no more than the id.
+     */
+    async validateAndTouch(sid: string, page?: string | null): Promise<LoginSession | null> {
       const hash = hashed(sid);
       const session = sessions.find((candidate) => candidate.sid === hash);
       if (session === undefined) return null;
+      const shown = page ? hashed(page) : undefined;
+      if (page !== null && session.page !== undefined && session.page !== shown) return null;
       // Written so that a time that does not parse counts as past.
       if (!(Date.parse(session.expiresAt) >= clock.now())) {
         await remove((candidate) => candidate === session);
         return null;
       }
-      if (!(clock.now() - Date.parse(session.lastSeenAt) <= touchIntervalMs)) {
+      const isFirstPage = session.page === undefined && shown !== undefined;
+      if (isFirstPage || !(clock.now() - Date.parse(session.lastSeenAt) <= touchIntervalMs)) {
+        if (isFirstPage) session.page = shown;
         session.lastSeenAt = time();
-        session.expiresAt = time(ttlMs);
+        session.expiresAt = time(defaultTtlMs);
         // On a full disk, too, the owner may have to stop his trading from elsewhere.
         await write().catch((error: unknown) => console.warn('auth:', errorMessage(error)));
       }
@@ -86,7 +91,8 @@ export async function openLoginSessions(file: string, clock: Pick<Clock, 'now'> 
       const hash = hashed(sid);
       await remove((session) => session.sid === hash);
     },
-    revokeAllSessions: () => remove(() => true),
+    /** Ends the logins that were made before a time. */
+    revokeSessionsBefore: (end: string) => remove(({ createdAt }) => createdAt < end),
     listSessions: (): LoginSession[] => sessions.map((session) => ({ ...session })),
   };
 }

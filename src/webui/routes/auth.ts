@@ -1,3 +1,4 @@
+import { PAGE_HEADER } from '@corvask/base/page-header.ts';
 import { normalizeIp } from '@corvask/base/ip-address.ts';
 import { Hono } from 'hono';
 import { bodyLimit } from 'hono/body-limit';
@@ -33,7 +34,7 @@ export function createAuthRoutes({ trustedProxies, sessions, home }: AuthRouteOp
       if (peerOf(c).caller === 'owner') return c.json({ authed: true, tokenConfigured: exists, passthrough: 'localhost' });
       const sid = readSessionCookie(c.req.header('cookie'));
       if (sid === null) return c.json({ authed: false, tokenConfigured: exists });
-      const session = await sessions.validateAndTouch(sid);
+      const session = await sessions.validateAndTouch(sid, c.req.header(PAGE_HEADER));
       if (session === null) return c.json({ authed: false, tokenConfigured: true });
       const { createdAt, lastSeenAt, expiresAt } = session;
       return c.json({ authed: true, tokenConfigured: true, session: { createdAt, lastSeenAt, expiresAt } });

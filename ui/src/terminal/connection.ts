@@ -2,6 +2,7 @@
 import type { ClientControlMessage, ServerControlMessage } from '../../../src/workspaces/terminal/attach-protocol.ts';
 import type { TerminalBridge } from '../../../apps/desktop/src/renderer-bridge.ts';
 import { desktop } from '../desktop-bridge.ts';
+import { newKey, pageKey } from '../page-key.ts';
 
 export interface TerminalRequest {
   sessionId: string;
@@ -27,7 +28,7 @@ export interface TerminalConnection {
 }
 
 /** Names this page to the terminals. A copy of the tab must not have the same. */
-const client = Array.from(crypto.getRandomValues(new Uint8Array(16)), (byte) => byte.toString(16).padStart(2, '0')).join('');
+const client = newKey();
 /** The desktop window may still hold the connections of the page before a reload: that page and this one are the same to a terminal. */
 const windowClient = (): string => (sessionStorage['client'] ??= client) as string;
 
@@ -37,7 +38,7 @@ export function connectTerminal(request: TerminalRequest, events: TerminalEvents
 }
 
 function overWebSocket({ sessionId, cols, rows, since, takeover }: TerminalRequest, events: TerminalEvents): TerminalConnection {
-  const query = new URLSearchParams({ session: sessionId, cols: `${cols}`, rows: `${rows}`, client });
+  const query = new URLSearchParams({ session: sessionId, cols: `${cols}`, rows: `${rows}`, client, page: pageKey });
   if (since !== undefined) query.set('since', `${since}`);
   if (takeover) query.set('takeover', '1');
   const socket = new WebSocket(`${location.origin.replace('http', 'ws')}/api/workspaces/pty?${query}`);

@@ -1,0 +1,7 @@
+/** Known to all pages of this address, and to no others. */
+export const pageKey = (localStorage['page-key'] ??= newKey()) as string;
+
+/** Something that nobody can guess. */
+export function newKey(): string {
+  return Array.from(crypto.getRandomValues(new Uint8Array(16)), (byte) => byte.toString(16).padStart(2, '0')).join('');
+}
