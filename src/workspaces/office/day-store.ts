@@ -30,7 +30,7 @@ const dayPath = (home: string): string => join(home, 'data', 'office', 'day.json
  * The owner's working day; a new one takes the place of the last. Every answer tells the server's time and the state, so that a
  * page that is behind sees it. A file that cannot be used stays as it is, and everything fails until the next start.
  */
-export async function openOfficeDayStore({ home, log, clock = systemClock, timeZone = resolveScheduleTimezone() }: OfficeDayStoreOptions) {
+export async function openOfficeDayStore({ home, log, clock = systemClock, timeZone }: OfficeDayStoreOptions) {
   const path = dayPath(home);
   const writes = new WriteQueue();
   let unavailable: OfficeDayUnavailableError | undefined;
@@ -40,7 +40,7 @@ export async function openOfficeDayStore({ home, log, clock = systemClock, timeZ
     return undefined;
   });
 
-  const today = (): Calendar => calendarOf(clock.now(), timeZone);
+  const today = (): Calendar => calendarOf(clock.now(), timeZone ?? resolveScheduleTimezone());
   const observed = (calendar: Calendar) => ({
     ...calendar,
     revision: file?.revision ?? 0,

@@ -4,7 +4,7 @@ import { type Clock, systemClock } from '@corvask/base/clock.ts';
 import { CodedError, errorMessage } from '@corvask/base/error-code.ts';
 import type { StructuredLogger } from '../../core/logger.ts';
 import { createPump, type Pump } from '../../core/pump.ts';
-import { scheduleCatchesUp } from '../../core/schedule.ts';
+import { followLocalTimezone, scheduleCatchesUp } from '../../core/schedule.ts';
 import type { CliAdapter } from '../cli-adapter.ts';
 import type { ConversationSource } from '../dispatch-communication.ts';
 import { connectorDesksOf, extraConnectorDeskKeys, findConnectorDesks } from '../issues/connector-desk.ts';
@@ -100,7 +100,10 @@ export class ScheduleScanner {
     this.#options = options;
     this.#clock = clock;
     this.#intervalMs = intervalMs;
-    const onTick = () => this.scan({ waitForDispatch: false }).catch((err: unknown) => options.log.warn('schedule.scan_failed', { err }));
+    const onTick = () => {
+      followLocalTimezone();
+      return this.scan({ waitForDispatch: false }).catch((err: unknown) => options.log.warn('schedule.scan_failed', { err }));
+    };
     this.#pump = createPump({ name: 'schedule', every: intervalMs, onTick, clock });
   }
 
