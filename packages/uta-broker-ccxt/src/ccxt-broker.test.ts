@@ -185,6 +185,18 @@ test('the exits of an order that was cancelled have ended with it', async () => 
   expect(await broker.getOrders(legs.map((leg) => leg.orderId))).toMatchObject([{ orderState: { status: 'Cancelled' } }]);
 });
 
+test('exits that are not there yet when their order is filled are waited for', async () => {
+  const { okx, broker, clock, place } = await open();
+  const { legs: [leg] = [] } = await place('SOL/USDT', 'BUY', 'MKT', { totalQuantity: '1' }, {}, { stopLoss: { price: '80' } });
+  const late = okx.algos.splice(0);
+  expect(await broker.getOrder(leg?.orderId ?? '')).toMatchObject({ orderState: { status: 'PreSubmitted' }, order: { orderType: 'STP' } });
+  okx.algos.push(...late);
+  expect(await broker.getOrder(leg?.orderId ?? '')).toMatchObject({ orderState: { status: 'Submitted' } });
+  okx.algos.length = 0;
+  await new Promise<void>((resolve) => void clock.after(61_000, resolve));
+  expect(await broker.getOrder(leg?.orderId ?? '')).toMatchObject({ orderState: { status: 'Cancelled' } });
+});
+
 test('a trailing order that waits tells how far', async () => {
   const { broker, place } = await open();
   const { orderId = '' } = await place('SOL/USDT', 'BUY', 'TRAIL', { totalQuantity: '1', trailingPercent: '5' });

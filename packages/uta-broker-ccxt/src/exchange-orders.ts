@@ -52,6 +52,9 @@ interface Placing {
 const conditional = 'trigger';
 const exits = 'exits';
 
+/** It may take a moment until the exits of a filled order are there, and until every machine of the exchange knows them. */
+const exitsDueMs = 60_000;
+
 const hasEnded = ({ orderState }: OpenOrder): boolean => orderState.status !== 'Submitted';
 const isAmount = (amount: Decimal, wanted: Decimal | undefined): boolean => wanted === undefined || amount.eq(wanted);
 
@@ -61,6 +64,8 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
   const sending = { clock, reasonOf, isRefused: (error: unknown) => error instanceof OrderRefused || isRefused(error) };
   /** When an order id was given out. */
   const givenAt = new Map<string, number>();
+  /** Since when exits are missing whose order is filled. */
+  const dueSince = new Map<string, number>();
 
   const marketOf = (symbol: string): MarketInterface => {
     const market = exchange.markets?.[symbol] as MarketInterface | undefined;
@@ -120,12 +125,18 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
   async function findPromised(exitsId: string, key: string): Promise<FoundOrder | undefined> {
     const { clientId } = habits.exitsOf?.({ info: { algoClOrdId: exitsId } } as never) ?? {};
     const parent = clientId === undefined ? undefined : await askSent(clientId, key, false);
-    if (parent === undefined || parent.status === 'closed') return undefined;
-    const side = parent.side === 'buy' ? 'sell' : 'buy';
-    const promised = { ...parent, side, type: conditional, price: undefined, filled: undefined, average: undefined } as never;
+    if (parent === undefined) return undefined;
+    if (parent.status === 'closed') {
+      const since = dueSince.get(exitsId) ?? clock.elapsed();
+      dueSince.set(exitsId, since);
+      if (clock.elapsed() - since > exitsDueMs) return undefined;
+    }
+    const hasEnd = parent.status === 'canceled' || parent.status === 'rejected';
+    const turned = { side: parent.side === 'buy' ? 'sell' : 'buy', type: conditional, status: hasEnd ? 'canceled' : 'open' };
+    const promised = { ...parent, ...turned, price: undefined, filled: undefined, average: undefined } as never;
     const open = openOrderOf(exchange, promised, { kind: conditional });
-    const status = open.orderState.status === 'Submitted' ? 'PreSubmitted' : open.orderState.status;
-    return { open: { ...open, orderState: { status } }, at: { id: exitsId, key, kind: exits }, told: parent };
+    const told = { ...open, orderState: { status: hasEnd ? 'Cancelled' : 'PreSubmitted' } };
+    return { open: told, at: { id: exitsId, key, kind: exits }, told: parent };
   }
 
   async function read(orderId: string): Promise<OpenOrder | undefined> {
