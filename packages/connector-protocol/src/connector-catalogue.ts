@@ -58,6 +58,7 @@ export const DISCORD_CONNECTOR_DEFINITION: ConnectorDefinition = {
   ],
   commands: commands('Link this Discord account as the owner.'),
   capabilities: ['inbox', 'settings', 'uta'],
+  setup: 'Make an application that users can install, and add it to your own account. It has an ID, and its bot a token.',
   setupLinks: [{ key: 'discordPortal', url: 'https://discord.com/developers/applications' }],
 };
 
@@ -76,6 +77,7 @@ export const TELEGRAM_CONNECTOR_DEFINITION: ConnectorDefinition = {
     description: 'Choose Session credential, model and effort.',
   }),
   capabilities: ['inbox', 'settings', 'uta', 'desk'],
+  setup: 'Send it /newbot: it asks for two names, and answers with a token.',
   setupLinks: [{ key: 'telegramBotFather', url: 'https://t.me/BotFather' }],
 };
 
@@ -94,6 +96,8 @@ export const SLACK_CONNECTOR_DEFINITION: ConnectorDefinition = {
     command.name === 'status' ? { ...command, name: 'health' } : command,
   ),
   capabilities: ['inbox', 'settings', 'uta'],
+  setup:
+    'Make an app with Socket Mode, the scopes commands, chat:write, im:write and files:write, and the commands /link, /test, /inbox, /settings, /uta and /health.',
   setupLinks: [{ key: 'slackPortal', url: 'https://api.slack.com/apps' }],
 };
 
@@ -122,6 +126,8 @@ export const FEISHU_CONNECTOR_DEFINITION: ConnectorDefinition = {
   ],
   commands: commands('Link this private chat as the owner.'),
   capabilities: ['inbox', 'settings', 'uta', 'desk'],
+  setup:
+    'Make an app with a bot, the event im.message.receive_v1 over a long connection, and the permission to send messages and resources.',
   setupLinks: [
     { key: 'feishuPortal', url: 'https://open.feishu.cn/app' },
     { key: 'larkPortal', url: 'https://open.larksuite.com/app' },

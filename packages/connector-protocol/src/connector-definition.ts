@@ -40,6 +40,8 @@ export const connectorDefinitionSchema = z.object({
   fields: z.array(connectorFieldDefinitionSchema),
   commands: z.array(z.object({ name: someText, description: someText })).default([]),
   capabilities: z.array(connectorCapabilitySchema).optional(),
+  /** What the owner does on that page to get them. */
+  setup: z.string().optional(),
   setupLinks: z.array(connectorSetupLinkSchema).max(3).optional(),
 });
 export type ConnectorDefinition = z.infer<typeof connectorDefinitionSchema>;
