@@ -13,7 +13,7 @@ try {
 
 export default defineConfig({
   test: {
-    include: ['{src,packages,services,apps,test,scripts}/**/*.test.ts'],
+    include: ['{src,packages,services,apps,test,scripts,ui}/**/*.test.ts'],
     exclude: ['**/node_modules/**'],
     pool: 'forks',
     isolate: false,

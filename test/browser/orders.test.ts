@@ -18,9 +18,9 @@ browserTest('the owner opens a paper account, and sends only the commit that he 
   };
   await prepare('2', '<b>Buy</b> two');
   await page.getByRole('link', { name: /Waiting for you/ }).click();
-  const send = page.getByRole('button', { name: 'Send 1 operation to Paper' });
-  await page.getByText('<b>Buy</b> two', { exact: true }).waitFor();
-  await page.getByText('Buy 2 AAPL, limit 95').waitFor();
+  const send = page.getByRole('button', { name: 'Buy on paper' });
+  await page.getByText('“<b>Buy</b> two”', { exact: true }).waitFor();
+  await page.getByRole('heading', { name: 'Buy 2 AAPL at 95.00 USD or less 190.00 USD at most' }).waitFor();
   await pictured(page, 'waiting');
   expect(await faultsOf(page)).toEqual([]);
 
@@ -35,7 +35,7 @@ browserTest('the owner opens a paper account, and sends only the commit that he 
   await send.click();
   await page.getByText('This commit has changed. Nothing was sent.').waitFor();
   await page.unroute('**/wallet/status');
-  await page.getByText('Buy 900 AAPL, limit 95').waitFor();
+  await page.getByRole('heading', { name: 'Buy 900 AAPL at 95.00 USD or less' }).waitFor();
 
   // A click that reaches nobody is not made up for once the network is back.
   await page.context().setOffline(true);
@@ -50,7 +50,7 @@ browserTest('the owner opens a paper account, and sends only the commit that he 
   await page.unroute('**/wallet/push');
   expect((await system.get(`${uta}/wallet/status`)).body).toMatchObject({ pendingMessage: 'Buy more' });
   await send.click();
-  await page.getByText('Nothing waits for you.').waitFor();
+  await page.getByRole('status').getByText('The order waits at the broker').waitFor();
   expect((await system.get(`${uta}/wallet/log`)).body).toMatchObject({ commits: [{ message: 'Buy more' }, {}] });
 
   // Trading starts anew with other settings, and forgets what waits.

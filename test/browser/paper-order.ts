@@ -7,14 +7,19 @@ export async function setPrice(page: Page, instrument: string, price: string): P
   await page.getByRole('button', { name: 'Set', exact: true }).click();
 }
 
-/** Goes all the way from the search to the button that sends. */
-export async function buyAapl(page: Page, quantity: string, account: string): Promise<void> {
+/** Goes all the way from the search to the outcome, and gives its words. */
+export async function buyAapl(page: Page, quantity: string, account: string): Promise<string | null> {
   await page.getByText('Place an order').click();
   await page.getByLabel('What to trade').fill('AAPL');
   await page.getByRole('button', { name: 'Search' }).click();
   await page.getByRole('button', { name: /^AAPL/ }).click();
   await page.getByLabel('Quantity').fill(quantity);
-  await page.getByRole('button', { name: 'Check and send' }).click();
-  await page.getByText(`Buy ${quantity} AAPL in ${account}, at the market, good today.`).waitFor();
-  await page.getByRole('button', { name: 'Send it' }).click();
+  await page.getByRole('button', { name: 'Check the order' }).click();
+  const question = page.getByRole('dialog');
+  await question.getByText(`Buy ${quantity} AAPL at the market`).waitFor();
+  await question.getByText(account, { exact: true }).waitFor();
+  await question.getByRole('button', { name: 'Buy on paper' }).click();
+  const outcome = await question.getByRole('status').textContent();
+  await question.getByRole('button', { name: 'Done' }).click();
+  return outcome;
 }

@@ -168,10 +168,10 @@ browserTest(
     await expect
       .poll(asked)
       .toEqual([
-        ['theme', { color: '#faf9f6', symbolColor: '#252629' }],
+        ['theme', { color: '#faf9f6', symbolColor: '#232428' }],
         ['use', '/homes/two'],
         ['open'],
-        ['theme', { color: '#181818', symbolColor: '#eeeeee' }],
+        ['theme', { color: '#171716', symbolColor: '#eeeeec' }],
       ]);
     expect(await faultsOf(page)).toEqual([]);
     await pictured(page, 'settings-general-window');

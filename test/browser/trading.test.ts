@@ -17,21 +17,36 @@ browserTest('the owner opens a paper account, trades in it, and finds everything
   await page.getByText('No positions.').waitFor();
 
   await setPrice(page, 'AAPL', '100');
-  await buyAapl(page, '5', 'Practice');
+  expect(await buyAapl(page, '5', 'Practice')).toContain('Bought 5 AAPL at 100.00500.00 USD');
   await page.getByRole('row', { name: /AAPL 5 500/ }).waitFor();
   await page.getByRole('row', { name: /Bought AAPL 5 100/ }).waitFor();
   await pictured(page, 'account');
   expect(await faultsOf(page)).toEqual([]);
 
   await page.reload(); // what was refused is told, and nothing is bought
-  await buyAapl(page, '900', 'Practice');
-  await page.getByText(/\[guard:max-position-size\]/).waitFor();
+  expect(await buyAapl(page, '900', 'Practice')).toMatch(/Refused: Buy 900 AAPL.*equity/);
 
-  await page.getByRole('button', { name: 'Another instrument' }).click();
-  await page.getByRole('button', { name: 'Close', exact: true }).click();
-  await page.getByText('Sell 5 AAPL in Practice, at the market.').waitFor();
-  await page.getByRole('button', { name: 'Send it' }).click();
+  // What would outlive the position is named, and cancelled with it.
+  const { utas } = (await owner.system.get('/api/trading/uta')).body as { utas: { id: string }[] };
+  const wallet = `/api/trading/uta/${utas[0]?.id}/wallet`;
+  const exit = { nerithId: `${utas[0]?.id}|AAPL`, action: 'SELL', orderType: 'LMT', totalQuantity: '5', lmtPrice: '120', message: 'Exit' };
+  await owner.system.post(`${wallet}/place-order`, exit);
+  await page.getByText('Sell 5 AAPL (share, USD) at 120.00 USD or more, valid today', { exact: true }).waitFor();
+  await page.getByRole('button', { name: 'Sell all' }).click();
+  const question = page.getByRole('dialog');
+  await question.getByText('Sell all 5 AAPL').waitFor();
+  await question.getByText('These orders would go on without the position').waitFor();
+  await pictured(page, 'close');
+  // It grows before he decides: he reads it anew.
+  await owner.system.post(`${wallet}/place-order`, { ...exit, action: 'BUY', orderType: 'MKT', lmtPrice: undefined, totalQuantity: '1' });
+  await question.getByRole('button', { name: 'Sell on paper' }).click();
+  await question.getByText('The position has changed meanwhile').waitFor();
+  await question.getByText('Sell all 6 AAPL').waitFor();
+  await question.getByRole('button', { name: 'Sell on paper' }).click();
+  await question.getByText('Sold 6 AAPL at 100.00').waitFor();
+  await question.getByRole('button', { name: 'Done' }).click();
   await page.getByText('No positions.').waitFor();
+  await page.getByText('No order waits at the broker.').waitFor();
   await page.getByRole('link', { name: 'All accounts' }).click();
   await page.getByRole('link', { name: 'Practice' }).waitFor();
   await pictured(page, 'trading');

@@ -1,25 +1,36 @@
+import { formatsOf, type NumberFormats } from '@corvask/uta-protocol/order-words.ts';
+
 /** Formats a decimal text exactly, and a time for a reader of today. */
-const formatsOf = (locale?: string) => ({
+const allFormats = (locale?: string) => ({
+  locale,
+  words: formatsOf(locale),
   amount: new Intl.NumberFormat(locale, { minimumFractionDigits: 2, maximumFractionDigits: 2 }),
-  price: new Intl.NumberFormat(locale, { minimumFractionDigits: 2, maximumFractionDigits: 20 }),
-  plain: new Intl.NumberFormat(locale, { maximumFractionDigits: 20 }),
+  typed: new Intl.NumberFormat(locale, { useGrouping: false, maximumFractionDigits: 100 }),
+  share: new Intl.NumberFormat(locale, { style: 'percent', minimumFractionDigits: 1, maximumFractionDigits: 1 }),
   figure: new Intl.NumberFormat(locale, { maximumSignificantDigits: 6 }),
   clocks: new Intl.DateTimeFormat(locale, { timeStyle: 'short' }),
   times: new Intl.DateTimeFormat(locale, { dateStyle: 'medium', timeStyle: 'short' }),
 });
-let formats = formatsOf();
+let formats = allFormats();
 
 /** From now on all is written as in this language; without one, as the browser has it. */
 export function writeAsIn(locale?: string): void {
-  formats = formatsOf(locale);
+  formats = allFormats(locale);
 }
+/** For texts that the server writes. */
+export const shownLocale = (): string => formats.amount.resolvedOptions().locale;
+/** For words about orders. */
+export const wordFormats = (): NumberFormats => formats.words;
 
 type Decimal = Intl.StringNumericLiteral;
+const minus = (text: string) => text.replace('-', '−');
 
 export const money = (decimal: string, currency = ''): string =>
-  `${formats.amount.format(decimal as Decimal)}${currency && ` ${currency}`}`;
-export const price = (decimal: string): string => formats.price.format(decimal as Decimal);
-export const number = (decimal: string): string => formats.plain.format(decimal as Decimal);
+  `${minus(formats.amount.format(decimal as Decimal))}${currency && ` ${currency}`}`;
+export const price = (decimal: string): string => minus(formats.words.price(decimal));
+export const number = (decimal: string): string => minus(formats.words.number(decimal));
+/** Of 1. */
+export const share = (part: number): string => formats.share.format(part);
 /** For reading, not for money. */
 export const figure = (value: number): string => formats.figure.format(value);
 export const clock = (time: number): string => formats.clocks.format(time);
@@ -30,3 +41,32 @@ export function change(decimal: string, currency = ''): { text: string; tone: 'g
   const sign = Math.sign(Number(decimal));
   return { text: `${sign > 0 ? '+' : ''}${money(decimal, currency)}`, tone: sign > 0 ? 'gain' : sign < 0 ? 'loss' : '' };
 }
+
+/** Blanks and apostrophes between groups come in several kinds. */
+const alike = (text: string) => text.replaceAll(/\s/g, ' ').replaceAll(/[’']/g, "'");
+
+/**
+ * The decimal text of what somebody typed in the format that the page shows: "1.500" is one thousand five hundred in German, and one
+ * and a half in English. Nothing when it is no number there, or could be meant in another way.
+ */
+export function readDecimal(typed: string, written = formats.amount): string | undefined {
+  const signs = written.formatToParts(-1_234_567.5);
+  const sign = (type: string) => signs.find((part) => part.type === type)?.value ?? '';
+  const [group, point] = [alike(sign('group')), sign('decimal')];
+  const text = alike(typed.trim());
+  const [whole = '', rest, ...more] = text.split(point);
+  const digits = group === '' ? whole : whole.replaceAll(group, '');
+  if (more.length > 0 || !/^\d*$/.test(digits) || !/^\d*$/.test(rest ?? '') || digits + (rest ?? '') === '') return undefined;
+  // Groups stand where the page would put them, or nowhere.
+  if (digits !== whole) {
+    const grouped = new Intl.NumberFormat(written.resolvedOptions().locale, { useGrouping: true, maximumFractionDigits: 0 });
+    if (alike(grouped.format(digits as Decimal)) !== whole) return undefined;
+  }
+  return `${digits || '0'}${rest ? `.${rest}` : ''}`;
+}
+
+/** As somebody would type it who has not read it anywhere. */
+export const typedDecimal = (decimal: string): string => formats.typed.format(decimal as Decimal);
+
+/** What a field expects, for somebody who has typed something else. */
+export const decimalExample = (): string => `Write the number as ${number('1234.5')}`;

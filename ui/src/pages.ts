@@ -17,7 +17,7 @@ export interface Page {
 export const fixedPages: Page[] = [
   { path: '/', name: 'Waiting for you', short: 'Waiting', Content: Start },
   // Agents and chat bots send the owner there by this name.
-  { path: '/orders', name: 'Zivuzid uv Ivu', short: 'Orders', Content: Orders },
+  { path: '/orders', name: 'Orders', short: 'Orders', Content: Orders },
 ];
 
 /** What the owner arranges in the settings. Each is fetched when it is opened, and shows what lies below its path itself. */

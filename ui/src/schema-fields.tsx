@@ -1,5 +1,6 @@
 // The fields of a form that the server describes as JSON Schema, and what the owner has entered in them.
 import type { JSX } from 'preact';
+import { DecimalInput, enteredDecimal } from './decimal-field.tsx';
 
 /** As much of it as the server's forms use. */
 export interface FormSchema {
@@ -15,6 +16,7 @@ interface FieldSchema {
   readOnly?: boolean;
 }
 
+const isNumber = (type: string | undefined) => type === 'number' || type === 'integer';
 const isSecret = (name: string) => /key|secret|password|token/i.test(name);
 
 /** "apiKey" as a reader would write it. */
@@ -67,7 +69,8 @@ function Entry({ name, type, value, required }: { name: string; type?: string | 
     defaultValue: typeof value === 'string' || typeof value === 'number' ? value : '',
   } as const;
   if (isSecret(name)) return <input type="password" {...common} />;
-  return <input inputMode={type === 'number' || type === 'integer' ? 'decimal' : 'text'} {...common} />;
+  if (isNumber(type)) return <DecimalInput name={name} required={required} value={String(common.defaultValue)} />;
+  return <input {...common} />;
 }
 
 const shownFields = ({ properties = {} }: FormSchema) => Object.entries(properties).filter(([, { readOnly }]) => !readOnly);
@@ -78,7 +81,7 @@ export function enteredValues(schema: FormSchema, form: HTMLFormElement): Record
   return Object.fromEntries(
     shownFields(schema).flatMap(([name, { type }]): [string, unknown][] => {
       if (type === 'boolean') return [[name, data.has(name)]];
-      const text = entered(data, name);
+      const text = isNumber(type) ? enteredDecimal(form, name) : entered(data, name);
       return text === '' ? [] : [[name, text]];
     }),
   );

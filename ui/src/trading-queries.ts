@@ -108,18 +108,31 @@ export async function readPending(): Promise<Pending[]> {
 /** The accounts with a commit that waits for the owner. */
 export const usePendingCommits = () => useQuery({ queryKey: ['trading', 'pending'], refetchInterval: every(SOON), queryFn: readPending });
 
+/** The paper accounts that hold something: it lives in the trading service's memory alone. */
+async function readPaperHoldings(accountId?: string): Promise<Account[]> {
+  const accounts = await queries.fetchQuery({ ...accountsQuery, staleTime: SOON });
+  const paper = accounts.filter(({ id, simulated }) => simulated && (accountId === undefined || id === accountId));
+  const held = await Promise.all(paper.map(({ id }) => get<{ positions: unknown[] }>(`${accountPath(id)}/positions`)));
+  return paper.filter((_, index) => held[index]?.positions.length !== 0);
+}
+
 /**
- * A change to an account, or to what all of them share, drops commits that wait. Says whether to go on, and asks only when
- * there are any.
+ * A change to an account, or to what all of them share, connects it anew: commits that wait are dropped, and a paper account begins
+ * from its first day. Says whether to go on, and asks only when something would be lost.
  */
-export async function maySpendCommits(accountId?: string): Promise<boolean> {
-  const waiting = (await readPending().catch(() => [])).filter(({ account }) => accountId === undefined || account.id === accountId);
-  if (waiting.length === 0) return true;
+export async function mayStartAnew(accountId?: string): Promise<boolean> {
+  const [pending, paper] = await Promise.all([readPending().catch(() => []), readPaperHoldings(accountId).catch(() => [])]);
+  const waiting = pending.filter(({ account }) => accountId === undefined || account.id === accountId);
+  if (waiting.length === 0 && paper.length === 0) return true;
   const names = waiting.map(({ account, wallet }) => `“${wallet.pendingMessage}” for ${account.label}`).join(', ');
+  const text = [
+    names && `Nothing was sent yet of what waits for your word: ${names}. Decide on it first, or go on without it.`,
+    paper.length > 0 && `${paper.map(({ label }) => label).join(', ')} would lose all positions and begin anew with the starting cash.`,
+  ];
   return confirmed({
-    title: 'This drops what waits for your word',
-    text: `Nothing of it was sent: ${names}. Decide on it first, or go on without it.`,
-    yes: 'Drop it and go on',
+    title: waiting.length > 0 ? 'This drops what waits for your word' : 'This empties your paper account',
+    text: text.filter(Boolean).join(' '),
+    yes: waiting.length > 0 ? 'Drop it and go on' : 'Empty it and go on',
   });
 }
 

@@ -10,8 +10,8 @@ export function windowChromeOptions(platform: NodeJS.Platform): BrowserWindowCon
   if (platform === 'darwin') return { titleBarStyle: 'hidden', trafficLightPosition: { x: 16, y: 15 } };
   if (platform !== 'win32') return {};
   const colours = nativeTheme.shouldUseDarkColors
-    ? { color: '#181818', symbolColor: '#eeeeee' }
-    : { color: '#faf9f6', symbolColor: '#252629' };
+    ? { color: '#171716', symbolColor: '#eeeeec' }
+    : { color: '#faf9f6', symbolColor: '#232428' };
   return { minWidth: 400, minHeight: 320, titleBarStyle: 'hidden', titleBarOverlay: { ...colours, height: TITLE_BAR_HEIGHT } };
 }
 

@@ -1,4 +1,4 @@
-import { CommitCard } from '../commit-card.tsx';
+import { OrderCards } from '../orders/order-cards.tsx';
 import { Empty } from '../empty.tsx';
 import { usePendingCommits } from '../trading-queries.ts';
 
@@ -7,12 +7,13 @@ export function Orders() {
   const { data, error } = usePendingCommits();
   return (
     <>
-      <h1>Zivuzid uv Ivu</h1>
+      <header class="title">
+        <h1>Orders</h1>
+        <span class="quiet small">Agents call this page “Zivuzid uv Ivu”</span>
+      </header>
       {error && <p role="alert">{error.message}</p>}
       {data?.length === 0 && <Empty>What agents want to trade appears here. Nothing is sent before you do.</Empty>}
-      {data?.map(({ account, wallet }) => (
-        <CommitCard key={account.id} account={account} wallet={wallet} />
-      ))}
+      <OrderCards />
     </>
   );
 }

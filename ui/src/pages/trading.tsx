@@ -4,7 +4,7 @@ import type { UTCTimestamp } from 'lightweight-charts';
 import type { EquityPoint } from '../../../services/uta/src/domain/trading/snapshot/equity-curve.ts';
 import { Answer } from '../answer.tsx';
 import { get } from '../api.ts';
-import { CommitCard } from '../commit-card.tsx';
+import { OrderCards } from '../orders/order-cards.tsx';
 import { money } from '../format.ts';
 import { later } from '../later.tsx';
 import { AccountForm } from '../trading/account-form.tsx';
@@ -13,7 +13,7 @@ import { AccountTitle } from '../trading/account-title.tsx';
 import { Change } from '../trading/change.tsx';
 import { IdleAccounts } from '../trading/idle-accounts.tsx';
 import { Positions } from '../trading/positions.tsx';
-import { useAccounts, useEquity, usePendingCommits } from '../trading-queries.ts';
+import { useAccounts, useEquity } from '../trading-queries.ts';
 
 const Chart = later(async () => (await import('../chart.tsx')).Chart);
 
@@ -30,7 +30,6 @@ function Overview() {
   const accounts = useAccounts();
   const hasAccounts = accounts.data !== undefined && accounts.data.length > 0;
   const { data: total } = useEquity(hasAccounts);
-  const { data: pending = [] } = usePendingCommits();
   return (
     <>
       <header class="title">
@@ -39,9 +38,7 @@ function Overview() {
           Add account
         </a>
       </header>
-      {pending.map((commit) => (
-        <CommitCard key={commit.account.id} {...commit} />
-      ))}
+      <OrderCards />
       {total && total.accounts.length > 0 && (
         <>
           <p class="figure">

@@ -1,7 +1,7 @@
 import { Action } from '../action.tsx';
 import { Problem } from '../answer.tsx';
 import { post } from '../api.ts';
-import { CommitCard } from '../commit-card.tsx';
+import { OrderCards } from '../orders/order-cards.tsx';
 import { AgentRequest } from '../conversation/agent-request.tsx';
 import { when } from '../format.ts';
 import { issueHref, issuePath, troubleOf, type ShownIssue } from '../issues/issue-queries.ts';
@@ -12,18 +12,7 @@ import { Reconnect } from '../trading/reconnect.tsx';
 import { useWaiting } from '../waiting-queries.ts';
 
 export function Waiting() {
-  const {
-    commits = [],
-    questions = [],
-    reports = [],
-    takeovers = [],
-    offline = [],
-    assigned = [],
-    failed = [],
-    total,
-    isKnown,
-    error,
-  } = useWaiting();
+  const { questions = [], reports = [], takeovers = [], offline = [], assigned = [], failed = [], total, isKnown, error } = useWaiting();
   return (
     <>
       <h1>Waiting for you</h1>
@@ -34,9 +23,7 @@ export function Waiting() {
           <AtWork />
         </>
       )}
-      {commits.map(({ account, wallet }) => (
-        <CommitCard key={account.id} account={account} wallet={wallet} />
-      ))}
+      <OrderCards />
       {questions.map(({ session, request }) => (
         <AgentRequest key={`${session.id} ${request.id}`} session={session} request={request} isElsewhere />
       ))}

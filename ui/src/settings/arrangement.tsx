@@ -41,7 +41,7 @@ export function Arrangement() {
   const layout = useQuery({ queryKey: ['layout'], queryFn: () => get<UiLayout>('/ui-layout'), refetchInterval: false });
   return (
     <>
-      <p class="quiet">“Waiting for you” and “Zivuzid uv Ivu” always stand above them.</p>
+      <p class="quiet">“Waiting for you” and “Orders” always stand above them.</p>
       <Answer of={layout}>{(stored) => <Editor stored={stored} />}</Answer>
     </>
   );

@@ -1,6 +1,6 @@
 import type { TradingMode } from '@corvask/guardian-runtime/trading-mode.ts';
 import { entered } from '../schema-fields.tsx';
-import { maySpendCommits, useTradingMode } from '../trading-queries.ts';
+import { mayStartAnew, useTradingMode } from '../trading-queries.ts';
 import { SectionForm } from './section-form.tsx';
 
 const modes: Record<TradingMode, string> = {
@@ -22,7 +22,7 @@ export function TradingSettings() {
         <h3>Mode</h3>
         <SectionForm
           name="trading"
-          ask={maySpendCommits}
+          ask={mayStartAnew}
           read={(form, { mode: _former, ...stored }) => {
             const mode = modeNames.find(([known]) => known === entered(form, 'mode'))?.[0];
             return {
@@ -71,11 +71,7 @@ export function TradingSettings() {
       </section>
       <section class="card">
         <h3>Worth of the accounts over time</h3>
-        <SectionForm
-          name="snapshot"
-          ask={maySpendCommits}
-          read={(form) => ({ enabled: form.has('enabled'), every: entered(form, 'every') })}
-        >
+        <SectionForm name="snapshot" ask={mayStartAnew} read={(form) => ({ enabled: form.has('enabled'), every: entered(form, 'every') })}>
           {({ enabled, every }) => (
             <>
               <label class="check">

@@ -6,9 +6,10 @@ import { useLocation } from 'preact-iso';
 import { Action, useAction } from '../action.tsx';
 import { Answer, Problem } from '../answer.tsx';
 import { del, get, post, put } from '../api.ts';
+import { DecimalInput, enteredDecimal } from '../decimal-field.tsx';
 import { confirmed } from '../dialog.tsx';
 import { entered, enteredValues, SchemaFields } from '../schema-fields.tsx';
-import { maySpendCommits, usePresets, useStoredAccounts, type Preset } from '../trading-queries.ts';
+import { mayStartAnew, usePresets, useStoredAccounts, type Preset } from '../trading-queries.ts';
 
 /** A new account, or the settings of one. */
 export function AccountForm({ id }: { id?: string }) {
@@ -75,7 +76,7 @@ function Form({ preset, account }: { preset: Preset; account?: UTAConfig }) {
   const save = useAction(
     async () => {
       if (account === undefined) return post<{ id: string }>('/trading/config/uta', read());
-      if (!(await maySpendCommits(account.id))) return undefined;
+      if (!(await mayStartAnew(account.id))) return undefined;
       return put<{ id: string }>(`/trading/config/uta/${encodeURIComponent(account.id)}`, { ...account, ...read() });
     },
     ['trading'],
@@ -159,7 +160,7 @@ function Engine({ engine }: { engine: string }) {
   const pack = packs.data?.packs.find((candidate) => candidate.engine === engine);
   if (pack === undefined || (pack.installed && pack.updateAvailable !== true)) return null;
   const install = async () => {
-    if (await maySpendCommits()) await post(`/trading/config/broker-packs/${encodeURIComponent(engine)}/install`);
+    if (await mayStartAnew()) await post(`/trading/config/broker-packs/${encodeURIComponent(engine)}/install`);
   };
   return (
     <p>
@@ -190,12 +191,15 @@ function Limits({ guards }: { guards: Guards }) {
           return (
             <label key={type}>
               {label}
-              <input
-                name={type}
-                defaultValue={Array.isArray(value) ? value.join(' ') : typeof value === 'number' || typeof value === 'string' ? value : ''}
-                inputMode={type === 'symbol-whitelist' ? 'text' : 'decimal'}
-                autocomplete="off"
-              />
+              {type === 'symbol-whitelist' ? (
+                <input name={type} defaultValue={Array.isArray(value) ? value.join(' ') : ''} autocomplete="off" />
+              ) : (
+                <DecimalInput
+                  name={type}
+                  required={false}
+                  value={typeof value === 'number' || typeof value === 'string' ? String(value) : ''}
+                />
+              )}
             </label>
           );
         })}
@@ -207,10 +211,10 @@ function Limits({ guards }: { guards: Guards }) {
 /** Keeps the order of the stored ones, and those that this form does not know. */
 function readLimits(form: HTMLFormElement, before: Guards): Guards {
   const given = limits.flatMap(({ type, option }) => {
-    const text = entered(form, type);
+    const isList = type === 'symbol-whitelist';
+    const text = isList ? entered(form, type) : enteredDecimal(form, type);
     if (text === '') return [];
-    const value = type === 'symbol-whitelist' ? text.split(/[\s,]+/) : Number(text);
-    if (typeof value === 'number' && !Number.isFinite(value)) throw new Error(`“${text}” is no number.`);
+    const value = isList ? text.split(/[\s,]+/) : Number(text);
     return [{ type, options: { [option]: value } }];
   });
   const kept = before.flatMap((guard) =>

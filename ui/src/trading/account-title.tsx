@@ -6,7 +6,7 @@ export function AccountTitle({ account: { id, label, money, isReal, health }, is
   return (
     <header>
       <Heading>{isLink ? <a href={`/portfolio/${encodeURIComponent(id)}`}>{label}</a> : label}</Heading>
-      <span class={isReal ? 'tag real' : 'tag'}>{money}</span>
+      <span class={`money ${isReal ? 'real' : 'practice'}`}>{money}</span>
       <span class="quiet">{health.disabled ? 'disabled' : health.connecting ? 'connecting' : health.status}</span>
     </header>
   );

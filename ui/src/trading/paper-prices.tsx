@@ -3,6 +3,7 @@ import type { SimulatorState } from '../../../services/uta/src/domain/trading/br
 import { useAction } from '../action.tsx';
 import { Answer, Problem } from '../answer.tsx';
 import { get, post } from '../api.ts';
+import { DecimalField, enteredDecimal } from '../decimal-field.tsx';
 import { number } from '../format.ts';
 import { entered } from '../schema-fields.tsx';
 
@@ -35,17 +36,14 @@ export function PaperPrices({ id }: { id: string }) {
         onSubmit={(event) => {
           event.preventDefault();
           const form = event.currentTarget;
-          set.mutate({ nativeKey: entered(form, 'nativeKey'), price: entered(form, 'price') });
+          set.mutate({ nativeKey: entered(form, 'nativeKey'), price: enteredDecimal(form, 'price') });
         }}
       >
         <label>
           Instrument
           <input name="nativeKey" required autocomplete="off" />
         </label>
-        <label>
-          New price
-          <input name="price" inputMode="decimal" required autocomplete="off" />
-        </label>
+        <DecimalField name="price">New price</DecimalField>
         <button disabled={set.isPending}>Set</button>
       </form>
       <Problem error={set.error} />

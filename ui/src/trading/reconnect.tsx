@@ -1,10 +1,10 @@
 import { Action } from '../action.tsx';
 import { post } from '../api.ts';
-import { accountPath, maySpendCommits } from '../trading-queries.ts';
+import { accountPath, mayStartAnew } from '../trading-queries.ts';
 
 export function Reconnect({ accountId }: { accountId: string }) {
   const reconnect = async () => {
-    if (await maySpendCommits(accountId)) await post(`${accountPath(accountId)}/reconnect`);
+    if (await mayStartAnew(accountId)) await post(`${accountPath(accountId)}/reconnect`);
   };
   return (
     <Action run={reconnect} refresh={['trading']}>

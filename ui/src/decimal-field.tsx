@@ -1,0 +1,39 @@
+import type { ComponentChildren } from 'preact';
+import { decimalExample, readDecimal, typedDecimal } from './format.ts';
+
+interface DecimalInputProps {
+  name: string;
+  /** The decimal text that stands there at first. */
+  value?: string;
+  required?: boolean;
+  onRead?: (decimal: string | undefined) => void;
+}
+
+/** For a number in the format that the page shows. `enteredDecimal` reads it. */
+export const DecimalInput = ({ name, value = '', required = true, onRead }: DecimalInputProps) => (
+  <input
+    name={name}
+    defaultValue={value === '' ? '' : typedDecimal(value)}
+    required={required}
+    inputMode="decimal"
+    autocomplete="off"
+    onInput={({ currentTarget: field }) => {
+      const decimal = readDecimal(field.value);
+      field.setCustomValidity(field.value.trim() === '' || decimal !== undefined ? '' : decimalExample());
+      onRead?.(decimal);
+    }}
+  />
+);
+
+export const DecimalField = ({ children, ...input }: DecimalInputProps & { children: ComponentChildren }) => (
+  <label>
+    <span>{children}</span>
+    <DecimalInput {...input} />
+  </label>
+);
+
+/** The decimal text of what stands in such a field; an empty one for none. */
+export function enteredDecimal(form: HTMLFormElement, name: string): string {
+  const field = form.elements.namedItem(name);
+  return field instanceof HTMLInputElement ? (readDecimal(field.value) ?? '') : '';
+}

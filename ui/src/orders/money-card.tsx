@@ -1,0 +1,23 @@
+import type { ComponentChildren } from 'preact';
+import type { Account } from '../trading-queries.ts';
+
+interface MoneyCardProps {
+  account: Account;
+  /** At the right of the band. */
+  note?: ComponentChildren;
+  /** The id of its heading. */
+  labelledBy: string;
+  /** It only tells what has happened. */
+  isTold?: boolean;
+  children: ComponentChildren;
+}
+
+/** A card about money: its band says whose, and solid is real, dashed is paper. */
+export const MoneyCard = ({ account, note, labelledBy, isTold = false, children }: MoneyCardProps) => (
+  <article class={`card order ${account.isReal ? 'real' : 'practice'}${isTold ? ' told' : ''}`} aria-labelledby={labelledBy}>
+    <header>
+      <b>{account.money}</b> <span>{account.label}</span> {note !== undefined && <span class="right small">{note}</span>}
+    </header>
+    {children}
+  </article>
+);

@@ -1,0 +1,209 @@
+// What the owner reads before he decides. Every word about the order itself comes from the one wording that chat and agents have too.
+import { instrumentWords } from '@corvask/uta-protocol/order-words.ts';
+import type { ComponentChildren } from 'preact';
+import { money, number, price, share } from '../format.ts';
+import { Change } from '../trading/change.tsx';
+import type { Account } from '../trading-queries.ts';
+import { Warning } from '../warning.tsx';
+import { useEffectOf, type Effect, type Weighed } from './situation.ts';
+
+interface OrderFaceProps {
+  account: Account;
+  weighed: readonly Weighed[];
+  /** The id of the heading. */
+  id: string;
+  /** Why an agent wants it. */
+  reason?: string | null;
+}
+
+export function OrderFace({ account, weighed, id, reason }: OrderFaceProps) {
+  const effect = useEffectOf(account, weighed);
+  const [only] = weighed;
+  const warnings = weighed.flatMap((one) => warningsOf(one)).concat(costsOf(effect));
+  return (
+    <>
+      <h2 class="deed" id={id}>
+        {weighed.length === 1 && only ? (
+          <>
+            <span>
+              {only.words.deed} <small>{only.words.price}</small>
+            </span>
+            <Amount of={only} />
+          </>
+        ) : (
+          <>
+            <span>{weighed.length} operations</span>
+            <Total weighed={weighed} />
+          </>
+        )}
+      </h2>
+      {reason && <p class="why">“{reason}”</p>}
+      {weighed.length === 1 && only ? <Facts one={only} effect={effect} /> : <Operations weighed={weighed} effect={effect} />}
+      {warnings.slice(0, 2).map((warning) => (
+        <Warning key={warning}>{warning}</Warning>
+      ))}
+      {weighed.map(({ outliving, words }) =>
+        outliving.length === 0 ? null : (
+          <Warning key={words.deed}>
+            These orders would go on without the position, and could open a new one:{' '}
+            {outliving
+              .map(
+                ({ orderId, contract, order }) =>
+                  `${order.action === 'SELL' ? 'Sell' : 'Buy'} ${number(order.totalQuantity ?? '0')} ${instrumentWords(contract).name}, order ${orderId}`,
+              )
+              .join('; ')}
+          </Warning>
+        ),
+      )}
+    </>
+  );
+}
+
+/** Nothing while no price is known. */
+function Amount({ of: { amount, bound, currency } }: { of: Weighed }) {
+  if (amount === undefined) return null;
+  const text = money(String(amount), currency);
+  return (
+    <span>
+      {bound === 'about' && <small>about </small>}
+      {text}
+      {bound !== 'about' && <small> {bound}</small>}
+    </span>
+  );
+}
+
+/** What is bought for, or else what is sold for; two currencies make no sum. */
+function Total({ weighed }: { weighed: readonly Weighed[] }) {
+  const bought = weighed.filter(({ side }) => side === 'BUY');
+  const counted = bought.length > 0 ? bought : weighed.filter(({ side }) => side === 'SELL');
+  const [first] = counted;
+  if (first === undefined || counted.some(({ amount, currency }) => amount === undefined || currency !== first.currency)) return null;
+  const sum = counted.reduce((total, { amount = 0 }) => total + amount, 0);
+  const isBound = counted.every(({ bound }) => bound === 'at most');
+  return (
+    <span>
+      <small>{isBound ? 'up to' : 'about'} </small>
+      {money(String(sum), first.currency)}
+    </span>
+  );
+}
+
+const Fact = ({ name, text, more }: { name: string; text: ComponentChildren; more?: ComponentChildren }) => (
+  <div>
+    <dt>{name}</dt>
+    <dd>
+      {text}
+      {more && <span class="small quiet">{more}</span>}
+    </dd>
+  </div>
+);
+
+function Facts({ one, effect }: { one: Weighed; effect: Effect }) {
+  const { operation, words, last, limit, currency, position, side, quantity } = one;
+  const gain =
+    side === 'SELL' && position?.side === 'long' && last !== undefined && quantity !== undefined
+      ? (last - Number(position.avgCost)) * Math.min(quantity, Number(position.quantity)) * (Number(position.multiplier) || 1)
+      : undefined;
+  return (
+    <dl class="facts">
+      {last !== undefined && (
+        <Fact
+          name="Price now"
+          text={`${price(String(last))} ${currency}`}
+          more={limit !== undefined ? `your limit: ${price(String(limit))}` : position && `paid ${price(position.avgCost)}`}
+        />
+      )}
+      {words.order !== undefined && <Fact name="The order" text={words.order} />}
+      {words.terms
+        .filter((term) => !isIgnored(term))
+        .map(({ name, text }) => (
+          <Fact key={name} name={name} text={text} />
+        ))}
+      {operation.action === 'placeOrder' && side === 'BUY' && !operation.tpsl && (
+        <Fact name="Stop loss" text="None" more="nothing sells by itself" />
+      )}
+      {gain !== undefined && (
+        <Fact name={gain < 0 ? 'Loss taken' : 'Gain taken'} text={<Change amount={String(gain)} currency={currency} />} />
+      )}
+      {effect.cash && (
+        <Fact
+          name="Cash after it"
+          text={money(String(effect.cash.after), effect.cash.currency)}
+          more={`now ${money(String(effect.cash.now))}`}
+        />
+      )}
+      {words.instrument && <Fact name="Instrument" text={words.instrument} />}
+      {effect.share && side === 'BUY' && <Share of={effect.share} />}
+    </dl>
+  );
+}
+
+const width = (part: number) => `${Math.min(100, part * 100)}%`;
+
+function Share({ of: { before, after, limit } }: { of: NonNullable<Effect['share']> }) {
+  return (
+    <div class="whole">
+      <dt>Share of this account</dt>
+      <dd class="small">
+        <div class="room" aria-hidden="true">
+          <i style={{ width: width(after) }} />
+          <i class="held" style={{ width: width(Math.min(before, after)) }} />
+          {limit !== undefined && <u style={{ left: width(limit) }} />}
+        </div>
+        <b>{before > 0.0005 ? `${share(before)} → ${share(after)}` : share(after)}</b>{' '}
+        <span class={limit !== undefined && after > limit ? 'needs' : 'quiet'}>
+          {limit === undefined
+            ? 'after this order'
+            : after > limit
+              ? `over your limit of ${share(limit)}: this account will refuse it`
+              : `after this order · your limit ${share(limit)}`}
+        </span>
+      </dd>
+    </div>
+  );
+}
+
+function Operations({ weighed, effect }: { weighed: readonly Weighed[]; effect: Effect }) {
+  return (
+    <>
+      <ol class="operations">
+        {weighed.map((one, index) => {
+          const { deed, price: at, instrument, terms, order } = one.words;
+          const rest = [at, ...terms.map(({ name, text }) => `${name} ${text}`), instrument, order].filter(Boolean).join(' · ');
+          return (
+            <li key={index}>
+              <span>
+                <b>{deed}</b> <span class="quiet">{rest}</span>
+              </span>
+              <Amount of={one} />
+            </li>
+          );
+        })}
+      </ol>
+      {effect.cash && (
+        <dl class="facts">
+          <Fact name="Cash after it" text={money(String(effect.cash.after), effect.cash.currency)} more="if all of it is filled" />
+        </dl>
+      )}
+    </>
+  );
+}
+
+/** A paper account says so of its exits. */
+const isIgnored = ({ name }: { name: string }) => name === 'exits';
+
+/** From here on a limit is more likely a slip than a plan. */
+const farOff = 0.1;
+
+function warningsOf({ side, last, limit, words }: Weighed): string[] {
+  if (words.isIncomplete) return ['Not all of this is known: look at every field before you decide.'];
+  if (words.terms.some(isIgnored)) return ['This account keeps no stop loss and no take profit.'];
+  if (last === undefined || limit === undefined) return [];
+  const worse = side === 'BUY' ? limit / last - 1 : 1 - limit / last;
+  return worse > farOff ? [`The limit is ${share(worse)} worse than the price now.`] : [];
+}
+
+function costsOf({ cash }: Effect): string[] {
+  if (cash === undefined || cash.after >= 0 || cash.after >= cash.now) return [];
+  return [`This costs ${money(String(-cash.after), cash.currency)} more than your cash. The broker may lend it to you, or refuse.`];
+}

@@ -1,0 +1,159 @@
+// What became of a commit, as the account's ledger tells it. It follows its orders for as long as it is shown.
+import type { CommitLogEntry, OrderHistoryEntry } from '@corvask/uta-protocol/history.ts';
+import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
+import type { GitCommit, OperationResult } from '@corvask/uta-protocol/ledger.ts';
+import { instrumentWords, sentenceOf, wordsOf } from '@corvask/uta-protocol/order-words.ts';
+import { useQueries, useQuery } from '@tanstack/preact-query';
+import { useEffect, useRef } from 'preact/hooks';
+import { every, get, SOON } from '../api.ts';
+import { clock, money, number, price, wordFormats } from '../format.ts';
+import { Icon, type IconName } from '../icon.tsx';
+import { accountPath, useAccounts, type Account } from '../trading-queries.ts';
+import { Warning } from '../warning.tsx';
+import { MoneyCard } from './money-card.tsx';
+import type { ShownOperation } from './situation.ts';
+
+const droppedMark = '[dropped] ';
+
+/** Commits that still waited when the service ended, as long as nothing newer was decided there. */
+export function useDropped(accountId?: string): { accountId: string; hash: string }[] {
+  const { data: accounts = [] } = useAccounts();
+  const chosen = accounts.filter(({ id }) => accountId === undefined || id === accountId);
+  const logs = useQueries({
+    queries: chosen.map(({ id }) => ({
+      queryKey: ['trading', 'newest', id],
+      queryFn: () => get<{ commits: CommitLogEntry[] }>(`${accountPath(id)}/wallet/log?limit=1`),
+    })),
+  });
+  return chosen.flatMap(({ id }, index) => {
+    const newest = logs[index]?.data?.commits[0];
+    return newest?.message.startsWith(droppedMark) ? [{ accountId: id, hash: newest.hash }] : [];
+  });
+}
+
+interface OrderOutcomeProps {
+  account: Account;
+  hash: string;
+  /** Offered for an order that waits at the broker. */
+  cancel?: (orderId: string) => void;
+}
+
+export function OrderOutcome({ account, hash, cancel }: OrderOutcomeProps) {
+  const path = accountPath(account.id);
+  const record = useQuery({
+    queryKey: ['trading', 'commit', account.id, hash],
+    queryFn: () => get<JsonForm<GitCommit>>(`${path}/wallet/show/${encodeURIComponent(hash)}`),
+    refetchInterval: every(SOON),
+  });
+  const history = useQuery({
+    queryKey: ['trading', 'order-history', account.id],
+    queryFn: () => get<{ orders: OrderHistoryEntry[] }>(`${path}/order-history`),
+    refetchInterval: every(SOON),
+  });
+  const card = useRef<HTMLDivElement>(null);
+  const isThere = record.data !== undefined;
+  useEffect(() => card.current?.focus(), [isThere]); // the button that was pressed has gone
+  if (record.data === undefined) return null;
+  const { operations, results, message, timestamp } = record.data;
+  const id = `outcome-${hash}`;
+  return (
+    <MoneyCard account={account} labelledBy={id} note={clock(Date.parse(timestamp))} isTold>
+      <div ref={card} id={id} role="status" tabIndex={-1}>
+        {message.startsWith(droppedMark) && <p class="why">“{message.slice(droppedMark.length)}” waited for you when Brivora stopped.</p>}
+        {operations.map((operation, index) => {
+          const result = results[index];
+          const row = history.data?.orders.find((order) =>
+            result?.orderId === undefined
+              ? order.commitHash === hash && 'contract' in operation && order.contract.nerithId === operation.contract.nerithId
+              : order.orderId === result.orderId,
+          );
+          return <Outcome key={index} account={account} operation={operation} result={result} row={row} cancel={cancel} />;
+        })}
+      </div>
+    </MoneyCard>
+  );
+}
+
+const past: Record<string, string> = { Buy: 'Bought', Sell: 'Sold', Close: 'Closed', Cancel: 'Cancelled', Change: 'Changed' };
+
+interface OutcomeProps {
+  account: Account;
+  operation: ShownOperation;
+  result: JsonForm<OperationResult> | undefined;
+  /** The order as it is by now. */
+  row: OrderHistoryEntry | undefined;
+  cancel: OrderOutcomeProps['cancel'];
+}
+
+function Outcome({ account, operation, result, row, cancel }: OutcomeProps) {
+  const words = wordsOf(operation, { formats: wordFormats(), isPaper: account.simulated });
+  const isOrder = 'contract' in operation;
+  const status = (isOrder ? row?.status : undefined) ?? result?.status ?? 'unknown';
+  const [icon, tone, title, text] = told({ operation, words, status, result, row });
+  const warning = result?.orderState?.warningText;
+  const orderId = status === 'submitted' && isOrder ? result?.orderId : undefined;
+  return (
+    <div class="outcome">
+      <span class={tone}>
+        <Icon name={icon} />
+      </span>
+      <div>
+        <h2>{title}</h2>
+        <p class="quiet">{text}</p>
+        {warning && <Warning>{warning}</Warning>}
+      </div>
+      {cancel && orderId !== undefined && (
+        <button type="button" onClick={() => cancel(orderId)}>
+          Cancel it
+        </button>
+      )}
+    </div>
+  );
+}
+
+type ToldOf = Pick<OutcomeProps, 'operation' | 'result' | 'row'> & { words: ReturnType<typeof wordsOf>; status: OperationResult['status'] };
+
+function told({ operation, words, status, result, row }: ToldOf): [icon: IconName, tone: string, title: string, text: string] {
+  const whole = `${sentenceOf(words)}.`;
+  const [verb = ''] = words.deed.split(' ');
+  const quantity = row?.filledQty ?? result?.filledQty;
+  const paid = row?.avgFillPrice ?? result?.filledPrice;
+  const error = (row?.error ?? result?.error)?.replace(/^\[guard:[\w-]+\] /, '');
+  if (!('contract' in operation) && result?.success && status !== 'unknown') return ['done', 'gain', past[verb] ?? 'Done', whole];
+  switch (status) {
+    case 'filled': {
+      if (!('contract' in operation) || !quantity || !paid) return ['done', 'gain', `Done: ${words.deed}`, whole];
+      const { contract } = operation;
+      const deed = row?.side === 'SELL' ? 'Sold' : row?.side === 'BUY' ? 'Bought' : (past[verb] ?? 'Traded');
+      const value = Number(quantity) * Number(paid) * (Number(contract.multiplier) || 1);
+      const exits = result?.legs?.length ? ' Its exits wait at the broker.' : '';
+      return [
+        'done',
+        'gain',
+        `${deed} ${number(quantity)} ${instrumentWords(contract, wordFormats()).name} at ${price(paid)}`,
+        `${money(String(value), contract.currency)}.${exits}`,
+      ];
+    }
+    case 'submitted':
+      return ['waits', 'data', 'The order waits at the broker', whole];
+    case 'cancelled':
+      return [
+        'refused',
+        'quiet',
+        'The order was cancelled',
+        quantity && Number(quantity) > 0 ? `${number(quantity)} were filled before. ${whole}` : whole,
+      ];
+    case 'user-rejected':
+      return ['refused', 'quiet', 'You rejected it', `Nothing was sent. ${whole}`];
+    case 'rejected':
+      return ['refused', 'loss', `Refused: ${words.deed}`, `${error ? `“${error}” ` : ''}Nothing was changed.`];
+    case 'unknown':
+      break;
+  }
+  return [
+    'unknown',
+    'needs',
+    'Nobody knows yet whether it was sent',
+    `The broker’s answer was lost. We look the order up, and send nothing twice. ${whole}`,
+  ];
+}

@@ -1,0 +1,135 @@
+// What an order means for its account: what it moves, and what is left after it. Whatever is not known stays out.
+import type { AccountInfo, OpenOrder, Quote } from '@corvask/uta-protocol/broker.ts';
+import { ordersOutliving } from '@corvask/uta-protocol/holding.ts';
+import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
+import type { Operation } from '@corvask/uta-protocol/ledger.ts';
+import { wordsOf, type OperationWords } from '@corvask/uta-protocol/order-words.ts';
+import { useQueries, useQuery } from '@tanstack/preact-query';
+import { every, get, post, SOON } from '../api.ts';
+import { wordFormats } from '../format.ts';
+import { usePositions, type ShownPosition } from '../trading/positions.tsx';
+import { accountPath, useStoredAccounts, type Account } from '../trading-queries.ts';
+
+export type ShownOperation = JsonForm<Operation>;
+export type ShownOrder = JsonForm<OpenOrder>;
+
+/** An operation with its words and its part in the money. */
+export interface Weighed {
+  operation: ShownOperation;
+  words: OperationWords;
+  /** Whether it takes money out of the account or brings some; nothing for a cancellation. */
+  side?: 'BUY' | 'SELL' | undefined;
+  amount?: number | undefined;
+  /** How the amount is bounded. */
+  bound: 'at most' | 'at least' | 'about';
+  currency: string;
+  quantity?: number | undefined;
+  last?: number | undefined;
+  limit?: number | undefined;
+  position?: ShownPosition | undefined;
+  /** Orders that would go on without the position that they are to end. */
+  outliving: ShownOrder[];
+}
+
+export const useWorth = (id: string) =>
+  useQuery({ queryKey: ['trading', 'account', id], queryFn: () => get<JsonForm<AccountInfo>>(`${accountPath(id)}/account`) });
+
+export const useWorkingOrders = (id: string) =>
+  useQuery({
+    queryKey: ['trading', 'orders', id],
+    queryFn: () => get<{ orders: ShownOrder[] }>(`${accountPath(id)}/orders`),
+    refetchInterval: every(SOON),
+  });
+
+export const quoteQuery = (accountId: string, nerithId: string | undefined) => ({
+  queryKey: ['quote', accountId, nerithId],
+  queryFn: () => post<JsonForm<Quote>>(`${accountPath(accountId)}/quote`, { nerithId }),
+  enabled: nerithId !== undefined,
+});
+
+/** The operations as the owner reads them before he decides. */
+export function useWeighed(account: Account, operations: readonly ShownOperation[]): Weighed[] {
+  const ids = operations.flatMap((operation) => ('orderId' in operation ? [operation.orderId] : [])).join();
+  const named = useQuery({
+    queryKey: ['trading', 'order', account.id, ids],
+    queryFn: () => get<{ orders: ShownOrder[] }>(`${accountPath(account.id)}/orders?ids=${encodeURIComponent(ids)}`),
+    enabled: ids !== '',
+  });
+  const { data: held } = usePositions(account.id);
+  const { data: working } = useWorkingOrders(account.id);
+  const traded = operations.map((operation) => {
+    const order = 'orderId' in operation ? named.data?.orders.find(({ orderId }) => orderId === operation.orderId) : undefined;
+    return { operation, order, contract: 'contract' in operation ? operation.contract : order?.contract };
+  });
+  const quotes = useQueries({ queries: traded.map(({ contract }) => quoteQuery(account.id, contract?.nerithId)) });
+
+  return traded.map(({ operation, order, contract }, index) => {
+    const position = contract && held?.positions.find((one) => one.contract.nerithId === contract.nerithId);
+    const isClose = operation.action === 'closePosition';
+    const words = wordsOf(operation, {
+      order,
+      formats: wordFormats(),
+      isPaper: account.simulated,
+      ...(isClose && { position }),
+    });
+    const last = Number(quotes[index]?.data?.last) || undefined;
+    const common = { operation, words, last, position, currency: contract?.currency ?? '', outliving: [], bound: 'about' as const };
+    if (isClose) {
+      const quantity = Number(operation.quantity ?? position?.quantity) || undefined;
+      const side = position && (position.side === 'short' ? 'BUY' : 'SELL');
+      const rest = String(Math.max(0, Number(position?.quantity ?? 0) - (quantity ?? 0)));
+      const outliving = side && working ? ordersOutliving(working.orders, { contract: operation.contract, action: side, rest }) : [];
+      return { ...common, side, quantity, outliving, amount: product(quantity, last, operation.contract.multiplier) };
+    }
+    const placed = operation.action === 'placeOrder' ? operation.order : operation.action === 'modifyOrder' && order?.order;
+    if (!placed || contract === undefined) return common;
+    const terms = { ...placed, ...(operation.action === 'modifyOrder' && operation.changes) };
+    const side = terms.action === 'SELL' ? 'SELL' : 'BUY';
+    const limit = ['LMT', 'STP LMT'].includes(terms.orderType) ? Number(terms.lmtPrice) || undefined : undefined;
+    const basis = limit ?? (terms.orderType === 'STP' ? Number(terms.auxPrice) : last);
+    const quantity = Number(terms.totalQuantity) || undefined;
+    const amount = terms.cashQty === undefined ? product(quantity, basis, contract.multiplier) : Number(terms.cashQty);
+    const bound = limit === undefined ? 'about' : side === 'BUY' ? 'at most' : 'at least';
+    return { ...common, side, quantity, limit, amount, bound };
+  });
+}
+
+const product = (quantity: number | undefined, price: number | undefined, multiplier: string): number | undefined =>
+  quantity === undefined || price === undefined ? undefined : quantity * price * (Number(multiplier) || 1);
+
+/** What pays for itself in cash, unlike a future. */
+const paidInCash = new Set(['', 'STK', 'FUND', 'CRYPTO', 'OPT', 'FOP', 'BOND', 'WAR']);
+
+export interface Effect {
+  cash?: { now: number; after: number; currency: string };
+  /** Of the account, after the only operation. */
+  share?: { before: number; after: number; limit?: number | undefined };
+}
+
+/** What the account looks like once all of it is carried out. */
+export function useEffectOf(account: Account, weighed: readonly Weighed[]): Effect {
+  const { data: worth } = useWorth(account.id);
+  const { data: stored } = useStoredAccounts();
+  if (worth === undefined) return {};
+  const { baseCurrency, totalCashValue, netLiquidation } = worth;
+  const effect: Effect = {};
+  const moving = weighed.filter(({ side }) => side !== undefined);
+  const isComparable = moving.every(
+    ({ amount, currency, operation }) =>
+      amount !== undefined && currency === baseCurrency && (!('contract' in operation) || paidInCash.has(operation.contract.secType)),
+  );
+  if (moving.length === 0 || !isComparable) return {};
+  const now = Number(totalCashValue);
+  const after = moving.reduce((sum, { side, amount = 0 }) => sum + (side === 'SELL' ? amount : -amount), now);
+  effect.cash = { now, after, currency: baseCurrency };
+  const [only] = moving;
+  const whole = Number(netLiquidation);
+  if (moving.length === 1 && only && whole > 0) {
+    const held = Number(only.position?.marketValue ?? 0) * (only.position?.side === 'short' ? -1 : 1);
+    const then = held + (only.side === 'SELL' ? -1 : 1) * (only.amount ?? 0);
+    const guard = stored?.find(({ id }) => id === account.id)?.guards.find(({ type }) => type === 'max-position-size');
+    const limit = Number(guard?.options['maxPercentOfEquity']) / 100 || undefined;
+    effect.share = { before: Math.abs(held) / whole, after: Math.abs(then) / whole, limit };
+  }
+  return effect;
+}
