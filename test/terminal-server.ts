@@ -46,5 +46,8 @@ const answer = async (request: IncomingMessage, response: ServerResponse) => {
 };
 const server = createServer((request, response) => void answer(request, response));
 const sessions = { validateAndTouch: () => Promise.resolve(null) };
-answerUpgrades(server, { surfaces: [], runtime: [attachWorkspacesWS({ workspaces, settings: readWebSettings(env), sessions, log })] });
+answerUpgrades(server, {
+  surfaces: [],
+  runtime: [attachWorkspacesWS({ project: 'own', workspaces, settings: readWebSettings(env), sessions, log })],
+});
 server.listen(Number(env['PORT']), '127.0.0.1', () => console.log('listening'));

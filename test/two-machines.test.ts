@@ -28,6 +28,10 @@ test.skipIf(!hasSshServer)('a checkout uses the system of a checkout on another 
     const [address] = /http:\S+$/m.exec(said.text.slice(said.text.indexOf('SSH tunnel ready'))) ?? [];
     const answer = (await (await fetch(`${address}/api/nerith-project`)).json()) as { project: { home: string } };
     expect(answer.project.home).toBe(`${far.home}/.brivora`);
+    // What is shown at this machine's own address is its own page, whatever the other machine sends.
+    const sent = await fetch(`${address}/api/version`);
+    expect(sent.headers.get('content-security-policy')).toBe('sandbox');
+    expect((await fetch(`${address}/settings`)).headers.get('content-security-policy')).toBe("frame-ancestors 'self'");
     child.kill('SIGINT');
     expect(await ended).toEqual([0, null]);
     await expect(fetch(address ?? '')).rejects.toThrow();
@@ -35,7 +39,7 @@ test.skipIf(!hasSshServer)('a checkout uses the system of a checkout on another 
     // The relay takes every connection with it, also one on which it still waits.
     const runs = promisify(execFile);
     await runs(`${bin}/brivora`, ['machine', 'add', 'far', 'far'], { env });
-    for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP'] as const) {
+    for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP', 'SIGKILL'] as const) {
       await using relay = await startProgram(resolve(bin, '../packages/cli/src/main.ts'), {
         args: ['relay', '--no-open'],
         env,
@@ -47,7 +51,7 @@ test.skipIf(!hasSshServer)('a checkout uses the system of a checkout on another 
       expect(await chosen.json()).toMatchObject({ target: { machine: 'far' } });
       const fleet = fetch(`${origin}/relay/v1/fleet`).catch(() => undefined);
       await expect.poll(() => network.connections()).toHaveLength(2);
-      expect(await relay.stop(signal)).toEqual([0, null]);
+      expect(await relay.stop(signal)).toEqual(signal === 'SIGKILL' ? [null, signal] : [0, null]);
       await expect.poll(() => network.connections()).toEqual([]);
       await fleet;
     }

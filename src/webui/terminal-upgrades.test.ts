@@ -31,7 +31,7 @@ async function openEndpoint({ env = {}, stopping = false } = {}) {
   const workspaces = { ...terminals, isShuttingDown: () => stopping };
   const server = createServer().listen(0, '127.0.0.1');
   await once(server, 'listening');
-  const runtime = [attachWorkspacesWS({ workspaces, settings: readWebSettings(env), sessions, log: logger })];
+  const runtime = [attachWorkspacesWS({ project: 'own', workspaces, settings: readWebSettings(env), sessions, log: logger })];
   answerUpgrades(server, { surfaces: [], runtime });
   const { port } = server.address() as AddressInfo;
   return {
@@ -60,6 +60,7 @@ const screen = [80, 24, null, null];
 
 test.for<[what: string, headers: Record<string, string>, got: unknown, options?: object]>([
   ['a program', {}, screen],
+  ['whoever means another home', { 'x-brivora-project': 'other' }, 409],
   ['a listed page', { origin: 'http://localhost:5173' }, screen],
   ['another page of this machine', { origin: 'http://localhost:9999' }, 403],
   ['a surface', { origin: 'http://bv-surface-0.localhost' }, 403],

@@ -1,6 +1,7 @@
 import type { IncomingMessage } from 'node:http';
 import type { Duplex } from 'node:stream';
 import { whoIs } from '@corvask/base/caller.ts';
+import { isForOtherProject, PROJECT_HEADER } from '@corvask/base/own-home.ts';
 import { WebSocketServer, type WebSocket } from 'ws';
 import type { WorkspaceServiceConfig } from '../workspaces/config.ts';
 import type { LoginSessions } from '../services/auth/login-sessions.ts';
@@ -20,6 +21,8 @@ import type { WebSettings } from './web-settings.ts';
 type Caller = Record<'origin' | 'host' | 'remoteAddress', string | null>;
 
 interface TerminalEndpoint {
+  /** The home whose system this is. */
+  project: string;
   settings: WebSettings;
   sessions: Pick<LoginSessions, 'validateAndTouch'>;
   workspaces: {
@@ -31,13 +34,14 @@ interface TerminalEndpoint {
 }
 
 /** Takes the WebSockets with which browsers watch and drive terminals. */
-export function attachWorkspacesWS({ settings, sessions, workspaces, log }: TerminalEndpoint): UpgradeTaker {
+export function attachWorkspacesWS({ project, settings, sessions, workspaces, log }: TerminalEndpoint): UpgradeTaker {
   const sockets = new WebSocketServer({ noServer: true, clientTracking: false });
 
   /** The status with which an upgrade is refused, if it is. */
   const refusalOf = async (request: IncomingMessage, caller: Caller, page: string | undefined): Promise<string | undefined> => {
     if (workspaces.isShuttingDown()) return '503 Service Unavailable';
-    const { origin, cookie } = request.headers;
+    const { origin, cookie, [PROJECT_HEADER]: wanted } = request.headers;
+    if (isForOtherProject(wanted, project)) return '409 Conflict';
     const { allowAnyOrigin, allowedOrigins } = workspaces.config;
     const listed = allowAnyOrigin && origin !== undefined ? [origin] : [...settings.trustedOrigins, ...allowedOrigins];
     const who = await whoIs(request, { ...settings, trustedOrigins: listed });

@@ -120,7 +120,7 @@ export async function openWeb({ roots, project, env, stops, log, port, starting 
       if (server === undefined) {
         console.log('web plugin listening over the desktop channel');
       } else {
-        answerUpgrades(server, { surfaces, runtime: [attachWorkspacesWS({ workspaces, settings, sessions, log })] });
+        answerUpgrades(server, { surfaces, runtime: [attachWorkspacesWS({ project: project.id, workspaces, settings, sessions, log })] });
         console.log(`web plugin listening on ${httpOrigin(settings.bindHost, port)}`);
       }
       await hasToken;

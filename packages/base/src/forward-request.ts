@@ -5,6 +5,8 @@ import { pipeline } from 'node:stream/promises';
 export interface Forwarding {
   /** "http://HOST:PORT" of the server that answers. */
   origin: string;
+  /** A local socket to go through, instead of the port that the address names. */
+  socketPath?: string | undefined;
   headers: OutgoingHttpHeaders;
   answerHeaders: (answer: IncomingMessage) => OutgoingHttpHeaders;
   /** Answers in place of the server when nothing of an answer has come. */
@@ -17,13 +19,19 @@ export interface Forwarding {
 export async function forwardRequest(
   incoming: IncomingMessage,
   outgoing: ServerResponse,
-  { origin, headers, answerHeaders, refuse, signal }: Forwarding,
+  { origin, socketPath, headers, answerHeaders, refuse, signal }: Forwarding,
 ): Promise<void> {
   const { method, url: path } = incoming;
   try {
     // A connection of its own for each request: a kept one may have been closed by the server just now.
     // The server must not close it on its own: one that refuses a large body early would break off its answer with that.
-    const upstream = request(origin, { agent: false, path, method, headers: { ...headers, connection: 'keep-alive' } });
+    const upstream = request(origin, {
+      agent: false,
+      path,
+      method,
+      headers: { ...headers, connection: 'keep-alive' },
+      ...(socketPath !== undefined && { socketPath }),
+    });
     const end = () => upstream.destroy(new Error('The connection was ended'));
     signal?.addEventListener('abort', end); // the request's own option for it costs a twentieth of all
     upstream.on('error', () => undefined); // the awaited answer tells it

@@ -76,7 +76,7 @@ export interface LoopbackAnswer {
 /** Sends a value as JSON, when there is one, and reads the answer as JSON. */
 export async function callLoopback(
   url: string | URL,
-  options: Pick<LoopbackRequest, 'method' | 'headers' | 'signal' | 'repeatable'> & { json?: unknown } = {},
+  options: Pick<LoopbackRequest, 'method' | 'headers' | 'signal' | 'repeatable' | 'socketPath'> & { json?: unknown } = {},
 ): Promise<LoopbackAnswer> {
   const { json, headers, ...rest } = options;
   const response = await requestLoopback(url, {

@@ -78,12 +78,13 @@ async function runRemote(argv: readonly string[], env: Env): Promise<void> {
   const remote = parseRemoteArgs(argv);
   const { connectRemote } = await import('./remote-connection.ts');
   const { confirmRemotePlan } = await import('./remote-approval.ts');
+  const { openRemotePage } = await import('./remote-page.ts');
   const { remotePortsFile } = await import('./remembered-ports.ts');
   const ended = new AbortController(); // else an `ssh` under way would outlive this process
   for (const name of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.once(name, () => ended.abort());
   process.exitCode = await connectRemote(remote, {
     env,
-    tunnel: { portsFile: remotePortsFile(env, homedir()) },
+    tunnel: { portsFile: remotePortsFile(env, homedir()), open: openRemotePage },
     print: console.log,
     warn: console.error,
     confirmPlan: (question) => confirmRemotePlan(question, process.stdin, process.stdout, ended.signal),

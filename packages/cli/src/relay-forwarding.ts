@@ -4,11 +4,11 @@ import type { Duplex } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { connectionHeaders, forwardRequest, headersWithout } from '@corvask/base/forward-request.ts';
+import type { Endpoint } from './runtime-client.ts';
 
 /** Where requests go, and how they look there. */
 export interface Destination {
-  /** "http://127.0.0.1:PORT". */
-  endpoint: string;
+  endpoint: Endpoint;
   headers: (incoming: IncomingMessage) => OutgoingHttpHeaders;
   /** Undefined takes the cookie away. */
   setCookie: (cookie: string) => string | undefined;
@@ -47,7 +47,8 @@ function answerHeaders(answer: IncomingMessage, { setCookie, policy }: Destinati
 /** `changed` aborts when the owner has chosen another system meanwhile: its answers must not mix with those of the old one. */
 export const forward = (incoming: IncomingMessage, outgoing: ServerResponse, to: Destination, changed: AbortSignal): Promise<void> =>
   forwardRequest(incoming, outgoing, {
-    origin: to.endpoint,
+    origin: to.endpoint.url,
+    socketPath: to.endpoint.socketPath,
     headers: to.headers(incoming),
     signal: changed,
     answerHeaders: (answer) => answerHeaders(answer, to),
@@ -59,7 +60,8 @@ export const forward = (incoming: IncomingMessage, outgoing: ServerResponse, to:
 
 /** Joins an upgraded connection. Whoever hears nothing of it is at least not left waiting. */
 export function forwardUpgrade(incoming: IncomingMessage, client: Duplex, head: Buffer, to: Destination): void {
-  const upstream = request(to.endpoint, {
+  const upstream = request(to.endpoint.url, {
+    ...to.endpoint,
     agent: false,
     path: incoming.url,
     headers: { ...to.headers(incoming), connection: 'Upgrade' },

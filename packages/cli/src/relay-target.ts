@@ -1,6 +1,7 @@
+import { forProject } from '@corvask/base/own-home.ts';
 import type { IncomingMessage, OutgoingHttpHeaders } from 'node:http';
-import type { MachineInventory, ProjectInventory } from './inventory-record.ts';
 import type { Destination } from './relay-forwarding.ts';
+import type { Endpoint } from './runtime-client.ts';
 
 /** The system that the owner works with now. */
 export interface RelayTarget {
@@ -8,14 +9,15 @@ export interface RelayTarget {
   machineName: string;
   project: string;
   projectName: string;
-  /** Its own address on this computer, or this end of the way to another one. */
-  endpoint: string;
-  inventory: { machine: MachineInventory; project: ProjectInventory };
+  /** Names the home to whoever answers there; another one's system refuses what was meant for it. */
+  id: string | undefined;
+  endpoint: Endpoint;
   /** Ends the way to another computer. */
   abort?: AbortController;
 }
 
 type Named = Pick<RelayTarget, 'machine' | 'project'>;
+type Reached = Named & Pick<RelayTarget, 'id' | 'endpoint'>;
 
 /** The lengths keep two systems apart whose names run into each other. */
 export const cookiePrefix = ({ machine, project }: Named): string => `nerith_${machine.length}_${machine}_${project.length}_${project}_`;
@@ -24,7 +26,7 @@ const namespaceCookie = (cookie: string, target: Named): string => (/^[^=;]+=/.t
 
 const forbidden = ['connection', 'proxy-connection', 'cookie'];
 
-function headersFor({ headers }: IncomingMessage, target: Pick<RelayTarget, 'endpoint'> & Named, isSurface: boolean): OutgoingHttpHeaders {
+function headersFor({ headers }: IncomingMessage, target: Reached, isSurface: boolean): OutgoingHttpHeaders {
   const passed = Object.fromEntries(Object.entries(headers).filter(([name]) => !forbidden.includes(name)));
   const prefix = cookiePrefix(target);
   const cookies = (headers.cookie ?? '')
@@ -34,13 +36,17 @@ function headersFor({ headers }: IncomingMessage, target: Pick<RelayTarget, 'end
     .map((part) => part.slice(prefix.length));
   return {
     ...passed,
-    ...(!isSurface && { host: new URL(target.endpoint).host, ...(headers.origin !== undefined && { origin: target.endpoint }) }),
+    ...(!isSurface && {
+      host: new URL(target.endpoint.url).host,
+      ...(headers.origin !== undefined && { origin: target.endpoint.url }),
+      ...(target.id !== undefined && forProject(target.id)),
+    }),
     ...(cookies.length > 0 && { cookie: cookies.join('; ') }),
   };
 }
 
 /** The pages that agents serve go by their host names, which the system there knows. */
-export const destinationOf = (target: Pick<RelayTarget, 'endpoint'> & Named, isSurface: boolean): Destination => ({
+export const destinationOf = (target: Reached, isSurface: boolean): Destination => ({
   endpoint: target.endpoint,
   headers: (incoming) => headersFor(incoming, target, isSurface),
   setCookie: (cookie) => namespaceCookie(cookie, target),
@@ -50,7 +56,7 @@ export const destinationOf = (target: Pick<RelayTarget, 'endpoint'> & Named, isS
 
 /** A server for those who work on the interface. It gets no login of the owner's, and leaves nothing in his browser. */
 export const developmentDestination = (origin: string): Destination => ({
-  endpoint: origin,
+  endpoint: { url: origin },
   headers: ({ headers: { cookie: _cookie, authorization: _authorization, connection: _connection, ...headers } }) => ({
     ...headers,
     host: new URL(origin).host,

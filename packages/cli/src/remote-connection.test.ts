@@ -9,7 +9,8 @@ import { CLI_VERSION, type InstallSource } from './install-source.ts';
 import { buildRemoteInstallCommand } from './remote-commands.ts';
 import { connectRemote, type RemoteStage } from './remote-connection.ts';
 import { parseRemoteArgs } from './remote-options.ts';
-import { SshCommandError, type SshTunnelOptions } from './ssh-connect.ts';
+import type { RemotePageOptions } from './remote-page.ts';
+import { SshCommandError } from './ssh-connect.ts';
 
 /** The installer puts the launcher where the real one does, and says what it was told. */
 const installer = `#!/bin/bash
@@ -69,7 +70,7 @@ async function farMachine() {
   const printed: string[] = [];
   const asked: string[] = [];
   const stages: RemoteStage[] = [];
-  const tunnels: SshTunnelOptions[] = [];
+  const tunnels: RemotePageOptions[] = [];
   const portsFile = join(far.home, 'ports.json');
   return Object.assign(far, {
     printed,
@@ -89,9 +90,9 @@ async function farMachine() {
         onProgress: (stage) => stages.push(stage),
         tunnel: {
           portsFile,
-          connect: async (options) => {
+          open: async (options) => {
             tunnels.push(options);
-            await options.onReady?.({ localPort: 40_001, localUrl: '', clientUrl: '' });
+            await options.onReady?.(40_001);
             return 0;
           },
         },

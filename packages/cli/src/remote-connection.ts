@@ -18,6 +18,7 @@ import {
   buildRemoteServerStopCommand,
 } from './remote-commands.ts';
 import { DEFAULT_REPOSITORY_URL, resolveDevInstallExpectation, resolveLocalInstallIdentity } from './remote-install.ts';
+import type { openRemotePage } from './remote-page.ts';
 import type { RemoteOptions } from './remote-options.ts';
 import {
   createRemotePlan,
@@ -36,7 +37,7 @@ import {
 } from './remote-probe.ts';
 import { plainLines, sshShell, type RemoteShell } from './remote-shell.ts';
 import { sleepOrAbort } from './runtime-client.ts';
-import { connectSsh, type Sink } from './ssh-connect.ts';
+import type { Sink } from './ssh-connect.ts';
 
 export type RemoteStage = 'installing' | 'verifying-install' | 'preparing-source' | 'restarting' | 'verifying';
 
@@ -51,8 +52,8 @@ export interface RemoteConnectionContext {
   /** Given the first plan before anything else is done with it; may throw. */
   onPlan?: (plan: RemotePlan) => void;
   onProgress?: (stage: RemoteStage) => void;
-  /** The file remembers at which port the owner reached each machine. Null opens no tunnel. */
-  tunnel: { portsFile: string; connect?: typeof connectSsh } | null;
+  /** The file remembers at which port the owner reached each machine. Null opens no page. */
+  tunnel: { portsFile: string; open: typeof openRemotePage } | null;
   signal?: AbortSignal;
   shell?: RemoteShell;
 }
@@ -302,7 +303,7 @@ export async function stopNativeRuntimeAfterUpdate(flow: Flow, owner: RunningOwn
 
 /** The system that answers has to be the one that the plan meant. */
 async function openTunnel(flow: Flow, plan: RemotePlan, probe: RemoteProbe): Promise<number> {
-  const { options, tunnel, print, onProgress, signal } = flow;
+  const { env, options, tunnel, print, onProgress, signal } = flow;
   const { status } = probe;
   if (!isRemoteRuntimeAttachable(status)) {
     throw new LauncherError('EREMOTENOTREADY', `Remote Brivora Server is not ready after apply (${status?.class ?? 'no status'})`);
@@ -319,12 +320,12 @@ async function openTunnel(flow: Flow, plan: RemotePlan, probe: RemoteProbe): Pro
   }
   print(`Remote Brivora Server is ready at ${status?.endpoints.web}`);
   if (tunnel === null) return 0;
-  const { portsFile, connect = connectSsh } = tunnel;
-  const remember = ({ localPort }: { localPort: number }) =>
+  const { portsFile, open } = tunnel;
+  const remember = (localPort: number) =>
     rememberRemotePort(portsFile, options, localPort).catch((error: unknown) =>
       print(`Brivora could not remember this tunnel port (${errorMessage(error)}).`),
     );
-  return connect({ ...options, remotePort, onReady: remember, ...(signal && { signal }) }, print);
+  return open({ ...options, env, remotePort, onReady: remember, ...(signal && { signal }) }, print);
 }
 
 export async function stopManagedRemote(flow: Flow, cli: RemoteCli): Promise<number> {

@@ -23,26 +23,31 @@ export const allocateLoopbackPort = (): Promise<number> =>
 export const sleepOrAbort = (ms: number, signal?: AbortSignal): Promise<boolean> =>
   delay(ms, false, signal && { signal }).catch(() => true);
 
+/** Where a system answers: its address on the machine on which it runs, and this end of the way there if that is another one. */
+export interface Endpoint {
+  url: string;
+  socketPath?: string;
+}
+
 /** Waits until a runtime answers there, and gives what it says of the login. */
 export async function waitForBrivora(
-  baseUrl: string,
+  { url, socketPath }: Endpoint,
   { timeoutMs = 60_000, pollMs = 250, signal }: { timeoutMs?: number; pollMs?: number; signal?: AbortSignal } = {},
 ): Promise<AuthStatus> {
   const deadline = performance.now() + timeoutMs;
   let last = 'connection refused';
   for (let left = timeoutMs; left > 0; left = deadline - performance.now()) {
-    const cancelled = () => new LauncherError('ECANCELLED', `Brivora readiness wait was cancelled at ${baseUrl}`);
+    const cancelled = () => new LauncherError('ECANCELLED', `Brivora readiness wait was cancelled at ${url}`);
     if (signal?.aborted) throw cancelled();
     try {
-      const limit = AbortSignal.timeout(Math.min(2000, Math.max(250, left)));
-      return await askAuthStatus(baseUrl, limit);
+      return await askAuthStatus(url, { signal: AbortSignal.timeout(Math.min(2000, Math.max(250, left))), socketPath });
     } catch (error) {
       last = errorMessage(error);
     }
     if (await sleepOrAbort(pollMs, signal)) throw cancelled();
   }
   const seconds = Math.ceil(timeoutMs / 1000);
-  throw new LauncherError('ENOTREADY', `Brivora did not become ready at ${baseUrl} within ${seconds}s (${last})`);
+  throw new LauncherError('ENOTREADY', `Brivora did not become ready at ${url} within ${seconds}s (${last})`);
 }
 
 /** Opens an address in the system's browser, if there is one. */

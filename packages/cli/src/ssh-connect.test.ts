@@ -1,12 +1,17 @@
 import { once } from 'node:events';
-import { chmod, mkdir, writeFile } from 'node:fs/promises';
+import { existsSync } from 'node:fs';
+import { chmod, mkdir, stat, writeFile } from 'node:fs/promises';
 import { createServer } from 'node:net';
+import { dirname } from 'node:path';
+import { callLoopback } from '@corvask/base/loopback-client.ts';
 import { spawnChild } from '@corvask/base/spawn-child.ts';
 import { hasSshServer, sshNetwork } from '@corvask/testing/ssh-host.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import { openRemotePage } from './remote-page.ts';
+import type { Endpoint } from './runtime-client.ts';
 import { parsePort, requireAbsoluteRemotePath, shellQuote, validateSshDestination } from './ssh-arguments.ts';
-import { connectSsh, runSshCommand, type TunnelReady } from './ssh-connect.ts';
+import { connectSsh, runSshCommand } from './ssh-connect.ts';
 
 test.for(['', '-oProxyCommand=x', 'a b', 'a\tb', 'a\u0007'])('%j is no machine', (destination) => {
   expect(() => validateSshDestination(destination)).toThrow('SSH destination contains unsupported characters');
@@ -93,24 +98,26 @@ describe.skipIf(!hasSshServer)('another machine', () => {
     const script = `require('net').createServer(s=>s.once('data',()=>s.end('${answer}'))).listen(47331,'127.0.0.1')`;
     void runSshCommand(far, `${shellQuote(process.execPath)} -e ${shellQuote(script)}`).catch(() => undefined);
     const end = new AbortController();
-    const ready = Promise.withResolvers<TunnelReady>();
-    const tunnel = connectSsh({ ...far, localPort: 0, remotePort: 47_331, waitMs: 20_000, signal: end.signal, onReady: ready.resolve });
+    const ready = Promise.withResolvers<Endpoint>();
+    const tunnel = connectSsh({ ...far, remotePort: 47_331, waitMs: 20_000, signal: end.signal, onReady: ready.resolve });
     tunnel.catch(ready.reject);
-    const { localUrl } = await ready.promise;
-    expect(await (await fetch(localUrl)).json()).toEqual({ authed: true, tokenConfigured: true });
+    const { url, socketPath = '' } = await ready.promise;
+    const { mode } = await stat(dirname(socketPath));
+    expect(mode & 0o777).toBe(0o700);
+    expect((await callLoopback(url, { socketPath })).body).toEqual({ authed: true, tokenConfigured: true });
     end.abort();
     expect(await tunnel).toBe(0);
-    await expect(fetch(localUrl)).rejects.toThrow();
+    expect(existsSync(dirname(socketPath))).toBe(false);
   });
 
   test('a port that somebody else has is never taken for the other machine', async () => {
     const other = createServer().listen(0, '127.0.0.1');
     await new Promise((done) => void other.once('listening', done));
     const { port } = other.address() as { port: number };
-    const tunnel = connectSsh({ ...far, localPort: port, remotePort: 47_331, waitMs: 1000 });
+    const tunnel = openRemotePage({ ...far, env: {}, localPort: port, remotePort: 47_331, waitMs: 1000 }, () => undefined);
     await expect(tunnel).rejects.toThrow(`Local port ${port} is in use`);
     other.close();
-    const nowhere = connectSsh({ ...far, destination: 'no-such-machine.invalid', localPort: 0, remotePort: 1, waitMs: 20_000 });
+    const nowhere = connectSsh({ ...far, destination: 'no-such-machine.invalid', remotePort: 1, waitMs: 20_000 });
     await expect(nowhere).rejects.toThrow('SSH tunnel exited before Brivora was ready (code=255');
   });
 });

@@ -2,6 +2,7 @@ import { once } from 'node:events';
 import { createServer, request, type IncomingMessage } from 'node:http';
 import { connect, type AddressInfo } from 'node:net';
 import { text } from 'node:stream/consumers';
+import { isForOtherProject, PROJECT_HEADER } from '@corvask/base/own-home.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { writeFile } from 'node:fs/promises';
 import { expect, test } from 'vitest';
@@ -10,14 +11,15 @@ import type { MachineInventory } from './inventory-record.ts';
 import { WebRelay, type WebRelayOptions } from './web-relay.ts';
 
 /** A system as the relay sees one. */
-async function runtime(key: string) {
+async function runtime(key: string, listenPort = 0) {
   const seen: IncomingMessage[] = [];
   const held: (() => void)[] = [];
   const server = createServer((incoming, outgoing) => {
     const { url = '' } = incoming;
     const json = (body: unknown, headers = {}) =>
       outgoing.writeHead(200, { 'content-type': 'application/json', ...headers }).end(JSON.stringify(body));
-    if (url === '/api/auth/status') json({ authed: true, tokenConfigured: false });
+    if (isForOtherProject(incoming.headers[PROJECT_HEADER], `id-${key}`)) outgoing.writeHead(409).end();
+    else if (url === '/api/auth/status') json({ authed: true, tokenConfigured: false });
     else if (url === '/api/turn') outgoing.writeHead(307, { location: '/relay/v1/connect' }).end();
     else if (url === '/api/nerith-project') json({ project: { id: `id-${key}` } });
     else {
@@ -37,7 +39,7 @@ async function runtime(key: string) {
     },
   });
   sockets.on('connection', (socket) => socket.on('message', (said: Buffer) => socket.send(`${key}: ${said.toString()}`)));
-  await new Promise<void>((done) => void server.listen(0, '127.0.0.1', done));
+  await new Promise<void>((done) => void server.listen(listenPort, '127.0.0.1', done));
   const { port } = server.address() as AddressInfo;
   const project = (webEndpoint: string | null = `http://127.0.0.1:${port}`) => ({
     key,
@@ -235,6 +237,18 @@ test('other sites reach nothing, and what breaks off does not matter', async () 
   expect((await fetch(`${origin}/relay/v1/status`)).status).toBe(200);
 });
 
+test('another home’s system that takes the port gets nothing, and the page does not go on under the old name', async () => {
+  const a = await runtime('a');
+  await using at = await opened([a.project()]);
+  await at.relay.connect('local', 'a');
+  a[Symbol.dispose]();
+  expect((await fetch(`${at.origin}/api/x`)).status).toBe(502);
+  using b = await runtime('b', a.port);
+  expect((await at.post('/api/order', { buy: 1 })).status).toBe(409);
+  await expect.poll(() => at.relay.status()).toMatchObject({ generation: 2, target: null });
+  expect(b.seen).toEqual([]);
+});
+
 test('a page hears of every change, and of the end of a way to another machine', async () => {
   using far = await runtime('far');
   const machine = { key: 'rig', displayName: 'Rig', sshTarget: 'rig', enabled: true };
@@ -251,7 +265,7 @@ test('a page hears of every change, and of the end of a way to another machine',
     inspectRegistered: async () => inventory as never,
     async connect({ remotePort, onReady, signal }) {
       expect(remotePort).toBe(47_331);
-      await onReady?.({ localPort: far.port, localUrl: `http://127.0.0.1:${far.port}`, clientUrl: '' });
+      await onReady?.({ url: `http://127.0.0.1:${far.port}` });
       signal?.addEventListener('abort', () => tunnel.resolve());
       await tunnel.promise;
       return 0;

@@ -7,6 +7,7 @@ import { whoIs } from '@corvask/base/caller.ts';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
 import { callLoopback } from '@corvask/base/loopback-client.ts';
+import { forProject } from '@corvask/base/own-home.ts';
 import type { MachineInventory, ProjectInventory } from './inventory-record.ts';
 import { PROJECT_KEY } from './launch-context.ts';
 import { createMachineManagement, type MachineManagement } from './machine-management.ts';
@@ -16,7 +17,7 @@ import { readMachineRegistrySummary, requireMachineEnabled, type RegisteredMachi
 import { interfaceRoot, sendInterfaceFile } from './relay-files.ts';
 import { forward, forwardUpgrade, isMutation, sendJson } from './relay-forwarding.ts';
 import { destinationOf, developmentDestination, type RelayTarget } from './relay-target.ts';
-import { LOOPBACK, waitForBrivora } from './runtime-client.ts';
+import { LOOPBACK, waitForBrivora, type Endpoint } from './runtime-client.ts';
 import { connectSsh } from './ssh-connect.ts';
 
 const MAX_BODY = 16_384;
@@ -38,6 +39,8 @@ export interface WebRelayOptions {
   /** A server for those who work on the interface. */
   uiOrigin?: string;
   machineManagement?: MachineManagement;
+  /** The one system that the page shows: then it has no way to others. */
+  target?: RelayTarget;
   /** The tests' own machines. */
   inspectLocal?: typeof inspectLocalMachine;
   inspectRegistered?: typeof inspectRegisteredMachine;
@@ -68,6 +71,7 @@ export class WebRelay {
 
   constructor(options: WebRelayOptions) {
     this.#options = options;
+    this.#target = options.target;
     this.#machines = options.machineManagement ?? createMachineManagement({ registry: options, signal: this.#closed.signal });
     this.#devUi = options.uiOrigin === undefined ? undefined : loopbackOrigin(options.uiOrigin);
     this.#server = createServer((incoming, outgoing) => {
@@ -116,12 +120,6 @@ export class WebRelay {
   machineOperationBusy = (): boolean => this.#machines.busy;
   machineOperation = (): unknown => this.#machines.currentOperation();
   planMachine = (input: unknown): Promise<unknown> => this.#machines.plan(input);
-
-  /** For the program that holds the relay; a browser never gets it. */
-  activeSelection(): Pick<RelayTarget, 'machine' | 'project' | 'endpoint'> | null {
-    const { machine, project, endpoint } = this.#target ?? {};
-    return machine === undefined || project === undefined || endpoint === undefined ? null : { machine, project, endpoint };
-  }
 
   subscribe(listener: () => void): () => void {
     this.#listeners.add(listener);
@@ -184,17 +182,17 @@ export class WebRelay {
     if (project === undefined) throw new Error(`NerithProject "${projectKey}" is not registered on ${machine.displayName}.`);
     const port = webPortOf(project);
     const isHere = machineKey === LOCAL_MACHINE;
-    const endpoint = isHere ? `http://${LOOPBACK}:${port}` : await this.#tunnel(machine, port, abort);
+    const endpoint = isHere ? { url: `http://${LOOPBACK}:${port}` } : await this.#tunnel(machine, port, abort);
     await (this.#options.waitReady ?? waitForBrivora)(endpoint, { timeoutMs: readyMs, signal: abort.signal });
-    await this.#verify(endpoint, machineKey, project, port, abort.signal);
+    await this.#verify(endpoint, project.id);
     if (abort.signal.aborted) throw new Error('The connection closed while it was being opened.');
     return {
       machine: machineKey,
       machineName: machine.displayName,
       project: projectKey,
       projectName: project.displayName,
+      id: project.id,
       endpoint,
-      inventory: { machine, project },
       ...(!isHere && { abort }),
     };
   }
@@ -216,24 +214,23 @@ export class WebRelay {
   }
 
   /** Gives this end of a way to the other computer, which lasts as long as nobody aborts it. */
-  async #tunnel(machine: MachineInventory, remotePort: number, abort: AbortController): Promise<string> {
+  async #tunnel(machine: MachineInventory, remotePort: number, abort: AbortController): Promise<Endpoint> {
     if (!machine.capabilities.openTunnel) throw new Error('This Machine cannot open an SSH tunnel.');
     const {
       sshTarget,
       sshPort = null,
       identityFile = null,
     } = await this.#registered(machine.key, 'The Machine was removed during selection.');
-    const ready = Promise.withResolvers<string>();
+    const ready = Promise.withResolvers<Endpoint>();
     const connected = (this.#options.connect ?? connectSsh)({
       destination: sshTarget,
       sshPort,
       identityFile,
       batchMode: true,
-      localPort: 0,
       remotePort,
       waitMs: tunnelReadyMs,
       signal: abort.signal,
-      onReady: ({ localUrl }) => ready.resolve(localUrl),
+      onReady: ready.resolve,
     });
     const closed = () => {
       ready.reject(new Error('SSH tunnel closed before connection.'));
@@ -245,16 +242,12 @@ export class WebRelay {
   }
 
   /** Another home's system may have taken the port: the owner must not trade there. */
-  async #verify(endpoint: string, machineKey: string, { key, id }: ProjectInventory, port: number, signal: AbortSignal): Promise<void> {
-    const { status, body } = await callLoopback(`${endpoint}/api/nerith-project`, { signal: AbortSignal.timeout(readyMs) });
-    if (status === 401) {
-      const again = (await this.#inspect(machineKey, signal)).projects.find((project) => project.key === key);
-      if (again?.id === id && webPortOf(again) === port) return;
-      throw new Error('The selected Runtime changed while opening the connection.');
-    }
-    if (status < 200 || status >= 300) throw new Error('Could not verify the selected NerithProject identity.');
+  async #verify(endpoint: Endpoint, id: string): Promise<void> {
+    const { status, body } = await askWhose(endpoint, id);
     const project = isRecord(body) ? body['project'] : undefined;
-    if (isRecord(project) && project['id'] === id) return;
+    // Who asks for a login has not refused what was meant for this home.
+    if (status === 401 || (isRecord(project) && project['id'] === id)) return;
+    if (status !== 409 && (status < 200 || status >= 300)) throw new Error('Could not verify the selected NerithProject identity.');
     throw new Error('The Runtime answered for a different NerithProject; connection was not switched.');
   }
 
@@ -308,15 +301,23 @@ export class WebRelay {
     }
     const path = pathOf(incoming, this.#origin);
     outgoing.setHeader('cache-control', 'no-store');
-    if (path.startsWith('/relay/')) await this.#answer(incoming, outgoing, path);
+    if (path.startsWith('/relay/') && this.#options.target === undefined) await this.#answer(incoming, outgoing, path);
     else if (path.startsWith('/api/') || path === '/mcp' || path.startsWith('/mcp/')) await this.#toTarget(incoming, outgoing, false);
     else if (this.#devUi !== undefined) await forward(incoming, outgoing, developmentDestination(this.#devUi), this.#changed.signal);
     else await sendInterfaceFile(this.#options.uiRoot ?? interfaceRoot(this.#options.env), path, outgoing);
   }
 
   async #toTarget(incoming: IncomingMessage, outgoing: ServerResponse, isSurface: boolean): Promise<void> {
-    if (this.#target === undefined) sendJson(outgoing, 503, { error: 'No running NerithProject is connected to this relay.' });
-    else await forward(incoming, outgoing, destinationOf(this.#target, isSurface), this.#changed.signal);
+    const target = this.#target;
+    if (target === undefined) {
+      sendJson(outgoing, 503, { error: 'No running NerithProject is connected to this relay.' });
+      return;
+    }
+    await forward(incoming, outgoing, destinationOf(target, isSurface), this.#changed.signal);
+    if (outgoing.statusCode !== 409 || target.id === undefined) return;
+    // Perhaps another home's system has taken the port, and refuses what is not for it. Then the page must not go on naming this one.
+    const asked = await askWhose(target.endpoint, target.id).catch(() => undefined);
+    if (asked?.status === 409 && this.#target === target) this.#become(undefined);
   }
 
   async #answer(incoming: IncomingMessage, outgoing: ServerResponse, path: string): Promise<void> {
@@ -376,6 +377,10 @@ export class WebRelay {
     else forwardUpgrade(incoming, client, head, destinationOf(this.#target, surface !== undefined));
   }
 }
+
+/** Whose system answers there; 409 when it is not that of this home. */
+const askWhose = ({ url, socketPath }: Endpoint, id: string) =>
+  callLoopback(`${url}/api/nerith-project`, { headers: forProject(id), signal: AbortSignal.timeout(readyMs), socketPath });
 
 const recordOf = (value: unknown): Record<string, unknown> => (isRecord(value) ? value : {});
 const pathOf = ({ url = '/' }: IncomingMessage, origin: string): string => new URL(url, origin).pathname;

@@ -67,7 +67,7 @@ export async function readDiscoveredRuntimeStatus({ homeRoot }: { homeRoot: stri
 
 /** Whether a runtime answers there, and that of `project` when it is named: another one may have taken the port. */
 export const probeLoopbackAuthStatus = (web: string, project?: string): Promise<boolean> =>
-  askAuthStatus(web, AbortSignal.timeout(probeTimeoutMs), project === undefined ? {} : forProject(project)).then(
+  askAuthStatus(web, { signal: AbortSignal.timeout(probeTimeoutMs), headers: project === undefined ? {} : forProject(project) }).then(
     () => true,
     () => false,
   );

@@ -1,6 +1,6 @@
 // The address at which a runtime of this computer says it can be opened.
 import { isRecord } from '@corvask/base/is-record.ts';
-import { callLoopback } from '@corvask/base/loopback-client.ts';
+import { callLoopback, type LoopbackRequest } from '@corvask/base/loopback-client.ts';
 
 /** Undefined for anything but an http address of this very computer: it is opened in the owner's browser. */
 export function loopbackWebAddress(value: unknown): string | undefined {
@@ -15,8 +15,11 @@ export interface AuthStatus extends Record<string, unknown> {
 }
 
 /** What the runtime there says of the login; throws when none answers. */
-export async function askAuthStatus(baseUrl: string, signal: AbortSignal, headers: Record<string, string> = {}): Promise<AuthStatus> {
-  const { status, body } = await callLoopback(`${baseUrl}/api/auth/status`, { signal, headers });
+export async function askAuthStatus(
+  baseUrl: string,
+  options: Pick<LoopbackRequest, 'signal' | 'headers' | 'socketPath'>,
+): Promise<AuthStatus> {
+  const { status, body } = await callLoopback(`${baseUrl}/api/auth/status`, options);
   if (status < 200 || status >= 300) throw new Error(`HTTP ${status}`);
   if (isRecord(body) && typeof body['authed'] === 'boolean' && typeof body['tokenConfigured'] === 'boolean') return body as AuthStatus;
   throw new Error('unexpected response from /api/auth/status');

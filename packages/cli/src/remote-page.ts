@@ -1,0 +1,75 @@
+// The system of another machine at an address of this one. The page is this machine's own: nothing that the other one sends is run at an
+// address that the systems here trust.
+import { createServer } from 'node:net';
+import { resolve } from 'node:path';
+import { callLoopback } from '@corvask/base/loopback-client.ts';
+import { makeInterface } from '@corvask/supervisor/made-interface.ts';
+import { isStandaloneExecutable } from './installed-release.ts';
+import { LauncherError } from './launcher-error.ts';
+import { allocateLoopbackPort, LOOPBACK, type Endpoint } from './runtime-client.ts';
+import { connectSsh, type Sink, type SshTunnelOptions } from './ssh-connect.ts';
+import { WebRelay } from './web-relay.ts';
+
+export interface RemotePageOptions extends Omit<SshTunnelOptions, 'onReady'> {
+  env: Record<string, string | undefined>;
+  /** 0 chooses one. */
+  localPort: number;
+  preferredLocalPort?: number | null;
+  onReady?: (localPort: number) => unknown;
+}
+
+/** Settles with the status of `ssh` when the way there has ended. */
+export async function openRemotePage(options: RemotePageOptions, print: Sink): Promise<number> {
+  const { env, destination, onReady, ...tunnel } = options;
+  const port = await chooseLocalPort(options, print);
+  // On this computer a system may never have started, which makes it as well.
+  if (!isStandaloneExecutable()) await makeInterface(resolve(import.meta.dirname, '../../..'));
+  let relay: WebRelay | undefined;
+  try {
+    return await connectSsh({
+      ...tunnel,
+      destination,
+      async onReady(endpoint) {
+        const machine = Buffer.from(destination).toString('hex');
+        const id = await homeOf(endpoint);
+        relay = new WebRelay({ env, port, target: { machine, machineName: destination, project: '', projectName: '', id, endpoint } });
+        const origin = await relay.listen();
+        print(`Brivora remote runtime: ${destination}`);
+        print(`SSH tunnel ready: ${origin}`);
+        print('The SSH tunnel stays active until this command exits. Press Ctrl+C to close it.');
+        await onReady?.(port);
+      },
+    });
+  } finally {
+    await relay?.close();
+  }
+}
+
+/** The home that the page is for from now on; unknown where even that takes a login. */
+async function homeOf({ url, socketPath }: Endpoint): Promise<string | undefined> {
+  const { body } = await callLoopback(`${url}/api/nerith-project`, { socketPath });
+  return (body as { project?: { id?: string } } | undefined)?.project?.id;
+}
+
+export const isLoopbackPortAvailable = (port: number): Promise<boolean> =>
+  new Promise((done) => {
+    const server = createServer();
+    server.once('error', () => done(false));
+    server.listen({ host: LOOPBACK, port, exclusive: true }, () => server.close(() => done(true)));
+  });
+
+/** Whatever answers at a port that somebody else has is not what the owner asked for. */
+async function chooseLocalPort(
+  { localPort, preferredLocalPort }: Pick<RemotePageOptions, 'localPort' | 'preferredLocalPort'>,
+  print: Sink,
+): Promise<number> {
+  if (localPort !== 0) {
+    if (await isLoopbackPortAvailable(localPort)) return localPort;
+    throw new LauncherError('EPORT', `Local port ${localPort} is in use by another program. Choose another one, or leave it out.`);
+  }
+  if (preferredLocalPort == null) return allocateLoopbackPort();
+  if (await isLoopbackPortAvailable(preferredLocalPort)) return preferredLocalPort;
+  const port = await allocateLoopbackPort();
+  print(`Remembered local port ${preferredLocalPort} is busy; using ${port} instead.`);
+  return port;
+}
