@@ -39,7 +39,11 @@ const working = (book: VenueBook, orderId: string) =>
 const answer = ({ orderId, status }: VenueOrder): PlaceOrderResult => ({ success: true, orderId, orderState: { status } });
 const refuse = (error: string): PlaceOrderResult => ({ success: false, error });
 
-function enter(book: VenueBook, symbol: string, order: Pick<VenueOrder, 'action' | 'orderType' | 'quantity' | 'price'>): VenueOrder {
+function enter(
+  book: VenueBook,
+  symbol: string,
+  order: Pick<VenueOrder, 'action' | 'orderType' | 'quantity' | 'price' | 'clientId'>,
+): VenueOrder {
   const entered: VenueOrder = { orderId: `v-${book.orders.length + 1}`, symbol, ...order, status: 'Submitted', filled: '0', avgPrice: '0' };
   book.orders.push(entered);
   if (order.orderType === 'MKT') fill(book, entered, order.quantity, priceOf(book, symbol));
@@ -68,16 +72,16 @@ export function createBroker({ id, label, brokerConfig }: { id: string; label: s
     setConnectionStateListener: (next) => void (listener = next),
     searchContracts: (pattern) => call('searchContracts', () => [{ contract: contractOf(pattern) }]),
     getContractDetails: (query) => call('getContractDetails', () => ({ contract: contractOf(nativeKey(query)) })),
-    placeOrder: (contract, order: Order, tpsl) =>
+    placeOrder: (contract, order: Order, tpsl, clientId) =>
       trade('placeOrder', (book) => {
         const { action, orderType, lmtPrice, auxPrice, totalQuantity } = order;
         if (!isSetDecimal(totalQuantity)) return refuse('This exchange takes quantities only');
         const quantity = totalQuantity.toFixed();
         const price = [lmtPrice, auxPrice].find(isSetDecimal)?.toFixed() ?? '';
-        const entered = enter(book, nativeKey(contract), { action, orderType, quantity, price });
+        const entered = enter(book, nativeKey(contract), { action, orderType, quantity, price, ...(clientId && { clientId }) });
         const legs: OrderLeg[] = Object.entries(tpsl ?? {}).map(([kind, exit]: [string, { price: string }]) => {
           const leg = { action: action === 'BUY' ? 'SELL' : 'BUY', orderType: kind === 'takeProfit' ? 'LMT' : 'STP', quantity };
-          return { kind, orderId: enter(book, entered.symbol, { ...leg, price: exit.price }).orderId };
+          return { kind, orderId: enter(book, entered.symbol, { ...leg, price: exit.price, ...(clientId && { clientId }) }).orderId };
         });
         return { ...answer(entered), ...(legs.length > 0 && { legs }) };
       }),
@@ -96,13 +100,19 @@ export function createBroker({ id, label, brokerConfig }: { id: string; label: s
         order.status = 'Cancelled';
         return answer(order);
       }),
-    closePosition: (contract, quantity) =>
+    closePosition: (contract, quantity, clientId) =>
       trade('closePosition', (book) => {
         const held = new Decimal(book.positions[nativeKey(contract)]?.quantity ?? 0);
         if (held.isZero()) return refuse('No such position');
         const action = held.isNeg() ? 'BUY' : 'SELL';
         return answer(
-          enter(book, nativeKey(contract), { action, orderType: 'MKT', quantity: (quantity ?? held.abs()).toFixed(), price: '' }),
+          enter(book, nativeKey(contract), {
+            action,
+            orderType: 'MKT',
+            quantity: (quantity ?? held.abs()).toFixed(),
+            price: '',
+            ...(clientId && { clientId }),
+          }),
         );
       }),
     getAccount: () =>
@@ -118,6 +128,8 @@ export function createBroker({ id, label, brokerConfig }: { id: string; label: s
     getPositions: () => call('getPositions', positionsOf),
     getOrders: (orderIds) => call('getOrders', (book) => book.orders.filter(({ orderId }) => orderIds.includes(orderId)).map(openOrder)),
     getOrder: (orderId) => call('getOrder', (book) => book.orders.filter((order) => order.orderId === orderId).map(openOrder)[0]),
+    findSentOrder: (clientOrderId) =>
+      call('findSentOrder', (book) => book.orders.filter(({ clientId }) => clientId === clientOrderId).map(({ orderId }) => orderId)),
     getOpenOrders: () => call('getOpenOrders', (book) => book.orders.filter(({ status }) => status === 'Submitted').map(openOrder)),
     getQuote: (contract) =>
       call('getQuote', (book) => {

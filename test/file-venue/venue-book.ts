@@ -15,6 +15,8 @@ export interface VenueOrder {
   status: 'Submitted' | 'Filled' | 'Cancelled';
   filled: string;
   avgPrice: string;
+  /** What it was sent under. */
+  clientId?: string;
 }
 
 export interface VenueBook {

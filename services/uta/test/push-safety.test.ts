@@ -190,7 +190,7 @@ test.concurrent.for([
   const pushing = service.post(`${wallet}/push`, approval);
   await vi.waitFor(() => expect(venue.book().orders).toHaveLength(1), slow);
   const interrupted = interrupt(service);
-  setTimeout(() => venue.heal(), 200);
+  setTimeout(() => venue.heal(), 1000);
   expect((await pushing).body).toMatchObject({
     hash,
     submitted: [{ orderId: 'v-1' }],
