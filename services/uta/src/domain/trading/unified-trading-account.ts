@@ -101,6 +101,8 @@ export class UnifiedTradingAccount {
   readonly #onPostPush: AccountHook | undefined;
   readonly #onPostReject: AccountHook | undefined;
   readonly #wallet: WalletPositions;
+  readonly #orders = this.#whileUnchanged((commits) => projectOrderHistory(commits));
+  readonly #trades = this.#whileUnchanged((commits) => projectTradeHistory(commits));
   /** Wallets named by what was staged; they go into the message of the next commit. */
   #stagedSubAccountIds: string[] = [];
   /** The broker may hold an order that the ledger has no id for. */
@@ -330,10 +332,10 @@ export class UnifiedTradingAccount {
     return this.git.simulatePriceChange(changes);
   }
   orderHistory(limit = 50): OrderHistoryEntry[] {
-    return projectOrderHistory(this.git.exportState().commits, { limit });
+    return this.#orders().slice(0, limit);
   }
   tradeHistory(limit = 50): TradeHistoryEntry[] {
-    return projectTradeHistory(this.git.exportState().commits, { limit });
+    return this.#trades().slice(0, limit);
   }
 
   // What the broker tells. Every contract carries its identity in this account.
@@ -445,6 +447,16 @@ export class UnifiedTradingAccount {
       const found = await Promise.allSettled(pending.map(({ orderId, localSymbol }) => this.broker.getOrder(orderId, localSymbol)));
       return found.flatMap((order) => (order.status === 'fulfilled' && order.value ? [order.value] : []));
     }
+  }
+
+  /** Pages ask for the same every few seconds, and a long past takes a while to go through. */
+  #whileUnchanged<T>(read: (commits: GitCommit<WireOrder>[]) => T): () => T {
+    let known: { commits: number; value: T } | undefined;
+    return () => {
+      const { commitCount } = this.git;
+      if (known?.commits !== commitCount) known = { commits: commitCount, value: read(this.git.exportState().commits) };
+      return known.value;
+    };
   }
 
   #call<T>(run: () => Promise<T>): Promise<T> {
