@@ -1,7 +1,7 @@
 // What became of a commit, as the account's ledger tells it. It follows its orders for as long as it is shown.
-import type { CommitLogEntry, OrderHistoryEntry } from '@corvask/uta-protocol/history.ts';
+import type { OrderHistoryEntry } from '@corvask/uta-protocol/history.ts';
 import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
-import type { GitCommit, OperationResult } from '@corvask/uta-protocol/ledger.ts';
+import type { GitCommit, OperationResult, WalletStatus } from '@corvask/uta-protocol/ledger.ts';
 import { instrumentWords, sentenceOf, wordsOf } from '@corvask/uta-protocol/order-words.ts';
 import { useQueries, useQuery } from '@tanstack/preact-query';
 import { useEffect, useRef } from 'preact/hooks';
@@ -15,19 +15,19 @@ import type { ShownOperation } from './situation.ts';
 
 const droppedMark = '[dropped] ';
 
-/** Commits that still waited when the service ended, as long as nothing newer was decided there. */
+/** Commits that still waited when the service ended, as long as nothing was decided there since. */
 export function useDropped(accountId?: string): { accountId: string; hash: string }[] {
   const { data: accounts = [] } = useAccounts();
   const chosen = accounts.filter(({ id }) => accountId === undefined || id === accountId);
-  const logs = useQueries({
+  const wallets = useQueries({
     queries: chosen.map(({ id }) => ({
-      queryKey: ['trading', 'newest', id],
-      queryFn: () => get<{ commits: CommitLogEntry[] }>(`${accountPath(id)}/wallet/log?limit=1`),
+      queryKey: ['trading', 'wallet', id],
+      queryFn: () => get<JsonForm<WalletStatus>>(`${accountPath(id)}/wallet/status`),
     })),
   });
   return chosen.flatMap(({ id }, index) => {
-    const newest = logs[index]?.data?.commits[0];
-    return newest?.message.startsWith(droppedMark) ? [{ accountId: id, hash: newest.hash }] : [];
+    const dropped = wallets[index]?.data?.dropped;
+    return dropped ? [{ accountId: id, hash: dropped.hash }] : [];
   });
 }
 
