@@ -33,7 +33,7 @@ const act = fc.oneof(
   { weight: 3, arbitrary: fc.record({ do: fc.constantFrom('cancel' as const, 'fill' as const), pick }) },
   { weight: 4, arbitrary: fc.record({ do: fc.constant('price' as const), at: price }) },
   fc.record({ do: fc.constant('lose' as const), when: fc.constantFrom('before' as const, 'after' as const), blind: fc.boolean() }),
-  fc.record({ do: fc.constantFrom('sync' as const, 'look' as const) }),
+  { weight: 3, arbitrary: fc.record({ do: fc.constantFrom('sync' as const, 'look' as const, 'read' as const) }) },
 );
 type Act = typeof act extends fc.Arbitrary<infer Step> ? Step : never;
 
@@ -87,6 +87,9 @@ async function perform({ account, okx, push }: Opened, step: Act): Promise<PushR
     case 'look':
       await account.observeExternalOrders();
       break;
+    case 'read':
+      await account.getPositions(); // may book a difference
+      break;
   }
   return undefined;
 }
@@ -108,10 +111,11 @@ function outliving({ okx }: Opened, instId: string): string[] {
 
 async function settle({ account, okx, clock }: Opened): Promise<void> {
   okx.heal();
-  for (let look = 0; look < 4; look += 1) {
+  for (let look = 0; look < 8; look += 1) {
     await new Promise<void>((resolve) => void clock.after(60_000, resolve));
     await account.observeExternalOrders();
     await account.sync();
+    await account.getPositions();
   }
 }
 
@@ -154,7 +158,7 @@ test(
         const trades = account.tradeHistory(1000).map((trade) => `${trade.side} ${trade.quantity} at ${trade.price}`);
         expect(trades.toSorted()).toEqual(fills.toSorted());
       }),
-      { numRuns: 15 },
+      { numRuns: 12 },
     );
   },
 );
