@@ -65,7 +65,7 @@ export function oneShotRoutes(context: UTARouteContext) {
   return new Hono()
     .post(
       '/uta/:id/wallet/place-order',
-      route(placeOrderSchema, (uta, order) => uta.stagePlaceOrder(order)),
+      route(placeOrderSchema, (uta, order) => uta.stagePlaceOrder(order, { wasRead: true })),
     )
     .post(
       '/uta/:id/wallet/close-position',

@@ -55,17 +55,27 @@ export function readPlaceOrder(input: PlaceOrderParams) {
 type Abilities = Pick<IBroker, 'orderAbilities'>;
 
 /** The order as the broker will carry it out, which is what the owner reads. Refuses what the broker cannot do. */
-export function orderToStage(broker: Abilities, { contract, order, tpsl }: AskedOrder & Pick<OpenOrder, 'contract'>): Order {
+export function orderToStage(
+  broker: Abilities,
+  { contract, order, tpsl }: AskedOrder & Pick<OpenOrder, 'contract'>,
+  keepsForce = false,
+): Order {
   const abilities = broker.orderAbilities?.(contract);
   if (abilities === undefined) return order;
-  const staged = changedOrder(order, { tif: stagedForce(abilities, { contract, order, tpsl }) });
+  const endsAtOnce = order.orderType === 'MKT' && tpsl === undefined; // then the time in force says nothing
+  const tif = keepsForce && !endsAtOnce ? order.tif : stagedForce(abilities, { contract, order, tpsl });
+  const staged = changedOrder(order, { tif });
   const problem = abilityProblem(abilities, { contract, order: staged, tpsl });
   if (problem !== undefined) throw new Error(`placeOrder (${order.orderType}): ${problem}`);
   return staged;
 }
 
 /** `waiting` is the order to be changed, as far as the ledger knows it. */
-export function assertChangeable(broker: Abilities, waiting: OpenOrder | undefined, changes: OrderChanges): void {
+export function assertChangeable(
+  broker: Abilities,
+  waiting: (AskedOrder & Pick<OpenOrder, 'contract'>) | undefined,
+  changes: OrderChanges,
+): void {
   const problem = waiting && changeProblem(broker.orderAbilities?.(waiting.contract), waiting, changes);
   if (problem !== undefined) refuseChange(problem);
 }

@@ -239,11 +239,12 @@ export class UnifiedTradingAccount {
     if (!contract.secType) await this.getContractDetails(contract);
   }
 
-  stagePlaceOrder(params: PlaceOrderParams): AddResult {
+  /** `wasRead`: the owner has read the order and sees it no more before it goes out, so nothing of it may change. */
+  stagePlaceOrder(params: PlaceOrderParams, { wasRead = false } = {}): AddResult {
     this.#assertFunded();
     const { nerithId, subAccountId, ...placement } = readPlaceOrder(params);
     const contract = this.#contractToTrade(nerithId);
-    const order = orderToStage(this.broker, { contract, ...placement });
+    const order = orderToStage(this.broker, { contract, ...placement }, wasRead && Boolean(params.tif));
     return this.#stage({ action: 'placeOrder', contract, ...placement, order }, this.#subAccounts.resolveForWrite(contract, subAccountId));
   }
 

@@ -245,10 +245,14 @@ export class TradingGit {
     return this.#orders.pending(this.#lateFillStart);
   }
 
-  /** As the newest commit saw it. */
-  getWaitingOrder(orderId: string): OpenOrder | undefined {
-    const found = lastKnownState(this.#commits).pendingOrders.find((open) => open.orderId === orderId);
-    return found && { ...found, order: copyOrder(reviveDecimals(found.order)) };
+  /** An order as the ledger heard of it last. */
+  getWaitingOrder(orderId: string): Pick<OpenOrder, 'contract' | 'order' | 'tpsl'> | undefined {
+    for (const { operations, results, stateAfter } of this.#commits.toReversed()) {
+      const sent = operations[results.findIndex((result) => result.orderId === orderId)];
+      const found = stateAfter.pendingOrders.find((open) => open.orderId === orderId) ?? (sent && 'order' in sent ? sent : undefined);
+      if (found !== undefined) return { ...found, order: copyOrder(reviveDecimals(found.order)) };
+    }
+    return undefined;
   }
 
   /** Orders that ended a short while ago, and whose fill the broker has not told yet. */
