@@ -1,9 +1,12 @@
+import { rename } from 'node:fs/promises';
+import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect } from 'vitest';
 import { browserTest, faultsOf, openInterface, pictured } from './owner-browser.ts';
 import { buyAapl, setPrice } from './paper-order.ts';
 
 browserTest('the owner opens a paper account, trades in it, and finds everything in its ledger', async () => {
-  await using owner = await openInterface();
+  await using home = await tempHome();
+  await using owner = await openInterface({ home: home.root });
   const page = await owner.open('/portfolio');
   await page.getByText('A paper account needs no key').waitFor();
   await page.getByRole('link', { name: 'Add account' }).click();
@@ -60,7 +63,14 @@ browserTest('the owner opens a paper account, trades in it, and finds everything
   await page.getByRole('link', { name: 'All accounts' }).click();
   await page.getByRole('region', { name: 'Practice' }).getByRole('link', { name: 'Settings' }).click();
   await page.getByLabel('In use').check();
+  // A synced folder may bring the files of an account one by one.
+  const ledger = home.path('data/trading', utas[0]?.id ?? '', 'commit.json');
+  await rename(ledger, `${ledger}.late`);
   await page.getByRole('button', { name: 'Save' }).click();
+  await page.getByText('It is not in service. Its ledger is missing').waitFor();
+  await pictured(page, 'account-without-ledger');
+  await rename(`${ledger}.late`, ledger);
+  await page.getByRole('button', { name: 'Reconnect' }).click();
   await page.getByRole('row', { name: /Bought AAPL 5 100/ }).waitFor();
   expect(owner.problems).toEqual([]);
 });

@@ -253,7 +253,7 @@ test.concurrent('a ledger that is copied into a running home stops its account, 
 
   const refused = await service.post(`${wallet}/push`, await prepare(service, order));
   expect(refused.body.error).toContain('Nothing was sent: Another program has put a ledger');
-  await vi.waitFor(async () => expect((await service.get(`${uta}/account`)).body.error).toContain('Connect the account to go on'), slow);
+  await vi.waitFor(async () => expect((await service.get(`${uta}/account`)).body.error).toContain('Press Reconnect to go on'), slow);
   await service.post(`${uta}/reconnect`);
   expect((await commits(service)).map(({ hash }: { hash: string }) => hash)).toContain('other');
   expect(await readFile(path, 'utf8')).toContain(other.slice(0, -40));

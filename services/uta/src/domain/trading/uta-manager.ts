@@ -227,7 +227,7 @@ export class UTAManager {
 
   #stop(id: string, reason: string): void {
     this.#log.error(`[uta] ${id} was stopped: ${reason}`);
-    this.#startFailures.set(id, `${reason} Connect the account to go on with the one that is there now.`);
+    this.#startFailures.set(id, `${reason} Press Reconnect to go on with the one that is there now.`);
     this.removeUTA(id).catch((error: unknown) => this.#log.error(`[uta] ${id}: ${errorMessage(error)}`));
   }
 

@@ -26,7 +26,9 @@ export interface LedgerFile {
 export class MissingLedgerError extends Error {
   override name = 'MissingLedgerError';
   constructor(path: string) {
-    super(`Its ledger is missing: ${path}. Put it back, and the account goes on; connect the account to begin an empty one.`);
+    super(
+      `Its ledger is missing: ${path}. Put it back, and the account goes on within half a minute. To begin an empty one instead, press Reconnect.`,
+    );
   }
 }
 
