@@ -159,7 +159,7 @@ function Ticket({ account, instrument, done }: { account: Account; instrument: I
           <label>
             <span>Valid</span>
             <select name="tif">
-              <option value="DAY">Today</option>
+              {!instrument.secType.startsWith('CRYPTO') && <option value="DAY">Today</option>}
               <option value="GTC">Until cancelled</option>
             </select>
           </label>
