@@ -81,8 +81,10 @@ export class RecordIndex {
   /** For a time in which very much is put: memory makes up for the disk, and what is lost in a crash is put again. */
   hurry(isInHurry: boolean): void {
     this.#isInHurry = isInHurry;
-    if (!isInHurry) this.#commit();
     this.#database.run(`PRAGMA cache_size = -${isInHurry ? 131_072 : CACHE_KB}`);
+    if (isInHurry) return;
+    this.#commit();
+    this.#database.run('PRAGMA wal_checkpoint(TRUNCATE)');
   }
 
   /** How much of a portion is indexed. */

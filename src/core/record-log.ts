@@ -72,6 +72,7 @@ const PIECE_BYTES = 1 << 20;
 /** From here on the index is given more memory for the while. */
 const MUCH_BYTES = 8 * PIECE_BYTES;
 const PAGE = 500;
+const KNOWN = 1000;
 
 /** A record that has changed is put again: the last line of an id counts. What was put is seen at once. */
 export class RecordLog<T extends object> {
@@ -82,6 +83,8 @@ export class RecordLog<T extends object> {
   readonly #refused = new Set<string>();
   #goingOut = 0;
   readonly #reads = new WriteQueue();
+  /** Records that were read lately, with where they lay. */
+  readonly #known = new Map<string, { portion: number; start: number; record: T }>();
   readonly #portions: Portion[] = [];
   /** The portions before this one are in the index, all of them. */
   #reading = 0;
@@ -249,6 +252,7 @@ export class RecordLog<T extends object> {
   #forgetIndex(reason: unknown): void {
     this.#options.log.warn('record_log.index_made_anew', { path: this.#options.path, reason });
     this.#index.clear();
+    this.#known.clear();
     this.#reading = 0;
     for (const portion of this.#portions) portion.indexed = 0;
   }
@@ -306,7 +310,8 @@ export class RecordLog<T extends object> {
     if (typeof removed !== 'string' && record === undefined) return;
     const id = record === undefined ? String(removed) : this.#options.id(record);
     const place = this.#index.find(id);
-    const stored = place && this.#stored(place);
+    if (place !== undefined) this.#known.delete(id); // whoever got it may have changed it since
+    const stored = this.#stored(place);
     const before = place && { place, lists: stored === undefined ? new Set(['']) : this.#listsOf(stored) };
     if (record !== undefined) {
       this.#index.put({ ...where, id, at: this.#options.at(record) }, this.#listsOf(record), before);
@@ -315,26 +320,35 @@ export class RecordLog<T extends object> {
       blank(this.#portions[before.place.portion]!.path, before.place);
     }
   }
+
   #stored(place: FoundPlace | undefined): T | undefined {
     return place && this.#read([place])[0];
   }
 
   /** The records at these places. Somebody may have put other files there meanwhile, which are then read in. */
   #read(places: readonly FoundPlace[]): T[] {
-    const files = new Map<number, number | undefined>();
+    using files = new OpenFiles();
     let isSound = true;
-    const records = places.flatMap(({ id, portion, start, length }) => {
-      if (!files.has(portion)) files.set(portion, opened(this.#portions[portion]?.path));
-      const file = files.get(portion);
-      const bytes = Buffer.allocUnsafe(length);
-      const line = file !== undefined && readSync(file, bytes, 0, length, start) === length ? parsed(bytes.toString()) : undefined;
+    const records = places.flatMap((place) => {
+      const { id, portion, start, length } = place;
+      const known = this.#known.get(id);
+      if (known?.portion === portion && known.start === start) return [known.record];
+      const line = parsed(files.text(this.#portions[portion]?.path, start, length));
       const record = line === undefined ? undefined : this.#options.parse(line);
       isSound &&= line !== undefined && (record === undefined || this.#options.id(record) === id);
-      return record !== undefined && this.#options.id(record) === id ? [record] : [];
+      if (record === undefined || this.#options.id(record) !== id) return [];
+      this.#know(id, { portion, start, record });
+      return [record];
     });
-    for (const file of files.values()) if (file !== undefined) closeSync(file);
     if (!isSound) this.#readAnew('a line is not where it was');
     return records;
+  }
+
+  /** What is looked at again and again need not be read each time. */
+  #know(id: string, known: { portion: number; start: number; record: T }): void {
+    this.#known.delete(id);
+    this.#known.set(id, known);
+    if (this.#known.size > KNOWN) this.#known.delete(this.#known.keys().next().value!);
   }
 
   #readAnew(reason: unknown): void {
@@ -369,17 +383,38 @@ function portionCount(path: string): number {
 
 /** Whether a file was exchanged or cut since it was read. */
 function isAnother(portion: Portion): boolean {
-  const { ino, size = 0 } = statSync(portion.path, { throwIfNoEntry: false }) ?? {};
-  const before = portion.inode ?? ino;
+  const { path, indexed, inode } = portion;
+  const { ino, size = 0 } = statSync(path, { throwIfNoEntry: false }) ?? {};
   portion.inode = ino;
-  return size < portion.indexed || ino !== before;
+  if (size < indexed || (inode !== undefined && ino !== inode)) return true;
+  using files = new OpenFiles();
+  // What was read ends with a line, or did so until the next one came.
+  return indexed > 0 && !files.text(path, indexed - 1, Math.min(2, size - indexed + 1)).includes('\n') && size > indexed;
+}
+
+/** Reads from several files, and closes them in the end. */
+class OpenFiles implements Disposable {
+  readonly #files = new Map<string, number | undefined>();
+
+  /** Empty when the file has no such bytes. */
+  text(path: string | undefined, start: number, length: number): string {
+    if (path === undefined) return '';
+    if (!this.#files.has(path)) this.#files.set(path, opened(path));
+    const file = this.#files.get(path);
+    const bytes = Buffer.allocUnsafe(length);
+    return file !== undefined && readSync(file, bytes, 0, length, start) === length ? bytes.toString() : '';
+  }
+
+  [Symbol.dispose](): void {
+    for (const file of this.#files.values()) if (file !== undefined) closeSync(file);
+  }
 }
 
 const bytesOf = (path: string): number => statSync(path, { throwIfNoEntry: false })?.size ?? 0;
 
-function opened(path: string | undefined, flags = 'r'): number | undefined {
+function opened(path: string, flags = 'r'): number | undefined {
   try {
-    return path === undefined ? undefined : openSync(path, flags);
+    return openSync(path, flags);
   } catch (error) {
     if (errorCode(error) === 'ENOENT') return undefined;
     throw error;

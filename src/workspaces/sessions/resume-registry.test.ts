@@ -87,6 +87,7 @@ test('a broken dossier stops its own Session alone, which never goes on with ano
   await expect(launch()).rejects.toMatchObject({ code: 'unusable' });
   await writeFile(at.home.path('w1/sessions/a.json'), JSON.stringify(dossier('a', { ai: vault })));
   await expect(launch()).rejects.toMatchObject({ code: 'binding_conflict' });
+  await at.clock.advance(60_000);
   expect(await launch(registry.get('a')?.runtimeBinding)).toMatchObject({ runtimeBinding: vault });
 });
 
@@ -101,6 +102,7 @@ test('what agents change in dossiers is taken over, except that they cannot take
     await writeFile(at.home.path(`w1/sessions/${id}.json`), JSON.stringify(content));
   }
   at.taken();
+  await at.clock.advance(60_000);
   expect(['a', 'b', 'c'].map((id) => registry.get(id))).toMatchObject([
     { runtimeBinding: native },
     { runtimeBinding: vault, displayName: 'B' },

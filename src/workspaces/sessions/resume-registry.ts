@@ -7,7 +7,7 @@ import { RecordLog } from '#src/core/record-log.ts';
 import type { SessionRuntimeBinding } from '../launch/session-runtime-binding.ts';
 import { generateResumeId } from './petname.ts';
 import { sessionMetadataSchema, type SessionMetadata } from './session-birth.ts';
-import { sameBinding, type DossierOwner, type SessionDossier, type SessionDossiers } from './session-dossiers.ts';
+import { sameBinding, type DossierOwner, type SessionDossiers } from './session-dossiers.ts';
 
 const optionalText = z.string().optional().catch(undefined);
 
@@ -87,6 +87,17 @@ export interface IdentityRequest {
   metadata?: SessionMetadata | undefined;
 }
 
+/** What a dossier said when it was last looked at. One that says nothing of an access takes none away. */
+interface SeenDossier {
+  at: number;
+  ai: SessionRuntimeBinding | undefined;
+  displayName: string | undefined;
+  isUnusable: boolean;
+}
+
+/** Agents may change dossiers. Lists ask for hundreds of them every few seconds. */
+const LOOK_AGAIN_MS = 60_000;
+
 /**
  * The identities of all Sessions there ever were. A write that fails is told to whoever asked for the change, which counts all the
  * same, and goes out with the next one.
@@ -96,10 +107,7 @@ export class ResumeRegistry {
   readonly #dossiers: ResumeRegistryOptions['dossiers'];
   readonly #log: ResumeRegistryOptions['log'];
   readonly #clock: Pick<Clock, 'now'>;
-  /** The accesses that were seen so far, by resume id: a dossier that says nothing of it takes none away. */
-  readonly #accesses = new Map<string, SessionRuntimeBinding>();
-  /** The Sessions whose dossier cannot be used, so that it is told once. */
-  readonly #unusable = new Set<string>();
+  readonly #seen = new Map<string, SeenDossier>();
 
   private constructor({ dossiers, log, clock = systemClock }: ResumeRegistryOptions, records: RecordLog<StoredIdentity>) {
     this.#records = records;
@@ -164,7 +172,7 @@ export class ResumeRegistry {
       }
     }
     if (runtimeBinding && !known?.runtimeBinding) await this.#dossiers.ensure({ wsId, resumeId, agent }, runtimeBinding);
-    if (runtimeBinding) this.#accesses.set(resumeId, runtimeBinding);
+    if (runtimeBinding) this.#lookAgain(resumeId, runtimeBinding);
     const createdAt = this.#clock.now();
     const current = this.#records.get(resumeId) ?? {
       resumeId,
@@ -208,12 +216,14 @@ export class ResumeRegistry {
   async replaceRuntimeBinding(owner: DossierOwner, runtimeBinding: SessionRuntimeBinding): Promise<ResumeIdentityRecord> {
     this.#found(owner.resumeId, owner);
     await this.#dossiers.replace(owner, runtimeBinding);
+    this.#lookAgain(owner.resumeId, runtimeBinding);
     return this.#change(this.#found(owner.resumeId, owner), {});
   }
 
   /** Without a name, the Session goes by its other ones. */
   async setDisplayName({ resumeId, wsId }: { resumeId: string; wsId: string }, name?: string): Promise<ResumeIdentityRecord> {
     await this.#dossiers.setDisplayName(this.#found(resumeId, { wsId }), name);
+    this.#lookAgain(resumeId);
     return this.#found(resumeId, { wsId });
   }
 
@@ -242,19 +252,32 @@ export class ResumeRegistry {
 
   /** The identity with what its dossier says now. */
   #whole(stored: StoredIdentity): ResumeIdentityRecord {
-    const { resumeId } = stored;
-    let dossier: SessionDossier | undefined;
+    const { ai: runtimeBinding, displayName } = this.#dossierOf(stored);
+    return { ...stored, runtimeBinding, displayName };
+  }
+
+  #dossierOf(owner: StoredIdentity): SeenDossier {
+    const { resumeId } = owner;
+    const seen = this.#seen.get(resumeId);
+    const now = this.#clock.now();
+    if (seen !== undefined && now - seen.at < LOOK_AGAIN_MS) return seen;
+    const next: SeenDossier = { at: now, ai: seen?.ai, displayName: undefined, isUnusable: false };
     try {
-      dossier = this.#dossiers.read(stored);
-      this.#unusable.delete(resumeId);
+      const dossier = this.#dossiers.read(owner);
+      next.displayName = dossier?.displayName;
+      next.ai = dossier?.ai ?? next.ai;
     } catch (err) {
       // Launches read it too, and are refused until it is repaired: a Session never goes on with another access.
-      if (!this.#unusable.has(resumeId)) this.#log.warn('resume_registry.dossier_unusable', { wsId: stored.wsId, resumeId, err });
-      this.#unusable.add(resumeId);
+      if (!seen?.isUnusable) this.#log.warn('resume_registry.dossier_unusable', { wsId: owner.wsId, resumeId, err });
+      next.isUnusable = true;
     }
-    const runtimeBinding = dossier?.ai ?? this.#accesses.get(resumeId);
-    if (runtimeBinding !== undefined) this.#accesses.set(resumeId, runtimeBinding);
-    return { ...stored, runtimeBinding, displayName: dossier?.displayName };
+    this.#seen.set(resumeId, next);
+    return next;
+  }
+
+  /** To be called after each change of a dossier. */
+  #lookAgain(resumeId: string, ai?: SessionRuntimeBinding): void {
+    this.#seen.set(resumeId, { at: -Infinity, ai: ai ?? this.#seen.get(resumeId)?.ai, displayName: undefined, isUnusable: false });
   }
 
   #found(resumeId: string, owner: { wsId: string; agent?: string }): ResumeIdentityRecord {

@@ -26,7 +26,8 @@ export type SessionAdmission = Awaited<ReturnType<typeof openSessionAdmission>>;
 /** Whether a Session may be started at all. Changes hold at once; the answer of whoever makes one tells whether the file has it. */
 export async function openSessionAdmission({ path, clock }: { path: string; clock: Pick<Clock, 'now'> }) {
   const state = await readJson(path, fileSchema, { version: 1, cooldownSeconds: 600, blocks: [], failures: {} });
-  const failures = new Map(Object.entries(state.failures));
+  // Older releases kept a zero for each Session that ever ran.
+  const failures = new Map(Object.entries(state.failures).filter(([, count]) => count > 0));
   const file = new SnapshotFile(path, () => JSON.stringify({ ...state, failures: Object.fromEntries(failures) }, null, 2), { mode: 0o600 });
 
   const activeBlocks = (resumeId: string, at = clock.now()): SessionLaunchBlock[] =>
@@ -70,7 +71,11 @@ export async function openSessionAdmission({ path, clock }: { path: string; cloc
 
     /** Counts the failures of a Session in a row; the third blocks it. */
     async outcome(resumeId: string, executionId: string, failed: boolean, reason: string): Promise<void> {
-      const count = failed ? (failures.get(resumeId) ?? 0) + 1 : 0;
+      if (!failed) {
+        if (failures.delete(resumeId)) await file.save();
+        return;
+      }
+      const count = (failures.get(resumeId) ?? 0) + 1;
       failures.set(resumeId, count);
       if (count >= FAILURES_TO_BLOCK && !activeBlocks(resumeId).some(({ kind }) => kind === 'execution-fault')) {
         state.blocks.push({
@@ -93,7 +98,7 @@ export async function openSessionAdmission({ path, clock }: { path: string; cloc
       if (block.releasedAt !== undefined) return;
       block.releasedAt = clock.now();
       block.releasedBy = user;
-      if (block.kind === 'execution-fault') failures.set(resumeId, 0);
+      if (block.kind === 'execution-fault') failures.delete(resumeId);
       await file.save();
     },
   };
