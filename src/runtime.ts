@@ -87,7 +87,7 @@ export async function composeRuntime({ roots, env, fetch, stops }: RuntimeOption
   const toolSocketPath = env['BRIVORA_TOOL_SOCKET'] || undefined;
   const proofs = createCallerProofs();
   const entities = createEntityStore({ home, log });
-  const inboxStore = await openInboxStore({ home, log });
+  const inboxStore = await openInboxStore({ home, log, onProgress: starting.step('Reading the Inbox') });
   const connectorAddress = { baseUrl: resolveConnectorUrl(env), project: project.id };
   const connector = createConnectorClient(connectorAddress);
   const workspaces = await createWorkspaceService({

@@ -137,6 +137,7 @@ export async function sessionWorkspaces({
     pool: { get: (recordId) => terminals.get(recordId) },
     web: {
       get: (recordId) => conversations.get(recordId) ?? null,
+      requests: () => [],
       prompt: (recordId, message) => conversation(recordId, () => prompts.push(message)),
       respond: (recordId, ...answer) => conversation(recordId, () => prompts.push(answer.join(' '))),
       abort: (recordId) => conversation(recordId, () => prompts.push('abort')),

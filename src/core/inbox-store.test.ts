@@ -27,7 +27,7 @@ test('a fresh Inbox holds nothing and knows nothing', async () => {
   ]);
   await expect(store.append({ workspaceId: '', body: 'x' })).rejects.toThrow('workspaceId is required');
   await expect(store.append({ workspaceId: 'w', body: ' \n' })).rejects.toThrow('non-empty body is required');
-  expect(await readdir(box.home.root)).toEqual([]);
+  expect((await readdir(box.home.path('data/inbox'))).filter((name) => !name.startsWith('entries.index'))).toEqual([]);
 });
 
 test('pages go back from the newest entry, within what the query asks for', async () => {
@@ -44,13 +44,24 @@ test('pages go back from the newest entry, within what the query asks for', asyn
   expect(await bodies({ unread: true, before: page.entries[0]?.id })).toEqual([]);
 });
 
+test('the reports of an Issue are those of its runs, wherever they ran', async () => {
+  await using box = await inbox();
+  const { store, bodies } = box;
+  const origin = { kind: 'headless', issueId: 'gold' } as const;
+  await store.append({ workspaceId: 'a', body: 'own', origin });
+  await store.append({ workspaceId: 'b', body: 'elsewhere', origin: { ...origin, issueWorkspaceId: 'a' } });
+  await store.append({ workspaceId: 'a', body: 'of another', origin: { ...origin, issueWorkspaceId: 'b' } });
+  await store.append({ workspaceId: 'a', body: 'of none' });
+  expect((await bodies({ issue: { workspaceId: 'a', issueId: 'gold' } })).toSorted()).toEqual(['elsewhere', 'own']);
+});
+
 test('marks last, and go with their entry', async () => {
   await using box = await inbox();
   const { home, store } = box;
   const { id, ...entry } = await store.append({ workspaceId: 'w', body: 'x', workspaceLabel: undefined });
   expect(JSON.parse(await readFile(home.path(entriesFile), 'utf8'))).toEqual({ workspaceId: 'w', body: 'x', id, ts: entry.ts });
   expect(await store.markUnread(id)).toBe(true);
-  expect(await readdir(home.path('data/inbox'))).toEqual(['entries.jsonl']);
+  expect(await readdir(home.path('data/inbox'))).not.toContain('read-state.json');
   expect(await store.markRead(id, 7)).toBe(true);
   const reopened = await openInboxStore({ home: home.root, log: recordedLogger().logger });
   expect([(await reopened.get(id))?.readAt, (await createInboxReader({ home: home.root }).get(id))?.readAt]).toEqual([7, 7]);
@@ -71,7 +82,7 @@ test('a report that follows a line cut short is kept, and damaged lines outlive 
   await appending;
   expect(await bodies({})).toEqual(['D', 'C']);
   const kept = (await readFile(home.path(entriesFile), 'latin1')).split('\n');
-  expect(kept.slice(0, 2)).toEqual(['5', `${cut}\u00c3`]);
+  expect(kept.slice(0, 3)).toEqual([expect.stringMatching(/^ +$/), '5', `${cut}\u00c3`]);
 });
 
 test('marks that cannot be read close the Inbox to nobody', async () => {

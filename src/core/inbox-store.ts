@@ -1,15 +1,13 @@
 // The reports that agents leave for the owner: a log of entries, and beside it what he has read of them.
 import { randomUUID } from 'node:crypto';
-import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { writeFileAtomic } from '@corvask/base/atomic-file.ts';
-import { errorCode } from '@corvask/base/error-code.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
 import { InvalidFileError, loadJsonFile, readJsonOrSetAside, writeJson } from '@corvask/base/json-file.ts';
-import { JsonLinesWriter, readJsonLinesBackwards } from '@corvask/base/json-lines.ts';
+import { readJsonLinesBackwards } from '@corvask/base/json-lines.ts';
 import { WriteQueue } from '@corvask/base/write-queue.ts';
 import * as z from 'zod';
 import type { InboxOrigin } from './inbox-origin.ts';
+import { portionsOf, RecordLog } from './record-log.ts';
 
 export interface InboxInput {
   workspaceId: string;
@@ -31,6 +29,8 @@ export interface InboxEntry extends InboxInput {
 export interface InboxQuery {
   workspaceId?: string | undefined;
   unread?: boolean | undefined;
+  /** Only what the runs of that Issue have reported. */
+  issue?: { workspaceId: string; issueId: string } | undefined;
   /** Only entries older than this one, which has to fit the query itself. */
   before?: string | undefined;
   limit?: number | undefined;
@@ -38,7 +38,7 @@ export interface InboxQuery {
 
 export interface InboxReader {
   /** The newest first. */
-  read(query?: InboxQuery): Promise<{ entries: InboxEntry[]; hasMore: boolean }>;
+  read(query?: Omit<InboxQuery, 'issue'>): Promise<{ entries: InboxEntry[]; hasMore: boolean }>;
   get(id: string): Promise<InboxEntry | null>;
 }
 
@@ -64,25 +64,44 @@ export const createInboxReader = ({ home }: { home: string }): InboxReader =>
 export async function openInboxStore({
   home,
   log,
+  onProgress,
 }: {
   home: string;
-  log: { warn: (event: string, fields: Record<string, unknown>) => void };
+  log: { warn: (event: string, fields?: Record<string, unknown>) => void };
+  onProgress?: (done: number) => void;
 }) {
   const setAside = (message: string) => log.warn('inbox.marks_set_aside', { message });
   let marks = marksIn(await readJsonOrSetAside(marksPath(home), z.unknown(), undefined, setAside));
-  const entries = new JsonLinesWriter(entriesPath(home), { sync: true });
-  const reader = readerOf(home, async () => marks);
+  const listsOf = (entry: InboxEntry) => [
+    inWorkspace(entry.workspaceId),
+    ...(marks.has(entry.id) ? [] : [UNREAD]),
+    ...(entry.origin?.issueId ? [ofIssue(entry.origin.issueWorkspaceId ?? entry.workspaceId, entry.origin.issueId)] : []),
+  ];
+  const entries = await RecordLog.open<InboxEntry>({
+    path: entriesPath(home),
+    parse: (line) => (isEntry(line) ? line : undefined),
+    id: ({ id }) => id,
+    at: ({ ts = 0 }) => ts,
+    lists: listsOf,
+    sync: true,
+    log,
+    onProgress,
+  });
   const writes = new WriteQueue();
   const appended = new Set<(entry: InboxEntry) => void>();
   const removed = new Set<(id: string) => void>();
 
-  const mark = async (change: (next: Map<string, number>) => void) => {
+  const mark = async (entry: InboxEntry, change: (next: Map<string, number>) => void) => {
     const next = new Map(marks);
+    const before = listsOf(entry);
     change(next);
     await writeJson(marksPath(home), { version: 1, read: Object.fromEntries(next) });
     marks = next;
+    entries.relist(entry.id, before);
   };
   /** What is in the file stays there, whatever a listener makes of it. */
+  const isListed = (lists: readonly (string | undefined)[], entry: InboxEntry | undefined): boolean =>
+    entry !== undefined && lists.every((list) => list === undefined || listsOf(entry).includes(list));
   const tell = <T>(listeners: Iterable<(news: T) => void>, news: T) => {
     for (const listener of listeners) {
       try {
@@ -94,13 +113,30 @@ export async function openInboxStore({
   };
 
   return {
-    ...reader,
+    /** The newest first. */
+    async read({ workspaceId, unread, issue, before, limit = 100 }: InboxQuery = {}) {
+      const lists = [issue && ofIssue(issue.workspaceId, issue.issueId), unread && UNREAD, workspaceId && inWorkspace(workspaceId)];
+      const [list, ...others] = lists.filter((name) => Boolean(name)) as string[];
+      const found: InboxEntry[] = [];
+      if (before !== undefined && !isListed([list, ...others], entries.get(before))) return { entries: found, hasMore: false };
+      for (const entry of entries.each(list, before)) {
+        if (!isListed(others, entry)) continue;
+        if (found.length >= limit) return { entries: found, hasMore: true };
+        found.push(marked(entry, marks));
+      }
+      return { entries: found, hasMore: false };
+    },
+
+    async get(id: string): Promise<InboxEntry | null> {
+      const entry = entries.get(id);
+      return entry === undefined ? null : marked(entry, marks);
+    },
 
     async append(input: InboxInput): Promise<InboxEntry> {
       if (!input.workspaceId) throw new Error('InboxStore.append: workspaceId is required');
       if (typeof input.body !== 'string' || input.body.trim() === '') throw new Error('InboxStore.append: non-empty body is required');
       const entry: InboxEntry = { ...input, id: randomUUID(), ts: Date.now() };
-      await writes.run(() => entries.append(entry));
+      await writes.run(() => entries.put(entry));
       tell(appended, entry);
       return entry;
     },
@@ -108,23 +144,26 @@ export async function openInboxStore({
     /** Both give false when there is no such entry. */
     markRead: (id: string, readAt: number = Date.now()): Promise<boolean> =>
       writes.run(async () => {
-        if ((await reader.get(id)) === null) return false;
-        await mark((next) => next.set(id, readAt));
+        const entry = entries.get(id);
+        if (entry === undefined) return false;
+        await mark(entry, (next) => next.set(id, readAt));
         return true;
       }),
     markUnread: (id: string): Promise<boolean> =>
       writes.run(async () => {
-        if ((await reader.get(id)) === null) return false;
-        if (marks.has(id)) await mark((next) => next.delete(id));
+        const entry = entries.get(id);
+        if (entry === undefined) return false;
+        if (marks.has(id)) await mark(entry, (next) => next.delete(id));
         return true;
       }),
 
     /** Gives false when there was no such entry. */
     async delete(id: string): Promise<boolean> {
       const found = await writes.run(async () => {
-        if (!(await removeLines(entriesPath(home), id))) return false;
+        const entry = entries.get(id);
+        if (entry === undefined || !(await entries.remove(id))) return false;
         // The entry is gone, whether its mark can follow or not.
-        if (marks.has(id)) await mark((next) => next.delete(id)).catch((err: unknown) => log.warn('inbox.mark_left_over', { err }));
+        if (marks.has(id)) await mark(entry, (next) => next.delete(id)).catch((err: unknown) => log.warn('inbox.mark_left_over', { err }));
         return true;
       });
       if (found) tell(removed, id);
@@ -143,9 +182,15 @@ export async function openInboxStore({
   };
 }
 
+const UNREAD = 'unread';
+const inWorkspace = (workspaceId: string): string => `in ${workspaceId}`;
+const ofIssue = (workspaceId: string, issueId: string): string => `issue ${workspaceId} ${issueId}`;
+
 function readerOf(home: string, readMarks: () => Promise<Marks>): InboxReader {
   async function* newestFirst() {
-    for await (const value of readJsonLinesBackwards(entriesPath(home))) if (isEntry(value)) yield value;
+    for (const path of portionsOf(entriesPath(home))) {
+      for await (const value of readJsonLinesBackwards(path)) if (isEntry(value)) yield value;
+    }
   }
   return {
     async read({ workspaceId, unread = false, before, limit = 100 } = {}) {
@@ -182,30 +227,4 @@ const isEntry = (value: unknown): value is InboxEntry =>
 function marksIn(content: unknown): Map<string, number> {
   const read = isRecord(content) && isRecord(content['read']) ? Object.entries(content['read']) : [];
   return new Map(read.filter((mark): mark is [string, number] => typeof mark[1] === 'number' && mark[1] > 0));
-}
-
-/** Takes an entry out of the log; everything else, damaged lines too, stays as it is. */
-async function removeLines(path: string, id: string): Promise<boolean> {
-  let text: string;
-  try {
-    text = await readFile(path, 'latin1'); // one character a byte, so that no byte is changed
-  } catch (error) {
-    if (errorCode(error) === 'ENOENT') return false;
-    throw error;
-  }
-  const mention = Buffer.from(JSON.stringify(id)).toString('latin1');
-  const lines = text.split('\n').filter((line) => line.trim() !== '');
-  const kept = lines.filter((line) => !line.includes(mention) || idOf(line) !== id);
-  if (kept.length === lines.length) return false;
-  await writeFileAtomic(path, Buffer.from(kept.map((line) => `${line}\n`).join(''), 'latin1'));
-  return true;
-}
-
-function idOf(line: string): unknown {
-  try {
-    const value: unknown = JSON.parse(Buffer.from(line, 'latin1').toString());
-    return isRecord(value) ? value['id'] : undefined;
-  } catch {
-    return undefined;
-  }
 }

@@ -1,6 +1,6 @@
 // Records whose number only grows: one a line, appended and never rewritten, in files that are cut into portions. An index beside
 // them finds the few that somebody asks for; it is made anew from the files whenever it does not fit them, and may be deleted.
-import { closeSync, fstatSync, mkdirSync, openSync, readdirSync, readSync, statSync, writeSync } from 'node:fs';
+import { closeSync, existsSync, fstatSync, mkdirSync, openSync, readdirSync, readSync, statSync, writeSync } from 'node:fs';
 import { basename, dirname } from 'node:path';
 import { setImmediate } from 'node:timers/promises';
 import { FileWriteError } from '@corvask/base/atomic-file.ts';
@@ -200,6 +200,16 @@ export class RecordLog<T extends object> {
     await this.#readIn();
   }
 
+  /** For lists that depend on more than the record: to be called after each such change, with the lists that it stood in before. */
+  relist(id: string, before: readonly string[]): void {
+    const place = this.#index.find(id);
+    const stored = this.#stored(place);
+    if (place === undefined || stored === undefined) return;
+    this.#index.take(place.portion, this.#portions[place.portion]!.indexed, () =>
+      this.#index.put(place, this.#listsOf(stored), { place, lists: new Set(['', ...before]) }),
+    );
+  }
+
   /** What the record said is gone from its file too. False when there is none. */
   async remove(id: string): Promise<boolean> {
     if (this.get(id) === undefined) return false;
@@ -367,6 +377,10 @@ export class RecordLog<T extends object> {
     onProgress(Math.min(1, done! / Math.max(1, all!)));
   }
 }
+
+/** The files of a log that are there, the newest first: for processes that only look. */
+export const portionsOf = (path: string): string[] =>
+  existsSync(dirname(path)) ? Array.from({ length: portionCount(path) }, (_, number) => portionPath(path, number)).toReversed() : [];
 
 const sum = (numbers: readonly number[]): number => numbers.reduce((total, number) => total + number, 0);
 

@@ -57,9 +57,9 @@ export class SessionRegistry {
     return new SessionRegistry(records);
   }
 
-  /** The last active first. */
-  listFor(wsId: string, limit = 100): SessionRecord[] {
-    return this.#records.newest({ list: inWorkspace(wsId), limit });
+  /** The last active first; with `before` those that come after that one. */
+  listFor(wsId: string, limit = 100, before?: string): SessionRecord[] {
+    return this.#records.newest({ list: inWorkspace(wsId), before, limit });
   }
 
   newest(limit: number): SessionRecord[] {

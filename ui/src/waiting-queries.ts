@@ -8,18 +8,23 @@ import { sessionTitle } from './sessions/session-queries.ts';
 import { useTakeovers } from './sessions/takeover-queries.ts';
 import { useAccounts, usePendingCommits } from './trading-queries.ts';
 
-export const useReports = () =>
-  useQuery({ queryKey: ['inbox'], queryFn: () => get<{ entries: InboxEntry[]; hasMore: boolean }>('/inbox/history') });
+/** The newest reports, each with no more than how it begins. */
+export const useReports = ({ limit = 100, unread = false }: { limit?: number; unread?: boolean } = {}) =>
+  useQuery({
+    queryKey: ['inbox', limit, unread],
+    queryFn: () => get<{ entries: InboxEntry[]; hasMore: boolean }>(`/inbox/history?brief=1&limit=${limit}${unread ? '&unread=1' : ''}`),
+    placeholderData: (before) => before,
+  });
 
 /** Everything that goes on only with the owner. */
 export function useWaiting() {
   const commits = usePendingCommits();
-  const inbox = useReports();
+  const inbox = useReports({ unread: true });
   const { data: takeovers } = useTakeovers();
   const questions = useAgentRequests();
   const accounts = useAccounts();
   const board = useIssues();
-  const reports = inbox.data?.entries.filter(({ readAt }) => readAt === undefined);
+  const reports = inbox.data?.entries;
   const offline = accounts.data?.filter(({ health }) => health.status === 'offline' && !health.disabled);
   const open = board.data && allIssues(board.data).filter(({ status }) => status !== 'done' && status !== 'canceled');
   const assigned = open?.filter(({ assignee }) => assignee === '@human');

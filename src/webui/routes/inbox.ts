@@ -18,6 +18,8 @@ const seedSchema = z.object({
     .refine((text) => text.trim() !== '', 'non-empty body required'),
 });
 
+const BRIEF_CHARS = 300;
+
 function known(found: boolean): void {
   if (!found) throw refusal(404, 'not_found');
 }
@@ -31,12 +33,17 @@ export function createInboxRoutes(inbox: InboxStore, directoryOf: (workspaceId: 
   };
   return new Hono()
     .get('/history', async (c) => {
-      const { limit, before, workspaceId } = c.req.query();
+      const { limit, before, workspaceId, unread, brief } = c.req.query();
       const page = { limit: Number(limit) || 100, before: before || undefined, workspaceId: workspaceId || undefined };
-      const { entries, ...rest } = await inbox.read(page);
-      // What the files were is told with them.
-      return c.json({ entries: entries.map((entry) => ({ ...entry, fileRevisions: undefined })), ...rest });
+      const { entries, ...rest } = await inbox.read({ ...page, unread: unread === '1' });
+      // Lists show how a report begins. What the files were is told with them.
+      const length = brief === '1' ? BRIEF_CHARS : Infinity;
+      return c.json({
+        entries: entries.map((entry) => ({ ...entry, body: entry.body.slice(0, length), fileRevisions: undefined })),
+        ...rest,
+      });
     })
+    .get('/:id', async (c) => c.json({ entry: await entryOf(c.req.param('id')) }))
     .post('/seed', async (c) => {
       const body = await readJson(c).catch(() => {
         throw refusal(400, 'invalid json');

@@ -29,14 +29,14 @@ export interface SessionService extends Pick<
   config: Pick<WorkspaceService['config'], 'launcherRepoRoot'>;
   registry: Pick<WorkspaceRegistry, 'get' | 'list'>;
   operationGuard: Pick<WorkspaceOperationGuard, 'acquire' | 'acquireForStart' | 'current'>;
-  sessionRegistry: Pick<SessionRegistry, 'get' | 'findByResumeId' | 'listFor' | 'update'>;
+  sessionRegistry: Pick<SessionRegistry, 'get' | 'findById' | 'findByResumeId' | 'listFor' | 'update'>;
   sessionCoordinator: Pick<ProductSessionCoordinator, 'ensure'>;
   resumeRegistry: Pick<ResumeRegistry, 'get' | 'ensure'>;
   headlessTasks: Pick<HeadlessTaskRegistry, 'get' | 'latestForResumeId'>;
   adapters: Pick<AdapterRegistry, 'get'>;
   scrollbackStore: Pick<WorkspaceService['scrollbackStore'], 'dump' | 'read' | 'remove'>;
   pool: { get(recordId: string): { pid: number; startedAt: number; dumpReplayBuffer(): Uint8Array } | undefined };
-  web: Pick<WorkspaceService['web'], 'get' | 'prompt' | 'respond' | 'abort'>;
+  web: Pick<WorkspaceService['web'], 'get' | 'requests' | 'prompt' | 'respond' | 'abort'>;
   executions: Pick<WorkspaceService['executions'], 'web' | 'stop'> & {
     terminal(wsId: string, context: TerminalSpawnContext, origin: ExecutionOrigin): Promise<{ pid: number; startedAt: number }>;
     takeovers: { isHandingOff(resumeId: string): boolean };

@@ -1,51 +1,73 @@
 import { Hono } from 'hono';
 import { refusal } from '../../core/http-error.ts';
 import { projectPublicSession } from '../../workspaces/sessions/public-session.ts';
+import type { SessionRecord } from '../../workspaces/session-record.ts';
 import { sessionPresence } from '../../workspaces/sessions/resume-registry.ts';
 import { deleteSession, pauseSession, resumeSession } from './session-actions.ts';
 import type { SessionRouteOptions } from './session-launch.ts';
 import { parseLaunchWish, parseSeedPrompt, safeJson, validId, validIds } from './session-request.ts';
 import { changeSessionRuntime } from './session-runtime-change.ts';
 
+const PAGE = 50;
+
 /** A Session's life: started, paused, resumed, deleted. Mounted under `/api/workspaces`. */
 export function sessionRoutes(options: SessionRouteOptions) {
   const { service, launch } = options;
-  return new Hono()
-    .post('/:id/sessions/spawn', async (c) => {
-      const workspace = service.registry.get(validIds(c.req.param()).id);
-      if (workspace === undefined) throw refusal(404, 'not_found');
-      const body = await safeJson(c);
-      const resumeId = validId(body['resumeId']) ? body['resumeId'] : undefined;
-      const initialPrompt = parseSeedPrompt(body['initialPrompt']);
-      const session = await launch.launch(workspace, {
-        origin: { kind: 'user', entry: 'session-spawn' },
-        ...parseLaunchWish(body),
-        ...(resumeId === undefined ? { initialPrompt, createdBy: { kind: 'interactive', surface: 'spawn' } } : { resumeId }),
-      });
-      return c.json(session, 201);
-    })
-    .post('/:id/sessions/:sid/:action{pause|stop}', async (c) => {
-      const { action, ...path } = c.req.param();
-      const wasRunning = await pauseSession(options, launch.recordOf(path), action === 'stop' ? 'stop' : 'pause');
-      return c.json({ ok: true, wasRunning });
-    })
-    .post('/:id/sessions/:sid/resume', async (c) => c.json({ ok: true, ...(await resumeSession(options, launch.recordOf(c.req.param()))) }))
-    .put('/:id/sessions/:sid/runtime', async (c) => {
-      const choice = await safeJson(c);
-      const { id } = validIds(c.req.param());
-      const workspace = service.resolveRuntimeWorkspace(id);
-      if (workspace === undefined) throw refusal(404, 'workspace_not_found');
-      const record = launch.recordOf(c.req.param());
-      const busy = refusal(409, 'session_not_paused', 'Pause this Session before changing its credential, model, or effort');
-      if (record.state !== 'paused' || service.pool.get(record.id) !== undefined || service.web.get(record.id) !== null) throw busy;
-      const identity = service.resumeRegistry.get(record.resumeId);
-      if (identity === undefined) throw refusal(409, 'session_identity_missing', 'This Session has no durable resume identity');
-      if (identity.lifecycle === 'retired') throw refusal(409, 'resume_retired', 'this Session retired with its Workspace');
-      const runtimeBinding = await changeSessionRuntime(options, workspace, record, choice, busy);
-      const { displayName } = identity;
-      return c.json({ session: projectPublicSession(record, { runtimeBinding, displayName, presence: sessionPresence(identity) }) });
-    })
-    .delete('/:id/sessions/:sid', async (c) =>
-      c.json({ ok: true, wasRunning: await deleteSession(options, launch.recordOf(c.req.param())) }),
-    );
+  const isThere = ({ resumeId }: SessionRecord): boolean => {
+    const identity = service.resumeRegistry.get(resumeId);
+    return identity !== undefined && identity.lifecycle !== 'retired' && identity.presence !== 'deleted';
+  };
+  return (
+    new Hono()
+      /** One that the lists of all workspaces leave out, since it rests for long. */
+      .get('/sessions/:sid', (c) => {
+        const record = service.sessionRegistry.findById(c.req.param('sid'));
+        if (record === undefined || !isThere(record)) throw refusal(404, 'not_found');
+        return c.json({ session: launch.publicSession(record) });
+      })
+      .get('/:id/sessions', (c) => {
+        const { id } = validIds(c.req.param());
+        const records = service.sessionRegistry.listFor(id, PAGE, c.req.query('before'));
+        return c.json({ sessions: records.filter(isThere).map(launch.publicSession), hasMore: records.length === PAGE });
+      })
+      .post('/:id/sessions/spawn', async (c) => {
+        const workspace = service.registry.get(validIds(c.req.param()).id);
+        if (workspace === undefined) throw refusal(404, 'not_found');
+        const body = await safeJson(c);
+        const resumeId = validId(body['resumeId']) ? body['resumeId'] : undefined;
+        const initialPrompt = parseSeedPrompt(body['initialPrompt']);
+        const session = await launch.launch(workspace, {
+          origin: { kind: 'user', entry: 'session-spawn' },
+          ...parseLaunchWish(body),
+          ...(resumeId === undefined ? { initialPrompt, createdBy: { kind: 'interactive', surface: 'spawn' } } : { resumeId }),
+        });
+        return c.json(session, 201);
+      })
+      .post('/:id/sessions/:sid/:action{pause|stop}', async (c) => {
+        const { action, ...path } = c.req.param();
+        const wasRunning = await pauseSession(options, launch.recordOf(path), action === 'stop' ? 'stop' : 'pause');
+        return c.json({ ok: true, wasRunning });
+      })
+      .post('/:id/sessions/:sid/resume', async (c) =>
+        c.json({ ok: true, ...(await resumeSession(options, launch.recordOf(c.req.param()))) }),
+      )
+      .put('/:id/sessions/:sid/runtime', async (c) => {
+        const choice = await safeJson(c);
+        const { id } = validIds(c.req.param());
+        const workspace = service.resolveRuntimeWorkspace(id);
+        if (workspace === undefined) throw refusal(404, 'workspace_not_found');
+        const record = launch.recordOf(c.req.param());
+        const busy = refusal(409, 'session_not_paused', 'Pause this Session before changing its credential, model, or effort');
+        if (record.state !== 'paused' || service.pool.get(record.id) !== undefined || service.web.get(record.id) !== null) throw busy;
+        const identity = service.resumeRegistry.get(record.resumeId);
+        if (identity === undefined) throw refusal(409, 'session_identity_missing', 'This Session has no durable resume identity');
+        if (identity.lifecycle === 'retired') throw refusal(409, 'resume_retired', 'this Session retired with its Workspace');
+        const runtimeBinding = await changeSessionRuntime(options, workspace, record, choice, busy);
+        const { displayName } = identity;
+        return c.json({ session: projectPublicSession(record, { runtimeBinding, displayName, presence: sessionPresence(identity) }) });
+      })
+      .delete('/:id/sessions/:sid', async (c) =>
+        c.json({ ok: true, wasRunning: await deleteSession(options, launch.recordOf(c.req.param())) }),
+      )
+  );
 }

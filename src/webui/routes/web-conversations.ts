@@ -1,4 +1,4 @@
-import { Hono } from 'hono';
+import { Hono, type Context } from 'hono';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import * as z from 'zod';
 import { HttpError, readOptionalJson, refusal } from '../../core/http-error.ts';
@@ -34,6 +34,16 @@ export function webConversationRoutes({ service, appHome, launch, log }: Session
     return refusal(500, 'web_open_failed', errorMessage(error));
   }
 
+  /** Does something in a live conversation; `error` is the answer when it fails. */
+  async function act(error: string, recordId: string, c: Context, task: () => Promise<WebSessionSnapshot>) {
+    try {
+      const snapshot = await task();
+      return { ok: true, snapshot: web.get(recordId, seenIn(c)) ?? snapshot };
+    } catch (err) {
+      throw refusal(409, error, errorMessage(err));
+    }
+  }
+
   return new Hono()
     .post('/:id/sessions/:sid/web/open', async (c) => {
       const record = launch.recordOf(c.req.param());
@@ -65,11 +75,12 @@ export function webConversationRoutes({ service, appHome, launch, log }: Session
         throw openFailed(record, error);
       }
     })
+    .get('/agent-requests', (c) => c.json({ requests: web.requests() }))
     .get('/:id/sessions/:sid/web', (c) => {
-      const snapshot = web.get(launch.recordOf(c.req.param()).id);
+      const seen = seenIn(c);
+      const snapshot = web.get(launch.recordOf(c.req.param()).id, seen);
       if (snapshot === null) throw refusal(409, 'web_not_running');
-      const { revision } = snapshot;
-      return c.json(Number.parseInt(c.req.query('revision') ?? '', 10) === revision ? { unchanged: true, revision } : { snapshot });
+      return c.json(seen === snapshot.revision ? { unchanged: true, revision: seen } : { snapshot });
     })
     .post('/:id/sessions/:sid/web/prompt', async (c) => {
       const record = launch.recordOf(c.req.param());
@@ -79,7 +90,7 @@ export function webConversationRoutes({ service, appHome, launch, log }: Session
         throw resumeBusy('Session configuration is changing; try again shortly');
       }
       if (typeof message !== 'string' || message.trim() === '') throw refusal(400, 'bad_request', 'message is required');
-      const done = await act('web_prompt_failed', () => web.prompt(id, message));
+      const done = await act('web_prompt_failed', id, c, () => web.prompt(id, message));
       await markActive(record);
       return c.json(done);
     })
@@ -87,21 +98,18 @@ export function webConversationRoutes({ service, appHome, launch, log }: Session
       const record = launch.recordOf(c.req.param());
       const { data } = responseSchema.safeParse(await safeJson(c));
       if (data === undefined) throw refusal(400, 'bad_request', 'requestId and optionId are required');
-      const done = await act('web_respond_failed', () => web.respond(record.id, data.requestId, data.optionId, data.text));
+      const done = await act('web_respond_failed', record.id, c, () => web.respond(record.id, data.requestId, data.optionId, data.text));
       await markActive(record);
       return c.json(done);
     })
     .post('/:id/sessions/:sid/web/abort', async (c) => {
       const { id } = launch.recordOf(c.req.param());
-      return c.json(await act('web_abort_failed', () => web.abort(id)));
+      return c.json(await act('web_abort_failed', id, c, () => web.abort(id)));
     });
 }
 
-/** Does something in a live conversation; `error` is the answer when it fails. */
-async function act(error: string, task: () => Promise<WebSessionSnapshot>) {
-  try {
-    return { ok: true, snapshot: await task() };
-  } catch (err) {
-    throw refusal(409, error, errorMessage(err));
-  }
+/** The revision of the conversation that the page has. */
+function seenIn(c: Context): number | undefined {
+  const revision = Number.parseInt(c.req.query('revision') ?? '', 10);
+  return Number.isNaN(revision) ? undefined : revision;
 }

@@ -66,7 +66,3 @@ export function issueActivityRecords(provenance: readonly IssueProvenanceEntry[]
   const said = comments.map((comment) => ({ kind: 'comment' as const, id: comment.id, at: Date.parse(comment.at), comment }));
   return [...changes, ...said.filter(({ at }) => !Number.isNaN(at))].toSorted((a, b) => a.at - b.at);
 }
-
-/** What the runs of an Issue have reported to the owner. */
-export const inboxReportsForIssue = (entries: readonly InboxEntry[], workspaceId: string, issueId: string): InboxEntry[] =>
-  entries.filter(({ origin, workspaceId: sender }) => origin?.issueId === issueId && (origin.issueWorkspaceId ?? sender) === workspaceId);

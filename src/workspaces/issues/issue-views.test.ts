@@ -1,5 +1,4 @@
 import { expect, test } from 'vitest';
-import type { InboxEntry } from '../../core/inbox-store.ts';
 import type { ProvenanceOrigin, ProvenanceRecord } from '../../core/provenance.ts';
 import {
   issueAutomationHealth,
@@ -8,7 +7,7 @@ import {
   type IssueAutomationFacts,
 } from './automation-health.ts';
 import { annotateNameCollisions, flattenBoardRows, snapshotBoardIssue } from './issue-board.ts';
-import { detailIssue, inboxReportsForIssue, issueActivityRecords, issueProvenanceRecords } from './issue-detail.ts';
+import { detailIssue, issueActivityRecords, issueProvenanceRecords } from './issue-detail.ts';
 import { parseIssueContent } from './issue-document.ts';
 
 function issueOf(title: string, settings = '') {
@@ -100,19 +99,6 @@ test('what somebody changes again and again is shown once in a quarter of an hou
     'comment c1',
     'change owner',
   ]);
-});
-
-const entry = (id: string, workspaceId: string, origin?: object) =>
-  ({ id, workspaceId, body: '', ts: 0, ...(origin && { origin }) }) as InboxEntry;
-
-test('the reports of an Issue are those of its runs, wherever they ran', () => {
-  const entries = [
-    entry('own', 'a', { kind: 'headless', issueId: 'gold' }),
-    entry('elsewhere', 'b', { kind: 'headless', issueId: 'gold', issueWorkspaceId: 'a' }),
-    entry('of another', 'a', { kind: 'headless', issueId: 'gold', issueWorkspaceId: 'b' }),
-    entry('of none', 'a'),
-  ];
-  expect(inboxReportsForIssue(entries, 'a', 'gold').map(({ id }) => id)).toEqual(['own', 'elsewhere']);
 });
 
 const run = (status: 'running' | 'done' | 'failed' | 'interrupted', kind?: string) => ({

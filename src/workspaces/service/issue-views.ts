@@ -18,13 +18,7 @@ import {
   type ScheduleStanding,
 } from '../issues/issue-board.ts';
 import { readIssueComments } from '../issues/issue-comments.ts';
-import {
-  detailIssue,
-  inboxReportsForIssue,
-  issueActivityRecords,
-  issueProvenanceRecords,
-  type IssueDetail,
-} from '../issues/issue-detail.ts';
+import { detailIssue, issueActivityRecords, issueProvenanceRecords, type IssueDetail } from '../issues/issue-detail.ts';
 import { isConnectorDeskIssue, type IssueRecord } from '../issues/issue-document.ts';
 import { issueRunFailure, issueRunRecord } from '../issues/issue-runs.ts';
 import { readWorkspaceIssues } from '../issues/workspace-issues.ts';
@@ -40,7 +34,7 @@ import type { IssueObservation } from './issue-observation.ts';
 import type { AgentLaunch } from './launch.ts';
 import type { ResumeClaims } from './resume-claims.ts';
 
-const NEWEST_REPORTS = 1000;
+const NEWEST_REPORTS = 20;
 const NEWEST_RUNS = 50;
 
 export interface IssueViewOptions {
@@ -189,7 +183,7 @@ export function createIssueViews(options: IssueViewOptions) {
       const [schedules, thread, inbox] = await Promise.all([
         standings(workspace, [issue], { now: now(), agents, latestRun: () => runs[0] }),
         readIssueComments(workspace.dir, issueId),
-        orNothing(workspaceId, options.inboxStore.read({ limit: NEWEST_REPORTS })),
+        orNothing(workspaceId, options.inboxStore.read({ issue: { workspaceId, issueId }, limit: NEWEST_REPORTS })),
       ]);
       if (!thread.ok) log.warn('issue.comments_invalid', { wsId: workspaceId, issueId, error: thread.error });
       const comments = thread.ok ? thread.comments : [];
@@ -199,7 +193,7 @@ export function createIssueViews(options: IssueViewOptions) {
         assigneeSession: assigneeSession(issue),
         comments,
         runs: runs.map((task) => issueRunRecord(task, isResumable(task))),
-        inboxReports: inboxReportsForIssue(inbox?.entries ?? [], workspaceId, issueId).map((entry) => ({
+        inboxReports: (inbox?.entries ?? []).map((entry) => ({
           ...entry,
           origin: originOfInboxEntry(entry, { headlessTasks, sessionRegistry }),
         })),

@@ -20,6 +20,9 @@ const OWN_CONFIGURATION = {
   pi: '.pi/brivora-provider.json',
 };
 
+/** So many of each workspace are fetched every few seconds; others are asked for by the page. */
+const SHOWN_SESSIONS = 50;
+
 export type UpgradeOffer =
   | { from: string; to: string }
   /** A release of the template's source. */
@@ -54,10 +57,10 @@ export function createPublicView(options: PublicViewOptions) {
   const { home, sessionRegistry, resumeRegistry, headlessTasks, terminal, web, isResumeActive, log } = options;
   const { templates, templateUpgrades, sourceUpgrades, refreshSessionTitles } = options;
 
-  /** Those that run and the hundred that were last active. */
+  /** Those that run and the ones that were last active. */
   function sessionsOf(workspace: WorkspaceMeta): PublicSession[] {
     void refreshSessionTitles(workspace).catch(() => undefined);
-    const recent = sessionRegistry.listFor(workspace.id);
+    const recent = sessionRegistry.listFor(workspace.id, SHOWN_SESSIONS);
     const others = sessionRegistry.running(workspace.id).filter(({ id }) => !recent.some((record) => record.id === id));
     return [...others, ...recent].flatMap((record) => {
       const identity = resumeRegistry.get(record.resumeId);

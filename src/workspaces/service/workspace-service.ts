@@ -447,7 +447,8 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
     creator,
     pool,
     web: {
-      get: (recordId: string) => webHost.get(recordId),
+      get: (recordId: string, seen?: number) => webHost.get(recordId, seen),
+      requests: () => webHost.requests(),
       has: (recordId: string) => webHost.has(recordId),
       abort: (recordId: string) => webHost.abort(recordId),
       prompt: interactive.prompt,

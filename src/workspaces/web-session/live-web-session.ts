@@ -9,6 +9,7 @@ import { endRest } from '../sessions/process-stop.ts';
 import { agentLog } from './agent-log.ts';
 import { ErrorOutput } from './error-output.ts';
 import { JsonLinesChannel } from './json-lines-channel.ts';
+import type { WebSessionRequest } from './web-message.ts';
 import { WebSessionState } from './web-session-state.ts';
 import type {
   WebSessionExit,
@@ -111,9 +112,11 @@ export class LiveWebSession {
     this.#started = true;
   }
 
-  snapshot(): WebSessionSnapshot {
+  /** For somebody who has seen a revision, without the messages that are still as they were then. */
+  snapshot(seen?: number): WebSessionSnapshot {
     const { recordId, wsId, resumeId, agent, wire } = this.#options.input;
     const { nativeSessionId, phase, messages, streamingMessage, requests, error, revision } = this.#state;
+    const from = seen === undefined ? undefined : this.#state.unchangedSince(seen);
     return {
       recordId,
       wsId,
@@ -124,13 +127,18 @@ export class LiveWebSession {
       pid: this.#exited ? null : (this.#options.child.pid ?? null),
       startedAt: this.#startedAt,
       phase,
-      messages,
+      messages: from === undefined ? messages : messages.slice(from),
+      ...(from !== undefined && { from }),
       streamingMessage,
       requests,
       error,
       stderrTail: this.#errors.tail(),
       revision,
     };
+  }
+
+  get requests(): readonly WebSessionRequest[] {
+    return this.#exited ? [] : this.#state.requests;
   }
 
   get revision(): number {

@@ -3,6 +3,7 @@ import type { StructuredLogger } from '#src/core/logger.ts';
 import type { ExecutionOutcome } from '../sessions/execution-driver.ts';
 import { LiveWebSession } from './live-web-session.ts';
 import { spawnWebAgent } from './spawn-web-agent.ts';
+import type { WebSessionRequest } from './web-message.ts';
 import type { WebSessionExit, WebSessionInput, WebSessionProcess, WebSessionSnapshot } from './web-transport.ts';
 import { WEB_TRANSPORTS } from './web-transports.ts';
 
@@ -40,8 +41,14 @@ export class WebSessionHost {
     return this.#live.has(recordId);
   }
 
-  get(recordId: string): WebSessionSnapshot | null {
-    return this.#live.get(recordId)?.snapshot() ?? null;
+  /** With a revision that the reader has seen, only what he lacks. */
+  get(recordId: string, seen?: number): WebSessionSnapshot | null {
+    return this.#live.get(recordId)?.snapshot(seen) ?? null;
+  }
+
+  /** What the agents of all conversations want to know or to be allowed. */
+  requests(): { recordId: string; request: WebSessionRequest }[] {
+    return [...this.#live].flatMap(([recordId, session]) => session.requests.map((request) => ({ recordId, request })));
   }
 
   /** Settles once the conversation is open. `launched` gets the process as soon as there is one, since that may take minutes. */

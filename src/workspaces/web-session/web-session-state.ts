@@ -7,6 +7,8 @@ export interface WebSessionStateOptions {
   onChange?: () => void;
 }
 
+const REMEMBERED_CHANGES = 500;
+
 /**
  * What is known of a live Web conversation. Its lists are replaced and never changed in place, so that a view of it keeps what
  * it holds. A field that is written directly shows with the next change, for which the writer calls `bump`.
@@ -20,13 +22,19 @@ export class WebSessionState {
   requests: readonly WebSessionRequest[] = [];
   error: string | null = null;
   revision: number;
+  /** The latest changes of the transcript: the revision that each made, and the first message that it concerned. */
+  readonly #changes: { revision: number; from: number }[] = [];
+  #changedFrom = Infinity;
   #messages: readonly WebSessionMessage[] = [];
   /** The end of the transcript that nobody has seen yet, so that a long one is not copied for each message. */
   #added: WebSessionMessage[] = [];
   readonly #onChange: () => void;
+  /** The changes up to this revision are forgotten. */
+  #first: number;
 
   constructor({ revision = 0, onChange = () => undefined }: WebSessionStateOptions = {}) {
     this.revision = revision;
+    this.#first = revision;
     this.#onChange = onChange;
   }
 
@@ -36,13 +44,26 @@ export class WebSessionState {
   }
 
   set messages(messages: readonly WebSessionMessage[]) {
+    const before = this.messages;
+    const from = messages.findIndex((message, index) => message !== before[index]);
+    this.#changedFrom = Math.min(this.#changedFrom, from < 0 ? messages.length : from);
     this.#messages = messages;
     this.#added = [];
   }
 
   bump(): void {
     this.revision += 1;
+    if (this.#changedFrom < Infinity) this.#changes.push({ revision: this.revision, from: this.#changedFrom });
+    this.#changedFrom = Infinity;
+    if (this.#changes.length > REMEMBERED_CHANGES) this.#first = this.#changes.shift()!.revision;
     this.#onChange();
+  }
+
+  /** How many messages are still as they were at an earlier revision; undefined when nobody remembers. */
+  unchangedSince(revision: number): number | undefined {
+    if (revision < this.#first || revision > this.revision) return undefined;
+    const changes = this.#changes.slice(this.#changes.findLastIndex((change) => change.revision <= revision) + 1);
+    return Math.min(this.messages.length, ...changes.map(({ from }) => from));
   }
 
   setPhase(phase: WebSessionPhase): void {
@@ -62,6 +83,7 @@ export class WebSessionState {
   }
 
   append(message: WebSessionMessage): void {
+    this.#changedFrom = Math.min(this.#changedFrom, this.#messages.length + this.#added.length);
     this.#added.push(message);
     this.bump();
   }

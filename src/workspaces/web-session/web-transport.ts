@@ -38,6 +38,8 @@ export interface WebSessionSnapshot
   /** Null once the agent has ended. */
   pid: number | null;
   startedAt: number;
+  /** So many messages, which are left out, are as the reader has them already. */
+  from?: number;
   stderrTail: string;
 }
 

@@ -1,4 +1,4 @@
-import { queryOptions, useQueries, type Query } from '@tanstack/preact-query';
+import { queryOptions, useQuery, type Query } from '@tanstack/preact-query';
 import type { WebSessionRequest } from '../../../src/workspaces/web-session/web-message.ts';
 import type { WebSessionSnapshot } from '../../../src/workspaces/web-session/web-transport.ts';
 import { ApiError, every, get, post, queries, SOON } from '../api.ts';
@@ -12,6 +12,7 @@ export interface ConversationState {
 
 type Fetched = { snapshot: WebSessionSnapshot } | { unchanged: true };
 
+const requestsKey = ['agent-requests'];
 const keyOf = ({ id }: Pick<Session, 'id'>) => ['conversation', id] as const;
 const known = (session: Pick<Session, 'id'>) => queries.getQueryData<ConversationState>(keyOf(session));
 
@@ -37,11 +38,13 @@ async function read(session: Session): Promise<ConversationState> {
   }
 }
 
-/** An answer may be overtaken by that to a later question. */
+/** An answer may be overtaken by that to a later question. It leaves out the messages that were known when it was asked for. */
 function newest(session: Pick<Session, 'id'>, snapshot: WebSessionSnapshot): ConversationState {
   const before = known(session);
   const isOlder = before?.snapshot?.startedAt === snapshot.startedAt && before.snapshot.revision > snapshot.revision;
-  return before !== undefined && isOlder ? before : { isRunning: true, snapshot };
+  if (before !== undefined && isOlder) return before;
+  const earlier = snapshot.from === undefined ? [] : (before?.snapshot?.messages.slice(0, snapshot.from) ?? []);
+  return { isRunning: true, snapshot: { ...snapshot, messages: [...earlier, ...snapshot.messages] } };
 }
 
 /** Does something in the conversation, and shows at once what has come of it. */
@@ -50,8 +53,11 @@ export async function act(
   verb: 'open' | 'prompt' | 'respond' | 'abort',
   body: object | null = null,
 ) {
-  const { snapshot } = await post<{ snapshot: WebSessionSnapshot }>(`${sessionPath(session)}/web/${verb}`, body);
+  const { isRunning, snapshot: seen } = known(session) ?? {};
+  const revision = isRunning && seen && verb !== 'open' ? `?revision=${seen.revision}` : '';
+  const { snapshot } = await post<{ snapshot: WebSessionSnapshot }>(`${sessionPath(session)}/web/${verb}${revision}`, body);
   queries.setQueryData<ConversationState>(keyOf(session), newest(session, snapshot));
+  void queries.invalidateQueries({ queryKey: requestsKey });
 }
 
 export interface AskedBySession {
@@ -62,15 +68,17 @@ export interface AskedBySession {
 /** What the agents of all conversations want to know or to be allowed, the oldest first; undefined until it is known. */
 export function useAgentRequests(): AskedBySession[] | undefined {
   const groups = useSessionGroups();
-  const sessions = (groups.data ?? [])
-    .flatMap((group) => group.sessions)
-    .filter(({ surface, startedAt }) => surface === 'webpi' && startedAt !== null);
-  const conversations = useQueries({ queries: sessions.map((session) => conversationQuery(session, SOON)) });
-  if (groups.data === undefined) return undefined;
-  return sessions
-    .flatMap((session, index) => {
-      const { isRunning, snapshot } = conversations[index]?.data ?? {};
-      return isRunning ? (snapshot?.requests ?? []).map((request) => ({ session, request })) : [];
+  const { data } = useQuery({
+    queryKey: requestsKey,
+    queryFn: () => get<{ requests: { recordId: string; request: WebSessionRequest }[] }>('/workspaces/agent-requests'),
+    refetchInterval: every(SOON),
+  });
+  if (groups.data === undefined || data === undefined) return undefined;
+  const sessions = groups.data.flatMap((group) => group.sessions);
+  return data.requests
+    .flatMap(({ recordId, request }) => {
+      const session = sessions.find(({ id }) => id === recordId);
+      return session === undefined ? [] : { session, request };
     })
     .toSorted((a, b) => a.request.createdAt - b.request.createdAt);
 }

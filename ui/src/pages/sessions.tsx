@@ -1,11 +1,13 @@
+import { useQuery } from '@tanstack/preact-query';
 import type { ComponentChildren } from 'preact';
 import { useLocation } from 'preact-iso';
 import { useEffect } from 'preact/hooks';
-import { Answer } from '../answer.tsx';
+import { Answer, Outline } from '../answer.tsx';
+import { every, get, SOON } from '../api.ts';
 import { QuickStart } from '../conversation/quick-start.tsx';
 import { OpenSession } from '../sessions/open-session.tsx';
 import { SessionList } from '../sessions/session-list.tsx';
-import { useSessionGroups } from '../sessions/session-queries.ts';
+import { useSessionGroups, type Session } from '../sessions/session-queries.ts';
 import { reportTerminalColours } from '../terminal/colours.ts';
 
 interface SessionsProps {
@@ -49,13 +51,25 @@ export function Sessions({ path, name, template, children }: SessionsProps) {
             return session ? (
               <OpenSession key={openId} session={session} back={path} canRename={!group?.isManager} />
             ) : (
-              <Gone back={path} />
+              <Earlier key={openId} id={openId} back={path} />
             );
           }}
         </Answer>
       )}
     </div>
   );
+}
+
+/** A Session that has rested for so long that the lists leave it out. */
+function Earlier({ id, back }: { id: string; back: string }) {
+  const { data, isError } = useQuery({
+    queryKey: ['sessions', id],
+    queryFn: () => get<{ session: Session }>(`/workspaces/sessions/${id}`),
+    refetchInterval: every(SOON),
+    retry: false,
+  });
+  if (data !== undefined) return <OpenSession session={data.session} back={back} canRename />;
+  return isError ? <Gone back={back} /> : <Outline />;
 }
 
 /** The keyboard of a phone lies over the page. What is typed into has to stay above it. */

@@ -2,6 +2,9 @@ import { useLocation } from 'preact-iso';
 import { useState } from 'preact/hooks';
 import { NewSession } from './new-session.tsx';
 import { sessionTitle, workspaceName, type Session, type SessionGroup } from './session-queries.ts';
+import { useAction } from '../action.tsx';
+import { Problem } from '../answer.tsx';
+import { get } from '../api.ts';
 import { when } from '../format.ts';
 
 interface SessionListProps {
@@ -38,13 +41,36 @@ interface GroupProps extends Omit<SessionListProps, 'groups'> {
   onStart: () => void;
 }
 
+/** The system gives no more of a workspace by itself. */
+const MOST_AT_ONCE = 50;
+
+function Earlier({ wsId, before = '', onMore }: { wsId: string; before: string | undefined; onMore: (sessions: Session[]) => void }) {
+  const [isAll, setIsAll] = useState(false);
+  const more = useAction<void>(async () => {
+    const { sessions, hasMore } = await get<{ sessions: Session[]; hasMore: boolean }>(`/workspaces/${wsId}/sessions?before=${before}`);
+    onMore(sessions);
+    setIsAll(!hasMore);
+  }, []);
+  if (isAll) return null;
+  return (
+    <>
+      <button type="button" disabled={more.isPending} onClick={() => more.mutate()}>
+        Earlier ones
+      </button>
+      <Problem error={more.error} />
+    </>
+  );
+}
+
 /** A run of an agent that nobody has opened. */
 const isBackground = ({ surface, state }: Session) => surface === 'headless' && state === 'paused';
 
 function Group({ group, openId, hrefOf, onStart }: GroupProps) {
   const { id, isManager, sessions } = group;
   const name = workspaceName(group);
-  const newestFirst = sessions.toSorted((a, b) => Date.parse(b.lastActiveAt) - Date.parse(a.lastActiveAt));
+  const [earlier, setEarlier] = useState<Session[]>([]);
+  const all = [...new Map([...earlier, ...sessions].map((session) => [session.id, session])).values()];
+  const newestFirst = all.toSorted((a, b) => Date.parse(b.lastActiveAt) - Date.parse(a.lastActiveAt));
   const background = newestFirst.filter(isBackground);
   const rows = (list: Session[]) => (
     <ul class="list">
@@ -76,6 +102,9 @@ function Group({ group, openId, hrefOf, onStart }: GroupProps) {
           <summary>{background.length} that ran in the background</summary>
           {rows(background)}
         </details>
+      )}
+      {sessions.length >= MOST_AT_ONCE && (
+        <Earlier wsId={id} before={newestFirst.at(-1)?.id} onMore={(more) => setEarlier([...earlier, ...more])} />
       )}
     </section>
   );

@@ -1,0 +1,23 @@
+import { expect, test } from 'vitest';
+import type { WebSessionMessage } from './web-message.ts';
+import { WebSessionState } from './web-session-state.ts';
+
+const said = (text: string): WebSessionMessage => ({ role: 'notice', text });
+
+test('whoever has seen a revision is told how much of the transcript is still as it was', () => {
+  const state = new WebSessionState({ revision: 10 });
+  state.append(said('a'));
+  state.append(said('b'));
+  state.append(said('c'));
+  const seen = state.revision;
+  state.setPhase('working');
+  expect([seen, state.unchangedSince(seen), state.unchangedSince(seen - 1), state.unchangedSince(10)]).toEqual([13, 3, 2, 0]);
+  state.append(said('d'));
+  expect(state.unchangedSince(seen)).toBe(3);
+  state.replaceMessages(state.messages.with(1, said('B')));
+  state.append(said('e'));
+  expect([state.unchangedSince(seen), state.unchangedSince(state.revision - 1), state.unchangedSince(state.revision)]).toEqual([1, 4, 5]);
+  expect([state.unchangedSince(9), state.unchangedSince(99)]).toEqual([undefined, undefined]);
+  for (let more = 0; more < 600; more += 1) state.append(said('x'));
+  expect([state.unchangedSince(seen), state.unchangedSince(state.revision - 2)]).toEqual([undefined, 603]);
+});
