@@ -2,6 +2,7 @@ import { Hono } from 'hono';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { HttpError, refusal } from '../../core/http-error.ts';
 import type { StructuredLogger } from '../../core/logger.ts';
+import type { IssueBoardRow } from '../../workspaces/issues/issue-board.ts';
 import type { IssueChangeTracker } from '../../workspaces/issues/issue-change-tracker.ts';
 import { updateIssueFields } from '../../workspaces/issues/issue-changes.ts';
 import type { IssueComment } from '../../workspaces/issues/issue-comments.ts';
@@ -72,7 +73,12 @@ export function createIssuesRoutes(service: IssueRouteService, log: Pick<Structu
   }
 
   return new Hono()
-    .get('/', async (c) => c.json(await service.issuesSnapshot()))
+    .get('/', async (c) => {
+      const board = await service.issuesSnapshot();
+      if (c.req.query('open') !== '1') return c.json(board);
+      const isOpen = ({ status }: IssueBoardRow) => status !== 'done' && status !== 'canceled';
+      return c.json({ ...board, workspaces: board.workspaces.map((one) => ({ ...one, issues: one.issues.filter(isOpen) })) });
+    })
     .get('/:wsId/:id', async (c) => {
       const detail = await service.issueDetail(c.req.param('wsId'), c.req.param('id'));
       if (detail === undefined) throw refusal(404, 'not_found');

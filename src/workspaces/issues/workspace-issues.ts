@@ -1,5 +1,6 @@
-import { existsSync } from 'node:fs';
+import { existsSync, statSync } from 'node:fs';
 import { readdir } from 'node:fs/promises';
+import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { errorCode, errorMessage } from '@corvask/base/error-code.ts';
 import { followInside } from '@corvask/base/inside-directory.ts';
@@ -31,9 +32,12 @@ export type WorkspaceIssues =
 /** Every Issue of a workspace by file name, as the files are now. Never throws. */
 export async function readWorkspaceIssues(workspace: string): Promise<WorkspaceIssues> {
   try {
-    const names = await readdir(await followInside(workspace, ISSUES_DIR_REL));
+    const directory = await followInside(workspace, ISSUES_DIR_REL);
+    const names = await readdir(directory);
     const files = names.filter((name) => name.toLowerCase().endsWith('.md')).toSorted();
-    const read = await Promise.all(files.map(async (name) => ({ id: name.slice(0, -3), read: await readOneIssue(workspace, name) })));
+    const read = await Promise.all(
+      files.map(async (name) => ({ id: name.slice(0, -3), read: await readUnlessKnown(workspace, directory, name) })),
+    );
     const valid = read.flatMap((one) => (one.read?.ok ? [one.read.issue] : []));
     const extra = extraConnectorDeskIssueIds(valid);
     return {
@@ -62,8 +66,27 @@ export async function readWorkspaceIssues(workspace: string): Promise<WorkspaceI
   }
 }
 
+type OneIssue = ParsedIssue & { text?: string };
+
+const MOST_KNOWN = 20_000;
+/** Issues stay for years, and are looked at every minute. By path, what was read of a file that has not changed since. */
+const known = new Map<string, { stamp: string; read: OneIssue | undefined }>();
+
+async function readUnlessKnown(workspace: string, directory: string, name: string): Promise<OneIssue | undefined> {
+  const path = join(directory, name);
+  const { ino, size, mtimeNs, ctimeNs } = statSync(path, { bigint: true, throwIfNoEntry: false }) ?? {};
+  const stamp = [ino, size, mtimeNs, ctimeNs].join(' ');
+  const before = known.get(path);
+  if (before?.stamp === stamp) return before.read;
+  const read = await readOneIssue(workspace, name);
+  // A file that was changed just now may be changed again within the same tick of the disk's clock.
+  if (ctimeNs !== undefined && Date.now() - Number(ctimeNs / 1_000_000n) > 1000) known.set(path, { stamp, read });
+  if (known.size > MOST_KNOWN) known.delete(known.keys().next().value!);
+  return read;
+}
+
 /** One file of the Issues directory, undefined when there is none. Never throws. */
-export async function readOneIssue(workspace: string, name: string): Promise<(ParsedIssue & { text?: string }) | undefined> {
+export async function readOneIssue(workspace: string, name: string): Promise<OneIssue | undefined> {
   const id = name.slice(0, -3);
   if (id === '') return { ok: false, error: 'the file needs a name before its ending' };
   try {

@@ -4,7 +4,13 @@ import type { IssueDetail } from '../../../src/workspaces/issues/issue-detail.ts
 import { get } from '../api.ts';
 import { when } from '../format.ts';
 
-export const useIssues = () => useQuery({ queryKey: ['issues'], queryFn: () => get<IssueBoardSnapshot>('/issues') });
+/** Those that are done or canceled stay for years, and are fetched only when somebody wants to see them. */
+export const useIssues = ({ withFinished = false } = {}) =>
+  useQuery({
+    queryKey: ['issues', 'board', withFinished],
+    queryFn: () => get<IssueBoardSnapshot>(`/issues${withFinished ? '' : '?open=1'}`),
+    placeholderData: (before) => before,
+  });
 
 export const issuePath = (wsId: string, id: string): string => `/issues/${encodeURIComponent(wsId)}/${encodeURIComponent(id)}`;
 export const issueHref = (wsId: string, id: string): string => `/issue/${encodeURIComponent(wsId)}/${encodeURIComponent(id)}`;

@@ -18,7 +18,8 @@ import {
 /** The work of all workspaces by its state, and one Issue beside it. */
 export function Issues() {
   const [, , wsId = '', id = ''] = useLocation().path.split('/').map(decodeURIComponent);
-  const board = useIssues();
+  const [withFinished, setWithFinished] = useState(false);
+  const board = useIssues({ withFinished });
   const [workspace, setWorkspace] = useState('');
   return (
     <div class="split" data-open={id !== ''}>
@@ -54,6 +55,11 @@ export function Issues() {
                 {Object.entries(statusNames).map(([status, name]) => (
                   <Column key={status} name={name} issues={issues.filter((issue) => issue.status === status)} openId={`${wsId}/${id}`} />
                 ))}
+                {!withFinished && (
+                  <button type="button" onClick={() => setWithFinished(true)}>
+                    Finished ones
+                  </button>
+                )}
               </>
             );
           }}
