@@ -73,7 +73,7 @@ export async function composeRuntime({ roots, env, fetch, stops }: RuntimeOption
     clock: systemClock,
     log: console,
   });
-  const news = await startNews({ home, config: config.news, fetch, stops });
+  const news = await startNews({ home, config: config.news, fetch, stops, onProgress: starting.step('Reading the news') });
   const toolGroups = {
     thinking: createThinkingTools(),
     trading: createTradingTools(trading.utaManager, () => config.agent.allowAiTrading),

@@ -81,7 +81,7 @@ export async function openInboxStore({
     path: entriesPath(home),
     parse: (line) => (isEntry(line) ? line : undefined),
     id: ({ id }) => id,
-    at: ({ ts }) => Number(ts) || 0, // older ones may have none
+    at: ({ ts }) => ts,
     lists: listsOf,
     sync: true,
     log,

@@ -123,7 +123,8 @@ export class RecordLog<T extends object> {
 
   /** The newest first. */
   newest({ list = '', before, until, limit }: RecordQuery): T[] {
-    const { id, at } = this.#options;
+    const { id } = this.#options;
+    const at = (record: T) => this.#at(record);
     const isListed = (record: T) => this.#listsOf(record).has(list);
     const held = [...this.#held.values()].flatMap(({ record }) => (record !== undefined && isListed(record) ? [record] : [])).toReversed();
     const last = before === undefined ? (until === undefined ? undefined : { at: until, seq: Infinity }) : this.#index.find(before);
@@ -140,10 +141,10 @@ export class RecordLog<T extends object> {
   /** Those whose `at` is above the given one, the oldest first: for whoever has seen all before. */
   since(at: number, { list = '', limit }: Pick<RecordQuery, 'list' | 'limit'>): T[] {
     const held = [...this.#held.values()].flatMap(({ record }) =>
-      record !== undefined && this.#options.at(record) > at && this.#listsOf(record).has(list) ? [record] : [],
+      record !== undefined && this.#at(record) > at && this.#listsOf(record).has(list) ? [record] : [],
     );
     const others = this.#read(this.#index.since(list, at, limit)).filter((record) => !this.#held.has(this.#options.id(record)));
-    return [...others, ...held].toSorted((a, b) => this.#options.at(a) - this.#options.at(b)).slice(0, limit);
+    return [...others, ...held].toSorted((a, b) => this.#at(a) - this.#at(b)).slice(0, limit);
   }
 
   /** Page 1 holds the newest records, a page past the last holds none. */
@@ -255,6 +256,11 @@ export class RecordLog<T extends object> {
     this.#writer = new JsonLinesWriter(this.#last.path, this.#options);
   }
 
+  /** Others may have written what has no time. */
+  #at(record: T): number {
+    return this.#options.at(record) || 0;
+  }
+
   #listsOf(record: T): Set<string> {
     return new Set(['', ...(this.#options.lists?.(record) ?? [])]);
   }
@@ -324,7 +330,7 @@ export class RecordLog<T extends object> {
     const stored = this.#stored(place);
     const before = place && { place, lists: stored === undefined ? new Set(['']) : this.#listsOf(stored) };
     if (record !== undefined) {
-      this.#index.put({ ...where, id, at: this.#options.at(record) }, this.#listsOf(record), before);
+      this.#index.put({ ...where, id, at: this.#at(record) }, this.#listsOf(record), before);
     } else if (before !== undefined) {
       this.#index.remove(before);
       blank(this.#portions[before.place.portion]!.path, before.place);

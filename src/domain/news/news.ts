@@ -9,11 +9,12 @@ interface NewsOptions {
   config: NewsCollectorConfig;
   fetch: typeof globalThis.fetch;
   stops: StopList;
+  onProgress?: (done: number) => void;
 }
 
 /** The archive of the owner's feeds, and the way to begin collecting. Without an archive that can be read there is no news. */
-export async function startNews({ home, config, fetch, stops }: NewsOptions) {
-  const archive = await openNewsArchive({ home, ...config, log: console.log }).catch((error: unknown) =>
+export async function startNews({ home, config, fetch, stops, onProgress }: NewsOptions) {
+  const archive = await openNewsArchive({ home, ...config, log: console.log, onProgress }).catch((error: unknown) =>
     console.warn(`news: the archive cannot be used, so no news is collected: ${errorMessage(error)}`),
   );
   if (!archive) return undefined;

@@ -29,6 +29,8 @@ export interface IssueRouteService extends IssueEditOptions, Pick<WorkspaceServi
 
 const human = { kind: 'human' } as const;
 
+const isOpen = ({ status }: IssueBoardRow): boolean => status !== 'done' && status !== 'canceled';
+
 /** The Issues of all workspaces, for the owner. */
 export function createIssuesRoutes(service: IssueRouteService, log: Pick<StructuredLogger, 'info' | 'warn'>): Hono {
   const workspaceOf = (wsId: string) => {
@@ -76,7 +78,6 @@ export function createIssuesRoutes(service: IssueRouteService, log: Pick<Structu
     .get('/', async (c) => {
       const board = await service.issuesSnapshot();
       if (c.req.query('open') !== '1') return c.json(board);
-      const isOpen = ({ status }: IssueBoardRow) => status !== 'done' && status !== 'canceled';
       return c.json({ ...board, workspaces: board.workspaces.map((one) => ({ ...one, issues: one.issues.filter(isOpen) })) });
     })
     .get('/:wsId/:id', async (c) => {
