@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import { appendFile, mkdir, readFile, rm, symlink, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { tempHome } from '@corvask/testing/temp-home.ts';
@@ -135,4 +136,27 @@ test('git ends with its limits, and says what it had to say until then', async (
   const failure = await none.exec(['version'], home.root).catch((error: unknown) => error);
   expect(failure).toBeInstanceOf(GitError);
   expect(failure).toMatchObject({ code: 'ENOENT' });
+});
+
+test('nothing runs that a repository’s own settings name, and the owner’s filters do', async () => {
+  const { home, git, workspace } = await workspaceOfStrictOwner();
+  await using _ = home;
+  const ran = (name: string) => `touch ${home.path(name)}; cat`;
+  await appendFile(home.path('.gitconfig'), `[filter "own"]\n  clean = "${ran('owner')}"\n`);
+  await git.run(['init', '-q'], workspace);
+  await git.run(['init', '-q'], home.path('ws/notes'));
+  await commitAll(git, home.path('ws/notes'), { message: 'inner', name: 'x' });
+  await writeFile(join(workspace, '.gitattributes'), 'a.txt filter=own\n*.md filter=a=b\n*.csv filter=hid merge=m\n');
+  for (const name of ['a.txt', 'b.md', 'c.csv']) await writeFile(join(workspace, name), 'text');
+  await commitAll(git, workspace, { message: 'all', name: 'x' });
+  const filters = `[filter "a=b"]\n  clean = "${ran('agent')}"\n  required = true\n`;
+  await appendFile(join(workspace, '.git/config'), `${filters}[include]\n  path = more\n`);
+  await writeFile(join(workspace, '.git/more'), `[FILTER "hid"]\n  Process = "${ran('agent')}"\n`);
+  await appendFile(join(workspace, 'notes/.git/config'), filters.replace('a=b', 'inner'));
+  await writeFile(join(workspace, 'notes/.gitattributes'), '* filter=inner\n');
+  await rm(home.path('owner'), { force: true });
+  for (const name of ['a.txt', 'b.md', 'c.csv', 'notes/a.md']) await writeFile(join(workspace, name), 'TEXT');
+  expect((await gitStatus(git, workspace)).files.map(({ path }) => path)).toEqual(expect.arrayContaining(['a.txt', 'b.md', 'c.csv']));
+  await commitAll(git, workspace, { message: 'more', name: 'x' });
+  expect([existsSync(home.path('owner')), existsSync(home.path('agent'))]).toEqual([true, false]);
 });

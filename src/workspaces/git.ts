@@ -4,6 +4,7 @@ import { dirname, resolve } from 'node:path';
 import { errorCode, errorMessage } from '@corvask/base/error-code.ts';
 import { terminateProcessTree } from '@corvask/base/process-tree.ts';
 import { spawnChild } from '@corvask/base/spawn-child.ts';
+import { listSettings, mayNamePrograms, withoutPrograms } from './git-programs.ts';
 
 export interface GitResult {
   stdout: string;
@@ -47,11 +48,15 @@ const SETTINGS = [
   'core.safecrlf=false',
   'commit.gpgSign=false',
   'merge.verifySignatures=false',
+  'diff.ignoreSubmodules=dirty', // to look into one is to run what its settings name
+  'protocol.ext.allow=never', // its addresses are programs
   'diff.orderFile=/dev/null', // one that is missing fails a commit too
   'protocol.file.allow=user', // as git has it; releases that ship with a template lie in files
   'gc.auto=0',
   'maintenance.auto=false',
 ].flatMap((setting) => ['-c', setting]);
+
+const [listLimitMs, mostListed] = [10_000, 4 << 20];
 
 /** Names that tie git to one repository or change what its arguments mean. They are set while a hook runs, for example. */
 const STRIPPED =
@@ -81,6 +86,12 @@ export function createGit({ env }: { env: NodeJS.ProcessEnv }) {
 
   /** Gives what git answered, whatever its exit code. `directory` is the top of a repository or outside of any. */
   async function exec(args: readonly string[], directory: string, options: GitOptions = {}): Promise<GitResult> {
+    if (!mayNamePrograms(directory)) return execAsItIs(args, directory, options);
+    const { stdout } = await execAsItIs(listSettings, directory, { timeoutMs: listLimitMs, maxOutputBytes: mostListed });
+    return execAsItIs(args, directory, { ...options, env: { ...withoutPrograms(stdout), ...options.env } });
+  }
+
+  async function execAsItIs(args: readonly string[], directory: string, options: GitOptions): Promise<GitResult> {
     const child = spawnChild(program, [...SETTINGS, ...args], {
       cwd: directory,
       env: {
