@@ -1,6 +1,6 @@
 // What the templates' bootstrap scripts share. Plain JavaScript: it runs under whatever Node the machine has.
 import { execFile } from 'node:child_process';
-import { cp, mkdir, rename, rm, writeFile } from 'node:fs/promises';
+import { cp, lstat, mkdir, rename, rm, writeFile } from 'node:fs/promises';
 import { basename, join, resolve } from 'node:path';
 
 const [, , , directory = ''] = process.argv;
@@ -53,6 +53,12 @@ export async function startFromFiles() {
   await cp(join(templateDir, 'README.md'), join(directory, 'README.md'));
 }
 
+/** A release may hold a link where we write, which would lead to any file of the owner. */
+async function removeLink(path) {
+  const found = await lstat(path).catch(() => undefined);
+  if (found?.isSymbolicLink()) await rm(path);
+}
+
 /** A workspace that continues the history of a release, so that later releases can be merged into it. */
 export async function startFromSource() {
   const repository = process.env.BRIVORA_TEMPLATE_SOURCE_REPOSITORY ?? '';
@@ -64,6 +70,7 @@ export async function startFromSource() {
   await git('fetch', '--quiet', '--no-tags', '--', place, commit);
   await git('reset', '--quiet', '--hard', commit);
   const receipt = { schemaVersion: 1, template: basename(resolve(templateDir)), repository, version, commit };
+  for (const path of ['.nerith', '.nerith/harness-source.json']) await removeLink(join(directory, path));
   await mkdir(join(directory, '.nerith'), { recursive: true });
   await writeFile(join(directory, '.nerith/harness-source.json'), `${JSON.stringify(receipt, null, 2)}\n`);
 }

@@ -1,5 +1,5 @@
 import { execFileSync, spawnSync } from 'node:child_process';
-import { chmodSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { chmodSync, mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test } from 'vitest';
@@ -76,4 +76,21 @@ test.for(['verdane-v2', 'auto-prediction'])('%s ships the release that its files
   expect(receipt).toEqual({ schemaVersion: 1, template: name, repository: source.repository, version, commit });
   expect(JSON.parse(String(files.get('harness.json'))).version).toBe(version);
   expect(source.defaultVersion).toBe(version);
+});
+
+test('the links of a release lead nothing out of its workspace', async () => {
+  await using home = await tempHome({ 'sealing.key': 'key', 'release/.nerith/x': '', 'linked/harness.json': '{}' });
+  symlinkSync('../../sealing.key', home.path('release/.nerith/harness-source.json'));
+  symlinkSync('../outside', home.path('linked/.nerith'));
+  mkdirSync(home.path('outside'));
+  for (const name of ['release', 'linked']) {
+    const repository = home.path(name);
+    git(repository, 'init', '-q');
+    git(repository, 'add', '.');
+    git(repository, '-c', 'user.name=a', '-c', 'user.email=a', 'commit', '-qm', 'x');
+    const env = { BRIVORA_TEMPLATE_SOURCE_REPOSITORY: repository, BRIVORA_TEMPLATE_SOURCE_COMMIT: git(repository, 'rev-parse', 'HEAD') };
+    expect(bootstrap('verdane-v2', home.path(`desk-${name}`), env)).toMatchObject({ status: 0, stderr: '' });
+    expect(readFileSync(home.path(`desk-${name}/.nerith/harness-source.json`), 'utf8')).toContain(repository);
+  }
+  expect([readFileSync(home.path('sealing.key'), 'utf8'), readdirSync(home.path('outside'))]).toEqual(['key', []]);
 });
