@@ -1,10 +1,14 @@
 // Which members of a record are secrets, and how answers show them.
+import { isDeepStrictEqual } from 'node:util';
 import { isRecord } from '@corvask/base/is-record.ts';
 import { ZodRealError } from 'zod';
 
 const secretName = /key|secret|password|token/i;
 /** Members that hold nothing but keys, each under its provider's name. */
 const keyRings = new Set(['apiKeys', 'providerKeys']);
+
+/** Members that say where the key beside them goes. */
+const addressNames = ['baseUrl', 'wires', 'wireShape'];
 
 /** A copy in which `change` was applied to every secret text; what it gives no text for is left out. Lists stay as they are. */
 export function mapSecrets(record: Record<string, unknown>, change: (text: string) => string | undefined, allSecret = false) {
@@ -31,11 +35,12 @@ export const maskSecrets = <T extends object>(record: T): T => mapSecrets(record
 export function unmaskSecrets(edited: unknown, stored: unknown, path: readonly string[] = []): unknown {
   if (!isRecord(edited)) return edited;
   const allSecret = keyRings.has(path.at(-1) ?? '');
+  const isMoved = isRecord(stored) && addressNames.some((name) => !isDeepStrictEqual(edited[name], stored[name]));
   const copy = Object.entries(edited).map(([name, value]) => {
     const kept = isRecord(stored) && Object.hasOwn(stored, name) ? stored[name] : undefined;
     const at = [...path, name];
     if (!isMasked(value) || !(allSecret || secretName.test(name))) return [name, unmaskSecrets(value, kept, at)];
-    if (typeof kept === 'string' && maskSecret(kept) === value) return [name, kept];
+    if (typeof kept === 'string' && maskSecret(kept) === value && !isMoved) return [name, kept];
     throw new ZodRealError([{ code: 'custom', path: at, input: value, message: 'No stored key has this place. Enter the key again' }]);
   });
   return Object.fromEntries(copy);

@@ -1,5 +1,5 @@
 import { OFFICIAL_ENDPOINTS } from '../ai-providers/vendor-endpoints.ts';
-import { credentialWires, type CredentialWireShape, type WireMap } from '../core/credential.ts';
+import { credentialWires, type Credential, type CredentialWireShape, type WireMap } from '../core/credential.ts';
 import { readCredentials } from '../core/credential-vault.ts';
 import { isMasked, maskSecret } from '../core/secret-fields.ts';
 
@@ -9,12 +9,20 @@ import { isMasked, maskSecret } from '../core/secret-fields.ts';
  */
 export async function storedKeyFor(given: string, wires: WireMap, home: string): Promise<string | undefined> {
   if (!isMasked(given)) return given;
+  return Object.values(await readCredentials(home)).find(
+    (credential) => hasEndpoints(credential, wires) && credential.apiKey !== undefined && maskSecret(credential.apiKey) === given,
+  )?.apiKey;
+}
+
+/** Whether a credential's key would go to another address than before. */
+export const movesKey = (stored: Credential, edited: Credential): boolean =>
+  !hasEndpoints(stored, credentialWires(edited)) || (edited.baseUrl !== undefined && edited.baseUrl !== stored.baseUrl);
+
+/** Whether a credential's key goes to all of these already. */
+function hasEndpoints(credential: Credential, wires: WireMap): boolean {
+  const own = credentialWires(credential);
   const shapes = Object.keys(wires) as CredentialWireShape[];
-  return Object.values(await readCredentials(home)).find((credential) => {
-    const own = credentialWires(credential);
-    const owned = shapes.every((shape) => own[shape] !== undefined && endpointOf(shape, own[shape]) === endpointOf(shape, wires[shape]));
-    return owned && credential.apiKey !== undefined && maskSecret(credential.apiKey) === given;
-  })?.apiKey;
+  return shapes.every((shape) => own[shape] !== undefined && endpointOf(shape, own[shape]) === endpointOf(shape, wires[shape]));
 }
 
 const endpointOf = (shape: CredentialWireShape, address = ''): string => (address.trim() || OFFICIAL_ENDPOINTS[shape]).replace(/\/+$/, '');

@@ -171,7 +171,11 @@ test('a credential is added, edited and deleted', async () => {
 
   const edit = (body: object) => settings.call('PUT', '/credentials/deepseek-1', body);
   const now = async () => (await readCredentials(settings.home.root))['deepseek-1'];
-  expect(await edit({ apiKey: '****-key', baseUrl: 'https://b.example', lastModel: 'm' })).toEqual([200, { slug: 'deepseek-1' }]);
+  const moved = { baseUrl: 'https://b.example', lastModel: 'm' };
+  for (const body of [moved, { ...moved, apiKey: '****-key' }, { wires: { anthropic: 'https://b.example' } }]) {
+    expect(await edit(body)).toEqual([400, { error: 'Enter the key again: it would go to another address' }]);
+  }
+  expect(await edit({ ...moved, apiKey: key })).toEqual([200, { slug: 'deepseek-1' }]);
   expect(await now()).toMatchObject({ apiKey: key, label: 'Work', baseUrl: 'https://b.example', lastModel: 'm' });
   await edit({ apiKey: '', label: '', baseUrl: '', wires: {} });
   expect(await now()).toEqual(stored({ anthropic: 'https://a.example', 'openai-chat': '' }, { vendor: 'deepseek', lastModel: 'm' }));

@@ -19,7 +19,7 @@ import { HttpError, readBody, readJson } from '../../core/http-error.ts';
 import { isMasked, maskSecret } from '../../core/secret-fields.ts';
 import type { AdapterRegistry } from '../../workspaces/adapter-registry.ts';
 import { compatibleCredentials, pickAgentWire } from '../../workspaces/launch/credential-projection.ts';
-import { storedKeyFor } from '../stored-key.ts';
+import { movesKey, storedKeyFor } from '../stored-key.ts';
 
 export interface CredentialRouteOptions {
   home: string;
@@ -126,16 +126,20 @@ export function createCredentialRoutes({ home, adapters, modelCatalog }: Credent
       const form = await readJson(c)
         .then((body) => formSchema.parse(body))
         .catch(refused);
+      const given = form.apiKey && !isMasked(form.apiKey) ? form.apiKey : undefined;
       const edit = (stored: Credential, vault: AIProviderConfig) => {
         const credential: Credential = {
           vendor: form.vendor ?? stored.vendor,
           label: form.label === undefined ? stored.label : form.label || undefined,
           authType: 'api-key',
-          apiKey: form.apiKey && !isMasked(form.apiKey) ? form.apiKey : stored.apiKey,
+          apiKey: given ?? stored.apiKey,
           wires: form.wires ?? stored.wires,
           baseUrl: form.baseUrl === undefined ? stored.baseUrl : form.baseUrl || undefined,
           lastModel: form.lastModel || stored.lastModel,
         };
+        if (given === undefined && stored.apiKey && movesKey(stored, credential)) {
+          throw new HttpError(400, 'Enter the key again: it would go to another address');
+        }
         const agent = unservedAgent(vault, slug, credential);
         if (agent !== undefined) {
           const remedy = 'Choose a compatible default protocol before removing its current wire.';
