@@ -52,7 +52,7 @@ test('a surface gets what is meant for it, and answers as if it were there itsel
   });
   const origin = `http://127.0.0.1:${surface.port}`;
   const secrets = { cookie: 'nerith_session=x', authorization: 'Bearer x', 'x-csrf-token': 'x', 'x-brivora-token': 'x' };
-  const page = { origin: `http://${host}`, referer: `http://${host}/page`, 'x-own': '1' };
+  const page = { origin: `http://${host}:${surface.own}`, referer: `http://${host}:${surface.own}/page`, 'x-own': '1' };
   const answer = await surface.ask('//elsewhere.example/x?q=1', { method: 'POST', headers: { ...secrets, ...page }, body: 'text' });
   expect(answer).toMatchObject({ statusCode: 201, statusMessage: 'Made', headers: { 'set-cookie': ['a=1', 'b=2'] } });
   expect(answer.headers['content-encoding']).toBe('gzip');

@@ -44,14 +44,19 @@ export function proxyHarnessSurface(incoming: IncomingMessage, outgoing: ServerR
 function requestHeaders(incoming: IncomingMessage, origin: string): OutgoingHttpHeaders {
   const headers = headersWithout(incoming, [...connectionHeaders, ...privateHeaders]);
   headers['host'] = URL.parse(origin)?.host;
-  if (headers['origin'] !== undefined) headers['origin'] = origin;
-  if (headers['referer'] !== undefined) headers['referer'] = `${origin}/`;
+  if (headers['origin'] !== undefined) headers['origin'] = originThere(incoming, origin);
+  if (URL.parse(incoming.headers.referer ?? '')?.host === incoming.headers.host) headers['referer'] = `${origin}/`;
   if (incoming.headers['transfer-encoding'] !== undefined) headers['transfer-encoding'] = 'chunked';
   return headers;
 }
 
+/** A surface knows its own pages by its own address. Others stay what they are, so that it can refuse them. */
+export const originThere = ({ headers: { origin, host } }: IncomingMessage, own: string): string | undefined =>
+  origin === `http://${host}` ? own : origin;
+
 function answerHeaders(answer: IncomingMessage, { headers: { host }, url }: IncomingMessage, origin: string): OutgoingHttpHeaders {
   const headers = headersWithout(answer, connectionHeaders);
+  headers['referrer-policy'] = 'same-origin'; // the host's name is what lets callers in
   const location = URL.parse(answer.headers.location ?? '', origin + url);
   if (answer.headers.location !== undefined && location?.origin === origin) {
     headers['location'] = `http://${host}${location.pathname}${location.search}${location.hash}`;

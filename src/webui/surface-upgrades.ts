@@ -1,6 +1,7 @@
 import type { IncomingMessage } from 'node:http';
 import { WebSocket, WebSocketServer, type RawData } from 'ws';
 import type { SurfaceLookup, SurfaceTarget } from '../workspaces/harness/harness-surfaces.ts';
+import { originThere } from './surface-proxy.ts';
 import type { UpgradeTaker } from './upgrades.ts';
 
 const unavailable = [1011, 'Studio WebSocket unavailable'] as const;
@@ -43,14 +44,16 @@ function join(client: WebSocket, request: IncomingMessage, target: SurfaceTarget
   upstream.on('close', (code, reason) => closeWith(client, code, reason));
 }
 
-function connect({ headers, url = '' }: IncomingMessage, { host, port }: SurfaceTarget): WebSocket {
+function connect(request: IncomingMessage, { host, port }: SurfaceTarget): WebSocket {
+  const { headers, url = '' } = request;
+  const origin = originThere(request, `http://${host}:${port}`);
   const protocols = (headers['sec-websocket-protocol'] ?? '')
     .split(',')
     .map((name) => name.trim())
     .filter((name) => name !== '');
   return new WebSocket(`ws://${host}:${port}${url.startsWith('/') ? url : '/'}`, protocols, {
     headers: { ...(headers['user-agent'] !== undefined && { 'user-agent': headers['user-agent'] }) },
-    ...(headers.origin !== undefined && { origin: `http://${host}:${port}` }),
+    ...(origin !== undefined && { origin }),
     perMessageDeflate: false,
   });
 }
