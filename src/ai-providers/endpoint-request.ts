@@ -1,4 +1,5 @@
 // Requests to model endpoints. Each carries a key of the owner, so a redirect is refused: it could lead the key elsewhere.
+import { bodyUpTo } from '@corvask/base/response-body.ts';
 import { CodedError, errorMessage } from '@corvask/base/error-code.ts';
 
 const MAX_ANSWER_BYTES = 8 * 1024 * 1024;
@@ -57,15 +58,9 @@ export async function requestEndpoint(url: string | URL, { headers, body, signal
 }
 
 async function readLimited(response: Response): Promise<string> {
-  const chunks: Uint8Array[] = [];
-  let size = 0;
-  for await (const chunk of response.body ?? []) {
-    size += chunk.length;
-    if (size > MAX_ANSWER_BYTES)
-      throw new EndpointRequestError('too_large', 'The endpoint answered with more than 8 MB. Check the base URL.');
-    chunks.push(chunk);
-  }
-  return new TextDecoder().decode(Buffer.concat(chunks));
+  const body = await bodyUpTo(MAX_ANSWER_BYTES, response);
+  if (body === undefined) throw new EndpointRequestError('too_large', 'The endpoint answered with more than 8 MB. Check the base URL.');
+  return new TextDecoder().decode(body);
 }
 
 /** The value of a JSON text, undefined when it is none. */

@@ -2,6 +2,7 @@
 import { errorCode, errorMessage } from '@corvask/base/error-code.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
 import { redact } from '@corvask/base/redact.ts';
+import { bodyUpTo } from '@corvask/base/response-body.ts';
 import { MarketDataError } from './market-data-error.ts';
 
 const atOnce = 4;
@@ -59,7 +60,7 @@ export const providerFetch =
       let body: Buffer<ArrayBuffer> | undefined;
       try {
         response = await fetch(input, { ...init, signal });
-        body = await wholeBody(response);
+        body = await bodyUpTo(mostMegabytes * 1_000_000, response);
       } catch (error) {
         signal.throwIfAborted();
         const cause = error instanceof Error && error.cause !== undefined ? error.cause : error;
@@ -71,18 +72,6 @@ export const providerFetch =
       if (status === 429) throw new MarketDataError('rate_limited', `${provider} takes no more requests for now`, { status });
       return new Response(body.byteLength === 0 ? null : body, { status, statusText, headers });
     });
-
-/** Nothing for a body that is too long; the rest of it is not read. */
-async function wholeBody(response: Response): Promise<Buffer<ArrayBuffer> | undefined> {
-  const chunks: Uint8Array[] = [];
-  let size = 0;
-  for await (const chunk of (response.body ?? []) as AsyncIterable<Uint8Array>) {
-    size += chunk.length;
-    if (size > mostMegabytes * 1_000_000) return undefined;
-    chunks.push(chunk);
-  }
-  return Buffer.concat(chunks);
-}
 
 /** The answer if it is a success; fails with the provider's own reason if not. */
 export async function successOf(provider: string, response: Response): Promise<Response> {

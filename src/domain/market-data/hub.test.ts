@@ -12,6 +12,7 @@ test.for<[answer: () => unknown, board: object | null]>([
   [() => [1], null],
   [() => ({ rows: [] }), null],
   [() => new Response('<p>'), null],
+  [() => Response.json({ rows: ['x'.repeat(20_000_000)], meta: {} }), null],
   [() => Response.json({ meta: {} }, { status: 500 }), null],
 ])('an answer such as %o makes the board %o, and the next one is asked for', async ([answer, board]) => {
   const { fetch, requests } = peerFetch(answer);

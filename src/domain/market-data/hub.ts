@@ -1,6 +1,7 @@
 // The data hub: an optional service that has boards, calendars and rates ready. Nobody ever waits long for it or sees it fail.
 import { systemClock, type Clock } from '@corvask/base/clock.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
+import { bodyUpTo } from '@corvask/base/response-body.ts';
 import type { Row } from '@corvask/mercalto/provider.ts';
 import type { MarketDataConfig } from '../../core/config-sections.ts';
 import type { MarketDataClient, Query } from './clients/market-data-client.ts';
@@ -20,16 +21,17 @@ export type HubBoard = (name: string) => Promise<ReferenceBoard | null>;
 const timeLimitMs = 5000;
 const probeLimitMs = 3000;
 const pauseMs = 60_000;
+const mostBytes = 20_000_000;
 
 const address = (baseUrl: string, path: string): string => baseUrl.replace(/\/+$/, '') + path;
 
-/** What the hub answers; undefined for a refusal or something that is no JSON. Throws when it cannot be reached in time. */
+/** What the hub answers; undefined for a refusal, for too much or for something that is no JSON. Throws when it cannot be reached in time. */
 async function askHub(fetch: HubOptions['fetch'], url: string, limitMs: number): Promise<unknown> {
   const response = await fetch(url, { headers: { Accept: 'application/json' }, signal: AbortSignal.timeout(limitMs) });
-  const text = await response.text();
-  if (!response.ok) return undefined;
+  const body = await bodyUpTo(mostBytes, response);
+  if (!response.ok || body === undefined) return undefined;
   try {
-    return JSON.parse(text) as unknown;
+    return JSON.parse(body.toString()) as unknown;
   } catch {
     return undefined;
   }
