@@ -43,6 +43,12 @@ browserTest('the owner opens a paper account, and sends only the commit that he 
   await page.getByText('No answer came').waitFor();
   await page.context().setOffline(false);
   await page.waitForResponse('**/wallet/status');
+  // What lay about on its way is refused.
+  const late = { 'x-valid-until': new Date(0).toISOString() };
+  await page.route('**/wallet/push', (route) => route.continue({ headers: { ...route.request().headers(), ...late } }));
+  await send.click();
+  await page.getByText('This came too late, and nothing was done.').waitFor();
+  await page.unroute('**/wallet/push');
   // The desktop window, or a proxy, answers in place of a system that has gone.
   await page.route('**/wallet/push', (route) => route.fulfill({ status: 503, contentType: 'text/plain', body: 'closed' }));
   await Promise.all([page.waitForResponse('**/wallet/push'), send.click()]);

@@ -34,19 +34,19 @@ export function OrderCards({ accountId }: { accountId?: string }) {
       const waiting = pending.find((commit) => commit.account.id === account.id);
       const told = [...decided, ...dropped].filter((one) => one.accountId === account.id && one.hash !== waiting?.wallet.pendingHash);
       return [
-        ...told.map(({ hash }) => <Told key={hash} account={account} hash={hash} />),
+        ...told.map(({ hash }) => <Told key={hash} account={account} hash={hash} isAnswer={decided.some((one) => one.hash === hash)} />),
         waiting && <CommitCard key={waiting.wallet.pendingHash} account={account} wallet={waiting.wallet} isStale={isError} />,
       ];
     });
 }
 
 /** Stays until the owner leaves the page. */
-function Told({ account, hash }: { account: Account; hash: string }) {
+function Told({ account, hash, isAnswer }: { account: Account; hash: string; isAnswer: boolean }) {
   useEffect(() => () => void changeDecided((known) => known.filter((one) => one.hash !== hash)), [hash]);
   const [cancelled, setCancelled] = useState<string>();
   return (
     <>
-      <OrderOutcome account={account} hash={hash} cancel={setCancelled} />
+      <OrderOutcome account={account} hash={hash} isAnswer={isAnswer} cancel={setCancelled} />
       {cancelled !== undefined && (
         <OwnOrder account={account} operation={{ action: 'cancelOrder', orderId: cancelled }} close={() => setCancelled(undefined)} />
       )}

@@ -34,11 +34,13 @@ export function useDropped(accountId?: string): { accountId: string; hash: strin
 interface OrderOutcomeProps {
   account: Account;
   hash: string;
+  /** The owner has just decided, on this page: he is led here. */
+  isAnswer?: boolean;
   /** Offered for an order that waits at the broker. */
   cancel?: (orderId: string) => void;
 }
 
-export function OrderOutcome({ account, hash, cancel }: OrderOutcomeProps) {
+export function OrderOutcome({ account, hash, isAnswer = false, cancel }: OrderOutcomeProps) {
   const path = accountPath(account.id);
   const record = useQuery({
     queryKey: ['trading', 'commit', account.id, hash],
@@ -52,14 +54,16 @@ export function OrderOutcome({ account, hash, cancel }: OrderOutcomeProps) {
   });
   const card = useRef<HTMLDivElement>(null);
   const isThere = record.data !== undefined;
-  useEffect(() => card.current?.focus(), [isThere]); // the button that was pressed has gone
+  useEffect(() => {
+    if (isAnswer) card.current?.focus(); // the button that was pressed has gone
+  }, [isThere, isAnswer]);
   if (record.data === undefined) return null;
   const { operations, results, message, timestamp } = record.data;
   const id = `outcome-${hash}`;
   return (
     <MoneyCard account={account} labelledBy={id} note={clock(Date.parse(timestamp))} isTold>
       <div ref={card} id={id} role="status" tabIndex={-1}>
-        {message.startsWith(droppedMark) && <p class="why">“{message.slice(droppedMark.length)}” waited for you when Brivora stopped.</p>}
+        {message.startsWith(droppedMark) && <p class="why">“{message.slice(droppedMark.length)}”</p>}
         {operations.map((operation, index) => {
           const result = results[index];
           const row = history.data?.orders.find((order) =>
@@ -146,6 +150,7 @@ function told({ operation, words, status, result, row }: ToldOf): [icon: IconNam
     case 'user-rejected':
       return ['refused', 'quiet', 'You rejected it', `Nothing was sent. ${whole}`];
     case 'rejected':
+      if (error?.startsWith('Not sent')) return ['refused', 'loss', `Not sent: ${words.deed}`, error];
       return ['refused', 'loss', `Refused: ${words.deed}`, `${error ? `“${error}” ` : ''}Nothing was changed.`];
     case 'unknown':
       break;

@@ -80,7 +80,7 @@ export function OwnOrder({ account, operation, close }: OwnOrderProps) {
         </MoneyCard>
       ) : (
         <>
-          <OrderOutcome account={account} hash={sent} />
+          <OrderOutcome account={account} hash={sent} isAnswer />
           <footer>
             <button type="button" onClick={() => close(true)}>
               Done
