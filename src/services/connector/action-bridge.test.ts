@@ -123,6 +123,12 @@ test('the owner pushes or rejects exactly what he saw, once', async () => {
   expect(await it.decide('push', 'h2')).toMatchObject(result('rejected', 'Rejected Paper account · h2'));
 });
 
+test('he is not told that nothing was done while it is being sent from another place', async () => {
+  await using it = await bridge();
+  it.trading.push = () => Promise.reject(new UTAHttpError(409, { error: 'busy', code: 'WALLET_BUSY' }));
+  expect(await it.decide('push')).toMatchObject([{ reason: 'conflict', message: expect.stringContaining('is being sent') }]);
+});
+
 test('he learns of an order whose answer was lost', async () => {
   await using it = await bridge();
   it.trading.ledger.loseAnswer = true;

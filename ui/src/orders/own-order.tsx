@@ -1,11 +1,13 @@
 // The owner's own order: he reads the same card as for an agent's, sends it, and is told on the spot what became of it.
 import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
 import type { PushResult } from '@corvask/uta-protocol/ledger.ts';
+import { sentenceOf } from '@corvask/uta-protocol/order-words.ts';
 import { useState } from 'preact/hooks';
 import { useAction } from '../action.tsx';
 import { Problem } from '../answer.tsx';
 import { get, post, queries } from '../api.ts';
 import { Dialog } from '../dialog.tsx';
+import { useSettled } from '../settled.ts';
 import type { ShownPosition } from '../trading/positions.tsx';
 import { accountPath, type Account } from '../trading-queries.ts';
 import { MoneyCard } from './money-card.tsx';
@@ -55,6 +57,8 @@ export function OwnOrder({ account, operation, close }: OwnOrderProps) {
     ['trading'],
     ({ hash }) => setSent(hash),
   );
+  // A second click on what has opened this decides about nothing, nor one on what has just changed.
+  const isSettled = useSettled(weighed.map(({ words }) => sentenceOf(words)).join());
   const id = 'own-order';
   return (
     <Dialog title={sent === undefined ? 'Check your order' : 'Your order'} onClose={() => close(sent !== undefined)} isWide>
@@ -73,7 +77,12 @@ export function OwnOrder({ account, operation, close }: OwnOrderProps) {
             <button type="button" class="right" onClick={() => close(false)}>
               Not now
             </button>
-            <button type="button" class="main" disabled={order.isPending || readOnly !== undefined} onClick={() => order.mutate()}>
+            <button
+              type="button"
+              class="main"
+              disabled={!isSettled || order.isPending || readOnly !== undefined}
+              onClick={() => order.mutate()}
+            >
               {order.isPending ? 'Waiting for the answer' : sendWords(account, weighed)}
             </button>
           </footer>
