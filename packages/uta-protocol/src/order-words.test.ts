@@ -42,7 +42,7 @@ test.for<[WordedOperation, string, WordsContext?]>([
   ],
   [
     placing({ totalQuantity: '1', lmtPrice: '90', ocaGroup: 'my\nexits', parentId: 17 }),
-    'Buy 1 AAPL (share, NASDAQ, USD) at the market, limit price 90, valid today, group “my exits”: when one of its orders fills, the others are cancelled, depends on order 17: waits until that is filled, and ends with it',
+    'Buy 1 AAPL (share, NASDAQ, USD) at the market, limit price 90, valid today, group “my exits”: when one of its orders fills, the others are cancelled, depends on order 17: waits until that is filled, and ends with it; of all that wait for it, the first to fill cancels the others',
   ],
   [
     placing({ totalQuantity: '1' }, share, { tpsl: { takeProfit: { price: '120' }, stopLoss: { price: '80', limitPrice: '79' } } }),

@@ -264,7 +264,12 @@ function orderWords({ contract, order, tpsl }: WordedOrder, formats: NumberForma
     stopLoss && `at ${money(stopLoss.price)}${stopLoss.limitPrice ? `, then ${bound(stopLoss.limitPrice, !isPurchase)}` : ''}`,
   );
   tell('group', ocaGroup && `“${inOneLine(ocaGroup)}”: when one of its orders fills, the others are cancelled`);
-  tell('depends', parentId ? `on order ${parentId}: waits until that is filled, and ends with it` : undefined);
+  tell(
+    'depends',
+    parentId
+      ? `on order ${parentId}: waits until that is filled, and ends with it; of all that wait for it, the first to fill cancels the others`
+      : undefined,
+  );
   tell('filled', Number(filledQuantity ?? 0) > 0 && `${formats.number(String(filledQuantity))} so far`);
 
   const size = totalQuantity === undefined ? '' : `${formats.number(String(totalQuantity))} `;
