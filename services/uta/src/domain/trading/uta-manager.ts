@@ -84,9 +84,8 @@ export class UTAManager {
     try {
       const { loadBrokerEngine } = this.#options;
       broker = await createBroker(config, { loadBrokerEngine, ...(this.#fxService && { fxService: this.#fxService }) });
-      const [newest] = beginAnew ? [] : await createSnapshotStore(id, this.#home).readRange({ limit: 1 });
       ledger = await openLedgerFile(id, this.#home, {
-        knownHead: newest?.headCommit ?? null,
+        knownHead: beginAnew ? null : await this.#knownHead(id),
         warn: (line) => this.#log.warn(line),
         onReplaced: (reason) => this.#stop(id, reason),
       });
@@ -223,6 +222,12 @@ export class UTAManager {
     const accounts = this.resolve();
     this.#accounts.clear();
     await Promise.allSettled(accounts.map((account) => account.close()));
+  }
+
+  /** The newest commit that a snapshot tells of. Snapshots that cannot be read keep nobody from trading. */
+  async #knownHead(id: string): Promise<string | null> {
+    const snapshots = createSnapshotStore(id, this.#home).readRange({ limit: 1 });
+    return (await snapshots.catch(() => []))[0]?.headCommit ?? null;
   }
 
   #stop(id: string, reason: string): void {
