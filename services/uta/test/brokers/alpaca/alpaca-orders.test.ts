@@ -14,7 +14,7 @@ const changes: [string, (opened: Opened, orderId: string) => unknown][] = [
       alpaca.hold(/^PATCH/, answered.promise);
       account.stageModifyOrder({ orderId, lmtPrice: '95' });
       const pushing = expect(push()).rejects.toThrow('orders were sent');
-      await vi.waitFor(() => expect(alpaca.orders).toHaveLength(2));
+      await vi.waitFor(() => expect(alpaca.orders).toHaveLength(2), { interval: 1 }); // the clock runs fast
       alpaca.fail({ request: /^GET orders/, act: 503, times: 1000 });
       answered.resolve();
       await pushing;
