@@ -122,6 +122,9 @@ export function wordsOf(
   }
 }
 
+/** Why something was refused, without the mark of the rule that did it. */
+export const reasonWords = (error: string): string => inOneLine(error).replace(/^\[guard:[\w-]+\] /, '');
+
 /** What became of an operation. */
 export function outcomeWords(
   { status, error, filledQty, filledPrice }: Pick<OperationResult, 'status' | 'error' | 'filledQty' | 'filledPrice'>,
@@ -136,7 +139,7 @@ export function outcomeWords(
     case 'cancelled':
       return fill ? `cancelled after it had filled ${fill}` : 'cancelled';
     case 'rejected':
-      return error ? `refused: ${inOneLine(error)}` : 'refused';
+      return error ? `refused: ${reasonWords(error)}` : 'refused';
     case 'user-rejected':
       return 'rejected before it was sent';
     case 'unknown':

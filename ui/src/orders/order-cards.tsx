@@ -13,7 +13,7 @@ import { OrderFace } from './order-face.tsx';
 import { OrderOutcome, useDropped } from './order-outcome.tsx';
 import { OwnOrder } from './own-order.tsx';
 import { sendWords, useReadOnly } from './send-button.tsx';
-import { useWeighed } from './situation.ts';
+import { assertUnchanged, useWeighed } from './situation.ts';
 
 /** Commits that were decided on here, by account. They outlive the page: an answer may come when the owner has left it. */
 const decidedKey = ['decided'];
@@ -71,6 +71,7 @@ function CommitCard({ account, wallet, isStale }: CommitCardProps) {
 
   const decision = useMutation({
     async mutationFn(verb: 'push' | 'reject') {
+      if (verb === 'push') await assertUnchanged(account.id, weighed);
       if (hash) changeDecided((known) => [...known.filter((one) => one.hash !== hash), { accountId: account.id, hash }]);
       await post(`${accountPath(account.id)}/wallet/${verb}`, { expectedPendingHash: hash });
     },

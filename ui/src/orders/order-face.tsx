@@ -1,7 +1,7 @@
 // What the owner reads before he decides. Every word about the order itself comes from the one wording that chat and agents have too.
-import { instrumentWords } from '@corvask/uta-protocol/order-words.ts';
+import { orderInWords } from '@corvask/uta-protocol/order-words.ts';
 import type { ComponentChildren } from 'preact';
-import { money, number, price, share } from '../format.ts';
+import { money, price, share, wordFormats } from '../format.ts';
 import { Change } from '../trading/change.tsx';
 import type { Account } from '../trading-queries.ts';
 import { Warning } from '../warning.tsx';
@@ -45,13 +45,8 @@ export function OrderFace({ account, weighed, id, reason }: OrderFaceProps) {
       {weighed.map(({ outliving, words }) =>
         outliving.length === 0 ? null : (
           <Warning key={words.deed}>
-            These orders would go on without the position, and could open a new one:{' '}
-            {outliving
-              .map(
-                ({ orderId, contract, order }) =>
-                  `${order.action === 'SELL' ? 'Sell' : 'Buy'} ${number(order.totalQuantity ?? '0')} ${instrumentWords(contract).name}, order ${orderId}`,
-              )
-              .join('; ')}
+            This would go on without the position, and could open a new one:{' '}
+            {outliving.map((order) => orderInWords(order, wordFormats())).join('; ')}.
           </Warning>
         ),
       )}

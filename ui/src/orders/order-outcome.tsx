@@ -2,7 +2,7 @@
 import type { OrderHistoryEntry } from '@corvask/uta-protocol/history.ts';
 import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
 import type { GitCommit, OperationResult, WalletStatus } from '@corvask/uta-protocol/ledger.ts';
-import { instrumentWords, sentenceOf, wordsOf } from '@corvask/uta-protocol/order-words.ts';
+import { instrumentWords, reasonWords, sentenceOf, wordsOf } from '@corvask/uta-protocol/order-words.ts';
 import { useQueries, useQuery } from '@tanstack/preact-query';
 import { useEffect, useRef } from 'preact/hooks';
 import { every, get, SOON } from '../api.ts';
@@ -122,7 +122,7 @@ function told({ operation, words, status, result, row }: ToldOf): [icon: IconNam
   const [verb = ''] = words.deed.split(' ');
   const quantity = row?.filledQty ?? result?.filledQty;
   const paid = row?.avgFillPrice ?? result?.filledPrice;
-  const error = (row?.error ?? result?.error)?.replace(/^\[guard:[\w-]+\] /, '');
+  const error = reasonWords(row?.error ?? result?.error ?? '');
   if (!('contract' in operation) && result?.success && status !== 'unknown') return ['done', 'gain', past[verb] ?? 'Done', whole];
   switch (status) {
     case 'filled': {
@@ -150,7 +150,7 @@ function told({ operation, words, status, result, row }: ToldOf): [icon: IconNam
     case 'user-rejected':
       return ['refused', 'quiet', 'You rejected it', `Nothing was sent. ${whole}`];
     case 'rejected':
-      if (error?.startsWith('Not sent')) return ['refused', 'loss', `Not sent: ${words.deed}`, error];
+      if (error.startsWith('Not sent')) return ['refused', 'loss', `Not sent: ${words.deed}`, error];
       return ['refused', 'loss', `Refused: ${words.deed}`, `${error ? `“${error}” ` : ''}Nothing was changed.`];
     case 'unknown':
       break;

@@ -5,16 +5,15 @@ import { sentenceOf } from '@corvask/uta-protocol/order-words.ts';
 import { useState } from 'preact/hooks';
 import { useAction } from '../action.tsx';
 import { Problem } from '../answer.tsx';
-import { get, post, queries } from '../api.ts';
+import { post } from '../api.ts';
 import { Dialog } from '../dialog.tsx';
 import { useSettled } from '../settled.ts';
-import type { ShownPosition } from '../trading/positions.tsx';
 import { accountPath, type Account } from '../trading-queries.ts';
 import { MoneyCard } from './money-card.tsx';
 import { OrderFace } from './order-face.tsx';
 import { OrderOutcome } from './order-outcome.tsx';
 import { sendWords, useReadOnly } from './send-button.tsx';
-import { useWeighed, type ShownOperation, type Weighed } from './situation.ts';
+import { assertUnchanged, useWeighed, type ShownOperation } from './situation.ts';
 
 type OwnOperation = Extract<ShownOperation, { action: 'placeOrder' | 'closePosition' | 'cancelOrder' }>;
 
@@ -99,16 +98,4 @@ export function OwnOrder({ account, operation, close }: OwnOrderProps) {
       )}
     </Dialog>
   );
-}
-
-/** A close takes all that is held by then: the owner has read how much that is. */
-async function assertUnchanged(accountId: string, weighed: readonly Weighed[]): Promise<void> {
-  const [one] = weighed;
-  if (one?.operation.action !== 'closePosition') return;
-  const { nerithId } = one.operation.contract;
-  const { positions } = await get<{ positions: ShownPosition[] }>(`${accountPath(accountId)}/positions`);
-  const held = positions.find(({ contract }) => contract.nerithId === nerithId);
-  if (held?.quantity === one.position?.quantity && held?.side === one.position?.side) return;
-  queries.setQueryData(['trading', 'positions', accountId], { positions });
-  throw new Error('The position has changed meanwhile, and nothing was sent. Read once more what you would send.');
 }

@@ -9,7 +9,7 @@ export function sendWords({ isReal }: Account, weighed: readonly Weighed[]): str
   if (weighed.length !== 1 || only === undefined) return `Send ${weighed.length} ${money}`;
   if (only.operation.action === 'cancelOrder') return 'Cancel the order';
   if (only.operation.action === 'modifyOrder') return `Change the order ${money}`;
-  return `${only.side === 'BUY' ? 'Buy' : 'Sell'} ${money}`;
+  return `${only.side === 'BUY' ? 'Buy' : only.side === 'SELL' ? 'Sell' : 'Send it'} ${money}`;
 }
 
 /** Why nothing can be sent from here. */

@@ -5,7 +5,7 @@ import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
 import type { Operation } from '@corvask/uta-protocol/ledger.ts';
 import { wordsOf, type OperationWords } from '@corvask/uta-protocol/order-words.ts';
 import { useQueries, useQuery } from '@tanstack/preact-query';
-import { every, get, post, SOON } from '../api.ts';
+import { every, get, post, queries, SOON } from '../api.ts';
 import { wordFormats } from '../format.ts';
 import { usePositions, type ShownPosition } from '../trading/positions.tsx';
 import { accountPath, useStoredAccounts, type Account } from '../trading-queries.ts';
@@ -132,4 +132,20 @@ export function useEffectOf(account: Account, weighed: readonly Weighed[]): Effe
     effect.share = { before: Math.abs(held) / whole, after: Math.abs(then) / whole, limit };
   }
   return effect;
+}
+
+/** A close takes all that is held by then: the owner has read how much that is. */
+export async function assertUnchanged(accountId: string, weighed: readonly Weighed[]): Promise<void> {
+  const closes = weighed.flatMap(({ operation, position }) =>
+    operation.action === 'closePosition' && operation.quantity === undefined ? [{ nerithId: operation.contract.nerithId, position }] : [],
+  );
+  if (closes.length === 0) return;
+  const { positions } = await get<{ positions: ShownPosition[] }>(`${accountPath(accountId)}/positions`);
+  const isSame = closes.every(({ nerithId, position }) => {
+    const held = positions.find(({ contract }) => contract.nerithId === nerithId);
+    return held?.quantity === position?.quantity && held?.side === position?.side;
+  });
+  if (isSame) return;
+  queries.setQueryData(['trading', 'positions', accountId], { positions });
+  throw new Error('The position has changed meanwhile, and nothing was sent. Read once more what you would send.');
 }

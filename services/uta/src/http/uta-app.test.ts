@@ -149,7 +149,7 @@ test('a one-shot order never takes along what others have staged', async () => {
   await using opened = await openApp([broker]);
   await opened.call('POST', 'trading/uta/sim/wallet/stage-place-order', { ...buy, totalQuantity: 7 });
   const answer = await opened.call('POST', 'trading/uta/sim/wallet/place-order', buy);
-  expect(answer).toEqual([400, { phase: 'stage', error: expect.stringContaining('placeOrder AAPL') }]);
+  expect(answer).toEqual([400, { phase: 'stage', error: expect.stringContaining('Buy 7 AAPL') }]);
   expect(broker.callCount('placeOrder')).toBe(0);
 });
 

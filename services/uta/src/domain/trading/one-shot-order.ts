@@ -1,5 +1,6 @@
 import { errorMessage } from '@corvask/base/error-code.ts';
-import { getOperationSymbol, type PushResult, type WalletStatus } from '@corvask/uta-protocol/ledger.ts';
+import type { PushResult, WalletStatus } from '@corvask/uta-protocol/ledger.ts';
+import { inWords } from '@corvask/uta-protocol/order-words.ts';
 import type { UnifiedTradingAccount } from './unified-trading-account.ts';
 
 export type OneShotOutcome = { ok: true; result: PushResult } | { ok: false; phase: 'stage' | 'commit' | 'push'; error: string };
@@ -28,10 +29,7 @@ export async function executeOneShotOrder(
 
 function assertNothingStaged({ staged, pendingHash }: WalletStatus): void {
   if (staged.length === 0 || pendingHash !== null) return; // a pending commit refuses by itself
-  const names = staged.map((operation) =>
-    'orderId' in operation ? `${operation.action} ${operation.orderId}` : `${operation.action} ${getOperationSymbol(operation)}`,
-  );
   throw new Error(
-    `Other operations are staged and would be sent too: ${names.join(', ')}. Commit them, then push or reject that commit first.`,
+    `Other operations are staged and would be sent too: ${staged.map((operation) => inWords(operation)).join('; ')}. Commit them, then push or reject that commit first.`,
   );
 }

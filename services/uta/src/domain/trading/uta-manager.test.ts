@@ -277,8 +277,7 @@ test('a one-shot order sends itself and nothing else', async () => {
   expect(await order()).toEqual({
     ok: false,
     phase: 'stage',
-    error:
-      'Other operations are staged and would be sent too: cancelOrder 7, placeOrder AAPL. Commit them, then push or reject that commit first.',
+    error: expect.stringMatching(/^Other operations are staged and would be sent too: Cancel: order 7; Buy 1 AAPL .* Commit them/),
   });
   const { hash } = account.commit('theirs');
   expect(await order()).toMatchObject({ phase: 'stage', error: expect.stringContaining('A commit is awaiting approval') });
