@@ -102,11 +102,11 @@ export class WalletPositions {
     const { git } = this.#options;
     const held = Map.groupBy(wallet, ({ contract }) => git.holdingOf(contract));
     const drifts = [...this.#byHolding()].flatMap(([holding, { contract, marketPrice }]) => {
-      const [row, ...more] = held.get(holding) ?? [];
-      const quantity = total(row ? [row, ...more] : []);
+      const rows = held.get(holding) ?? [];
+      const quantity = total(rows);
       const drift = quantity.sub(git.costBasis(contract)?.qty ?? 0);
       if (contract.nerithId && drift.abs().gt(Decimal.max(smallestDrift, quantity.mul(smallestShare)))) {
-        const cost = toDecimal(row?.avgCost);
+        const cost = toDecimal(rows[0]?.avgCost);
         return [{ holding, contract, drift, markPrice: cost.gt(0) ? cost : toDecimal(marketPrice) }];
       }
       this.#missed.delete(holding);

@@ -231,7 +231,8 @@ export class LedgerWriter implements PushJournal {
     if (this.#isUntouched()) return;
     const mark = markOf(this.#path);
     const found = await readLedger(this.#path).catch(() => undefined);
-    if (found?.state?.commits.every(({ hash }, index) => hash === this.#hashes[index])) {
+    if (this.#replaced !== undefined) return; // another write has met it, too
+    if (found && (found.state?.commits ?? []).every(({ hash }, index) => hash === this.#hashes[index])) {
       this.#mark = mark;
       return;
     }
