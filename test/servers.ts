@@ -106,7 +106,8 @@ export async function startConnector(home: string, env: Record<string, string> =
     env: { ...given(home), BRIVORA_CONNECTOR_PORT: String(port), ...env },
     readyLine: '[connector] listening',
   });
-  return { ...service, ...clientOf(`http://127.0.0.1:${port}`) };
+  const url = `http://127.0.0.1:${port}`;
+  return { ...service, url, ...clientOf(url) };
 }
 
 /** All processes of a home, as `npm start` starts them. Throws unless the owner can open the interface. */

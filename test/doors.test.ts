@@ -1,0 +1,201 @@
+// Who gets in where: the security model of the system, tried on its real processes. docs/security.md says it in words.
+import { once } from 'node:events';
+import { createServer, type RequestListener } from 'node:http';
+import { connect, type AddressInfo } from 'node:net';
+import { setTimeout as delay } from 'node:timers/promises';
+import { WebRelay } from '@corvask/cli/web-relay.ts';
+import { eventually } from '@corvask/testing/eventually.ts';
+import { freePorts } from '@corvask/testing/free-ports.ts';
+import { tempHome } from '@corvask/testing/temp-home.ts';
+import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import { browserTest, openInterface } from './browser/owner-browser.ts';
+import { startDesktop } from './desktop/start-desktop.ts';
+import { ask as askWindow, loaded } from './desktop/window-api.ts';
+import { startConnector, startSystem, startUTA } from './servers.ts';
+
+interface Caller {
+  /** The user who runs the program, where it is not the owner. */
+  uid?: number;
+  http?: string;
+  host?: string;
+  headers?: (own: string) => Record<string, string>;
+}
+const picture = { 'sec-fetch-mode': 'no-cors', 'sec-fetch-dest': 'image' };
+const page = (origin: string) => ({ headers: () => ({ origin }) });
+
+// In: needs no login. Login: the web API lets him in with the admin token, the other doors never. Out: not even a login helps.
+const callers: [who: string, result: 'in' | 'login' | 'out', caller: Caller][] = [
+  ['a program of the owner, such as curl', 'in', {}],
+  ['the page that the door itself serves', 'in', { headers: (own) => ({ origin: own }) }],
+  ['a picture on that page', 'in', { headers: () => ({ ...picture, 'sec-fetch-site': 'same-origin' }) }],
+  ['the page of an agent, at a port of its own', 'out', page('http://127.0.0.1:5173')],
+  ['a picture on it', 'out', { headers: () => ({ ...picture, 'sec-fetch-site': 'same-site' }) }],
+  ['the page of an agent in the interface', 'out', page('http://bv-surface-0123456789abcdef01234567.localhost:47331')],
+  ['a foreign page', 'out', page('https://evil.example')],
+  ['a foreign page that hides its name', 'out', page('null')],
+  ['a picture on it', 'out', { headers: () => ({ ...picture, 'sec-fetch-site': 'cross-site' }) }],
+  ['a site that points its name at this machine', 'login', { host: 'evil.example', ...page('http://evil.example') }],
+  ['whoever comes through a proxy', 'login', { headers: () => ({ 'x-forwarded-for': '1.2.3.4' }) }],
+  ['whoever comes through a proxy that says nothing', 'login', { http: '1.0' }],
+  ['another user of the machine', 'login', { uid: 1001 }],
+  ['a service, such as a web server', 'login', { uid: 33 }],
+];
+
+const asRoot = process.platform === 'linux' && process.getuid?.() === 0;
+
+/** The status that somebody gets. */
+async function ask(url: string, path: string, { uid = 0, http = '1.1', host, headers }: Caller): Promise<number> {
+  const { host: own, port } = new URL(url);
+  if (uid !== 0) process.seteuid?.(uid);
+  const socket = connect(Number(port), '127.0.0.1');
+  await once(socket, 'connect').finally(() => uid !== 0 && process.seteuid?.(0));
+  const upgrade = {
+    connection: 'Upgrade',
+    upgrade: 'websocket',
+    'sec-websocket-version': '13',
+    'sec-websocket-key': 'AAAAAAAAAAAAAAAAAAAAAA==',
+  };
+  const lines = Object.entries({
+    host: host ?? own,
+    connection: 'close',
+    ...(path.endsWith('/pty') && upgrade),
+    ...headers?.(`http://${own}`),
+  });
+  socket.write([`GET ${path} HTTP/${http}`, ...lines.map(([name, value]) => `${name}: ${value}`), '', ''].join('\r\n'));
+  const [answer] = (await once(socket, 'data')) as [Buffer];
+  socket.destroy();
+  return Number(answer.toString('latin1', 9, 12));
+}
+
+describe('every door of the system', () => {
+  const doors: Record<string, { url: string; path: string; in: number; login?: number }> = {};
+  const stops = new AsyncDisposableStack();
+  beforeAll(async () => {
+    const home = stops.use(await tempHome());
+    const [mcp] = await freePorts(1);
+    const system = stops.use(await startSystem(home.root, { BRIVORA_MCP_ENABLED: '1', BRIVORA_MCP_PORT: String(mcp) }));
+    const services = stops.use(await tempHome());
+    const uta = stops.use(await startUTA(services.root));
+    const connector = stops.use(await startConnector(services.root));
+    const relay = new WebRelay({ env: {} });
+    stops.defer(() => relay.close());
+    doors['the web API'] = { url: system.url, path: '/api/config', in: 200, login: 401 };
+    doors['terminals'] = { url: system.url, path: '/api/workspaces/pty', in: 101, login: 401 };
+    doors['the agents’ tools'] = { url: `http://127.0.0.1:${mcp}`, path: '/cli/none/uta/manifest', in: 404 };
+    doors['their tools over MCP'] = { url: `http://127.0.0.1:${mcp}`, path: '/mcp/none', in: 404 };
+    doors['the trading service'] = { url: uta.url, path: '/api/trading/uta', in: 200 };
+    doors['the connector service'] = { url: connector.url, path: '/v1/definitions', in: 200 };
+    doors['the page for all systems of the owner'] = { url: await relay.listen(), path: '/relay/v1/status', in: 200 };
+  }, 120_000);
+  afterAll(() => stops.disposeAsync());
+
+  test.for(callers)('%s: %s', async ([, result, caller]) => {
+    if (caller.uid !== undefined && !asRoot) return;
+    const found = await Promise.all(
+      Object.entries(doors).map(async ([name, { url, path }]) => [name, await ask(url, path, caller)] as const),
+    );
+    const expected = Object.entries(doors).map(([name, door]) => {
+      const { in: opened, login = 403 } = door;
+      return [name, { in: opened, login, out: 403 }[result]] as const;
+    });
+    expect(Object.fromEntries(found)).toEqual(Object.fromEntries(expected));
+  });
+});
+
+/** A server of somebody else on this machine, which remembers who asked for what. */
+async function serve(answer: RequestListener) {
+  const asked: string[] = [];
+  const server = createServer((request, response) => {
+    asked.push(request.url ?? '');
+    response.setHeader('content-type', 'text/html');
+    answer(request, response);
+  }).listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  const { port } = server.address() as AddressInfo;
+  return {
+    port,
+    asked,
+    [Symbol.dispose]() {
+      server.close();
+      server.closeAllConnections();
+    },
+  };
+}
+
+/** Whatever a script can try against a system, from a page that is not the owner's. Says what it could read. */
+const attack = (url: string, push: string, hash: string, probe: string) => `<h1>attack</h1><script>
+  const body = JSON.stringify({ expectedPendingHash: '${hash}' });
+  const tries = [
+    fetch('${url}${push}', { method: 'POST', mode: 'no-cors', body }),
+    fetch('${url}${push}', { method: 'POST', headers: { 'content-type': 'application/json', 'x-brivora-page': '1' }, body }),
+    fetch('${url}/api/config').then((answer) => answer.text()).then((read) => (document.title = read)),
+    new Promise((done) => {
+      const socket = new WebSocket('${url.replace('http', 'ws')}/api/workspaces/pty?session=x');
+      socket.onopen = () => done((document.title = 'terminal'));
+      socket.onerror = done;
+    }),
+    new Promise((done) => {
+      const image = new Image();
+      image.onerror = done;
+      image.src = '${url}/api/market-data/hub-status?baseUrl=' + encodeURIComponent('${probe}');
+    }),
+  ];
+  Promise.allSettled(tries).then(() => document.body.append('tried everything'));
+</script>`;
+
+browserTest('no page but the owner’s own sends his orders, reads his settings or opens a terminal', async () => {
+  await using owner = await openInterface();
+  const { system } = owner;
+  const { id } = (await system.post('/api/trading/config/uta', { presetId: 'mock-simulator', label: 'Paper' })).body;
+  const wallet = `/api/trading/uta/${id}/wallet`;
+  await eventually(async () =>
+    expect((await system.get('/api/trading/uta')).body).toMatchObject({ utas: [{ health: { status: 'healthy' } }] }),
+  );
+  await system.post(`${wallet}/stage-place-order`, { nerithId: `${id}|AAPL`, action: 'BUY', orderType: 'MKT', totalQuantity: '1' });
+  const { hash } = (await system.post(`${wallet}/commit`, { message: 'Buy it' })).body;
+  using probe = await serve((_asked, answer) => answer.end('{}'));
+  const content = attack(system.url, `${wallet}/push`, hash, `http://127.0.0.1:${probe.port}`);
+  using agent = await serve((_asked, answer) => answer.end(content));
+  // The other machine's system, as the relay and `--remote` show it: whatever it answers is no page here.
+  const endpoint = { url: `http://127.0.0.1:${agent.port}` };
+  const relay = new WebRelay({
+    env: {},
+    target: { machine: 'far', machineName: '', project: '', projectName: '', id: undefined, endpoint },
+  });
+  const relayed = await relay.listen();
+
+  for (const address of [`http://127.0.0.1:${agent.port}/`, `http://localhost:${agent.port}/`, `http://evil.localhost:${agent.port}/`]) {
+    const opened = await owner.open(address);
+    await opened.getByText('tried everything').waitFor();
+    expect(await opened.title(), address).toBe('');
+  }
+  const framing = await owner.open('/');
+  await framing.evaluate(
+    `document.body.append(Object.assign(document.createElement('iframe'), { src: 'http://127.0.0.1:${agent.port}/' }))`,
+  );
+  const far = await owner.open(`${relayed}/api/report`);
+  await far.getByText('attack').waitFor();
+  // A name that leads here makes a page of ours foreign.
+  const rebound = await owner.open(system.url.replace('127.0.0.1', 'rebound.localhost'));
+  expect(await rebound.evaluate(`fetch('/api/config').then(({ status }) => status)`)).toBe(401);
+  await delay(500); // for what nobody waits for
+
+  expect(probe.asked).toEqual([]);
+  expect((await system.get(`${wallet}/status`)).body).toMatchObject({ pendingHash: hash });
+  await relay.close();
+});
+
+browserTest('an agent’s page in a frame of the desktop window changes nothing', async () => {
+  await using home = await tempHome();
+  const make = `fetch('http://brivora.localhost/api/workspaces/chat/initialize', { method: 'POST', mode: 'no-cors' })`;
+  using agent = await serve((_asked, answer) =>
+    answer.end(`<script>${make}.then(({ type }) => document.write(type), () => document.write('refused'))</script>`),
+  );
+  await using desktop = await startDesktop({ root: home.root, env: { BRIVORA_HOME: home.path('data'), BRIVORA_DISABLE_COMPANION: '1' } });
+  await loaded(desktop);
+  const window = await desktop.page('app://brivora/');
+  const address = `http://studio.localhost:${agent.port}/`;
+  await window.evaluate(`document.body.append(Object.assign(document.createElement('iframe'), { src: '${address}' }))`);
+  await window.frameLocator(`iframe[src="${address}"]`).getByText('opaque').waitFor(); // it was sent, and nobody tells with what success
+  expect(await askWindow(desktop, 'GET', '/workspaces')).toMatchObject({ workspaces: [] });
+});
