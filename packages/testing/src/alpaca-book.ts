@@ -132,9 +132,13 @@ export function alpacaBook({ cash: start, cryptoFee }: { cash: string; cryptoFee
     const average = grows ? before.average.mul(before.qty).add(signed.mul(price)).div(qty) : before.average;
     if (qty.isZero()) positions.delete(symbol);
     else positions.set(symbol, { qty, average });
-    if (order.status !== 'filled') return;
+    const others = orders.flatMap(({ legs }) => (legs.includes(order) ? legs.filter((leg) => leg !== order) : []));
+    if (order.status !== 'filled') {
+      for (const other of others) other.qty = other.qty?.sub(quantity); // the rest of the position is theirs
+      return;
+    }
     for (const leg of order.legs) if (leg.status === 'held') leg.status = 'new';
-    for (const { legs } of orders) if (legs.includes(order)) for (const other of legs) if (other !== order) end(other, 'canceled');
+    for (const other of others) end(other, 'canceled');
   }
 
   function end(order: AlpacaOrder, status: string): void {

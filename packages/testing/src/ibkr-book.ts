@@ -158,7 +158,14 @@ export function ibkrBook({ cash, onChange }: { cash: string; onChange: (order: G
     order.averagePrice = order.averagePrice.mul(order.filled).add(at.mul(quantity)).div(order.filled.add(quantity));
     order.filled = order.filled.add(quantity);
     if (order.filled.eq(order.quantity)) end(order, 'Filled');
-    else onChange(order);
+    else {
+      onChange(order);
+      for (const other of orders.filter(isOpen)) {
+        if (order.parent === 0 || other === order || other.parent !== order.parent || other.clientId !== order.clientId) continue;
+        other.quantity = other.quantity.sub(quantity); // the rest of the position is for the other exit
+        onChange(other);
+      }
+    }
   }
 
   function isTriggered(order: GatewayBookOrder, now: Decimal): boolean {

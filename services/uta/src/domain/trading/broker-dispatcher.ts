@@ -3,7 +3,7 @@ import type { Clock } from '@corvask/base/clock.ts';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import type { Contract } from '@corvask/ibkr/contract.ts';
 import { BrokerError, isTransportFailure } from '@corvask/uta-protocol/broker-error.ts';
-import type { IBroker, PlaceOrderResult, Position } from '@corvask/uta-protocol/broker.ts';
+import type { IBroker, OpenOrder, PlaceOrderResult, Position } from '@corvask/uta-protocol/broker.ts';
 import type { Operation } from '@corvask/uta-protocol/ledger.ts';
 import type { Decimal } from 'decimal.js';
 import { holdingOf } from '@corvask/uta-protocol/holding.ts';
@@ -72,6 +72,7 @@ export function brokerDispatcher(options: BrokerDispatcherOptions) {
     if (operation.action === 'closePosition' && operation.quantity !== undefined) {
       assertCloseQuantity(broker, operation.contract, operation.quantity, await readPositions());
     }
+    if (operation.action === 'placeOrder' && operation.tpsl) assertOpens(broker, operation, await readPositions());
     assertMaySend(operation);
     // What a pack answers is checked by nobody before the ledger.
     let answer: Partial<PlaceOrderResult> | null | undefined;
@@ -102,13 +103,27 @@ export function brokerDispatcher(options: BrokerDispatcherOptions) {
 const isAnswer = (answer: Partial<PlaceOrderResult> | null | undefined): answer is Partial<PlaceOrderResult> =>
   typeof answer?.success === 'boolean' || Boolean(answer?.error);
 
+function positionIn(broker: IBroker, contract: Contract, positions: Position[]): Position | undefined {
+  const key = broker.getNativeKey(contract);
+  return (
+    positions.find((held) => broker.getNativeKey(held.contract) === key) ??
+    positions.find((held) => held.avgCostSource === 'wallet' && holdingOf(held.contract) === holdingOf(contract))
+  );
+}
+
+/** Exits are for the whole order: where a part of it ends a position, they would later open one that nobody approved. */
+function assertOpens(broker: IBroker, { contract, order }: Pick<OpenOrder, 'contract' | 'order'>, positions: Position[]): void {
+  const side = positionIn(broker, contract, positions)?.side;
+  if (side !== (order.action === 'BUY' ? 'short' : 'long')) return;
+  throw new Error(
+    `placeOrder: the order would first end a ${side} position, which its exits would outlive. Close that one, then place it.`,
+  );
+}
+
 /** A close that is larger than its position would open one in the other direction. */
 function assertCloseQuantity(broker: IBroker, contract: Contract, quantity: Decimal, positions: Position[]): void {
-  const key = broker.getNativeKey(contract);
-  const name = contract.symbol || contract.localSymbol || key;
-  const position =
-    positions.find((held) => broker.getNativeKey(held.contract) === key) ??
-    positions.find((held) => held.avgCostSource === 'wallet' && holdingOf(held.contract) === holdingOf(contract));
+  const name = contract.symbol || contract.localSymbol || broker.getNativeKey(contract);
+  const position = positionIn(broker, contract, positions);
   if (position === undefined) {
     throw new Error(`closePosition: no open position found for ${name}. Refresh positions before retrying.`);
   }

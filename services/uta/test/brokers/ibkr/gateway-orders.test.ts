@@ -50,3 +50,13 @@ test('exits that would outlive their position are told, and cancelled with the c
   gateway.setPrice(265598, 75);
   expect([...gateway.book.positions]).toEqual([]);
 });
+
+test('an order with exits ends no position, since they would be for all of it', async () => {
+  await using opened = await openAccount();
+  const { gateway, account, push } = opened;
+  account.stagePlaceOrder({ nerithId: share, action: 'SELL', orderType: 'MKT', totalQuantity: '1' });
+  account.stagePlaceOrder({ nerithId: share, action: 'BUY', orderType: 'MKT', totalQuantity: '3', stopLoss: { price: '80' } });
+  const { submitted, rejected } = await push();
+  expect([submitted.length, rejected[0]?.error]).toEqual([1, expect.stringMatching(/would first end a short position/)]);
+  expect(gateway.orders).toHaveLength(1);
+});
