@@ -77,6 +77,8 @@ export interface ExchangeHabits {
 
 const text = (value: unknown): string | undefined => (typeof value === 'string' && value !== '' ? value : undefined);
 const info = (order: Order) => order.info as Record<string, unknown>;
+/** Some write 0 or -1 where there is none. */
+const priceIn = (value: unknown): string | undefined => (Number(value) > 0 ? text(value) : undefined);
 const one = (positions: Params[]): Wallet[] => [{ id: 'default', balances: [{}], positions }];
 const triggerParams = (isConditional: boolean) => (isConditional ? { trigger: true } : {});
 
@@ -154,7 +156,7 @@ const okx: ExchangeHabits = {
   terms(order) {
     const { slOrdPx, callbackRatio, callbackSpread, attachAlgoOrds } = info(order);
     const [attached] = (attachAlgoOrds ?? []) as OkxExits[];
-    const stopLimit = [text(slOrdPx), attached?.slOrdPx].find((price) => price && price !== '-1');
+    const stopLimit = priceIn(slOrdPx) ?? priceIn(attached?.slOrdPx);
     const [ratio, spread] = [text(callbackRatio), text(callbackSpread)];
     return { stopLimit, trail: ratio ? { trailingPercent: new Decimal(ratio).mul(100) } : spread ? { auxPrice: new Decimal(spread) } : {} };
   },
@@ -192,7 +194,10 @@ const bybit: ExchangeHabits = {
   }),
   // Else they would be those of the whole position, in the place of the ones that it has.
   exits: (tpsl, clientId, market) => ({ ...usual.exits(tpsl, clientId, market), ...(!market.spot && { tpslMode: 'Partial' }) }),
-  terms: (order) => ({ takesProfit: text(info(order)['stopOrderType'])?.includes('TakeProfit') === true }),
+  terms: (order) => ({
+    takesProfit: text(info(order)['stopOrderType'])?.includes('TakeProfit') === true,
+    stopLimit: priceIn(info(order)['slLimitPrice']),
+  }),
   isConditional: (order) => !['', 'UNKNOWN'].includes(text(info(order)['stopOrderType']) ?? ''),
   wasSetOff: (order) => info(order)['orderStatus'] !== 'Untriggered',
   // The newest 500 orders are in one list, all others in another.
@@ -287,7 +292,8 @@ const bitget: ExchangeHabits = {
   successor: (order) => text(info(order)['executeOrderId']),
   terms(order) {
     const planType = text(info(order)['planType']);
-    return { takesProfit: planType?.includes('profit') === true, endsWithPosition: planType !== undefined };
+    const stopLimit = priceIn(info(order)['presetStopLossExecutePrice']);
+    return { takesProfit: planType?.includes('profit') === true, endsWithPosition: planType !== undefined, stopLimit };
   },
   change: (_, type, triggerPrice) => (triggerPrice === undefined ? { type, params: {} } : undefined),
   cancellation: (order) => ({ planType: info(order)['planType'] }),

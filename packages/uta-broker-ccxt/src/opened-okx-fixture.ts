@@ -13,7 +13,9 @@ export function okxBroker(options: Options = {}, changed: object = {}) {
   const { fetch, requests } = peerFetch(okx.answer);
   const settings = configSchema.parse({ exchange: 'okx', ...okxKeys, demoTrading: options?.demo ?? false, ...changed });
   const clock = eagerClock();
-  return { okx, requests, clock, broker: ccxtBroker({ id: 'okx', label: 'OKX', settings, fetch, clock }) };
+  /** As after a restart: it remembers nothing. */
+  const another = () => ccxtBroker({ id: 'okx', label: 'OKX', settings, fetch, clock });
+  return { okx, requests, clock, another, broker: another() };
 }
 
 export async function openOkx(options: Options = {}) {

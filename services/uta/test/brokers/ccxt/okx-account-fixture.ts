@@ -6,8 +6,23 @@ export async function openAccount(options: Parameters<typeof openOkx>[0] = {}) {
   const opened = await openOkx(options);
   const lines: string[] = [];
   const log = { info: (line: string) => void lines.push(line), warn: (line: string) => void lines.push(line) };
-  const account = new UnifiedTradingAccount(opened.broker, { clock: opened.clock, log });
+  const { clock } = opened;
+  const account = new UnifiedTradingAccount(opened.broker, { clock, log });
   await account.waitForConnect();
-  const push = () => account.push(account.commit('test').hash);
-  return { ...opened, account, push, lines, [Symbol.asyncDispose]: () => account.close() };
+  const now = {
+    ...opened,
+    account,
+    lines,
+    push: () => now.account.push(now.account.commit('test').hash),
+    /** Goes on with what the ledger holds. */
+    async restart() {
+      await now.account.close();
+      const ledger = { savedState: now.account.exportGitState() };
+      now.broker = opened.another();
+      now.account = new UnifiedTradingAccount(now.broker, { clock, log, ledger });
+      await now.account.waitForConnect();
+    },
+    [Symbol.asyncDispose]: () => now.account.close(),
+  };
+  return now;
 }

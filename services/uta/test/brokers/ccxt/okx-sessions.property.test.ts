@@ -33,13 +33,14 @@ const act = fc.oneof(
   { weight: 3, arbitrary: fc.record({ do: fc.constantFrom('cancel' as const, 'fill' as const), pick }) },
   { weight: 4, arbitrary: fc.record({ do: fc.constant('price' as const), at: price }) },
   fc.record({ do: fc.constant('lose' as const), when: fc.constantFrom('before' as const, 'after' as const), blind: fc.boolean() }),
-  { weight: 3, arbitrary: fc.record({ do: fc.constantFrom('sync' as const, 'look' as const, 'read' as const) }) },
+  { weight: 3, arbitrary: fc.record({ do: fc.constantFrom('sync' as const, 'look' as const, 'read' as const, 'restart' as const) }) },
 );
 type Act = typeof act extends fc.Arbitrary<infer Step> ? Step : never;
 
 type Opened = Awaited<ReturnType<typeof openAccount>>;
 
-async function perform({ account, okx, push }: Opened, step: Act): Promise<PushResult | undefined> {
+async function perform(opened: Opened, step: Act): Promise<PushResult | undefined> {
+  const { account, okx, push } = opened;
   const waiting = account.getPendingOrderIds();
   const chosen = (index: number) => waiting[index % waiting.length]?.orderId ?? 'none';
   switch (step.do) {
@@ -87,6 +88,9 @@ async function perform({ account, okx, push }: Opened, step: Act): Promise<PushR
     case 'look':
       await account.observeExternalOrders();
       break;
+    case 'restart':
+      await opened.restart();
+      break;
     case 'read':
       await account.getPositions(); // may book a difference
       break;
@@ -127,7 +131,7 @@ test(
       fc.asyncProperty(fc.array(act, { maxLength: 25 }), async (random) => {
         const steps = [...opening, ...random];
         await using opened = await openAccount();
-        const { account, okx, broker } = opened;
+        const { okx } = opened;
         const isSound = !steps.some((step) => step.do === 'lose');
         for (const step of steps) {
           const pushed = await perform(opened, step).catch(() => undefined);
@@ -137,6 +141,7 @@ test(
           for (const id of outliving(opened, instId)) expect(closed.orderState?.warningText).toContain(id);
         }
         await settle(opened);
+        const { account, broker } = opened;
 
         const placed = steps.filter((step) => step.do === 'place' || step.do === 'close');
         const sent = [
