@@ -43,6 +43,15 @@ test('balances without the coins cost the owner nothing', async () => {
     okx.heal();
     expect([await held(), trades()]).toEqual([[['10', '100', '2000']], ['BUY 10 at 100 order']]);
   }
+  // A day in a wallet that is not read.
+  okx.balances.delete('SOL');
+  for (let look = 0; look < 4; look += 1) {
+    await account.getPositions();
+    await wait(120_000);
+  }
+  okx.balances.set('SOL', new Decimal(10));
+  expect(await held()).toEqual([['10', '100', '2000']]);
+  expect(trades()).toEqual(['BUY 10 at 300 reconcile', 'SELL 10 at 300 reconcile', 'BUY 10 at 100 order']);
 });
 
 test.for([

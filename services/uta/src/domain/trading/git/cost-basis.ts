@@ -17,10 +17,12 @@ export interface CostBasis {
 interface Holding extends CostBasis {
   /** When the ledger heard of that. */
   oversoldAt: number;
+  /** What has gone last without an order. */
+  left: Pick<CostBasis, 'qty' | 'avgCost'>;
 }
 
 const zero = new Decimal(0);
-const nothing: Holding = { avgCost: zero, qty: zero, fillCount: 0, oversold: zero, oversoldAt: 0 };
+const nothing: Holding = { avgCost: zero, qty: zero, fillCount: 0, oversold: zero, oversoldAt: 0, left: { qty: zero, avgCost: zero } };
 
 /** The average cost and quantity of every instrument, kept up to date commit by commit. */
 export class CostBook {
@@ -60,19 +62,25 @@ function costOf({ contract, source, price, commit }: Fill): Decimal {
   return value.gt(0) && held?.currency !== contract.currency ? value : price;
 }
 
-function applyFill(held: Holding, { direction, quantity, price, placedAt, toldAt, early = zero }: Fill): Holding {
+function applyFill(held: Holding, { direction, source, quantity, price, placedAt, toldAt, early = zero }: Fill): Holding {
   const fillCount = held.fillCount + 1;
+  const isOrdered = source !== 'reconcile';
   if (direction === 'sell') {
     const qty = held.qty.minus(quantity);
-    if (qty.gt(0)) return { ...held, qty, fillCount };
-    return { ...nothing, fillCount, oversold: held.oversold.minus(qty), oversoldAt: toldAt };
+    const left = isOrdered ? held.left : { qty: quantity, avgCost: held.avgCost };
+    if (qty.gt(0)) return { ...held, qty, fillCount, left };
+    return { ...nothing, fillCount, oversold: held.oversold.minus(qty), oversoldAt: toldAt, left };
   }
+  // Coins that return from a wallet that is not read bring their cost along. They are as many as before, or have borne interest.
+  const isBack = !isOrdered && quantity.gte(held.left.qty) && quantity.lte(held.left.qty.times('1.05'));
+  const back = isBack ? held.left : nothing.left;
   // The ledger may hear of a sale before the purchase that it came from: what is sold already does not come back.
   const sold = Decimal.min(held.oversold, placedAt < held.oversoldAt ? quantity : early);
   const kept = quantity.minus(sold);
   const qty = held.qty.plus(kept);
-  const avgCost = qty.isZero() ? zero : held.avgCost.times(held.qty).plus(kept.times(price)).div(qty);
-  return { ...held, avgCost, qty, fillCount, oversold: held.oversold.minus(sold) };
+  const paid = kept.minus(back.qty).times(price).plus(back.qty.times(back.avgCost));
+  const avgCost = qty.isZero() ? zero : held.avgCost.times(held.qty).plus(paid).div(qty);
+  return { ...held, avgCost, qty, fillCount, oversold: held.oversold.minus(sold), left: isBack ? nothing.left : held.left };
 }
 
 export function recomputeCostBasisFromCommits(commits: GitCommit<WireOrder>[], contract: Partial<Contract>): CostBasis | null {

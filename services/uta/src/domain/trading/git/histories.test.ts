@@ -152,6 +152,11 @@ test.for<[string, Entry[][], { avgCost: string; qty: string; trades: string[] }]
     { avgCost: '10', qty: '2', trades: ['SELL 1 @20', 'BUY 3 @10'] },
   ],
   [
+    'coins that were in another wallet for a while, and bore interest',
+    [[reconcile('10', '100')], [reconcile('-10', '300')], [reconcile('10.5', '310')], [reconcile('-0.5', '300')], [reconcile('10', '200')]],
+    { avgCost: '155', qty: '20', trades: ['BUY 10 @200', 'SELL 0.5 @300', 'BUY 10.5 @310', 'SELL 10 @300', 'BUY 10 @100'] },
+  ],
+  [
     'a price that is no number',
     [[[buy(), filled('1', '1', 'n/a')]], [[buy(), filled('2', '1', '7')]]],
     { avgCost: '7', qty: '1', trades: ['BUY 1 @7'] },
