@@ -183,14 +183,6 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
   const lastPrice = async (symbol: string) =>
     decimalOf((await client.read(`ticker ${symbol}`, (library) => library.fetchTicker(symbol))).last);
 
-  /** Most exchanges wait for the price from whichever side it comes: a stop that is passed already would wait for its return. */
-  async function assertStopAhead(symbol: string, { action, orderType, auxPrice }: Order): Promise<void> {
-    if (!orderType.startsWith('STP')) return;
-    const last = await lastPrice(symbol);
-    if (last === undefined || (action.toUpperCase() === 'BUY' ? auxPrice.gt(last) : auxPrice.lt(last))) return;
-    throw new OrderRefused(`The stop price ${auxPrice.toFixed()} is passed already: the last price is ${last.toFixed()}`);
-  }
-
   const heldIn = async (symbol: string) =>
     (await readContracts(client, await client.walletOf(false))).filter(({ contract }) => contract.localSymbol === symbol);
 
@@ -212,13 +204,17 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
   async function place(symbol: string, order: Order, { tpsl, clientId, ...extra }: Placing = {}): Promise<PlaceOrderResult> {
     const market = marketOf(symbol);
     const { type, side, amount, cost, price: limit, isConditional, endsAtOnce, params } = orderForm(client, market, order, tpsl);
-    await assertOneWay(market);
-    await assertStopAhead(symbol, order);
-    const held = market.spot === true ? [] : await heldIn(symbol);
+    const needsPrice = type === 'market' && habits.marketNeedsPrice === true;
+    const [last, held] = await Promise.all([
+      needsPrice || order.orderType.startsWith('STP') ? lastPrice(symbol) : undefined,
+      market.spot === true ? [] : heldIn(symbol),
+      assertOneWay(market),
+    ]);
+    assertStopAhead(order, last);
     const exitsProblem = tpsl && (await habits.exitsProblem?.(exchange, held.length > 0));
     if (exitsProblem !== undefined) throw new OrderRefused(`${name} ${exitsProblem}`);
     const kind = kindOf(symbol, order);
-    const price = type === 'market' && habits.marketNeedsPrice ? (isConditional ? order.auxPrice : await lastPrice(symbol)) : limit;
+    const price = needsPrice ? (isConditional ? order.auxPrice : last) : limit;
     const result = await sendOrder({
       ...sending,
       clientId,
@@ -373,4 +369,11 @@ const marketOrder = (action: string, totalQuantity: Decimal): Order => copyOrder
 function marginOf(held: Position[]): { marginMode?: unknown } {
   const [marginMode, ...others] = new Set(held.map(({ risk }) => risk?.['marginMode']));
   return marginMode === undefined || others.length > 0 ? {} : { marginMode };
+}
+
+/** Most exchanges wait for the price from whichever side it comes: a stop that is passed already would wait for its return. */
+function assertStopAhead({ action, orderType, auxPrice }: Order, last: Decimal | undefined): void {
+  if (!orderType.startsWith('STP') || last === undefined) return;
+  if (action.toUpperCase() === 'BUY' ? auxPrice.gt(last) : auxPrice.lt(last)) return;
+  throw new OrderRefused(`The stop price ${auxPrice.toFixed()} is passed already: the last price is ${last.toFixed()}`);
 }
