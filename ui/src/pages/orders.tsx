@@ -12,8 +12,8 @@ export function Orders() {
         <span class="quiet small">Agents call this page “Zivuzid uv Ivu”</span>
       </header>
       {error && <p role="alert">{error.message}</p>}
-      {data?.length === 0 && <Empty>What agents want to trade appears here. Nothing is sent before you do.</Empty>}
       <OrderCards />
+      {data?.length === 0 && <Empty>What agents want to trade appears here. Nothing is sent before you do.</Empty>}
     </>
   );
 }
