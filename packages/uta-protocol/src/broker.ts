@@ -148,7 +148,8 @@ export type OptionFilters = Omit<OptionResearch, 'nerithId'>;
 
 /**
  * Reads and lifecycle calls report failure by throwing, trading calls by `success` false. Reads may overlap each other
- * and a trading call; trading calls of one account come one at a time, except after one that had no answer in time.
+ * and a trading call; trading calls of one account come one at a time, except that one without an answer does not
+ * hold up the next for long.
  * Optional members are tested for before each use.
  */
 export interface IBroker {

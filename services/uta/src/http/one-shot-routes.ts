@@ -1,3 +1,4 @@
+import { errorMessage } from '@corvask/base/error-code.ts';
 import { Hono, type Context } from 'hono';
 import * as z from 'zod';
 import { HttpError, readJson } from '#src/core/http-error.ts';
@@ -71,10 +72,16 @@ export function oneShotRoutes(context: UTARouteContext) {
       '/uta/:id/wallet/close-position',
       route(closePositionSchema, (uta, order) => uta.stageClosePosition(order)),
     )
-    .post(
-      '/uta/:id/wallet/cancel-order',
-      route(cancelOrderSchema, (uta, { orderId }) => uta.stageCancelOrder({ orderId })),
-    );
+    .post('/uta/:id/wallet/cancel-order', async (c) => {
+      const account = accountOf(context, c, 'UTA not found');
+      const { orderId, message: commitMessage } = await readOrder(c, cancelOrderSchema);
+      const cancelling = account.cancelAtOnce({ orderId }, commitMessage);
+      return answer(
+        await cancelling.catch((error: unknown) => {
+          throw new HttpError(500, errorMessage(error), { phase: 'push' });
+        }),
+      );
+    });
 }
 
 async function readOrder<T>(c: Context, schema: z.ZodType<T>): Promise<T> {

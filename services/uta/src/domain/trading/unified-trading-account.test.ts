@@ -380,6 +380,29 @@ test('an order that gets no answer is given up as unknown, and goes out once', a
   expect([broker.callCount('placeOrder'), account.getPendingOrderIds().length]).toEqual([1, 1]);
 });
 
+test('the owner can cancel while an order gets no answer, and while a commit waits for him', async () => {
+  const { account, buy, buyAt, push, broker, clock } = await open();
+  buyAt(1);
+  buyAt(2);
+  await push();
+  const place = broker.placeOrder.bind(broker);
+  broker.placeOrder = never;
+  buy(1);
+  const pushed = push();
+  const cancelled = account.cancelAtOnce({ orderId: 'mock-ord-1' }, 'Enough');
+  await clock.advance(5000);
+  expect(await cancelled).toMatchObject({ message: 'Enough', submitted: [{ status: 'cancelled' }] });
+  await clock.advance(40_000);
+  expect((await pushed).rejected).toHaveLength(1);
+
+  broker.placeOrder = place;
+  buy(1);
+  const { hash } = account.commit('waits');
+  expect((await account.cancelAtOnce({ orderId: 'mock-ord-2' }, 'Enough')).submitted).toHaveLength(1);
+  expect(account.getPendingOrderIds()).toEqual([]);
+  expect((await account.push(hash)).submitted).toHaveLength(1);
+});
+
 test('an account whose broker did not answer once connects with the next try', async () => {
   const clock = manualClock();
   const broker = new MockBroker({ id: 'acct' });

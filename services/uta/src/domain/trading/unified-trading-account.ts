@@ -79,6 +79,8 @@ export interface UnifiedTradingAccountOptions {
 /** How long a running order and the broker may hold up the end of an account. */
 const closeOrderMs = 3000;
 const closeBrokerMs = 1000;
+/** How long a cancellation lets a running push go first: brokers get their orders one at a time, as long as they answer. */
+const cancelWaitMs = 5000;
 
 /** The pauses between the looks for what the broker has not told yet. */
 const lookAgainMs = [5_000, 30_000, 120_000];
@@ -274,12 +276,21 @@ export class UnifiedTradingAccount {
     return prepared;
   }
 
-  async push(expectedPendingHash?: string): Promise<PushResult> {
+  push(expectedPendingHash?: string): Promise<PushResult> {
+    return this.#send(() => this.git.push(expectedPendingHash));
+  }
+
+  /** The owner's own cancellation, which nothing else may hold up for long. */
+  cancelAtOnce(params: CancelOrderParams, message: string): Promise<PushResult> {
+    return this.#send(() => this.git.sendAside({ action: 'cancelOrder', ...readCancelOrder(params) }, message, cancelWaitMs));
+  }
+
+  async #send(act: () => Promise<PushResult>): Promise<PushResult> {
     this.#assertMayMutate('push');
     if (this.disabled) throw new BrokerError('CONFIG', `Account "${this.label}" is disabled due to configuration error.`);
     if (this.health === 'offline') throw new Error(`Account "${this.label}" is offline. Cannot execute trades.`);
     try {
-      const result = await this.git.push(expectedPendingHash);
+      const result = await act();
       this.#run(this.#onPostPush);
       return result;
     } finally {

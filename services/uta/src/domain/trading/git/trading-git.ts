@@ -92,6 +92,14 @@ const generateCommitHash = (content: object): string =>
 /** Some venues take an order and then refuse it. */
 const isAccepted = ({ success, status }: OperationResult): boolean => success && status !== 'rejected';
 
+const pushResult = (hash: string, message: string, results: OperationResult[]): PushResult => ({
+  hash,
+  message,
+  operationCount: results.length,
+  submitted: results.filter(isAccepted),
+  rejected: results.filter((result) => !isAccepted(result)),
+});
+
 export class TradingGit {
   readonly #config: TradingGitConfig;
   readonly #clock: Clock;
@@ -171,6 +179,19 @@ export class TradingGit {
   /** Records the pending commit as refused by the owner; nothing is sent. */
   reject(reason: string | undefined, expectedPendingHash: string | undefined): Promise<RejectResult> {
     return this.#exclusively('reject', expectedPendingHash, (pending) => this.#reject(pending, reason));
+  }
+
+  /**
+   * Sends one operation that waits for nobody: neither for a commit that the owner has yet to decide on, nor for longer than
+   * `waitMs` for a push that runs. Only for what takes nothing and may arrive twice, such as a cancellation.
+   */
+  async sendAside(operation: Operation, message: string, waitMs: number): Promise<PushResult> {
+    this.#assertOpen();
+    if (this.#write) await endsWithin(this.#write, waitMs, this.#clock);
+    const results = [await this.#execute(operation)];
+    const stateAfter = await this.#config.getGitState().catch(() => lastKnownState(this.#commits));
+    const hash = await this.#record(message, [projectOperation(operation)], results, stateAfter);
+    return pushResult(hash, message, results);
   }
 
   /** Records what became of orders at the broker. */
@@ -357,13 +378,7 @@ export class TradingGit {
     if (failures.length > 0) {
       throw new Error(`${errorMessage(failures[0])} (orders were sent, see commit ${hash})`, { cause: failures[0] });
     }
-    return {
-      hash,
-      message,
-      operationCount: results.length,
-      submitted: results.filter(isAccepted),
-      rejected: results.filter((result) => !isAccepted(result)),
-    };
+    return pushResult(hash, message, results);
   }
 
   /** The only way out: each staged operation goes once, in order. When the account is closed or the disk fails, the rest stays here. */
