@@ -167,7 +167,7 @@ test('the exits of an order have one id, from the moment that it is sent until o
   const waiting = { orderId: exitsId, order: terms, tpsl: { takeProfit: { price: '120' } } };
   expect(await broker.getOrder(exitsId)).toMatchObject({ ...waiting, orderState: { status: 'PreSubmitted' } });
   expect(await broker.cancelOrder(exitsId)).toMatchObject({ success: false, error: expect.stringMatching(/cancel that one/) });
-  expect(await broker.modifyOrder(exitsId, { auxPrice: new Decimal(81) })).toMatchObject({ success: false });
+  expect(await broker.modifyOrder(exitsId, { auxPrice: new Decimal(81) })).toMatchObject({ error: expect.stringMatching(/^Exits and/) });
 
   okx.setPrice('SOL-USDT', 90);
   expect(await broker.getOpenOrders?.()).toMatchObject([{ ...waiting, orderState: { status: 'Submitted' } }]);

@@ -55,7 +55,7 @@ const exits = 'exits';
 /** It may take a moment until the exits of a filled order are there, and until every machine of the exchange knows them. */
 const exitsDueMs = 60_000;
 
-const hasEnded = ({ orderState }: OpenOrder): boolean => orderState.status !== 'Submitted';
+const hasEnded = ({ orderState }: OpenOrder): boolean => !['Submitted', 'PreSubmitted'].includes(orderState.status);
 const isAmount = (amount: Decimal, wanted: Decimal | undefined): boolean => wanted === undefined || amount.eq(wanted);
 
 export function exchangeOrders(client: ExchangeClient, clock: Clock) {
