@@ -194,6 +194,7 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
     path: state('session-executions.json'),
     project: (record) => sessionRegistry.projectExecution(record),
     log: logOf('session-executions'),
+    onProgress: onStep('Reading what has run'),
   });
   await executions.recoverOrphans(sessionRegistry.running());
   const titles = new NativeSessionTitleResolver({ ...stores, log: logOf('session-title'), clock });

@@ -1,15 +1,22 @@
-import { JsonLinesWriter, readLines } from '@corvask/base/json-lines.ts';
 import { readJson } from '@corvask/base/json-file.ts';
 import { jsonListText } from '@corvask/base/json-list.ts';
 import { SnapshotFile } from '@corvask/base/snapshot-file.ts';
 import * as z from 'zod';
 import type { StructuredLogger } from '#src/core/logger.ts';
+import { RecordLog } from '#src/core/record-log.ts';
 import { executionRecordSchema, isFinished, type SessionExecutionRecord } from './execution.ts';
 
 const fileSchema = z.strictObject({ version: z.literal(1), records: z.array(executionRecordSchema) });
 
 /** As many finished executions stay in the file that each step writes anew. */
-const KEPT_FINISHED = 1000;
+const KEPT_FINISHED = 100;
+const LISTED = 100;
+
+export interface ExecutionJournalOptions {
+  path: string;
+  log: Pick<StructuredLogger, 'warn'>;
+  onProgress?: ((done: number) => void) | undefined;
+}
 
 export type ExecutionJournal = Awaited<ReturnType<typeof openExecutionJournal>>;
 
@@ -17,11 +24,21 @@ export type ExecutionJournal = Awaited<ReturnType<typeof openExecutionJournal>>;
  * Every execution there ever was. Those that are not over and the newest others are in memory and in one file, which is
  * written whole; older ones move to a log beside it. Memory is ahead of the file: a write carries all that failed before.
  */
-export async function openExecutionJournal({ path, log }: { path: string; log: Pick<StructuredLogger, 'warn'> }) {
+export async function openExecutionJournal({ path, log, onProgress }: ExecutionJournalOptions) {
   const stored = await readJson(path, fileSchema, { version: 1, records: [] });
   const records = new Map(stored.records.map((record) => [record.executionId, record]));
   const historyPath = `${path}.history.jsonl`;
-  const history = new JsonLinesWriter(historyPath, { mode: 0o600, sync: true });
+  const history = await RecordLog.open<SessionExecutionRecord>({
+    path: historyPath,
+    parse: (line) => executionRecordSchema.safeParse(line).data,
+    id: ({ executionId }) => executionId,
+    at: ({ requestedAt }) => requestedAt,
+    lists: ({ resumeId }) => [resumeId],
+    mode: 0o600,
+    sync: true,
+    log,
+    onProgress,
+  });
   let moving: Promise<void> | undefined;
 
   const textOf = jsonListText({ isFinal: isFinished });
@@ -31,20 +48,12 @@ export async function openExecutionJournal({ path, log }: { path: string; log: P
   const moveOld = async () => {
     const old = [...records.values()].filter(isFinished).slice(0, -KEPT_FINISHED);
     try {
-      await Promise.all(old.map((record) => history.append(record)));
+      await Promise.all(old.map((record) => history.put(record)));
       for (const { executionId } of old) records.delete(executionId);
     } catch (err) {
       log.warn('session_execution.history_write_failed', { path: historyPath, err });
     }
   };
-
-  /** Those of the log that hold `text`, oldest first. Parsing takes the time, so most lines are told by their text. */
-  async function* moved(text: string): AsyncGenerator<SessionExecutionRecord> {
-    for await (const line of readLines(historyPath)) {
-      const { data: record } = line.includes(text) ? executionRecordSchema.safeParse(parsed(line)) : {};
-      if (record !== undefined) yield record;
-    }
-  }
 
   return {
     /** The records themselves, in the order in which they were made; what changes on them goes out with the next `save`. */
@@ -61,33 +70,16 @@ export async function openExecutionJournal({ path, log }: { path: string; log: P
       await file.save();
     },
 
-    /** Copies, oldest first. */
+    /** Copies of the newest ones, oldest first. */
     async list(resumeId?: string): Promise<SessionExecutionRecord[]> {
       const isAsked = (record: SessionExecutionRecord) => resumeId === undefined || record.resumeId === resumeId;
-      const recent = [...records.values()].filter(isAsked).map((record) => structuredClone(record)); // some may move meanwhile
-      const known = new Set(recent.map(({ executionId }) => executionId));
-      const old: SessionExecutionRecord[] = [];
-      for await (const record of moved(resumeId === undefined ? '' : JSON.stringify(resumeId))) {
-        if (!isAsked(record) || known.has(record.executionId)) continue;
-        known.add(record.executionId);
-        old.push(record);
-      }
-      return [...old, ...recent].toSorted((a, b) => a.requestedAt - b.requestedAt);
+      const recent = [...records.values()].filter(isAsked).map((record) => structuredClone(record));
+      const old = history.newest({ list: resumeId, limit: LISTED }).filter(({ executionId }) => !records.has(executionId));
+      return [...old, ...recent].toSorted((a, b) => a.requestedAt - b.requestedAt).slice(-LISTED);
     },
 
     async find(executionId: string): Promise<Readonly<SessionExecutionRecord> | undefined> {
-      const recent = records.get(executionId);
-      if (recent !== undefined) return recent;
-      for await (const record of moved(JSON.stringify(executionId))) if (record.executionId === executionId) return record;
-      return undefined;
+      return records.get(executionId) ?? history.get(executionId);
     },
   };
-}
-
-function parsed(line: string): unknown {
-  try {
-    return JSON.parse(line);
-  } catch {
-    return undefined; // cut short by a crash; what it held is still in the file
-  }
 }

@@ -295,7 +295,7 @@ test.skipIf(process.platform === 'win32')('an agent that takes its time is kille
 
 test('what an earlier runtime left is closed at the next start', async () => {
   await using at = await opened();
-  await expect(stat(at.home.path('state'))).rejects.toThrow();
+  await expect(stat(at.home.path('state/session-executions.json'))).rejects.toThrow();
   await running(at.manager);
   at.projected.length = 0;
   const next = await at.open();
@@ -320,15 +320,15 @@ test('old executions leave the file that every step writes, and are still listed
     resumeId: index % 2 ? 'odd' : 'even',
   });
   const path = at.home.path('state/session-executions.json');
-  await writeFile(path, JSON.stringify({ version: 1, records: [record, ...Array.from({ length: 1200 }, (_, index) => finished(index))] }));
+  await writeFile(path, JSON.stringify({ version: 1, records: [record, ...Array.from({ length: 180 }, (_, index) => finished(index))] }));
   const next = await at.open();
-  expect((await at.stored()).length).toBe(1000);
-  expect((await next.list()).length).toBe(1201);
-  expect((await next.list('odd')).map(({ requestedAt }) => requestedAt)).toEqual(Array.from({ length: 600 }, (_, index) => index * 2 + 1));
+  expect((await at.stored()).length).toBe(100);
+  expect((await next.list()).length).toBe(100);
+  expect((await next.list('odd')).map(({ requestedAt }) => requestedAt)).toEqual(Array.from({ length: 90 }, (_, index) => index * 2 + 1));
   expect(await next.interrupt('odd', 'e1', owner)).toBe(false);
   // As after a crash between the two writes.
   await writeFile(path, JSON.stringify({ version: 1, records: [finished(0)] }));
-  expect((await (await at.open()).list('even')).length).toBe(100);
+  expect((await (await at.open()).list('even')).map(({ requestedAt }) => requestedAt).slice(0, 3)).toEqual([0, 2, 4]);
 });
 
 test('never do two agents run in one Session, whatever comes together', async () => {

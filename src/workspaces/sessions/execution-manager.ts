@@ -32,6 +32,7 @@ export interface ExecutionManagerOptions {
   /** Copies the state of an execution into the roster; gets it after each change, once it is in the journal. */
   project: (record: SessionExecutionRecord) => Promise<void>;
   log: Pick<StructuredLogger, 'warn' | 'error'>;
+  onProgress?: ((done: number) => void) | undefined;
   clock?: Clock;
 }
 
@@ -86,7 +87,7 @@ export class SessionExecutionManager {
 
   /** Settles once every agent that an earlier runtime left running is gone. A file that cannot be read fails it: who runs is unknown then. */
   static async open(options: ExecutionManagerOptions): Promise<SessionExecutionManager> {
-    const { path, log, clock = systemClock } = options;
+    const { path, log, onProgress, clock = systemClock } = options;
     const live = new Map<string, LiveExecution>();
     const admission = await openSessionAdmission({ path: `${path}.admission.json`, clock });
     const takeovers = await SessionTakeovers.open({
@@ -96,7 +97,7 @@ export class SessionExecutionManager {
       stop: (resumeId, reason) => manager.stop(resumeId, reason),
       assertAllowed: (resumeId) => admission.assertAllowed(resumeId),
     });
-    const journal = await openExecutionJournal({ path, log });
+    const journal = await openExecutionJournal({ path, log, onProgress });
     const manager = new SessionExecutionManager(options, { journal, admission, takeovers, live });
     await Promise.all(journal.unfinished().map((record) => manager.#takeOver(record)));
     return manager;

@@ -28,7 +28,10 @@ export async function openSessionAdmission({ path, clock }: { path: string; cloc
   const state = await readJson(path, fileSchema, { version: 1, cooldownSeconds: 600, blocks: [], failures: {} });
   // Older releases kept a zero for each Session that ever ran.
   const failures = new Map(Object.entries(state.failures).filter(([, count]) => count > 0));
+  const isSlimmer = failures.size < Object.keys(state.failures).length;
   const file = new SnapshotFile(path, () => JSON.stringify({ ...state, failures: Object.fromEntries(failures) }, null, 2), { mode: 0o600 });
+
+  if (isSlimmer) await file.save().catch(() => undefined); // the next change writes it too
 
   const activeBlocks = (resumeId: string, at = clock.now()): SessionLaunchBlock[] =>
     structuredClone(state.blocks.filter((block) => block.resumeId === resumeId && isActive(block, at)));
