@@ -1,6 +1,7 @@
 // Who gets in where: the security model of the system, tried on its real processes. docs/security.md says it in words.
 import { once } from 'node:events';
 import { createServer, type RequestListener } from 'node:http';
+import { rm } from 'node:fs/promises';
 import { connect, type AddressInfo } from 'node:net';
 import { setTimeout as delay } from 'node:timers/promises';
 import { WebRelay } from '@corvask/cli/web-relay.ts';
@@ -8,10 +9,11 @@ import { eventually } from '@corvask/testing/eventually.ts';
 import { freePorts } from '@corvask/testing/free-ports.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import { generateToken } from '#src/services/auth/admin-token.ts';
 import { browserTest, openInterface } from './browser/owner-browser.ts';
 import { startDesktop } from './desktop/start-desktop.ts';
 import { ask as askWindow, loaded } from './desktop/window-api.ts';
-import { startConnector, startSystem, startUTA } from './servers.ts';
+import { startConnector, startRuntime, startSystem, startUTA } from './servers.ts';
 
 interface Caller {
   /** The user who runs the program, where it is not the owner. */
@@ -100,6 +102,24 @@ describe('every door of the system', () => {
     });
     expect(Object.fromEntries(found)).toEqual(Object.fromEntries(expected));
   });
+});
+
+test('a login is worth something only to the page that made it, and ends with a new token', async () => {
+  await using home = await tempHome();
+  const env = { BRIVORA_TRUSTED_PROXIES: '10.0.0.1' }; // everybody logs in
+  const own = { 'x-brivora-page': 'key' };
+  const token = await generateToken(home.root);
+  await using first = await startRuntime(home.root, { env });
+  const login = await fetch(`${first.url}/api/auth/login`, { method: 'POST', headers: own, body: JSON.stringify({ token }) });
+  const [cookie = ''] = (login.headers.get('set-cookie') ?? '').split(';');
+  const settings = async (url: string, headers: object) => (await fetch(`${url}/api/config`, { headers: { cookie, ...headers } })).status;
+  expect(await settings(first.url, own)).toBe(200);
+  expect(await settings(first.url, {})).toBe(401); // another server of this machine has got the cookie
+  await first.stop();
+
+  await rm(home.path('data/config/auth.json'));
+  await using second = await startRuntime(home.root, { env });
+  expect(await settings(second.url, own)).toBe(401);
 });
 
 /** A server of somebody else on this machine, which remembers who asked for what. */
@@ -193,9 +213,11 @@ browserTest('an agent’s page in a frame of the desktop window changes nothing'
   );
   await using desktop = await startDesktop({ root: home.root, env: { BRIVORA_HOME: home.path('data'), BRIVORA_DISABLE_COMPANION: '1' } });
   await loaded(desktop);
+  const isUntouched = async () => expect(await askWindow(desktop, 'GET', '/workspaces')).toMatchObject({ workspaces: [] });
+  await eventually(isUntouched); // the window is there before the system has started
   const window = await desktop.page('app://brivora/');
   const address = `http://studio.localhost:${agent.port}/`;
   await window.evaluate(`document.body.append(Object.assign(document.createElement('iframe'), { src: '${address}' }))`);
   await window.frameLocator(`iframe[src="${address}"]`).getByText('opaque').waitFor(); // it was sent, and nobody tells with what success
-  expect(await askWindow(desktop, 'GET', '/workspaces')).toMatchObject({ workspaces: [] });
+  await isUntouched();
 });
