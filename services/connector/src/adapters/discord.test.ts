@@ -31,10 +31,18 @@ test('a report is one message with its files', async () => {
   await using chat = await openDiscord();
   await using bot = await started(chat, { ownerUserId: chat.people.owner });
   const attachments = [attachmentOf('a.md', 'x'), attachmentOf('b.md', 'y')];
-  const report = { id: 'e', createdAt: '2030-01-01T00:00:00Z', workspaceId: 'w', title: 'Weekly', body: '', attachments };
+  const report = {
+    id: 'e',
+    createdAt: '2030-01-01T00:00:00Z',
+    workspaceId: 'w',
+    title: 'Weekly',
+    body: '</uta:5> ||x|| `a||b`',
+    attachments,
+  };
   await bot.adapter.deliver(report);
-  expect(chat.received()).toEqual(['**Weekly**\nWorkspace: w', 'file a.md', 'file b.md']);
+  expect(chat.received()).toEqual(['**Weekly**\nWorkspace: w\n\n\\</uta:5> \\|\\|x\\|\\| `a||b`', 'file a.md', 'file b.md']);
   expect(chat.platform.calls.filter(({ url }) => url.pathname.endsWith('/messages'))).toHaveLength(1);
+  await bot.adapter.deliver({ ...report, title: '-'.repeat(2000) }); // Discord refuses what is longer than its limit
 });
 
 test('a gateway that falls silent is lost within twelve seconds', async () => {

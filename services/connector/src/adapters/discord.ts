@@ -1,12 +1,13 @@
 // The owner's bot on Discord: reports and files in his private chat with it, and a few commands there.
 import { systemClock } from '@corvask/base/clock.ts';
+import { truncate } from '@corvask/base/truncate.ts';
 import type { ConnectorAttachment } from '@corvask/connector-protocol/attachment.ts';
 import { DISCORD_CONNECTOR_DEFINITION } from '@corvask/connector-protocol/connector-catalogue.ts';
 import type { InboxNotification } from '@corvask/connector-protocol/inbox-notification.ts';
 import * as z from 'zod';
 import { decodeConnectorAttachment, decodeInboxAttachments } from '../core/attachment-content.ts';
 import type { ConnectorAdapterRegistration, FilePresentation } from '../core/connector-adapter.ts';
-import { formatInboxNotification } from '../core/inbox-message.ts';
+import { escapeSigns, formatInboxNotification } from '../core/inbox-message.ts';
 import { textSetting } from '../core/owner-link.ts';
 import type { Haste } from '../core/sending-line.ts';
 import { ConnectedAdapter, type ConnectedAdapterOptions, type Connection, type ConnectionRequest } from './connected-adapter.ts';
@@ -14,6 +15,7 @@ import { createDiscordApi, DiscordRefusal, type DiscordApi, type DiscordFile } f
 import { openDiscordGateway } from './discord-gateway.ts';
 
 const definition = DISCORD_CONNECTOR_DEFINITION;
+const textMax = 2000;
 
 export const discordConnectorRegistration = (options: ConnectedAdapterOptions): ConnectorAdapterRegistration => ({
   definition,
@@ -54,7 +56,9 @@ export class DiscordConnectorAdapter extends ConnectedAdapter<DiscordLink> {
   #write = (haste: Haste, content: string, files: readonly DiscordFile[] = []): Promise<void> =>
     this.send(haste, async ({ link: { api }, ownerId, take }) => {
       const { id } = channelSchema.parse(await take(() => api('POST', '/users/@me/channels', { recipient_id: ownerId })));
-      await take(() => api('POST', `/channels/${id}/messages`, { content }, files));
+      // Two bars would hide a text, and in angle brackets Discord has mentions and commands.
+      const shown = truncate(escapeSigns(content, '<', '||'), textMax);
+      await take(() => api('POST', `/channels/${id}/messages`, { content: shown }, files));
     });
 
   protected override async connect({ config, signal }: ConnectionRequest): Promise<DiscordLink> {

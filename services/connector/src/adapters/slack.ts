@@ -7,7 +7,7 @@ import type { InboxNotification } from '@corvask/connector-protocol/inbox-notifi
 import type { Logger, LogLevel, WebClient, WebClientOptions } from '@slack/web-api';
 import { decodeConnectorAttachment, decodeInboxAttachments, type DecodedAttachment } from '../core/attachment-content.ts';
 import type { ConnectorAdapterRegistration, FilePresentation } from '../core/connector-adapter.ts';
-import { formatInboxNotification } from '../core/inbox-message.ts';
+import { escapeSigns, formatInboxNotification } from '../core/inbox-message.ts';
 import { textSetting } from '../core/owner-link.ts';
 import type { Haste } from '../core/sending-line.ts';
 import { ConnectedAdapter, type ConnectedAdapterOptions, type Connection, type ConnectionRequest } from './connected-adapter.ts';
@@ -16,7 +16,6 @@ const definition = SLACK_CONNECTOR_DEFINITION;
 const callLimitMs = 10_000;
 /** Slack's limit for Markdown. */
 const textMax = 12_000;
-const codeOrBracket = /`[^`]+`|</g;
 
 export const slackConnectorRegistration = (options: ConnectedAdapterOptions): ConnectorAdapterRegistration => ({
   definition,
@@ -121,10 +120,7 @@ async function openChat(web: WebClient, users: string): Promise<string> {
 
 /** Slack takes Markdown here, and in angle brackets links that look like something else: those become words. */
 async function post(web: WebClient, channel: string, text: string): Promise<void> {
-  const markdown_text = truncate(
-    text.replace(codeOrBracket, (found) => (found === '<' ? '\\<' : found)),
-    textMax,
-  );
+  const markdown_text = truncate(escapeSigns(text, '<'), textMax);
   await web.apiCall('chat.postMessage', { channel, markdown_text });
 }
 

@@ -66,7 +66,7 @@ function readBlocks(lines: readonly string[], depth = 0): Block[] {
         const content = more.map((next) => next.slice(Math.min(indentOf(next), indent.length + 2)));
         items.push({
           blocks: readBlocks([text.slice(box.length), ...content], depth + 1),
-          ...(number !== undefined && { value: Number(number) }),
+          ...(number !== undefined && { value: Number(number), type: '1' as const }),
           ...(state !== undefined && { has_checkbox: true as const }),
           ...(state !== undefined && state !== ' ' && { is_checked: true as const }),
         });

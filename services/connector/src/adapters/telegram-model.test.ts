@@ -81,7 +81,7 @@ test('only the latest buttons count, for ten minutes, and only for the owner', a
   await telegram.press(owner, page, page.buttons.flat().find(({ text }) => text === 'high')?.data ?? '', { old: true });
   clock.set(11 * 60_000);
   await telegram.say(owner, 'hello'); // the bot has been there all the time
-  expect(old).toBe('That button is gone. Look at the page again.');
+  expect(old).toBe('That button no longer works. Open its page again.');
   expect(await telegram.tap(owner, 'Back')).toBe('This panel expired. Open /model again.');
   expect(requests).toHaveLength(2);
 });

@@ -347,7 +347,7 @@ export class TelegramConnectorAdapter implements ConnectorAdapter {
     if (message === undefined || !(ofModel || ofUta || ofInbox)) await this.#chat.dismiss(id);
     else if (!isHis || (ofModel && sessionModel === undefined)) {
       await this.#chat.dismiss(id, ofModel ? 'Only the linked owner can change settings.' : 'Only the linked owner can use this.');
-    } else if (!isThere) await this.#chat.dismiss(id, 'That button is gone. Look at the page again.');
+    } else if (!isThere) await this.#chat.dismiss(id, 'That button no longer works. Open its page again.');
     else if (ofModel && sessionModel !== undefined) await model.press(id, page, data, sessionModel);
     else if (!(await this.#chat.accept(id))) return;
     else if (ofUta) await uta.press(page, ofUta);

@@ -6,6 +6,10 @@ const bodyMax = 1600;
 
 export const escapeMarkdown = (text: string): string => text.replace(/[\\`*_{}[\]()#+\-.!|>]/g, '\\$&');
 
+/** Keeps signs from meaning to a platform what they don't mean in Markdown. In code they mean nothing anyway. */
+export const escapeSigns = (markdown: string, ...signs: string[]): string =>
+  markdown.replace(/`[^`]+`|\\[^]|<|\|\|/g, (found) => (signs.includes(found) ? found.replace(/[^]/g, '\\$&') : found));
+
 /** Who wrote it: the agent's name, the Session, or both. */
 export function formatInboxProvenance({ provenance }: InboxNotification): string | undefined {
   const actor = provenance?.actorLabel?.trim();

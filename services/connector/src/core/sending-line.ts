@@ -4,15 +4,15 @@ import { systemClock, type Clock } from '@corvask/base/clock.ts';
 import { WriteQueue } from '@corvask/base/write-queue.ts';
 import { pause } from './long-connection.ts';
 
-/** An answer goes before reports. What somebody waits for is sent at once, or he is told that it was not. */
+/** Answers go before reports. What somebody waits for is sent at once, or he is told that it was not. */
 export type Haste = 'report' | 'answer' | 'now';
 
 const limitsMs: Record<Haste, number> = { report: 10 * 60_000, answer: 10 * 60_000, now: 10_000 };
 /** After this nothing waits any more, and the last call has had its time. */
 export const LONGEST_SENDING_MS = 12 * 60_000;
 
-/** Makes one call to the platform, as soon as it takes it. */
-export type Take = <T>(call: () => Promise<T>) => Promise<T>;
+/** Makes one call to the platform, as soon as it takes it. Short waits end when `signal` comes. */
+export type Take = <T>(call: () => Promise<T>, signal?: AbortSignal) => Promise<T>;
 
 export interface SendingLineOptions {
   /** For how long the platform wants no more, in milliseconds; undefined when that is not why the call failed. */
@@ -27,6 +27,8 @@ export class SendingLine {
   readonly #clock: Clock;
   readonly #answers = new WriteQueue();
   readonly #reports = new WriteQueue();
+  /** Settles once all has ended that goes before reports: a page must find room in the chat while an agent fills it. */
+  #ahead: Promise<unknown> = Promise.resolve();
 
   constructor(options: SendingLineOptions) {
     this.#options = options;
@@ -36,21 +38,23 @@ export class SendingLine {
   /** Runs what makes up one message when its turn comes; each of its calls goes through `take`. */
   send<T>(haste: Haste, message: (take: Take) => Promise<T>): Promise<T> {
     const until = this.#clock.elapsed() + limitsMs[haste];
-    const run = () => message((call) => this.#take(call, haste, until));
-    if (haste === 'now') return run();
-    return (haste === 'answer' ? this.#answers : this.#reports).run(run);
+    const run = () => message((call, own) => this.#take(call, haste, until, own));
+    if (haste === 'report') return this.#reports.run(run);
+    const sent = haste === 'answer' ? this.#answers.run(run) : run();
+    this.#ahead = Promise.allSettled([this.#ahead, sent]);
+    return sent;
   }
 
   /** For a call that is a message by itself, or changes one. `signal` ends its waiting. */
-  soon = <T>(call: () => Promise<T>, signal?: AbortSignal): Promise<T> =>
-    this.#take(call, 'now', this.#clock.elapsed() + limitsMs.now, signal);
+  soon = <T>(call: () => Promise<T>, signal?: AbortSignal): Promise<T> => this.send('now', (take) => take(call, signal));
 
   async #take<T>(call: () => Promise<T>, haste: Haste, until: number, own?: AbortSignal): Promise<T> {
     const { waitOf, signal } = this.#options;
     const ended = haste === 'now' ? own : signal;
     for (;;) {
-      if (haste === 'report') await this.#answers.idle();
+      if (haste === 'report') await this.#ahead;
       ended?.throwIfAborted();
+      if (this.#clock.elapsed() > until) throw new Error('The chat took no more messages for too long');
       try {
         return await call();
       } catch (error) {
