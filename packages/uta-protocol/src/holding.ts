@@ -34,3 +34,15 @@ export const ordersOutliving = <O extends Waiting>(
       holdingOf(ordered) === holdingOf(contract) &&
       amountOf(order.totalQuantity).sub(amountOf(order.filledQuantity)).gt(rest),
   );
+
+/** The orders that would go on once a position is closed, or a part of it. */
+export function ordersLeftBehind<O extends Waiting>(
+  orders: readonly O[],
+  { contract, quantity }: { contract: Named; quantity?: Amount },
+  position: { side: 'long' | 'short'; quantity: Amount } | undefined,
+): O[] {
+  if (position === undefined) return [];
+  const held = amountOf(position.quantity);
+  const rest = Decimal.max(0, held.sub(quantity === undefined ? held : amountOf(quantity)));
+  return ordersOutliving(orders, { contract, action: position.side === 'short' ? 'BUY' : 'SELL', rest });
+}

@@ -123,6 +123,18 @@ test('the owner pushes or rejects exactly what he saw, once', async () => {
   expect(await it.decide('push', 'h2')).toMatchObject(result('rejected', 'Rejected Paper account · h2'));
 });
 
+test('he is told of what was refused, what nobody knows yet, and what the broker warns of', async () => {
+  await using it = await bridge();
+  const submitted = [{ success: true, status: 'filled', orderState: { status: 'Filled', warningText: 'Order 9 still waits' } }];
+  const rejected = [
+    { success: false, status: 'rejected', error: '[guard:cooldown] Too soon' },
+    { success: false, status: 'unknown', error: 'lost' },
+  ];
+  it.trading.push = async (hash) => ({ hash, submitted, rejected }) as never;
+  const counts = '1 submitted, 1 rejected, 1 with an unknown outcome: it is looked up, and nothing is sent twice';
+  expect(await it.decide('push')).toMatchObject(result('pushed', `Pushed Paper account · h1 · ${counts} · Too soon · Order 9 still waits`));
+});
+
 test('he is not told that nothing was done while it is being sent from another place', async () => {
   await using it = await bridge();
   it.trading.push = () => Promise.reject(new UTAHttpError(409, { error: 'busy', code: 'WALLET_BUSY' }));

@@ -11,6 +11,9 @@ import {
   type ConnectorUtaRequest,
   type ConnectorUtaResult,
 } from '@corvask/connector-protocol/uta-review.ts';
+import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
+import type { OperationResult } from '@corvask/uta-protocol/ledger.ts';
+import { reasonWords } from '@corvask/uta-protocol/order-words.ts';
 import { UTAHttpError } from '@corvask/uta-protocol/uta-http-error.ts';
 import { WRITE_TOO_LATE } from '@corvask/uta-protocol/venue-writes.ts';
 import { describeTradingMode, type TradingModePolicy } from '../trading-mode.ts';
@@ -78,10 +81,10 @@ export function createUtaRequests({ accounts, tradingModePolicy, client, clock, 
     try {
       if (action === 'reject') {
         const { hash } = await account.reject(undefined, pendingHash);
-        return resultOf(account, { hash });
+        return rejectedOf(account, hash);
       }
       const { hash, submitted, rejected } = await account.push(pendingHash);
-      return resultOf(account, { hash, submitted: submitted.length, rejected: rejected.length });
+      return pushedOf(account, hash, [...submitted, ...rejected]);
     } catch (failure) {
       if (failure instanceof UTAHttpError) throw failure; // the service answered: nothing was lost
       const done = await outcomeOf(account, pendingHash).catch(() => undefined);
@@ -145,18 +148,29 @@ function refusalOf(error: unknown): Refusal {
 async function outcomeOf(account: DecidedAccount, hash: string): Promise<ConnectorUtaResult | undefined> {
   const results = (await account.show(hash))?.results;
   if (results === undefined) return undefined;
-  if (results.length > 0 && results.every(({ status }) => status === 'user-rejected')) return resultOf(account, { hash });
-  const submitted = results.filter(({ success, status }) => success && status !== 'rejected').length;
-  return resultOf(account, { hash, submitted, rejected: results.length - submitted });
+  const isRejected = results.length > 0 && results.every(({ status }) => status === 'user-rejected');
+  return isRejected ? rejectedOf(account, hash) : pushedOf(account, hash, results);
 }
 
-/** Without counts the commit was rejected by the owner. */
-function resultOf(
-  { id, label }: Pick<DecidedAccount, 'id' | 'label'>,
-  { hash, submitted, rejected }: { hash: string; submitted?: number; rejected?: number },
-): ConnectorUtaResult {
-  const told = `${inOneLine(label, 80) || id} · ${hash}`;
-  if (submitted === undefined) return { kind: 'rejected', utaId: id, message: `Rejected ${told}` };
-  const refused = rejected ? `, ${rejected} rejected` : '';
-  return { kind: 'pushed', utaId: id, message: `Pushed ${told} · ${submitted} submitted${refused}` };
+type NamedAccount = Pick<DecidedAccount, 'id' | 'label'>;
+const told = ({ id, label }: NamedAccount, hash: string) => `${inOneLine(label, 80) || id} · ${hash}`;
+
+const rejectedOf = (account: NamedAccount, hash: string): ConnectorUtaResult => ({
+  kind: 'rejected',
+  utaId: account.id,
+  message: `Rejected ${told(account, hash)}`,
+});
+
+/** With what the broker warns of, and why it refused something. */
+function pushedOf(account: NamedAccount, hash: string, results: readonly JsonForm<OperationResult>[]): ConnectorUtaResult {
+  const unknown = results.filter(({ status }) => status === 'unknown');
+  const refused = results.filter(({ success, status }) => status !== 'unknown' && (!success || status === 'rejected'));
+  const counts = [
+    `${results.length - refused.length - unknown.length} submitted`,
+    refused.length > 0 && `${refused.length} rejected`,
+    unknown.length > 0 && `${unknown.length} with an unknown outcome: it is looked up, and nothing is sent twice`,
+  ];
+  const remarks = [...refused.map(({ error = '' }) => reasonWords(error)), ...results.map(({ orderState }) => orderState?.warningText)];
+  const message = [`Pushed ${told(account, hash)} · ${counts.filter(Boolean).join(', ')}`, ...remarks].filter(Boolean).join(' · ');
+  return { kind: 'pushed', utaId: account.id, message: inOneLine(message, 400) };
 }

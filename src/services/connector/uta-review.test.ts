@@ -7,10 +7,14 @@ const placing = (order: object) => ({ action: 'placeOrder', contract, order: { a
 const stop = { contract, order: { action: 'SELL', orderType: 'STP', totalQuantity: '10', auxPrice: '80' }, orderId: '17' };
 
 /** One account where these operations wait, and whose broker knows one order. */
-async function reviewOf(staged: object[], label = 'Paper') {
+async function reviewOf(
+  staged: object[],
+  label = 'Paper',
+  getPositions: () => Promise<object[]> = () => Promise.reject(new Error('silent')),
+) {
   const account = { id: 'paper', label, health: { tier: 'trading' } as const };
   const wallet = { staged, pendingHash: 'h', pendingMessage: 'Buy', head: null, commitCount: 0 };
-  const broker = { status: async () => wallet, getOrders: async () => [stop], getPositions: () => Promise.reject(new Error('silent')) };
+  const broker = { status: async () => wallet, getOrders: async () => [stop], getPositions };
   const review = await buildUtaReview({ listUTAs: async () => [account], get: async () => broker as never }, { mode: 'pro' });
   return connectorUtaReviewSchema.parse(review).accounts[0] ?? expect.unreachable();
 }
@@ -29,6 +33,14 @@ test.for([
 ] as const)('%s can be approved in chat only when it is read whole', async ([, operation, words, hiddenOperationCount]) => {
   const summary = expect.stringContaining(words) as string;
   expect(await reviewOf([operation])).toMatchObject({ stagedCount: 1, hiddenOperationCount, operations: [{ summary }] });
+});
+
+test('a close names what would outlive its position', async () => {
+  const held = [{ contract, side: 'long', quantity: '10' }];
+  const { operations } = await reviewOf([{ action: 'closePosition', contract }], 'Paper', async () => held);
+  expect(operations[0]?.summary).toBe(
+    'Sell all 10 AAPL (share, USD) at the market, leaves behind what could open a new position: Sell 10 AAPL (share, USD) once the price falls to 80 USD, then at the market',
+  );
 });
 
 test('what one message cannot hold counts as hidden', async () => {

@@ -1,6 +1,7 @@
+import { ordersLeftBehind } from '@corvask/uta-protocol/holding.ts';
 import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
 import type { Operation } from '@corvask/uta-protocol/ledger.ts';
-import { sentenceOf, wordsOf, type OperationWords } from '@corvask/uta-protocol/order-words.ts';
+import { orderInWords, sentenceOf, wordsOf, type OperationWords } from '@corvask/uta-protocol/order-words.ts';
 import type { UTAAccountSDK } from './uta-account-sdk.ts';
 
 type WordedAccount = Pick<UTAAccountSDK, 'getOrders' | 'getPositions' | 'simulated'>;
@@ -10,20 +11,22 @@ export async function wordedOperations(account: WordedAccount, operations: reado
   const orderIds = operations.flatMap((operation) => ('orderId' in operation ? [operation.orderId] : []));
   const closes = operations.some(({ action }) => action === 'closePosition');
   // A broker that does not answer keeps nobody from reading the rest; the words say what is missing.
-  const [orders, positions] = await Promise.all([
+  const [named, positions, working] = await Promise.all([
     orderIds.length === 0 ? [] : account.getOrders(orderIds).catch(() => []),
     closes ? account.getPositions().catch(() => []) : [],
+    closes ? account.getOrders().catch(() => []) : [],
   ]);
-  return operations.map((operation) =>
-    wordsOf(operation, {
-      isPaper: account.simulated,
-      order: 'orderId' in operation ? orders.find(({ orderId }) => orderId === operation.orderId) : undefined,
-      position:
-        operation.action === 'closePosition'
-          ? positions.find(({ contract }) => contract.nerithId === operation.contract.nerithId)
-          : undefined,
-    }),
-  );
+  return operations.map((operation) => {
+    const isPaper = account.simulated;
+    if ('orderId' in operation) return wordsOf(operation, { isPaper, order: named.find(({ orderId }) => orderId === operation.orderId) });
+    if (operation.action !== 'closePosition') return wordsOf(operation, { isPaper });
+    const position = positions.find(({ contract }) => contract.nerithId === operation.contract.nerithId);
+    const words = wordsOf(operation, { isPaper, position });
+    const left = ordersLeftBehind(working, operation, position);
+    if (left.length === 0) return words;
+    const text = `behind what could open a new position: ${left.map((order) => orderInWords(order)).join('; ')}`;
+    return { ...words, terms: [...words.terms, { name: 'leaves', text }] };
+  });
 }
 
 /** What the owner reads of them, for the agent that prepares them. */

@@ -1,6 +1,6 @@
 // What an order means for its account: what it moves, and what is left after it. Whatever is not known stays out.
 import type { AccountInfo, OpenOrder, Quote } from '@corvask/uta-protocol/broker.ts';
-import { ordersOutliving } from '@corvask/uta-protocol/holding.ts';
+import { ordersLeftBehind } from '@corvask/uta-protocol/holding.ts';
 import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
 import type { Operation } from '@corvask/uta-protocol/ledger.ts';
 import { wordsOf, type OperationWords } from '@corvask/uta-protocol/order-words.ts';
@@ -77,8 +77,7 @@ export function useWeighed(account: Account, operations: readonly ShownOperation
     if (isClose) {
       const quantity = Number(operation.quantity ?? position?.quantity) || undefined;
       const side = position && (position.side === 'short' ? 'BUY' : 'SELL');
-      const rest = String(Math.max(0, Number(position?.quantity ?? 0) - (quantity ?? 0)));
-      const outliving = side && working ? ordersOutliving(working.orders, { contract: operation.contract, action: side, rest }) : [];
+      const outliving = ordersLeftBehind(working?.orders ?? [], operation, position);
       return { ...common, side, quantity, outliving, amount: product(quantity, last, operation.contract.multiplier) };
     }
     const placed = operation.action === 'placeOrder' ? operation.order : operation.action === 'modifyOrder' && order?.order;
