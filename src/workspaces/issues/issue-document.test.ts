@@ -103,3 +103,24 @@ test('a workspace gives its Issues by file name and says what is wrong with the 
     error: expect.stringContaining('is retired'),
   });
 });
+
+test('what sync programs leave of an Issue that two computers have changed is a problem and never runs', async () => {
+  const copies = [
+    'rebalance (conflicted copy 2026-12-25)',
+    "rebalance (Alice's conflicted copy 2026-12-25)",
+    'rebalance (in Konflikt stehende Kopie von laptop 2026-12-25)',
+    'rebalance (SFConflict a@b.example 2026-12-25-10-11-12)',
+    'rebalance.sync-conflict-20261225-101112-ABCDEFG',
+    'rebalance_conflict-20261225-101112',
+    'rebalance_laptop_Dec-25-101112-2026_Conflict',
+    'rebalance [Conflict]',
+    'rebalance (1)',
+    'rebalance 2',
+    'rebalance-LAPTOP-0A1B2C3D',
+  ];
+  const own = ['merge-conflict', 'rebalance', 'report 2026'];
+  await using home = await tempHome(Object.fromEntries([...own, ...copies].map((id) => [`w/.nerith/issues/${id}.md`, issue('')])));
+  const read = await readWorkspaceIssues(home.path('w'));
+  expect(read.ok && read.issues.map(({ id }) => id)).toEqual(own);
+  expect(read.ok && read.invalid.map(({ id }) => id)).toEqual(copies.toSorted());
+});

@@ -6,6 +6,7 @@ import { errorCode, errorMessage } from '@corvask/base/error-code.ts';
 import { followInside } from '@corvask/base/inside-directory.ts';
 import { UnfitFileError } from '@corvask/base/read-text.ts';
 import { readWorkspaceFile } from '../workspace-files.ts';
+import { isConflictCopy } from './conflict-copy.ts';
 import { isConnectorDeskIssue, parseIssueContent, type IssueRecord, type ParsedIssue } from './issue-document.ts';
 
 export const ISSUES_DIR_REL = '.nerith/issues';
@@ -38,13 +39,20 @@ export async function readWorkspaceIssues(workspace: string): Promise<WorkspaceI
     const read = await Promise.all(
       files.map(async (name) => ({ id: name.slice(0, -3), read: await readUnlessKnown(workspace, directory, name) })),
     );
-    const valid = read.flatMap((one) => (one.read?.ok ? [one.read.issue] : []));
+    const readable = read.flatMap((one) => (one.read?.ok ? [one.read.issue] : []));
+    const titles = new Map(readable.map(({ id, title }) => [id, title]));
+    const copies = new Set(readable.filter((issue) => isConflictCopy(issue, titles)));
+    const valid = readable.filter((issue) => !copies.has(issue));
     const extra = extraConnectorDeskIssueIds(valid);
     return {
       ok: true,
       issues: valid.filter(({ id }) => !extra.has(id)),
       invalid: [
         ...read.flatMap((one) => (one.read?.ok === false ? [{ id: one.id, error: one.read.error }] : [])),
+        ...[...copies].map(({ id }) => ({
+          id,
+          error: 'a sync program has kept this as another version of an Issue: take over what that lacks, then delete this file',
+        })),
         ...valid
           .filter(({ id }) => extra.has(id))
           .map(({ id, connectorDesk }) => ({
