@@ -8,7 +8,9 @@ export async function homeOfOtherWindow(ownPid = process.pid): Promise<string | 
   const { preferences } = await readDataHomePreferences(dataHomePreferencePath());
   for (const home of [defaultDataHome(), ...preferences.recentHomes]) {
     const rows = await inspectBrivoraInstance({ userDataHome: home, launcherRoot: join(home, 'workspaces') }).catch(() => []);
-    const isOpen = rows.some(({ state, owner }) => state === 'active' && owner?.surface === 'desktop' && owner.pid !== ownPid);
+    const isOpen = rows.some(
+      ({ state, owner }) => state === 'active' && owner?.surface === 'desktop' && owner.elsewhere === undefined && owner.pid !== ownPid,
+    );
     if (isOpen) return home;
   }
   return undefined;

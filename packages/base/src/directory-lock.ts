@@ -2,7 +2,7 @@
 // and renamed into place, so it is never seen without its holder; a dead holder is removed by removing exactly that
 // file, so two takers can never break each other's fresh lock. Each step is too small to be worth another thread.
 import { randomBytes } from 'node:crypto';
-import { mkdirSync, readdirSync, readFileSync, renameSync, rmdirSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync, renameSync, rmdirSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { FileWriteError, temporarySibling } from './atomic-file.ts';
@@ -22,6 +22,8 @@ export interface DirectoryLock {
   readonly directory: string;
   /** Whether the lock is still this holder's; false after a takeover or a removed directory. */
   held(): Promise<boolean>;
+  /** Gives the lock the time of now. */
+  touch(): void;
   /** Gives the lock back; more calls do nothing. */
   release(): Promise<void>;
 }
@@ -77,6 +79,13 @@ async function takeDirectory(directory: string, details?: Record<string, unknown
   return {
     directory,
     held: async () => !released && names(directory).includes(name),
+    touch: () => {
+      try {
+        utimesSync(join(directory, name), new Date(), new Date());
+      } catch {
+        // It is gone, as `held` tells.
+      }
+    },
     release: async () => {
       if (released) return;
       released = true;

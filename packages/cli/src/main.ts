@@ -151,7 +151,9 @@ async function startServer(values: Options, env: Env): Promise<void> {
   const isThere = before.class === 'running' || before.class === 'starting';
   if (!isThere || values.takeover) {
     if (before.class === 'owned_elsewhere' && !values.takeover) {
-      throw new LauncherError('EOWNED', `${home} is in use by ${before.owner?.surface ?? 'somebody'}. Stop it there, or use --takeover.`);
+      const { surface = 'somebody', elsewhere } = before.owner ?? {};
+      const advice = elsewhere === undefined ? 'Stop it there, or' : `${elsewhere} If not,`;
+      throw new LauncherError('EOWNED', `${home} is in use by ${surface}. ${advice} use --takeover.`);
     }
     // A release can start a checkout too.
     const root = values['app-dir'] === undefined ? (appDir ?? checkout) : resolve(values['app-dir']);

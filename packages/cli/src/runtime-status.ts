@@ -23,6 +23,8 @@ export interface RuntimeOwner {
   startedAt: string | null;
   launchRoot?: string;
   mode?: 'foreground' | 'detached';
+  /** What is to be said of a home that another computer has open, or had. */
+  elsewhere?: string;
 }
 export interface PendingActivation {
   productVersion: string;

@@ -6,11 +6,11 @@ import { isUnavailableControlError, requestRuntimeControl } from '@corvask/guard
 import { inspectBrivoraInstance } from '@corvask/guardian-runtime/existing-owner.ts';
 import type { LockRecordOptions } from '@corvask/guardian-runtime/lock-record.ts';
 import { resolveNerithProjectIdentity } from '@corvask/guardian-runtime/project-identity.ts';
-import { classifyControlStatus, emptyRuntimeStatus, type RuntimeStatus } from './runtime-status.ts';
+import { classifyControlStatus, emptyRuntimeStatus, type RuntimeOwner, type RuntimeStatus } from './runtime-status.ts';
 
 export interface OwnerInspection {
   active: boolean;
-  publicOwner: { surface: string; pid: number; startedAt: string | null } | null;
+  publicOwner: RuntimeOwner | null;
   detail?: string;
 }
 
@@ -20,8 +20,8 @@ export async function inspectGuardianOwner(home: string, options: LockRecordOpti
   const row = rows.find(({ state }) => state !== 'stale') ?? rows[0];
   if (row?.state === 'unreadable') return { active: true, publicOwner: null, detail: row.detail };
   if (row === undefined) return undefined;
-  const { surface, pid, acquiredAt } = row.owner;
-  const publicOwner = { surface, pid, startedAt: acquiredAt };
+  const { acquiredAt, ...owner } = row.owner;
+  const publicOwner = { ...owner, startedAt: acquiredAt };
   if (row.state !== 'stale') return { active: true, publicOwner };
   return { active: false, publicOwner, detail: 'A stale Runtime owner record is present; the next start may recover it' };
 }

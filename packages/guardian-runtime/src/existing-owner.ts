@@ -4,7 +4,7 @@ import { isRecord } from '@corvask/base/is-record.ts';
 import { DESKTOP_LAUNCHER } from '@corvask/base/launch-profile.ts';
 import { forProject } from '@corvask/base/own-home.ts';
 import { requestRuntimeControl } from './control-client.ts';
-import { LockRecordError, readLockRecord, type LockRecordOptions } from './lock-record.ts';
+import { LockRecordError, readLockRecord, usedElsewhere, type LockRecordOptions } from './lock-record.ts';
 import { askAuthStatus, loopbackWebAddress } from './web-address.ts';
 
 const probeTimeoutMs = 2000;
@@ -15,6 +15,8 @@ export interface HomeOwner {
   pid: number;
   /** ISO-8601. */
   acquiredAt: string | null;
+  /** For the owner of the home: that this was on another computer, and when. */
+  elsewhere?: string;
 }
 
 /** What one lock of a home tells. */
@@ -38,8 +40,9 @@ export async function inspectBrivoraInstance(
     try {
       const record = await readLockRecord(path, options);
       if (record === undefined) continue;
-      const { pid, launcher, acquiredAt, isActive, isOrphan } = record;
-      const owner = { surface: launcher.replace(/^guardian-/, ''), pid, acquiredAt };
+      const { pid, launcher, acquiredAt, isActive, isOrphan, elsewhere } = record;
+      const surface = launcher.replace(/^guardian-/, '');
+      const owner = { surface, pid, acquiredAt, ...(elsewhere && { elsewhere: usedElsewhere(elsewhere) }) };
       rows.push({ path, state: isOrphan ? 'orphan' : isActive ? 'active' : 'stale', owner });
     } catch (error) {
       if (!(error instanceof LockRecordError)) throw error;
@@ -102,19 +105,21 @@ export function decideExistingOwnerStartup({
   probeOk: boolean;
   canChooseAnother: boolean;
 }): ExistingOwnerDecision {
-  const { surface, pid } = lock.owner;
+  const { surface, pid, elsewhere } = lock.owner;
   const url = discovered?.endpoints.web;
-  const shared = { surface, pid, home, allowChooseAnother: canChooseAnother, allowTakeover: true, heartbeatStale: discovered === null };
+  const heartbeatStale = discovered === null && elsewhere === undefined;
+  const shared = { surface, pid, home, allowChooseAnother: canChooseAnother, allowTakeover: true, heartbeatStale };
   if (url !== undefined && probeOk) {
     const reason = 'It runs, and answers at its web address.';
     return { ...shared, kind: 'handoff', reason, url, allowOpenBrowser: true, defaultAction: 'open-browser' };
   }
   const reason =
-    discovered === null
+    elsewhere ??
+    (discovered === null
       ? 'It does not say how it is. It may still be starting.'
       : url === undefined && isDesktop(surface)
         ? 'It has a window of its own, and no web address that a browser could open.'
-        : 'No browser can open it at present. It may still be starting.';
+        : 'No browser can open it at present. It may still be starting.');
   return { ...shared, kind: 'conflict', reason, allowOpenBrowser: false, defaultAction: 'keep' };
 }
 

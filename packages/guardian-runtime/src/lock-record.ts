@@ -1,11 +1,11 @@
 // Who a lock directory belongs to, for those who only look. Older releases wrote `owner.json`; others may run another release.
-import { readdir } from 'node:fs/promises';
+import { readdir, stat } from 'node:fs/promises';
 import { hostname as localHostname } from 'node:os';
 import { join } from 'node:path';
 import { errorCode } from '@corvask/base/error-code.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
 import { loadJsonFile } from '@corvask/base/json-file.ts';
-import { processAlive } from '@corvask/base/process-identity.ts';
+import { bootId as thisBoot, processAlive } from '@corvask/base/process-identity.ts';
 
 export interface LockRecord {
   pid: number;
@@ -14,6 +14,8 @@ export interface LockRecord {
   acquiredAt: string | null;
   /** A holder on another machine counts as alive: nobody can tell from here. */
   isActive: boolean;
+  /** That other machine, and when it last touched its lock. */
+  elsewhere?: { host: string; seenAt: Date };
   /** Left behind by a supervisor that was killed: the next one of the home stops it. */
   isOrphan: boolean;
 }
@@ -49,14 +51,29 @@ export async function readLockRecord(
   if (typeof pid !== 'number' || !Number.isInteger(pid) || typeof launcher !== 'string') {
     throw new LockRecordError(`Runtime owner metadata is invalid at ${path}`);
   }
-  const isHere = typeof host !== 'string' || host === hostname;
+  // A container has a new name each time, and some laptops one for each network.
+  const isHere = typeof host !== 'string' || nameOf(host) === nameOf(hostname) || (bootId !== '' && bootId === thisBoot());
   const isAlive = () =>
     isProcessAlive?.(pid) ??
     processAlive({ pid, ...(typeof startedAt === 'number' && { startedAt }), ...(typeof bootId === 'string' && { bootId }) });
   const isActive = !isHere || isAlive();
   const since = typeof acquiredAt === 'string' ? acquiredAt : null;
-  return { pid, launcher, acquiredAt: since, isActive, isOrphan: isActive && isHere && hasLostItsSupervisor(record) };
+  return {
+    pid,
+    launcher,
+    acquiredAt: since,
+    isActive,
+    isOrphan: isActive && isHere && hasLostItsSupervisor(record),
+    ...(!isHere && { elsewhere: { host, seenAt: (await stat(path)).mtime } }),
+  };
 }
+
+const nameOf = (hostname: string) => hostname.split('.', 1)[0]!.toLowerCase();
+
+/** What to ask the owner: only he knows whether the home has moved or lies on both computers. */
+export const usedElsewhere = ({ host, seenAt }: NonNullable<LockRecord['elsewhere']>): string =>
+  `It was open on "${host}", whose last sign of life is of ${seenAt.toLocaleString('en-GB', { dateStyle: 'medium', timeStyle: 'short' })}. ` +
+  'If it is open there now, both would trade.';
 
 /** By what a process says of itself in its lock. */
 export function hasLostItsSupervisor(details: unknown): boolean {
