@@ -170,7 +170,7 @@ export class Telegram extends ChatPlatform {
   #write(chat: string, shown: ShownText, fields: Record<string, unknown>, format: TelegramMessage['format'] = 'plain'): unknown {
     const content = contentOf(shown, fields);
     if ('fault' in content) return badRequest(content.fault);
-    const message = { id: this.#next(), chat, format, ...content };
+    const message = { id: this.#next(), chat, format, ...content, ...(format === 'rich' && { hasPreview: false }) }; // a guess
     this.messages.push(message);
     return ok({ message_id: message.id, date: 1, chat: chatRecord(chat), text: message.text });
   }
@@ -235,6 +235,7 @@ type Content = Omit<TelegramMessage, 'id' | 'chat' | 'format'>;
 
 function contentOf(shown: ShownText, fields: Record<string, unknown>): Content | { fault: string } {
   if ('fault' in shown) return shown;
+  if (!shown.text.isWellFormed()) return { fault: 'strings must be encoded in UTF-8' }; // remembered
   const buttons = buttonsOf(fields);
   const fault = buttonFault(buttons);
   if (fault !== undefined) return { fault };

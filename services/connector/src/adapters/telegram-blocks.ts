@@ -7,8 +7,8 @@ type RichMessage = Parameters<Api['sendRichMessageDraft']>[2];
 type Block = NonNullable<RichMessage['blocks']>[number];
 type Table = Extract<Block, { type: 'table' }>;
 
-/** Lists and quotations in one another. Telegram takes 16 levels, with the styles of the text. */
-const deepest = 6;
+/** Lists and quotations in one another. Telegram takes 16 levels, with items and styles. */
+const deepest = 4;
 const mostColumns = 20;
 
 /** Telegram is not to look for commands, telephone numbers and the like: order numbers look like some. */
@@ -38,14 +38,17 @@ function readBlocks(lines: readonly string[], depth = 0): Block[] {
 
   while (at < lines.length) {
     const line = lines[at] ?? '';
-    const [, mark, language = ''] = fence.exec(line) ?? [];
+    const [, mark, info = ''] = fence.exec(line) ?? [];
     const [, level, title = ''] = heading.exec(line) ?? [];
     if (line.trim() === '') at += 1;
     else if (mark !== undefined) {
       at += 1;
-      const text = takeWhile((code) => !code.trimStart().startsWith(mark)).join('\n');
+      const code = takeWhile((next) => !next.trimStart().startsWith(mark)).join('\n');
       at += 1;
-      if (text !== '') blocks.push({ type: 'pre', text, ...(language.trim() && { language: language.trim() }) });
+      // Behind the mark stands the language, unless it is all that there is, or no name.
+      const language = code !== '' && /^[\w+#.-]+$/.test(info.trim()) ? info.trim() : '';
+      const text = language === '' ? `${info}\n${code}`.replace(/^\s*\n/, '') : code;
+      if (text.trim() !== '') blocks.push({ type: 'pre', text, ...(language && { language }) });
     } else if (level !== undefined) {
       at += 1;
       blocks.push({ type: 'heading', size: level.length as 1, text: readInline(title.trim()) });

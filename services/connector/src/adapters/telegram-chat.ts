@@ -3,7 +3,7 @@ import { systemClock, type Clock } from '@corvask/base/clock.ts';
 import type { Api } from 'grammy';
 import type { SendingLine } from '../core/sending-line.ts';
 import type { TelegramForm, TelegramPage } from './telegram-form.ts';
-import { telegramRefusal } from './telegram-rich-text.ts';
+import { bare, telegramRefusal } from './telegram-rich-text.ts';
 
 /**
  * Telegram keeps presses for a day, and lets them be answered for some seconds. One that took longer than this is as good as
@@ -103,9 +103,6 @@ export class TelegramChat {
     return this.line.soon(() => call(api), signal);
   }
 }
-
-/** A page shows what the owner decides about, and no picture or title of a page whose address stands in it. */
-const bare = { link_preview_options: { is_disabled: true } };
 
 /** In the members that a call takes; without buttons, a changed page loses those that it had. */
 const keyboardOf = (actions: TelegramForm['actions']) =>

@@ -28,7 +28,7 @@ test('a press counts only on a message that has that very button below it', asyn
   const account: ConnectorUtaAccountReview = {
     id: 'a',
     label: 'A',
-    pendingMessage: 'Buy',
+    pendingMessage: 'Buy https://a.b',
     pendingHash: 'hash-a',
     stagedCount: 1,
     hiddenOperationCount: 0,
@@ -42,4 +42,9 @@ test('a press counts only on a message that has that very button below it', asyn
     await adapter.presentUta({ requestId: `uta-${asked.length}`, connectorId: 'telegram', review });
   }
   expect(asked).toEqual([]);
+
+  await telegram.say(owner, '/uta');
+  await adapter.presentUta({ requestId: 'uta-1', connectorId: 'telegram', review });
+  for (const label of ['1 · A', 'Approve']) await telegram.tap(owner, label);
+  expect(telegram.chatWith(owner).at(-1)).toMatchObject({ text: expect.stringMatching(/^Push to A\?[^]*https:/), hasPreview: false });
 });

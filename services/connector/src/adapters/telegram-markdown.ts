@@ -21,6 +21,8 @@ const styles = [
   ['_', (text: Inline[]): Inline => ({ type: 'italic', text })],
 ] as const;
 
+const codeMarks = ['```', '``', '`'];
+
 const deepest = 3;
 /** Telegram refuses a text with a link to nowhere. */
 const webAddress = /^(https?:\/\/|mailto:)[^\s<>]+$/i;
@@ -53,9 +55,10 @@ export function readInline(text: string, depth = 0): Inline[] {
       continue scan;
     }
     const sign = text[at] ?? '';
-    const codeEnd = sign === '`' ? next('`', at + 1) : -1;
-    if (codeEnd > at + 1) {
-      take({ type: 'code', text: text.slice(at + 1, codeEnd) }, codeEnd + 1);
+    const ticks = codeMarks.find((mark) => text.startsWith(mark, at));
+    const codeEnd = ticks === undefined ? -1 : next(ticks, at + ticks.length);
+    if (ticks !== undefined && codeEnd > at + ticks.length) {
+      take({ type: 'code', text: text.slice(at + ticks.length, codeEnd).trim() }, codeEnd + ticks.length);
       continue;
     }
     const label = text.startsWith('![', at) ? at + 2 : at + 1; // a picture is a link too: strangers' servers must not decide what arrives

@@ -13,12 +13,15 @@ export interface RichText {
   markdownV2?: string;
 }
 
+/** Without the picture and title of a page whose address stands in the text: an agent would choose what the owner sees above his buttons. */
+export const bare = { link_preview_options: { is_disabled: true } };
+
 /** Settles once it is sent. Only a text that Telegram has refused is sent again in another form, never one that may have arrived. */
 export async function sendTelegramRichText(api: Api, chatId: string, text: RichText, take: Take): Promise<void> {
   const { markdown, plain = markdown, markdownV2 = toTelegramMarkdownV2(markdown) } = text;
   const forms: [name: string, send: () => Promise<unknown>][] = [
     ['rich message', () => api.sendRichMessage(chatId, toRichMessage(markdown))],
-    ['MarkdownV2', () => api.sendMessage(chatId, markdownV2, { parse_mode: 'MarkdownV2' })],
+    ['MarkdownV2', () => api.sendMessage(chatId, markdownV2, { ...bare, parse_mode: 'MarkdownV2' })],
   ];
   for (const [name, send] of forms) {
     try {
@@ -29,7 +32,7 @@ export async function sendTelegramRichText(api: Api, chatId: string, text: RichT
       console.warn(`[connector] Telegram ${name} fell back: ${errorMessage(error)}`);
     }
   }
-  for (const chunk of splitTelegramPlainText(plain)) if (chunk.trim() !== '') await take(() => api.sendMessage(chatId, chunk));
+  for (const chunk of splitTelegramPlainText(plain)) if (chunk.trim() !== '') await take(() => api.sendMessage(chatId, chunk, bare));
 }
 
 /** What Telegram answered when it refused a call; undefined when the call may have been carried out. */

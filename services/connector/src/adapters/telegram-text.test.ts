@@ -34,6 +34,7 @@ test.for([
   ['x\n```ts\na`b.c\n```\n.', 'x\n```ts\na\\`b.c\n```\n\\.'],
   ['```\na\n```', '```\na\n```'],
   ['```a b```', '```\na b\n```'],
+  ['```a b.c``` and ``x`y``', '```\na b.c\n``` and `x\\`y`'],
   ['```open.', '\\`\\`\\`open\\.'],
   ['******', '\\*\\*\\*\\*\\*\\*'],
 ])('%j becomes %j', ([markdown = '', converted]) => {

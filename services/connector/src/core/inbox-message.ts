@@ -44,7 +44,7 @@ export const formatPlainInboxNotification = (notification: InboxNotification): s
 export function layOutInboxNotification(notification: InboxNotification, write: InboxWriting): string {
   const { title, workspaceId, workspaceLabel, href } = notification;
   const provenance = formatInboxProvenance(notification);
-  const body = truncate(notification.body.trim(), bodyMax);
+  const body = truncate(notification.body.trim(), bodyMax).toWellFormed();
   const lines = [write.title(title), `Workspace: ${write.label(workspaceLabel || workspaceId)}`];
   if (provenance !== undefined) lines.push(`From: ${write.label(provenance)}`);
   if (body !== '') lines.push('', write.body(body));

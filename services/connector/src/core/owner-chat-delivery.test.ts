@@ -60,6 +60,7 @@ test.for([
   ],
   ['progress', 'see [[r.md]]', ['see [[r.md]]']],
   ['failed', 'It broke.', ['It broke.']],
+  ['final', 'half a \uD83D face', ['half a \uFFFD face']],
   ['accepted', 'Working.', []],
   ['final', undefined, []],
 ] as const)('%s "%s" becomes %o', async ([phase, text, messages]) => {

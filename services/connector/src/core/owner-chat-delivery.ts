@@ -106,7 +106,8 @@ export function createOwnerChatDelivery({ host, journal, clock = systemClock, re
   };
 
   const deliver = async (event: OwnerChatMessage, correlationId: string): Promise<void> => {
-    const { adapterId, conversationId, phase, text = '', source } = event;
+    const { adapterId, conversationId, phase, source } = event;
+    const text = (event.text ?? '').toWellFormed(); // platforms refuse half a character, and with it all the rest
     const adapter = host.adapter(adapterId);
     const outcome = { kind: 'owner-chat', phase, conversationId };
     const attempt = { ...outcome, textLength: text.length };

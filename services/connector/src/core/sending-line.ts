@@ -41,7 +41,7 @@ export class SendingLine {
     const run = () => message((call, own) => this.#take(call, haste, until, own));
     if (haste === 'report') return this.#reports.run(run);
     const sent = haste === 'answer' ? this.#answers.run(run) : run();
-    this.#ahead = Promise.allSettled([this.#ahead, sent]);
+    this.#ahead = Promise.allSettled([this.#ahead, sent]).then(() => undefined);
     return sent;
   }
 
