@@ -151,11 +151,12 @@ export function alpacaOrders(client: AlpacaClient, assets: Assets, clock: Clock)
     const tif = held.contract.secType === 'CRYPTO' ? 'GTC' : 'DAY';
     const result = await place(symbol, copyOrder({ action, orderType: 'MKT', tif, totalQuantity: quantity ?? all }), undefined, clientId);
     if (result.success) return result;
-    const isExit = ({ contract, order }: OpenOrder) => symbolOf(contract) === symbol && order.action === action;
-    const exits = (await listOpen().catch(() => [])).filter(isExit);
-    if (exits.length === 0) return result;
+    const isOther = ({ contract }: OpenOrder) => symbolOf(contract) === symbol;
+    const others = (await listOpen().catch(() => [])).filter(isOther);
+    if (others.length === 0) return result;
+    // Orders to sell hold the shares, and those to buy would trade with the close.
     return refusal(
-      `${result.error}. Orders that wait to ${action.toLowerCase()} may hold it: cancel ${exits.map(({ orderId }) => orderId).join(', ')}`,
+      `${result.error}. Other orders for ${symbol} may stand in the way: cancel ${others.map(({ orderId }) => orderId).join(', ')}`,
     );
   }
 

@@ -12,6 +12,7 @@ export async function outlivingWarning(broker: IBroker, contract: Contract, sent
   const filled = isSetDecimal(filledQuantity) ? filledQuantity : new Decimal(0);
   const toCome = isWorking(sent) && isSetDecimal(totalQuantity) ? totalQuantity.sub(filled) : new Decimal(0);
   if (filled.add(toCome).isZero()) return undefined;
+  if (contract.secType === 'CRYPTO' && action === 'BUY') return undefined; // coins are never short
 
   const named = (given: Contract) => ({ secType: given.secType, symbol: given.symbol, nerithId: broker.getNativeKey(given) });
   const traded = named(contract);
@@ -23,9 +24,11 @@ export async function outlivingWarning(broker: IBroker, contract: Contract, sent
 
   const held = (await broker.getPositions()).find((position) => holdingOf(named(position.contract)) === holdingOf(traded));
   const ends = action === 'SELL' ? 'long' : 'short';
-  // It opens a position, or adds to one.
-  if (held === undefined ? toCome.gt(0) : held.side !== ends) return undefined;
-  const left = outliving(Decimal.max(0, toDecimal(held?.quantity).abs().sub(toCome)));
+  const size = toDecimal(held?.quantity)
+    .abs()
+    .mul(held?.side === ends ? 1 : -1);
+  if (size.add(filled).lte(0)) return undefined; // there was none to end
+  const left = outliving(Decimal.max(0, size.sub(toCome)));
   if (left.length === 0) return undefined;
   const ids = left.map(({ orderId }) => orderId).join(', ');
   return `Other orders to ${action.toLowerCase()} still wait, for more than this one leaves. Cancel them, or they open a new position: ${ids}`;

@@ -90,7 +90,7 @@ test('a close names the exits that hold the shares, and goes well once they are 
   const ids = bought!.legs!.map(({ orderId }) => orderId);
   account.stageClosePosition({ nerithId: limit.nerithId });
   expect((await push()).rejected[0]?.error).toBe(
-    `insufficient qty available for order (requested: 5, available: 0). Orders that wait to sell may hold it: cancel ${ids.join(', ')}`,
+    `insufficient qty available for order (requested: 5, available: 0). Other orders for AAPL may stand in the way: cancel ${ids.join(', ')}`,
   );
   for (const orderId of ids) account.stageCancelOrder({ orderId });
   account.stageClosePosition({ nerithId: limit.nerithId });

@@ -19,7 +19,7 @@ test('a stop that goes on without its position is told, however the position end
   }
 });
 
-test('orders that go with a position say nothing when it grows or turns', async () => {
+test('orders that go with a position say nothing when it grows, and are told when it turns', async () => {
   await using opened = await openAccount();
   const { account, push } = opened;
   account.stagePlaceOrder({ ...buy, orderType: 'LMT', lmtPrice: '90' });
@@ -27,5 +27,10 @@ test('orders that go with a position say nothing when it grows or turns', async 
   account.stagePlaceOrder(buy);
   account.stagePlaceOrder({ ...buy, action: 'SELL', totalQuantity: '3' });
   const { submitted } = await push();
-  expect(submitted.map(({ orderState }) => orderState?.warningText)).toEqual([undefined, undefined, undefined, undefined]);
+  expect(submitted.map(({ orderState }) => orderState?.warningText)).toEqual([
+    undefined,
+    undefined,
+    undefined,
+    expect.stringMatching(/^Other orders to sell/),
+  ]);
 });
