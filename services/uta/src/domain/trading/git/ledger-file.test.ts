@@ -298,7 +298,11 @@ test('an older copy of the ledger that comes back, or is only touched, stops nob
 test('a copy of a ledger and of a later journal has every commit, and a gap is told', async () => {
   for (const [kept, expected, warnings] of [
     [0, ['0', '1', '2', '3', '4'], [expect.stringContaining('completed')]],
-    [2, ['0', '3', '4'], [expect.stringContaining('commits are missing'), expect.stringContaining('completed')]],
+    [
+      2,
+      ['0', expect.stringContaining('[gap]'), '3', '4'],
+      [expect.stringContaining('commits are missing'), expect.stringContaining('completed')],
+    ],
   ] as const) {
     await using home = await tempHome();
     await using opened = await openLedger(home);
@@ -327,5 +331,5 @@ test('an account with a past does not begin an empty ledger', async () => {
   await mkdir(home.path('data/trading/sim'));
   await writeFile(`${fileOf(home)}.journal`, last);
   await expect(begin('abc')).rejects.toThrow('Its ledger is missing');
-  expect((await begin(null)).savedState?.commits).toHaveLength(1);
+  expect((await begin(null)).savedState?.commits).toMatchObject([{ message: expect.stringContaining('[gap]') }, { message: '2' }]);
 });

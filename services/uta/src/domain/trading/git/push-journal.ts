@@ -41,6 +41,7 @@ export type JournalLine =
  */
 export async function readJournal(path: string, stored: readonly GitCommit<WireOrder>[]) {
   const commits = [...stored];
+  const hashes = new Set(stored.map(({ hash }) => hash));
   let waiting: StartedPush | undefined;
   let isForeign = false;
   let isGapped = false;
@@ -53,16 +54,20 @@ export async function readJournal(path: string, stored: readonly GitCommit<WireO
     else if ('settled' in line && running) running.results[line.settled] = line.result;
     else if ('commit' in line) {
       const { commit, index } = line;
-      const known = commits[index];
-      if (known === undefined) {
-        isGapped ||= commit.parentHash !== (commits.at(-1)?.hash ?? null);
+      if (!hashes.has(commit.hash)) {
+        isForeign ||= index < commits.length;
+        if (commit.parentHash !== (commits.at(-1)?.hash ?? null)) {
+          isGapped = true;
+          commits.push(gapBefore(commit, commits));
+        }
         commits.push(commit);
-      } else isForeign ||= known.hash !== commit.hash;
+        hashes.add(commit.hash);
+      }
       if (commit.hash === running?.push.hash) running = undefined;
     }
   }
   if (isForeign) return { journalled: [], unended: undefined, isForeign, isGapped: false };
-  const isOpen = waiting && waiting.hash !== running?.push.hash && !commits.some(({ hash }) => hash === waiting.hash);
+  const isOpen = waiting && waiting.hash !== running?.push.hash && !hashes.has(waiting.hash);
   let unended = waiting && isOpen ? dropped(waiting, commits) : undefined;
   if (running) {
     const { push, after, sent, results } = running;
@@ -71,6 +76,17 @@ export async function readJournal(path: string, stored: readonly GitCommit<WireO
   }
   return { journalled: commits.slice(stored.length), unended, isForeign, isGapped };
 }
+
+/** Tells the owner where his ledger does not go on from the commit before. */
+const gapBefore = ({ hash, timestamp }: GitCommit<WireOrder>, before: GitCommit<WireOrder>[]): GitCommit<WireOrder> => ({
+  hash: `gap-${hash}`,
+  parentHash: before.at(-1)?.hash ?? null,
+  message: '[gap] Commits are missing here: the files of this ledger were copied at different times',
+  operations: [],
+  results: [],
+  stateAfter: lastKnownState(before),
+  timestamp,
+});
 
 /** What the message of a commit begins with that nobody decided on. */
 export const droppedMark = '[dropped] ';
