@@ -73,13 +73,17 @@ describe.each(Object.keys(platforms) as (keyof typeof platforms)[])('%s', (id) =
   });
 });
 
-test('an answer waits for nothing that was said on the way', async () => {
-  await using service = await openBusyChat('telegram');
-  Object.assign(service.chat.platform, { slowDrafts: 2 });
+test.for([
+  ['telegram', { slowDrafts: 2 }],
+  ['feishu', { tooMany: 1, waitS: 60 }],
+] as const)('on %s an answer waits for nothing that was said on the way', async ([id, limits]) => {
+  await using service = await openBusyChat(id);
+  Object.assign(service.chat.platform, limits);
   const since = service.clock.elapsed();
   const said = Array.from({ length: 8 }, (_, n) => service.answer(`Step ${n}`, 'progress'));
+  await said[0]?.catch(() => undefined); // it is on its way
   await service.answer('Done');
-  await Promise.all(said);
+  await Promise.allSettled(said);
   expect(service.clock.elapsed() - since).toBeLessThan(2000);
-  expect(service.chat.received()).toEqual(['Done']);
+  expect(service.chat.received().at(-1)).toBe('Done');
 });

@@ -124,7 +124,7 @@ export function createOwnerChatDelivery({ host, journal, clock = systemClock, re
         const shown = lead === undefined ? wordless : { ...event, text: lead };
         await host.use(adapterId, async (target) => {
           if (target.sendOwnerChat !== undefined) await target.sendOwnerChat(shown);
-          else if (phase !== 'accepted' && lead !== undefined) await target.sendOwnerText(lead, 'answer');
+          else if (phase !== 'accepted' && lead !== undefined) await target.sendOwnerText(lead, phase === 'progress' ? 'now' : 'answer');
         });
       }
       for (const part of parts) await sendPart(event, part, correlationId);
