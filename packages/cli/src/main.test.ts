@@ -21,7 +21,9 @@ test('a home is started in the background, asked, and stopped, by a link to the 
   expect(await status()).toMatchObject({ class: 'absent' });
   try {
     // It comes back although the system goes on: nothing of the caller's stays open.
-    expect((await call('server', 'start', '--port', String(port))).stdout).toContain(`http://127.0.0.1:${port}`);
+    const first = (await call('server', 'start', '--port', String(port))).stdout;
+    expect(first).toContain(`http://127.0.0.1:${port}`);
+    expect(first).toMatch(/admin token, .*: [\w-]{43}\n/);
     expect(await status()).toMatchObject({
       class: 'running',
       endpoints: { web: `http://127.0.0.1:${port}` },
@@ -29,7 +31,7 @@ test('a home is started in the background, asked, and stopped, by a link to the 
     });
     const project = (await (await fetch(`http://127.0.0.1:${port}/api/nerith-project`)).json()) as { project: { id: string } };
     expect(project.project.id).not.toBe(env.BRIVORA_PROJECT_ID);
-    expect((await call('server', 'start')).stdout).toContain('Brivora runs');
+    expect((await call('server', 'start')).stdout).toMatch(/^Brivora runs.*\n$/);
   } finally {
     await call('server', 'stop');
   }

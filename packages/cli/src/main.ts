@@ -184,11 +184,14 @@ async function startServer(values: Options, env: Env): Promise<void> {
     child.unref();
     const isNew = ({ owner }: RuntimeStatus) => owner !== null && owner.pid !== before.owner?.pid;
     const after = await waitFor(home, env, limitMs, (status) => hasEnded || (status.class === 'running' && (!isThere || isNew(status))));
+    const said = (await readFile(logPath)).subarray(begin).toString().trimEnd();
     if (after.class !== 'running' || hasEnded) {
-      const said = (await readFile(logPath)).subarray(begin).toString().trimEnd().split('\n').slice(-lastLines).join('\n');
-      throw new LauncherError('ESTART', `Brivora did not start in ${home}. It said last:\n${said}`);
+      const last = said.split('\n').slice(-lastLines).join('\n');
+      throw new LauncherError('ESTART', `Brivora did not start in ${home}. It said last:\n${last}`);
     }
     await report(after, env);
+    const token = /admin token.*\n.*\n.* ([\w-]{43})$/m.exec(said)?.[1];
+    if (token !== undefined) console.log(`Its admin token, which other computers need to log in: ${token}\nKeep it: it is shown only now.`);
     return;
   }
   const after = await waitFor(home, env, limitMs, (status) => status.class === 'running');
