@@ -1,7 +1,14 @@
-import { mkdir, readdir, readFile, stat } from 'node:fs/promises';
+import { mkdir, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test, vi } from 'vitest';
-import { purgeEphemeralUTAs, readUTAsConfig, utaConfigSchema, wipeUTATradingData, writeUTAsConfig } from './accounts.ts';
+import {
+  accountListsSetAside,
+  purgeEphemeralUTAs,
+  readUTAsConfig,
+  utaConfigSchema,
+  wipeUTATradingData,
+  writeUTAsConfig,
+} from './accounts.ts';
 import { seal, unseal, type SealedEnvelope } from './sealing.ts';
 
 const list = 'data/config/accounts.json';
@@ -40,6 +47,27 @@ test('a list that no longer opens is set aside once, however many read it', asyn
   expect(more).toEqual([]);
   expect(JSON.parse(await readFile(home.path('data/config', kept), 'utf8'))).toEqual(JSON.parse(foreign));
   expect(told.mock.calls.flat().join('\n')).toContain(`The file was preserved at ${home.path('data/config', kept)}.`);
+});
+
+test('accounts whose key was lost come back with it, in whatever order they arrive', async () => {
+  await using home = await tempHome();
+  await writeUTAsConfig(() => [account('a')], home.root);
+  const key = await readFile(home.path('sealing.key'));
+  using _ = vi.spyOn(console, 'error').mockReturnValue();
+  const withKey = async (text: Buffer | undefined) => {
+    await (text === undefined ? rm(home.path('sealing.key')) : writeFile(home.path('sealing.key'), text));
+    const accounts = await readUTAsConfig(home.root);
+    expect(await readUTAsConfig(home.root)).toEqual(accounts);
+    return [accounts.map(({ id }) => id), (await accountListsSetAside(home.root)).length];
+  };
+  expect(await withKey(undefined)).toEqual([[], 1]);
+  expect(await withKey(key)).toEqual([['a'], 0]);
+
+  expect(await withKey(undefined)).toEqual([[], 1]);
+  await writeUTAsConfig(() => [account('entered anew')], home.root);
+  const second = await readFile(home.path('sealing.key'));
+  expect(await withKey(key)).toEqual([['a'], 1]);
+  expect(await withKey(second)).toEqual([['entered anew'], 1]);
 });
 
 test('a key file that cannot be read just now sets nothing aside', async () => {

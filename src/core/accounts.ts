@@ -1,5 +1,5 @@
 // The owner's broker accounts: one sealed list that the runtime and the trading service both read, repair and change.
-import { rm } from 'node:fs/promises';
+import { readdir, rm } from 'node:fs/promises';
 import { basename, dirname, resolve } from 'node:path';
 import { setAside, writeFileAtomic } from '@corvask/base/atomic-file.ts';
 import { exclusively, InvalidFileError, jsonText, loadJsonFile } from '@corvask/base/json-file.ts';
@@ -40,16 +40,30 @@ const listPath = (home: string): string => resolve(home, 'data/config/accounts.j
 const alone = <T>(home: string, task: () => Promise<T>): Promise<T> =>
   exclusively(listPath(home), resolve(home, 'data/state/accounts.lock'), task);
 
+const SET_ASIDE = 'sealed-unreadable';
+
+/** The lists that did not open with the machine key of their time, the newest first. */
+export async function accountListsSetAside(home: string): Promise<string[]> {
+  const path = listPath(home);
+  const names = await readdir(dirname(path)).catch(() => []);
+  const kept = names.filter((name) => name.startsWith(`${basename(path)}.${SET_ASIDE}-`));
+  return kept
+    .toSorted()
+    .toReversed()
+    .map((name) => resolve(path, '..', name));
+}
+
 /**
  * All accounts. The first read creates the list, seals a plain one and converts records of older releases. A list that no
- * longer opens is set aside and an empty one takes its place; one that opens but is invalid throws and stays.
+ * longer opens is set aside and an empty one takes its place, until the key is back; one that opens but is invalid throws and stays.
  */
 export async function readUTAsConfig(home: string): Promise<UTAConfig[]> {
   try {
     const stored = await loadJsonFile(listPath(home));
     if (isSealedEnvelope(stored)) {
       const content = await unseal(stored, home);
-      if (!hasLegacy(content)) return checked(content, home);
+      const isReady = !hasLegacy(content) && (!isEmpty(content) || (await accountListsSetAside(home)).length === 0);
+      if (isReady) return checked(content, home);
     }
   } catch (error) {
     if (!(error instanceof UnsealError)) throw error;
@@ -95,7 +109,7 @@ export async function purgeEphemeralUTAs(accounts: UTAConfig[], home: string): P
 async function readAndRepair(home: string): Promise<UTAConfig[]> {
   const path = listPath(home);
   const stored = await loadJsonFile(path);
-  if (stored === undefined) return store([], home);
+  if (stored === undefined) return (await takeBack(home)) ?? store([], home);
   const sealed = isSealedEnvelope(stored);
   let content: unknown = stored;
   if (sealed) {
@@ -103,18 +117,39 @@ async function readAndRepair(home: string): Promise<UTAConfig[]> {
       content = await unseal(stored, home);
     } catch (error) {
       if (!(error instanceof UnsealError)) throw error;
-      const kept = await setAside(path, 'sealed-unreadable');
       console.error(`accounts.json could not be unsealed: ${error.message}`);
-      console.error(
-        `The file was preserved at ${kept}. Starting with an empty account store — re-enter broker credentials in Settings → Trading.`,
-      );
-      return store([], home);
+      // No account is two characters long.
+      if (Buffer.from(stored.data, 'base64').length > 2) {
+        const kept = await setAside(path, SET_ASIDE);
+        console.error(
+          `The file was preserved at ${kept}. Its accounts come back with their sealing.key; without it, re-enter broker credentials in Settings → Trading.`,
+        );
+      }
+      return (await takeBack(home)) ?? store([], home);
     }
   }
+  const back = isEmpty(content) ? await takeBack(home) : undefined;
+  if (back !== undefined) return back;
   if (hasLegacy(content)) return convert(content, home);
   const accounts = checked(content, home);
   return sealed ? accounts : store(accounts, home);
 }
+
+/** In place of no accounts: those of the newest list set aside that opens again. */
+async function takeBack(home: string): Promise<UTAConfig[] | undefined> {
+  for (const path of await accountListsSetAside(home)) {
+    const content = await loadJsonFile(path)
+      .then((stored) => (isSealedEnvelope(stored) ? unseal(stored, home) : undefined))
+      .catch(() => undefined);
+    if (!hasLegacy(content) && !utasFileSchema.safeParse(content).success) continue;
+    const accounts = hasLegacy(content) ? await convert(content, home) : await store(checked(content, home), home);
+    await rm(path);
+    return accounts;
+  }
+  return undefined;
+}
+
+const isEmpty = (content: unknown): boolean => Array.isArray(content) && content.length === 0;
 
 const hasLegacy = (content: unknown): content is unknown[] => Array.isArray(content) && content.some(isLegacyUTA);
 

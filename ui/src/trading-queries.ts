@@ -30,9 +30,14 @@ const presetsQuery = {
 } as const;
 export const usePresets = () => useQuery(presetsQuery);
 
-const storedQuery = { queryKey: ['trading', 'stored'], queryFn: async () => (await get<{ utas: UTAConfig[] }>('/trading/config')).utas };
+const storedQuery = {
+  queryKey: ['trading', 'stored'],
+  queryFn: () => get<{ utas: UTAConfig[]; setAside: string[] }>('/trading/config'),
+};
 /** The accounts as the owner entered them, keys masked. */
-export const useStoredAccounts = () => useQuery(storedQuery);
+export const useStoredAccounts = () => useQuery({ ...storedQuery, select: ({ utas }) => utas });
+/** Files with accounts that only a lost key opens. */
+export const useClosedAccounts = () => useQuery({ ...storedQuery, select: ({ setAside }) => setAside });
 
 /** How much of trading is switched on, and whether the environment fixes it. */
 export const useTradingMode = () =>
@@ -58,7 +63,7 @@ async function readAccounts(): Promise<Account[]> {
   if (reason === 'unreachable') {
     throw new Error('The trading service does not answer. If it stays so, save the trading settings: that starts it again.');
   }
-  const [{ utas }, stored, presets] = await Promise.all([
+  const [{ utas }, { utas: stored }, presets] = await Promise.all([
     get<{ utas: Summary[] }>('/trading/uta'),
     queries.fetchQuery({ ...storedQuery, staleTime: SOON }),
     queries.fetchQuery(presetsQuery),

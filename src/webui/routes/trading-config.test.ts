@@ -156,7 +156,7 @@ test('what is nested too deeply to be read again is not stored', async () => {
   let deep: object = {};
   for (let level = 0; level < 3000; level += 1) deep = { deep };
   expect((await accounts.call('POST', '/uta', { presetId: 'mock-simulator', presetConfig: deep }))[0]).toBe(400);
-  expect(await accounts.call('GET', '/')).toEqual([200, { utas: [] }]);
+  expect(await accounts.call('GET', '/')).toMatchObject([200, { utas: [] }]);
 });
 
 test('a throwaway account outlives the start of the service that it causes, and takes its data along when it goes', async () => {

@@ -13,7 +13,14 @@ import {
 } from '@corvask/uta-protocol/presets.ts';
 import { Hono } from 'hono';
 import { ZodError } from 'zod';
-import { readUTAsConfig, utaConfigSchema, wipeUTATradingData, writeUTAsConfig, type UTAConfig } from '../../core/accounts.ts';
+import {
+  accountListsSetAside,
+  readUTAsConfig,
+  utaConfigSchema,
+  wipeUTATradingData,
+  writeUTAsConfig,
+  type UTAConfig,
+} from '../../core/accounts.ts';
 import { errorHandler, HttpError, readJson } from '../../core/http-error.ts';
 import type { PluginContext } from '../../core/plugin-context.ts';
 import { isMasked, maskSecrets, unmaskSecrets } from '../../core/secret-fields.ts';
@@ -57,7 +64,10 @@ export function createTradingConfigRoutes(context: TradingConfigContext, packs: 
     })
     .get('/broker-presets', (c) => c.json({ presets: BUILTIN_BROKER_PRESETS }))
     .route('/broker-packs', createBrokerPackRoutes({ config: context.config, restartUTA: context.restartUTA, packs }))
-    .get('/', async (c) => c.json({ utas: (await readUTAsConfig(home)).map(maskSecrets) }))
+    .get('/', async (c) => {
+      const utas = (await readUTAsConfig(home)).map(maskSecrets);
+      return c.json({ utas, setAside: await accountListsSetAside(home) });
+    })
     .post('/uta', async (c) => {
       const account = newAccount(await readJson(c));
       await writeUTAsConfig((accounts) => {

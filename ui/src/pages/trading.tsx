@@ -13,7 +13,7 @@ import { AccountTitle } from '../trading/account-title.tsx';
 import { Change } from '../trading/change.tsx';
 import { IdleAccounts } from '../trading/idle-accounts.tsx';
 import { Positions } from '../trading/positions.tsx';
-import { useAccounts, useEquity } from '../trading-queries.ts';
+import { useAccounts, useClosedAccounts, useEquity } from '../trading-queries.ts';
 
 const Chart = later(async () => (await import('../chart.tsx')).Chart);
 
@@ -53,6 +53,7 @@ function Overview() {
         </>
       )}
       {hasAccounts && <EquityCurve />}
+      <ClosedAccounts />
       <Answer of={accounts}>
         {(known) => (
           <>
@@ -70,6 +71,16 @@ function Overview() {
       </Answer>
     </>
   );
+}
+
+function ClosedAccounts() {
+  const { data = [] } = useClosedAccounts();
+  return data.map((path) => (
+    <p key={path}>
+      Earlier accounts could not be opened with this home's key. They are kept as <code>{path}</code>. Put the <code>sealing.key</code> of
+      that time back from a backup, and start again; if you don't need them any more, delete the file.
+    </p>
+  ));
 }
 
 function EquityCurve() {
