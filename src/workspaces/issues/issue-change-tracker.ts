@@ -3,6 +3,7 @@ import { isRecord } from '@corvask/base/is-record.ts';
 import { jsonText, readJson } from '@corvask/base/json-file.ts';
 import { SnapshotFile } from '@corvask/base/snapshot-file.ts';
 import { WriteQueue } from '@corvask/base/write-queue.ts';
+import { turn } from '@corvask/base/turns.ts';
 import * as z from 'zod';
 import type { StructuredLogger } from '../../core/logger.ts';
 import { ACTIVITY_UPDATE_COALESCE_MS, type ArtifactProvenanceStore } from '../../core/provenance-store.ts';
@@ -116,6 +117,7 @@ export class IssueChangeTracker {
     const rows = new Map([...(known ?? [])].filter(([issueId]) => invalid.some(({ id }) => id === issueId)));
     let changed = known?.size !== issues.length + rows.size;
     for (const issue of issues) {
+      await turn();
       const act = { workspaceId, issueId: issue.id, origin, at };
       const before = known?.get(issue.id);
       const read = issueAuditSnapshot(issue);

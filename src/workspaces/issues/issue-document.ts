@@ -2,7 +2,7 @@
 // the task and a scheduled run gets as its prompt.
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
-import { parse as parseYaml } from 'yaml';
+import { Lexer, parse as parseYaml } from 'yaml';
 import type * as z from 'zod';
 import { issueFrontmatterSchema, type IssueStatus, type IssueTimeout } from './issue-frontmatter.ts';
 
@@ -14,9 +14,13 @@ export interface IssueRecord extends Omit<z.output<typeof issueFrontmatterSchema
 
 export type ParsedIssue = { ok: true; issue: IssueRecord } | { ok: false; error: string };
 
+/** Words, marks and lines. The library compares each key with all others, and takes seconds for what is no size for a file. */
+const MAX_PIECES = 2000;
+
 export function parseIssueContent(id: string, text: string): ParsedIssue {
   const parts = splitFrontmatter(text);
   if (parts === undefined) return { ok: false, error: 'missing YAML frontmatter (expected a leading `---` block)' };
+  if (!new Lexer().lex(parts.frontmatter).drop(MAX_PIECES).next().done) return { ok: false, error: 'frontmatter has too many settings' };
   let settings: unknown;
   try {
     settings = parseYaml(parts.frontmatter, { logLevel: 'error' });

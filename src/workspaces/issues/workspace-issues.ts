@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { errorCode, errorMessage } from '@corvask/base/error-code.ts';
 import { followInside } from '@corvask/base/inside-directory.ts';
+import { turn } from '@corvask/base/turns.ts';
 import { UnfitFileError } from '@corvask/base/read-text.ts';
 import { readWorkspaceFile } from '../workspace-files.ts';
 import { isConflictCopy } from './conflict-copy.ts';
@@ -36,9 +37,11 @@ export async function readWorkspaceIssues(workspace: string): Promise<WorkspaceI
     const directory = await followInside(workspace, ISSUES_DIR_REL);
     const names = await readdir(directory);
     const files = names.filter((name) => name.toLowerCase().endsWith('.md')).toSorted();
-    const read = await Promise.all(
-      files.map(async (name) => ({ id: name.slice(0, -3), read: await readUnlessKnown(workspace, directory, name) })),
-    );
+    const read = [];
+    for (const name of files) {
+      await turn();
+      read.push({ id: name.slice(0, -3), read: await readUnlessKnown(workspace, directory, name) });
+    }
     const readable = read.flatMap((one) => (one.read?.ok ? [one.read.issue] : []));
     const titles = new Map(readable.map(({ id, title }) => [id, title]));
     const copies = new Set(readable.filter((issue) => isConflictCopy(issue, titles)));
@@ -77,18 +80,21 @@ export async function readWorkspaceIssues(workspace: string): Promise<WorkspaceI
 type OneIssue = ParsedIssue & { text?: string };
 
 const MOST_KNOWN = 20_000;
+/** So many long ones would take all memory. */
+const MOST_KNOWN_BYTES = 8192n;
 /** Issues stay for years, and are looked at every minute. By path, what was read of a file that has not changed since. */
 const known = new Map<string, { stamp: string; read: OneIssue | undefined }>();
 
 async function readUnlessKnown(workspace: string, directory: string, name: string): Promise<OneIssue | undefined> {
   const path = join(directory, name);
-  const { ino, size, mtimeNs, ctimeNs } = statSync(path, { bigint: true, throwIfNoEntry: false }) ?? {};
-  const stamp = [ino, size, mtimeNs, ctimeNs].join(' ');
+  const found = statSync(path, { bigint: true, throwIfNoEntry: false });
+  const stamp = [found?.ino, found?.size, found?.mtimeNs, found?.ctimeNs].join(' ');
   const before = known.get(path);
   if (before?.stamp === stamp) return before.read;
   const read = await readOneIssue(workspace, name);
   // A file that was changed just now may be changed again within the same tick of the disk's clock.
-  if (ctimeNs !== undefined && Date.now() - Number(ctimeNs / 1_000_000n) > 1000) known.set(path, { stamp, read });
+  const isSettled = found !== undefined && Date.now() - Number(found.ctimeMs) > 1000;
+  if (isSettled && found.size <= MOST_KNOWN_BYTES) known.set(path, { stamp, read });
   if (known.size > MOST_KNOWN) known.delete(known.keys().next().value!);
   return read;
 }
