@@ -1,9 +1,10 @@
 // Paths relative to a workspace, as pages and agents give them. No such path, and no link inside the workspace, leads out of it.
-import { realpathSync } from 'node:fs';
-import { lstat, readdir, stat } from 'node:fs/promises';
+import { lstatSync, realpathSync } from 'node:fs';
+import { readdir, stat } from 'node:fs/promises';
 import { isAbsolute, join, normalize, relative, resolve, sep } from 'node:path';
 import { CodedError } from './error-code.ts';
 import { isTemporaryName } from './atomic-file.ts';
+import { turn } from './turns.ts';
 
 export class PathTraversal extends CodedError<'path_escape'> {
   override name = 'PathTraversal';
@@ -41,7 +42,11 @@ export interface DirectoryListing {
   /** Relative to the workspace; empty for the workspace itself. */
   path: string;
   entries: DirectoryEntry[];
+  /** How many others there are, of which nobody wants a list. */
+  more: number;
 }
+
+const MOST_LISTED = 5000;
 
 export interface DirectoryEntry {
   name: string;
@@ -56,19 +61,26 @@ export async function listDir(workspace: string, path = ''): Promise<DirectoryLi
   const listed = relative(resolve(workspace), resolveInside(workspace, path));
   const directory = await followInside(workspace, path);
   if (!(await stat(directory)).isDirectory()) throw new Error(`not a directory: ${listed}`);
-  const names = (await readdir(directory)).filter((name) => !isTemporaryName(name));
-  const entries = await Promise.all(names.map((name) => describeEntry(join(directory, name), name).catch(() => undefined)));
+  const found = await readdir(directory);
+  const names = found.length > MOST_LISTED ? found.toSorted().slice(0, MOST_LISTED) : found;
+  const entries: DirectoryEntry[] = [];
+  for (const name of names) {
+    await turn();
+    const entry = isTemporaryName(name) ? undefined : describeEntry(join(directory, name), name);
+    if (entry !== undefined) entries.push(entry);
+  }
   const byName = new Intl.Collator().compare;
   return {
     path: listed,
-    entries: entries
-      .filter((entry) => entry !== undefined)
-      .toSorted((a, b) => Number(b.kind === 'dir') - Number(a.kind === 'dir') || byName(a.name, b.name)),
+    entries: entries.toSorted((a, b) => Number(b.kind === 'dir') - Number(a.kind === 'dir') || byName(a.name, b.name)),
+    more: found.length - names.length,
   };
 }
 
-async function describeEntry(path: string, name: string): Promise<DirectoryEntry> {
-  const found = await lstat(path);
+/** Undefined for one that has gone meanwhile. */
+function describeEntry(path: string, name: string): DirectoryEntry | undefined {
+  const found = lstatSync(path, { throwIfNoEntry: false });
+  if (found === undefined) return undefined;
   const kind = found.isSymbolicLink() ? 'symlink' : found.isDirectory() ? 'dir' : found.isFile() ? 'file' : 'other';
   return { name, kind, sizeBytes: kind === 'file' ? found.size : null, mtime: found.mtime.toISOString() };
 }

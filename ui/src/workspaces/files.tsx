@@ -22,7 +22,7 @@ export function Files({ workspace: { id } }: { workspace: Workspace }) {
       <section aria-label="Files">
         {dir !== '' && <a href={hrefOf({ dir: dir.split('/').slice(0, -1).join('/') })}>Up from {dir}</a>}
         <Answer of={listing}>
-          {({ entries }) => (
+          {({ entries, more }) => (
             <ul class="list">
               {entries.map(({ name, kind, mtime }) => (
                 <li key={name}>
@@ -38,6 +38,7 @@ export function Files({ workspace: { id } }: { workspace: Workspace }) {
                   <span class="quiet">{when(mtime)}</span>
                 </li>
               ))}
+              {more > 0 && <li class="quiet">and {more} more</li>}
             </ul>
           )}
         </Answer>
