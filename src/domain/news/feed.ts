@@ -1,5 +1,5 @@
 import { bodyUpTo } from '@corvask/base/response-body.ts';
-import { setImmediate as nextTurn } from 'node:timers/promises';
+import { turn } from '@corvask/base/turns.ts';
 import { systemClock, type Clock } from '@corvask/base/clock.ts';
 import { attributeOf, decodeEntities, elementText, feedItems, startTags, withoutTags } from './feed-markup.ts';
 import { instantOf } from './instant.ts';
@@ -17,8 +17,6 @@ const attempts = 2;
 const pauseMs = 2000;
 const timeLimitMs = 15_000;
 const sizeLimit = 10_000_000;
-/** How long a feed may be read before whoever else waits gets a turn. */
-const turnMs = 10;
 
 export async function fetchAndParseFeed(url: string, { fetch, clock = systemClock }: { fetch: typeof globalThis.fetch; clock?: Clock }) {
   for (let attempt = 1; ; attempt += 1) {
@@ -33,12 +31,9 @@ export async function fetchAndParseFeed(url: string, { fetch, clock = systemCloc
 
 async function readInTurns(document: string): Promise<FeedItem[]> {
   const items: FeedItem[] = [];
-  let turnStart = performance.now();
   for (const item of feedItems(document)) {
     items.push(readItem(item));
-    if (performance.now() - turnStart < turnMs) continue;
-    await nextTurn();
-    turnStart = performance.now();
+    await turn();
   }
   return items;
 }

@@ -19,7 +19,7 @@ export function workspaceAbsorbRoutes({ service, log }: { service: WorkspaceAbso
     .get('/:id/absorb/:sourceId', async (c) => {
       const { id, sourceId } = validIds(c.req.param());
       const failed = reviewFailedAs(log, 'workspace.absorb_plan_failed', 'absorb_plan_failed');
-      return c.json({ plan: await workspaceAbsorbs.plan(id, sourceId).catch(failed) });
+      return c.json({ plan: await workspaceAbsorbs.plan(id, sourceId, c.req.raw.signal).catch(failed) });
     })
     .post('/:id/absorb/:sourceId', async (c) => {
       const { id: targetWorkspaceId, sourceId: sourceWorkspaceId } = validIds(c.req.param());

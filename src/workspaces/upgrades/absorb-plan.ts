@@ -1,9 +1,9 @@
 // What one workspace would take over from another, and why that may be refused.
 import { createHash } from 'node:crypto';
 import { join, posix } from 'node:path';
-import { setImmediate as nextTurn } from 'node:timers/promises';
 import { CodedError } from '@corvask/base/error-code.ts';
 import { foreignFileChunks } from '@corvask/base/read-text.ts';
+import { turn } from '@corvask/base/turns.ts';
 import { gitStatus } from '../git-views.ts';
 import type { Git } from '../git.ts';
 import type { OffboardingAssessment, WorkspaceRuntimeActivity } from '../lifecycle/offboarding-assessment.ts';
@@ -52,7 +52,8 @@ export type WorkspaceAbsorbErrorCode =
   | 'stale_plan'
   | 'unresolved_conflict'
   | 'invalid_resolution'
-  | 'offboard_failed';
+  | 'offboard_failed'
+  | 'file_too_large';
 
 export class WorkspaceAbsorbError extends CodedError<WorkspaceAbsorbErrorCode> {
   override name = 'WorkspaceAbsorbError';
@@ -65,6 +66,8 @@ export class WorkspaceAbsorbError extends CodedError<WorkspaceAbsorbErrorCode> {
 }
 
 export const ABSORB_GIT_LIMITS = { timeoutMs: 20_000, maxOutputBytes: 32 * 1024 * 1024 };
+/** Each is read to its end and committed. */
+const MAX_FILE_BYTES = 1e9;
 const PREVIEW_CHARS = 8000;
 /** Of all previews of new files together, of duplicates, and of conflicts: nobody reads thousands, and they must fit an answer. */
 const ALL_PREVIEWS_CHARS = 8_000_000;
@@ -90,11 +93,15 @@ export interface AbsorbEntry {
 }
 
 /** A file of any size as it is now; undefined when there is nothing, "other" for anything that is no plain file in plain directories. */
-export async function readAbsorbEntry(workspace: string, path: string): Promise<AbsorbEntry | 'other' | undefined> {
+export async function readAbsorbEntry(workspace: string, path: string, signal?: AbortSignal): Promise<AbsorbEntry | 'other' | undefined> {
   if (unsafeParent(workspace, path) !== undefined) return 'other';
   const file = join(workspace, path);
   const found = entryAt(file);
   if (!found?.isFile()) return found && 'other';
+  if (found.size > MAX_FILE_BYTES) {
+    const message = `${path} has ${Math.round(found.size / 1e9)} GB, and files above ${MAX_FILE_BYTES / 1e9} GB are not taken over. Move it out of the Workspace first.`;
+    throw new WorkspaceAbsorbError('file_too_large', message);
+  }
   const hash = createHash('sha256');
   const decoder = new TextDecoder('utf-8', { fatal: true, ignoreBOM: true });
   let text: string | null = '';
@@ -109,7 +116,8 @@ export async function readAbsorbEntry(workspace: string, path: string): Promise<
     }
   };
   for (const chunk of foreignFileChunks(file)) {
-    await giveWay();
+    await turn();
+    signal?.throwIfAborted();
     size += chunk.length;
     hash.update(chunk);
     read(chunk);
@@ -123,15 +131,6 @@ export async function readAbsorbEntry(workspace: string, path: string): Promise<
     truncated: (shown?.length ?? 0) > PREVIEW_CHARS,
     mode: found.mode & 0o777,
   };
-}
-
-let workedSince = performance.now();
-
-/** Lets others have their turn now and then: there may be many files, and large ones. */
-async function giveWay(): Promise<void> {
-  if (performance.now() - workedSince < 20) return;
-  await nextTurn();
-  workedSince = performance.now();
 }
 
 function chooseImportRoot(source: WorkspaceMeta, target: string): string {
@@ -159,17 +158,19 @@ export async function planAbsorb(given: {
   git: Git;
   assessment: OffboardingAssessment;
   activity: WorkspaceAbsorbPlan['activity'];
+  /** Of a caller who may have gone. */
+  signal?: AbortSignal | undefined;
 }): Promise<{ plan: WorkspaceAbsorbPlan; compared: ComparedEntry[] }> {
-  const { source, target, git, assessment, activity } = given;
+  const { source, target, git, assessment, activity, signal } = given;
   const listed = await git.run(['ls-files', '-co', '--exclude-standard', '-z'], source.dir, ABSORB_GIT_LIMITS);
   const paths = [...new Set(listed.split('\0').filter((path) => path !== ''))].toSorted();
   const importRoot = chooseImportRoot(source, target.dir);
   const compared: ComparedEntry[] = [];
   const room = { ready: ALL_PREVIEWS_CHARS, duplicate: ALL_PREVIEWS_CHARS, conflict: ALL_PREVIEWS_CHARS };
   for (const path of paths.filter(isTransferable)) {
-    const theirs = await readAbsorbEntry(source.dir, path);
+    const theirs = await readAbsorbEntry(source.dir, path, signal);
     if (theirs === undefined || theirs === 'other') continue;
-    const own = await readAbsorbEntry(target.dir, path);
+    const own = await readAbsorbEntry(target.dir, path, signal);
     const ownFile = own === 'other' ? undefined : own;
     const status = own === undefined ? 'ready' : ownFile?.fingerprint === theirs.fingerprint ? 'duplicate' : 'conflict';
     for (const entry of [theirs, ownFile]) {

@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process';
 import { existsSync } from 'node:fs';
-import { chmod, mkdir, readFile, readdir, rm, stat, symlink, writeFile } from 'node:fs/promises';
+import { chmod, mkdir, readFile, readdir, rm, stat, symlink, truncate, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test } from 'vitest';
@@ -56,6 +56,15 @@ async function desk(change: Partial<WorkspaceLifecycleOptions> = {}) {
     [Symbol.asyncDispose]: home[Symbol.asyncDispose],
   };
 }
+
+test('a preview ends with its caller, and reads no file that is too large to be taken over', async () => {
+  await using its = await desk();
+  await expect(its.absorb.plan('into', 'from-source', AbortSignal.abort())).rejects.toThrow('aborted');
+  await its.write('from-source', 'data.bin', '');
+  await truncate(join(its.active('from-source'), 'data.bin'), 4 * 2 ** 40);
+  await expect(its.absorb.plan('into', 'from-source')).rejects.toMatchObject({ code: 'file_too_large' });
+  expect(its.guard.current('into')).toBeNull();
+});
 
 test("the owner's files are taken over in one commit, and every version of them is kept", async () => {
   await using its = await desk();

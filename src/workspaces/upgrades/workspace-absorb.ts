@@ -70,14 +70,14 @@ export function createWorkspaceAbsorb({ registry, catalog, lifecycle, guard, git
     return workspace;
   }
 
-  async function build(targetId: string, sourceId: string) {
+  async function build(targetId: string, sourceId: string, signal?: AbortSignal) {
     const [target, source] = [requireActive(targetId), requireActive(sourceId)];
     // What an earlier absorb has left would be overwritten by the next one, or go away with the source.
     for (const workspace of [target, source]) await recoverTarget(workspace, [targetId, sourceId]);
     const assessment = await lifecycle.assess(sourceId);
     if (assessment === undefined) throw new WorkspaceAbsorbError('not_found', 'Source Workspace is not active.');
     const now = { source: activity(sourceId), target: activity(targetId) };
-    return { target, source, ...(await planAbsorb({ source, target, git, assessment, activity: now })) };
+    return { target, source, ...(await planAbsorb({ source, target, git, assessment, activity: now, signal })) };
   }
 
   async function applyLocked(request: WorkspaceAbsorbRequest): Promise<WorkspaceAbsorbResult> {
@@ -190,12 +190,12 @@ export function createWorkspaceAbsorb({ registry, catalog, lifecycle, guard, git
   }
 
   return {
-    /** What the target would take over. Waits for whoever is at work on one of the two directories. */
-    async plan(targetWorkspaceId: string, sourceWorkspaceId: string): Promise<WorkspaceAbsorbPlan> {
+    /** What the target would take over, unless `signal` calls it off. Waits for whoever is at work on one of the two directories. */
+    async plan(targetWorkspaceId: string, sourceWorkspaceId: string, signal?: AbortSignal): Promise<WorkspaceAbsorbPlan> {
       refuseSame(targetWorkspaceId, sourceWorkspaceId);
       const lease = await guard.acquireManyWhenAvailable([targetWorkspaceId, sourceWorkspaceId], 'workspace-absorb-preview');
       try {
-        return (await build(targetWorkspaceId, sourceWorkspaceId)).plan;
+        return (await build(targetWorkspaceId, sourceWorkspaceId, signal)).plan;
       } finally {
         lease.release();
       }

@@ -1,5 +1,5 @@
-import { setImmediate as nextTurn } from 'node:timers/promises';
 import { errorMessage } from '@corvask/base/error-code.ts';
+import { turn } from '@corvask/base/turns.ts';
 import type { BarMeta, BarSeries, BarService } from '../../market-data/bars/bar.ts';
 import { arithmetic } from '../arithmetic.ts';
 import { CalcError } from './calc-error.ts';
@@ -9,8 +9,6 @@ import type { Expression, Node, Program } from './syntax-tree.ts';
 import { asNumber, asText, Column, isPlain, Series, seriesColumns, type PlainValue, type Value } from './values.ts';
 
 const mostPanelEntries = 200;
-/** How long a script may compute before whoever else waits gets a turn. */
-const turnMs = 10;
 
 /** One run of a script. Nothing of it is kept. */
 export class Evaluator {
@@ -18,7 +16,6 @@ export class Evaluator {
   readonly #names = new Map<string, Value>();
   /** By bar id and interval. */
   readonly #fetched = new Map<string, Map<string, BarSeries>>();
-  #turnStart = performance.now();
 
   constructor(barService: Pick<BarService, 'getBars'>) {
     this.#barService = barService;
@@ -46,10 +43,7 @@ export class Evaluator {
 
   /** Goes down a chain such as "a + b - c" or "s.close[-1]" in a loop: it may be as long as the script. */
   async #evaluate(expression: Expression): Promise<Value> {
-    if (performance.now() - this.#turnStart > turnMs) {
-      await nextTurn();
-      this.#turnStart = performance.now();
-    }
+    await turn();
     const chain = [];
     let start = expression;
     while (start.type === 'binary' || start.type === 'attr' || start.type === 'index') {
