@@ -9,6 +9,7 @@ import { loadConfig, readToolsConfig } from './core/config.ts';
 import { createEntityStore } from './core/entity-store.ts';
 import { openInboxStore } from './core/inbox-store.ts';
 import { openLogger } from './core/logger.ts';
+import { openOwnerNotices } from './core/owner-notices.ts';
 import type { Roots } from './core/paths.ts';
 import type { PluginContext } from './core/plugin-context.ts';
 import type { StopList } from './core/stop-list.ts';
@@ -53,7 +54,8 @@ export interface Runtime {
 
 export async function composeRuntime({ roots, env, fetch, stops }: RuntimeOptions): Promise<Runtime> {
   const { home } = roots;
-  const log = openLogger(home, env);
+  const notices = await openOwnerNotices(home);
+  const log = openLogger(home, env, notices.tell);
   stops.add('watch for holds', watchForHolds(log));
   printLegacyDataNotice('[nerith]', { env, home });
   const project = resolveNerithProjectIdentity({ home, appRoot: roots.appHome, env });
@@ -138,7 +140,15 @@ export async function composeRuntime({ roots, env, fetch, stops }: RuntimeOption
     const listener = await tools.listen({ port: config.mcp.port, mcp: mcpBaseUrl !== undefined, trustedOrigins: web.trustedOrigins });
     stops.add('tool listener', () => void listener.close());
   }
-  await web.serve({ context, workspaces, entities, tools, chats: { address: connectorAddress, bridge: inboxBridge }, localCliOnWeb });
+  await web.serve({
+    context,
+    notices,
+    workspaces,
+    entities,
+    tools,
+    chats: { address: connectorAddress, bridge: inboxBridge },
+    localCliOnWeb,
+  });
   stops.add('tool endpoint file', await publishCliEndpoint(roots, project.id, toolBaseUrl, toolSocketPath));
   const { restartUTA } = trading;
   stops.add('broker packs', scheduleInstalledBrokerPackReconciliation({ ...roots, env, restartUTA }));

@@ -11,7 +11,11 @@ const end = () => process.kill(process.pid, 'SIGKILL');
 const agent = `${moment === 'while it runs' ? 'trap "" TERM HUP; ' : ''}sleep 600 & echo "$$ $!" >> "$0"; wait; wait`;
 
 const silent = () => undefined;
-const manager = await SessionExecutionManager.open({ path, project: async () => undefined, log: { warn: silent, error: silent } });
+const manager = await SessionExecutionManager.open({
+  path,
+  project: async () => undefined,
+  log: { warn: silent, error: silent, tellOwner: silent },
+});
 await manager.run(
   {
     workspaceId: 'w1',

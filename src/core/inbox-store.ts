@@ -2,11 +2,12 @@
 import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
 import { isRecord } from '@corvask/base/is-record.ts';
-import { InvalidFileError, loadJsonFile, readJsonOrSetAside, writeJson } from '@corvask/base/json-file.ts';
+import { InvalidFileError, loadJsonFile, writeJson } from '@corvask/base/json-file.ts';
 import { readJsonLinesBackwards } from '@corvask/base/json-lines.ts';
 import { WriteQueue } from '@corvask/base/write-queue.ts';
-import * as z from 'zod';
 import type { InboxOrigin } from './inbox-origin.ts';
+import type { StructuredLogger } from './logger.ts';
+import { readStored } from './owner-notices.ts';
 import { portionsOf, RecordLog } from './record-log.ts';
 
 export interface InboxInput {
@@ -67,11 +68,10 @@ export async function openInboxStore({
   onProgress,
 }: {
   home: string;
-  log: { warn: (event: string, fields?: Record<string, unknown>) => void };
+  log: Pick<StructuredLogger, 'warn' | 'tellOwner'>;
   onProgress?: (done: number) => void;
 }) {
-  const setAside = (message: string) => log.warn('inbox.marks_set_aside', { message });
-  let marks = marksIn(await readJsonOrSetAside(marksPath(home), z.unknown(), undefined, setAside));
+  let marks = marksIn(await readStored(marksPath(home), (content) => content, log));
   const listsOf = (entry: InboxEntry) => [
     inWorkspace(entry.workspaceId),
     ...(marks.has(entry.id) ? [] : [UNREAD]),

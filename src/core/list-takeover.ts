@@ -14,7 +14,7 @@ export interface ListTakeover<T extends object> {
   /** Gives undefined for a row that this release does not know. */
   convert: (row: unknown, version: unknown) => T | undefined;
   into: RecordLog<T>;
-  log: Pick<StructuredLogger, 'warn' | 'info'>;
+  log: Pick<StructuredLogger, 'warn' | 'info' | 'tellOwner'>;
   /** Told with the share of the file that is done. */
   onProgress?: ((done: number) => void) | undefined;
 }
@@ -46,7 +46,7 @@ export async function takeOverList<T extends object>({ path, key, convert, into,
   await take();
   const kept = await setAside(path, list.isWhole ? 'taken-over' : 'unreadable');
   if (list.isWhole) log.info('list_takeover.done', { path, kept });
-  else log.warn('list_takeover.set_aside', { message: `${path} cannot be used as a whole; it was kept as ${kept}` });
+  else log.tellOwner('list_takeover.set_aside', `${path} could only be read in part. It was kept as ${kept}.`);
   if (unknown > 0) log.warn('list_takeover.unknown_records', { path: kept, count: unknown });
 }
 

@@ -11,6 +11,8 @@ type Write = (message: string, fields?: LogFields) => void;
 export interface StructuredLogger extends Record<LogLevel, Write> {
   /** A trace that always reaches the file, and the console only while debugging. */
   event: Write;
+  /** A warning with a sentence that the interface shows to the owner until he has closed it. */
+  tellOwner: (event: string, message: string) => void;
   child(extra: LogFields): StructuredLogger;
 }
 
@@ -18,6 +20,7 @@ export interface LogOutput {
   threshold: number;
   console(level: LogLevel, line: string): void;
   file(line: string): void;
+  owner?: (message: string) => void;
 }
 
 export function createLogger(output: LogOutput, bindings: LogFields = {}): StructuredLogger {
@@ -37,6 +40,10 @@ export function createLogger(output: LogOutput, bindings: LogFields = {}): Struc
     info: at('info'),
     warn: at('warn'),
     error: at('error'),
+    tellOwner(event, message) {
+      write('warn', event, { message }, true);
+      output.owner?.(message);
+    },
     event: (message, fields) => write('info', message, fields, output.threshold <= LEVELS.debug),
     child: (extra) => createLogger(output, { ...bindings, ...extra }),
   };
@@ -83,8 +90,9 @@ export function logFile(path: string): (line: string) => void {
 }
 
 /** The root logger of a process on this home; components get a `child` of it. */
-export const openLogger = (home: string, env: NodeJS.ProcessEnv): StructuredLogger =>
+export const openLogger = (home: string, env: NodeJS.ProcessEnv, owner?: (message: string) => void): StructuredLogger =>
   createLogger({
+    ...(owner && { owner }),
     threshold: logThreshold(env['WEB_TERMINAL_LOG_LEVEL']),
     console: (level, line) => {
       const stream = LEVELS[level] >= LEVELS.warn ? process.stderr : process.stdout;

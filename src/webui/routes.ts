@@ -3,6 +3,7 @@ import type { Hono } from 'hono';
 import { ProviderModelCatalogStore } from '../ai-providers/model-catalog.ts';
 import type { EntityStore } from '../core/entity-store.ts';
 import type { StructuredLogger } from '../core/logger.ts';
+import type { OwnerNotices } from '../core/owner-notices.ts';
 import type { PluginContext } from '../core/plugin-context.ts';
 import { dataPath, type Roots } from '../core/paths.ts';
 import { uiLayoutPath } from '../core/ui-layout.ts';
@@ -29,6 +30,7 @@ import { createMarketRoutes } from './routes/market.ts';
 import { createMediaRoutes } from './routes/media.ts';
 import { nerithProjectRoutes } from './routes/nerith-project.ts';
 import { createNewsRoutes } from './routes/news.ts';
+import { noticeRoutes } from './routes/notices.ts';
 import { createOfficeRoutes } from './routes/office.ts';
 import { createPreferencesRoutes } from './routes/preferences.ts';
 import { createReferenceRoutes } from './routes/reference.ts';
@@ -48,6 +50,7 @@ export interface RouteInputs {
   roots: Roots;
   project: NerithProjectIdentity;
   env: NodeJS.ProcessEnv;
+  notices: OwnerNotices;
   workspaces: WorkspaceService;
   entities: EntityStore;
   tools: Pick<ToolGateway, 'manifestRoutes'>;
@@ -61,13 +64,14 @@ export type RouteRow = readonly [path: string, router: Hono];
 
 /** Mounted in this order behind the login. */
 export function webRoutes(inputs: RouteInputs): RouteRow[] {
-  const { context, roots, project, env, workspaces, tools, channels, chats } = inputs;
+  const { context, notices, roots, project, env, workspaces, tools, channels, chats } = inputs;
   const { home } = roots;
   const { config, market } = context;
   const { adapters } = workspaces;
   const modelCatalog = new ProviderModelCatalogStore({ home });
   const tradingProxy = createTradingProxyRoutes({ uta: context.uta, getPolicy: context.tradingModePolicy });
   return [
+    ['/api/notices', noticeRoutes(notices)],
     ['/api/channels', createChannelsRoutes(channels)],
     ['/api/inbox', createInboxRoutes(workspaces.inboxStore, (id) => workspaces.registry.get(id)?.dir)],
     ['/api/tools', createToolsRoutes({ ...context, roots, env })],

@@ -8,6 +8,7 @@ import { listen } from '../core/listen.ts';
 import type { StructuredLogger } from '../core/logger.ts';
 import { uiBundlePath, type Roots } from '../core/paths.ts';
 import type { EntityStore } from '../core/entity-store.ts';
+import type { OwnerNotices } from '../core/owner-notices.ts';
 import type { PluginContext } from '../core/plugin-context.ts';
 import type { StopList } from '../core/stop-list.ts';
 import { openWebChannels } from '../core/web-channels.ts';
@@ -41,6 +42,7 @@ interface WebOptions {
 
 interface Served {
   context: PluginContext;
+  notices: OwnerNotices;
   workspaces: WorkspaceService;
   entities: EntityStore;
   tools: ToolGateway;
@@ -80,11 +82,24 @@ export async function openWeb({ roots, project, env, stops, log, port, starting 
 
   return {
     trustedOrigins: settings.trustedOrigins,
-    async serve({ context, workspaces, entities, tools, chats, localCliOnWeb }: Served): Promise<void> {
+    async serve({ context, notices, workspaces, entities, tools, chats, localCliOnWeb }: Served): Promise<void> {
       const surfaces = [attachHarnessSurfaceWS(workspaces)];
       let surfaceGateway: Server | undefined;
       const surfaceGatewayPort = () => (surfaceGateway?.address() as AddressInfo | null | undefined)?.port;
-      const routes = webRoutes({ context, roots, project, env, workspaces, entities, tools, chats, channels, surfaceGatewayPort, log });
+      const routes = webRoutes({
+        context,
+        notices,
+        roots,
+        project,
+        env,
+        workspaces,
+        entities,
+        tools,
+        chats,
+        channels,
+        surfaceGatewayPort,
+        log,
+      });
       const app = createWebApp({
         project: project.id,
         settings,

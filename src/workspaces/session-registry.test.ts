@@ -49,8 +49,8 @@ test('of a damaged roster what can be read is taken over, and the owner is told'
   const registry = await SessionRegistry.load(home.root, logger);
   expect(registry.listFor('w1').map(({ id }) => id)).toEqual(['a']);
   expect(taken().filter(({ msg }) => msg === 'list_takeover.set_aside')).toMatchObject([
-    { message: expect.stringContaining('w1.json cannot be used') },
-    { message: expect.stringContaining('w2.json cannot be used') },
+    { message: expect.stringContaining('w1.json could only be read') },
+    { message: expect.stringContaining('w2.json could only be read') },
   ]);
 });
 

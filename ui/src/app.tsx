@@ -9,7 +9,7 @@ import { ApplicationMenu } from './application-menu.tsx';
 import { Computers } from './computers.tsx';
 import { Login } from './login.tsx';
 import { fitWindow, useLook } from './look.ts';
-import { Notices } from './notices.tsx';
+import { FileNotices, Notices } from './notices.tsx';
 import { fixedPages, pages, type Page } from './pages.ts';
 import { useRelay } from './relay.ts';
 import { useWaiting } from './waiting-queries.ts';
@@ -51,6 +51,7 @@ function Frame() {
       <Notices />
       <main id="content" tabIndex={-1}>
         <Staleness />
+        <FileNotices />
         <Router>
           {[...fixedPages, ...Object.values(pages)].map(({ path, Content }) => (
             <Route key={path} path={path === '/' ? path : `${path}/:rest*`} component={Guarded} Content={Content} />

@@ -1,19 +1,24 @@
-import { writeFileAtomic, type WriteOptions } from './atomic-file.ts';
+import type { writeFileAtomic, WriteOptions } from './atomic-file.ts';
+import { OwnFile } from './own-file.ts';
 import { WriteQueue } from './write-queue.ts';
 
 type Content = Parameters<typeof writeFileAtomic>[1];
 
+export interface SnapshotOptions extends WriteOptions {
+  onOther: (message: string) => void;
+}
+
 /** A file that memory is ahead of: it is written whole after each change, and changes that come during a write share the next one. */
 export class SnapshotFile {
-  readonly path: string;
+  readonly #file: OwnFile;
   readonly #content: () => Content;
   readonly #options: WriteOptions;
   readonly #writes = new WriteQueue();
   #next: Promise<void> | undefined;
 
-  /** `content` gives what the file is to hold; it is asked when a write begins. */
-  constructor(path: string, content: () => Content, options: WriteOptions = {}) {
-    this.path = path;
+  /** `content` gives what the file is to hold; it is asked when a write begins. `onOther` hears of a file that somebody else has put there. */
+  constructor(path: string, content: () => Content, { onOther, ...options }: SnapshotOptions) {
+    this.#file = new OwnFile(path, onOther);
     this.#content = content;
     this.#options = options;
   }
@@ -22,7 +27,7 @@ export class SnapshotFile {
   save(): Promise<void> {
     this.#next ??= this.#writes.run(async () => {
       this.#next = undefined;
-      await writeFileAtomic(this.path, this.#content(), this.#options);
+      await this.#file.replace(this.#content(), this.#options);
     });
     return this.#next;
   }

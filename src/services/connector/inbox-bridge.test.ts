@@ -11,7 +11,7 @@ test('each new entry is told of at once, and how that went can be seen', async (
   await using home = await tempHome({ 'data/config/connector-service.json': { enabled: false }, 'w/a.md': 'report' });
   const answer = { status: 'degraded', startedAt: '2030-01-01T00:00:00Z', adapters: [], project: 'own' };
   await using service = await httpPeer((_, response) => response.end(JSON.stringify(answer)));
-  const inboxStore = await openInboxStore({ home: home.root, log: { warn: () => undefined } });
+  const inboxStore = await openInboxStore({ home: home.root, log: { warn: () => undefined, tellOwner: () => undefined } });
   const pushed: InboxNotification[] = [];
   const bridge = startInboxConnectorBridge({
     home: home.root,

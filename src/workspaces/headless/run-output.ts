@@ -59,7 +59,8 @@ export class RunOutput {
       return text;
     };
     // After a power cut it is made again from the log.
-    if (files !== undefined) this.#structuredFile = new SnapshotFile(files.structured, content, { mode: 0o600, sync: false });
+    if (files !== undefined)
+      this.#structuredFile = new SnapshotFile(files.structured, content, { mode: 0o600, sync: false, onOther: () => undefined });
   }
 
   stdout(bytes: Buffer): void {

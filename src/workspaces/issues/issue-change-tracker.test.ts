@@ -109,7 +109,7 @@ test('a change that cannot be recorded has happened all the same, and one that f
 
 test.for(['{', '{"version":2,"workspaces":{}}', '{"version":1}'])('an unreadable memory %s begins anew', async (text) => {
   await using home = await tracked({ 'seen.json': text });
-  expect(home.taken()).toMatchObject([{ level: 'warn', msg: 'issue_change_tracker.read_failed' }]);
+  expect(home.taken()).toMatchObject([{ level: 'warn', msg: 'store.set_aside' }]);
   await home.see([issue('a')]);
   expect(home.records()).toEqual([]);
 });

@@ -1,11 +1,12 @@
 import { type Clock, systemClock } from '@corvask/base/clock.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
-import { jsonText, readJson } from '@corvask/base/json-file.ts';
+import { jsonText } from '@corvask/base/json-file.ts';
 import { SnapshotFile } from '@corvask/base/snapshot-file.ts';
 import { WriteQueue } from '@corvask/base/write-queue.ts';
 import { turn } from '@corvask/base/turns.ts';
 import * as z from 'zod';
 import type { StructuredLogger } from '../../core/logger.ts';
+import { readStored, tellOfOthers } from '../../core/owner-notices.ts';
 import { ACTIVITY_UPDATE_COALESCE_MS, type ArtifactProvenanceStore } from '../../core/provenance-store.ts';
 import type { ProvenanceMutation, ProvenanceOrigin } from '../../core/provenance.ts';
 import { issueAuditSnapshot, issueMutation, issueMutationFingerprint, type IssueAuditSnapshot } from './issue-audit.ts';
@@ -47,7 +48,7 @@ const STALE_READ_MS = 10_000;
 export interface IssueChangeTrackerOptions {
   path: string;
   provenance: Pick<ArtifactProvenanceStore, 'append' | 'latest'>;
-  log: Pick<StructuredLogger, 'warn'>;
+  log: Pick<StructuredLogger, 'warn' | 'tellOwner'>;
   clock?: Clock;
 }
 
@@ -67,11 +68,14 @@ export class IssueChangeTracker {
     this.#options = options;
     this.#seen = seen;
     const workspaces = () => Object.fromEntries([...seen].map(([id, rows]) => [id, Object.fromEntries(rows)]));
-    this.#file = new SnapshotFile(options.path, () => jsonText({ version: 1, workspaces: workspaces() }), { mode: 0o600 });
+    this.#file = new SnapshotFile(options.path, () => jsonText({ version: 1, workspaces: workspaces() }), {
+      mode: 0o600,
+      ...tellOfOthers(options.log),
+    });
   }
 
   static async load({ clock = systemClock, ...options }: IssueChangeTrackerOptions): Promise<IssueChangeTracker> {
-    const seen = await readRows(options.path).catch((err: unknown) => {
+    const seen = await readRows(options.path, options.log).catch((err: unknown) => {
       options.log.warn('issue_change_tracker.read_failed', { err });
       return new Map<string, Map<string, IssueAuditSnapshot>>();
     });
@@ -171,8 +175,8 @@ export class IssueChangeTracker {
 
 const keyOf = ({ workspaceId, issueId }: IssueAct): string => `${workspaceId} ${issueId}`;
 
-async function readRows(path: string): Promise<SeenIssues> {
-  const { workspaces } = await readJson(path, fileSchema, { version: 1, workspaces: {} });
+async function readRows(path: string, log: Pick<StructuredLogger, 'tellOwner'>): Promise<SeenIssues> {
+  const { workspaces = {} } = (await readStored(path, (content) => fileSchema.parse(content), log)) ?? {};
   return new Map(
     Object.entries(workspaces)
       .filter(([, rows]) => isRecord(rows))

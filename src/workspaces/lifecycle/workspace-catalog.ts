@@ -1,11 +1,11 @@
 import { join } from 'node:path';
-import { writeFileAtomic } from '@corvask/base/atomic-file.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
-import { loadJsonFile } from '@corvask/base/json-file.ts';
+import { OwnFile } from '@corvask/base/own-file.ts';
 import { WriteQueue } from '@corvask/base/write-queue.ts';
 import * as z from 'zod';
 import { directoriesHere } from '#src/core/workspace-places.ts';
 import type { StructuredLogger } from '../../core/logger.ts';
+import { readStored, tellOfOthers } from '../../core/owner-notices.ts';
 import type { WorkspaceMeta } from './workspace-registry.ts';
 
 /** What an offboarded workspace leaves behind for whoever goes on with its work. */
@@ -62,37 +62,30 @@ type Changes = Partial<WorkspaceCatalogRecord> & Pick<WorkspaceCatalogRecord, 'l
  * allowed is for the callers to know. Memory follows the file: a change that cannot be written has not happened.
  */
 export class WorkspaceCatalog {
-  readonly #file: string;
+  readonly #file: OwnFile;
   readonly #writes = new WriteQueue();
   #records: Records;
 
-  private constructor(file: string, records: Records) {
+  private constructor(file: OwnFile, records: Records) {
     this.#file = file;
     this.#records = records;
   }
 
   /**
-   * Takes in active workspaces that it does not know yet. A file that cannot be used stops the start, and stays as it is.
+   * Takes in active workspaces that it does not know yet, after a file that cannot be used all of them.
    * A restore that was cut off stays "restoring" for the recovery, which also recalls the workspace's Sessions.
    */
   static async load(given: { launcherRoot: string; active: readonly WorkspaceMeta[]; log: StructuredLogger }): Promise<WorkspaceCatalog> {
     const { launcherRoot, active, log } = given;
     const path = join(launcherRoot, 'state', 'workspace-catalog.json');
-    let stored: WorkspaceCatalogRecord[];
-    try {
-      const content = await loadJsonFile(path);
-      stored = content === undefined ? [] : parseRecords(content);
-    } catch (err) {
-      log.error('workspace_catalog.read_failed', { path, err });
-      throw err;
-    }
+    const stored = (await readStored(path, parseRecords, log)) ?? [];
     log.info('workspace_catalog.loaded', { path, count: stored.length });
     const known = new Set(stored.map(({ id }) => id));
     const records = [
       ...stored.map((record) => ({ ...record, ...directoriesHere(launcherRoot, record.id, record) })),
       ...active.filter(({ id }) => !known.has(id)).map((workspace) => recordFromMeta(workspace)),
     ];
-    const catalog = new WorkspaceCatalog(path, byId(records));
+    const catalog = new WorkspaceCatalog(new OwnFile(path, tellOfOthers(log).onOther), byId(records));
     if (records.length === 0 || JSON.stringify(records) !== JSON.stringify(stored)) {
       await catalog.#replace(records).catch((err: unknown) => log.warn('workspace_catalog.write_failed', { path, err })); // the next change writes it
     }
@@ -183,7 +176,7 @@ export class WorkspaceCatalog {
   }
 
   async #replace(workspaces: readonly WorkspaceCatalogRecord[]): Promise<void> {
-    await writeFileAtomic(this.#file, JSON.stringify({ version: 1, workspaces }, null, 2));
+    await this.#file.replace(JSON.stringify({ version: 1, workspaces }, null, 2));
     this.#records = byId(workspaces);
   }
 }

@@ -65,12 +65,18 @@ test.for([
   [REGISTRY, { version: 1, workspaces: [{ ...workspace('a'), dir: undefined }] }, 'entry 0 has wrong shape'],
   [CATALOG, { workspaces: [] }, 'unsupported shape'],
   [CATALOG, { version: 1, workspaces: [{ ...workspace('a'), activeDir: '/a', updatedAt: '', lifecycle: 'lost' }] }, 'invalid record'],
-  [CATALOG, '{', 'cannot be used'],
-] as const)('%s with %j stops the start', async ([file, content, message]) => {
-  await using root = await launcher({ [file]: content });
+  [CATALOG, '{', 'JSON'],
+] as const)('%s with %j is kept aside, and the other one tells which workspaces there are', async ([file, content, message]) => {
+  const other = file === REGISTRY ? CATALOG : REGISTRY;
+  const known = { ...workspace('k'), activeDir: '/k', updatedAt: '', lifecycle: 'active' };
+  await using root = await launcher({ [file]: content, [other]: { version: 1, workspaces: [known] } });
   const before = await readFile(root.home.path(file), 'utf8');
-  await expect(root.open()).rejects.toThrow(message);
-  expect(await readFile(root.home.path(file), 'utf8')).toBe(before);
+  const { registry, catalog } = await root.open();
+  expect([registry.list().map(({ id }) => id), catalog.list().map(({ id }) => id)]).toEqual([['k'], ['k']]);
+  const told = root.taken().find(({ msg }) => msg === 'store.set_aside');
+  expect(told?.['message']).toContain(message);
+  const kept = /kept as (.*)\.$/.exec(String(told?.['message']))?.[1] ?? '';
+  expect(await readFile(kept, 'utf8')).toBe(before);
 });
 
 test('members that do not fit are dropped where they may be missing', async () => {

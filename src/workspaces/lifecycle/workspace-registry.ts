@@ -1,11 +1,13 @@
 import { join } from 'node:path';
-import { writeFileAtomic } from '@corvask/base/atomic-file.ts';
+import { fileExists } from '@corvask/base/atomic-file.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
 import { loadJsonFile } from '@corvask/base/json-file.ts';
+import { OwnFile } from '@corvask/base/own-file.ts';
 import { WriteQueue } from '@corvask/base/write-queue.ts';
 import * as z from 'zod';
 import { existingDirectory, workspacesRoot } from '#src/core/workspace-places.ts';
 import type { StructuredLogger } from '../../core/logger.ts';
+import { readStored, tellOfOthers } from '../../core/owner-notices.ts';
 
 const optionalText = z.string().optional().catch(undefined);
 
@@ -25,35 +27,31 @@ export type WorkspaceMeta = Readonly<z.infer<typeof workspaceMetaSchema>>;
 
 /** The active workspaces. Lookups answer from memory, which follows the file: a change that cannot be written has not happened. */
 export class WorkspaceRegistry {
-  readonly #file: string;
+  readonly #file: OwnFile;
   readonly #writes = new WriteQueue();
   #workspaces: ReadonlyMap<string, WorkspaceMeta>;
 
-  private constructor(file: string, workspaces: readonly WorkspaceMeta[]) {
+  private constructor(file: OwnFile, workspaces: readonly WorkspaceMeta[]) {
     this.#file = file;
     this.#workspaces = byId(workspaces);
   }
 
-  /** A file that cannot be used stops the start, and stays as it is. */
+  /** In place of a file that cannot be used, the catalogue tells which workspaces there are. */
   static async load({ launcherRoot, log }: { launcherRoot: string; log: StructuredLogger }): Promise<WorkspaceRegistry> {
     const path = join(launcherRoot, 'workspaces.json');
-    const content = await loadJsonFile(path);
-    if (content === undefined) {
-      log.info('registry.fresh', { path });
-      await write(path, []);
-      return new WorkspaceRegistry(path, []);
-    }
-    const stored = parseWorkspaces(content);
+    const stored = (await readStored(path, parseWorkspaces, log)) ?? (await activeInCatalog(launcherRoot));
+    const file = new OwnFile(path, tellOfOthers(log).onOther);
+    if (!(await fileExists(path))) await write(file, stored);
     // The home may have been moved or copied since: then the stored directories are those of the old one.
     const here = stored.map((workspace) => ({
       ...workspace,
       dir: existingDirectory(workspacesRoot(launcherRoot), workspace.id) ?? workspace.dir,
     }));
     if (here.some(({ dir }, index) => dir !== stored[index]?.dir)) {
-      await write(path, here).catch((err: unknown) => log.warn('registry.write_failed', { path, err })); // the next change writes it
+      await write(file, here).catch((err: unknown) => log.warn('registry.write_failed', { path, err })); // the next change writes it
     }
     log.info('registry.loaded', { path, count: here.length });
-    return new WorkspaceRegistry(path, here);
+    return new WorkspaceRegistry(file, here);
   }
 
   /** The newest first. */
@@ -96,11 +94,20 @@ export class WorkspaceRegistry {
   }
 }
 
+async function activeInCatalog(launcherRoot: string): Promise<WorkspaceMeta[]> {
+  const catalog = await loadJsonFile(join(launcherRoot, 'state', 'workspace-catalog.json')).catch(() => undefined);
+  const records = isRecord(catalog) && Array.isArray(catalog['workspaces']) ? (catalog['workspaces'] as unknown[]) : [];
+  return records.flatMap((record) => {
+    if (!isRecord(record) || record['lifecycle'] !== 'active') return [];
+    return workspaceMetaSchema.safeParse({ ...record, dir: record['activeDir'] }).data ?? [];
+  });
+}
+
 const byId = (workspaces: readonly WorkspaceMeta[]): ReadonlyMap<string, WorkspaceMeta> =>
   new Map(workspaces.map((workspace) => [workspace.id, workspace]));
 
-const write = (path: string, workspaces: readonly WorkspaceMeta[]): Promise<boolean> =>
-  writeFileAtomic(path, JSON.stringify({ version: 1, workspaces }, null, 2));
+const write = (file: OwnFile, workspaces: readonly WorkspaceMeta[]): Promise<void> =>
+  file.replace(JSON.stringify({ version: 1, workspaces }, null, 2));
 
 function parseWorkspaces(root: unknown): WorkspaceMeta[] {
   if (typeof root !== 'object' || root === null) throw new Error('workspaces.json: root must be an object');

@@ -3,6 +3,7 @@ import { readJsonOrSetAside } from '@corvask/base/json-file.ts';
 import { SnapshotFile } from '@corvask/base/snapshot-file.ts';
 import * as z from 'zod';
 import type { StructuredLogger } from '../../core/logger.ts';
+import { tellOfOthers } from '../../core/owner-notices.ts';
 import type { ScheduleMarks } from '../../core/schedule.ts';
 import type { HeadlessTaskRecord } from '../headless/task-registry.ts';
 
@@ -15,7 +16,7 @@ export interface ScheduleMarkerOptions {
   /** The runs that the last stop has cut off. */
   cutOff: readonly Pick<HeadlessTaskRecord, 'trigger' | 'startedAt'>[];
   latestRun: (workspaceId: string, issueId: string) => Pick<HeadlessTaskRecord, 'startedAt'> | undefined;
-  log: Pick<StructuredLogger, 'warn'>;
+  log: Pick<StructuredLogger, 'warn' | 'tellOwner'>;
 }
 
 /** When each scheduled Issue last ran, so that no restart makes it run again. A failed write is logged; memory goes on. */
@@ -30,7 +31,11 @@ export class ScheduleMarkerStore {
     this.#markers = markers;
     this.#log = log;
     this.#latestRun = isLost ? latestRun : undefined;
-    this.#file = new SnapshotFile(path, () => JSON.stringify({ version: 2, markers: Object.fromEntries(markers) }, null, 2));
+    this.#file = new SnapshotFile(
+      path,
+      () => JSON.stringify({ version: 2, markers: Object.fromEntries(markers) }, null, 2),
+      tellOfOthers(log),
+    );
   }
 
   /**

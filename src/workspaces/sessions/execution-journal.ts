@@ -1,8 +1,8 @@
-import { readJson } from '@corvask/base/json-file.ts';
 import { jsonListText } from '@corvask/base/json-list.ts';
 import { SnapshotFile } from '@corvask/base/snapshot-file.ts';
 import * as z from 'zod';
 import type { StructuredLogger } from '#src/core/logger.ts';
+import { readStored, tellOfOthers } from '#src/core/owner-notices.ts';
 import { RecordLog } from '#src/core/record-log.ts';
 import { executionRecordSchema, isFinished, type SessionExecutionRecord } from './execution.ts';
 
@@ -14,7 +14,7 @@ const LISTED = 100;
 
 export interface ExecutionJournalOptions {
   path: string;
-  log: Pick<StructuredLogger, 'warn'>;
+  log: Pick<StructuredLogger, 'warn' | 'tellOwner'>;
   onProgress?: ((done: number) => void) | undefined;
 }
 
@@ -25,8 +25,8 @@ export type ExecutionJournal = Awaited<ReturnType<typeof openExecutionJournal>>;
  * written whole; older ones move to a log beside it. Memory is ahead of the file: a write carries all that failed before.
  */
 export async function openExecutionJournal({ path, log, onProgress }: ExecutionJournalOptions) {
-  const stored = await readJson(path, fileSchema, { version: 1, records: [] });
-  const records = new Map(stored.records.map((record) => [record.executionId, record]));
+  const stored = await readStored(path, (content) => fileSchema.parse(content), log);
+  const records = new Map(stored?.records.map((record) => [record.executionId, record]));
   const historyPath = `${path}.history.jsonl`;
   const history = await RecordLog.open<SessionExecutionRecord>({
     path: historyPath,
@@ -42,7 +42,7 @@ export async function openExecutionJournal({ path, log, onProgress }: ExecutionJ
   let moving: Promise<void> | undefined;
 
   const textOf = jsonListText({ isFinal: isFinished });
-  const file = new SnapshotFile(path, () => textOf(records.values()), { mode: 0o600 });
+  const file = new SnapshotFile(path, () => textOf(records.values()), { mode: 0o600, ...tellOfOthers(log) });
 
   /** A record is in the log before it leaves the file. A crash in between leaves it in both, which readers see to. */
   const moveOld = async () => {

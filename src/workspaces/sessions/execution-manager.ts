@@ -31,7 +31,7 @@ export interface ExecutionManagerOptions {
   path: string;
   /** Copies the state of an execution into the roster; gets it after each change, once it is in the journal. */
   project: (record: SessionExecutionRecord) => Promise<void>;
-  log: Pick<StructuredLogger, 'warn' | 'error'>;
+  log: Pick<StructuredLogger, 'warn' | 'error' | 'tellOwner'>;
   onProgress?: ((done: number) => void) | undefined;
   clock?: Clock;
 }
@@ -89,9 +89,10 @@ export class SessionExecutionManager {
   static async open(options: ExecutionManagerOptions): Promise<SessionExecutionManager> {
     const { path, log, onProgress, clock = systemClock } = options;
     const live = new Map<string, LiveExecution>();
-    const admission = await openSessionAdmission({ path: `${path}.admission.json`, clock });
+    const admission = await openSessionAdmission({ path: `${path}.admission.json`, log, clock });
     const takeovers = await SessionTakeovers.open({
       path: `${path}.takeovers.json`,
+      log,
       clock,
       holder: (resumeId) => live.get(resumeId)?.record,
       stop: (resumeId, reason) => manager.stop(resumeId, reason),

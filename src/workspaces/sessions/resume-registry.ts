@@ -70,7 +70,7 @@ export interface ResumeRegistryOptions {
   /** Where older releases had all identities in one file. */
   path: string;
   dossiers: Pick<SessionDossiers, 'read' | 'ensure' | 'replace' | 'setDisplayName'>;
-  log: Pick<StructuredLogger, 'warn' | 'info'>;
+  log: Pick<StructuredLogger, 'warn' | 'info' | 'tellOwner'>;
   onProgress?: ((done: number) => void) | undefined;
   clock?: Pick<Clock, 'now'>;
 }

@@ -2,6 +2,7 @@ import { manualClock } from '@corvask/testing/manual-clock.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test } from 'vitest';
 import type { ExecutionOrigin } from './execution.ts';
+import { recordedLogger } from '#test/recorded-logger.ts';
 import { openSessionAdmission } from './session-admission.ts';
 
 const owner: ExecutionOrigin = { kind: 'user', entry: 'session-interrupt' };
@@ -9,7 +10,7 @@ const owner: ExecutionOrigin = { kind: 'user', entry: 'session-interrupt' };
 async function opened() {
   const home = await tempHome();
   const clock = manualClock();
-  const open = () => openSessionAdmission({ path: home.path('state/admission.json'), clock });
+  const open = () => openSessionAdmission({ path: home.path('state/admission.json'), log: recordedLogger().logger, clock });
   const admission = await open();
   const refusal = (resumeId = 'amber-fox') => {
     try {

@@ -1,8 +1,9 @@
 import { randomUUID } from 'node:crypto';
 import type { Clock } from '@corvask/base/clock.ts';
-import { readJson } from '@corvask/base/json-file.ts';
 import { SnapshotFile } from '@corvask/base/snapshot-file.ts';
 import * as z from 'zod';
+import type { StructuredLogger } from '#src/core/logger.ts';
+import { readStored, tellOfOthers } from '#src/core/owner-notices.ts';
 import { executionOriginSchema, type ExecutionOrigin } from './execution.ts';
 import { launchBlockSchema, LaunchBlockError, SessionAdmissionError, type SessionLaunchBlock } from './launch-block.ts';
 
@@ -21,15 +22,25 @@ const FAILURES_TO_BLOCK = 3;
 
 const isActive = ({ releasedAt, expiresAt = Infinity }: SessionLaunchBlock, at: number) => releasedAt === undefined && expiresAt > at;
 
+interface AdmissionOptions {
+  path: string;
+  log: Pick<StructuredLogger, 'tellOwner'>;
+  clock: Pick<Clock, 'now'>;
+}
+
 export type SessionAdmission = Awaited<ReturnType<typeof openSessionAdmission>>;
 
 /** Whether a Session may be started at all. Changes hold at once; the answer of whoever makes one tells whether the file has it. */
-export async function openSessionAdmission({ path, clock }: { path: string; clock: Pick<Clock, 'now'> }) {
-  const state = await readJson(path, fileSchema, { version: 1, cooldownSeconds: 600, blocks: [], failures: {} });
+export async function openSessionAdmission({ path, log, clock }: AdmissionOptions) {
+  const none: z.infer<typeof fileSchema> = { version: 1, cooldownSeconds: 600, blocks: [], failures: {} };
+  const state = (await readStored(path, (content) => fileSchema.parse(content), log)) ?? none;
   // Older releases kept a zero for each Session that ever ran.
   const failures = new Map(Object.entries(state.failures).filter(([, count]) => count > 0));
   const isSlimmer = failures.size < Object.keys(state.failures).length;
-  const file = new SnapshotFile(path, () => JSON.stringify({ ...state, failures: Object.fromEntries(failures) }, null, 2), { mode: 0o600 });
+  const file = new SnapshotFile(path, () => JSON.stringify({ ...state, failures: Object.fromEntries(failures) }, null, 2), {
+    mode: 0o600,
+    ...tellOfOthers(log),
+  });
 
   if (isSlimmer) await file.save().catch(() => undefined); // the next change writes it too
 

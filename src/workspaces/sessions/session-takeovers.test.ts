@@ -4,6 +4,7 @@ import { tempHome } from '@corvask/testing/temp-home.ts';
 import { eventually } from '@corvask/testing/eventually.ts';
 import { expect, test, vi } from 'vitest';
 import type { ExecutionOrigin, SessionExecutionRecord } from './execution.ts';
+import { recordedLogger } from '#test/recorded-logger.ts';
 import { SessionTakeovers, type TakeoverRequest } from './session-takeovers.ts';
 
 const issue: ExecutionOrigin = { kind: 'issue', entry: 'issue-schedule', issueId: 'i1' };
@@ -25,6 +26,7 @@ async function opened(first?: Holder) {
   const open = () =>
     SessionTakeovers.open({
       path: home.path('state/takeovers.json'),
+      log: recordedLogger().logger,
       clock,
       holder: () => at.holder && ({ executionId: 'e1', phase: 'running', ...at.holder } as SessionExecutionRecord),
       stop: async (_resumeId, reason) => {

@@ -221,9 +221,12 @@ export function createWorkspaceAbsorb({ registry, catalog, lifecycle, guard, git
      * works in a workspace; the targets concerned are kept from everybody else until then.
      */
     async recover(others: Promise<void> = Promise.resolve()): Promise<void> {
-      const targets = registry.list();
-      const open = await Promise.all(targets.map(({ dir }) => readAbsorbJournal(dir).catch(() => true)));
-      const concerned = targets.filter((_, index) => open[index] !== undefined);
+      const concerned: WorkspaceMeta[] = [];
+      for (const target of registry.list()) {
+        const isOpen = await readAbsorbJournal(target.dir).then(Boolean, () => true);
+        if (isOpen) concerned.push(target);
+        else await closeAbsorbTransaction(target.dir).catch((err: unknown) => log.warn('workspace_absorb.left_over', { err }));
+      }
       const leases = concerned.map(({ id }) => guard.acquire(id, 'workspace-absorb'));
       await others;
       for (const [index, target] of concerned.entries()) {

@@ -43,7 +43,7 @@ await writeJson(join(launcherRoot, 'workspaces.json'), {
   workspaces: workspaces.map(({ id, tag, dir }) => ({ id, tag, dir })),
 });
 await writeFileAtomic(join(home, 'data/inbox/entries.jsonl'), INBOX.map((entry) => `${JSON.stringify(entry)}\n`).join(''));
-const inbox = await openInboxStore({ home, log: console });
+const inbox = await openInboxStore({ home, log: { warn: console.warn, tellOwner: console.warn } });
 
 const UNPREPARED_PAGES: ActivityPageId[] = ['verdane', 'prediction', 'office', 'connectors', 'tracked', 'market', 'automation', 'dev'];
 const look = interfacePreferencesPath(home);

@@ -7,7 +7,7 @@ import { formatTelegramInboxDetailPage, formatTelegramInboxPage, parseTelegramCo
 /** A bot and an Inbox with these reports, the first of them the oldest. */
 async function withReports(...bodies: string[]) {
   const home = await tempHome();
-  const inbox = await openInboxStore({ home: home.root, log: { warn: () => undefined } });
+  const inbox = await openInboxStore({ home: home.root, log: { warn: () => undefined, tellOwner: () => undefined } });
   const entries: InboxEntry[] = [];
   for (const body of bodies) entries.push(await inbox.append({ workspaceId: 'w', workspaceLabel: 'Desk', body }));
   const bot = await openTelegramBot({ inbox: createInboxReader({ home: home.root }) });

@@ -1,0 +1,34 @@
+import { statSync } from 'node:fs';
+import { setAside, writeFileAtomic, type WriteOptions } from './atomic-file.ts';
+
+/**
+ * A file that only this process replaces. What somebody else has put there since it was last read or written, such as a program
+ * that keeps two computers alike, is kept under another name and never overwritten.
+ */
+export class OwnFile {
+  readonly path: string;
+  readonly #onOther: (message: string) => void;
+  #stamp: string | undefined;
+
+  /** To be made right after the file was read. */
+  constructor(path: string, onOther: (message: string) => void) {
+    this.path = path;
+    this.#onOther = onOther;
+    this.#stamp = stampOf(path);
+  }
+
+  async replace(content: Parameters<typeof writeFileAtomic>[1], options?: WriteOptions): Promise<void> {
+    const found = stampOf(this.path);
+    if (found !== undefined && found !== this.#stamp) {
+      const kept = await setAside(this.path, 'from-elsewhere');
+      this.#onOther(`${this.path} was changed by another program while Brivora used it. What that one had written was kept as ${kept}.`);
+    }
+    await writeFileAtomic(this.path, content, options);
+    this.#stamp = stampOf(this.path);
+  }
+}
+
+function stampOf(path: string): string | undefined {
+  const found = statSync(path, { throwIfNoEntry: false });
+  return found?.isFile() ? [found.ino, found.size, found.mtimeMs].join(' ') : undefined;
+}
