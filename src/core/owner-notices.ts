@@ -24,7 +24,7 @@ export async function openOwnerNotices(home: string) {
   };
   return {
     list: (): readonly OwnerNotice[] => notices,
-    tell(text: string): void {
+    tell: (text: string): void => {
       if (!notices.some((notice) => notice.text === text)) void keep([...notices, { at: Date.now(), text }]);
     },
     clear: () => keep([]),

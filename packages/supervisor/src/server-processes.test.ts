@@ -88,6 +88,19 @@ test('only an end that nobody asked for is told, and only the runtime takes the 
   await eventually(() => expect(it.onRuntimeExit).toHaveBeenCalledWith('Nerith exited unexpectedly code=null signal=SIGKILL'));
 });
 
+test('a runtime that tells what it is doing is waited for beyond any limit, and another one is given up', async () => {
+  const ready = "globalThis.answers = (globalThis.answers ?? 0) + 1; if (answers > 12) return r.end('{}')";
+  const busy = (body: string) =>
+    `require('node:http').createServer((q, r) => { ${ready}; r.statusCode = 503; r.end('${body}') }).listen(+process.argv[1], '127.0.0.1')`;
+  await using working = await servers(busy('{"starting":"Reading the runs"}'));
+  working.processes.start('nerith');
+  expect(await working.processes.waitForNerith(working.url, 700)).toBe(true);
+  expect(working.lines).toEqual(['[guardian] Reading the runs']);
+  await using silent = await servers(busy('{}'));
+  silent.processes.start('nerith');
+  expect(await silent.processes.waitForNerith(silent.url, 700)).toBe(false);
+});
+
 test('a service that ends while it starts again is not left without advice', async () => {
   await using it = await servers('process.exit(1)');
   await it.processes.reconcileUTA('pro');

@@ -281,7 +281,10 @@ test('a restore that was cut off is finished, under another tag when its own is 
   await its.catalog.beginRestoring('a');
   await its.registry.add({ id: 'c', tag: 'tag-a', dir: '/c', createdAt: '' });
   const next = await its.open();
-  await next.lifecycle.recover();
+  const recovered = next.lifecycle.recover();
+  expect([next.guard.current('a'), next.guard.current('b')]).toEqual(['restoring', null]);
+  await recovered;
+  expect(next.guard.current('a')).toBeNull();
   expect(its.state('a', next)).toEqual(ACTIVE);
   expect([next.registry.get('a')?.tag, next.catalog.get('a')?.tag]).toEqual(['tag-a-2', 'tag-a-2']);
   expect(next.resumeRegistry.get('a-1')?.lifecycle).toBe('active');
