@@ -41,7 +41,10 @@ function readRichMarkdown(markdown: string): ShownText {
   return fault === undefined ? { text, buttons } : { fault };
 }
 
-/** Blocks hold texts as they are: no sign in one has a meaning. */
+/**
+ * Blocks hold texts as they are: no sign in one has a meaning. A line break is one, since quotations of several lines have a single
+ * text. That nothing may be empty is a guess.
+ */
 function readBlocks(blocks: readonly Block[]): ShownText {
   const buttons: string[] = [];
   let count = 0;
@@ -49,14 +52,16 @@ function readBlocks(blocks: readonly Block[]): ShownText {
 
   const inline = (text: RichText, depth: number): string => {
     if (depth > mostNested) fault = 'RICH_MESSAGE_TOO_DEEP';
+    if (text === '' || (Array.isArray(text) && text.length === 0)) fault = empty;
     if (typeof text === 'string') return text;
     if (Array.isArray(text)) return text.map((piece) => inline(piece, depth)).join('');
     if (text.type === 'button' && 'callback_data' in text.button) buttons.push(text.button.callback_data);
     if (text.type === 'url' && !/^(https?|tg|mailto|tel):\S+$/.test(text.url)) fault = 'URL_INVALID'; // remembered
     return 'text' in text ? inline(text.text, depth + 1) : '';
   };
-  const lines = (of: readonly Block[], depth: number): string[] =>
-    of.flatMap((block): string[] => {
+  const lines = (of: readonly Block[], depth: number): string[] => {
+    if (of.length === 0) fault = empty;
+    return of.flatMap((block): string[] => {
       count += 1;
       switch (block.type) {
         case 'paragraph':
@@ -76,7 +81,7 @@ function readBlocks(blocks: readonly Block[]): ShownText {
         case 'table':
           count += block.cells.length;
           if (block.cells.some((row) => row.length > mostColumns)) fault = 'RICH_MESSAGE_TABLE_TOO_WIDE';
-          return block.cells.map((row) => row.map(({ text = '' }) => inline(text, depth)).join(' │ '));
+          return block.cells.map((row) => row.map(({ text }) => (text === undefined ? '' : inline(text, depth))).join(' │ '));
         case 'photo':
           fault = noMedia;
           return [];
@@ -84,6 +89,7 @@ function readBlocks(blocks: readonly Block[]): ShownText {
           throw new Error(`the stand-in knows no block ${block.type}`);
       }
     });
+  };
 
   const text = lines(blocks, 1).join('\n');
   if (count > mostBlocks) fault = 'RICH_MESSAGE_TOO_MANY_BLOCKS';

@@ -21,7 +21,7 @@ const fence = /^\s*(`{3,}|~{3,})([^`]*)$/;
 const heading = /^(#{1,6})\s+(\S.*)$/;
 const divider = /^ {0,3}([-*_])(\s*\1){2,}\s*$/;
 const listed = /^(\s*)(?:[-*+]|(\d{1,9})[.)])\s+(\S.*)$/;
-const task = /^\[([ xX])\]\s+/;
+const task = /^\[([ xX])\]\s+(?=\S)/;
 const quoted = /^\s*>\s?/;
 
 function readBlocks(lines: readonly string[], depth = 0): Block[] {
@@ -31,6 +31,11 @@ function readBlocks(lines: readonly string[], depth = 0): Block[] {
     const first = at;
     while (at < lines.length && belongs(lines[at] ?? '')) at += 1;
     return lines.slice(first, at);
+  };
+  /** What is within another block, which may not be empty. */
+  const within = (content: readonly string[], written: string): Block[] => {
+    const inner = readBlocks(content, depth + 1);
+    return inner.length > 0 ? inner : [{ type: 'paragraph', text: written.trim() }];
   };
   const isNested = (line: string): boolean => depth < deepest && (quoted.test(line) || listed.test(line));
   const isText = (line: string): boolean =>
@@ -58,7 +63,7 @@ function readBlocks(lines: readonly string[], depth = 0): Block[] {
     } else if (isTable(line, lines[at + 1])) blocks.push(readTable(takeWhile((row) => row.includes('|'))));
     else if (isNested(line) && quoted.test(line)) {
       const content = takeWhile((next) => quoted.test(next)).map((next) => next.replace(quoted, ''));
-      blocks.push({ type: 'blockquote', blocks: readBlocks(content, depth + 1) });
+      blocks.push({ type: 'blockquote', blocks: within(content, line) });
     } else if (isNested(line)) {
       const items = [];
       for (let item = listed.exec(line); item !== null; item = listed.exec(lines[at] ?? '')) {
@@ -68,7 +73,7 @@ function readBlocks(lines: readonly string[], depth = 0): Block[] {
         const more = takeWhile((next) => next.trim() !== '' && indentOf(next) > indent.length);
         const content = more.map((next) => next.slice(Math.min(indentOf(next), indent.length + 2)));
         items.push({
-          blocks: readBlocks([text.slice(box.length), ...content], depth + 1),
+          blocks: within([text.slice(box.length), ...content], text),
           ...(number !== undefined && { value: Number(number), type: '1' as const }),
           ...(state !== undefined && { has_checkbox: true as const }),
           ...(state !== undefined && state !== ' ' && { is_checked: true as const }),
@@ -100,7 +105,7 @@ function readTable(rows: string[]): Block {
   const [header = [], rule = [], ...body] = rows.map(cellsOf);
   if (header.length > mostColumns) return { type: 'pre', text: rows.join('\n') };
   const cell = (text: string, column: number): Table['cells'][number][number] => ({
-    text: readInline(text),
+    ...(text !== '' && { text: readInline(text) }),
     align: !rule[column]?.endsWith(':') ? 'left' : rule[column].startsWith(':') ? 'center' : 'right',
     valign: 'top',
   });

@@ -57,8 +57,9 @@ export function readInline(text: string, depth = 0): Inline[] {
     const sign = text[at] ?? '';
     const ticks = codeMarks.find((mark) => text.startsWith(mark, at));
     const codeEnd = ticks === undefined ? -1 : next(ticks, at + ticks.length);
-    if (ticks !== undefined && codeEnd > at + ticks.length) {
-      take({ type: 'code', text: text.slice(at + ticks.length, codeEnd).trim() }, codeEnd + ticks.length);
+    const code = ticks === undefined || codeEnd === -1 ? '' : text.slice(at + ticks.length, codeEnd).trim();
+    if (ticks !== undefined && code !== '') {
+      take({ type: 'code', text: code }, codeEnd + ticks.length);
       continue;
     }
     const label = text.startsWith('![', at) ? at + 2 : at + 1; // a picture is a link too: strangers' servers must not decide what arrives
@@ -66,7 +67,7 @@ export function readInline(text: string, depth = 0): Inline[] {
     const end = labelEnd !== -1 && text[labelEnd + 1] === '(' ? next(')', labelEnd + 2) : -1;
     if (end !== -1) {
       const [url = ''] = text.slice(labelEnd + 2, end).split(' ', 1); // a title may follow
-      const shown = readInline(text.slice(label, labelEnd) || url, depth + 1);
+      const shown = readInline(text.slice(label, labelEnd).trim() || url, depth + 1);
       if (webAddress.test(url)) take({ type: 'url', text: shown, url }, end + 1);
       else {
         words += `${plainOf(shown)} (${url})`;

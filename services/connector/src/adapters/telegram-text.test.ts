@@ -42,10 +42,12 @@ test.for([
 });
 
 test('Telegram can read whatever an agent writes', async () => {
-  const signs = fc.constantFrom(...Array.from('*_~`[]()#+->.!|{}=\\ \nab'), '**', '__', '```', '](', '> ', '1. ');
+  const signs = fc.constantFrom(...Array.from('*_~`[]()#+->.!|{}=\\ \nab'), '**', '__', '```', '](', '\n> ', '\n1. ', '\n|-|\n', '\n  - ');
   await fc.assert(
     fc.property(fc.array(signs, { maxLength: 30 }), (parts) => {
-      expect(readMarkdownV2(toTelegramMarkdownV2(`x${parts.join('')}`))).toHaveProperty('text');
+      const markdown = `x${parts.join('')}`;
+      expect(readMarkdownV2(toTelegramMarkdownV2(markdown))).toHaveProperty('text');
+      expect(readRichMessage(toRichMessage(markdown))).toHaveProperty('text');
     }),
     { numRuns: 3000 },
   );
