@@ -102,7 +102,7 @@ export function localSystem(options: LocalSystemOptions) {
 
   const url = (): string | undefined => (web.transport === 'http' && ports !== undefined ? webUrlOf(ports, env) : undefined);
 
-  const now = () => ({ state, web: url(), components: servers?.states() });
+  const now = () => ({ state, web: url(), components: servers?.states(), detail: servers?.detail() });
 
   /** Makes this process the home's only supervisor. */
   const own = ({ takeover = false } = {}): Promise<void> =>
@@ -162,6 +162,8 @@ export function localSystem(options: LocalSystemOptions) {
     await web.untilReady({ servers: started, ports, runtime: () => (started.isRunning('nerith') ? runtime : undefined) });
     signal.throwIfAborted();
     state = 'running';
+    const address = url();
+    if (address !== undefined) void started.watchNerith(address);
     // The first start of a home may have brought the wish for chats over from an older one.
     if (readConnectorServiceEnabled(home) && !started.isRunning('connector')) await started.reconcileConnector(true);
     signal.throwIfAborted();

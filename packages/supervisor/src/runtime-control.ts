@@ -14,7 +14,12 @@ export interface RuntimeControlOptions {
   mode: 'foreground' | 'detached';
   provider: { kind: string; contentIdentity?: string };
   /** What changes while the system runs. */
-  now: () => { state: 'starting' | 'running' | 'stopping'; web?: string | undefined; components?: Record<string, string> | undefined };
+  now: () => {
+    state: 'starting' | 'running' | 'stopping';
+    web?: string | undefined;
+    components?: Record<string, string> | undefined;
+    detail?: string | undefined;
+  };
   stop: () => void;
 }
 
@@ -28,7 +33,7 @@ export function startRuntimeControl(options: RuntimeControlOptions): Promise<() 
     log: console.error,
     methods: {
       'runtime.status': () => {
-        const { state, web, components } = now();
+        const { state, web, components, detail } = now();
         return {
           control: { apiVersion: 1, minClientApiVersion: 1, capabilities: ['runtime.stop'] },
           productVersion: versionOf(appHome),
@@ -38,6 +43,7 @@ export function startRuntimeControl(options: RuntimeControlOptions): Promise<() 
           endpoints: { ...(web !== undefined && { web }) },
           provider: { root: appHome, ...provider },
           components,
+          detail,
           capabilities: ['runtime.stop'],
         };
       },

@@ -101,6 +101,21 @@ test('a runtime that tells what it is doing is waited for beyond any limit, and 
   expect(await silent.processes.waitForNerith(silent.url, 700)).toBe(false);
 });
 
+test('a runtime that answers nobody is told of, and told of again when it does', async () => {
+  await using it = await servers("require('node:http').createServer((q, r) => r.end()).listen(+process.argv[1], '127.0.0.1')");
+  const { processes, lines } = it;
+  const runtime = processes.start('nerith');
+  expect(await processes.waitForNerith(it.url, 10_000)).toBe(true);
+  void processes.watchNerith(it.url, 300);
+  expect([processes.states().nerith, processes.detail()]).toEqual(['ready', undefined]);
+  runtime.kill('SIGSTOP');
+  await eventually(() => expect(processes.states().nerith).toBe('silent'));
+  expect(processes.detail()).toContain('brivora server stop');
+  runtime.kill('SIGCONT');
+  await eventually(() => expect(lines.at(-1)).toMatch(/^\[guardian\] Nerith answers again/));
+  expect([lines.length, processes.states().nerith]).toEqual([2, 'ready']);
+});
+
 test('a service that ends while it starts again is not left without advice', async () => {
   await using it = await servers('process.exit(1)');
   await it.processes.reconcileUTA('pro');

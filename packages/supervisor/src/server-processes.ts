@@ -18,6 +18,10 @@ export const READINESS_PATH = '/api/version?currentOnly=1';
 export const UTA_READY_TIMEOUT_MS = 15_000;
 const SIGTERM_GRACE_MS = 5000;
 const UTA_RESTART_GRACE_MS = 8000;
+const WATCH_EVERY_MS = 2000;
+const SILENCE_MS = 10_000;
+const howToEndSilence =
+  'Nerith runs, but has answered nobody for a while. When it answers again, its log names what has held it. `brivora server stop` ends it, or Ctrl-C in its terminal; agents stop then, and commits that wait for you are dropped.';
 /** A service that has ended stays away until the owner does something. */
 const howToBringBack = {
   uta: '[guardian] Save the trading settings, or start Brivora again, to bring trading back.',
@@ -46,6 +50,8 @@ export class ServerProcesses {
   readonly #pending: { uta?: () => Promise<void>; connector?: () => Promise<void> } = {};
   /** Of services that are down: another home's must not be found there. */
   readonly #heldPorts: Partial<Record<ServerName, HeldPort>> = {};
+  /** The runtime has answered nobody for a while. */
+  #isSilent = false;
   /** Set when the end begins; nothing is started from then on. */
   #stopping = false;
 
@@ -62,7 +68,35 @@ export class ServerProcesses {
   /** A word for each server, as the launcher shows it. */
   states(): Record<ServerName, string> {
     const state = (name: ServerName) => (this.isRunning(name) ? 'ready' : 'stopped');
-    return { nerith: state('nerith'), uta: state('uta'), connector: state('connector') };
+    const nerith = this.#isSilent && this.isRunning('nerith') ? 'silent' : state('nerith');
+    return { nerith, uta: state('uta'), connector: state('connector') };
+  }
+
+  /** What the owner should know of the system, if anything. */
+  detail(): string | undefined {
+    return this.states().nerith === 'silent' ? howToEndSilence : undefined;
+  }
+
+  /** Tells when the runtime answers nobody any more, until it ends. It cannot tell that itself. */
+  async watchNerith(webUrl: string, silenceMs: number = SILENCE_MS): Promise<void> {
+    const url = webUrl + READINESS_PATH;
+    const isWatched = () => !this.#stopping && this.isRunning('nerith');
+    const answers = () =>
+      callLoopback(url, { headers: forProject(this.#options.project), signal: AbortSignal.timeout(silenceMs) }).then(
+        () => true,
+        () => false,
+      );
+    while (isWatched()) {
+      await delay(Math.min(WATCH_EVERY_MS, silenceMs), undefined, { ref: false });
+      const asked = performance.now();
+      if (await answers()) continue;
+      if (!isWatched() || performance.now() - asked < silenceMs) continue;
+      this.#isSilent = true;
+      this.#log(`[guardian] ${howToEndSilence}`);
+      while (isWatched() && !(await answers())) await delay(100, undefined, { ref: false });
+      this.#isSilent = false;
+      if (isWatched()) this.#log(`[guardian] Nerith answers again, after ${Math.round((performance.now() - asked) / 1000)} s`);
+    }
   }
 
   start(name: ServerName): ChildProcess {
