@@ -19,6 +19,7 @@ import { createHeadlessRuns } from '#src/workspaces/service/agent-turns.ts';
 import { createHeadlessSessions } from '#src/workspaces/service/headless-session.ts';
 import { createIssueObservation } from '#src/workspaces/service/issue-observation.ts';
 import { createAgentLaunch } from '#src/workspaces/service/launch.ts';
+import { createLostConversations } from '#src/workspaces/service/lost-conversation.ts';
 import { ResumeClaims } from '#src/workspaces/service/resume-claims.ts';
 import { createRuntimeReplacement } from '#src/workspaces/service/session-runtime.ts';
 import { SessionWaits } from '#src/workspaces/service/session-waits.ts';
@@ -68,13 +69,14 @@ export async function headlessService(root: string, spawn: HeadlessProbeOptions[
   const conversationLog = await AgentConversationLog.open({ path: state('agent-conversations.jsonl'), log });
   const activityJournal = await ProductActivityJournal.open(state('agent-runtime.jsonl'), log);
   const tracker = await IssueChangeTracker.load({ path: state('issue-audit-snapshots.json'), provenance: provenanceStore, log });
+  const adapters = new AdapterRegistry();
+  for (const id of ['claude', 'pi']) adapters.register(scriptedAdapter(id));
   const executions = await SessionExecutionManager.open({
     path: state('session-executions.json'),
     project: (record) => sessionRegistry.projectExecution(record),
+    lostConversation: createLostConversations({ registry, adapters, sessionRegistry, resumeRegistry, headlessTasks }),
     log,
   });
-  const adapters = new AdapterRegistry();
-  for (const id of ['claude', 'pi']) adapters.register(scriptedAdapter(id));
   const coordinator = new ProductSessionCoordinator({ resumeRegistry, sessionRegistry, log });
   const launch = createAgentLaunch({
     home: root,

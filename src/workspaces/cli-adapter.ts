@@ -151,4 +151,6 @@ export interface CliAdapter {
    */
   adoptSession?(context: AdapterLaunchContext, sessionId: string): Promise<string>;
   readSessionTitle?(cwd: string, sessionId: string): Promise<string | undefined>;
+  /** Only of programs that begin anew, without a word, where a conversation is gone. */
+  hasConversation?(cwd: string, sessionId: string): boolean;
 }

@@ -13,13 +13,14 @@ const CLOCK_SLACK_MS = 5000;
  * It finds a conversation wherever it was begun, so a workspace may have moved.
  */
 export function conversationArgs(directory: string, sessionId: string): string[] {
-  const isNew = isSessionId(sessionId) && !hasTranscript(join(directory, 'projects'), `${sessionId}.jsonl`);
+  const isNew = isSessionId(sessionId) && !hasConversation(directory, sessionId);
   return [isNew ? '--session-id' : '--resume', sessionId];
 }
 
-function hasTranscript(projects: string, name: string): boolean {
+export function hasConversation(directory: string, sessionId: string): boolean {
+  const projects = join(directory, 'projects');
   try {
-    return readdirSync(projects).some((project) => existsSync(join(projects, project, name)));
+    return readdirSync(projects).some((project) => existsSync(join(projects, project, `${sessionId}.jsonl`)));
   } catch {
     return false; // the program has never run
   }

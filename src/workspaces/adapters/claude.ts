@@ -8,7 +8,7 @@ import type { WorkspaceAiCred } from '../launch/credential-projection.ts';
 import { claudeModels } from './claude-models.ts';
 import { readWorkspaceFile } from '../workspace-files.ts';
 import { claudeHome, readPermissionConsent, readSetupStatus, readTranscriptTitle, transcriptDir, transcriptFileRe } from './claude-home.ts';
-import { conversationArgs, readLiveClaudeSession } from './claude-sessions.ts';
+import { conversationArgs, hasConversation, readLiveClaudeSession } from './claude-sessions.ts';
 import { asObject, asText, parseObject, type ForeignObject } from './foreign-json.ts';
 import { assertEffort, modelArgs, onEverySurface, SESSION_KEY_VARIABLE } from './launch-arguments.ts';
 import { resetOwnedJsonConfig, writeOwnedJsonConfig } from './owned-json.ts';
@@ -127,6 +127,7 @@ export function createClaudeAdapter({
     extractSessionId: (fileName) => transcriptFileRe.exec(fileName)?.[1],
     readLiveSession: (pid, startedAt) => readLiveClaudeSession(home.directory, pid, startedAt),
     readSessionTitle: (cwd, sessionId) => readTranscriptTitle(home, cwd, sessionId),
+    hasConversation: (_, sessionId) => hasConversation(home.directory, sessionId),
   };
 }
 

@@ -21,7 +21,7 @@ import { removeGlobalProvider, resolvePiAgentDir, syncPiProjectTrust } from './p
 import { migrateLegacyPiAgentDir } from './pi-legacy.ts';
 import { extractHeadlessAssistantText, extractHeadlessSessionId, extractPiOutputEvents, keepHeadlessDiagnosticLine } from './pi-output.ts';
 import { PI_SESSION_PROVIDER_ID, sessionExtensionArgs, sessionProviderEnv } from './pi-provider.ts';
-import { readPiSessionTitle } from './pi-sessions.ts';
+import { piSessionFile, readPiSessionTitle } from './pi-sessions.ts';
 
 /** One launch at a time brings a workspace's files in order. */
 const alone = <T>(cwd: string, task: () => Promise<T>): Promise<T> => inQueue(`pi-project:${resolve(cwd)}`, task);
@@ -131,6 +131,7 @@ export function createPiAdapter({
       }),
 
     readSessionTitle: (cwd, sessionId) => readPiSessionTitle(cwd, sessionId, env),
+    hasConversation: (cwd, sessionId) => piSessionFile(cwd, sessionId, env) !== undefined,
   };
 }
 

@@ -68,6 +68,31 @@ test.skipIf(process.platform === 'win32')('what agents are asked and say is kept
 
 const talk = 'echo session: n-1; echo "$0"';
 
+test('a Session whose agent has lost what was said asks its owner once before it begins anew', async () => {
+  await using service = await opened();
+  const { executions, headlessTasks } = service;
+  const adapter = service.adapters.resolve('claude');
+  let isThere = false;
+  adapter.hasConversation = () => isThere;
+  const first = await service.dispatch('echo session: n-1; exit 1'); // it never came to an answer
+  await service.held();
+  await service.dispatch(talk, first);
+  await service.held();
+  isThere = true;
+  await service.dispatch(talk, first);
+  await service.held();
+
+  isThere = false;
+  await expect(service.dispatch(talk, first)).rejects.toThrow('claude no longer has what was said in this Session');
+  await expect(service.dispatch(talk, first)).rejects.toMatchObject({ code: 'session_blocked' });
+  const [block, ...others] = executions.admission.blocks(first.resumeId);
+  expect(others).toEqual([]);
+  await executions.admission.release(first.resumeId, block!.id, origin);
+  const { taskId } = await service.dispatch(talk, first);
+  await service.held();
+  expect(headlessTasks.get(taskId)?.status).toBe('done');
+});
+
 test('a Session goes on, one turn at a time, and as soon as the one before is over', async () => {
   await using service = await opened();
   const { headlessTasks, dispatches } = service;

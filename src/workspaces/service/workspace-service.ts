@@ -74,6 +74,7 @@ import { createIssueHooks, createIssueRuns } from './issue-hooks.ts';
 import { createIssueViews } from './issue-views.ts';
 import { createAgentLaunch, type LaunchOptions } from './launch.ts';
 import { settleLeftOpen } from './left-open.ts';
+import { createLostConversations } from './lost-conversation.ts';
 import { createNativeConversations } from './native-conversation.ts';
 import { createPublicView } from './public-view.ts';
 import { createAgentReadiness } from './readiness.ts';
@@ -195,6 +196,7 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
     project: (record) => sessionRegistry.projectExecution(record),
     log: logOf('session-executions'),
     onProgress: onStep('Reading what has run'),
+    lostConversation: createLostConversations(stores),
   });
   await executions.recoverOrphans(sessionRegistry.running());
   const titles = new NativeSessionTitleResolver({ ...stores, log: logOf('session-title'), clock });

@@ -33,6 +33,7 @@ export interface ExecutionManagerOptions {
   project: (record: SessionExecutionRecord) => Promise<void>;
   log: Pick<StructuredLogger, 'warn' | 'error' | 'tellOwner'>;
   onProgress?: ((done: number) => void) | undefined;
+  lostConversation?: Parameters<typeof openSessionAdmission>[0]['lostConversation'];
   clock?: Clock;
 }
 
@@ -87,9 +88,9 @@ export class SessionExecutionManager {
 
   /** Settles once every agent that an earlier runtime left running is gone. A file that cannot be read fails it: who runs is unknown then. */
   static async open(options: ExecutionManagerOptions): Promise<SessionExecutionManager> {
-    const { path, log, onProgress, clock = systemClock } = options;
+    const { path, log, onProgress, lostConversation, clock = systemClock } = options;
     const live = new Map<string, LiveExecution>();
-    const admission = await openSessionAdmission({ path: `${path}.admission.json`, log, clock });
+    const admission = await openSessionAdmission({ path: `${path}.admission.json`, log, clock, lostConversation });
     const takeovers = await SessionTakeovers.open({
       path: `${path}.takeovers.json`,
       log,

@@ -6,11 +6,14 @@ import { executionOriginSchema } from './execution.ts';
 export const launchBlockSchema = z.strictObject({
   id: z.string(),
   resumeId: z.string(),
-  /** A cooldown follows an interrupt by the owner and lapses; a fault follows repeated failures and stays until it is released. */
+  /**
+   * A cooldown follows an interrupt by the owner and lapses. A fault follows repeated failures, or the loss of what was said, and
+   * stays until it is released.
+   */
   kind: z.enum(['user-cooldown', 'execution-fault']),
   createdAt: z.number(),
   expiresAt: z.number().optional(),
-  /** The execution that caused it. */
+  /** The execution that caused it, or the lost conversation. */
   executionId: z.string(),
   actor: executionOriginSchema,
   /** Shown to the owner. */

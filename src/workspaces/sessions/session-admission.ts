@@ -26,12 +26,19 @@ interface AdmissionOptions {
   path: string;
   log: Pick<StructuredLogger, 'tellOwner'>;
   clock: Pick<Clock, 'now'>;
+  lostConversation?: ((resumeId: string) => LostConversation | undefined) | undefined;
+}
+
+/** The agent's own id of a conversation that it should go on with and no longer has, and what to ask the owner. */
+export interface LostConversation {
+  id: string;
+  reason: string;
 }
 
 export type SessionAdmission = Awaited<ReturnType<typeof openSessionAdmission>>;
 
 /** Whether a Session may be started at all. Changes hold at once; the answer of whoever makes one tells whether the file has it. */
-export async function openSessionAdmission({ path, log, clock }: AdmissionOptions) {
+export async function openSessionAdmission({ path, log, clock, lostConversation }: AdmissionOptions) {
   const none: z.infer<typeof fileSchema> = { version: 1, cooldownSeconds: 600, blocks: [], failures: {} };
   const state = (await readStored(path, (content) => fileSchema.parse(content), log)) ?? none;
   // Older releases kept a zero for each Session that ever ran.
@@ -47,6 +54,16 @@ export async function openSessionAdmission({ path, log, clock }: AdmissionOption
   const activeBlocks = (resumeId: string, at = clock.now()): SessionLaunchBlock[] =>
     structuredClone(state.blocks.filter((block) => block.resumeId === resumeId && isActive(block, at)));
 
+  const fault = (resumeId: string, executionId: string, entry: string, reason: string): SessionLaunchBlock => ({
+    id: randomUUID(),
+    resumeId,
+    kind: 'execution-fault',
+    createdAt: clock.now(),
+    executionId,
+    actor: { kind: 'system', entry },
+    reason,
+  });
+
   return {
     cooldownSeconds: (): number => state.cooldownSeconds,
 
@@ -54,6 +71,11 @@ export async function openSessionAdmission({ path, log, clock }: AdmissionOption
     blocks: activeBlocks,
 
     assertAllowed(resumeId: string): void {
+      const lost = lostConversation?.(resumeId);
+      if (lost !== undefined && !state.blocks.some((block) => block.executionId === lost.id)) {
+        state.blocks.push(fault(resumeId, lost.id, 'lost-conversation', lost.reason));
+        file.save().catch(() => undefined); // the next start asks again
+      }
       const blocks = activeBlocks(resumeId);
       if (blocks.length > 0) throw new SessionAdmissionError(blocks);
     },
@@ -92,15 +114,8 @@ export async function openSessionAdmission({ path, log, clock }: AdmissionOption
       const count = (failures.get(resumeId) ?? 0) + 1;
       failures.set(resumeId, count);
       if (count >= FAILURES_TO_BLOCK && !activeBlocks(resumeId).some(({ kind }) => kind === 'execution-fault')) {
-        state.blocks.push({
-          id: randomUUID(),
-          resumeId,
-          kind: 'execution-fault',
-          createdAt: clock.now(),
-          executionId,
-          actor: { kind: 'system', entry: 'session-failure-policy' },
-          reason: `Three consecutive executions failed. Review the failure before allowing another start (${reason}).`,
-        });
+        const told = `Three consecutive executions failed. Review the failure before allowing another start (${reason}).`;
+        state.blocks.push(fault(resumeId, executionId, 'session-failure-policy', told));
       }
       await file.save();
     },

@@ -1,0 +1,34 @@
+import type { AdapterRegistry } from '../adapter-registry.ts';
+import type { HeadlessTaskRegistry } from '../headless/task-registry.ts';
+import type { WorkspaceRegistry } from '../lifecycle/workspace-registry.ts';
+import type { SessionRegistry } from '../session-registry.ts';
+import type { ResumeRegistry } from '../sessions/resume-registry.ts';
+import type { LostConversation } from '../sessions/session-admission.ts';
+
+interface Stores {
+  registry: Pick<WorkspaceRegistry, 'get'>;
+  adapters: Pick<AdapterRegistry, 'get'>;
+  sessionRegistry: Pick<SessionRegistry, 'findByResumeId'>;
+  resumeRegistry: Pick<ResumeRegistry, 'get'>;
+  headlessTasks: Pick<HeadlessTaskRegistry, 'latestForResumeId'>;
+}
+
+/**
+ * Agents keep what was said outside the data home: a restored home may lack it, and some agents delete it after a while. Where the
+ * agent has answered before and would now begin anew without a word, the owner has to know.
+ */
+export const createLostConversations =
+  ({ registry, adapters, sessionRegistry, resumeRegistry, headlessTasks }: Stores) =>
+  (resumeId: string): LostConversation | undefined => {
+    const { wsId = '', agent = '', agentSessionId: id } = resumeRegistry.get(resumeId) ?? {};
+    const adapter = adapters.get(agent);
+    const directory = registry.get(wsId)?.dir;
+    if (id === undefined || directory === undefined || adapter?.hasConversation?.(directory, id) !== false) return undefined;
+    const run = headlessTasks.latestForResumeId(resumeId);
+    const hasAnswered = sessionRegistry.findByResumeId(wsId, resumeId)?.title !== undefined || run?.status === 'done';
+    if (!hasAnswered) return undefined;
+    const reason =
+      `${adapter.displayName} no longer has what was said in this Session. Put its own directory back from a backup, ` +
+      'or allow the Session to begin anew, without what you have agreed there.';
+    return { id, reason };
+  };
