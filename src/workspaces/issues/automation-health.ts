@@ -30,6 +30,8 @@ export interface IssueAutomationFacts {
   /** Never in the past; null when the schedule has no time to come. */
   nextDueAtMs: number | null;
   ownerState: IssueOwnerState;
+  /** Why nothing may start in the exact Session that has the Issue. */
+  sessionBlock?: string | undefined;
   runtime?: IssueAutomationRuntime | undefined;
   latestRun?: { taskId: string; status: HeadlessTaskStatus; failure?: Pick<IssueRunFailure, 'kind' | 'message'> | undefined } | undefined;
 }
@@ -44,13 +46,14 @@ const ownerProblems: Partial<Record<IssueOwnerState, string>> = {
 
 /** What keeps the next run from starting comes before what became of the last one. */
 export function issueAutomationHealth(facts: IssueAutomationFacts): IssueAutomationHealth {
-  const { status, now, nextDueAtMs, ownerState, runtime, latestRun } = facts;
+  const { status, now, nextDueAtMs, ownerState, sessionBlock, runtime, latestRun } = facts;
   const latest = latestRun && { latestTaskId: latestRun.taskId };
   const health = (state: IssueAutomationHealth['state'], message: string): IssueAutomationHealth => ({ state, message, ...latest });
   if (isTerminalStatus(status)) return health('inactive', `Schedule stopped because the Issue is ${status}.`);
   if (latestRun?.status === 'running') return health('running', 'A scheduled run is in progress.');
   const problem = ownerProblems[ownerState];
   if (problem !== undefined) return health('blocked', problem);
+  if (sessionBlock !== undefined) return health('blocked', `${sessionBlock} Open its Session to decide.`);
   if (runtime?.installed === false) {
     const { agent, displayName } = runtime;
     const message = `${displayName} is not installed or not on PATH. Install it before the next scheduled run.`;

@@ -114,6 +114,7 @@ test.for<[facts: Partial<IssueAutomationFacts>, state: string, message: RegExp |
   [{ status: 'done', ...run('failed') }, 'inactive', /because the Issue is done/],
   [{ ownerState: 'unbound', ...run('running') }, 'running', /in progress/],
   [{ ownerState: 'retired', ...run('failed') }, 'blocked', /is retired/],
+  [{ sessionBlock: 'What was said is gone.', ...run('done') }, 'blocked', 'What was said is gone. Open its Session to decide.'],
   [missingAgent, 'blocked', /^Pi is not installed/],
   [run('interrupted', 'launcher_restarted'), 'interrupted', 'It was launcher_restarted.'],
   [run('interrupted'), 'interrupted', /^Brivora stopped/],

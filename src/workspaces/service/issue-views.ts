@@ -28,6 +28,7 @@ import { DEFAULT_INTERVAL_MS, type ScheduleScanner, type ScheduleSnapshot } from
 import { isScheduledIssue, snapshotScheduledIssue, type ScheduledIssue } from '../schedule/scheduled-issue.ts';
 import type { SessionRegistry } from '../session-registry.ts';
 import type { ResumeRegistry } from '../sessions/resume-registry.ts';
+import type { SessionAdmission } from '../sessions/session-admission.ts';
 import { originOfInboxEntry } from '../tool-caller.ts';
 import type { AgentDetection } from './agent-availability.ts';
 import type { IssueObservation } from './issue-observation.ts';
@@ -48,6 +49,7 @@ export interface IssueViewOptions {
   detection: Pick<AgentDetection, 'detectAgents'>;
   launch: Pick<AgentLaunch, 'resolveHeadlessDefaultAgentId'>;
   claims: Pick<ResumeClaims, 'has'>;
+  executions: { admission: Pick<SessionAdmission, 'blocks'> };
   observation: Pick<IssueObservation, 'observeIssueRecords'>;
   provenanceStore: Pick<ArtifactProvenanceStore, 'list'>;
   inboxStore: Pick<InboxStore, 'read'>;
@@ -116,6 +118,7 @@ export function createIssueViews(options: IssueViewOptions) {
       now: moment.now,
       nextDueAtMs,
       ownerState: issueAutomationOwnerState(issue.assignee, owner),
+      sessionBlock: options.executions.admission.blocks(issueAssigneeResumeId(issue.assignee) ?? '')[0]?.reason,
       runtime: issueAutomationRuntime({
         sessionAgent: owner?.agent,
         issueAgent: issue.agent,

@@ -381,7 +381,7 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
     log,
     clock,
   });
-  const issueViews = createIssueViews({ ...stores, markers, scanner, detection, launch, claims, observation, inboxStore });
+  const issueViews = createIssueViews({ ...stores, executions, markers, scanner, detection, launch, claims, observation, inboxStore });
   const issueDiscussion = createIssueDiscussion({ conversation, provenanceStore, connector, log, clock });
   const endInboxActivity = recordInboxActivity(inboxStore, activityJournal);
   const deliveries = createPump({
