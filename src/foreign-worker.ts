@@ -8,6 +8,7 @@ import type { LinkScan } from './workspaces/link-scan.ts';
 
 /** Each module is loaded when it is first needed. */
 const jobs = {
+  readTurnReply: async (path: string) => (await import('./workspaces/headless/turn-reply.ts')).readTurnReply(path),
   readSnapshot: async (file: { workspace: string; path: string }) =>
     (await import('./workspaces/upgrades/snapshot-reader.ts')).readSnapshot(file),
   scanLinks: async (scan: LinkScan) => (await import('./workspaces/link-scan.ts')).scanLinks(scan),

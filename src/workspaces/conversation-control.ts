@@ -1,7 +1,5 @@
 // How people, workspaces and agents put questions to agents. Each question is one turn that runs without a terminal.
 import type { Clock } from '@corvask/base/clock.ts';
-import { isRecord } from '@corvask/base/is-record.ts';
-import { loadJsonFile } from '@corvask/base/json-file.ts';
 import type { StructuredLogger } from '../core/logger.ts';
 import { preferencesPath, readPreferences, rememberRecentChatWorkspace } from '../core/preferences.ts';
 import type { ArtifactProvenanceStore } from '../core/provenance-store.ts';
@@ -14,6 +12,7 @@ import type { ConversationSource, InquirySubject } from './dispatch-communicatio
 import { headlessFailureSummary, readHeadlessStderr } from './headless/run-failure.ts';
 import { headlessLogPaths, type HeadlessTaskRecord, type HeadlessTaskRegistry } from './headless/task-registry.ts';
 import type { HeadlessStructuredOutput } from './headless/structured-output.ts';
+import { readStructuredOutput } from './headless/turn-reply.ts';
 import type { SessionRuntimeSelection } from './launch/session-runtime-binding.ts';
 import { defaultWorkspaces, type WorkspaceResolution } from './lifecycle/default-workspaces.ts';
 import type { WorkspaceMeta } from './lifecycle/workspace-registry.ts';
@@ -248,13 +247,6 @@ export function createWorkspaceConversationControl({
       return read(taskId);
     },
   };
-}
-
-/** Of a turn; null when there is none that can be used. */
-export async function readStructuredOutput(path: string): Promise<HeadlessStructuredOutput | null> {
-  const stored = await loadJsonFile(path).catch(() => undefined);
-  const isUsable = isRecord(stored) && stored['schemaVersion'] === 1 && Array.isArray(stored['blocks']);
-  return isUsable ? (stored as unknown as HeadlessStructuredOutput) : null;
 }
 
 const askedBy = (source: ConversationSource) => {

@@ -9,7 +9,7 @@ async function inquiries() {
   await at.session('resume-ada');
   const inboxStore = await openInboxStore({ home: at.home.root, log: at.log });
   const sessionRegistry = { get: () => undefined };
-  const call = routeClient(createInquiryRoutes({ ...at, sessionRegistry }, inboxStore));
+  const call = routeClient(createInquiryRoutes({ ...at, sessionRegistry, headlessLogsDir: at.home.path('logs') }, inboxStore));
   const report = (resumeId?: string) =>
     inboxStore.append({ workspaceId: 'desk', body: 'Gold fell.', ...(resumeId && { origin: { kind: 'interactive', resumeId } }) });
   return { ...at, call, report, [Symbol.asyncDispose]: () => at[Symbol.asyncDispose]() };

@@ -1,11 +1,12 @@
 import { Hono, type Context } from 'hono';
+import { foreignWork } from '../../core/foreign-work.ts';
 import { HttpError, readJson, refusal } from '../../core/http-error.ts';
 import type { InboxStore } from '../../core/inbox-store.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
 import type { ConversationAskInput, WorkspaceConversationControl } from '../../workspaces/conversation-control.ts';
 import type { ConversationTarget } from '../../workspaces/conversation.ts';
-import { projectTurnProgress } from '../../workspaces/headless/run-progress.ts';
-import type { HeadlessTaskRecord, HeadlessTaskRegistry } from '../../workspaces/headless/task-registry.ts';
+import { headlessLogPaths, type HeadlessTaskRecord, type HeadlessTaskRegistry } from '../../workspaces/headless/task-registry.ts';
+import type { TurnReply } from '../../workspaces/headless/turn-reply.ts';
 import { issueAssigneeResumeId } from '../../workspaces/issues/issue-assignee.ts';
 import type { IssueDetail } from '../../workspaces/issues/issue-detail.ts';
 import { originOfInboxEntry, type CallerRecords } from '../../workspaces/tool-caller.ts';
@@ -15,10 +16,12 @@ import type { WorkspaceService } from '../../workspaces/service/workspace-servic
 
 const MAX_PROMPT_CHARS = 16_000;
 const LIST_LIMIT = 50;
+const MOST_KNOWN = 200;
 
 export interface InquiryRouteService extends CallerRecords, Pick<WorkspaceService, 'issueDetail'> {
   headlessTasks: Pick<HeadlessTaskRegistry, 'get' | 'list'>;
-  conversation: Pick<WorkspaceConversationControl, 'ask' | 'read'>;
+  headlessLogsDir: string;
+  conversation: Pick<WorkspaceConversationControl, 'ask'>;
 }
 
 type Filter = NonNullable<Parameters<HeadlessTaskRegistry['list']>[0]>['inquiry'];
@@ -30,6 +33,19 @@ export function createInquiryRoutes(service: InquiryRouteService, inboxStore: Pi
   /** A Session that is open in a terminal may be waited for until the page gives up, and asks once more. That is no second question. */
   const asking = new Map<string, ReturnType<typeof conversation.ask>>();
 
+  /** Of turns that are over: the open page asks every few seconds, and what a turn has put out may be long. */
+  const replies = new Map<string, TurnReply>();
+
+  async function replyOf({ taskId, status }: HeadlessTaskRecord): Promise<TurnReply> {
+    const known = replies.get(taskId);
+    if (known !== undefined) return known;
+    const { structured } = headlessLogPaths(service.headlessLogsDir, taskId);
+    const reply = await foreignWork('readTurnReply', structured).catch((): TurnReply => ({ assistantText: null, progress: undefined }));
+    if (status !== 'running') replies.set(taskId, reply);
+    if (replies.size > MOST_KNOWN) replies.delete(replies.keys().next().value!);
+    return reply;
+  }
+
   const list = async (c: Context, inquiry: Filter) => {
     const tasks = headlessTasks.list({ inquiry, limit: LIST_LIMIT });
     return c.json({ inquiries: await Promise.all(tasks.map(rowOf)) });
@@ -37,7 +53,7 @@ export function createInquiryRoutes(service: InquiryRouteService, inboxStore: Pi
 
   async function rowOf(task: HeadlessTaskRecord) {
     const { taskId, resumeId, wsId: workspaceId, agent, status, startedAt, finishedAt, durationMs, error, inquiry } = task;
-    const structured = (await conversation.read(taskId))?.structured;
+    const reply = await replyOf(task);
     return {
       taskId,
       resumeId,
@@ -49,8 +65,8 @@ export function createInquiryRoutes(service: InquiryRouteService, inboxStore: Pi
       durationMs,
       error,
       inquiry,
-      assistantText: structured?.assistantText ?? task.progress?.assistantText ?? null,
-      progress: task.progress ?? (structured ? projectTurnProgress(structured) : undefined),
+      assistantText: reply.assistantText ?? task.progress?.assistantText ?? null,
+      progress: task.progress ?? reply.progress,
     };
   }
 

@@ -2,9 +2,9 @@
 import { open } from 'node:fs/promises';
 import { errorCode } from '@corvask/base/error-code.ts';
 import type { CliAdapter } from '../cli-adapter.ts';
-import { readStructuredOutput } from '../conversation-control.ts';
 import { headlessLogPaths } from './task-registry.ts';
 import { parseHeadlessOutputText, type HeadlessStructuredOutput } from './structured-output.ts';
+import { readStructuredOutput } from './turn-reply.ts';
 
 const PARSED_BYTES = 2 * 1024 * 1024;
 

@@ -4,7 +4,7 @@ import { errorCode } from '@corvask/base/error-code.ts';
 import { followInside } from '@corvask/base/inside-directory.ts';
 import type { StructuredLogger } from '#src/core/logger.ts';
 import type { ArtifactProvenanceStore } from '#src/core/provenance-store.ts';
-import { readStructuredOutput } from '../conversation-control.ts';
+import { readStructuredOutput } from '../headless/turn-reply.ts';
 import { headlessLogPaths, type HeadlessTaskRegistry } from '../headless/task-registry.ts';
 import { recordIssueCommentReply } from '../issues/comment-reply.ts';
 import { readIssueComments, updateIssueCommentDelivery, type IssueComment } from '../issues/issue-comments.ts';
