@@ -90,6 +90,8 @@ test('a login opens the API, and its cookie changes nothing for other sites', as
   expect((await login({ token: '' })).status).toBe(400);
   expect((await login({ token: 'wrong' })).status).toBe(401);
   expect((await login({ token, more: 'x'.repeat(10_000) })).status).toBe(413);
+  const guesses = await Promise.all(Array.from({ length: 20 }, async () => (await login({ token: 'guess' })).status));
+  expect(new Set(guesses)).toEqual(new Set([401, 429]));
   const answer = await login({ token });
   expect(await answer.json()).toEqual({ ok: true });
   const [cookie = '', ...attributes] = (answer.headers.get('set-cookie') ?? '').split('; ');

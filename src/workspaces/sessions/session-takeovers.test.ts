@@ -200,7 +200,10 @@ test('refuses a Session that wants itself and more than a hundred at once; a res
   await using session = await opened(terminal);
   const { takeovers } = session;
   await expect(takeovers.acquire(target, { ...issue, resumeId: 'amber-fox' }, 60)).rejects.toMatchObject({ code: 'own_takeover' });
-  const all = Array.from({ length: 100 }, (_, index) => takeovers.acquire({ ...target, resumeId: `s${index}` }, issue, 60));
+  const eager = { ...issue, resumeId: 'eager-bee' };
+  const many = Array.from({ length: 11 }, (_, index) => takeovers.acquire({ ...target, resumeId: `e${index}` }, eager, 60));
+  await expect(many.at(-1)).rejects.toMatchObject({ code: 'takeover_queue_full' });
+  const all = Array.from({ length: 90 }, (_, index) => takeovers.acquire({ ...target, resumeId: `s${index}` }, issue, 60));
   for (const asked of all) asked.catch(() => undefined);
   await expect(takeovers.acquire(target, issue, 60)).rejects.toMatchObject({ code: 'takeover_queue_full' });
   await takeovers.configure(90);

@@ -35,6 +35,8 @@ const fileSchema = z.strictObject({ version: z.literal(1), idleSeconds: idleSeco
 
 const KEPT_FINISHED = 500;
 const MAX_WAITING = 100;
+/** Of one Session that asks, so that the owner and his schedule find room. */
+const MAX_OF_ONE = 10;
 const LOOK_EVERY_MS = 250;
 
 const sentences = {
@@ -152,7 +154,8 @@ export class SessionTakeovers {
     this.#options.assertAllowed(resumeId);
     if (this.#closed) throw new TakeoverError('takeover_unavailable');
     if (origin.resumeId === resumeId) throw new TakeoverError('own_takeover');
-    if (this.#waiters.length >= MAX_WAITING) throw new TakeoverError('takeover_queue_full');
+    const sameAsker = this.#waiters.filter(({ request }) => origin.resumeId !== undefined && request.origin.resumeId === origin.resumeId);
+    if (this.#waiters.length >= MAX_WAITING || sameAsker.length >= MAX_OF_ONE) throw new TakeoverError('takeover_queue_full');
     const requestedAt = this.#options.clock.now();
     const times = { requestedAt, idleSeconds, deadline: requestedAt + idleSeconds * 1000 };
     const request = requestSchema.parse({ id: randomUUID(), workspaceId, recordId, resumeId, origin, ...times, state: 'pending' });
