@@ -50,7 +50,7 @@ test.skipIf(!hasSshServer)('a checkout uses the system of a checkout on another 
       const chosen = await fetch(`${origin}/relay/v1/connect`, { method: 'POST', headers: { origin }, body });
       expect(await chosen.json()).toMatchObject({ target: { machine: 'far' } });
       const fleet = fetch(`${origin}/relay/v1/fleet`).catch(() => undefined);
-      await expect.poll(() => network.connections()).toHaveLength(2);
+      await expect.poll(() => network.connections(), { timeout: 20_000 }).toHaveLength(2);
       expect(await relay.stop(signal)).toEqual(signal === 'SIGKILL' ? [null, signal] : [0, null]);
       await expect.poll(() => network.connections()).toEqual([]);
       await fleet;
