@@ -200,6 +200,10 @@ browserTest('no page but the owner’s own sends his orders, reads his settings 
   expect(await rebound.evaluate(`fetch('/api/config').then(({ status }) => status)`)).toBe(401);
   await delay(500); // for what nobody waits for
 
+  const linked = await owner.open(`http://127.0.0.1:${agent.port}/`);
+  await linked.evaluate(`location = '${system.url}/api/market-data/hub-status?baseUrl=http://127.0.0.1:${probe.port}'`);
+  await linked.getByText('origin not allowed').waitFor();
+
   expect(probe.asked).toEqual([]);
   expect((await system.get(`${wallet}/status`)).body).toMatchObject({ pendingHash: hash });
   await relay.close();

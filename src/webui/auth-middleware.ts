@@ -28,7 +28,9 @@ export function createAuthMiddleware({ settings, sessions }: { settings: WebSett
     const { caller } = peerOf(c);
     // The path as the router matches it: in the address as sent, "/%61pi/" would hide an API path.
     const { method, path } = c.req;
-    if (caller === 'foreign page' && path.startsWith('/api/')) {
+    // A link elsewhere may lead to a page or a file, and set nothing else off.
+    const isLinked = c.req.header('origin') === undefined && /^(cross|same)-site$/.test(c.req.header('sec-fetch-site') ?? '');
+    if (path.startsWith('/api/') && (caller === 'foreign page' || (isLinked && !isShownFile(method, path)))) {
       return c.json({ error: 'Forbidden: origin not allowed', code: 'CSRF_ORIGIN' }, 403);
     }
     if (caller === 'owner' || settings.authDisabled || isPublic(method, path)) return next();

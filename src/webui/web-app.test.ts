@@ -52,6 +52,7 @@ async function openApp(env: Record<string, string> = {}, files: Record<string, s
 
 const here = { host: '127.0.0.1:47331' };
 const away = { from: '10.0.0.7' };
+const link = { 'sec-fetch-mode': 'navigate', 'sec-fetch-dest': 'document' };
 const evil = { origin: 'https://evil.example' };
 const proxied = { BRIVORA_TRUSTED_PROXIES: ' 10.0.0.1, ' };
 
@@ -60,6 +61,9 @@ test.for<[status: number, method: string, path: string, headers: object, peer?: 
   [200, 'POST', '/api/secrets', { ...here, origin: 'http://127.0.0.1:47331' }],
   [403, 'GET', '/api/secrets', { ...here, ...evil }],
   [401, 'GET', '/api/secrets', { host: 'evil.example' }],
+  [403, 'GET', '/%61pi/secrets', { ...here, ...link, 'sec-fetch-site': 'cross-site' }],
+  [200, 'GET', '/api/secrets', { ...here, ...link, 'sec-fetch-site': 'none' }],
+  [200, 'GET', '/', { ...here, ...link, 'sec-fetch-site': 'cross-site' }],
   [401, 'GET', '/api/secrets', { ...here, 'x-forwarded-for': '1.2.3.4' }],
   [401, 'GET', '/api/secrets', here, {}, proxied],
   [401, 'GET', '/api/secrets', here, away],

@@ -49,11 +49,12 @@ export function createWebApp({ project, settings, sessions, home, interfaceBundl
   return {
     fetch(request, peer) {
       const { incoming } = peer as Pick<WebPeer, 'incoming'>;
-      const { [PROJECT_HEADER]: wanted, origin = '' } = incoming.headers;
+      const { [PROJECT_HEADER]: wanted, 'sec-fetch-mode': mode, origin = '' } = incoming.headers;
       if (isForOtherProject(wanted, project)) return Response.json({ error: otherProjectMessage }, { status: 409 });
       const answer = (caller: Caller) => {
-        const isListed = trustedOrigins.includes(origin); // its browser asks for more headers
-        return (caller === 'owner' && !isListed ? open.fetch : others)(request, { ...(peer as object), caller });
+        // The browser of a listed page asks for more headers, and whatever is opened may have been linked from elsewhere.
+        const isGuarded = mode === 'navigate' || trustedOrigins.includes(origin);
+        return (caller === 'owner' && !isGuarded ? open.fetch : others)(request, { ...(peer as object), caller });
       };
       const caller = whoIs(incoming, settings);
       return typeof caller === 'string' ? answer(caller) : caller.then(answer);
