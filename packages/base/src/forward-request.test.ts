@@ -1,6 +1,6 @@
 import { once } from 'node:events';
 import { createServer, type RequestListener } from 'node:http';
-import { connect, type AddressInfo } from 'node:net';
+import { connect, createServer as createTcpServer, type AddressInfo } from 'node:net';
 import { expect, test } from 'vitest';
 import { connectionHeaders, forwardRequest, headersWithout } from './forward-request.ts';
 
@@ -38,4 +38,29 @@ test('a server that refuses a large body is heard, and the next request on the s
   await expect.poll(() => answers, { timeout: 20_000 }).toContain('next');
   expect(answers.match(/HTTP\/1.1 \d+/g)).toEqual(['HTTP/1.1 413', 'HTTP/1.1 200']);
   client.destroy();
+});
+
+test.for([
+  ['HTTP/1.1 200 x\u0001y\r\ncontent-length: 2\r\n\r\nok', 200, 'ok'],
+  ['HTTP/1.1 101 Now\r\nconnection: upgrade\r\nupgrade: other\r\n\r\n', 502, 'changed the protocol'],
+  ['HTTP/1.1 200 OK\r\nx: a\u0001b\r\ncontent-length: 2\r\n\r\nok', 502, ''],
+  ['nonsense\r\n\r\n', 502, ''],
+] as const)('an answer of %j is passed on as %i', async ([text, status, body]) => {
+  const server = createTcpServer((socket) => socket.on('error', () => undefined).once('data', () => socket.write(text))).listen(
+    0,
+    '127.0.0.1',
+  );
+  await once(server, 'listening');
+  using proxy = await served(
+    (incoming, outgoing) =>
+      void forwardRequest(incoming, outgoing, {
+        origin: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
+        headers: {},
+        answerHeaders: (answer) => headersWithout(answer, connectionHeaders),
+        refuse: (error) => outgoing.writeHead(502).end(String(error)),
+      }),
+  );
+  const answer = await fetch(`http://127.0.0.1:${proxy.port}`);
+  expect([answer.status, await answer.text()]).toEqual([status, expect.stringContaining(body)]);
+  server.close();
 });

@@ -35,6 +35,10 @@ export async function forwardRequest(
     const end = () => upstream.destroy(new Error('The connection was ended'));
     signal?.addEventListener('abort', end); // the request's own option for it costs a twentieth of all
     upstream.on('error', () => undefined); // the awaited answer tells it
+    upstream.once('upgrade', (_, socket) => {
+      socket.destroy();
+      upstream.emit('error', new Error('The server changed the protocol, and nobody had asked for that'));
+    });
     outgoing.once('close', () => {
       signal?.removeEventListener('abort', end);
       incoming.unpipe(upstream).resume(); // the client's next request comes behind what is left of this one
@@ -45,11 +49,15 @@ export async function forwardRequest(
       upstream.end();
     } else incoming.pipe(upstream);
     const [answer] = (await once(upstream, 'response')) as [IncomingMessage];
-    outgoing.writeHead(answer.statusCode ?? 502, answer.statusMessage, answerHeaders(answer));
+    outgoing.writeHead(answer.statusCode ?? 502, answerHeaders(answer)); // its words for the status may hold anything
     await pipeline(answer, outgoing);
   } catch (error) {
-    if (outgoing.headersSent) outgoing.destroy(); // the client must see that the answer broke off
-    else refuse(error);
+    try {
+      if (outgoing.headersSent) outgoing.destroy(); // the client must see that the answer broke off
+      else refuse(error);
+    } catch {
+      outgoing.destroy(); // what came of the answer is in the way of another one
+    }
   }
 }
 
