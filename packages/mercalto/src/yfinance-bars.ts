@@ -109,13 +109,12 @@ async function fetchBars(session: YfinanceSession, wanted: Query, call: Provider
   }
   if (series?.timestamp === undefined) return [];
   const quote = series.indicators.quote[0] ?? {};
-  // Swedish writes "2030-01-31 09:30:00".
-  const local = new Intl.DateTimeFormat('sv-SE', { timeZone: series.meta.exchangeTimezoneName, dateStyle: 'short', timeStyle: 'medium' });
+  const local = localTime(series.meta.exchangeTimezoneName);
   const firstDay = isoDay(first);
   const bars: Bar[] = [];
   let began = -Infinity;
   for (const [index, seconds] of series.timestamp.entries()) {
-    const [day = '', time = ''] = local.format(seconds * 1000).split(' ');
+    const [day = '', time = ''] = local(seconds * 1000);
     if (day < firstDay || (wanted.end_date !== undefined && day > wanted.end_date)) continue;
     const at = (column: keyof typeof quote) => quote[column]?.[index] ?? null;
     const prices = { open: at('open'), high: at('high'), low: at('low'), close: at('close'), volume: at('volume') };
@@ -130,6 +129,26 @@ async function fetchBars(session: YfinanceSession, wanted: Query, call: Provider
     else if (bar.close !== null) bars[bars.length - 1] = bar; // a day is told whole each time
   }
   return bars;
+}
+
+/**
+ * The day and the time that a clock in the zone shows. Asking the platform for each of many thousand moments takes long, so that of
+ * each day only its two ends are asked for, unless the clocks were changed between them.
+ */
+function localTime(timeZone: string): (ms: number) => string[] {
+  // Swedish writes "2030-01-31 09:30:00".
+  const written = new Intl.DateTimeFormat('sv-SE', { timeZone, dateStyle: 'short', timeStyle: 'medium' });
+  const offsetAt = (ms: number) => Date.parse(`${written.format(ms).replace(' ', 'T')}Z`) - ms;
+  const offsets = new Map<number, number | undefined>();
+  return (ms) => {
+    const begin = Math.floor(ms / dayMs) * dayMs;
+    if (!offsets.has(begin)) {
+      const offset = offsetAt(begin);
+      offsets.set(begin, offset === offsetAt(begin + dayMs) ? offset : undefined);
+    }
+    const offset = offsets.get(begin);
+    return offset === undefined ? written.format(ms).split(' ') : new Date(ms + offset).toISOString().slice(0, 19).split('T');
+  };
 }
 
 const intervalSeconds: Partial<Record<Interval, number>> = { '1m': 60, '5m': 300, '15m': 900, '30m': 1800, '1h': 3600 };

@@ -1,4 +1,5 @@
 import type { Clock } from '@corvask/base/clock.ts';
+import { resultWithin } from '@corvask/base/time-limit.ts';
 import type { UTAAccountSDK } from '../../../services/uta-client/uta-account-sdk.ts';
 import type { SymbolSearchResult } from '../symbol-search/symbol-search.ts';
 import { accountRequest, barToOhlcv } from './account-bars.ts';
@@ -33,8 +34,13 @@ export interface BarServiceNeeds {
   log: Pick<Console, 'warn'>;
 }
 
+/** What vendors know does not wait longer for the trading accounts. */
+const ACCOUNTS_MS = 6000;
+
 export function createBarService(needs: BarServiceNeeds): BarService {
   const { clients, searchSymbols, utaManager, vendorProviders, clock, log } = needs;
+
+  const soon = <T>(answer: Promise<T>) => resultWithin(answer, ACCOUNTS_MS, clock, 'The trading accounts do not answer');
 
   async function vendorBars(instrument: VendorInstrument, window: CheckedWindow): Promise<BarSeries> {
     const { provider, assetClass, symbol } = instrument;
@@ -80,8 +86,8 @@ export function createBarService(needs: BarServiceNeeds): BarService {
       const most = Number.isFinite(limit) ? Math.min(Math.max(Math.floor(limit), 1), 100) : 20;
       const [symbols, contracts, capabilities] = await Promise.allSettled([
         searchSymbols(query, most),
-        utaManager.searchContracts(query),
-        utaManager.getBarCapabilities(),
+        soon(utaManager.searchContracts(query)),
+        soon(utaManager.getBarCapabilities()),
       ]);
       const known = capabilities.status === 'fulfilled' ? capabilities.value : new Map<string, string>();
       const atVendors = symbols.status === 'fulfilled' ? symbols.value.map((hit) => vendorCandidate(hit, vendorProviders)) : [];

@@ -1,9 +1,14 @@
+import { systemClock, type Clock } from '@corvask/base/clock.ts';
+import { resultWithin } from '@corvask/base/time-limit.ts';
 import type { ContractSearchHit } from '@corvask/uta-protocol/contract-search.ts';
 import { normalizeBrokerSearchPattern, type AssetClass } from '@corvask/uta-protocol/search-pattern.ts';
 import type { UTAManager } from './uta-manager.ts';
 
+/** Somebody types, and the other accounts have answered. */
+const LIMIT_MS = 4000;
+
 /**
- * Searches one account, or all that serve market data. One that fails has no hits. The asset class only shapes the pattern:
+ * Searches one account, or all that serve market data. One that fails or is silent has no hits. The asset class only shapes the pattern:
  * hits are not filtered by it.
  */
 export async function searchTradeableContracts({
@@ -11,18 +16,20 @@ export async function searchTradeableContracts({
   pattern,
   assetClass = 'unknown',
   source,
+  clock = systemClock,
 }: {
   manager: Pick<UTAManager, 'resolve'>;
   pattern: string;
   assetClass?: AssetClass;
   source?: string | undefined;
+  clock?: Clock;
 }): Promise<ContractSearchHit[]> {
   const text = normalizeBrokerSearchPattern(pattern, assetClass);
   if (!text) return [];
   const targets = source ? manager.resolve(source) : manager.resolve().filter(({ asVendor }) => asVendor);
   const hits = await Promise.all(
     targets.map(async (account): Promise<ContractSearchHit[]> => {
-      const found = await account.searchContracts(text).catch(() => []);
+      const found = await resultWithin(account.searchContracts(text), LIMIT_MS, clock, 'silent').catch(() => []);
       return found.map(({ contract, derivativeSecTypes }) => {
         const kind = account.broker.assetClassFor?.(contract);
         return { source: account.id, contract, ...(derivativeSecTypes && { derivativeSecTypes }), ...(kind && { assetClass: kind }) };

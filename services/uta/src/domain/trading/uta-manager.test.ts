@@ -224,9 +224,11 @@ test('a broker that does not answer hides no other account', async () => {
   const { manager, start, brokers, clock } = opened;
   await start('silent', 'well');
   Object.assign(brokers[0] ?? {}, { getAccount: never, getPositions: never, searchContracts: never });
-  const asked = Promise.all([manager.getAggregatedEquity(), searchTradeableContracts({ manager, pattern: 'AAPL' })]);
-  await clock.advance(20_000);
-  const [equity, hits] = await asked;
+  const [asked, search] = [manager.getAggregatedEquity(), searchTradeableContracts({ manager, pattern: 'AAPL', clock })];
+  await clock.advance(4000);
+  const hits = await search; // somebody types it, and waits
+  await clock.advance(16_000);
+  const equity = await asked;
   expect([equity.totalEquity, hits.map(({ source }) => source)]).toEqual(['100000', ['well']]);
   await Promise.all([manager.getAggregatedEquity(), clock.advance(20_000)]);
   expect(manager.get('silent')?.health).toBe('degraded');
