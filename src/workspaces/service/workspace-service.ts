@@ -21,6 +21,7 @@ import { createWorkspaceConversationControl } from '../conversation-control.ts';
 import { createGit } from '../git.ts';
 import type { CliCommands } from '../harness/harness-policy.ts';
 import { HarnessSurfaceManager } from '../harness/harness-surfaces.ts';
+import { removeOldLogs } from '../headless/old-logs.ts';
 import { HeadlessTaskRegistry } from '../headless/task-registry.ts';
 import { startDeskInbound } from '../issues/desk-inbound.ts';
 import { IssueChangeTracker } from '../issues/issue-change-tracker.ts';
@@ -392,6 +393,13 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
   });
   deliveries.start();
   void deliveries.runNow();
+  const oldLogs = createPump({
+    name: 'old-run-logs',
+    every: '1d',
+    onTick: async () => void (await removeOldLogs(headlessLogsDir, clock.now())),
+    clock,
+  });
+  oldLogs.start();
   const deskInbound = startDeskInbound({
     registry,
     headlessTasks,
@@ -420,6 +428,7 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
       stopping('chat', () => deskInbound.stop()), // first: what is refused from now on is no answer
       stopping('updates', () => workspaceUpdates.stop()),
       stopping('deliveries', () => deliveries.stop()),
+      stopping('old logs', () => oldLogs.stop()),
       stopping('scanner', () => scanner.stop()),
       stopping('surfaces', () => harnessSurfaces.dispose()),
       agents(),

@@ -8,6 +8,7 @@ import * as z from 'zod';
 import { sessionRuntimeBindingSchema, type SessionRuntimeBinding } from '../launch/session-runtime-binding.ts';
 import type { WorkspaceCatalogRecord } from '../lifecycle/workspace-catalog.ts';
 import type { WorkspaceMeta } from '../lifecycle/workspace-registry.ts';
+import { excludeFromGit } from '../git-exclude.ts';
 import { readWorkspaceBytesNow, writeWorkspaceFile } from '../workspace-files.ts';
 import { MANAGER_WORKSPACE_ID } from '../workspace-manager.ts';
 
@@ -62,6 +63,8 @@ export const sameBinding = (a: SessionRuntimeBinding | undefined, b: SessionRunt
 export class SessionDossiers {
   readonly #placesOf: (wsId: string) => readonly DossierPlace[];
   readonly #writes = new WriteQueue();
+  /** The directories whose git ignores dossiers. */
+  readonly #excluded = new Set<string>();
 
   constructor(placesOf: (wsId: string) => readonly DossierPlace[]) {
     this.#placesOf = placesOf;
@@ -110,6 +113,11 @@ export class SessionDossiers {
     const [place] = this.#placesOf(wsId);
     if (place === undefined) {
       throw new SessionDossierError('workspace_unavailable', `Workspace ${wsId} is unavailable for Session dossier storage`);
+    }
+    if (!this.#excluded.has(place.root)) {
+      // There are thousands after a year. They travel with the workspace, and are no part of its history.
+      await excludeFromGit(place.root, [`/${place.directory}/`]).catch(() => undefined);
+      this.#excluded.add(place.root);
     }
     const dossier: SessionDossier = { version: 1, resumeId, agent, ai, displayName };
     await writeWorkspaceFile(place.root, join(place.directory, fileName(resumeId)), jsonText(dossier), { mode: 0o600 });
