@@ -90,6 +90,7 @@ export async function composeRuntime({ roots, env, fetch, stops }: RuntimeOption
   const proofs = createCallerProofs();
   const entities = createEntityStore({ home, log });
   const inboxStore = await openInboxStore({ home, log, onProgress: starting.step('Reading the Inbox') });
+  stops.add('Inbox', () => inboxStore.close());
   const connectorAddress = { baseUrl: resolveConnectorUrl(env), project: project.id };
   const connector = createConnectorClient(connectorAddress);
   const workspaces = await createWorkspaceService({

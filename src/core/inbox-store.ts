@@ -170,6 +170,8 @@ export async function openInboxStore({
       return found;
     },
 
+    close: (): Promise<void> => entries.close(),
+
     /** Both call the listener once the file has changed, and give the way to stop listening. */
     onAppended(listener: (entry: InboxEntry) => void): () => void {
       appended.add(listener);

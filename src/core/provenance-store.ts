@@ -82,6 +82,10 @@ export class ArtifactProvenanceStore {
   latest(query: ProvenanceQuery = {}): ProvenanceRecord | null {
     return this.list({ ...query, limit: 1 })[0] ?? null;
   }
+
+  close(): Promise<void> {
+    return this.#records.close();
+  }
 }
 
 const ofAct = (fingerprint: string): string => `act ${fingerprint}`;

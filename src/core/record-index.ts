@@ -74,8 +74,11 @@ export class RecordIndex {
     this.#database = this.#open();
   }
 
+  /** Lets go of its files. What is still asked for then finds nothing, and what is put is read from the log at the next start. */
   close(): void {
+    this.#counts.clear();
     this.#database.close();
+    this.#database = openTables(':memory:', this.#options.version);
   }
 
   /** For a time in which very much is put: memory makes up for the disk, and what is lost in a crash is put again. */

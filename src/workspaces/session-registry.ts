@@ -144,6 +144,10 @@ export class SessionRegistry {
     });
   }
 
+  close(): Promise<void> {
+    return this.#records.close();
+  }
+
   #only(list: string): SessionRecord | undefined {
     return this.#records.newest({ list, limit: 1 })[0];
   }

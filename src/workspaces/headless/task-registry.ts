@@ -228,6 +228,10 @@ export class HeadlessTaskRegistry {
     return this.#tasks.newest({ list: listNames.comment(comment), limit: 1 })[0];
   }
 
+  close(): Promise<void> {
+    return this.#tasks.close();
+  }
+
   #freeId(): string {
     const taskId = `run-${randomBytes(6).toString('base64url')}`;
     return this.get(taskId) === null ? taskId : this.#freeId();

@@ -395,8 +395,10 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
   void deliveries.runNow();
   const oldLogs = createPump({
     name: 'old-run-logs',
-    every: '1d',
-    onTick: async () => void (await removeOldLogs(headlessLogsDir, clock.now())),
+    every: '24h',
+    onTick: async () => {
+      await removeOldLogs(headlessLogsDir, clock.now());
+    },
     clock,
   });
   oldLogs.start();
@@ -433,6 +435,8 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
       stopping('surfaces', () => harnessSurfaces.dispose()),
       agents(),
     ]);
+    const records = [sessionRegistry, resumeRegistry, headlessTasks, provenanceStore, conversationLog, activityJournal, executions];
+    await stopping('records', () => Promise.all(records.map((store) => store.close())));
   }
 
   return {

@@ -128,6 +128,10 @@ export class AgentConversationLog {
     return asked.flatMap(({ taskId }) => (this.#end(taskId) === undefined ? [taskId] : []));
   }
 
+  close(): Promise<void> {
+    return this.#events.close();
+  }
+
   #end(taskId: string): Completed | undefined {
     const [end] = this.#events.newest({ list: endOf(taskId), limit: 1 });
     return end === undefined || isDispatched(end) ? undefined : end;

@@ -78,6 +78,8 @@ export async function openExecutionJournal({ path, log, onProgress }: ExecutionJ
       return [...old, ...recent].toSorted((a, b) => a.requestedAt - b.requestedAt).slice(-LISTED);
     },
 
+    close: (): Promise<void> => history.close(),
+
     async find(executionId: string): Promise<Readonly<SessionExecutionRecord> | undefined> {
       return records.get(executionId) ?? history.get(executionId);
     },

@@ -254,6 +254,11 @@ export class SessionExecutionManager {
     await Promise.all(this.#ends);
   }
 
+  /** To be called last. */
+  close(): Promise<void> {
+    return this.#journal.close();
+  }
+
   #isLive(live: LiveExecution): boolean {
     return this.#live.get(live.record.resumeId) === live;
   }

@@ -250,6 +250,10 @@ export class ResumeRegistry {
     await this.#records.flush();
   }
 
+  close(): Promise<void> {
+    return this.#records.close();
+  }
+
   /** The identity with what its dossier says now. */
   #whole(stored: StoredIdentity): ResumeIdentityRecord {
     const { ai: runtimeBinding, displayName } = this.#dossierOf(stored);
