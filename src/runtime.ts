@@ -137,6 +137,11 @@ export async function composeRuntime({ roots, env, fetch, stops }: RuntimeOption
     connectorSupport: createConnectorSupportRoutes({ home, service: workspaces, toolCenter }),
     log,
   });
+  const taken = env['BRIVORA_MCP_TAKEN'];
+  if (taken !== undefined) {
+    const where = 'Choose another one in the settings of the tools, then start Brivora again.';
+    log.tellOwner('mcp.port_taken', `MCP is off, since another program uses its port ${taken}. ${where}`);
+  }
   if (!localCliOnWeb || mcpBaseUrl !== undefined) {
     const listener = await tools.listen({ port: config.mcp.port, mcp: mcpBaseUrl !== undefined, trustedOrigins: web.trustedOrigins });
     stops.add('tool listener', () => void listener.close());

@@ -64,6 +64,14 @@ test('a pinned port that is taken ends the start, unless nothing will use it', a
   await expect(select(home.root, { BRIVORA_UTA_PORT: ` ${taken.port} ` })).rejects.toThrow('from BRIVORA_UTA_PORT');
 });
 
+test('another program on the MCP port of the settings costs MCP alone', async () => {
+  await using taken = await holder('127.0.0.1');
+  await using home = await tempHome({ 'data/config/mcp.json': { enabled: true, port: taken.port } });
+  const { mcpPort, takenMcpPort, webPort } = await select(home.root);
+  expect([mcpPort, takenMcpPort, webPort === undefined]).toEqual([undefined, taken.port, false]);
+  await expect(select(home.root, { BRIVORA_MCP_PORT: String(taken.port) })).rejects.toThrow('from BRIVORA_MCP_PORT');
+});
+
 test('a home without trading gets a trading port of its own too', async () => {
   await using home = await tempHome();
   const { utaPort } = await select(home.root, {}, 'lite');

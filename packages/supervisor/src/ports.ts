@@ -95,6 +95,8 @@ export interface SelectedPorts {
   webPort?: number;
   /** Only when MCP is on. */
   mcpPort?: number;
+  /** MCP stays off, since another program has this port. */
+  takenMcpPort?: number;
   utaPort: number;
   connectorPort: number;
   utaUrl: string;
@@ -120,9 +122,14 @@ export async function selectPorts({
   const mcp = readMcpConfigFile(home);
   const mcpOn = parseEnabledEnv(env['BRIVORA_MCP_ENABLED']) ?? mcp.enabled;
   const webPort = web ? await claimPort('web', 'BRIVORA_WEB_PORT', env, file.web, DEFAULT_WEB_PORT_START, claims) : undefined;
-  const mcpPort = mcpOn
-    ? await claimPort('mcp', 'BRIVORA_MCP_PORT', env, file.mcp ?? mcp.port, DEFAULT_WEB_PORT_START + 1, claims)
-    : undefined;
+  const isMcpPinned = Boolean(env['BRIVORA_MCP_PORT']) || file.mcp !== undefined;
+  // The port of the settings is one that other programs use too. It must not keep the owner from the page where he changes it.
+  const takenMcpPort =
+    mcpOn && !isMcpPinned && mcp.port !== undefined && !claims.has(mcp.port) && !(await claims.claim(mcp.port)) ? mcp.port : undefined;
+  const mcpPort =
+    mcpOn && takenMcpPort === undefined
+      ? await claimPort('mcp', 'BRIVORA_MCP_PORT', env, file.mcp ?? mcp.port, DEFAULT_WEB_PORT_START + 1, claims)
+      : undefined;
   const utaDefault = (mcpPort ?? DEFAULT_WEB_PORT_START) + 1;
   const uta = selectPort('BRIVORA_UTA_PORT', env, file.uta, utaDefault);
   // Without trading nothing uses the port yet. But the first account starts it, and must not meet the service of another home.
@@ -135,6 +142,7 @@ export async function selectPorts({
   return {
     ...(webPort !== undefined && { webPort }),
     ...(mcpPort !== undefined && { mcpPort }),
+    ...(takenMcpPort !== undefined && { takenMcpPort }),
     utaPort,
     connectorPort,
     utaUrl: `http://127.0.0.1:${utaPort}`,

@@ -70,6 +70,7 @@ export function childEnvironment(name: ServerName, shared: SharedEnvironment): R
       ...(ports.webPort !== undefined && { BRIVORA_WEB_PORT: String(ports.webPort) }),
       ...(ports.mcpPort !== undefined && { BRIVORA_MCP_PORT: String(ports.mcpPort) }),
       BRIVORA_MCP_ENABLED: ports.mcpPort === undefined ? '0' : '1',
+      ...(ports.takenMcpPort !== undefined && { BRIVORA_MCP_TAKEN: String(ports.takenMcpPort) }),
       BRIVORA_LOCAL_CLI_ON_WEB: '1',
       // Without a port only the tool socket is left to name; else the runtime gives its whole address.
       ...(webTransport === 'ipc' && { BRIVORA_TOOL_BASE_URL: '/cli' }),
