@@ -1,6 +1,7 @@
 // Above the page: the browser's own dialog keeps the focus in it and closes with Escape.
 import { render, type ComponentChildren, type JSX } from 'preact';
 import { useEffect, useId, useRef } from 'preact/hooks';
+import { useSettled } from './settled.ts';
 
 interface DialogProps {
   title: string;
@@ -43,6 +44,16 @@ export async function tell(title: string, text: ComponentChildren): Promise<void
   await ask({ title, text, yes: 'OK' });
 }
 
+/** The second of two quick clicks, meant for what was there before, decides about nothing. */
+function Yes({ text, isDecision, onClick }: { text: string; isDecision: boolean; onClick: () => void }) {
+  const isSettled = useSettled(text);
+  return (
+    <button type="button" class="main" disabled={isDecision && !isSettled} onClick={onClick}>
+      {text}
+    </button>
+  );
+}
+
 function ask({ title, text, yes, no }: Question & { no?: string }): Promise<boolean> {
   const place = document.createElement('div');
   document.body.append(place);
@@ -61,9 +72,7 @@ function ask({ title, text, yes, no }: Question & { no?: string }): Promise<bool
               {no}
             </button>
           )}
-          <button type="button" class="main" onClick={() => answer(true)}>
-            {yes}
-          </button>
+          <Yes text={yes} isDecision={no !== undefined} onClick={() => answer(true)} />
         </footer>
       </Dialog>,
       place,

@@ -1,5 +1,13 @@
 /** Known to all pages of this address, and to no others. */
-export const pageKey = (localStorage['page-key'] ??= newKey()) as string;
+export const pageKey: string = storedKey();
+
+function storedKey(): string {
+  try {
+    return (localStorage['page-key'] ??= newKey()) as string;
+  } catch {
+    return newKey(); // the browser keeps nothing here: each page logs in for itself
+  }
+}
 
 /** Something that nobody can guess. */
 export function newKey(): string {
