@@ -52,7 +52,7 @@ async function lookUp({ remoteAddress, remotePort, localAddress, localPort }: Co
 
 const portOf = (port: number): string => port.toString(16).toUpperCase().padStart(4, '0');
 
-/** One end of a connection of the machine with itself, as the system's table has it: in the processor's order of bytes. */
+/** One end of a connection of the machine with itself, as the system's table has it: the last byte of an address comes first. */
 function listed(address: string, port: number): string {
   const plain = normalizeIp(address);
   const bytes = plain === '::1' ? '0'.repeat(24) + '01000000' : Buffer.from(plain.split('.').map(Number).toReversed()).toString('hex');
