@@ -73,6 +73,7 @@ export async function headlessService(root: string, spawn: HeadlessProbeOptions[
   for (const id of ['claude', 'pi']) adapters.register(scriptedAdapter(id));
   const executions = await SessionExecutionManager.open({
     path: state('session-executions.json'),
+    home: root,
     project: (record) => sessionRegistry.projectExecution(record),
     lostConversation: createLostConversations({ registry, adapters, sessionRegistry, resumeRegistry, headlessTasks }),
     log,

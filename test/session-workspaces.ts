@@ -55,6 +55,7 @@ export async function sessionWorkspaces({
   const headlessTasks = await HeadlessTaskRegistry.load(home.path('state/headless-tasks.json'), log);
   const manager = await SessionExecutionManager.open({
     path: home.path('state/session-executions.json'),
+    home: home.root,
     project: (record) => sessionRegistry.projectExecution(record),
     log,
   });

@@ -17,7 +17,12 @@ async function served() {
   const row = { wsId: 'w1', agent: 'pi', createdAt: at, lastActiveAt: at, state: 'paused' } as const;
   await sessionRegistry.create({ ...row, id: 'r1', resumeId: 'amber-fox', name: 'p1', fallbackTitle: 'Check the funds' });
   const project = (record: Parameters<SessionRegistry['projectExecution']>[0]) => sessionRegistry.projectExecution(record);
-  const executions = await SessionExecutionManager.open({ path: home.path('state/session-executions.json'), project, log });
+  const executions = await SessionExecutionManager.open({
+    path: home.path('state/session-executions.json'),
+    home: home.root,
+    project,
+    log,
+  });
   const { takeovers } = executions;
   const router = new Hono()
     .route('/', sessionControlRoutes({ sessionRegistry, executions }))

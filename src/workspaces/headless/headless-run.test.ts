@@ -79,7 +79,7 @@ test('a stop of its Session ends it for good, and the Session is free', async ()
   await using home = await tempHome();
   const { logger: log } = recordedLogger();
   const project = vi.fn(async () => undefined);
-  const sessions = await SessionExecutionManager.open({ path: home.path('executions.json'), project, log });
+  const sessions = await SessionExecutionManager.open({ path: home.path('executions.json'), home: home.root, project, log });
   const request: SessionExecutionRequest = {
     workspaceId: 'w1',
     resumeId: 'amber-fox',

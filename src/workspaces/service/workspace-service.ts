@@ -194,6 +194,7 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
   });
   const executions = await SessionExecutionManager.open({
     path: state('session-executions.json'),
+    home,
     project: (record) => sessionRegistry.projectExecution(record),
     log: logOf('session-executions'),
     onProgress: onStep('Reading what has run'),

@@ -53,6 +53,7 @@ async function opened(files: Record<string, unknown> = {}, recorded: (record: Se
   const open = () =>
     SessionExecutionManager.open({
       path: home.path('state/session-executions.json'),
+      home: home.root,
       project: async (record) => {
         projected.push(`${record.recordId} ${record.phase}`);
         await recorded(record);

@@ -29,6 +29,8 @@ const SHUTDOWN_GRACE_MS = 2000;
 export interface ExecutionManagerOptions {
   /** The journal; launch blocks and takeover requests lie beside it. */
   path: string;
+  /** The data home, which its agents know. */
+  home: string;
   /** Copies the state of an execution into the roster; gets it after each change, once it is in the journal. */
   project: (record: SessionExecutionRecord) => Promise<void>;
   log: Pick<StructuredLogger, 'warn' | 'error' | 'tellOwner'>;
@@ -88,7 +90,7 @@ export class SessionExecutionManager {
 
   /** Settles once every agent that an earlier runtime left running is gone. A file that cannot be read fails it: who runs is unknown then. */
   static async open(options: ExecutionManagerOptions): Promise<SessionExecutionManager> {
-    const { path, log, onProgress, lostConversation, clock = systemClock } = options;
+    const { path, home, log, onProgress, lostConversation, clock = systemClock } = options;
     const live = new Map<string, LiveExecution>();
     const admission = await openSessionAdmission({ path: `${path}.admission.json`, log, clock, lostConversation });
     const takeovers = await SessionTakeovers.open({
@@ -101,16 +103,16 @@ export class SessionExecutionManager {
     });
     const journal = await openExecutionJournal({ path, log, onProgress });
     const manager = new SessionExecutionManager(options, { journal, admission, takeovers, live });
-    await Promise.all(journal.unfinished().map((record) => manager.#takeOver(record)));
+    await Promise.all(journal.unfinished().map((record) => manager.#takeOver(record, home)));
     return manager;
   }
 
   /** Ends an execution of an earlier runtime. While its agent cannot be ended, the Session stays occupied. */
-  async #takeOver(record: SessionExecutionRecord): Promise<void> {
+  async #takeOver(record: SessionExecutionRecord, home: string): Promise<void> {
     try {
-      await endLeftProcess(record);
+      await endLeftProcess(record, home);
     } catch (error) {
-      this.#live.set(record.resumeId, liveExecution(record, { stop: () => endLeftProcess(record) }));
+      this.#live.set(record.resumeId, liveExecution(record, { stop: () => endLeftProcess(record, home) }));
       record.stopError = errorText(error);
       await this.#setRight(record, 'stopping', 'termination-unconfirmed');
       return;

@@ -1,5 +1,6 @@
 import { once } from 'node:events';
-import { readFile } from 'node:fs/promises';
+import { cp, readFile } from 'node:fs/promises';
+import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { processStartedAt } from '@corvask/base/process-identity.ts';
 import { spawnChild } from '@corvask/base/spawn-child.ts';
@@ -11,12 +12,20 @@ import { SessionExecutionManager } from './execution-manager.ts';
 
 const owner = fileURLToPath(import.meta.resolve('#test/execution-owner.ts'));
 
+const open = (root: string) =>
+  SessionExecutionManager.open({
+    path: join(root, 'state/session-executions.json'),
+    home: root,
+    project: async () => undefined,
+    log: recordedLogger().logger,
+  });
+
 test.skipIf(process.platform !== 'linux').for(['before the process is noted', 'while it runs', 'together with the launcher of its agent'])(
   'an agent whose runtime was killed %s is ended before the next one can start',
   async (moment) => {
     await using home = await tempHome();
-    const [path, notes] = [home.path('state/session-executions.json'), home.path('notes')];
-    const runtime = spawnChild(process.execPath, [owner, path, notes, moment], { stdio: 'inherit' });
+    const notes = home.path('notes');
+    const runtime = spawnChild(process.execPath, [owner, home.root, notes, moment], { stdio: 'inherit' });
     expect(await once(runtime, 'exit')).toEqual([null, 'SIGKILL']);
     const pids = await eventually(async () => {
       const noted = (await readFile(notes, 'utf8')).trim().split(' ').map(Number);
@@ -25,7 +34,10 @@ test.skipIf(process.platform !== 'linux').for(['before the process is noted', 'w
     });
     const running = () => pids.filter((pid) => processStartedAt(pid) !== undefined);
     expect(running()).toContain(pids[1]);
-    const manager = await SessionExecutionManager.open({ path, project: async () => undefined, log: recordedLogger().logger });
+    await cp(home.path('state'), home.path('copy/state'), { recursive: true });
+    await open(home.path('copy'));
+    expect(running()).toContain(pids[1]);
+    const manager = await open(home.root);
     expect(running()).toEqual([]);
     expect(await manager.list('amber-fox')).toMatchObject([{ phase: 'interrupted', reason: 'owner-restarted' }]);
   },
