@@ -176,6 +176,7 @@ export async function ibkrGateway({
       17: exchange,
       19: under,
       20: `${symbol} Inc.`,
+      21: secType === 'STK' ? 'NASDAQ' : '',
       26: 'US/Eastern',
       27: hours,
       28: hours,

@@ -11,7 +11,18 @@ export function brokerAtAlpaca(options: AlpacaOptions = {}, changed: object = {}
   const { fetch, requests } = peerFetch(alpaca.answer);
   const settings = configSchema.parse({ ...alpacaKeys, paper: options.paper ?? true, ...changed });
   const clock = eagerClock();
-  return { alpaca, requests, clock, broker: alpacaBroker({ id: 'alpaca', label: 'Alpaca', settings, fetch, clock }) };
+  const connect = (way: typeof fetch) => alpacaBroker({ id: 'alpaca', label: 'Alpaca', settings, fetch: way, clock });
+  /** One more connection to the same account. Once it is cut, nothing goes out or comes back. */
+  function another() {
+    let isCut = false;
+    const way: typeof fetch = async (...request) => {
+      const answer = isCut ? undefined : await fetch(...request);
+      if (answer === undefined || isCut) throw new TypeError('fetch failed');
+      return answer;
+    };
+    return { broker: connect(way), cut: () => void (isCut = true) };
+  }
+  return { alpaca, requests, clock, broker: connect(fetch), another };
 }
 
 export async function openAlpaca(options: AlpacaOptions = {}) {

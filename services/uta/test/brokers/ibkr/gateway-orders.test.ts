@@ -17,7 +17,7 @@ test('an order for an option names the option, and closing that leaves the share
   expect(account.stagePlaceOrder({ ...order, nerithId: share }).operation).toMatchObject({ contract: { secType: 'STK' } });
   expect(account.status().staged.map((operation) => inWords(operation))).toEqual([
     expect.stringMatching(/^Buy 10 AAPL call 100 2030-01-18 \(option, each for 100, .*USD\) at the market/),
-    expect.stringMatching(/^Buy 10 AAPL \(share, .*USD\) at the market/),
+    expect.stringMatching(/^Buy 10 AAPL \(share, NASDAQ, USD\) at the market/),
   ]);
   await push();
   await gateway.restart();
