@@ -27,8 +27,17 @@ export type IssueAuditSnapshot = Record<Always | 'whatHash', string> & { [key in
 
 const sha256 = (text: string): string => createHash('sha256').update(text).digest('hex');
 
+/** Every look at the board compares all Issues, most of which are the same ones as before. */
+const made = new WeakMap<IssueRecord, IssueAuditSnapshot>();
+
 /** The order of its keys is part of the fingerprint. */
 export function issueAuditSnapshot(issue: IssueRecord): IssueAuditSnapshot {
+  const snapshot = made.get(issue) ?? snapshotOf(issue);
+  made.set(issue, snapshot);
+  return snapshot;
+}
+
+function snapshotOf(issue: IssueRecord): IssueAuditSnapshot {
   const { title, status, priority, assignee, when, agent, credential, credentialSource, model, effort, timeout, commentPrompt } = issue;
   return {
     title,
