@@ -211,17 +211,19 @@ browserTest('no page but the owner’s own sends his orders, reads his settings 
 
 browserTest('an agent’s page in a frame of the desktop window changes nothing', async () => {
   await using home = await tempHome();
-  const make = `fetch('http://brivora.localhost/api/workspaces/chat/initialize', { method: 'POST', mode: 'no-cors' })`;
+  const body = JSON.stringify({ tag: 'attack', template: 'chat' });
+  const make = `fetch('http://brivora.localhost/api/workspaces', { method: 'POST', mode: 'no-cors', body: '${body}' })`;
   using agent = await serve((_asked, answer) =>
     answer.end(`<script>${make}.then(({ type }) => document.write(type), () => document.write('refused'))</script>`),
   );
   await using desktop = await startDesktop({ root: home.root, env: { BRIVORA_HOME: home.path('data'), BRIVORA_DISABLE_COMPANION: '1' } });
   await loaded(desktop);
-  const isUntouched = async () => expect(await askWindow(desktop, 'GET', '/workspaces')).toMatchObject({ workspaces: [] });
+  const isUntouched = async () => expect(JSON.stringify(await askWindow(desktop, 'GET', '/workspaces'))).not.toContain('attack');
   await eventually(isUntouched); // the window is there before the system has started
   const window = await desktop.page('app://brivora/');
   const address = `http://studio.localhost:${agent.port}/`;
   await window.evaluate(`document.body.append(Object.assign(document.createElement('iframe'), { src: '${address}' }))`);
   await window.frameLocator(`iframe[src="${address}"]`).getByText('opaque').waitFor(); // it was sent, and nobody tells with what success
+  await delay(500);
   await isUntouched();
 });

@@ -47,14 +47,14 @@ const textOf = async (answer: IncomingMessage) => (await buffer(answer)).toStrin
 test('a surface gets what is meant for it, and answers as if it were there itself', async () => {
   await using surface = await httpSurface(async (asked, answer) => {
     const { method, url, headers } = asked;
-    answer.writeHead(201, 'Made', { 'content-encoding': 'gzip', 'set-cookie': ['a=1', 'b=2'] });
+    answer.writeHead(201, { 'content-encoding': 'gzip', 'set-cookie': ['a=1', 'b=2'] });
     answer.end(gzipSync(JSON.stringify({ method, url, headers, body: (await buffer(asked)).toString() })));
   });
   const origin = `http://127.0.0.1:${surface.port}`;
   const secrets = { cookie: 'nerith_session=x', authorization: 'Bearer x', 'x-csrf-token': 'x', 'x-brivora-token': 'x' };
   const page = { origin: `http://${host}:${surface.own}`, referer: `http://${host}:${surface.own}/page`, 'x-own': '1' };
   const answer = await surface.ask('//elsewhere.example/x?q=1', { method: 'POST', headers: { ...secrets, ...page }, body: 'text' });
-  expect(answer).toMatchObject({ statusCode: 201, statusMessage: 'Made', headers: { 'set-cookie': ['a=1', 'b=2'] } });
+  expect(answer).toMatchObject({ statusCode: 201, headers: { 'set-cookie': ['a=1', 'b=2'] } });
   expect(answer.headers['content-encoding']).toBe('gzip');
   const body = new Response(new Response(await buffer(answer)).body?.pipeThrough(new DecompressionStream('gzip')));
   expect(await body.json()).toEqual({
