@@ -58,7 +58,7 @@ browserTest('the guide leads from a new home over an agent that answers to a pap
   await page.getByRole('row', { name: /AAPL 5 500/ }).waitFor();
   await checked('trading');
   await page.goto('/');
-  await page.getByRole('heading', { name: 'Waiting for you' }).waitFor();
+  await page.getByRole('heading', { name: 'Overview' }).waitFor();
   expect(owner.problems).toEqual([]);
 });
 

@@ -17,7 +17,7 @@ browserTest('the owner opens a paper account, and sends only the commit that he 
     expect((await system.post(`${uta}/wallet/commit`, { message })).status).toBe(200);
   };
   await prepare('2', '<b>Buy</b> two');
-  await page.getByRole('link', { name: /Waiting for you/ }).click();
+  await page.getByRole('link', { name: /Overview/ }).click();
   const send = page.getByRole('button', { name: 'Buy on paper' });
   await page.getByText('“<b>Buy</b> two”', { exact: true }).waitFor();
   await page.getByRole('heading', { name: 'Buy 2 AAPL at 95.00 USD or less 190.00 USD at most' }).waitFor();
@@ -25,8 +25,9 @@ browserTest('the owner opens a paper account, and sends only the commit that he 
   expect(await faultsOf(page)).toEqual([]);
 
   // The page still shows the first commit when the other one has taken its place.
-  await page.route('**/wallet/status', (route) => route.abort());
-  const { pendingHash } = (await system.get(`${uta}/wallet/status`)).body as { pendingHash: string };
+  const first = (await system.get(`${uta}/wallet/status`)).body as { pendingHash: string };
+  await page.route('**/wallet/status', (route) => route.fulfill({ json: first }));
+  const { pendingHash } = first;
   await system.post(`${uta}/wallet/reject`, { expectedPendingHash: pendingHash });
   await prepare('900', 'Buy more');
   // A page that lay over this one can go between two clicks: the second is not meant for the commit.

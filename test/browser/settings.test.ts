@@ -12,9 +12,9 @@ browserTest('the owner sets up his system, and no key is shown again', async () 
   const stored = async (name: string) => JSON.parse(await readFile(home.path(`data/config/${name}.json`), 'utf8')) as object;
   const page = await owner.open('/');
   await page.getByRole('button', { name: 'Skip' }).click();
-  await page.getByRole('heading', { name: 'Waiting for you' }).waitFor();
+  await page.getByRole('heading', { name: 'Overview' }).waitFor();
   await page.reload(); // for good
-  await page.getByRole('heading', { name: 'Waiting for you' }).waitFor();
+  await page.getByRole('heading', { name: 'Overview' }).waitFor();
 
   // As the desktop window's own checks change the page.
   await page.evaluate(`history.pushState(null, '', '/settings'); dispatchEvent(new PopStateEvent('popstate'))`);

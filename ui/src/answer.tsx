@@ -3,6 +3,7 @@ import { useQueryClient, type UseQueryResult } from '@tanstack/preact-query';
 import type { ComponentChildren, JSX } from 'preact';
 import { useEffect, useState } from 'preact/hooks';
 import { clock } from './format.ts';
+import { Warning } from './warning.tsx';
 
 /** Shows what a query has brought; old content stays when the server no longer answers. */
 export function Answer<T>({ of, children }: { of: UseQueryResult<T>; children: (data: T) => ComponentChildren }): JSX.Element {
@@ -22,10 +23,16 @@ export function Staleness(): JSX.Element | null {
   const cache = useQueryClient().getQueryCache();
   const oldest = () => {
     const old = cache.findAll({ type: 'active' }).filter(({ state }) => state.status === 'error' && state.dataUpdatedAt > 0);
-    return old.length === 0 ? undefined : Math.min(...old.map(({ state }) => state.dataUpdatedAt));
+    return old.toSorted((a, b) => a.state.dataUpdatedAt - b.state.dataUpdatedAt)[0]?.state;
   };
-  const [since, setSince] = useState(oldest);
-  useEffect(() => cache.subscribe(() => setSince(oldest())), [cache]);
-  if (since === undefined) return null;
-  return <p role="status">Not up to date since {clock(since)}: the server does not answer for all of it.</p>;
+  const [found, setFound] = useState(oldest);
+  useEffect(() => cache.subscribe(() => setFound(oldest())), [cache]);
+  if (found === undefined) return null;
+  return (
+    <div role="status">
+      <Warning>
+        {found.error?.message} What you see of it is from {clock(found.dataUpdatedAt)}; it goes on by itself as soon as it can.
+      </Warning>
+    </div>
+  );
 }

@@ -7,10 +7,11 @@ import { Staleness } from './answer.tsx';
 import { every, get, post, SOON } from './api.ts';
 import { ApplicationMenu } from './application-menu.tsx';
 import { Computers } from './computers.tsx';
+import { Icon } from './icon.tsx';
 import { Login } from './login.tsx';
 import { fitWindow, useLook } from './look.ts';
 import { FileNotices, Notices } from './notices.tsx';
-import { fixedPages, pages, type Page } from './pages.ts';
+import { fixedPages, groupNames, pages, type Page } from './pages.ts';
 import { useRelay } from './relay.ts';
 import { useWaiting } from './waiting-queries.ts';
 import { useWindowUpdates } from './window-updates.ts';
@@ -82,39 +83,47 @@ function Guarded({ Content }: { Content: ComponentType }) {
 function Bar() {
   const { path: current } = useLocation();
   const layout = useQuery({ queryKey: ['layout'], queryFn: () => get<UiLayout>('/ui-layout'), refetchInterval: false });
-  const { reports = [], commits = [], total } = useWaiting();
-  const counts: Record<string, number> = { '/': total, '/orders': commits.length, '/inbox': reports.length };
+  const { reports = [], commits = [], assigned = [], failed = [], total } = useWaiting();
+  const counts: Record<string, number> = {
+    '/': total,
+    '/orders': commits.length,
+    '/inbox': reports.length,
+    '/issue': assigned.length + failed.length,
+  };
   const list = useRef<HTMLElement>(null);
   useEffect(() => list.current?.hidePopover?.(), [current]);
   const { groups = [], hidden = [] } = layout.data ?? {};
-  const arranged = groups.map(({ id, label, items }) => ({
+  const arranged = groups.map(({ id, label = groupNames[id], items }) => ({
     id,
     label,
     shown: items.filter((item) => !hidden.includes(item)).flatMap((item) => pages[item] ?? []),
   }));
-  const link = ({ path, name, short }: Page, isShort = false) => (
+  const link = ({ path, name, icon }: Page) => (
     <a key={path} href={path} aria-current={current === path || (path !== '/' && current.startsWith(`${path}/`)) ? 'page' : undefined}>
-      {isShort ? short : name}
+      <Icon name={icon} />
+      {name}
       {counts[path] ? <span class="count">{counts[path]}</span> : null}
     </a>
   );
   return (
     <>
       <nav id="pages" ref={list} class="bar" aria-label="Pages" popover="auto">
-        {fixedPages.map((page) => link(page))}
+        <p class="brand">Brivora</p>
+        {fixedPages.map(link)}
         {arranged
           .filter(({ shown }) => shown.length > 0)
           .map(({ id, label, shown }) => (
             <div key={id} role="group" aria-label={label}>
-              {label !== undefined && <span class="quiet">{label}</span>}
-              {shown.map((page) => link(page))}
+              <p>{label}</p>
+              {shown.map(link)}
             </div>
           ))}
         <ApplicationMenu />
       </nav>
       <nav class="buttons" aria-label="Main pages">
-        {[...fixedPages, pages.chat, pages.portfolio].flatMap((page) => (page ? link(page, true) : []))}
+        {[...fixedPages, ...Object.values(pages)].filter(({ isMain }) => isMain).map(link)}
         <button type="button" popovertarget="pages">
+          <Icon name="more" />
           More
         </button>
       </nav>
@@ -126,7 +135,7 @@ const NotFound = () => (
   <>
     <h1>There is no such page</h1>
     <p>
-      <a href="/">See what waits for you</a>
+      <a href="/">Go to the overview</a>
     </p>
   </>
 );

@@ -35,6 +35,13 @@ export const share = (part: number): string => formats.share.format(part);
 export const figure = (value: number): string => formats.figure.format(value);
 export const clock = (time: number): string => formats.clocks.format(time);
 export const when = (time: number | string): string => formats.times.format(new Date(time));
+const midnight = (time: number) => new Date(time).setHours(0, 0, 0, 0);
+
+/** A time that is near: "today, 6:00 PM". */
+export function moment(time: number): string {
+  const day = ['yesterday', 'today', 'tomorrow'][Math.round((midnight(time) - midnight(Date.now())) / 86_400_000) + 1];
+  return day === undefined ? when(time) : `${day}, ${clock(time)}`;
+}
 
 /** A gain or loss, never told by colour alone. */
 export function change(decimal: string, currency = ''): { text: string; tone: 'gain' | 'loss' | '' } {

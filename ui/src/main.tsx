@@ -5,6 +5,7 @@ import { queries } from './api.ts';
 import { App } from './app.tsx';
 import './styles.css';
 import './orders/orders.css';
+import './overview/overview.css';
 import './sessions/sessions.css';
 import './terminal/terminal.css';
 import './conversation/conversation.css';

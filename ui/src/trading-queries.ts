@@ -1,5 +1,6 @@
 import type { UTASummary } from '@corvask/uta-protocol/account-summary.ts';
 import type { AggregatedEquity } from '@corvask/uta-protocol/aggregated-equity.ts';
+import type { TradeHistoryEntry } from '@corvask/uta-protocol/history.ts';
 import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
 import type { WalletStatus } from '@corvask/uta-protocol/ledger.ts';
 import type { BUILTIN_BROKER_PRESETS } from '@corvask/uta-protocol/presets.ts';
@@ -61,7 +62,7 @@ async function readAccounts(): Promise<Account[]> {
   const { reason } = await get<{ reason?: string }>('/trading/status');
   if (reason === 'lite_mode') return [];
   if (reason === 'unreachable') {
-    throw new Error('The trading service does not answer. If it stays so, save the trading settings: that starts it again.');
+    throw new Error('Trading is starting. If it stays so, save the trading settings: that starts it anew.');
   }
   const [{ utas }, { utas: stored }, presets] = await Promise.all([
     get<{ utas: Summary[] }>('/trading/uta'),
@@ -140,6 +141,12 @@ export async function mayStartAnew(accountId?: string): Promise<boolean> {
     yes: waiting.length > 0 ? 'Drop it and go on' : 'Empty it and go on',
   });
 }
+
+/** What was bought and sold lately, the newest first. */
+export const tradesQuery = (accountId: string, limit: number) => ({
+  queryKey: ['trading', 'trades', accountId, limit],
+  queryFn: () => get<{ trades: TradeHistoryEntry[] }>(`${accountPath(accountId)}/trade-history?limit=${limit}`),
+});
 
 export const useEquity = (isOpen: boolean) =>
   useQuery({ queryKey: ['trading', 'equity'], queryFn: () => get<JsonForm<AggregatedEquity>>('/trading/equity'), enabled: isOpen });

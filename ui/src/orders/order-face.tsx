@@ -5,7 +5,7 @@ import { money, price, share, wordFormats } from '../format.ts';
 import { Change } from '../trading/change.tsx';
 import type { Account } from '../trading-queries.ts';
 import { Warning } from '../warning.tsx';
-import { useEffectOf, type Effect, type Weighed } from './situation.ts';
+import { useEffectOf, useWorth, type Effect, type Weighed } from './situation.ts';
 
 interface OrderFaceProps {
   account: Account;
@@ -18,7 +18,9 @@ interface OrderFaceProps {
 
 export function OrderFace({ account, weighed, id, reason }: OrderFaceProps) {
   const effect = useEffectOf(account, weighed);
+  const isComing = useWorth(account.id).isPending || weighed.some((one) => one.isComing);
   const [only] = weighed;
+  const total = totalOf(weighed);
   const warnings = weighed.flatMap((one) => warningsOf(one)).concat(costsOf(effect));
   return (
     <>
@@ -33,12 +35,21 @@ export function OrderFace({ account, weighed, id, reason }: OrderFaceProps) {
         ) : (
           <>
             <span>{weighed.length} operations</span>
-            <Total weighed={weighed} />
+            {total && (
+              <span>
+                <small>{total.about} </small>
+                {total.text}
+              </span>
+            )}
           </>
         )}
       </h2>
       {reason && <p class="why">“{reason}”</p>}
-      {weighed.length === 1 && only ? <Facts one={only} effect={effect} /> : <Operations weighed={weighed} effect={effect} />}
+      {weighed.length === 1 && only ? (
+        <Facts one={only} effect={effect} isComing={isComing} />
+      ) : (
+        <Operations weighed={weighed} effect={effect} />
+      )}
       {warnings.slice(0, 2).map((warning) => (
         <Warning key={warning}>{warning}</Warning>
       ))}
@@ -68,19 +79,13 @@ function Amount({ of: { amount, bound, currency } }: { of: Weighed }) {
 }
 
 /** What is bought for, or else what is sold for; two currencies make no sum. */
-function Total({ weighed }: { weighed: readonly Weighed[] }) {
+export function totalOf(weighed: readonly Weighed[]): { about: string; text: string } | undefined {
   const bought = weighed.filter(({ side }) => side === 'BUY');
   const counted = bought.length > 0 ? bought : weighed.filter(({ side }) => side === 'SELL');
   const [first] = counted;
-  if (first === undefined || counted.some(({ amount, currency }) => amount === undefined || currency !== first.currency)) return null;
+  if (first === undefined || counted.some(({ amount, currency }) => amount === undefined || currency !== first.currency)) return undefined;
   const sum = counted.reduce((total, { amount = 0 }) => total + amount, 0);
-  const isBound = counted.every(({ bound }) => bound === 'at most');
-  return (
-    <span>
-      <small>{isBound ? 'up to' : 'about'} </small>
-      {money(String(sum), first.currency)}
-    </span>
-  );
+  return { about: counted.every(({ bound }) => bound === 'at most') ? 'up to' : 'about', text: money(String(sum), first.currency) };
 }
 
 const Fact = ({ name, text, more }: { name: string; text: ComponentChildren; more?: ComponentChildren }) => (
@@ -93,14 +98,15 @@ const Fact = ({ name, text, more }: { name: string; text: ComponentChildren; mor
   </div>
 );
 
-function Facts({ one, effect }: { one: Weighed; effect: Effect }) {
+/** While more of them are coming, they keep the place: what stands below must not move under the owner's hand. */
+function Facts({ one, effect, isComing }: { one: Weighed; effect: Effect; isComing: boolean }) {
   const { operation, words, last, limit, currency, position, side, quantity } = one;
   const gain =
     side === 'SELL' && position?.side === 'long' && last !== undefined && quantity !== undefined
       ? (last - Number(position.avgCost)) * Math.min(quantity, Number(position.quantity)) * (Number(position.multiplier) || 1)
       : undefined;
   return (
-    <dl class="facts">
+    <dl class="facts" aria-busy={isComing}>
       {last !== undefined && (
         <Fact
           name="Price now"

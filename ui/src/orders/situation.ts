@@ -25,6 +25,8 @@ export interface Weighed {
   currency: string;
   quantity?: number | undefined;
   last?: number | undefined;
+  /** The last price is still asked for. */
+  isComing: boolean;
   limit?: number | undefined;
   position?: ShownPosition | undefined;
   /** Orders that would go on without the position that they are to end. */
@@ -73,7 +75,17 @@ export function useWeighed(account: Account, operations: readonly ShownOperation
       ...(isClose && { position }),
     });
     const last = Number(quotes[index]?.data?.last) || undefined;
-    const common = { operation, words, last, position, currency: contract?.currency ?? '', outliving: [], bound: 'about' as const };
+    const isComing = contract?.nerithId !== undefined && quotes[index]?.isPending === true;
+    const common = {
+      operation,
+      words,
+      last,
+      isComing,
+      position,
+      currency: contract?.currency ?? '',
+      outliving: [],
+      bound: 'about' as const,
+    };
     if (isClose) {
       const quantity = Number(operation.quantity ?? position?.quantity) || undefined;
       const side = position && (position.side === 'short' ? 'BUY' : 'SELL');

@@ -1,17 +1,15 @@
 import { useQuery, useQueryClient } from '@tanstack/preact-query';
 import { useEffect } from 'preact/hooks';
 import type { OfficeDayStore } from '../../../src/workspaces/office/day-store.ts';
-import type { projectOffice } from '../../../src/workspaces/office/rooms.ts';
 import { Action } from '../action.tsx';
 import { Answer } from '../answer.tsx';
-import { every, get, post, SOON } from '../api.ts';
+import { get, post } from '../api.ts';
+import { bubbleWords, moods, useFloor, type Worker } from '../office-queries.ts';
 import { dutiesOf, useWaiting } from '../waiting-queries.ts';
-
-type Floor = NonNullable<Awaited<ReturnType<typeof projectOffice>>>;
 
 /** Who does what now, and what the owner takes on today. */
 export function Office() {
-  const floor = useQuery({ queryKey: ['floor'], queryFn: () => get<Floor>('/office/floor'), refetchInterval: every(SOON) });
+  const floor = useFloor();
   return (
     <>
       <h1>Office</h1>
@@ -38,21 +36,9 @@ export function Office() {
   );
 }
 
-type Worker = Floor['offices'][number]['employees'][number];
-
-const moods: Record<Worker['mood'], string> = {
-  idle: 'at rest',
-  working: 'at work',
-  talking: 'writing',
-  failed: 'has failed',
-  waiting: 'waits',
-  review: 'is done',
-};
-
 function Employee({ employee: { displayName, title, name, agent, mood, bubble, latestResult, sessionRecordId } }: { employee: Worker }) {
   const shown = displayName ?? title ?? name;
-  const says =
-    bubble === null ? undefined : bubble.kind === 'tool' ? bubble.name : bubble.kind === 'rejected' ? 'was refused' : bubble.text;
+  const says = bubbleWords(bubble);
   return (
     <li>
       {sessionRecordId === undefined ? <span>{shown}</span> : <a href={`/chat/${sessionRecordId}`}>{shown}</a>}

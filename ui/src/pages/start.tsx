@@ -2,14 +2,14 @@ import { later } from '../later.tsx';
 import { useLook } from '../look.ts';
 import { useStoredAccounts } from '../trading-queries.ts';
 import { useWaiting } from '../waiting-queries.ts';
-import { Waiting } from './waiting.tsx';
+import { Overview } from './overview.tsx';
 
 const Guide = later(async () => (await import('../first-run/guide.tsx')).Guide);
 
 /** Where the owner arrives: in a new home the first steps, from then on what waits for him. */
 export function Start() {
   const isLeft = useLook().data?.guideLeft ?? true;
-  return isLeft ? <Waiting /> : <Newcomer />;
+  return isLeft ? <Overview /> : <Newcomer />;
 }
 
 /** Homes from before there was a guide have accounts. */
@@ -17,11 +17,11 @@ function Newcomer() {
   const { data, error } = useStoredAccounts();
   const { total } = useWaiting();
   if (data === undefined && !error) return null;
-  if (data?.length !== 0) return <Waiting />;
+  if (data?.length !== 0) return <Overview />;
   return (
     <>
       <Guide />
-      {total > 0 && <Waiting />}
+      {total > 0 && <Overview />}
     </>
   );
 }

@@ -39,8 +39,14 @@ export interface Agent {
   installed: boolean;
 }
 
-export const useAgents = () =>
-  useQuery({ queryKey: ['agents'], queryFn: () => get<{ agents: Agent[] }>('/workspaces/agents'), select: ({ agents }) => agents });
+const readAgents = () => get<{ agents: Agent[] }>('/workspaces/agents');
+export const useAgents = () => useQuery({ queryKey: ['agents'], queryFn: readAgents, select: ({ agents }) => agents });
+
+/** What people call an agent program. Asked once: which of them are installed changes more often. */
+export function useAgentNames(): (id: string) => string {
+  const { data } = useQuery({ queryKey: ['agents'], queryFn: readAgents, refetchInterval: false });
+  return (id) => data?.agents.find((agent) => agent.id === id)?.displayName ?? id;
+}
 
 export const sessionPath = ({ wsId, id }: Pick<Session, 'wsId' | 'id'>): string => `/workspaces/${wsId}/sessions/${id}`;
 

@@ -4,11 +4,10 @@ import type { ActivityPageId, UiLayout, UiLayoutGroup } from '../../../src/core/
 import { useAction } from '../action.tsx';
 import { Answer, Problem } from '../answer.tsx';
 import { get, put } from '../api.ts';
-import { pages } from '../pages.ts';
+import { groupNames, pages } from '../pages.ts';
 import { entered } from '../schema-fields.tsx';
 
-const builtin: Record<string, string> = { primary: 'First group', beta: 'Second group', system: 'Third group' };
-const titleOf = ({ id, label }: UiLayoutGroup): string => label ?? builtin[id] ?? id;
+const titleOf = ({ id, label }: UiLayoutGroup): string => label ?? groupNames[id] ?? id;
 
 type Step = -1 | 1;
 
@@ -41,7 +40,7 @@ export function Arrangement() {
   const layout = useQuery({ queryKey: ['layout'], queryFn: () => get<UiLayout>('/ui-layout'), refetchInterval: false });
   return (
     <>
-      <p class="quiet">“Waiting for you” and “Orders” always stand above them.</p>
+      <p class="quiet">“Overview” and “Orders” always stand above them.</p>
       <Answer of={layout}>{(stored) => <Editor stored={stored} />}</Answer>
     </>
   );

@@ -1,4 +1,4 @@
-import type { CommitLogEntry, TradeHistoryEntry } from '@corvask/uta-protocol/history.ts';
+import type { CommitLogEntry } from '@corvask/uta-protocol/history.ts';
 import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
 import type { GitCommit } from '@corvask/uta-protocol/ledger.ts';
 import { parseNerithId } from '@corvask/uta-protocol/nerith-id.ts';
@@ -8,7 +8,7 @@ import { Answer } from '../answer.tsx';
 import { get } from '../api.ts';
 import { money, number, price, shownLocale, when } from '../format.ts';
 import { everyField } from '../orders/every-field.tsx';
-import { accountPath } from '../trading-queries.ts';
+import { accountPath, tradesQuery } from '../trading-queries.ts';
 
 const PAGE = 20;
 
@@ -78,8 +78,7 @@ function Record({ id, hash }: { id: string; hash: string }) {
 function Trades({ id }: { id: string }) {
   const [limit, setLimit] = useState(PAGE);
   const trades = useQuery({
-    queryKey: ['trading', 'trades', id, limit],
-    queryFn: () => get<{ trades: TradeHistoryEntry[] }>(`${accountPath(id)}/trade-history?limit=${limit}`),
+    ...tradesQuery(id, limit),
     placeholderData: (before) => before,
     ...(limit > PAGE && { refetchInterval: false }), // thousands, for his taxes
   });

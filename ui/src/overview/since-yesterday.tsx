@@ -1,0 +1,96 @@
+import type { TradeHistoryEntry } from '@corvask/uta-protocol/history.ts';
+import { useQueries, useQuery } from '@tanstack/preact-query';
+import type { JSX } from 'preact';
+import type { HeadlessTaskRecord } from '../../../src/workspaces/headless/task-registry.ts';
+import { get } from '../api.ts';
+import { moment, money, number, price } from '../format.ts';
+import { issueHref, type ShownIssue } from '../issues/issue-queries.ts';
+import { titleOf } from '../report-title.ts';
+import { tradesQuery, useAccounts } from '../trading-queries.ts';
+import { DAY_MS } from '../trading/worth-queries.ts';
+import { useReports } from '../waiting-queries.ts';
+import { Line } from '../line.tsx';
+
+const MOST = 6;
+
+interface Happened {
+  at: number;
+  line: JSX.Element;
+}
+
+/** Trades, reports that were read, and scheduled runs that went well: what needs the owner stands elsewhere on the page. */
+export function SinceYesterday({ issues }: { issues: readonly ShownIssue[] }) {
+  const { data: accounts = [] } = useAccounts();
+  const trades = useQueries({ queries: accounts.map(({ id }) => tradesQuery(id, MOST)) });
+  const { data: inbox } = useReports({ limit: 20 });
+  const { data: runs = [] } = useQuery({
+    queryKey: ['runs', 'done'],
+    queryFn: async () => (await get<{ tasks: HeadlessTaskRecord[] }>('/headless?status=done&limit=20')).tasks,
+  });
+  const all: Happened[] = [
+    ...accounts.flatMap(({ id, label, isReal }, index) =>
+      (trades[index]?.data?.trades ?? []).map((trade) => ({
+        at: Date.parse(trade.timestamp),
+        line: (
+          <Trade
+            key={`${id} ${trade.commitHash} ${trade.orderId}`}
+            trade={trade}
+            account={isReal ? label : `${label}, paper`}
+            href={`/portfolio/${encodeURIComponent(id)}`}
+          />
+        ),
+      })),
+    ),
+    ...(inbox?.entries ?? [])
+      .filter(({ readAt }) => readAt !== undefined)
+      .map(({ id, ts, body, workspaceLabel }) => ({
+        at: ts,
+        line: (
+          <Line
+            key={id}
+            icon="inbox"
+            title={titleOf(body)}
+            href={`/inbox?entry=${encodeURIComponent(id)}`}
+            about={['Report, read', workspaceLabel, moment(ts)].filter(Boolean).join(' · ')}
+          />
+        ),
+      })),
+    ...runs.flatMap(({ taskId, trigger, startedAt, finishedAt = startedAt }) => {
+      const issue = issues.find(({ wsId, id }) => wsId === trigger?.workspaceId && id === trigger.issueId);
+      // A desk looks after its chat every few minutes.
+      if (issue === undefined || issue.connectorDesk !== undefined) return [];
+      const about = `Ran well · ${issue.tag} · ${moment(finishedAt)}`;
+      return {
+        at: finishedAt,
+        line: <Line key={taskId} icon="done" title={issue.title} href={issueHref(issue.wsId, issue.id)} about={about} />,
+      };
+    }),
+  ];
+  const shown = all
+    .filter(({ at }) => at > Date.now() - DAY_MS)
+    .toSorted((a, b) => b.at - a.at)
+    .slice(0, MOST);
+  return (
+    <section class="card" aria-labelledby="since-yesterday">
+      <header>
+        <h2 id="since-yesterday">Since yesterday</h2>
+      </header>
+      <ul class="lines">
+        {shown.map(({ line }) => line)}
+        {shown.length === 0 && <Line title={<span class="quiet">No trades, reports or runs</span>} />}
+      </ul>
+    </section>
+  );
+}
+
+function Trade({ trade, account, href }: { trade: TradeHistoryEntry; account: string; href: string }) {
+  const { side, quantity, contract, price: paid, value, timestamp } = trade;
+  return (
+    <Line
+      icon="trading"
+      title={`${side === 'SELL' ? 'Sold' : 'Bought'} ${number(quantity)} ${contract.localSymbol ?? contract.symbol} at ${price(paid)}`}
+      href={href}
+      about={`${money(value, contract.currency)} · ${account} · ${moment(Date.parse(timestamp))}`}
+    />
+  );
+}

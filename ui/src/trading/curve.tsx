@@ -1,0 +1,36 @@
+import { useId } from 'preact/hooks';
+import type { PastWorth } from './worth.ts';
+
+const MOST = 240;
+
+/** The lowest and the highest value. */
+export const rangeOf = (points: readonly PastWorth[]): [low: number, high: number] => {
+  const values = points.map(({ value }) => value);
+  return [Math.min(...values), Math.max(...values)];
+};
+
+/** Worth over time, as large as its place; dashed below `.practice`. The figure beside it says the same in words. */
+export function Curve({ points }: { points: readonly PastWorth[] }) {
+  const id = useId();
+  const [first, last] = [points[0], points.at(-1)];
+  if (first === undefined || last === undefined || first === last) return null;
+  const [low, high] = rangeOf(points);
+  const step = Math.ceil(points.length / MOST);
+  const shown = points.filter((point, index) => index % step === 0 || point === last);
+  const places = shown.map(({ at, value }) => {
+    const x = ((at - first.at) / (last.at - first.at || 1)) * 1000;
+    const y = high === low ? 50 : ((high - value) / (high - low)) * 100;
+    return `${x.toFixed(1)} ${y.toFixed(2)}`;
+  });
+  const line = `M${places.join('L')}`;
+  return (
+    <svg class="curve" viewBox="0 0 1000 100" preserveAspectRatio="none" aria-hidden="true">
+      <linearGradient id={id} x2="0" y2="1">
+        <stop stop-color="var(--data)" stop-opacity="0.22" />
+        <stop offset="1" stop-color="var(--data)" stop-opacity="0" />
+      </linearGradient>
+      <path d={`${line}V100H0Z`} fill={`url(#${id})`} />
+      <path class="stroke" d={line} />
+    </svg>
+  );
+}

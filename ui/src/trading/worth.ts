@@ -1,0 +1,66 @@
+// What the owner has. Real and paper money never stand in one sum, and what cannot be read is named, not left out in silence.
+import type { AggregatedEquity } from '@corvask/uta-protocol/aggregated-equity.ts';
+import type { EquityPoint } from '../../../services/uta/src/domain/trading/snapshot/equity-curve.ts';
+import type { Account } from '../trading-queries.ts';
+
+/** All amounts are in US dollars. */
+export interface Worth {
+  isReal: boolean;
+  total: number;
+  cash: number;
+  openGains: number;
+  /** No account of this kind answers: the total is what was known last. */
+  isOld: boolean;
+  /** Accounts that are not in the total, with their last known worth. */
+  missing: { account: Account; last: number | undefined }[];
+  counted: number;
+  past: PastWorth[];
+}
+
+export interface PastWorth {
+  at: number;
+  value: number;
+}
+
+/** Of real money and of paper money; nothing where there is no such account. */
+export function worthOf(
+  isReal: boolean,
+  { accounts, equity, curve }: { accounts: readonly Account[]; equity: Pick<AggregatedEquity, 'accounts'>; curve: readonly EquityPoint[] },
+): Worth | undefined {
+  const rows = equity.accounts.flatMap((row) => {
+    const account = accounts.find(({ id }) => id === row.id);
+    return account?.isReal === isReal ? [{ ...row, account }] : [];
+  });
+  if (rows.length === 0) return undefined;
+  const answering = rows.filter(({ health }) => health === 'healthy');
+  const isOld = answering.length === 0;
+  const counted = isOld ? rows : answering;
+  const last = (id: string) => {
+    const value = curve.at(-1)?.accounts[id];
+    return value === undefined ? undefined : Number(value);
+  };
+  const sum = (field: 'equity' | 'cash' | 'unrealizedPnL') => answering.reduce((total, row) => total + Number(row[field]), 0);
+  const ids = counted.map(({ id }) => id);
+  return {
+    isReal,
+    total: isOld ? ids.reduce((total, id) => total + (last(id) ?? 0), 0) : sum('equity'),
+    cash: sum('cash'),
+    openGains: sum('unrealizedPnL'),
+    isOld,
+    missing: rows.filter(({ health }) => health !== 'healthy').map(({ account }) => ({ account, last: last(account.id) })),
+    counted: counted.length,
+    past: curve.flatMap(({ timestamp, accounts: values }) => {
+      const known = ids.flatMap((id) => values[id] ?? []);
+      // An account that came later would look like a gain.
+      return known.length < ids.length
+        ? []
+        : [{ at: Date.parse(timestamp), value: known.reduce((total, value) => total + Number(value), 0) }];
+    }),
+  };
+}
+
+/** What has changed since then, deposits included; nothing where the past does not reach so far back. */
+export function changeSince({ past, total, isOld }: Worth, time: number): number | undefined {
+  const then = past.findLast(({ at }) => at <= time);
+  return isOld || then === undefined ? undefined : total - then.value;
+}
