@@ -59,7 +59,9 @@ export function brokerDispatcher(options: BrokerDispatcherOptions) {
     const hasEnded = ['Filled', 'Cancelled'].includes(orderState?.status ?? '');
     const contract = 'contract' in operation && operation.contract;
     if (success !== true || !orderId || !(hasEnded || contract)) return answer;
-    const found = await readInTime(broker.getOrder(orderId));
+    // One that waits is what was sent.
+    const waiting = !hasEnded && orderState && operation.action === 'placeOrder' && { ...operation, orderId, orderState };
+    const found = waiting || (await readInTime(broker.getOrder(orderId)));
     const told = { ...answer, ...(found && endedFill(found)), ...(found && operation.action === 'closePosition' && sideOf(found)) };
     if (!found || !orderState || !contract) return told;
     const warning = await readInTime(outlivingWarning(broker, contract, found));
