@@ -113,7 +113,7 @@ export function createInquiryRoutes(service: InquiryRouteService, inboxStore: Pi
       const detail = await service.issueDetail(workspaceId, issueId);
       if (detail === undefined) throw refusal(404, 'not_found');
       const about = { workspaceId, issueId, relation, ...(relation === 'run' && { runId: typeof runId === 'string' ? runId : '' }) };
-      return ask(c, { ...question, target: targetOf(detail, about), subject: { kind: 'issue', ...about } });
+      return ask(c, { ...question, target: targetOf(detail, about, headlessTasks), subject: { kind: 'issue', ...about } });
     });
 }
 
@@ -127,13 +127,14 @@ function questionOf(body: unknown): Pick<ConversationAskInput, 'prompt' | 'recon
 }
 
 function targetOf(
-  { issue, runs }: IssueDetail,
+  { issue }: IssueDetail,
   { workspaceId, issueId, relation, runId }: { workspaceId: string; issueId: string; relation: (typeof relations)[number]; runId?: string },
+  headlessTasks: Pick<HeadlessTaskRegistry, 'get'>,
 ): ConversationTarget {
   if (relation === 'creator') return { kind: 'issue', workspaceId, issueId, action: 'created' };
   if (relation === 'run') {
-    const run = runs.find(({ taskId }) => taskId === runId);
-    if (run === undefined) throw refusal(404, 'run_not_found');
+    const run = headlessTasks.get(runId ?? '');
+    if (run?.trigger?.workspaceId !== workspaceId || run.trigger.issueId !== issueId) throw refusal(404, 'run_not_found');
     return { kind: 'resume', resumeId: run.resumeId };
   }
   const resumeId = issueAssigneeResumeId(issue.assignee);

@@ -17,7 +17,7 @@ async function board(replaced: Partial<IssueRouteService> = {}) {
     'desk/.nerith/issues/tin.md': issueFile('when: { kind: cron, cron: 0 9 * * *, timezone: UTC }\nstatus: canceled'),
   });
   const issueRuns = createIssueRuns(at);
-  const service = { ...at, adapters: at.service.adapters, issueRuns, ...replaced };
+  const service = { ...at, adapters: at.service.adapters, issueRuns, earlierIssueRuns: () => [], ...replaced };
   return { ...at, call: routeClient(createIssuesRoutes(service, at.log)), [Symbol.asyncDispose]: () => at[Symbol.asyncDispose]() };
 }
 

@@ -19,7 +19,7 @@ import type { WorkspaceService } from '../../workspaces/service/workspace-servic
 
 const MAX_COMMENT = 16_000;
 
-export interface IssueRouteService extends IssueEditOptions, Pick<WorkspaceService, 'issuesSnapshot' | 'issueDetail'> {
+export interface IssueRouteService extends IssueEditOptions, Pick<WorkspaceService, 'issuesSnapshot' | 'issueDetail' | 'earlierIssueRuns'> {
   registry: Pick<WorkspaceRegistry, 'get'>;
   issueTracker: Pick<IssueChangeTracker, 'change'>;
   issueDiscussion: Pick<IssueDiscussion, 'post'>;
@@ -84,6 +84,10 @@ export function createIssuesRoutes(service: IssueRouteService, log: Pick<Structu
       const detail = await service.issueDetail(c.req.param('wsId'), c.req.param('id'));
       if (detail === undefined) throw refusal(404, 'not_found');
       return c.json(detail);
+    })
+    .get('/:wsId/:id/runs', (c) => {
+      const { wsId, id } = validIds(c.req.param());
+      return c.json({ runs: service.earlierIssueRuns(wsId, id, c.req.query('before') ?? '') });
     })
     .post('/:wsId/:id/retry', async (c) => c.json(await run(c.req.param(), 'retry'), 202))
     .post('/:wsId/:id/run', async (c) => c.json(await run(c.req.param(), 'run'), 202))

@@ -20,7 +20,7 @@ import {
 import { readIssueComments } from '../issues/issue-comments.ts';
 import { detailIssue, issueActivityRecords, issueProvenanceRecords, type IssueDetail } from '../issues/issue-detail.ts';
 import { isConnectorDeskIssue, type IssueRecord } from '../issues/issue-document.ts';
-import { issueRunFailure, issueRunRecord } from '../issues/issue-runs.ts';
+import { issueRunFailure, issueRunRecord, type IssueRunRecord } from '../issues/issue-runs.ts';
 import { readWorkspaceIssues } from '../issues/workspace-issues.ts';
 import type { WorkspaceMeta, WorkspaceRegistry } from '../lifecycle/workspace-registry.ts';
 import type { ScheduleMarkerStore } from '../schedule/schedule-markers.ts';
@@ -36,7 +36,8 @@ import type { AgentLaunch } from './launch.ts';
 import type { ResumeClaims } from './resume-claims.ts';
 
 const NEWEST_REPORTS = 20;
-const NEWEST_RUNS = 50;
+const RUNS_AT_ONCE = 50;
+const SHOWN_PROMPT_CHARS = 300;
 
 export interface IssueViewOptions {
   registry: Pick<WorkspaceRegistry, 'get' | 'list'>;
@@ -149,6 +150,12 @@ export function createIssueViews(options: IssueViewOptions) {
     return identity !== undefined && identity.lifecycle !== 'retired' && Boolean(identity.agentSessionId);
   };
 
+  /** The whole prompt is in the run's own record. */
+  const shownRun = (task: HeadlessTaskRecord): IssueRunRecord => {
+    const run = issueRunRecord(task, isResumable(task));
+    return { ...run, prompt: run.prompt.slice(0, SHOWN_PROMPT_CHARS) };
+  };
+
   return {
     /** As the scanner has last seen it, or as it is when there was no scan yet. */
     async scheduleSnapshot(): Promise<ScheduleSnapshot> {
@@ -181,7 +188,7 @@ export function createIssueViews(options: IssueViewOptions) {
       const found = workspace && (await read(workspace));
       const issue = found?.ok ? found.issues.find(({ id }) => id === issueId) : undefined;
       if (workspace === undefined || issue === undefined) return undefined;
-      const runs = headlessTasks.list({ issue: { workspaceId, issueId }, limit: NEWEST_RUNS });
+      const runs = headlessTasks.list({ issue: { workspaceId, issueId }, limit: RUNS_AT_ONCE });
       const agents = issue.when === undefined ? {} : detection.detectAgents();
       const [schedules, thread, inbox] = await Promise.all([
         standings(workspace, [issue], { now: now(), agents, latestRun: () => runs[0] }),
@@ -195,7 +202,7 @@ export function createIssueViews(options: IssueViewOptions) {
         issue: detailIssue(issue, schedules.get(issueId)),
         assigneeSession: assigneeSession(issue),
         comments,
-        runs: runs.map((task) => issueRunRecord(task, isResumable(task))),
+        runs: runs.map(shownRun),
         inboxReports: (inbox?.entries ?? []).map((entry) => ({
           ...entry,
           origin: originOfInboxEntry(entry, { headlessTasks, sessionRegistry }),
@@ -204,6 +211,10 @@ export function createIssueViews(options: IssueViewOptions) {
         activity: issueActivityRecords(provenance, comments),
       };
     },
+
+    /** The runs that come after one that is known, the newest first. */
+    earlierIssueRuns: (workspaceId: string, issueId: string, before: string): IssueRunRecord[] =>
+      headlessTasks.list({ issue: { workspaceId, issueId }, cursor: before, limit: RUNS_AT_ONCE }).map(shownRun),
 
     /** The Issues with that id or title, whatever the case. */
     async resolveIssuesByName(name: string): Promise<IssueNameMatch[]> {

@@ -4,7 +4,7 @@ import type { IssueComment } from '../../../src/workspaces/issues/issue-comments
 import type { IssueRunRecord } from '../../../src/workspaces/issues/issue-runs.ts';
 import { Action, Submit, useAction } from '../action.tsx';
 import { Answer, Problem } from '../answer.tsx';
-import { patch, post } from '../api.ts';
+import { get, patch, post } from '../api.ts';
 import { when } from '../format.ts';
 import { OpenConversation } from '../sessions/open-conversation.tsx';
 import { Questions } from '../questions.tsx';
@@ -61,7 +61,7 @@ function Details({ wsId, detail: { issue, runs, inboxReports, activity, assignee
         </footer>
       )}
       <What wsId={wsId} issue={issue} />
-      {runs.length > 0 && <Runs runs={runs} />}
+      {runs.length > 0 && <Runs path={path} newest={runs} />}
       {inboxReports.length > 0 && (
         <section>
           <h3>Reports</h3>
@@ -151,7 +151,18 @@ function What({ wsId, issue }: { wsId: string; issue: Issue }) {
   );
 }
 
-function Runs({ runs }: { runs: IssueRunRecord[] }) {
+/** As many come with the Issue. */
+const RUNS_AT_ONCE = 50;
+
+function Runs({ path, newest }: { path: string; newest: IssueRunRecord[] }) {
+  const [earlier, setEarlier] = useState<IssueRunRecord[]>([]);
+  const [isAll, setIsAll] = useState(newest.length < RUNS_AT_ONCE);
+  const runs = [...new Map([...newest, ...earlier].map((run) => [run.taskId, run])).values()];
+  const more = useAction<void>(async () => {
+    const found = await get<{ runs: IssueRunRecord[] }>(`${path}/runs?before=${runs.at(-1)?.taskId}`);
+    setEarlier([...earlier, ...found.runs]);
+    setIsAll(found.runs.length < RUNS_AT_ONCE);
+  }, []);
   return (
     <section>
       <h3>Runs</h3>
@@ -173,6 +184,12 @@ function Runs({ runs }: { runs: IssueRunRecord[] }) {
           </li>
         ))}
       </ul>
+      {!isAll && (
+        <button type="button" disabled={more.isPending} onClick={() => more.mutate()}>
+          Earlier runs
+        </button>
+      )}
+      <Problem error={more.error} />
     </section>
   );
 }
