@@ -9,7 +9,7 @@ import { loadConfig, readToolsConfig } from './core/config.ts';
 import { createEntityStore } from './core/entity-store.ts';
 import { openInboxStore } from './core/inbox-store.ts';
 import { openLogger } from './core/logger.ts';
-import { openOwnerNotices } from './core/owner-notices.ts';
+import { ownerNotices } from './core/owner-notices.ts';
 import type { Roots } from './core/paths.ts';
 import type { PluginContext } from './core/plugin-context.ts';
 import type { StopList } from './core/stop-list.ts';
@@ -54,8 +54,8 @@ export interface Runtime {
 
 export async function composeRuntime({ roots, env, fetch, stops }: RuntimeOptions): Promise<Runtime> {
   const { home } = roots;
-  const notices = await openOwnerNotices(home);
-  const log = openLogger(home, env, notices.tell);
+  const notices = ownerNotices(home);
+  const log = openLogger(home, env, (message) => void notices.tell(message));
   stops.add('watch for holds', watchForHolds(log));
   printLegacyDataNotice('[nerith]', { env, home });
   const project = resolveNerithProjectIdentity({ home, appRoot: roots.appHome, env });

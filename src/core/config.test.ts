@@ -3,7 +3,9 @@ import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test, vi } from 'vitest';
 import { REGISTRY } from '#src/migrations/registry.ts';
 import { loadConfig, readMarketDataConfig, readToolsConfig, updateExtraVendors, writeConfigSection } from './config.ts';
+import { ownerNotices } from './owner-notices.ts';
 import { maskSecrets } from './secret-fields.ts';
+import { defaultSection, readSection } from './section-file.ts';
 import { rootsIn } from '#test/roots.ts';
 
 /** A home that needs no migration. */
@@ -62,12 +64,16 @@ test.for([
   ['news', { intervalMinutes: 1.5 }, 'intervalMinutes'],
   ['news', { feeds: [{ name: 'x', source: 'x', url: 'javascript:alert(1)' }] }, 'feeds.0.url'],
   ['trading', '{"mode":', 'JSON'],
-] as const)('a load refuses %s.json with %j and names it', async ([name, content, reason]) => {
+] as const)('%s.json with %j is refused while the system runs, and set aside at its start', async ([name, content, reason]) => {
   await using home = await currentHome({ [section(name)]: content });
-  const message = await loadConfig(rootsIn(home.root), {}).then(String, String);
+  const message = await loadConfig(rootsIn(home.root), {}, readSection).then(String, String);
   expect(message).toContain(home.path(section(name)));
   expect(message).toContain(reason);
   expect(await readdir(home.path('data/config')).then((names) => names.filter((file) => file !== '_meta.json'))).toEqual([`${name}.json`]);
+
+  using _ = vi.spyOn(console, 'warn').mockReturnValue();
+  expect((await loadConfig(rootsIn(home.root), {}))[name]).toEqual(defaultSection(name));
+  expect(await ownerNotices(home.root).list()).toMatchObject([{ text: expect.stringContaining(`${home.path(section(name))} could not`) }]);
 });
 
 test('keys are sealed in their file, read as they were entered, and come back from a masked answer', async () => {

@@ -13,28 +13,40 @@ import {
 import type { Roots } from './paths.ts';
 import { applyGlobalProviderKeys, mirrorProviderKeysToGlobal } from './provider-keys.ts';
 import { unmaskSecrets } from './secret-fields.ts';
-import { defaultSection, readSection, readSectionOrDefaults, replaceSection, seedSection, updateSection } from './section-file.ts';
+import {
+  defaultSection,
+  readSection,
+  readSectionOrDefaults,
+  readSectionOrSetAside,
+  replaceSection,
+  seedSection,
+  updateSection,
+} from './section-file.ts';
 
 /** The market-data section also holds the keys that all homes of the user share. */
 type Homes = Pick<Roots, 'home' | 'sharedHome'>;
 
 /**
  * Brings the home's data up to this release and reads all sections; a section without a file gets one with its defaults.
- * Processes that load at the same moment take turns. Fails, and then seeds nothing, when a file cannot be used.
+ * Processes that load at the same moment take turns. A file that cannot be used is set aside, unless `read` refuses it.
  */
-export function loadConfig(roots: Omit<Roots, 'appHome'>, env: NodeJS.ProcessEnv): Promise<ConfigSections> {
+export function loadConfig(
+  roots: Omit<Roots, 'appHome'>,
+  env: NodeJS.ProcessEnv,
+  read: typeof readSection = readSectionOrSetAside,
+): Promise<ConfigSections> {
   const lockDir = bootstrapLockDir(roots.home);
   const load = async () => {
     await runMigrations({ ctx: migrationContext(roots.home, roots.launcherRoot) });
-    return readConfig(roots, env);
+    return readConfig(roots, env, read);
   };
   // Loads of this process queue up first: the lock itself is polled for, which serves nobody in order.
   return inQueue(lockDir, () => withConfigBootstrapLock(load, { lockDir, env }));
 }
 
 /** Reads all sections like `loadConfig`, for a process that has loaded them once: the home is up to date by then. */
-export async function readConfig({ home, sharedHome }: Homes, env: NodeJS.ProcessEnv): Promise<ConfigSections> {
-  const stored = await Promise.all(validSections.map((name) => readSection(name, home)));
+export async function readConfig({ home, sharedHome }: Homes, env: NodeJS.ProcessEnv, read = readSection): Promise<ConfigSections> {
+  const stored = await Promise.all(validSections.map((name) => read(name, home)));
   const sections = validSections.map(async (name, index) => {
     // A port in its file counts as the owner's choice, so the defaults of that section are never written.
     const missing = () => (name === 'ports' ? defaultSection(name) : seedSection(name, home));

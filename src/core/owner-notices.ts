@@ -3,33 +3,42 @@
 import { join } from 'node:path';
 import { setAside } from '@corvask/base/atomic-file.ts';
 import { errorCode, errorMessage } from '@corvask/base/error-code.ts';
-import { InvalidFileError, loadJsonFile, readJson, writeJson } from '@corvask/base/json-file.ts';
-import { WriteQueue } from '@corvask/base/write-queue.ts';
+import { exclusively, InvalidFileError, loadJsonFile, readJson, writeJson } from '@corvask/base/json-file.ts';
 import * as z from 'zod';
 import type { StructuredLogger } from './logger.ts';
 
 const fileSchema = z.object({ version: z.literal(1), notices: z.array(z.object({ at: z.number(), text: z.string() })) });
 export type OwnerNotice = z.infer<typeof fileSchema>['notices'][number];
-export type OwnerNotices = Awaited<ReturnType<typeof openOwnerNotices>>;
+export type OwnerNotices = ReturnType<typeof ownerNotices>;
 
-/** No failure reaches whoever tells something: it is in the log as well. */
-export async function openOwnerNotices(home: string) {
+/** The trading service tells things, too. No failure reaches whoever does: it is in the log as well. */
+export function ownerNotices(home: string) {
   const path = join(home, 'data', 'notices.json');
-  const empty = { version: 1 as const, notices: [] };
-  let { notices } = await readJson(path, fileSchema, empty).catch(() => empty);
-  const writes = new WriteQueue();
-  const keep = (next: OwnerNotice[]) => {
-    notices = next;
-    return writes.run(() => writeJson(path, { version: 1, notices })).catch(() => undefined);
-  };
+  const read = (): Promise<OwnerNotice[]> =>
+    readJson(path, fileSchema, { version: 1, notices: [] }).then(
+      ({ notices }) => notices,
+      () => [],
+    );
+  const change = (make: (notices: OwnerNotice[]) => OwnerNotice[]): Promise<void> =>
+    exclusively(path, join(home, 'data/state/notices.lock'), async () =>
+      writeJson(path, { version: 1, notices: make(await read()) }),
+    ).catch(() => undefined);
   return {
-    list: (): readonly OwnerNotice[] => notices,
-    tell: (text: string): void => {
-      if (!notices.some((notice) => notice.text === text)) void keep([...notices, { at: Date.now(), text }]);
-    },
-    clear: () => keep([]),
+    /** With all that this process has told so far. */
+    list: () => exclusively(path, undefined, read),
+    tell: (text: string): Promise<void> =>
+      change((notices) => (notices.some((notice) => notice.text === text) ? notices : [...notices, { at: Date.now(), text }])),
+    clear: () => change(() => []),
   };
 }
+
+/** For what is read before there is a log. */
+export const withoutLog = (home: string): Pick<StructuredLogger, 'tellOwner'> => ({
+  tellOwner(_, message) {
+    console.warn(message);
+    void ownerNotices(home).tell(message);
+  },
+});
 
 /** For files that only this process replaces. */
 export const tellOfOthers = (log: Pick<StructuredLogger, 'tellOwner'>) => ({
@@ -42,18 +51,21 @@ export const tellOfOthers = (log: Pick<StructuredLogger, 'tellOwner'>) => ({
  */
 export async function readStored<T>(
   path: string,
-  parse: (content: unknown) => T,
+  parse: (content: unknown) => T | Promise<T>,
   log: Pick<StructuredLogger, 'tellOwner'>,
 ): Promise<T | undefined> {
-  let reason: unknown;
   try {
     const content = await loadJsonFile(path);
-    return content === undefined ? undefined : parse(content);
+    return content === undefined ? undefined : await parse(content);
   } catch (error) {
     if (!(error instanceof InvalidFileError) && errorCode(error) !== undefined) throw error;
-    reason = error instanceof InvalidFileError ? error.cause : error;
+    await keepAside(path, error instanceof InvalidFileError ? error.cause : error, log);
+    return undefined;
   }
+}
+
+/** Gives the name of a file that is of no use to the next one. */
+export async function keepAside(path: string, reason: unknown, log: Pick<StructuredLogger, 'tellOwner'>): Promise<void> {
   const kept = await setAside(path);
   log.tellOwner('store.set_aside', `${path} could not be used: ${errorMessage(reason)}. It was kept as ${kept}.`);
-  return undefined;
 }

@@ -4,6 +4,7 @@ import { setAside, writeFileAtomic, type WriteOptions } from '@corvask/base/atom
 import { isRecord } from '@corvask/base/is-record.ts';
 import { exclusively, InvalidFileError, jsonText, loadJsonFile } from '@corvask/base/json-file.ts';
 import { sectionFiles, sectionSchemas, type ConfigSections, type SectionName } from './config-sections.ts';
+import { readStored, withoutLog } from './owner-notices.ts';
 import { openFields, sealFields } from './sealed-fields.ts';
 
 /** Compiling a schema first pays for what is read often; these are read at every start. */
@@ -21,6 +22,10 @@ export async function readSection<N extends SectionName>(name: N, home: string):
   const content = await loadJsonFile(sectionPath(name, home));
   return content === undefined ? undefined : parseContent(name, content, home);
 }
+
+/** For the start: a file that does not fit counts as missing. It is kept under another name, and the owner is told. */
+export const readSectionOrSetAside = <N extends SectionName>(name: N, home: string): Promise<ConfigSections[N] | undefined> =>
+  readStored(sectionPath(name, home), (content) => parseContent(name, content, home), withoutLog(home));
 
 /** Stores the defaults of a section that has no file; whatever has the name by then stays. Gives what the file holds. */
 export async function seedSection<N extends SectionName>(name: N, home: string): Promise<ConfigSections[N]> {

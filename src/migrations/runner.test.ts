@@ -1,6 +1,7 @@
 import { readdir, readFile, stat } from 'node:fs/promises';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test, vi } from 'vitest';
+import { ownerNotices } from '#src/core/owner-notices.ts';
 import { unseal, type SealedEnvelope } from '#src/core/sealing.ts';
 import type { MigrationContext, MigrationRecord } from './migration.ts';
 import { migrationContext, runMigrations, type MigrationMeta } from './runner.ts';
@@ -16,7 +17,8 @@ const migration = (id: string, up: (context: MigrationContext) => Promise<void>)
 const quiet = () => {
   const log = vi.spyOn(console, 'log').mockReturnValue();
   const error = vi.spyOn(console, 'error').mockReturnValue();
-  return { log, error, [Symbol.dispose]: () => [log, error].forEach((spy) => spy.mockRestore()) };
+  const warn = vi.spyOn(console, 'warn').mockReturnValue();
+  return { log, error, [Symbol.dispose]: () => [log, error, warn].forEach((spy) => spy.mockRestore()) };
 };
 
 test('each migration runs once, in order; one that failed runs again at the next start', async () => {
@@ -98,9 +100,19 @@ test('a machine key that a power cut left empty keeps nobody from migrating', as
   expect(await readdir(home.path('data/_backup', name, 'config'))).toEqual(['trading.json']);
 });
 
-test('a record of applied migrations that cannot be read stops the start and stays', async () => {
-  await using home = await tempHome({ 'data/config/_meta.json': '{' });
-  const registry = [migration('0001_a', () => Promise.reject(new Error('must not run')))];
-  await expect(runMigrations({ ctx: migrationContext(home.root, home.root), registry })).rejects.toThrow('_meta.json cannot be used');
-  expect(await readFile(home.path('data/config/_meta.json'), 'utf8')).toBe('{');
+test('damaged files keep nobody from migrating: they are set aside, and the owner is told', async () => {
+  await using home = await tempHome({ 'data/config/_meta.json': '{', 'data/config/old.json': '{' });
+  using _ = quiet();
+  const seen: unknown[] = [];
+  const registry = [migration('0001_a', async (ctx) => void seen.push(await ctx.readJson('old.json')))];
+  await runMigrations({ ctx: migrationContext(home.root, home.root), registry });
+  expect(seen).toEqual([undefined]);
+  const names = await readdir(home.path('data/config'));
+  expect(names.map((name) => name.replace(/-\d+$/, '-…')).toSorted()).toEqual([
+    '_meta.json',
+    '_meta.json.unreadable-…',
+    'old.json.unreadable-…',
+  ]);
+  const told = (await ownerNotices(home.root).list()).map(({ text }) => text);
+  expect(told).toEqual([expect.stringContaining('_meta.json could not be used'), expect.stringContaining('old.json could not be used')]);
 });

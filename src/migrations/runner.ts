@@ -2,8 +2,9 @@
 import { rm } from 'node:fs/promises';
 import { resolve } from 'node:path';
 import { errorMessage } from '@corvask/base/error-code.ts';
-import { loadJsonFile, writeJson } from '@corvask/base/json-file.ts';
+import { InvalidFileError, loadJsonFile, writeJson } from '@corvask/base/json-file.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
+import { keepAside, readStored, withoutLog } from '#src/core/owner-notices.ts';
 import { getCurrentVersion } from '#src/core/version.ts';
 import type { MigrationContext, MigrationRecord } from './migration.ts';
 import { REGISTRY } from './registry.ts';
@@ -54,7 +55,7 @@ export async function runMigrations({
     try {
       kept = isNew ? undefined : await snapshot(`pre-${migration.id}`);
       isNew = kept === undefined;
-      await migration.up(ctx);
+      await apply(migration, ctx);
       meta.appVersion = getCurrentVersion();
       meta.appliedMigrations.push({ id: migration.id, appliedAt: new Date().toISOString(), appVersion: meta.appVersion });
       await ctx.writeJson('_meta.json', meta);
@@ -68,8 +69,21 @@ export async function runMigrations({
   }
 }
 
+/** A migration may be cut off and run again, so one that meets a damaged file goes on without it. */
+async function apply(migration: MigrationRecord, ctx: MigrationContext): Promise<void> {
+  for (;;) {
+    try {
+      return await migration.up(ctx);
+    } catch (error) {
+      if (!(error instanceof InvalidFileError)) throw error;
+      await keepAside(error.path, error.cause, withoutLog(ctx.userDataHome()));
+    }
+  }
+}
+
 async function readMeta(ctx: MigrationContext): Promise<MigrationMeta> {
-  const stored = await ctx.readJson('_meta.json');
+  // Without it all are applied again, and find their work done.
+  const stored = await readStored(resolve(ctx.configDir(), '_meta.json'), (content) => content, withoutLog(ctx.userDataHome()));
   const { appVersion, appliedMigrations } = isRecord(stored) ? stored : {};
   if (!Array.isArray(appliedMigrations)) return { appVersion: getCurrentVersion(), appliedMigrations: [] };
   return {

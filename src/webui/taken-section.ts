@@ -4,6 +4,7 @@ import { loadConfig, writeConfigSection } from '../core/config.ts';
 import type { ConfigSections, SectionName } from '../core/config-sections.ts';
 import { HttpError, readJson } from '../core/http-error.ts';
 import type { Roots } from '../core/paths.ts';
+import { readSection } from '../core/section-file.ts';
 
 export interface LiveConfig {
   /** The live configuration, which follows every section that is written. */
@@ -23,6 +24,6 @@ export async function takeSection<N extends SectionName>(
   });
   // Loads take turns, so an earlier one never brings back what a later write has replaced. While the file of another section
   // cannot be used, that one stays as it is in force, and this one counts all the same.
-  Object.assign(config, await loadConfig(roots, env).catch(() => ({ [name]: written })));
+  Object.assign(config, await loadConfig(roots, env, readSection).catch(() => ({ [name]: written })));
   return written;
 }

@@ -2,7 +2,7 @@ import { resolve } from 'node:path';
 import type * as z from 'zod';
 import { setAside, writeFileAtomic, type WriteOptions } from './atomic-file.ts';
 import { withDirectoryLock } from './directory-lock.ts';
-import { errorMessage } from './error-code.ts';
+import { errorCode, errorMessage } from './error-code.ts';
 import { readText } from './read-text.ts';
 import { inQueue } from './write-queue.ts';
 
@@ -18,12 +18,15 @@ export class InvalidFileError extends Error {
 
 /** The parsed content of a JSON file, undefined when there is no such file. */
 export async function loadJsonFile(path: string): Promise<unknown> {
-  const text = await readText(path);
-  if (text === undefined) return undefined;
   try {
-    return JSON.parse(text);
+    const text = await readText(path);
+    return text === undefined ? undefined : JSON.parse(text);
   } catch (error) {
-    throw new InvalidFileError(path, error);
+    // More than a text can hold: from half a gigabyte on.
+    const isTooLarge = ['ERR_STRING_TOO_LONG', 'ERR_FS_FILE_TOO_LARGE'].includes(errorCode(error) ?? '');
+    throw error instanceof SyntaxError || isTooLarge
+      ? new InvalidFileError(path, isTooLarge ? new Error('it is too large to be read', { cause: error }) : error)
+      : error;
   }
 }
 

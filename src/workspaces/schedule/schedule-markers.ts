@@ -50,7 +50,10 @@ export class ScheduleMarkerStore {
       log.warn('schedule_marker.read_failed', { err });
       return { markers: {} };
     };
-    const { markers: stored } = await readJsonOrSetAside(path, fileSchema, { markers: {} }, (_, err) => unreadable(err)).catch(unreadable);
+    const { markers: stored } = await readJsonOrSetAside(path, fileSchema, { markers: {} }, (message, err) => {
+      log.tellOwner('schedule_marker.set_aside', message);
+      unreadable(err);
+    }).catch(unreadable);
     const markers = new Map(
       Object.entries(stored).flatMap(([key, value]) => {
         const marker = parseMarker(value);
