@@ -50,9 +50,9 @@ export class ScheduleMarkerStore {
       log.warn('schedule_marker.read_failed', { err });
       return { markers: {} };
     };
-    const { markers: stored } = await readJsonOrSetAside(path, fileSchema, { markers: {} }, (message, err) => {
-      log.tellOwner('schedule_marker.set_aside', message);
-      unreadable(err);
+    const { markers: stored } = await readJsonOrSetAside(path, fileSchema, { markers: {} }, (message) => {
+      lost = true;
+      log.tellOwner('schedule_marker.read_failed', message);
     }).catch(unreadable);
     const markers = new Map(
       Object.entries(stored).flatMap(([key, value]) => {
