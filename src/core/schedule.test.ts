@@ -23,11 +23,9 @@ test.for([
 test('one moment runs once, a period again and again, and neither without a sense', () => {
   const at: IssueWhen = { kind: 'at', at: '2030-01-01T09:00Z' };
   expect([nine - 1, nine].map((base) => computeNextRun(at, base))).toEqual([nine, null]);
-  expect(['2h15m', '0h0m', '4d', ''].map((every) => computeNextRun({ kind: 'every', every }, nine))).toEqual([
+  expect(['2h15m', '0h0m', '4d', '', '9999999999h'].map((every) => computeNextRun({ kind: 'every', every }, nine))).toEqual([
     nine + 8_100_000,
-    null,
-    null,
-    null,
+    ...Array.from({ length: 4 }, () => null),
   ]);
 });
 

@@ -58,12 +58,15 @@ export type IssueWhen = z.infer<typeof issueWhenSchema>;
 
 export const scheduleCatchesUp = (when: IssueWhen): boolean => when.kind !== 'cron' || when.catchUp !== false;
 
+/** The last moment that a date can have. */
+const LAST_MOMENT = 8.64e15;
+
 /** The next run after a moment, both in epoch milliseconds; null when there is none. */
 export function computeNextRun(when: IssueWhen, base: number): number | null {
   if (when.kind === 'cron') return nextCronFire(when.cron, base, when.timezone);
   if (when.kind === 'every') {
-    const period = parseDuration(when.every);
-    return period === null ? null : base + period;
+    const next = base + (parseDuration(when.every) ?? Infinity);
+    return next <= LAST_MOMENT ? next : null;
   }
   const at = parseInstant(when.at);
   return at !== null && at > base ? at : null;
@@ -110,13 +113,16 @@ export interface ScheduleMarks {
   fired?: number | null | undefined;
   /** Where a cron schedule's search starts after a run that failed to start. */
   held?: number | null | undefined;
+  /** Instead of both, while they lie in the future because the machine's clock was wrong then, or is now. */
+  since?: number | undefined;
 }
 
 /**
  * The moment after which the next run is sought. A cron schedule that never ran looks back `lookbackMs`, so that it does
  * not run for a time that passed before it was made; the others have their first run due at once.
  */
-export function fireBase(when: IssueWhen, { fired, held }: ScheduleMarks, now: number, lookbackMs: number): number {
+export function fireBase(when: IssueWhen, { fired, held, since }: ScheduleMarks, now: number, lookbackMs: number): number {
+  if (since !== undefined) return since;
   if (when.kind !== 'cron') return fired ?? 0;
   if (typeof held === 'number' && held >= (fired ?? held)) return held;
   return fired ?? now - lookbackMs;

@@ -34,7 +34,11 @@ export const share = (part: number): string => formats.share.format(part);
 /** For reading, not for money. */
 export const figure = (value: number): string => formats.figure.format(value);
 export const clock = (time: number): string => formats.clocks.format(time);
-export const when = (time: number | string): string => formats.times.format(new Date(time));
+/** What is no date, as in a file that an agent wrote, is shown as it is: formatting it would throw, and take the page along. */
+export const when = (time: number | string): string => {
+  const date = new Date(time);
+  return Number.isNaN(date.getTime()) ? String(time) : formats.times.format(date);
+};
 const midnight = (time: number) => new Date(time).setHours(0, 0, 0, 0);
 
 /** A time that is near: "today, 6:00 PM". */

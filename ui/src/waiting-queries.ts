@@ -71,7 +71,7 @@ export function dutiesOf({
     ...takeovers.map(({ id, sessionTitle: title }) => ({ id: `takeover ${id}`, text: `A background turn wants “${title}”`, href: '/' })),
     ...offline.map(({ id, label }) => ({ id: `offline ${id}`, text: `${label} is offline`, href: `/portfolio/${encodeURIComponent(id)}` })),
     ...failed.map((issue) => ({
-      id: `failed ${issue.wsId} ${issue.id} ${issue.automationHealth?.latestTaskId ?? ''}`,
+      id: `failed ${issue.wsId} ${issue.id} ${issue.automationHealth?.latestTaskId ?? 'never'}`,
       text: `“${issue.title}” ${troubleOf(issue)}`,
       href: issueHref(issue.wsId, issue.id),
     })),

@@ -33,6 +33,8 @@ export interface IssueAutomationFacts {
   /** Why nothing may start in the exact Session that has the Issue. */
   sessionBlock?: string | undefined;
   runtime?: IssueAutomationRuntime | undefined;
+  /** Why the last scheduled run did not start. */
+  refused?: string | undefined;
   latestRun?: { taskId: string; status: HeadlessTaskStatus; failure?: Pick<IssueRunFailure, 'kind' | 'message'> | undefined } | undefined;
 }
 
@@ -46,7 +48,7 @@ const ownerProblems: Partial<Record<IssueOwnerState, string>> = {
 
 /** What keeps the next run from starting comes before what became of the last one. */
 export function issueAutomationHealth(facts: IssueAutomationFacts): IssueAutomationHealth {
-  const { status, now, nextDueAtMs, ownerState, sessionBlock, runtime, latestRun } = facts;
+  const { status, now, nextDueAtMs, ownerState, sessionBlock, runtime, refused, latestRun } = facts;
   const latest = latestRun && { latestTaskId: latestRun.taskId };
   const health = (state: IssueAutomationHealth['state'], message: string): IssueAutomationHealth => ({ state, message, ...latest });
   if (isTerminalStatus(status)) return health('inactive', `Schedule stopped because the Issue is ${status}.`);
@@ -59,6 +61,7 @@ export function issueAutomationHealth(facts: IssueAutomationFacts): IssueAutomat
     const message = `${displayName} is not installed or not on PATH. Install it before the next scheduled run.`;
     return { ...health('blocked', message), blocker: { kind: 'agent_runtime_missing', agent, displayName } };
   }
+  if (refused !== undefined) return health('blocked', `The last scheduled run did not start: ${refused}`);
   const { failure } = latestRun ?? {};
   if (latestRun?.status === 'interrupted' || failure?.kind === 'system_paused') {
     const message = 'Brivora stopped while the latest scheduled run was active. It was not automatically retried.';

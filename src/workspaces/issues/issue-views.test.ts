@@ -116,6 +116,7 @@ test.for<[facts: Partial<IssueAutomationFacts>, state: string, message: RegExp |
   [{ ownerState: 'retired', ...run('failed') }, 'blocked', /is retired/],
   [{ sessionBlock: 'What was said is gone.', ...run('done') }, 'blocked', 'What was said is gone. Open its Session to decide.'],
   [missingAgent, 'blocked', /^Pi is not installed/],
+  [{ refused: 'Unknown credential: "x"', ...run('done') }, 'blocked', /did not start: Unknown credential: "x"$/],
   [run('interrupted', 'launcher_restarted'), 'interrupted', 'It was launcher_restarted.'],
   [run('interrupted'), 'interrupted', /^Brivora stopped/],
   [run('failed', 'system_paused'), 'interrupted', 'It was system_paused.'],

@@ -34,7 +34,7 @@ test('a run that the last stop cut off has been one', async () => {
     run('b', 3),
     run('c', 6), // by hand, while the time at 7 was missed
   ];
-  await using home = await markersOf({ markers: { 'w a': 5, 'w b': 5, 'w c': { held: 7 } } }, cutOff, { d: 9 });
+  await using home = await markersOf({ markers: { 'w a': 5, 'w b': 5, 'w c': { held: 7 } } }, cutOff);
   expect(home.marks('a', 'b', 'c', 'd')).toEqual([{ fired: 9 }, { fired: 5 }, { fired: 6, held: 7 }, {}]);
 });
 
@@ -45,8 +45,14 @@ test.for(['{"markers":{"w a"', '', '[]'])('without a readable file (%s) every Is
   expect(home.taken()).toMatchObject([{ level: 'warn', msg: 'schedule_marker.read_failed' }]);
 });
 
+test('an Issue whose file was away has its newest run', async () => {
+  await using home = await markersOf({ markers: { 'w a': 9, 'w b': 5 } }, [], { a: 8 });
+  await home.markers.prune(() => false);
+  expect(home.marks('a', 'b')).toEqual([{ fired: 8 }, {}]);
+});
+
 test('a first start has no markers and says nothing; a failed write is told', async () => {
-  await using home = await markersOf(undefined, [], { a: 9 });
+  await using home = await markersOf(undefined);
   expect([home.marks('a'), home.taken()]).toEqual([[{}], []]);
   const blocked = await ScheduleMarkerStore.load({
     path: home.path('markers.json'),

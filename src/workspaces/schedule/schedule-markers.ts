@@ -4,12 +4,20 @@ import { SnapshotFile } from '@corvask/base/snapshot-file.ts';
 import * as z from 'zod';
 import type { StructuredLogger } from '../../core/logger.ts';
 import { tellOfOthers } from '../../core/owner-notices.ts';
-import type { ScheduleMarks } from '../../core/schedule.ts';
 import type { HeadlessTaskRecord } from '../headless/task-registry.ts';
 
 const fileSchema = z.object({ markers: z.record(z.string(), z.unknown()) });
 
-type ScheduleMarker = { fired?: number; held?: number };
+type ScheduleMarker = {
+  fired?: number;
+  held?: number;
+  since?: number;
+  /** Why the last scheduled run did not start. */
+  refused?: string;
+};
+
+/** Clocks are set right by some seconds all the time. What has just run must not be due again by that. */
+const CLOCK_PLAY_MS = 10 * 60_000;
 
 export interface ScheduleMarkerOptions {
   path: string;
@@ -24,13 +32,12 @@ export class ScheduleMarkerStore {
   readonly #markers: Map<string, ScheduleMarker>;
   readonly #file: SnapshotFile;
   readonly #log: ScheduleMarkerOptions['log'];
-  /** Asked for an Issue without markers when those of all are lost. */
-  readonly #latestRun: ScheduleMarkerOptions['latestRun'] | undefined;
+  readonly #latestRun: ScheduleMarkerOptions['latestRun'];
 
-  private constructor({ path, log, latestRun }: ScheduleMarkerOptions, markers: Map<string, ScheduleMarker>, isLost: boolean) {
+  private constructor({ path, log, latestRun }: ScheduleMarkerOptions, markers: Map<string, ScheduleMarker>) {
     this.#markers = markers;
     this.#log = log;
-    this.#latestRun = isLost ? latestRun : undefined;
+    this.#latestRun = latestRun;
     this.#file = new SnapshotFile(
       path,
       () => JSON.stringify({ version: 2, markers: Object.fromEntries(markers) }, null, 2),
@@ -38,29 +45,23 @@ export class ScheduleMarkerStore {
     );
   }
 
-  /**
-   * The runtime may have stopped after a run began and before that was marked, so a run that it cut off counts as one. When
-   * the file is of no use, so does the newest run of every Issue.
-   */
+  /** The runtime may have stopped after a run began and before that was marked, so a run that it cut off counts as one. */
   static async load(options: ScheduleMarkerOptions): Promise<ScheduleMarkerStore> {
     const { path, cutOff, log } = options;
-    let lost = false;
     const unreadable = (err: unknown) => {
-      lost = true;
       log.warn('schedule_marker.read_failed', { err });
       return { markers: {} };
     };
-    const { markers: stored } = await readJsonOrSetAside(path, fileSchema, { markers: {} }, (message) => {
-      lost = true;
-      log.tellOwner('schedule_marker.read_failed', message);
-    }).catch(unreadable);
+    const { markers: stored } = await readJsonOrSetAside(path, fileSchema, { markers: {} }, (message) =>
+      log.tellOwner('schedule_marker.read_failed', message),
+    ).catch(unreadable);
     const markers = new Map(
       Object.entries(stored).flatMap(([key, value]) => {
         const marker = parseMarker(value);
         return marker === undefined ? [] : [[key, marker] as const];
       }),
     );
-    const store = new ScheduleMarkerStore(options, markers, lost);
+    const store = new ScheduleMarkerStore(options, markers);
     let changed = false;
     for (const { trigger, startedAt } of cutOff) {
       if (trigger === undefined) continue;
@@ -77,11 +78,25 @@ export class ScheduleMarkerStore {
     return `${workspaceId} ${issueId}`;
   }
 
-  marks(workspaceId: string, issueId: string): ScheduleMarks {
+  /** Without markers, as after its file was away for a while, an Issue has its newest run. */
+  marks(workspaceId: string, issueId: string): Readonly<ScheduleMarker> {
     const key = this.key(workspaceId, issueId);
-    const latest = this.#markers.has(key) ? undefined : this.#latestRun?.(workspaceId, issueId);
+    const latest = this.#markers.has(key) ? undefined : this.#latestRun(workspaceId, issueId);
     if (latest !== undefined) this.#markers.set(key, { fired: latest.startedAt });
     return this.#markers.get(key) ?? {};
+  }
+
+  /** Markers of a time that is still to come count as of now, until that time has come. */
+  async settle(now: number): Promise<void> {
+    let changed = false;
+    for (const [key, { since, ...marker }] of this.#markers) {
+      const isAhead = Math.max(marker.fired ?? 0, marker.held ?? 0) > now + CLOCK_PLAY_MS;
+      const next = isAhead ? Math.min(since ?? now, now) : undefined;
+      if (next === since) continue;
+      this.#markers.set(key, { ...marker, ...(next !== undefined && { since: next }) });
+      changed = true;
+    }
+    if (changed) await this.flush();
   }
 
   /** The Issue has run. */
@@ -93,7 +108,17 @@ export class ScheduleMarkerStore {
   /** The Issue could not run; its next run is sought from there. */
   async hold(workspaceId: string, issueId: string, held: number): Promise<void> {
     const key = this.key(workspaceId, issueId);
-    this.#markers.set(key, { ...this.#markers.get(key), held });
+    const marker = this.#markers.get(key);
+    this.#markers.set(key, { ...marker, ...(marker?.since === undefined ? { held } : { since: held }) });
+    await this.flush();
+  }
+
+  /** Why the last scheduled run did not start; nothing once one did. */
+  async refuse(workspaceId: string, issueId: string, reason: string | undefined): Promise<void> {
+    const key = this.key(workspaceId, issueId);
+    const { refused, ...marker } = this.#markers.get(key) ?? {};
+    if (refused === reason) return;
+    this.#markers.set(key, { ...marker, ...(reason !== undefined && { refused: reason }) });
     await this.flush();
   }
 
@@ -104,7 +129,8 @@ export class ScheduleMarkerStore {
   async moveOn(workspaceId: string, issueId: string, now: number): Promise<void> {
     const key = this.key(workspaceId, issueId);
     const isNew = !this.#markers.has(key);
-    this.#markers.set(key, { held: now });
+    const { held = now, since, ...marker } = this.#markers.get(key) ?? {};
+    this.#markers.set(key, { ...marker, held: Math.max(held, now), ...(since !== undefined && { since: now }) });
     if (isNew) await this.flush();
   }
 
@@ -122,7 +148,10 @@ export class ScheduleMarkerStore {
 
 /** Older files have the time of the last run alone. */
 function parseMarker(value: unknown): ScheduleMarker | undefined {
-  const { fired, held } = isRecord(value) ? value : { fired: value };
-  const marker = { ...(Number.isFinite(fired) && { fired: fired as number }), ...(Number.isFinite(held) && { held: held as number }) };
+  const { refused, ...times } = isRecord(value) ? value : { fired: value };
+  const marker: ScheduleMarker = typeof refused === 'string' ? { refused } : {};
+  for (const name of ['fired', 'held', 'since'] as const) {
+    if (Number.isFinite(times[name])) marker[name] = times[name] as number;
+  }
   return Object.keys(marker).length > 0 ? marker : undefined;
 }

@@ -1,7 +1,7 @@
 // Every run of an Issue starts here, whatever sets it off, so that no Issue runs twice at once.
 import { isDeepStrictEqual } from 'node:util';
 import { type Clock, systemClock } from '@corvask/base/clock.ts';
-import { CodedError, errorMessage } from '@corvask/base/error-code.ts';
+import { CodedError, errorCode, errorMessage } from '@corvask/base/error-code.ts';
 import type { StructuredLogger } from '../../core/logger.ts';
 import { createPump, type Pump } from '../../core/pump.ts';
 import { followLocalTimezone, scheduleCatchesUp } from '../../core/schedule.ts';
@@ -68,6 +68,9 @@ export type RunNowErrorCode = 'not_found' | 'not_scheduled' | 'not_fireable' | '
 export class ScheduledIssueRunNowError extends CodedError<RunNowErrorCode> {
   override name = 'ScheduledIssueRunNowError';
 }
+
+/** The codes of refusals that pass by themselves. */
+const turnCodes = new Set<string | undefined>(['already_running', 'busy', 'capacity']);
 
 const keyOf = (workspaceId: string, issueId: string): string => `${workspaceId}:${issueId}`;
 
@@ -142,6 +145,7 @@ export class ScheduleScanner {
     this.#scanning = true;
     try {
       const at = this.#clock.now();
+      await markers.settle(at);
       const workspaces = await Promise.all(
         registry.list().map(async (workspace) => ({ workspace, wsId: workspace.id, read: await readWorkspaceIssues(workspace.dir) })),
       );
@@ -229,8 +233,11 @@ export class ScheduleScanner {
       const owner = issueAssigneeResumeId(issue.assignee) === undefined ? { owner: 'workspace' } : { owner: 'session', resumeId };
       log.info('schedule.fired', { ...fields, runId, ...owner });
     } catch (error) {
+      const reason = errorMessage(error);
+      const waitsForItsTurn = turnCodes.has(errorCode(error)) && scheduleCatchesUp(issue.when);
+      if (!waitsForItsTurn) await this.#options.markers.refuse(workspace.id, issue.id, reason.slice(0, 500));
       await this.#noteCronMiss(workspace.id, issue, scan);
-      log.info('schedule.fire_skipped', { ...fields, reason: errorMessage(error) });
+      log.info('schedule.fire_skipped', { ...fields, reason });
     }
   }
 
@@ -308,7 +315,6 @@ export class ScheduleScanner {
       throw new ScheduledIssueRunNowError('already_running', 'This Issue already has a run in progress.');
     }
     if (this.#dispatching.has(key)) {
-      if (fire.kind === 'schedule') throw new Error(`Issue dispatch already in progress: ${key}`);
       throw new ScheduledIssueRunNowError('already_running', 'This Issue is already being dispatched.');
     }
     this.#dispatching.add(key);
@@ -355,6 +361,7 @@ export class ScheduleScanner {
     };
     const run = await hooks.dispatch({ ...request, ...(fire.kind !== 'comment' && { confirm }) });
     if (fire.kind === 'schedule') await markers.set(wsId, issueId, this.#settledAt(fire.scannedAt));
+    else if (fire.kind !== 'comment') await markers.refuse(wsId, issueId, undefined);
     log.info('schedule.issue_dispatched', {
       wsId,
       executionWsId: workspace.id,

@@ -127,6 +127,7 @@ export function createIssueViews(options: IssueViewOptions) {
         availability: moment.agents,
         displayNameFor: (agent) => adapters.get(agent)?.displayName,
       }),
+      refused: markers.marks(wsId, issue.id).refused,
       latestRun: latest && { taskId: latest.taskId, status: latest.status, failure: issueRunFailure(latest) },
     });
     return { lastFiredAtMs, nextDueAtMs, automationHealth };
