@@ -1,3 +1,4 @@
+import { systemClock, type Clock } from '@corvask/base/clock.ts';
 import * as z from 'zod';
 import { DOWNLOAD_HOST } from '@corvask/base/download-host.ts';
 import { errorMessage } from '@corvask/base/error-code.ts';
@@ -38,8 +39,11 @@ export const isHttpUrl = (value: unknown): value is string =>
 export const isDate = (value: unknown): value is string =>
   typeof value === 'string' && value.trim() !== '' && !Number.isNaN(Date.parse(value));
 
-/** The release feeds with a memory of their last answers. */
-export function createReleaseFeed({ request = fetch, now = Date.now }: { request?: typeof fetch; now?: () => number } = {}) {
+/** The release feeds with a memory of their last answers, whose age no change of the machine's clock alters. */
+export function createReleaseFeed({
+  request = fetch,
+  clock = systemClock,
+}: { request?: typeof fetch; clock?: Pick<Clock, 'elapsed'> } = {}) {
   const answers = new Map<FeedChannel, { began: number; answer: FeedAnswer }>();
 
   const ask = async (channel: FeedChannel): Promise<FeedAnswer> => {
@@ -55,7 +59,7 @@ export function createReleaseFeed({ request = fetch, now = Date.now }: { request
   return {
     /** The channel's newest release; asks again only when the last answer is old, or `force` says so. */
     async fetchLatestRelease(channel: FeedChannel, { force = false }: { force?: boolean } = {}): Promise<FeedAnswer> {
-      const began = now();
+      const began = clock.elapsed();
       const last = answers.get(channel);
       if (!force && last !== undefined && began - last.began < (last.answer.result ? successLasts : errorLasts)) return last.answer;
       const answer = await ask(channel);

@@ -55,7 +55,7 @@ test.for<[status: number, body: unknown, latest: string | null, error: string | 
     asked += 1;
     return Response.json(body, { status, statusText: 'Not Found' });
   };
-  const options = { env: {}, feed: createReleaseFeed({ request, now: () => now }) };
+  const options = { env: {}, feed: createReleaseFeed({ request, clock: { elapsed: () => now } }) };
   expect(await getVersionInfo({ ...options, currentOnly: true })).toMatchObject({ latest: null, hasUpdate: false, error: null });
   expect(asked).toBe(0);
 

@@ -1,7 +1,9 @@
+import { existsSync } from 'node:fs';
 import { lstat, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
-import { committer, type Git, type GitOptions } from './git.ts';
+import { CodedError } from '@corvask/base/error-code.ts';
+import { committer, GitError, type Git, type GitOptions } from './git.ts';
 
 type Limits = Pick<GitOptions, 'timeoutMs'>;
 
@@ -94,11 +96,48 @@ async function record(
 /** How long any git command of ours lives at most; a lock that is older belongs to nobody. */
 const LOCK_MS = 15_000;
 
+/** Another git holds the workspace, perhaps for as long as somebody writes the message of a commit. */
+export class GitAtWorkError extends CodedError<'busy'> {
+  override name = 'GitAtWorkError';
+  constructor(lock: string) {
+    super('busy', `Another git command is at work in this workspace. Try again once it has ended; if there is none, delete ${lock}`);
+  }
+}
+
 /**
- * Removes the locks that a git leaves when it is killed, and that make every later commit fail. Waits for a young one to go by
- * itself. Only for a workspace whose journal shows that a commit of ours was cut off.
+ * Changes of workspaces by git that a journal describes. A git that is killed leaves locks, which make every later commit fail; those of
+ * a git at work must stay, or its commit takes back what it was to record.
  */
-export async function clearStaleLocks(git: Git, workspace: string): Promise<void> {
+export function createJournaledChanges(git: Git) {
+  /** Where this process has begun a change, and no git of ours was killed in it: a lock there is somebody else's. */
+  const whole = new Set<string>();
+  return {
+    /** To be asked before the journal is written. */
+    refuseWhileGitWorks(workspace: string): void {
+      const lock = join(workspace, '.git/index.lock');
+      if (existsSync(lock)) throw new GitAtWorkError(lock);
+    },
+
+    /** Does what the journal describes. */
+    async run<T>(workspace: string, change: () => Promise<T>): Promise<T> {
+      whole.add(workspace);
+      try {
+        return await change();
+      } catch (error) {
+        if (error instanceof GitError && error.exitCode === undefined) whole.delete(workspace);
+        throw error;
+      }
+    },
+
+    /** To be called before a change is finished or undone whose journal is still there. */
+    async clearStaleLocks(workspace: string): Promise<void> {
+      if (!whole.has(workspace)) await clearLocks(git, workspace);
+    },
+  };
+}
+
+/** Waits for a young lock to go by itself. */
+async function clearLocks(git: Git, workspace: string): Promise<void> {
   const head = (await git.exec(['symbolic-ref', '-q', 'HEAD'], workspace, { timeoutMs: LOCK_MS })).stdout.trim();
   for (const name of ['index', 'HEAD', ...(head === '' ? [] : [head])]) {
     const lock = join(workspace, '.git', `${name}.lock`);

@@ -1,5 +1,6 @@
 // The one way to run git. What the owner's settings, an agent or the surrounding process say must neither lead it into another
 // repository nor make it run, ask for or refuse something.
+import { existsSync } from 'node:fs';
 import { dirname, resolve } from 'node:path';
 import { errorCode, errorMessage } from '@corvask/base/error-code.ts';
 import { terminateProcessTree } from '@corvask/base/process-tree.ts';
@@ -127,7 +128,11 @@ export function createGit({ env }: { env: NodeJS.ProcessEnv }) {
     });
     child.stdin.end(options.input);
     const ended = new Promise<number>((done, fail) => {
-      child.once('error', (error) => fail(new GitError(`git could not be started: ${errorMessage(error)}`, told(), error)));
+      child.once('error', (error) => {
+        const isGone = errorCode(error) === 'ENOENT' && !existsSync(directory);
+        const reason = isGone ? `The directory is not there: ${directory}` : `git could not be started: ${errorMessage(error)}`;
+        fail(new GitError(reason, told(), error));
+      });
       child.once('close', (code, signal) =>
         code === null ? fail(new GitError(`git ${command} was ended by ${signal}`, told())) : done(code),
       );

@@ -10,6 +10,7 @@ interface SurfaceRouteOptions {
 
 const statuses = {
   workspace_not_found: 404,
+  workspace_busy: 409,
   capability_not_found: 404,
   missing: 404,
   too_large: 422,

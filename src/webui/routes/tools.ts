@@ -6,6 +6,12 @@ import type { ToolCenter } from '../../core/tool-center.ts';
 import { toolArguments, toolInputSchema, wrapToolExecute } from '../../core/tool-execution.ts';
 import { takeSection, type LiveConfig } from '../taken-section.ts';
 
+/** A body that is no JSON stands for no arguments; one that is refused does not. */
+function noJson(error: unknown): object {
+  if (error instanceof SyntaxError) return {};
+  throw error;
+}
+
 interface ToolRouteOptions extends LiveConfig {
   toolCenter: ToolCenter;
 }
@@ -33,7 +39,7 @@ export function createToolsRoutes({ toolCenter, ...live }: ToolRouteOptions) {
       const tool = toolNamed(c.req.param('name'));
       const given = toolArguments(tool)
         .strip()
-        .safeParse(await readJson(c).catch(() => ({})));
+        .safeParse(await readJson(c).catch(noJson));
       if (!given.success) throw new HttpError(400, 'Validation failed', { details: given.error.message });
       return c.json(await wrapToolExecute(tool)(given.data));
     });

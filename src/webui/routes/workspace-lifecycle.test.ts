@@ -9,14 +9,14 @@ const publicMeta = async ({ id }: { id: string }) => ({ id });
 
 async function desk() {
   const home = await tempHome();
-  const it = await openLifecycle(home.root);
+  const stopped: string[] = [];
+  const surfaces = { stopWorkspace: async (id: string) => void stopped.push(id) };
+  const it = await openLifecycle(home.root, { surfaces });
   await it.add('a');
   await it.add('b', { 'own.md': '' });
-  const stopped: string[] = [];
-  const harnessSurfaces = { stopWorkspace: async (id: string) => stopped.push(id) };
   const { lifecycle, log, registry, absorb: workspaceAbsorbs } = it;
   const call = routeClient(
-    workspaceLifecycleRoutes({ service: { lifecycle, harnessSurfaces }, log }).route(
+    workspaceLifecycleRoutes({ service: { lifecycle }, log }).route(
       '/',
       workspaceAbsorbRoutes({ service: { registry, workspaceAbsorbs, publicMeta }, log }),
     ),

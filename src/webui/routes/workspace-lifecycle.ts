@@ -8,8 +8,6 @@ import { failedAs, type RouteLog } from './workspace-request.ts';
 
 export interface WorkspaceLifecycleService {
   lifecycle: Pick<WorkspaceLifecycleManager, 'assess' | 'offboard' | 'restore' | 'purge' | 'listDeparted'>;
-  /** The web applications that run in workspaces. */
-  harnessSurfaces: { stopWorkspace(workspaceId: string): Promise<unknown> };
 }
 
 /** Throws the answer to a refusal. */
@@ -26,14 +24,8 @@ const textsOf = (value: unknown): Record<string, string> | undefined =>
 const text = (value: unknown): string | undefined => (typeof value === 'string' ? value : undefined);
 
 /** Sends workspaces away, brings them back and deletes them. Mounted under `/api/workspaces`. */
-export function workspaceLifecycleRoutes({ service, log }: { service: WorkspaceLifecycleService; log: RouteLog }) {
-  const { lifecycle, harnessSurfaces } = service;
-
-  /** What runs in the directory must not stay behind when that moves away. */
-  async function offboard(request: Parameters<typeof lifecycle.offboard>[0]) {
-    await harnessSurfaces.stopWorkspace(request.id);
-    return done(await lifecycle.offboard(request));
-  }
+export function workspaceLifecycleRoutes({ service: { lifecycle }, log }: { service: WorkspaceLifecycleService; log: RouteLog }) {
+  const offboard = async (request: Parameters<typeof lifecycle.offboard>[0]) => done(await lifecycle.offboard(request));
 
   return new Hono()
     .get('/departed', (c) => c.json({ workspaces: lifecycle.listDeparted() }))

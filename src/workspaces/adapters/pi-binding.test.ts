@@ -7,7 +7,7 @@ import { tempHome } from '@corvask/testing/temp-home.ts';
 import { describe, expect, test } from 'vitest';
 import type { WorkspaceAiCred } from '../launch/credential-projection.ts';
 import { createPiAdapter } from './pi.ts';
-import { piWorkspaceProviderId } from './pi-binding.ts';
+import { forgetPiWorkspace, piWorkspaceProviderId } from './pi-binding.ts';
 
 const run = promisify(execFile);
 const cred: WorkspaceAiCred = { baseUrl: 'https://e/v1', apiKey: 'k', model: 'm', wireShape: 'openai-chat' };
@@ -195,6 +195,12 @@ describe('bindings of earlier releases', () => {
 
   test('a Pi directory in the workspace adds to the user’s what that lacks', async () => {
     await using ws = await workspace(legacy);
+    // A deleted workspace takes its own provider away, and leaves the user nothing.
+    const providers = { ID: { name: 'Brivora workspace provider x' }, mine: { name: 'Mine' } };
+    await using gone = await workspace({ ...legacy, 'home/.pi/agent/models.json': { providers }, [`ws/${state}`]: 'broken' });
+    await forgetPiWorkspace({ activeDir: gone.cwd, directory: gone.cwd, env: { HOME: gone.path('home') } });
+    expect(await gone.json('home/.pi/agent/models.json')).toEqual({ providers: { mine: { name: 'Mine' } } });
+    expect(await fileExists(gone.path('home/.pi/agent/auth.json'))).toBe(false);
     await Promise.all([ws.prepare(), ws.prepare()]);
     expect(await ws.json(models)).toEqual({ providers: { both: 'own', added: {} } });
     expect(await ws.json('home/.pi/agent/settings.json')).toEqual({ theme: 'own', added: 1 });

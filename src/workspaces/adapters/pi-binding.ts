@@ -12,7 +12,7 @@ import type { WorkspaceAiCred } from '../launch/credential-projection.ts';
 import { readWorkspaceFile, removeWorkspaceFile, writeWorkspaceFile } from '../workspace-files.ts';
 import { asText, type ForeignObject } from './foreign-json.ts';
 import { apply, savedValueSchema, snapshot, type JsonSavedValue } from './owned-json.ts';
-import { readGlobalProvider, readProjectRecord, removeGlobalProvider } from './pi-home.ts';
+import { readGlobalProvider, readProjectRecord, removeGlobalProvider, resolvePiAgentDir } from './pi-home.ts';
 import { buildPiProvider, modelEntries, readPiProvider } from './pi-provider.ts';
 import { ensureProviderExtension, extensionDigest, PI_FILE, removeProviderExtension } from './pi-provider-extension.ts';
 
@@ -146,6 +146,13 @@ export async function resetProjectBinding(cwd: string, agentDir: string): Promis
     if (await removeProviderExtension(cwd, currentState(state))) await removeWorkspaceFile(cwd, PI_BINDING_STATE_PATH);
     await removeGlobalProvider(agentDir, state?.providerId ?? piWorkspaceProviderId(cwd));
   }
+}
+
+/** For a workspace that is being deleted: takes its provider out of the user's list, and leaves its own files to the deletion. */
+export async function forgetPiWorkspace({ activeDir, directory, env }: { activeDir: string; directory: string; env: NodeJS.ProcessEnv }) {
+  const state = await readBindingState(directory).catch(() => undefined);
+  const ids = new Set([piWorkspaceProviderId(activeDir), state?.providerId ?? '']); // the home may have been moved since
+  for (const id of ids) await removeGlobalProvider(resolvePiAgentDir(env), id);
 }
 
 async function giveSettingsBack(cwd: string, state: BindingState | undefined): Promise<void> {

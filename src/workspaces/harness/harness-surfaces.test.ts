@@ -7,11 +7,12 @@ import { recordedLogger } from '#test/recorded-logger.ts';
 import { eventually } from '@corvask/testing/eventually.ts';
 import { expect, test } from 'vitest';
 import { parseHarnessManifest, readHarnessManifest } from './harness-manifest.ts';
+import { WorkspaceOperationGuard } from '../lifecycle/operation-guard.ts';
 import { HarnessSurfaceManager } from './harness-surfaces.ts';
 
 const page = `
   const port = JSON.parse(process.env.HARNESS_PORTS).web;
-  console.log('pid=' + process.pid + ' at http://127.0.0.1:' + port + '/ with X_API_KEY=hidden-value');
+  console.log('Ready on port ' + port + ', pid=' + process.pid + ' at http://127.0.0.1:' + port + '/ with X_API_KEY=hidden-value');
   require('node:http').createServer((_, response) => response.end(String(process.pid))).listen(port, process.env.HARNESS_HOST);
 `;
 const capability = (...command: string[]) => ({ command, ports: ['web'], entryPort: 'web', readinessPath: '/ready' });
@@ -29,8 +30,10 @@ async function surfaces() {
       },
     },
   });
+  const operationGuard = new WorkspaceOperationGuard();
   const manager = new HarnessSurfaceManager({
     registry: { get: (id) => (id === 'w' ? { id, tag: id, dir: home.root, createdAt: '' } : undefined) },
+    operationGuard,
     env: process.env,
     log: recordedLogger().logger,
     clock: systemClock,
@@ -41,6 +44,7 @@ async function surfaces() {
   };
   return {
     manager,
+    operationGuard,
     settled,
     async [Symbol.asyncDispose]() {
       await manager.dispose();
@@ -56,7 +60,7 @@ test('runs one program for a surface, on a route that leads to this start only',
   expect([first.phase, first.generation, second.generation, first.routeHost]).toEqual(['starting', 1, 1, undefined]);
   const { phase, routeHost = '', harnessVersion, logs } = await settled('studio');
   expect([phase, harnessVersion]).toEqual(['ready', '3']);
-  expect(logs).toMatch(/^pid=\d+ at http:\/\/\[HARNESS_LOOPBACK\]\/ with X_API_KEY=\[REDACTED\]\n$/);
+  expect(logs).toMatch(/^Ready on port \[HARNESS_PORT\], pid=\d+ at http:\/\/\[HARNESS_LOOPBACK\]\/ with X_API_KEY=\[REDACTED\]\n$/);
   const target = manager.resolveHost(` ${routeHost.toUpperCase()}:47331`);
   const pid = Number(await (await fetch(`http://${target?.host}:${target?.port}/`)).text());
   expect(manager.hasWorkspace('w')).toBe(true);
@@ -73,6 +77,9 @@ test('runs one program for a surface, on a route that leads to this start only',
 test('tells why a surface does not run', async () => {
   await using its = await surfaces();
   const { manager, settled } = its;
+  const moving = its.operationGuard.acquire('w', 'offboarding');
+  await expect(manager.start('w', 'studio')).rejects.toMatchObject({ code: 'workspace_busy' });
+  moving?.release();
   await expect(manager.start('other', 'studio')).rejects.toMatchObject({ code: 'workspace_not_found' });
   await expect(manager.start('w', 'toString')).rejects.toMatchObject({ code: 'capability_not_found' });
   await manager.start('w', 'ends');

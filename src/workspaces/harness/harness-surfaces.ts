@@ -11,6 +11,7 @@ import { inQueue } from '@corvask/base/write-queue.ts';
 import type { StructuredLogger } from '#src/core/logger.ts';
 import { buildSpawnEnv } from '../launch/agent-environment.ts';
 import { assertShellSafe, resolveLaunchCommand } from '../launch/launch-command.ts';
+import type { WorkspaceOperationGuard } from '../lifecycle/operation-guard.ts';
 import type { WorkspaceMeta, WorkspaceRegistry } from '../lifecycle/workspace-registry.ts';
 import { sessionProcessStop } from '../sessions/process-stop.ts';
 import { readHarnessManifest, type HarnessCapability, type HarnessManifest } from './harness-manifest.ts';
@@ -22,7 +23,7 @@ const PAUSE_MS = 250;
 const STOP_GRACE_MS = 4000;
 const LOG_CHARS = 65_536;
 
-export class HarnessSurfaceError extends CodedError<'workspace_not_found' | 'capability_not_found'> {
+export class HarnessSurfaceError extends CodedError<'workspace_not_found' | 'workspace_busy' | 'capability_not_found'> {
   override name = 'HarnessSurfaceError';
 }
 
@@ -35,6 +36,7 @@ interface Surface {
   /** Leads to this very start. */
   routeHost: string;
   entryPort: number;
+  ports: readonly number[];
   phase: 'starting' | 'ready' | 'stopping' | 'stopped' | 'failed';
   startedAt: string;
   readyAt?: string;
@@ -68,6 +70,7 @@ export interface SurfaceLookup {
 
 export interface HarnessSurfaceOptions {
   registry: Pick<WorkspaceRegistry, 'get'>;
+  operationGuard: Pick<WorkspaceOperationGuard, 'acquireForStart' | 'current'>;
   /** The runtime's own environment. */
   env: NodeJS.ProcessEnv;
   log: Pick<StructuredLogger, 'info' | 'warn'>;
@@ -114,7 +117,7 @@ export class HarnessSurfaceManager {
   snapshot(workspaceId: string, capability: string): HarnessSurfaceView {
     const surface = this.#surfaces.get(keyOf(workspaceId, capability));
     if (surface === undefined) return { workspaceId, capability, phase: 'stopped', generation: 0, logs: '' };
-    const { manifest, phase, generation, routeHost, startedAt, readyAt, error, output } = surface;
+    const { manifest, phase, generation, routeHost, startedAt, readyAt, error } = surface;
     return {
       workspaceId,
       capability,
@@ -126,7 +129,7 @@ export class HarnessSurfaceManager {
       startedAt,
       ...(readyAt !== undefined && { readyAt }),
       ...(error !== undefined && { error }),
-      logs: shown(output),
+      logs: shown(surface),
     };
   }
 
@@ -154,10 +157,22 @@ export class HarnessSurfaceManager {
 
   async #start(workspaceId: string, capability: string): Promise<void> {
     this.#refuseWhenDisposed();
-    const key = keyOf(workspaceId, capability);
-    const earlier = this.#surfaces.get(key);
+    const earlier = this.#surfaces.get(keyOf(workspaceId, capability));
     if (earlier?.phase === 'starting' || earlier?.phase === 'ready') return;
     await this.#stop(earlier);
+    const { operationGuard } = this.#options;
+    const lease = await operationGuard.acquireForStart(workspaceId, 'surface-start');
+    if (lease === null) {
+      throw new HarnessSurfaceError('workspace_busy', `The workspace is busy with ${operationGuard.current(workspaceId)}. Try again soon.`);
+    }
+    try {
+      await this.#startIn(workspaceId, capability);
+    } finally {
+      lease.release();
+    }
+  }
+
+  async #startIn(workspaceId: string, capability: string): Promise<void> {
     const workspace = this.#options.registry.get(workspaceId);
     if (workspace === undefined) throw new HarnessSurfaceError('workspace_not_found', `workspace not found: ${workspaceId}`);
     const manifest = await readHarnessManifest(workspace.dir);
@@ -173,12 +188,13 @@ export class HarnessSurfaceManager {
       generation: this.#generation,
       routeHost: `bv-surface-${randomBytes(12).toString('hex')}.localhost`,
       entryPort: ports[declared.entryPort] ?? 0,
+      ports: Object.values(ports),
       phase: 'starting',
       startedAt: new Date(this.#options.clock.now()).toISOString(),
       output: '',
       terminate: async () => undefined,
     };
-    this.#surfaces.set(key, surface);
+    this.#surfaces.set(keyOf(workspaceId, capability), surface);
     try {
       this.#spawn(surface, workspace, declared, ports);
     } catch (error) {
@@ -282,10 +298,11 @@ const keyOf = (workspaceId: string, capability: string): string => `${workspaceI
 const factsOf = ({ workspaceId, capability, generation }: Surface) => ({ workspaceId, capability, generation });
 
 /** Whole lines, so that no secret loses the name by which it is known; and without the ports, which belong to the route alone. */
-function shown(output: string): string {
+function shown({ output, ports }: Surface): string {
   const text = output.length < 2 * LOG_CHARS ? output : output.slice(output.indexOf('\n') + 1);
   return redact(text)
     .replace(/(?<!\w)(?:127\.0\.0\.1|localhost):\d+(?!\w)|\[::1\]:\d+/gi, '[HARNESS_LOOPBACK]')
+    .replace(new RegExp(`(?<!\\d)(?:${ports.join('|')})(?!\\d)`, 'g'), '[HARNESS_PORT]')
     .slice(-LOG_CHARS);
 }
 

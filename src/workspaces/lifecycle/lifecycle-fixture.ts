@@ -41,6 +41,7 @@ export async function openLifecycle(root: string, change: Partial<WorkspaceLifec
     executions: { stopIn: async () => undefined },
     terminals: { get: () => undefined },
     scrollback: { dump: async (wsId, recordId) => `${wsId}/${recordId}.bin`, removeAllFor: async () => undefined },
+    surfaces: { stopWorkspace: async () => undefined },
     cleanupWorkspaceState: async () => undefined,
     log,
     ...change,

@@ -14,10 +14,17 @@ export type WorkspaceOperation =
   | 'headless-probe'
   | 'headless-run'
   | 'web-session-start'
+  | 'surface-start'
   | 'interactive-session-start';
 
-/** These hold a workspace only until an agent runs. */
-const starts: readonly WorkspaceOperation[] = ['interactive-session-start', 'web-session-start', 'headless-run', 'headless-probe'];
+/** These hold a workspace only until what they start runs. */
+const starts: readonly WorkspaceOperation[] = [
+  'interactive-session-start',
+  'web-session-start',
+  'surface-start',
+  'headless-run',
+  'headless-probe',
+];
 
 interface Lease {
   operation: WorkspaceOperation;
@@ -56,7 +63,7 @@ export class WorkspaceOperationGuard {
     return { workspaceId, ...(await this.#holdWhenFree([workspaceId], operation)) };
   }
 
-  /** For the start of an agent on its owner's word: waits for other starts. Gives null while anything else is done to the workspace. */
+  /** For the start of something on the owner's word: waits for other starts. Gives null while anything else is done to the workspace. */
   async acquireForStart(workspaceId: string, operation: WorkspaceOperation): Promise<WorkspaceOperationLease | null> {
     const current = this.current(workspaceId);
     return current === null || starts.includes(current) ? this.acquireWhenAvailable(workspaceId, operation) : null;

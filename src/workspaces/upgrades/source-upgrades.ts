@@ -4,7 +4,7 @@ import { CodedError } from '@corvask/base/error-code.ts';
 import { jsonText } from '@corvask/base/json-file.ts';
 import * as z from 'zod';
 import type { StructuredLogger } from '#src/core/logger.ts';
-import { clearStaleLocks, commitStaged, stagePaths } from '../git-commit.ts';
+import { commitStaged, createJournaledChanges, stagePaths } from '../git-commit.ts';
 import { excludeFromGit } from '../git-exclude.ts';
 import type { Git } from '../git.ts';
 import { parseHarnessManifest } from '../harness/harness-manifest.ts';
@@ -106,6 +106,7 @@ export type SourceUpgrades = ReturnType<typeof createSourceUpgrades>;
 
 export function createSourceUpgrades({ registry, templates, git, guard, activity, log }: SourceUpgradeOptions) {
   const { releases, latest } = createSourceReleases({ templates, git });
+  const journaled = createJournaledChanges(git);
   const run = (args: readonly string[], { dir }: Pick<WorkspaceMeta, 'dir'>) => git.run(args, dir, GIT_LIMITS);
 
   function requireWorkspace(id: string): WorkspaceMeta {
@@ -219,7 +220,7 @@ export function createSourceUpgrades({ registry, templates, git, guard, activity
     const journal = await readJournal(dir);
     if (journal === undefined) return;
     const { fromReceipt, target } = journal;
-    await clearStaleLocks(git, dir);
+    await journaled.clearStaleLocks(dir);
     const merging = (await git.exec(['rev-parse', '-q', '--verify', 'MERGE_HEAD'], dir, GIT_LIMITS)).stdout.trim();
     // Git changes the files before it notes the merge, so one that was killed may have left no note.
     const isMerged = async () => (await git.exec(['merge-base', '--is-ancestor', target.commit, 'HEAD'], dir, GIT_LIMITS)).exitCode !== 1;
@@ -254,15 +255,19 @@ export function createSourceUpgrades({ registry, templates, git, guard, activity
     const { id: workspaceId, dir } = workspace;
     const preparedAt = new Date().toISOString();
     const journal: z.infer<typeof journalSchema> = { schemaVersion: 1, workspaceId, fromReceipt: receipt, target, planDigest, preparedAt };
+    journaled.refuseWhileGitWorks(dir);
     await excludeFromGit(dir, ['/.nerith/transactions/']);
     await writeWorkspaceFile(dir, JOURNAL, jsonText(journal));
-    try {
-      const { version, commit } = target;
+    const { version, commit } = target;
+    const change = async () => {
       await run(['merge', '--quiet', '--no-ff', '--no-commit', commit], workspace);
       await writeWorkspaceFile(dir, HARNESS_SOURCE_PATH, jsonText({ ...receipt, version, commit }));
       await stagePaths(git, dir, [HARNESS_SOURCE_PATH], GIT_LIMITS);
       const message = `harness(${template.name}): upgrade ${receipt.version} -> ${version}`;
-      const merged = await commitStaged(git, dir, { message, ...GIT_LIMITS });
+      return commitStaged(git, dir, { message, ...GIT_LIMITS });
+    };
+    try {
+      const merged = await journaled.run(dir, change);
       await removeWorkspaceFile(dir, JOURNAL);
       return merged;
     } catch (error) {

@@ -1,7 +1,7 @@
 // Carries what ships with the system into a workspace that has changed since: three-way, reviewed, as one commit, and under a
 // journal that lets an upgrade that was cut off be finished or undone.
 import type { StructuredLogger } from '#src/core/logger.ts';
-import { clearStaleLocks, commitPaths, commitUnsaved, findCommit, unstagePaths } from '../git-commit.ts';
+import { commitPaths, commitUnsaved, createJournaledChanges, findCommit, unstagePaths } from '../git-commit.ts';
 import type { Git } from '../git.ts';
 import type { WorkspaceRuntimeActivity } from '../lifecycle/offboarding-assessment.ts';
 import type { WorkspaceOperationGuard } from '../lifecycle/operation-guard.ts';
@@ -96,6 +96,7 @@ interface BuiltPlan {
 
 export function createUpgradeEngine(line: UpgradeLine, { registry, git, guard, activity, log }: UpgradeOptions) {
   const { paths } = line;
+  const journaled = createJournaledChanges(git);
 
   function requireWorkspace(id: string): WorkspaceMeta {
     const workspace = registry.get(id);
@@ -167,6 +168,7 @@ export function createUpgradeEngine(line: UpgradeLine, { registry, git, guard, a
     const { workspace, plan, compared, incoming } = await build(id, projection);
     refuseUnlessApplicable(plan, request, line.upgradesWithinVersion);
     const { dir } = workspace;
+    journaled.refuseWhileGitWorks(dir);
     const { template, fromVersion, toVersion, planDigest } = plan;
     const changes = compared
       .filter((each) => isTaken(each, plan, request))
@@ -193,8 +195,8 @@ export function createUpgradeEngine(line: UpgradeLine, { registry, git, guard, a
       preparedAt: new Date().toISOString(),
     };
     await writeUpgradeJournal(dir, paths, journal);
-    try {
-      const replaced = changes.filter(({ local }) => local.kind === 'file').map(({ path }) => path);
+    const replaced = changes.filter(({ local }) => local.kind === 'file').map(({ path }) => path);
+    const change = async () => {
       await commitUnsaved(git, dir, replaced, { message: 'workspace: keep edits before an upgrade', ...GIT_LIMITS });
       for (const { path, local, next } of changes) {
         if (!(await writeManagedFile(dir, path, next, local))) {
@@ -208,7 +210,10 @@ export function createUpgradeEngine(line: UpgradeLine, { registry, git, guard, a
         ? `skill(${projection.skill}): ${projection.action} Project files`
         : `template(${template}): upgrade ${fromVersion} -> ${toVersion}`;
       const message = `${subject}\n\n${TRAILER}${planDigest}`;
-      const commit = await commitPaths(git, dir, changedPaths, { message, timeoutMs: GIT_LIMITS.timeoutMs });
+      return commitPaths(git, dir, changedPaths, { message, timeoutMs: GIT_LIMITS.timeoutMs });
+    };
+    try {
+      const commit = await journaled.run(dir, change);
       await finish(dir, journal, incoming, commit);
       log.info('template_upgrade.applied', { workspaceId: id, fromVersion, toVersion, commit, changedPaths, keptPaths });
       return { workspaceId: id, fromVersion, toVersion, commit, changedPaths, keptPaths };
@@ -236,7 +241,7 @@ export function createUpgradeEngine(line: UpgradeLine, { registry, git, guard, a
   async function recoverWorkspace({ id, dir }: WorkspaceMeta): Promise<void> {
     const journal = await readUpgradeJournal(dir, paths);
     if (journal === undefined) return;
-    await clearStaleLocks(git, dir);
+    await journaled.clearStaleLocks(dir);
     const range = journal.head && `${journal.head}..HEAD`;
     const commit = await findCommit(git, dir, TRAILER + journal.planDigest, GIT_LIMITS, range);
     const incoming = await readSnapshotFile(dir, incomingPath(paths));

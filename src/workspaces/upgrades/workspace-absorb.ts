@@ -1,7 +1,7 @@
 // Takes the owner's files of one workspace over into another, as reviewed and in one commit, and sends the first one away.
 import { join } from 'node:path';
 import type { StructuredLogger } from '#src/core/logger.ts';
-import { clearStaleLocks, commitPaths, commitUnsaved, findCommit, unstagePaths } from '../git-commit.ts';
+import { commitPaths, commitUnsaved, createJournaledChanges, findCommit, unstagePaths } from '../git-commit.ts';
 import type { Git } from '../git.ts';
 import type { WorkspaceRuntimeActivity } from '../lifecycle/offboarding-assessment.ts';
 import type { WorkspaceOperationGuard } from '../lifecycle/operation-guard.ts';
@@ -62,6 +62,8 @@ const TRAILER = 'Brivora-Absorb-Plan: ';
 export type WorkspaceAbsorbManager = ReturnType<typeof createWorkspaceAbsorb>;
 
 export function createWorkspaceAbsorb({ registry, catalog, lifecycle, guard, git, activity, log }: WorkspaceAbsorbOptions) {
+  const journaled = createJournaledChanges(git);
+
   function requireActive(id: string): WorkspaceMeta {
     const workspace = registry.get(id);
     if (workspace === undefined || !lifecycle.isActive(id)) {
@@ -99,14 +101,14 @@ export function createWorkspaceAbsorb({ registry, catalog, lifecycle, guard, git
     }
     const changedPaths = [...copies.keys()].toSorted();
     const { dir } = target;
+    journaled.refuseWhileGitWorks(dir);
     const limits = { timeoutMs: commitTimeout([...replaced.values(), ...[...copies.values()].map(({ file }) => file)]) };
 
     const targetHead = (await git.run(['rev-parse', 'HEAD'], dir, ABSORB_GIT_LIMITS)).trim();
     const touchedPaths = changedPaths.map((path) => ({ path, existed: replaced.has(path), written: copies.get(path)?.file.fingerprint }));
     let commit: string | undefined;
     let departedDir: string | undefined;
-    let failure: unknown;
-    try {
+    const absorb = async () => {
       await openAbsorbTransaction(dir, { sourceWorkspaceId, targetWorkspaceId, targetHead, planDigest, touchedPaths }, replaced);
       await commitUnsaved(git, dir, [...replaced.keys()], { message: 'workspace: keep edits before an absorb', ...limits });
       const left = await lifecycle.offboardWithinOperation({
@@ -131,9 +133,11 @@ export function createWorkspaceAbsorb({ registry, catalog, lifecycle, guard, git
       const subject = `workspace: absorb ${source.tag} into ${target.tag}`;
       const message = `${subject}\n\nBrivora-Absorb-Source: ${sourceWorkspaceId}\n${TRAILER}${planDigest}`;
       commit = await commitPaths(git, dir, changedPaths, { message, ...limits });
-    } catch (error) {
-      failure = error;
-    }
+    };
+    const failure: unknown = await journaled.run(dir, absorb).then(
+      () => undefined,
+      (error: unknown) => error,
+    );
     // With a commit it is done, whatever went wrong since; what cannot be noted now is noted at the next start.
     const held = [targetWorkspaceId, sourceWorkspaceId];
     commit =
@@ -157,7 +161,7 @@ export function createWorkspaceAbsorb({ registry, catalog, lifecycle, guard, git
       return undefined;
     }
     const { sourceWorkspaceId, planDigest, targetHead } = journal;
-    await clearStaleLocks(git, dir);
+    await journaled.clearStaleLocks(dir);
     const commit = await findCommit(git, dir, TRAILER + planDigest, ABSORB_GIT_LIMITS, `${targetHead}..HEAD`);
     if (commit !== undefined) {
       if (catalog.get(sourceWorkspaceId)?.lifecycle === 'departed') {
