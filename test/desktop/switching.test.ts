@@ -3,6 +3,7 @@ import { execFile } from 'node:child_process';
 import { rename } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import { promisify } from 'node:util';
+import { errorCode } from '@corvask/base/error-code.ts';
 import { freePorts } from '@corvask/testing/free-ports.ts';
 import { hasSshServer, sshNetwork } from '@corvask/testing/ssh-host.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
@@ -12,6 +13,15 @@ import { startDesktop } from './start-desktop.ts';
 
 const bin = resolve(import.meta.dirname, '../../bin');
 const runs = promisify(execFile);
+
+/** One that has just asked something may have ended by itself. */
+function kill(pid: number): void {
+  try {
+    process.kill(pid, 'SIGKILL');
+  } catch (error) {
+    if (errorCode(error) !== 'ESRCH') throw error;
+  }
+}
 
 test.skipIf(!hasBrowser || !hasSshServer)('the window goes over to other systems and comes back', { timeout: 240_000 }, async () => {
   await using home = await tempHome();
@@ -96,7 +106,7 @@ test.skipIf(!hasBrowser || !hasSshServer)('the window goes over to other systems
   await button('Go to Far').click();
   await shows(join(far.home, '.brivora'));
   // The line there is cut, and the page has nobody to ask.
-  for (const connection of await network.connections()) process.kill(connection, 'SIGKILL');
+  for (const connection of await network.connections()) kill(connection);
   await page.getByText('Brivora does not answer').waitFor();
   await pictured(page, 'cut');
   await button('Go to Far').click();
