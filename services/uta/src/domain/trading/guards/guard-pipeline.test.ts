@@ -23,7 +23,7 @@ const held = (quantity: number): Position =>
 const waiting = { contract: stock('AAPL'), order: copyOrder({ action: 'BUY', orderType: 'MKT' }), orderState: { status: 'Submitted' } };
 
 /** What a push hears for each operation: "sent", or the refusal. */
-function guarded(configs: GuardConfig[], { netLiquidation = '10000', positions = [held(20)] } = {}) {
+function guarded(configs: GuardConfig[], { netLiquidation = '10000', positions = [held(20)], open = [] as OpenOrder[] } = {}) {
   const clock = manualClock();
   const warnings: string[] = [];
   let reads = 0;
@@ -38,6 +38,7 @@ function guarded(configs: GuardConfig[], { netLiquidation = '10000', positions =
   const broker = {
     getNativeKey: ({ symbol }: Contract) => symbol,
     getOrder: async (orderId: string): Promise<OpenOrder> => ({ ...waiting, orderId }),
+    getOpenOrders: async () => open,
     async getQuote(contract: Contract): Promise<Quote> {
       const last = quotes[contract.symbol];
       if (last === undefined) throw new Error('no such symbol');
@@ -57,6 +58,10 @@ const tooLarge = (symbol: string, percent: string, limit: number) =>
 
 const unpriced = (symbol: string) =>
   `[guard:max-position-size] Nobody tells a price of ${symbol}, so the size of the position is not known`;
+/** A purchase for 300, and a sale. */
+const open = [placing('BUY', 5, 'AAPL', { lmtPrice: new Decimal(60), filledQuantity: new Decimal(0) }), placing('SELL', 20)].flatMap(
+  (operation, index) => ('order' in operation ? [{ ...waiting, order: operation.order, orderId: String(index + 1) }] : []),
+);
 const changing = (quantity: number): Operation => ({
   action: 'modifyOrder',
   orderId: '1',
@@ -83,6 +88,15 @@ test.for([
   ['something that nobody quotes', placing('BUY', 1, 'X'), {}, {}, unpriced('X')],
   ['a change that makes an order too large', changing(6), {}, {}, tooLarge('AAPL', '26.0', 25)],
   ['a change that does not', changing(5), {}, {}, 'sent'],
+  [
+    'a purchase beside one that waits',
+    placing('BUY', 3),
+    {},
+    { open },
+    `${tooLarge('AAPL', '26.0', 25)}, with the orders that wait for it`,
+  ],
+  ['a change of the one that waits', changing(5), {}, { open }, 'sent'],
+  ['a sale beside one that waits', placing('SELL', 20), { maxPercentOfEquity: 5 }, { open }, 'sent'],
   ['an amount of something not held', byCash(600, 'MSFT'), {}, {}, 'sent'],
   ['an amount above a limit given as text', byCash(600, 'MSFT'), { maxPercentOfEquity: '5' }, {}, tooLarge('MSFT', '6.0', 5)],
   ['an account without equity', placing('BUY', 6), {}, { netLiquidation: '0' }, 'sent'],

@@ -8,7 +8,10 @@ import { holdingOf } from '@corvask/uta-protocol/holding.ts';
 import { multiplierToDecimal, toDecimal } from '../position.ts';
 import { numberOption, type GuardContext, type TradingGuard } from './trading-guard.ts';
 
-/** Refuses an order that would make one symbol more than a share of the account. What makes a position smaller always passes. */
+/**
+ * Refuses an order that would make one symbol more than a share of the account, once all that waits there is filled as well. What makes
+ * a position smaller always passes.
+ */
 export class MaxPositionSizeGuard implements TradingGuard {
   readonly name = 'max-position-size';
   readonly #maxPercent: Decimal;
@@ -35,9 +38,11 @@ export class MaxPositionSizeGuard implements TradingGuard {
     const unit = isByCash ? worthOf(context, contract.currency) : await unitValue(context, asked, own);
     if (unit === undefined) return `Nobody tells a price of ${contract.symbol}, so the size of the position is not known`;
     const others = alike.filter((held) => held !== own).reduce((sum, held) => sum.add(held.marketValue), new Decimal(0));
-    const percent = value.add(amount.mul(unit)).abs().add(others).div(equity).mul(100);
+    const waiting = await waitingValue(context, asked);
+    const percent = value.add(amount.mul(unit)).add(waiting.mul(direction)).abs().add(others).div(equity).mul(100);
     if (percent.lte(this.#maxPercent)) return undefined;
-    return `Position for ${contract.symbol} would be ${percent.toFixed(1)}% of equity (limit: ${this.#maxPercent.toFixed()}%)`;
+    const refusal = `Position for ${contract.symbol} would be ${percent.toFixed(1)}% of equity (limit: ${this.#maxPercent.toFixed()}%)`;
+    return waiting.isZero() ? refusal : `${refusal}, with the orders that wait for it`;
   }
 }
 
@@ -52,6 +57,23 @@ async function orderedBy({ operation, broker }: GuardContext): Promise<Asked | u
   if (operation.action !== 'modifyOrder') return undefined;
   const found = await broker.getOrder(operation.orderId);
   return found ? { contract: found.contract, order: Object.assign(found.order, operation.changes) } : undefined;
+}
+
+/** What other orders on the same side have yet to fill. Ten that fit one by one would be ten times the limit. */
+async function waitingValue(context: GuardContext, { contract, order }: Asked): Promise<Decimal> {
+  const { broker, operation, positions } = context;
+  const changed = 'orderId' in operation ? operation.orderId : undefined;
+  let sum = new Decimal(0);
+  for (const open of (await broker.getOpenOrders?.()) ?? []) {
+    if (open.orderId === changed || open.endsWithPosition || open.contract.symbol !== contract.symbol) continue;
+    if (orderSide(open.order) !== orderSide(order)) continue;
+    const { cashQty, totalQuantity, filledQuantity } = open.order;
+    const own = positions.find((held) => isSame(context, held, open.contract));
+    const rest = isSetDecimal(filledQuantity) ? new Decimal(totalQuantity).sub(filledQuantity) : new Decimal(totalQuantity);
+    if (isSetDecimal(totalQuantity)) sum = sum.add(rest.mul((await unitValue(context, open, own)) ?? 0));
+    else if (isSetDecimal(cashQty)) sum = sum.add(new Decimal(cashQty).mul(worthOf(context, open.contract.currency)));
+  }
+  return sum;
 }
 
 const isSame = ({ broker }: GuardContext, held: Position, contract: Contract): boolean =>

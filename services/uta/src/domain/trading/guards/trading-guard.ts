@@ -7,7 +7,7 @@ export interface GuardContext {
   operation: Operation;
   positions: Position[];
   account: AccountInfo;
-  broker: Pick<IBroker, 'getNativeKey' | 'getOrder' | 'getQuote'>;
+  broker: Pick<IBroker, 'getNativeKey' | 'getOrder' | 'getQuote' | 'getOpenOrders'>;
 }
 
 /** A risk rule of one account. It sees every operation of a push before the broker does. */
