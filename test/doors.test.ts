@@ -29,6 +29,7 @@ const page = (origin: string) => ({ headers: () => ({ origin }) });
 const callers: [who: string, result: 'in' | 'login' | 'out', caller: Caller][] = [
   ['a program of the owner, such as curl', 'in', {}],
   ['the page that the door itself serves', 'in', { headers: (own) => ({ origin: own }) }],
+  ['its browser, full of the cookies of other ports', 'in', { headers: () => ({ cookie: 'x'.repeat(700_000) }) }],
   ['a picture on that page', 'in', { headers: () => ({ ...picture, 'sec-fetch-site': 'same-origin' }) }],
   ['the page of an agent, at a port of its own', 'out', page('http://127.0.0.1:5173')],
   ['a picture on it', 'out', { headers: () => ({ ...picture, 'sec-fetch-site': 'same-site' }) }],
@@ -37,6 +38,7 @@ const callers: [who: string, result: 'in' | 'login' | 'out', caller: Caller][] =
   ['a foreign page that hides its name', 'out', page('null')],
   ['a picture on it', 'out', { headers: () => ({ ...picture, 'sec-fetch-site': 'cross-site' }) }],
   ['a site that points its name at this machine', 'login', { host: 'evil.example', ...page('http://evil.example') }],
+  ['a page at a name that another user may have had', 'login', { host: 'localhost', ...page('http://localhost') }],
   ['whoever comes through a proxy', 'login', { headers: () => ({ 'x-forwarded-for': '1.2.3.4' }) }],
   ['whoever comes through a proxy that says nothing', 'login', { http: '1.0' }],
   ['another user of the machine', 'login', { uid: 1001 }],
@@ -198,6 +200,8 @@ browserTest('no page but the owner’s own sends his orders, reads his settings 
   // A name that leads here makes a page of ours foreign.
   const rebound = await owner.open(system.url.replace('127.0.0.1', 'rebound.localhost'));
   expect(await rebound.evaluate(`fetch('/api/config').then(({ status }) => status)`)).toBe(401);
+  const named = await owner.open(system.url.replace('127.0.0.1', 'localhost'));
+  expect(named.url()).toBe(`${system.url}/`);
   await delay(500); // for what nobody waits for
 
   const linked = await owner.open(`http://127.0.0.1:${agent.port}/`);

@@ -1,4 +1,6 @@
-import { whoIs, type Caller } from '@corvask/base/caller.ts';
+import { isAtName, whoIs, type Caller } from '@corvask/base/caller.ts';
+import { httpOrigin } from '@corvask/base/http-origin.ts';
+import { isLoopbackIp, normalizeIp } from '@corvask/base/ip-address.ts';
 import { isForOtherProject, otherProjectMessage, PROJECT_HEADER } from '@corvask/base/own-home.ts';
 import { Hono } from 'hono';
 import { cors } from 'hono/cors';
@@ -51,6 +53,11 @@ export function createWebApp({ project, settings, sessions, home, interfaceBundl
       const { incoming } = peer as Pick<WebPeer, 'incoming'>;
       const { [PROJECT_HEADER]: wanted, 'sec-fetch-mode': mode, origin = '' } = incoming.headers;
       if (isForOtherProject(wanted, project)) return Response.json({ error: otherProjectMessage }, { status: 409 });
+      const { localAddress = '' } = incoming.socket;
+      if (mode === 'navigate' && isAtName(incoming.headers) && isLoopbackIp(localAddress)) {
+        const { port, pathname, search } = new URL(request.url);
+        return Response.redirect(httpOrigin(normalizeIp(localAddress), Number(port || 80)) + pathname + search);
+      }
       const answer = (caller: Caller) => {
         // The browser of a listed page asks for more headers, and whatever is opened may have been linked from elsewhere.
         const isGuarded = mode === 'navigate' || trustedOrigins.includes(origin);

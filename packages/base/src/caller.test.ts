@@ -11,7 +11,7 @@ const link = { 'sec-fetch-mode': 'navigate', 'sec-fetch-dest': 'document' };
 test.for<[what: string, headers: Record<string, string>, caller: Caller, asked?: object]>([
   ['a program of this machine', own, 'owner'],
   ['our page', { ...own, origin: 'http://127.0.0.1:47331' }, 'owner'],
-  ['our page at a name without a port', { host: 'LOCALHOST', origin: 'http://localhost' }, 'owner'],
+  ['a program that uses the name', { host: 'localhost:47331' }, 'owner'],
   ['the desktop window', { origin: 'app://brivora' }, 'owner'],
   ['a listed page', { ...own, origin: 'https://listed.example' }, 'owner'],
   ['a link on a foreign page', { ...own, ...link, 'sec-fetch-site': 'cross-site' }, 'owner'],
@@ -25,6 +25,8 @@ test.for<[what: string, headers: Record<string, string>, caller: Caller, asked?:
   ['a page of a workspace surface', { ...own, origin: 'http://bv-surface-0.localhost:47331' }, 'foreign page'],
   ['another page of the window', { origin: 'app://other' }, 'foreign page'],
   ['a site that points its name here', { host: 'evil.example:47331', origin: 'http://evil.example:47331' }, 'stranger'],
+  ['a page that another user may have served at that name', { host: 'LOCALHOST', origin: 'http://localhost' }, 'stranger'],
+  ['what it reads', { host: 'localhost:47331', 'sec-fetch-site': 'same-origin' }, 'stranger'],
   ['one whose name looks local', { host: '127.0.0.1.evil.example' }, 'stranger'],
   ['a reverse proxy', { ...own, 'x-forwarded-for': '1.2.3.4' }, 'stranger'],
   ['one that names only the scheme', { ...own, 'x-forwarded-proto': 'https' }, 'stranger'],

@@ -32,7 +32,9 @@ export const WINDOW_ORIGIN = 'app://brivora';
 export function whoIs(asked: Asked, { trustedOrigins = [], trustedProxies = [] }: Trust = {}): Caller | Promise<Caller> {
   const { headers, socket } = asked;
   if (isForeignPage(headers, trustedOrigins)) return 'foreign page';
-  const isHere = trustedProxies.length === 0 && isLoopbackIp(socket.remoteAddress) && isLocalHost(headers.host) && !isForwarded(asked);
+  const isNamed = isAtName(headers) && !trustedOrigins.includes(headers.origin ?? '');
+  const isHere =
+    trustedProxies.length === 0 && isLoopbackIp(socket.remoteAddress) && isLocalHost(headers.host) && !isNamed && !isForwarded(asked);
   const isOwn = isHere && isOwnUser(socket);
   return typeof isOwn === 'boolean' ? callerOf(isOwn) : isOwn.then(callerOf);
 }
@@ -54,6 +56,13 @@ const isOwnOrigin = (origin: string, host: string | undefined): boolean =>
 /** Whether a Host header names this machine; the desktop channel sends none. */
 const isLocalHost = (host: string | undefined): boolean =>
   host === undefined || /^(localhost|127(\.\d{1,3}){3}|\[::1\])(:\d+)?$/i.test(host);
+
+/**
+ * Whether a browser asks for `localhost`. That name leads to two addresses, and another user's program may have had the other one: then
+ * its page is still open under the same origin.
+ */
+export const isAtName = ({ host = '', ...headers }: IncomingHttpHeaders): boolean =>
+  /^localhost(:|$)/i.test(host) && (headers.origin ?? headers['sec-fetch-site']) !== undefined;
 
 /** What proxies add to the requests that they pass on. */
 const forwardingHeaders = ['forwarded', 'x-forwarded-for', 'x-forwarded-host', 'x-forwarded-proto', 'x-real-ip', 'via'];

@@ -8,6 +8,7 @@ import { errorMessage } from '@corvask/base/error-code.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
 import { callLoopback } from '@corvask/base/loopback-client.ts';
 import { forProject } from '@corvask/base/own-home.ts';
+import { MAX_HEADERS } from '@corvask/base/page-header.ts';
 import type { MachineInventory, ProjectInventory } from './inventory-record.ts';
 import { PROJECT_KEY } from './launch-context.ts';
 import { createMachineManagement, type MachineManagement } from './machine-management.ts';
@@ -74,7 +75,7 @@ export class WebRelay {
     this.#target = options.target;
     this.#machines = options.machineManagement ?? createMachineManagement({ registry: options, signal: this.#closed.signal });
     this.#devUi = options.uiOrigin === undefined ? undefined : loopbackOrigin(options.uiOrigin);
-    this.#server = createServer((incoming, outgoing) => {
+    this.#server = createServer({ maxHeaderSize: MAX_HEADERS }, (incoming, outgoing) => {
       this.#handle(incoming, outgoing).catch((error: unknown) => sendJson(outgoing, 502, { error: errorMessage(error) }));
     });
     this.#server.on('upgrade', (incoming: IncomingMessage, client: Socket, head) => {
