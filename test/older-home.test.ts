@@ -1,40 +1,17 @@
 import { cp, readdir, readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import { writeFileAtomic } from '@corvask/base/atomic-file.ts';
-import { writeJson } from '@corvask/base/json-file.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test } from 'vitest';
 import { loadConfig } from '#src/core/config.ts';
 import { REGISTRY } from '#src/migrations/registry.ts';
 import { HeadlessTaskRegistry } from '#src/workspaces/headless/task-registry.ts';
 import { SessionRegistry } from '#src/workspaces/session-registry.ts';
+import { writeOlderHome } from './older-home.ts';
 import { recordedLogger } from './recorded-logger.ts';
 import { rootsIn } from './roots.ts';
 import { inTwoProcesses } from './two-processes.ts';
 
 const config = join(import.meta.dirname, '../src/core/config.ts');
-
-/** A home as the release before the oldest migration left it, with something to do for each of them. */
-async function writeOlderHome(home: string): Promise<void> {
-  const root = join(home, 'workspaces');
-  const workspace = join(root, 'workspaces', 'w1');
-  const identity = { resumeId: 'r1', wsId: 'w1', agent: 'claude', createdAt: 1, updatedAt: 2 };
-  const runtimeBinding = { version: 1, credential: { source: 'native' } };
-  const files: Record<string, unknown> = {
-    [join(root, 'workspaces.json')]: { version: 1, workspaces: [{ id: 'w1', dir: workspace }] },
-    [join(root, 'state/workspace-catalog.json')]: { version: 1, workspaces: [{ id: 'w1', activeDir: workspace, lifecycle: 'active' }] },
-    [join(root, 'state/resume-identities.json')]: { version: 2, records: [{ ...identity, runtimeBinding }] },
-    [join(root, 'state/headless-tasks.json')]: {
-      version: 2,
-      tasks: [{ taskId: 'run-1', resumeId: 'r1', wsId: 'w1', agent: 'claude', prompt: 'go', status: 'done', startedAt: 1 }],
-    },
-    [join(workspace, '.nerith/workspace.json')]: { defaultAgent: 'codex' },
-    [join(home, 'data/config/trading.json')]: { mode: 'lite' },
-  };
-  for (const [path, content] of Object.entries(files)) await writeJson(path, content, { sync: false });
-  await writeFileAtomic(join(workspace, '.nerith/issues/a.md'), '---\ntelegramConnector: true\n---\nGo\n');
-  await writeFileAtomic(join(home, 'data/inbox/entries.jsonl'), '{"comments":"hello"}\n{"comm');
-}
 
 test('two services that start on an older home at the same moment migrate it once', async () => {
   await using root = await tempHome();
