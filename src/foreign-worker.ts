@@ -4,11 +4,15 @@ import { parentPort } from 'node:worker_threads';
 import { errorCode } from '@corvask/base/error-code.ts';
 import type { ForeignResult, ForeignTask } from './core/foreign-work.ts';
 import type { TextSearch } from './core/text-matches.ts';
+import type { readIssueThread } from './workspaces/issues/issue-thread.ts';
 import type { LinkScan } from './workspaces/link-scan.ts';
 
 /** Each module is loaded when it is first needed. */
 const jobs = {
+  readStickerJournal: async (workspace: string) => (await import('./workspaces/upgrades/sticker-journal.ts')).readStickerJournal(workspace),
   readTurnReply: async (path: string) => (await import('./workspaces/headless/turn-reply.ts')).readTurnReply(path),
+  readIssueThread: async (thread: Parameters<typeof readIssueThread>[0]) =>
+    (await import('./workspaces/issues/issue-thread.ts')).readIssueThread(thread),
   readSnapshot: async (file: { workspace: string; path: string }) =>
     (await import('./workspaces/upgrades/snapshot-reader.ts')).readSnapshot(file),
   scanLinks: async (scan: LinkScan) => (await import('./workspaces/link-scan.ts')).scanLinks(scan),

@@ -207,4 +207,63 @@ export const hostileRows: readonly HostileRow[] = [
       return get('/api/entities')(stage);
     },
   },
+  {
+    name: 'D15 fifty answered questions of long runs',
+    prepare: async ({ home }) => {
+      const state = join(home, 'workspaces/state');
+      const step = { type: 'tool', id: 't', name: 'Read', status: 'completed', output: 'word '.repeat(1600) };
+      const output = JSON.stringify({
+        schemaVersion: 1,
+        assistantText: 'Because',
+        blocks: Array.from({ length: 280 }, () => step),
+        metrics: {},
+      });
+      await many(join(state, 'headless-logs'), 50, (n) => [`run-${n}.structured.json`, output]);
+      const inquiry = { subject: { kind: 'inbox', entryId: 'report' }, question: 'Why?' };
+      const task = { resumeId: 'r', wsId: 'desk', agent: 'claude', prompt: 'Why?', status: 'done', startedAt: 1, inquiry };
+      writeFileSync(
+        join(state, 'headless-tasks.json'),
+        JSON.stringify({ version: 1, tasks: Array.from({ length: 50 }, (_, n) => ({ taskId: `run-${n}`, ...task })) }),
+      );
+    },
+    attack: async (stage) => `${await get('/api/inquiries/inbox/report')(stage)} ${await get('/api/inquiries/inbox/report')(stage)}`,
+  },
+  {
+    name: 'D17 four thousand wrong logins',
+    attack: async ({ call }) => {
+      const answers = Array.from({ length: 4000 }, async () => (await call('POST', '/api/auth/login', { token: 'guess' })).status);
+      await delay(300);
+      const began = performance.now();
+      await call('GET', '/api/workspaces');
+      const ms = Math.round(performance.now() - began);
+      return `${[...new Set(await Promise.all(answers))].join(', ')}; the list of workspaces took ${ms} ms`;
+    },
+  },
+  {
+    name: 'D25 characters that combine without end',
+    attack: async (stage) => {
+      await inTerminal(stage, String.raw`timeout 20 yes $(printf '\u0301%.0s' $(seq 500)) | tr -d '\n'`);
+      await delay(21_000);
+      return 'written for 20 s';
+    },
+  },
+  {
+    name: 'a request of nothing but names',
+    attack: async (stage) => {
+      const args = Object.fromEntries(Array.from({ length: 350_000 }, (_, n) => [`k${n}`, 1]));
+      return command('workspace', 'issue_create', args)(stage);
+    },
+  },
+  {
+    name: 'comments and settings of 60 MB',
+    prepare: async ({ desk }) => {
+      const names = `{"version":1,"issueId":"a","comments":[${'{},'.repeat(20_000_000)}{}]}`;
+      await many(join(desk, '.nerith/issues'), 2, (n) => (n === 0 ? ['a.md', '---\ntitle: a\n---\nDo it'] : ['a.comments.json', names]));
+      await many(join(desk, '.nerith'), 3, (n) => [
+        ['workspace.json', 'nerith-harness.json', 'sticker-transaction.json'][n] ?? '',
+        names.slice(0, 15_000_000),
+      ]);
+    },
+    attack: get('/api/issues/desk/a', '/api/workspaces', '/api/workspaces/desk/nerith-harness'),
+  },
 ];

@@ -6,7 +6,11 @@ import type { ForeignJobs } from '../foreign-worker.ts';
 import { nameOfWork } from './at-work.ts';
 
 const MOST_THREADS = 4;
-const MEMORY_MB = 256;
+/**
+ * A thread that has more in the middle of one step of the platform, such as the parsing of a text, takes the process along: a job
+ * bounds what it takes in.
+ */
+const MEMORY_MB = 512;
 const LIMIT_MS = 5000;
 /** A thread without work ends. */
 const IDLE_MS = 30_000;

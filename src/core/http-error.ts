@@ -2,6 +2,7 @@ import type { HttpBindings } from '@hono/node-server';
 import type { Context, ErrorHandler } from 'hono';
 import * as z from 'zod';
 import { errorCode, errorMessage } from '@corvask/base/error-code.ts';
+import { parseForeignJson, TooManyValuesError } from '@corvask/base/foreign-json.ts';
 import { isNestedTooDeeply, MAX_BODY_BYTES } from './door.ts';
 import { TooCostlyError } from './foreign-work.ts';
 
@@ -45,7 +46,7 @@ async function readText(c: Context, maxBytes: number = MAX_BODY_BYTES): Promise<
 }
 
 function parseJson(text: string): unknown {
-  const value: unknown = JSON.parse(text);
+  const value = parseForeignJson(text);
   if (isNestedTooDeeply(value)) throw new HttpError(400, 'body_too_deep', { message: 'The request is nested too deeply' });
   return value;
 }
@@ -88,6 +89,7 @@ export const errorHandler =
     if (error === (c.env as Partial<HttpBindings> | undefined)?.incoming?.errored) return c.body(null, 400); // the caller has gone
     if (error instanceof HttpError) return Response.json({ error: error.message, ...error.details }, { status: error.status });
     if (error instanceof TooCostlyError) return Response.json({ error: error.code, message: error.message }, { status: 422 });
+    if (error instanceof TooManyValuesError) return Response.json({ error: error.code, message: error.message }, { status: 413 });
     if (error instanceof SyntaxError) return Response.json({ error: 'Invalid JSON' }, { status: 400 });
     console.error(`${source}: unhandled error:`, error);
     return Response.json({ error: errorMessage(error) }, { status: 500 });

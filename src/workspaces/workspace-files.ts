@@ -16,9 +16,15 @@ const ifMissing =
 /** The largest file that a workspace shows or hands over. */
 export const MAX_WORKSPACE_FILE_BYTES = 16 * 1024 * 1024;
 
+/** Texts are mostly settings. Reading the meaning of larger ones would hold up everybody else. */
+const MAX_TEXT_BYTES = 1 << 20;
+
 /** The text of a file, undefined when there is none. Throws for pipes and the like, and for what is larger than `maxBytes`. */
-export const readWorkspaceFile = async (workspace: string, path: string, limits?: { maxBytes?: number }): Promise<string | undefined> =>
-  (await readWorkspaceBytes(workspace, path, limits))?.toString();
+export const readWorkspaceFile = async (
+  workspace: string,
+  path: string,
+  { maxBytes = MAX_TEXT_BYTES }: { maxBytes?: number } = {},
+): Promise<string | undefined> => (await readWorkspaceBytes(workspace, path, { maxBytes }))?.toString();
 
 /** The same for files that may be no text. */
 export async function readWorkspaceBytes(workspace: string, path: string, limits?: { maxBytes?: number }): Promise<Buffer | undefined> {

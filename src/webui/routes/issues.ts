@@ -5,7 +5,7 @@ import type { StructuredLogger } from '../../core/logger.ts';
 import type { IssueBoardRow } from '../../workspaces/issues/issue-board.ts';
 import type { IssueChangeTracker } from '../../workspaces/issues/issue-change-tracker.ts';
 import { updateIssueFields } from '../../workspaces/issues/issue-changes.ts';
-import type { IssueComment } from '../../workspaces/issues/issue-comments.ts';
+import type { IssueComment } from '../../workspaces/issues/issue-thread.ts';
 import { bareIssueDetail, type IssueDetail } from '../../workspaces/issues/issue-detail.ts';
 import type { IssueDiscussion } from '../../workspaces/issues/issue-discussion.ts';
 import type { IssueRecord } from '../../workspaces/issues/issue-document.ts';

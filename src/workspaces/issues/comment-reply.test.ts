@@ -6,7 +6,8 @@ import type { HeadlessCompletion } from '../headless/task-registry.ts';
 import { settleLeftOpen } from '../service/left-open.ts';
 import { AgentConversationLog } from '../sessions/conversation-log.ts';
 import { recordIssueCommentReply } from './comment-reply.ts';
-import { readIssueComments, type IssueComment } from './issue-comments.ts';
+import { readIssueComments } from './issue-comments.ts';
+import type { IssueComment } from './issue-thread.ts';
 import { NOT_STARTED } from './issue-discussion.ts';
 
 const issueFile = 'desk/.nerith/issues/gold.md';

@@ -7,7 +7,8 @@ import type { HeadlessTaskRecord } from '../headless/task-registry.ts';
 import type { WorkspaceMeta } from '../lifecycle/workspace-registry.ts';
 import { renderIssueCommentPrompt } from './comment-prompt.ts';
 import { issueAssigneeResumeId, NEW_EACH_RUN_ASSIGNEE, NEW_THEN_RESUME_ASSIGNEE, sessionSignature } from './issue-assignee.ts';
-import { appendIssueComment, updateIssueCommentDelivery, type IssueComment, type IssueCommentDelivery } from './issue-comments.ts';
+import { appendIssueComment, updateIssueCommentDelivery } from './issue-comments.ts';
+import type { IssueComment, IssueCommentDelivery } from './issue-thread.ts';
 import { issueTimeoutMs, type IssueRecord } from './issue-document.ts';
 
 export interface CommentReplyRequest {

@@ -14,7 +14,8 @@ import type { WorkspaceRegistry } from '../lifecycle/workspace-registry.ts';
 import { dispatchIssueCommentReply } from './comment-reply.ts';
 import { findConnectorDesks, type ConnectorDesk } from './connector-desk.ts';
 import { readStoredIssue } from './issue-file.ts';
-import { appendIssueComment, readIssueComments, updateIssueCommentDelivery, type IssueComment } from './issue-comments.ts';
+import { appendIssueComment, readIssueComments, updateIssueCommentDelivery } from './issue-comments.ts';
+import type { IssueComment } from './issue-thread.ts';
 
 export interface DeskInboundOptions {
   registry: Pick<WorkspaceRegistry, 'get' | 'list'>;

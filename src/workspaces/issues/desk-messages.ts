@@ -5,7 +5,8 @@ import type { ArtifactProvenanceStore } from '../../core/provenance-store.ts';
 import type { HeadlessTaskRecord } from '../headless/task-registry.ts';
 import type { WorkspaceRegistry } from '../lifecycle/workspace-registry.ts';
 import { sessionSignature } from './issue-assignee.ts';
-import { appendIssueComment, type IssueComment } from './issue-comments.ts';
+import { appendIssueComment } from './issue-comments.ts';
+import type { IssueComment } from './issue-thread.ts';
 import type { IssueRecord } from './issue-document.ts';
 import { readStoredIssue } from './issue-file.ts';
 

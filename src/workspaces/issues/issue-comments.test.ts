@@ -2,13 +2,8 @@ import { readFile, symlink, writeFile } from 'node:fs/promises';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test } from 'vitest';
 import { renderIssueCommentPrompt } from './comment-prompt.ts';
-import {
-  appendIssueComment,
-  readIssueComments,
-  updateIssueCommentDelivery,
-  updateIssueCommentProgress,
-  type IssueCommentDelivery,
-} from './issue-comments.ts';
+import { appendIssueComment, readIssueComments, updateIssueCommentDelivery, updateIssueCommentProgress } from './issue-comments.ts';
+import type { IssueCommentDelivery } from './issue-thread.ts';
 
 const thread = '.nerith/issues/a.comments.json';
 const workspace = () => tempHome({ '.nerith/issues/a.md': '---\ntitle: T\n---\n', '.nerith/issues/bad.md': '' });

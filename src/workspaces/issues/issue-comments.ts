@@ -4,75 +4,31 @@ import { errorMessage } from '@corvask/base/error-code.ts';
 import { resolveInside } from '@corvask/base/inside-directory.ts';
 import { jsonText } from '@corvask/base/json-file.ts';
 import { inQueue } from '@corvask/base/write-queue.ts';
-import * as z from 'zod';
+import { foreignWork } from '#src/core/foreign-work.ts';
 import { progressChanged, type HeadlessTurnProgress } from '../headless/run-progress.ts';
-import { readWorkspaceFile, writeWorkspaceFile } from '../workspace-files.ts';
+import { writeWorkspaceFile } from '../workspace-files.ts';
 import type { IssueRecord } from './issue-document.ts';
 import { invalidIssue, isIssueId, readStoredIssue, type IssueRefusal } from './issue-file.ts';
-import { ISSUES_DIR_REL } from './workspace-issues.ts';
+import {
+  issueCommentSchema,
+  MAX_COMMENTS,
+  MAX_THREAD_BYTES,
+  readIssueThread,
+  threadPath,
+  type IssueComment,
+  type IssueCommentDelivery,
+  type IssueThread,
+} from './issue-thread.ts';
 
-const MAX_THREAD_BYTES = 64 * 1024 * 1024;
-const text = z.string().min(1);
-const count = z.int().nonnegative();
+/** Longer threads are read elsewhere. */
+const SHORT_BYTES = 1 << 18;
 
-export const headlessTurnProgressSchema = z.object({
-  updatedAt: z.number(),
-  assistantText: z.string().nullable(),
-  blocks: z.array(
-    z.discriminatedUnion('type', [
-      z.object({ type: z.literal('text'), text: z.string() }),
-      z.object({ type: z.literal('tool'), id: text, name: text, status: z.enum(['running', 'completed', 'failed']) }),
-      z.object({ type: z.literal('error'), message: z.string() }),
-    ]),
-  ),
-  metrics: z.object({ textBlocks: count, toolCalls: count, toolFailures: count }),
-});
-
-/** What became of the answer that a comment asked for; a comment that asked for none has no delivery. */
-export const issueCommentDeliverySchema = z.discriminatedUnion('state', [
-  z.object({ state: z.literal('pending'), targetResumeId: text, taskId: text, progress: headlessTurnProgressSchema.optional() }),
-  z.object({ state: z.literal('replied'), targetResumeId: text, taskId: text, replyCommentId: text }),
-  z.object({ state: z.literal('failed'), targetResumeId: text.optional(), taskId: text.optional(), error: text }),
-]);
-export type IssueCommentDelivery = z.infer<typeof issueCommentDeliverySchema>;
-
-export const issueCommentSchema = z.object({
-  id: text,
-  /** "human", the signature of a Session, or "ws:" and the label of the workspace of an agent without one. */
-  author: text,
-  at: text,
-  markdown: text,
-  /** The comment that this one answers. */
-  replyTo: text.optional(),
-  delivery: issueCommentDeliverySchema.optional(),
-  /** The chat connector that the owner wrote it in, and what it was called in that connector's queue. */
-  via: text.max(64).optional(),
-  queueIds: z.array(text).optional(),
-});
-export type IssueComment = z.infer<typeof issueCommentSchema>;
-
-export const issueCommentsFileSchema = z.object({ version: z.literal(1), issueId: text, comments: z.array(issueCommentSchema) });
-
-export type IssueThread = { ok: true; comments: IssueComment[] } | { ok: false; error: string };
-
-const threadPath = (issueId: string): string => `${ISSUES_DIR_REL}/${issueId}.comments.json`;
-
-const refused = (problem: string, error: unknown) => ({ ok: false, error: `${problem}: ${errorMessage(error)}` }) as const;
-
-/** Oldest first. Never throws: an agent may have put anything in the file's place. */
+/** Oldest first. Never throws. */
 export async function readIssueComments(workspace: string, issueId: string): Promise<IssueThread> {
-  let stored: unknown;
-  try {
-    const json = await readWorkspaceFile(workspace, threadPath(issueId), { maxBytes: MAX_THREAD_BYTES });
-    if (json === undefined) return { ok: true, comments: [] };
-    stored = JSON.parse(json);
-  } catch (error) {
-    return refused(error instanceof SyntaxError ? 'invalid comments JSON' : 'invalid comments sidecar', error);
-  }
-  const thread = issueCommentsFileSchema.safeParse(stored);
-  if (!thread.success) return refused('invalid comments sidecar', thread.error);
-  if (thread.data.issueId !== issueId) return { ok: false, error: `comments sidecar belongs to ${thread.data.issueId}` };
-  return { ok: true, comments: thread.data.comments };
+  const file = { workspace, issueId };
+  const tooLarge = { ok: false, error: 'invalid comments sidecar: it is too large to be read' } as const;
+  const short = await readIssueThread({ ...file, maxBytes: SHORT_BYTES });
+  return short ?? (await foreignWork('readIssueThread', { ...file, maxBytes: MAX_THREAD_BYTES }).catch(() => undefined)) ?? tooLarge;
 }
 
 /** Runs a change of an Issue's comments once all earlier ones have settled. Must not be nested, and the functions below use it. */
@@ -171,7 +127,8 @@ async function saveComment(workspace: string, issueId: string, thread: IssueComm
   const isNew = thread.every(({ id }) => id !== comment.id);
   const comments = isNew ? [...thread, comment] : thread.map((other) => (other.id === comment.id ? comment : other));
   const json = jsonText({ version: 1, issueId, comments });
-  if (Buffer.byteLength(json) > MAX_THREAD_BYTES) return { ok: false, error: 'the Issue has no room for more comments' };
+  const fits = comments.length <= MAX_COMMENTS && Buffer.byteLength(json) <= MAX_THREAD_BYTES;
+  if (!fits) return { ok: false, error: 'the Issue has no room for more comments' };
   await writeWorkspaceFile(workspace, threadPath(issueId), json);
   return { ok: true, comment };
 }

@@ -4,7 +4,7 @@ import { ACTIVITY_UPDATE_COALESCE_MS } from '../../core/provenance-store.ts';
 import { artifactOriginsMatch, type ProvenanceRecord } from '../../core/provenance.ts';
 import type { IssueAssigneeSession } from './assignee-session.ts';
 import { shownDesk, shownSettings, type ScheduleStanding } from './issue-board.ts';
-import type { IssueComment } from './issue-comments.ts';
+import type { IssueComment } from './issue-thread.ts';
 import type { IssueRecord } from './issue-document.ts';
 import type { IssueRunRecord } from './issue-runs.ts';
 

@@ -12,7 +12,8 @@ import type { HeadlessTaskRecord } from '../headless/task-registry.ts';
 import type { WorkspaceMeta } from '../lifecycle/workspace-registry.ts';
 import { dispatchIssueCommentReply, type CommentReplyDispatch } from './comment-reply.ts';
 import { deskCommentMessage } from './desk-messages.ts';
-import { appendIssueComment, updateIssueCommentDelivery, type IssueComment, type IssueCommentDelivery } from './issue-comments.ts';
+import { appendIssueComment, updateIssueCommentDelivery } from './issue-comments.ts';
+import type { IssueComment, IssueCommentDelivery } from './issue-thread.ts';
 import type { IssueRecord } from './issue-document.ts';
 import type { IssueRefusal } from './issue-file.ts';
 

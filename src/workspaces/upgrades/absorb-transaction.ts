@@ -4,9 +4,11 @@ import { dirname, join } from 'node:path';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { followInside } from '@corvask/base/inside-directory.ts';
 import { foreignFileChunks } from '@corvask/base/read-text.ts';
+import { parseForeignJson } from '@corvask/base/foreign-json.ts';
 import * as z from 'zod';
 import { excludeFromGit } from '../git-exclude.ts';
 import {
+  MAX_WORKSPACE_FILE_BYTES,
   readWorkspaceFile,
   removeUnfinishedWrites,
   removeWorkspaceFile,
@@ -40,11 +42,14 @@ const journalSchema = z.object({
 });
 export type WorkspaceAbsorbJournal = z.infer<typeof journalSchema>;
 
+/** A workspace may have a hundred thousand files. */
+const MOST_JOURNAL_VALUES = 500_000;
+
 export async function readAbsorbJournal(workspace: string): Promise<WorkspaceAbsorbJournal | undefined> {
-  const text = await readWorkspaceFile(workspace, JOURNAL);
+  const text = await readWorkspaceFile(workspace, JOURNAL, { maxBytes: MAX_WORKSPACE_FILE_BYTES });
   if (text === undefined) return undefined;
   try {
-    return journalSchema.parse(JSON.parse(text));
+    return journalSchema.parse(parseForeignJson(text, MOST_JOURNAL_VALUES));
   } catch (error) {
     throw new Error(`Workspace Absorb journal has an unsupported shape: ${errorMessage(error)}`, { cause: error });
   }

@@ -1,5 +1,6 @@
 import { gunzipSync } from 'node:zlib';
 import { errorCode } from '@corvask/base/error-code.ts';
+import { parseForeignJson } from '@corvask/base/foreign-json.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
 import { readWorkspaceBytesNow } from '../workspace-files.ts';
 import type { ManagedFile, ManagedSnapshot } from './managed-files.ts';
@@ -19,7 +20,7 @@ export function readSnapshot({ workspace, path }: { workspace: string; path: str
     if (errorCode(error) === 'ERR_BUFFER_TOO_LARGE') return undefined;
     throw error;
   }
-  const stored: unknown = JSON.parse(text);
+  const stored = parseForeignJson(text);
   if (!isRecord(stored) || stored['schemaVersion'] !== 1 || !isRecord(stored['files'])) return undefined;
   const files = Object.entries(stored['files']);
   const areFiles = files.length <= MAX_FILES && files.every((entry): entry is [string, ManagedFile] => isManagedFile(entry[1]));

@@ -3,13 +3,14 @@ import { rmdir } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { jsonText } from '@corvask/base/json-file.ts';
 import * as z from 'zod';
+import { foreignWork } from '#src/core/foreign-work.ts';
 import { excludeFromGit } from '../git-exclude.ts';
-import { readWorkspaceFile, removeWorkspaceFile, writeWorkspaceFile } from '../workspace-files.ts';
-import { contentOf, readManagedFile } from './managed-files.ts';
+import { removeWorkspaceFile, writeWorkspaceFile } from '../workspace-files.ts';
+import { contentOf, entryAt, readManagedFile } from './managed-files.ts';
+import { JOURNAL_PATH } from './sticker-journal.ts';
 import { sha256, STICKER_FILE, stickerPackIdSchema, stickerSkillText, type StickerPack, type StickerPacks } from './sticker-packs.ts';
 
 const STATE_PATH = '.nerith/stickers.json';
-const JOURNAL_PATH = '.nerith/sticker-transaction.json';
 const SKILL_PATHS = ['.agents', '.claude'].map((agent) => `${agent}/skills/nerith-stickers/SKILL.md`);
 
 const isOwned = (path: string): boolean =>
@@ -62,9 +63,6 @@ async function write(workspace: string, contents: Contents): Promise<void> {
 const same = (a: Buffer | null, b: Buffer | null): boolean => (a === null || b === null ? a === b : a.equals(b));
 const encoded = (contents: Contents) => Object.fromEntries([...contents].map(([path, bytes]) => [path, bytes?.toString('base64') ?? null]));
 
-const contentsSchema = z.record(z.string(), z.base64().nullable());
-const journalSchema = z.object({ before: contentsSchema, after: contentsSchema });
-
 const decoded = (content: string | null | undefined) => (typeof content === 'string' ? Buffer.from(content, 'base64') : null);
 
 async function status(workspace: string): Promise<StickerProjectionState | null> {
@@ -74,9 +72,8 @@ async function status(workspace: string): Promise<StickerProjectionState | null>
 
 /** Undoes a change that was cut off, unless somebody has changed one of its files since. */
 async function recover(workspace: string): Promise<void> {
-  const text = await readWorkspaceFile(workspace, JOURNAL_PATH, { maxBytes: 256 * 1024 * 1024 });
-  if (text === undefined) return;
-  const journal = journalSchema.parse(JSON.parse(text));
+  const journal = entryAt(join(workspace, JOURNAL_PATH)) && (await foreignWork('readStickerJournal', workspace));
+  if (journal === undefined) return;
   const before = new Map(Object.entries(journal.before).map(([path, content]) => [path, decoded(content)]));
   const after = new Map(Object.entries(journal.after));
   for (const [path, former] of before) {

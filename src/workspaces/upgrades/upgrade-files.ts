@@ -3,6 +3,7 @@
 import { promisify } from 'node:util';
 import { gzip } from 'node:zlib';
 import { errorMessage } from '@corvask/base/error-code.ts';
+import { parseForeignJson } from '@corvask/base/foreign-json.ts';
 import { jsonText } from '@corvask/base/json-file.ts';
 import * as z from 'zod';
 import { foreignWork, TooCostlyError } from '#src/core/foreign-work.ts';
@@ -66,7 +67,7 @@ async function readStored(workspace: string, path: string): Promise<unknown> {
   const text = await readWorkspaceFile(workspace, path);
   if (text === undefined) return undefined;
   try {
-    return JSON.parse(text);
+    return parseForeignJson(text);
   } catch (error) {
     throw new Error(`${path} cannot be used: ${errorMessage(error)}`, { cause: error });
   }

@@ -1,6 +1,6 @@
 import { useState } from 'preact/hooks';
 import type { IssueActivityEntry, IssueDetail } from '../../../src/workspaces/issues/issue-detail.ts';
-import type { IssueComment } from '../../../src/workspaces/issues/issue-comments.ts';
+import type { IssueComment } from '../../../src/workspaces/issues/issue-thread.ts';
 import type { IssueRunRecord } from '../../../src/workspaces/issues/issue-runs.ts';
 import { Action, Submit, useAction } from '../action.tsx';
 import { Answer, Problem } from '../answer.tsx';

@@ -1,0 +1,38 @@
+import { CodedError } from './error-code.ts';
+
+/** More than any record, list or file of settings has. */
+const MOST_VALUES = 100_000;
+
+/** Short texts cannot hold so many. */
+const countedFrom = MOST_VALUES * 2;
+
+export class TooManyValuesError extends CodedError<'too_many_values'> {
+  override name = 'TooManyValuesError';
+  constructor(most: number) {
+    super('too_many_values', `The JSON holds more than ${most} values`);
+  }
+}
+
+/**
+ * Parses what somebody else wrote. A few megabytes of "{},{}," take seconds and hundreds of megabytes, in one step that nothing
+ * can call off; long texts within it cost nothing. So what it holds is counted first.
+ */
+export function parseForeignJson(json: string, most: number = MOST_VALUES): unknown {
+  if (json.length > countedFrom && hasMoreValues(json, most)) throw new TooManyValuesError(most);
+  return JSON.parse(json);
+}
+
+const [quote, backslash, comma, bracket, brace] = Array.from('"\\,[{', (mark) => mark.charCodeAt(0));
+
+function hasMoreValues(json: string, most: number): boolean {
+  let values = 0;
+  let inText = false;
+  for (let at = 0; at < json.length; at += 1) {
+    const mark = json.charCodeAt(at);
+    if (mark === quote) inText = !inText;
+    else if (inText) at += Number(mark === backslash);
+    else if (mark === comma || mark === bracket || mark === brace) values += 1;
+    if (values > most) return true;
+  }
+  return false;
+}
