@@ -55,7 +55,7 @@ browserTest('the guide leads from a new home over an agent that answers to a pap
   await buyAapl(page, '5', 'Paper');
   await page.getByRole('row', { name: /Bought AAPL 5 100/ }).waitFor();
   await page.getByRole('navigation', { name: 'Pages' }).getByRole('link', { name: 'Trading' }).click();
-  await page.getByRole('row', { name: /AAPL 5 500/ }).waitFor();
+  await page.getByRole('row', { name: /^AAPL 5 100/ }).waitFor();
   await checked('trading');
   await page.goto('/');
   await page.getByRole('heading', { name: 'Overview' }).waitFor();

@@ -10,6 +10,7 @@ const allFormats = (locale?: string) => ({
   figure: new Intl.NumberFormat(locale, { maximumSignificantDigits: 6 }),
   clocks: new Intl.DateTimeFormat(locale, { timeStyle: 'short' }),
   times: new Intl.DateTimeFormat(locale, { dateStyle: 'medium', timeStyle: 'short' }),
+  days: new Intl.DateTimeFormat(locale, { month: 'short', day: 'numeric' }),
 });
 let formats = allFormats();
 
@@ -34,17 +35,20 @@ export const share = (part: number): string => formats.share.format(part);
 /** For reading, not for money. */
 export const figure = (value: number): string => formats.figure.format(value);
 export const clock = (time: number): string => formats.clocks.format(time);
+/** Of this year. */
+export const day = (time: number): string => formats.days.format(time);
 /** What is no date, as in a file that an agent wrote, is shown as it is: formatting it would throw, and take the page along. */
 export const when = (time: number | string): string => {
   const date = new Date(time);
   return Number.isNaN(date.getTime()) ? String(time) : formats.times.format(date);
 };
+
 const midnight = (time: number) => new Date(time).setHours(0, 0, 0, 0);
 
 /** A time that is near: "today, 6:00 PM". */
 export function moment(time: number): string {
-  const day = ['yesterday', 'today', 'tomorrow'][Math.round((midnight(time) - midnight(Date.now())) / 86_400_000) + 1];
-  return day === undefined ? when(time) : `${day}, ${clock(time)}`;
+  const near = ['yesterday', 'today', 'tomorrow'][Math.round((midnight(time) - midnight(Date.now())) / 86_400_000) + 1];
+  return near === undefined ? when(time) : `${near}, ${clock(time)}`;
 }
 
 /** A gain or loss, never told by colour alone. */

@@ -6,6 +6,7 @@ import { App } from './app.tsx';
 import './styles.css';
 import './orders/orders.css';
 import './overview/overview.css';
+import './trading/trading.css';
 import './sessions/sessions.css';
 import './terminal/terminal.css';
 import './conversation/conversation.css';

@@ -110,7 +110,7 @@ function drawn(token: MarkedToken, context: Context): ComponentChildren {
 
 function Table({ token, context }: { token: Tokens.Table; context: Context }): JSX.Element {
   return (
-    <div class="scroll">
+    <div class="scroll" role="region" aria-label="Table" tabIndex={0}>
       <table>
         <thead>
           <tr>

@@ -62,21 +62,47 @@ export function OtherOrders() {
     .map((commit) => <CommitLine key={commit.wallet.pendingHash} {...commit} />);
 }
 
-function CommitLine({ account, wallet }: Pending) {
+/** In a few words. */
+function useDeed({ account, wallet }: Pending): { deed: string; total: string | undefined } {
   const weighed = useWeighed(account, wallet.staged);
   const [only] = weighed;
   const total = totalOf(weighed);
+  return {
+    deed: weighed.length === 1 && only ? `${only.words.deed} ${only.words.price}` : `${weighed.length} operations`,
+    total: total && `${total.about} ${total.text}`,
+  };
+}
+
+function CommitLine(commit: Pending) {
+  const { deed, total } = useDeed(commit);
+  const { account } = commit;
   return (
-    <Line
-      mark={<MoneyTag of={account} />}
-      title={weighed.length === 1 && only ? `${only.words.deed} ${only.words.price}` : `${weighed.length} operations`}
-      href="/orders"
-      about={[total && `${total.about} ${total.text}`, account.label].filter(Boolean).join(' · ')}
-    >
+    <Line mark={<MoneyTag of={account} />} title={deed} href="/orders" about={[total, account.label].filter(Boolean).join(' · ')}>
       <a class="button" href="/orders">
         Look
       </a>
     </Line>
+  );
+}
+
+/** One line that leads to what waits, on pages about other things. */
+export function WaitingNote() {
+  const { data: pending = [] } = usePendingCommits();
+  const [first, ...others] = inTurn(pending);
+  return first === undefined ? null : <Note first={first} others={others.length} />;
+}
+
+function Note({ first, others }: { first: Pending; others: number }) {
+  const { deed, total } = useDeed(first);
+  return (
+    <a class="warning waiting-note" href="/orders">
+      <MoneyTag of={first.account} />
+      <span>
+        <b>{deed}</b>
+        {total && `, ${total},`} waits for you{others > 0 && `, and ${others} more`}
+      </span>
+      <span class="right">Decide</span>
+    </a>
   );
 }
 

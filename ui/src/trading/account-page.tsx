@@ -1,18 +1,19 @@
 import { orderInWords } from '@corvask/uta-protocol/order-words.ts';
 import { useState } from 'preact/hooks';
-import { Answer } from '../answer.tsx';
+import { Answer, Outline } from '../answer.tsx';
 import { money, wordFormats } from '../format.ts';
+import { useLate } from '../late.ts';
 import { OrderCards } from '../orders/order-cards.tsx';
-import { OwnOrder, type OwnOrderProps } from '../orders/own-order.tsx';
+import { OwnOrder } from '../orders/own-order.tsx';
 import { useWorkingOrders, useWorth } from '../orders/situation.ts';
-import { useAccounts, type Account } from '../trading-queries.ts';
+import { useAccounts, usePendingCommits, type Account } from '../trading-queries.ts';
 import { AccountTitle } from './account-title.tsx';
 import { Change } from './change.tsx';
 import { IdleAccounts } from './idle-accounts.tsx';
 import { Ledger } from './ledger.tsx';
 import { OrderForm } from './order-form.tsx';
 import { PaperPrices } from './paper-prices.tsx';
-import { Positions } from './positions.tsx';
+import { Positions, usePositions } from './positions.tsx';
 import { Reconnect } from './reconnect.tsx';
 
 /** One account: what it holds, what it does, and everything that it ever did. */
@@ -38,39 +39,49 @@ export function AccountPage({ id }: { id: string }) {
 
 function Details({ account }: { account: Account }) {
   const { id, health, simulated } = account;
-  /** An order of the owner's own. It stands here, since what it ends disappears from its list. */
-  const [asked, setAsked] = useState<OwnOrderProps['operation']>();
+  /** An order that the owner wants to cancel. It stands here, since it disappears from its list. */
+  const [cancelled, setCancelled] = useState<string>();
+  const parts = [useWorth(id), usePositions(id), useWorkingOrders(id), usePendingCommits()];
+  const isLate = useLate();
+  if (!isLate && parts.some(({ isPending }) => isPending)) return <Outline />;
   return (
     <>
       <div class="title">
-        <AccountTitle account={account} />
+        <header>
+          <AccountTitle account={account} />
+        </header>
         <a class="button" href={`/portfolio/${encodeURIComponent(id)}/settings`}>
           Settings
         </a>
         <Reconnect accountId={id} />
       </div>
       {health.lastError !== undefined && health.status !== 'healthy' && <p role="alert">{health.lastError}</p>}
-      <OrderCards accountId={id} />
       <Worth id={id} />
-      <section class="card">
-        <h2>Positions</h2>
-        <Positions
-          account={account}
-          more={({ contract, side }) => (
-            <button type="button" onClick={() => setAsked({ action: 'closePosition', contract })}>
-              {side === 'short' ? 'Buy back' : 'Sell all'}
-            </button>
-          )}
-        />
-      </section>
-      <section class="card">
-        <h2>Working orders</h2>
-        <WorkingOrders id={id} cancel={(orderId) => setAsked({ action: 'cancelOrder', orderId })} />
-      </section>
-      <OrderForm account={account} />
-      {simulated && <PaperPrices id={id} />}
-      <Ledger id={id} />
-      {asked && <OwnOrder account={account} operation={asked} close={() => setAsked(undefined)} />}
+      <div class="account-page">
+        <div>
+          <OrderCards accountId={id} />
+          <section class="card account">
+            <header>
+              <h2>Positions</h2>
+            </header>
+            <Positions account={account} />
+          </section>
+          <section class="card">
+            <h2>Working orders</h2>
+            <WorkingOrders id={id} cancel={setCancelled} />
+          </section>
+        </div>
+        <div>
+          <OrderForm account={account} />
+          {simulated && <PaperPrices id={id} />}
+        </div>
+        <div>
+          <Ledger id={id} />
+        </div>
+      </div>
+      {cancelled !== undefined && (
+        <OwnOrder account={account} operation={{ action: 'cancelOrder', orderId: cancelled }} close={() => setCancelled(undefined)} />
+      )}
     </>
   );
 }
@@ -78,11 +89,21 @@ function Details({ account }: { account: Account }) {
 function Worth({ id }: { id: string }) {
   return (
     <Answer of={useWorth(id)}>
-      {({ netLiquidation, totalCashValue, unrealizedPnL, baseCurrency }) => (
-        <p class="figure">
-          {money(netLiquidation, baseCurrency)} <span class="quiet">of it {money(totalCashValue, baseCurrency)} in cash, open gains</span>{' '}
-          <Change amount={unrealizedPnL} currency={baseCurrency} />
-        </p>
+      {({ netLiquidation, totalCashValue, unrealizedPnL, realizedPnL, baseCurrency }) => (
+        <div class="account-worth">
+          <p class="figure">
+            {money(netLiquidation)} <small>{baseCurrency}</small>
+          </p>
+          <p class="quiet">
+            {money(totalCashValue)} in cash · <Change amount={unrealizedPnL} /> open gains
+            {realizedPnL !== undefined && Number(realizedPnL) !== 0 && (
+              <>
+                {' '}
+                · <Change amount={realizedPnL} /> realised
+              </>
+            )}
+          </p>
+        </div>
       )}
     </Answer>
   );

@@ -1,15 +1,44 @@
+import { moment } from '../format.ts';
 import { MoneyTag } from '../money-tag.tsx';
 import type { Account } from '../trading-queries.ts';
 
 /** Which account it is, whose money it moves and how it is. */
 export function AccountTitle({ account, isLink = false }: { account: Account; isLink?: boolean }) {
-  const { id, label, health } = account;
-  const Heading = isLink ? 'h2' : 'h1';
+  const { id, label } = account;
   return (
-    <header>
-      <Heading>{isLink ? <a href={`/portfolio/${encodeURIComponent(id)}`}>{label}</a> : label}</Heading>
+    <>
+      {isLink ? (
+        <h2>
+          <a href={`/portfolio/${encodeURIComponent(id)}`}>{label}</a>
+        </h2>
+      ) : (
+        <h1>{label}</h1>
+      )}
       <MoneyTag of={account} />
-      <span class="quiet">{health.disabled ? 'disabled' : health.connecting ? 'connecting' : health.status}</span>
-    </header>
+      <Health of={account.health} />
+    </>
+  );
+}
+
+function Health({ of: { status, connecting, disabled, lastSuccessAt } }: { of: Account['health'] }) {
+  if (disabled || connecting) {
+    return (
+      <span class="state">
+        <i class="dot rest" /> {disabled ? 'switched off' : 'is being connected'}
+      </span>
+    );
+  }
+  if (status === 'healthy') {
+    return (
+      <span class="state">
+        <i class="dot" /> connected
+      </span>
+    );
+  }
+  const since = lastSuccessAt === undefined ? '' : ` since ${moment(Date.parse(lastSuccessAt))}`;
+  return (
+    <span class="state needs">
+      <i class="dot wrong" /> {status === 'offline' ? `offline${since}` : 'answers slowly'}
+    </span>
   );
 }

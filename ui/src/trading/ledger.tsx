@@ -91,7 +91,7 @@ function Trades({ id }: { id: string }) {
             <p class="quiet">No trades yet.</p>
           ) : (
             <>
-              <div class="scroll">
+              <div class="scroll" role="region" aria-label="Trades" tabIndex={0}>
                 <table>
                   <thead>
                     <tr>

@@ -32,10 +32,8 @@ export function OrderForm({ account }: { account: Account }) {
   const [instrument, setInstrument] = useState<Instrument>();
   if (instrument) return <Ticket account={account} instrument={instrument} done={() => setInstrument(undefined)} />;
   return (
-    <details class="card">
-      <summary>
-        <h2>Place an order</h2>
-      </summary>
+    <section class="card">
+      <h2>Place an order</h2>
       <form
         role="search"
         onSubmit={(event) => {
@@ -52,7 +50,7 @@ export function OrderForm({ account }: { account: Account }) {
           <button>Search</button>
         </footer>
       </form>
-    </details>
+    </section>
   );
 }
 

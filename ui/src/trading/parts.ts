@@ -1,0 +1,33 @@
+import type { ShownPosition } from './positions.tsx';
+
+export interface Part {
+  name: string;
+  value: number;
+  isCash?: boolean;
+}
+
+const MOST = 5;
+
+/**
+ * Where money is, the largest part first and cash last. The whole and the cash are in US dollars, so what lies in other currencies is
+ * what is left. Nothing where the parts make no whole, as with borrowed money, short positions and derivatives.
+ */
+export function partsOf(
+  positions: readonly Pick<ShownPosition, 'contract' | 'currency' | 'side' | 'marketValue'>[],
+  total: number,
+  cash: number,
+): Part[] {
+  if (total <= 0 || cash < 0 || positions.some(({ side }) => side === 'short')) return [];
+  const values = new Map<string, number>();
+  for (const { contract, currency, marketValue } of positions) {
+    const name = contract.localSymbol || contract.symbol;
+    if (currency === 'USD') values.set(name, (values.get(name) ?? 0) + Number(marketValue));
+  }
+  const known = [...values].map(([name, value]) => ({ name, value })).toSorted((a, b) => b.value - a.value);
+  const sum = (parts: readonly Part[]) => parts.reduce((all, { value }) => all + value, 0);
+  const rest = total - cash - sum(known);
+  const isWhole = Math.abs(rest) < total / 100;
+  if (!isWhole && (rest < 0 || positions.every(({ currency }) => currency === 'USD'))) return [];
+  const shown = known.length > MOST ? [...known.slice(0, MOST - 1), { name: 'Others', value: sum(known.slice(MOST - 1)) }] : known;
+  return [...shown, ...(isWhole ? [] : [{ name: 'In other currencies', value: rest }]), { name: 'Cash', value: cash, isCash: true }];
+}

@@ -1,0 +1,163 @@
+import { useQueries } from '@tanstack/preact-query';
+import { useState } from 'preact/hooks';
+import { change, clock, day, money, number, share } from '../format.ts';
+import { MoneyTag } from '../money-tag.tsx';
+import type { Account } from '../trading-queries.ts';
+import { Curve, rangeOf } from './curve.tsx';
+import { partsOf } from './parts.ts';
+import { positionsQuery } from './positions.tsx';
+import { DAY_MS, useWorths } from './worth-queries.ts';
+import type { PastWorth, Worth } from './worth.ts';
+
+/** The time that is shown, and how many records of an account reach so far back when there is one every quarter of an hour. */
+const spans = { Day: [DAY_MS, 200], Week: [7 * DAY_MS, 800], Month: [30 * DAY_MS, 3200] } as const;
+type Span = keyof typeof spans;
+
+/** What the owner has, how it came to that, and where it is. Paper money stands here only while there is no other. */
+export function WorthPanel() {
+  const [span, setSpan] = useState<Span>('Day');
+  const [length, limit] = spans[span];
+  const { accounts = [], equity, worths } = useWorths(limit);
+  const [worth] = worths ?? [];
+  if (worth === undefined) return null;
+  const { isReal, total, openGains, isOld, missing, counted, past } = worth;
+  const shown = past.filter(({ at }) => at > Date.now() - length);
+  const [first] = shown;
+  const line = isOld ? shown : [...shown, { at: Date.now(), value: total }];
+  const changed = !isOld && first ? change(String(total - first.value)) : undefined;
+  const gains = change(String(openGains));
+  return (
+    <section class={`card owned ${isReal ? 'real' : 'practice'}`} aria-label="What you own">
+      <div>
+        <header>
+          <MoneyTag of={worth} />
+          {counted + missing.length > 1 && (
+            <span class="small quiet">
+              {isOld ? 0 : counted} of {isOld ? counted : counted + missing.length} accounts
+            </span>
+          )}
+          <span class="choice right" role="group" aria-label="Time">
+            {(Object.keys(spans) as Span[]).map((name) => (
+              <button key={name} type="button" aria-pressed={name === span} onClick={() => setSpan(name)}>
+                {name}
+              </button>
+            ))}
+          </span>
+        </header>
+        <p class="figure">
+          {money(String(total))} <small>USD</small>
+        </p>
+        {isOld ? (
+          <p class="needs">This is what was known last: nobody answers.</p>
+        ) : (
+          <p class="quiet">
+            {first && changed && (
+              <>
+                <span class={changed.tone}>{changed.text}</span> since {length === DAY_MS ? clock(first.at) : day(first.at)} ·{' '}
+              </>
+            )}
+            <span class={gains.tone}>{gains.text}</span> open gains
+          </p>
+        )}
+        <Plot
+          points={line}
+          label={`Worth of your ${isReal ? 'real' : 'paper'} money over time, in USD`}
+          timeOf={length === DAY_MS ? clock : day}
+        />
+      </div>
+      <div>
+        <WhereItIs
+          worth={worth}
+          accounts={accounts.filter((account) => account.isReal === isReal && account.health.status === 'healthy')}
+        />
+        {!isOld &&
+          missing.map(({ account, last }) => (
+            <p key={account.id} class="small needs">
+              Without {account.label}, which does not answer{last !== undefined && `: last ${money(String(last), 'USD')}`}
+            </p>
+          ))}
+        {equity?.fxWarnings?.map((warning) => (
+          <p key={warning} class="small quiet">
+            {warning}
+          </p>
+        ))}
+      </div>
+    </section>
+  );
+}
+
+/** 1, 2 or 5 and zeros. */
+function roundStep(rough: number): number {
+  const power = 10 ** Math.floor(Math.log10(rough));
+  return power * ([1, 2, 5].find((step) => step * power >= rough) ?? 10);
+}
+
+const TIMES = 5;
+
+interface PlotProps {
+  points: readonly PastWorth[];
+  label: string;
+  timeOf: (time: number) => string;
+}
+
+function Plot({ points, label, timeOf }: PlotProps) {
+  const [first, last] = [points[0], points.at(-1)];
+  if (first === undefined || last === undefined || first === last) return null;
+  const [low, high] = rangeOf(points);
+  const place = (value: number) => (high === low ? 50 : ((high - value) / (high - low)) * 100);
+  const step = high === low ? 0 : roundStep((high - low) / 3);
+  const rules = step === 0 ? [] : Array.from({ length: 4 }, (_, index) => (Math.ceil(low / step) + index) * step);
+  const times = Array.from({ length: TIMES }, (_, index) => first.at + ((last.at - first.at) * index) / (TIMES - 1));
+  const written = (value: number) => number(value.toFixed(step < 1 ? 2 : 0));
+  return (
+    <figure role="img" aria-label={label}>
+      <div class="plot">
+        {rules
+          .filter((rule) => rule <= high)
+          .map((rule) => (
+            <div key={rule} class="rule" style={{ top: `${place(rule)}%` }}>
+              {Math.abs(place(rule) - place(last.value)) > 9 && <span>{written(rule)}</span>}
+            </div>
+          ))}
+        <b style={{ top: `${place(last.value)}%` }}>{written(last.value)}</b>
+        <Curve points={points} />
+      </div>
+      <div class="times">
+        {times.map((time) => (
+          <span key={time}>{timeOf(time)}</span>
+        ))}
+      </div>
+    </figure>
+  );
+}
+
+function WhereItIs({ worth: { total, cash, isOld }, accounts }: { worth: Worth; accounts: readonly Account[] }) {
+  const positions = useQueries({ queries: accounts.map(({ id }) => positionsQuery(id)) });
+  if (isOld || positions.some(({ data }) => data === undefined)) return null;
+  const parts = partsOf(
+    positions.flatMap(({ data }) => data?.positions ?? []),
+    total,
+    cash,
+  );
+  if (parts.length === 0) return null;
+  return (
+    <>
+      <h2>Where it is</h2>
+      <div class="bar-of-parts" aria-hidden="true">
+        {parts.map(({ name, value, isCash }) => (
+          <i key={name} class={isCash ? 'cash' : undefined} style={{ flex: value }} />
+        ))}
+      </div>
+      <ul class="parts-list">
+        {parts.map(({ name, value, isCash }) => (
+          <li key={name}>
+            <i class={isCash ? 'cash' : undefined} />
+            <span>{name}</span>
+            <span class="quiet">{number(value.toFixed(0))}</span>
+            <b>{share(value / total)}</b>
+          </li>
+        ))}
+      </ul>
+    </>
+  );
+}
