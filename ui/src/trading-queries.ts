@@ -1,5 +1,6 @@
 import type { UTASummary } from '@corvask/uta-protocol/account-summary.ts';
 import type { AggregatedEquity } from '@corvask/uta-protocol/aggregated-equity.ts';
+import type { Position } from '@corvask/uta-protocol/broker.ts';
 import type { TradeHistoryEntry } from '@corvask/uta-protocol/history.ts';
 import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
 import type { WalletStatus } from '@corvask/uta-protocol/ledger.ts';
@@ -141,6 +142,14 @@ export async function mayStartAnew(accountId?: string): Promise<boolean> {
     yes: waiting.length > 0 ? 'Drop it and go on' : 'Empty it and go on',
   });
 }
+
+export type ShownPosition = JsonForm<Position>;
+
+export const positionsQuery = (accountId: string) => ({
+  queryKey: ['trading', 'positions', accountId],
+  queryFn: () => get<{ positions: ShownPosition[] }>(`${accountPath(accountId)}/positions`),
+});
+export const usePositions = (accountId: string) => useQuery(positionsQuery(accountId));
 
 /** What was bought and sold lately, the newest first. */
 export const tradesQuery = (accountId: string, limit: number) => ({

@@ -7,8 +7,7 @@ import { wordsOf, type OperationWords } from '@corvask/uta-protocol/order-words.
 import { useQueries, useQuery } from '@tanstack/preact-query';
 import { every, get, post, queries, SOON } from '../api.ts';
 import { wordFormats } from '../format.ts';
-import { usePositions, type ShownPosition } from '../trading/positions.tsx';
-import { accountPath, useStoredAccounts, type Account } from '../trading-queries.ts';
+import { accountPath, usePositions, useStoredAccounts, type Account, type ShownPosition } from '../trading-queries.ts';
 
 export type ShownOperation = JsonForm<Operation>;
 export type ShownOrder = JsonForm<OpenOrder>;

@@ -10,12 +10,12 @@ import { AccountForm } from '../trading/account-form.tsx';
 import { AccountPage } from '../trading/account-page.tsx';
 import { AccountTitle } from '../trading/account-title.tsx';
 import { IdleAccounts } from '../trading/idle-accounts.tsx';
-import { Positions, positionsQuery } from '../trading/positions.tsx';
+import { Positions } from '../trading/positions.tsx';
 import { Reconnect } from '../trading/reconnect.tsx';
 import { WorthPanel } from '../trading/worth-panel.tsx';
 import { useWorths } from '../trading/worth-queries.ts';
 import type { Worth } from '../trading/worth.ts';
-import { useAccounts, usePendingCommits, type Account } from '../trading-queries.ts';
+import { positionsQuery, useAccounts, usePendingCommits, type Account } from '../trading-queries.ts';
 
 /** What the money does; an account's own page lies below. */
 export function Trading() {

@@ -6,14 +6,14 @@ import { useLate } from '../late.ts';
 import { OrderCards } from '../orders/order-cards.tsx';
 import { OwnOrder } from '../orders/own-order.tsx';
 import { useWorkingOrders, useWorth } from '../orders/situation.ts';
-import { useAccounts, usePendingCommits, type Account } from '../trading-queries.ts';
+import { useAccounts, usePendingCommits, usePositions, type Account } from '../trading-queries.ts';
 import { AccountTitle } from './account-title.tsx';
 import { Change } from './change.tsx';
 import { IdleAccounts } from './idle-accounts.tsx';
 import { Ledger } from './ledger.tsx';
 import { OrderForm } from './order-form.tsx';
 import { PaperPrices } from './paper-prices.tsx';
-import { Positions, usePositions } from './positions.tsx';
+import { Positions } from './positions.tsx';
 import { Reconnect } from './reconnect.tsx';
 
 /** One account: what it holds, what it does, and everything that it ever did. */

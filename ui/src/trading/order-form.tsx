@@ -11,9 +11,8 @@ import { MoneyCard } from '../orders/money-card.tsx';
 import { OwnOrder, type OwnOrderProps } from '../orders/own-order.tsx';
 import { quoteQuery, useWorth } from '../orders/situation.ts';
 import { entered } from '../schema-fields.tsx';
-import type { Account } from '../trading-queries.ts';
+import { usePositions, type Account } from '../trading-queries.ts';
 import { Warning } from '../warning.tsx';
-import { usePositions } from './positions.tsx';
 
 type Instrument = JsonForm<ContractSearchHit>['contract'];
 

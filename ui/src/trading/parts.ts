@@ -1,4 +1,4 @@
-import type { ShownPosition } from './positions.tsx';
+import type { ShownPosition } from '../trading-queries.ts';
 
 export interface Part {
   name: string;

@@ -2,10 +2,9 @@ import { useQueries } from '@tanstack/preact-query';
 import { useState } from 'preact/hooks';
 import { change, clock, day, money, number, share } from '../format.ts';
 import { MoneyTag } from '../money-tag.tsx';
-import type { Account } from '../trading-queries.ts';
+import { positionsQuery, type Account } from '../trading-queries.ts';
 import { Curve, rangeOf } from './curve.tsx';
 import { partsOf } from './parts.ts';
-import { positionsQuery } from './positions.tsx';
 import { DAY_MS, useWorths } from './worth-queries.ts';
 import type { PastWorth, Worth } from './worth.ts';
 
