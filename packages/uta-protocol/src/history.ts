@@ -58,6 +58,8 @@ export interface OrderHistoryEntry {
   commitHash: string;
   message: string;
   error?: string;
+  /** What an order was sent under whose answer was lost. */
+  clientOrderId?: string;
   /** When the order was cancelled or settled. */
   resolvedAt?: string;
 }

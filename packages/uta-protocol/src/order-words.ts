@@ -125,11 +125,20 @@ export function wordsOf(
 /** Why something was refused, without the mark of the rule that did it. */
 export const reasonWords = (error: string): string => inOneLine(error).replace(/^\[guard:[\w-]+\] /, '');
 
+type Outcome = Pick<JsonForm<OperationResult>, 'action' | 'success' | 'status' | 'error' | 'filledQty' | 'filledPrice' | 'orderState'>;
+
+/** A broker may have taken a cancellation although the order goes on, or was filled first. */
+export function whyNotCancelled({ action, success, status, orderState }: Omit<Outcome, 'error'>): string | undefined {
+  if (action !== 'cancelOrder' || !success) return undefined;
+  if (status === 'filled') return 'too late: the order was filled before it could be cancelled';
+  return status === 'submitted' && orderState ? 'not cancelled yet: the order still waits at the broker' : undefined;
+}
+
 /** What became of an operation. */
-export function outcomeWords(
-  { status, error, filledQty, filledPrice }: Pick<OperationResult, 'status' | 'error' | 'filledQty' | 'filledPrice'>,
-  { number, price }: NumberFormats = plainFormats,
-): string {
+export function outcomeWords(result: Outcome, { number, price }: NumberFormats = plainFormats): string {
+  const { status, error, filledQty, filledPrice } = result;
+  const goesOn = whyNotCancelled(result);
+  if (goesOn !== undefined) return goesOn;
   const fill = Number(filledQty) > 0 && `${number(filledQty ?? '')}${filledPrice ? ` at ${price(filledPrice)}` : ''}`;
   switch (status) {
     case 'submitted':

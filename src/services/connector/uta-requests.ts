@@ -13,7 +13,7 @@ import {
 } from '@corvask/connector-protocol/uta-review.ts';
 import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
 import type { OperationResult } from '@corvask/uta-protocol/ledger.ts';
-import { reasonWords } from '@corvask/uta-protocol/order-words.ts';
+import { reasonWords, whyNotCancelled } from '@corvask/uta-protocol/order-words.ts';
 import { UTAHttpError } from '@corvask/uta-protocol/uta-http-error.ts';
 import { WRITE_TOO_LATE } from '@corvask/uta-protocol/venue-writes.ts';
 import { describeTradingMode, type TradingModePolicy } from '../trading-mode.ts';
@@ -170,7 +170,10 @@ function pushedOf(account: NamedAccount, hash: string, results: readonly JsonFor
     refused.length > 0 && `${refused.length} rejected`,
     unknown.length > 0 && `${unknown.length} with an unknown outcome: it is looked up, and nothing is sent twice`,
   ];
-  const remarks = [...refused.map(({ error = '' }) => reasonWords(error)), ...results.map(({ orderState }) => orderState?.warningText)];
+  const remarks = [
+    ...refused.map(({ error = '' }) => reasonWords(error)),
+    ...results.flatMap((result) => [whyNotCancelled(result), result.orderState?.warningText]),
+  ];
   const message = [`Pushed ${told(account, hash)} · ${counts.filter(Boolean).join(', ')}`, ...remarks].filter(Boolean).join(' · ');
   return { kind: 'pushed', utaId: account.id, message: inOneLine(message, 400) };
 }

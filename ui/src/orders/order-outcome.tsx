@@ -2,7 +2,7 @@
 import type { OrderHistoryEntry } from '@corvask/uta-protocol/history.ts';
 import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
 import type { GitCommit, OperationResult, WalletStatus } from '@corvask/uta-protocol/ledger.ts';
-import { instrumentWords, reasonWords, sentenceOf, wordsOf } from '@corvask/uta-protocol/order-words.ts';
+import { instrumentWords, reasonWords, sentenceOf, whyNotCancelled, wordsOf } from '@corvask/uta-protocol/order-words.ts';
 import { useQueries, useQuery } from '@tanstack/preact-query';
 import { useEffect, useRef } from 'preact/hooks';
 import { every, get, SOON } from '../api.ts';
@@ -66,10 +66,9 @@ export function OrderOutcome({ account, hash, isAnswer = false, cancel }: OrderO
         {message.startsWith(droppedMark) && <p class="why">“{message.slice(droppedMark.length)}”</p>}
         {operations.map((operation, index) => {
           const result = results[index];
-          const row = history.data?.orders.find((order) =>
-            result?.orderId === undefined
-              ? order.commitHash === hash && 'contract' in operation && order.contract.nerithId === operation.contract.nerithId
-              : order.orderId === result.orderId,
+          const sentAs = 'clientOrderId' in operation ? operation.clientOrderId : undefined;
+          const row = history.data?.orders.find(({ orderId, clientOrderId }) =>
+            result?.orderId === undefined ? sentAs !== undefined && clientOrderId === sentAs : orderId === result.orderId,
           );
           return <Outcome key={index} account={account} operation={operation} result={result} row={row} cancel={cancel} />;
         })}
@@ -123,6 +122,8 @@ function told({ operation, words, status, result, row }: ToldOf): [icon: IconNam
   const quantity = row?.filledQty ?? result?.filledQty;
   const paid = row?.avgFillPrice ?? result?.filledPrice;
   const error = reasonWords(row?.error ?? result?.error ?? '');
+  const goesOn = result && whyNotCancelled(result);
+  if (goesOn !== undefined) return ['waits', 'needs', 'The order was not cancelled', `It is ${goesOn}. ${whole}`];
   if (!('contract' in operation) && result?.success && status !== 'unknown') return ['done', 'gain', past[verb] ?? 'Done', whole];
   switch (status) {
     case 'filled': {

@@ -3,6 +3,7 @@ import { UNSET_DOUBLE } from '@corvask/ibkr/unset.ts';
 import type { GitCommit, GitState, Operation, OperationResult, WireOrder } from '@corvask/uta-protocol/ledger.ts';
 import { Decimal } from 'decimal.js';
 import { expect, test } from 'vitest';
+import { commitLog } from './commit-log.ts';
 import { recomputeCostBasisFromCommits } from './cost-basis.ts';
 import { toHistoryContract } from './history-contract.ts';
 import { projectOrderHistory } from './order-history.ts';
@@ -260,8 +261,17 @@ test('an order without a side counts as a purchase', () => {
   expect(projectTradeHistory(commits)).toMatchObject([{ side: 'BUY' }]);
 });
 
-test('an order that was filled before its cancellation arrived is shown as filled', () => {
+test.for([
+  ['was filled before', filled('1', '1', '10'), 'filled', 'too late: the order was filled before it could be cancelled'],
+  [
+    'goes on',
+    { ...submitted('1'), orderState: { status: 'Submitted' } },
+    'submitted',
+    'not cancelled yet: the order still waits at the broker',
+  ],
+] as const)('an order that %s is not told as cancelled', ([, result, status, words]) => {
   const cancel = { action: 'cancelOrder', orderId: '1' } as const;
-  const commits = commitsOf([[[buy(1), submitted('1')]], [[cancel, filled('1', '1', '10')]]]);
-  expect(projectOrderHistory(commits)).toMatchObject([{ status: 'filled', filledQty: '1', avgFillPrice: '10' }]);
+  const commits = commitsOf([[[buy(1), submitted('1')]], [[cancel, result]]]);
+  expect(projectOrderHistory(commits)).toMatchObject([{ status }]);
+  expect(commitLog(commits, {})[0]?.operations[0]?.change).toBe(`Cancel: order 1 → ${words}`);
 });

@@ -17,7 +17,8 @@ export function projectOrderHistory(commits: GitCommit<WireOrder>[], { limit }: 
       const result = results[index];
       if (operation.action === 'cancelOrder') {
         const row = byId.get(operation.orderId);
-        if (row && result?.success) {
+        const goesOn = result?.status === 'submitted' && result.orderState !== undefined;
+        if (row && result?.success && !goesOn) {
           const status = result.status === 'filled' ? 'filled' : 'cancelled'; // the rest of it may have been filled first
           Object.assign(row, fillFields(result), { status, resolvedAt: timestamp });
         }
@@ -89,6 +90,8 @@ function orderRow(
     commitHash: commit.hash,
     message: commit.message,
     ...(result?.error && { error: result.error }),
+    // Until it is found, nothing else tells it from another one of its commit.
+    ...(result?.status === 'unknown' && operation.clientOrderId && { clientOrderId: operation.clientOrderId }),
   };
 }
 
