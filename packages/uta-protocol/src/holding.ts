@@ -10,6 +10,14 @@ type Amount = Decimal | string;
 export const holdingOf = ({ secType, symbol, nerithId = '' }: Named): string =>
   secType === 'CRYPTO' && symbol ? `coin ${symbol}` : nerithId;
 
+/** What is held of an instrument. */
+export const positionOf = <P extends { contract: Named; avgCostSource?: string }>(
+  positions: readonly P[],
+  contract: Named,
+): P | undefined =>
+  positions.find((held) => held.contract.nerithId === contract.nerithId) ??
+  positions.find((held) => held.avgCostSource === 'wallet' && holdingOf(held.contract) === holdingOf(contract));
+
 /** An open order, also as it arrives from the trading service. */
 interface Waiting {
   contract: Named;

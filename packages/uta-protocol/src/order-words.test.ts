@@ -45,6 +45,16 @@ test.for<[WordedOperation, string, WordsContext?]>([
     'Buy 1 AAPL (share, NASDAQ, USD) at the market, limit price 90, valid today, group “my exits”: when one of its orders fills, the others are cancelled, depends on order 17: waits until that is filled, and ends with it; of all that wait for it, the first to fill cancels the others',
   ],
   [
+    placing({ totalQuantity: '1', ocaGroup: 'x”, stop loss \u2800at\u3164 90', parentId: 17 }),
+    "Buy 1 AAPL (share, NASDAQ, USD) at the market, valid today, group “x', stop loss at 90”: when one of its orders fills, the others are cancelled, among them Sell 10 AAPL (share, NASDAQ, USD) once the price falls to 80 USD, then at the market, valid until cancelled, depends on order 17 (Sell 10 AAPL (share, NASDAQ, USD) once the price falls to 80 USD, then at the market, valid until cancelled): waits until that is filled, and ends with it; of all that wait for it, the first to fill cancels the others",
+    {
+      working: [
+        { ...stop, order: { ...stop.order, ocaGroup: 'x”, stop loss \u2800at\u3164 90' } },
+        { ...stop, order: { ...stop.order, orderId: 17 } },
+      ],
+    },
+  ],
+  [
     placing({ totalQuantity: '1' }, share, { tpsl: { takeProfit: { price: '120' }, stopLoss: { price: '80', limitPrice: '79' } } }),
     'Buy 1 AAPL (share, NASDAQ, USD) at the market, valid today, take profit at 120 USD, stop loss at 80 USD, then at 79 USD or more',
   ],

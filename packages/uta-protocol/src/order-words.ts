@@ -22,6 +22,8 @@ export interface WordsContext {
   order?: WordedOrder | undefined;
   /** What is held of the instrument that is closed. */
   position?: { side: 'long' | 'short'; quantity: { toString(): string } } | undefined;
+  /** The orders that wait at the broker. A new one may cancel some of them, or depend on one. */
+  working?: readonly WordedOrder[] | undefined;
   /** A paper account, which keeps no exits. */
   isPaper?: boolean | undefined;
   formats?: NumberFormats;
@@ -57,8 +59,18 @@ const plainText = (decimal: string): string => plainNumber.format(decimal as Int
 /** All digits and a point, for readers who have chosen no format. */
 export const plainFormats: NumberFormats = { number: plainText, price: plainText };
 
-/** In one line, without what would make a reader see another order of characters. */
-export const inOneLine = (text: string): string => text.replace(/[\p{Cc}\p{Cf}\p{Zl}\p{Zp}\s]+/gu, ' ').trim();
+/**
+ * In one line, without what would make a reader see another order of characters, lines that are none, or accents that are piled up over
+ * the lines beside it.
+ */
+export const inOneLine = (text: string): string =>
+  text
+    .replace(/[\p{Cc}\p{Cf}\p{Zl}\p{Zp}\p{DI}\s\u2800]+/gu, ' ')
+    .replace(/(\p{M}{3})\p{M}+/gu, '$1')
+    .trim();
+
+/** Somebody else's text, which cannot end its own quotation. */
+const quoted = (text: string): string => `“${inOneLine(text).replace(/["“”„‟]/g, "'")}”`;
 
 /** The operation in one sentence. */
 export function inWords(operation: WordedOperation, context?: WordsContext): string {
@@ -76,12 +88,12 @@ export function sentenceOf({ deed, price, instrument, terms, order }: OperationW
 
 export function wordsOf(
   operation: WordedOperation,
-  { order, position, isPaper = false, formats = plainFormats }: WordsContext = {},
+  { order, position, working, isPaper = false, formats = plainFormats }: WordsContext = {},
 ): OperationWords {
   const bare = { price: '', instrument: '', terms: [], isIncomplete: false };
   switch (operation.action) {
     case 'placeOrder': {
-      const words = orderWords(operation, formats);
+      const words = orderWords(operation, formats, working);
       if (isPaper && operation.tpsl) words.terms.push({ name: 'exits', text: 'are left out: the paper account keeps none' });
       return words;
     }
@@ -96,7 +108,8 @@ export function wordsOf(
       const held = position && formats.number(String(position.quantity));
       const amount = size === undefined ? (held === undefined ? 'all of' : `all ${held}`) : position === undefined ? `${size} of` : size;
       const terms = size !== undefined && held !== undefined ? [{ name: 'of', text: `${held} held` }] : [];
-      return { ...bare, deed: `${verb} ${amount} ${name}`, price: 'at the market', instrument: detail, terms };
+      const isIncomplete = position === undefined;
+      return { ...bare, deed: `${verb} ${amount} ${name}`, price: 'at the market', instrument: detail, terms, isIncomplete };
     }
     case 'cancelOrder':
       return { ...bare, deed: 'Cancel', ...concerned(operation.orderId, order, formats) };
@@ -251,7 +264,7 @@ const validity: Record<string, string> = {
 };
 const validityWords = (tif: string): string => validity[tif] ?? inOneLine(tif);
 
-function orderWords({ contract, order, tpsl }: WordedOrder, formats: NumberFormats): OperationWords {
+function orderWords({ contract, order, tpsl }: WordedOrder, formats: NumberFormats, working: readonly WordedOrder[] = []): OperationWords {
   const { action, orderType, totalQuantity, cashQty, tif, goodTillDate, outsideRth, filledQuantity, ocaGroup, parentId } = order;
   const { name, detail: instrument } = instrumentWords(contract, formats);
   const currency = inOneLine(contract.currency ?? '');
@@ -275,11 +288,20 @@ function orderWords({ contract, order, tpsl }: WordedOrder, formats: NumberForma
     'stop loss',
     stopLoss && `at ${money(stopLoss.price)}${stopLoss.limitPrice ? `, then ${bound(stopLoss.limitPrice, !isPurchase)}` : ''}`,
   );
-  tell('group', ocaGroup && `“${inOneLine(ocaGroup)}”: when one of its orders fills, the others are cancelled`);
+  const named = (others: readonly WordedOrder[]) => others.map((other) => orderInWords(other, formats)).join('; ');
+  const grouped = working
+    .filter((other) => ocaGroup && other.order.ocaGroup === ocaGroup)
+    .map((other) => ({ ...other, order: { ...other.order, ocaGroup: '' } }));
+  tell(
+    'group',
+    ocaGroup &&
+      `${quoted(ocaGroup)}: when one of its orders fills, the others are cancelled${grouped.length > 0 ? `, among them ${named(grouped)}` : ''}`,
+  );
+  const parents = working.filter((other) => parentId && other.order.orderId === parentId);
   tell(
     'depends',
     parentId
-      ? `on order ${parentId}: waits until that is filled, and ends with it; of all that wait for it, the first to fill cancels the others`
+      ? `on order ${parentId}${parents.length > 0 ? ` (${named(parents)})` : ''}: waits until that is filled, and ends with it; of all that wait for it, the first to fill cancels the others`
       : undefined,
   );
   tell('filled', Number(filledQuantity ?? 0) > 0 && `${formats.number(String(filledQuantity))} so far`);
@@ -290,7 +312,7 @@ function orderWords({ contract, order, tpsl }: WordedOrder, formats: NumberForma
     price: priceWords(order, { money, bound, isPurchase, formats }),
     instrument,
     terms,
-    isIncomplete: totalQuantity === undefined && cashQty === undefined,
+    isIncomplete: (totalQuantity === undefined && cashQty === undefined) || (Boolean(parentId) && parents.length !== 1),
   };
 }
 

@@ -18,7 +18,7 @@ import { UTAHttpError } from '@corvask/uta-protocol/uta-http-error.ts';
 import { WRITE_TOO_LATE } from '@corvask/uta-protocol/venue-writes.ts';
 import { describeTradingMode, type TradingModePolicy } from '../trading-mode.ts';
 import type { UTAAccountSDK } from '../uta-client/uta-account-sdk.ts';
-import { buildUtaReview, inOneLine, type ReviewedAccounts } from './uta-review.ts';
+import { buildUtaReview, hashOf, inOneLine, reviewOf, type ReviewedAccounts } from './uta-review.ts';
 
 /** How long the owner may be out of reach and still learn what became of his decision. */
 const tellingMs = 60 * 60_000;
@@ -54,7 +54,7 @@ export function createUtaRequests({ accounts, tradingModePolicy, client, clock, 
   };
 
   const decide = async (request: ConnectorUtaRequest): Promise<ConnectorUtaResult | undefined> => {
-    const { action, utaId, pendingHash } = request;
+    const { action, utaId } = request;
     if (action === 'review') {
       assertFresh(request);
       return undefined;
@@ -62,11 +62,14 @@ export function createUtaRequests({ accounts, tradingModePolicy, client, clock, 
     const { mode } = tradingModePolicy();
     if (mode === 'lite') throw new Refusal('unavailable', describeTradingMode('lite'));
     if (!utaId) throw new Refusal('not_found');
-    if (!pendingHash) throw new Refusal('conflict');
+    const { pendingHash: asRead } = request;
+    if (!asRead) throw new Refusal('conflict');
+    const pendingHash = hashOf(asRead);
     const account = await accounts.get(utaId);
     if (account === undefined) throw new Refusal('not_found');
     const error = (message: string): ConnectorUtaResult => ({ kind: 'error', utaId, message });
-    const { pendingMessage, pendingHash: waiting, staged } = await account.status();
+    const status = await account.status();
+    const { pendingMessage, pendingHash: waiting, staged } = status;
     // It may have been carried out before, and the answer lost: he must not order the same again.
     if (waiting !== pendingHash) {
       const done = await outcomeOf(account, pendingHash);
@@ -78,6 +81,8 @@ export function createUtaRequests({ accounts, tradingModePolicy, client, clock, 
       return error(`This commit has ${staged.length} operations. Approve it in Brivora → Zivuzid uv Ivu.`);
     }
     if (action === 'push' && mode === 'readonly') throw new Refusal('readonly');
+    if (action === 'push' && asRead !== pendingHash && (await reviewOf(status, account)).pendingHash !== asRead)
+      throw new Refusal('conflict');
     try {
       if (action === 'reject') {
         const { hash } = await account.reject(undefined, pendingHash);

@@ -1,4 +1,4 @@
-import { ordersLeftBehind } from '@corvask/uta-protocol/holding.ts';
+import { ordersLeftBehind, positionOf } from '@corvask/uta-protocol/holding.ts';
 import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
 import type { Operation } from '@corvask/uta-protocol/ledger.ts';
 import { orderInWords, sentenceOf, wordsOf, type OperationWords } from '@corvask/uta-protocol/order-words.ts';
@@ -10,17 +10,19 @@ type WordedAccount = Pick<UTAAccountSDK, 'getOrders' | 'getPositions' | 'simulat
 export async function wordedOperations(account: WordedAccount, operations: readonly JsonForm<Operation>[]): Promise<OperationWords[]> {
   const orderIds = operations.flatMap((operation) => ('orderId' in operation ? [operation.orderId] : []));
   const closes = operations.some(({ action }) => action === 'closePosition');
+  const needsOthers =
+    closes || operations.some((operation) => 'order' in operation && (operation.order.ocaGroup || operation.order.parentId));
   // A broker that does not answer keeps nobody from reading the rest; the words say what is missing.
   const [named, positions, working] = await Promise.all([
     orderIds.length === 0 ? [] : account.getOrders(orderIds).catch(() => []),
     closes ? account.getPositions().catch(() => []) : [],
-    closes ? account.getOrders().catch(() => []) : [],
+    needsOthers ? account.getOrders().catch(() => []) : [],
   ]);
   return operations.map((operation) => {
     const isPaper = account.simulated;
     if ('orderId' in operation) return wordsOf(operation, { isPaper, order: named.find(({ orderId }) => orderId === operation.orderId) });
-    if (operation.action !== 'closePosition') return wordsOf(operation, { isPaper });
-    const position = positions.find(({ contract }) => contract.nerithId === operation.contract.nerithId);
+    if (operation.action !== 'closePosition') return wordsOf(operation, { isPaper, working });
+    const position = positionOf(positions, operation.contract);
     const words = wordsOf(operation, { isPaper, position });
     const left = ordersLeftBehind(working, operation, position);
     if (left.length === 0) return words;

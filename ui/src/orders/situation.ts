@@ -1,6 +1,6 @@
 // What an order means for its account: what it moves, and what is left after it. Whatever is not known stays out.
 import type { AccountInfo, OpenOrder, Quote } from '@corvask/uta-protocol/broker.ts';
-import { ordersLeftBehind } from '@corvask/uta-protocol/holding.ts';
+import { ordersLeftBehind, positionOf } from '@corvask/uta-protocol/holding.ts';
 import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
 import type { Operation } from '@corvask/uta-protocol/ledger.ts';
 import { wordsOf, type OperationWords } from '@corvask/uta-protocol/order-words.ts';
@@ -65,10 +65,11 @@ export function useWeighed(account: Account, operations: readonly ShownOperation
   const quotes = useQueries({ queries: traded.map(({ contract }) => quoteQuery(account.id, contract?.nerithId)) });
 
   return traded.map(({ operation, order, contract }, index) => {
-    const position = contract && held?.positions.find((one) => one.contract.nerithId === contract.nerithId);
+    const position = contract && positionOf(held?.positions ?? [], contract);
     const isClose = operation.action === 'closePosition';
     const words = wordsOf(operation, {
       order,
+      working: working?.orders,
       formats: wordFormats(),
       isPaper: account.simulated,
       ...(isClose && { position }),
@@ -147,12 +148,12 @@ export function useEffectOf(account: Account, weighed: readonly Weighed[]): Effe
 /** A close takes all that is held by then: the owner has read how much that is. */
 export async function assertUnchanged(accountId: string, weighed: readonly Weighed[]): Promise<void> {
   const closes = weighed.flatMap(({ operation, position }) =>
-    operation.action === 'closePosition' && operation.quantity === undefined ? [{ nerithId: operation.contract.nerithId, position }] : [],
+    operation.action === 'closePosition' && operation.quantity === undefined ? [{ contract: operation.contract, position }] : [],
   );
   if (closes.length === 0) return;
   const { positions } = await get<{ positions: ShownPosition[] }>(`${accountPath(accountId)}/positions`);
-  const isSame = closes.every(({ nerithId, position }) => {
-    const held = positions.find(({ contract }) => contract.nerithId === nerithId);
+  const isSame = closes.every(({ contract, position }) => {
+    const held = positionOf(positions, contract);
     return held?.quantity === position?.quantity && held?.side === position?.side;
   });
   if (isSame) return;

@@ -158,7 +158,7 @@ export function formatTelegramUtaDetailPage(account: ConnectorUtaAccountReview, 
 
 export function formatTelegramUtaConfirmPage(account: ConnectorUtaAccountReview, decision: 'push' | 'reject'): TelegramForm {
   const { label, pendingMessage } = account;
-  const commit = pendingMessage ? [pendingMessage, ''] : [];
+  const commit = pendingMessage ? [`Commit: ${pendingMessage}`, ''] : [];
   const [lines, answer] =
     decision === 'push'
       ? [[`Push to ${label}?`, '', ...commit, ...operationLines(account), '', 'This sends the committed operations to the broker.'], 'Push']
