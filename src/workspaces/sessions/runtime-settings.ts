@@ -7,6 +7,7 @@ import * as z from 'zod';
 import { MODEL_REASONING_EFFORTS } from '#src/ai-providers/model-semantics.ts';
 import { credentialWireShapeEnum } from '#src/core/credential.ts';
 import type { SessionRuntimeBinding, SessionRuntimeSelection } from '../launch/session-runtime-binding.ts';
+import { excludeFromGit } from '../git-exclude.ts';
 import { readWorkspaceFile, writeWorkspaceFile } from '../workspace-files.ts';
 
 const SETTINGS_PATH = '.nerith/settings.json';
@@ -88,6 +89,7 @@ export const updateWorkspaceRuntimeSettings = (
     const read = await readWorkspaceRuntimeSettings(workspace);
     if (!read.ok && read.reason === 'invalid') throw new Error(`cannot update invalid Workspace runtime settings: ${read.error}`);
     const next = workspaceRuntimeSettingsSchema.parse(change(read.ok ? read.settings : emptyWorkspaceRuntimeSettings()));
+    await excludeFromGit(workspace, [`/${SETTINGS_PATH}`]); // each launch writes it, which is no work to be committed
     await writeWorkspaceFile(workspace, SETTINGS_PATH, jsonText(next));
     return next;
   });

@@ -96,12 +96,14 @@ type Its = Awaited<ReturnType<typeof sourcedWorkspace>>;
 test('moves a workspace to a release and keeps what was done there', async () => {
   await using its = await sourcedWorkspace();
   await its.write('own.md', 'own\n');
+  await its.write('.nerith/issue.md', 'open\n');
   await commitAll(its.git, its.dir, { message: 'own work' });
   const plan = await its.upgrades.plan('w', false);
   expect(plan).toMatchObject({ toVersion: '1.1.0', blocked: false, changedPaths: ['new.md', 'rules.md'], manifestVersion: 1 });
   const reviewed = { planDigest: plan.planDigest, targetVersion: '1.1.0' };
   await its.write('later.md', 'later\n');
   await commitAll(its.git, its.dir, { message: 'later work' });
+  await its.write('.nerith/issue.md', 'done\n'); // on the owner's page, which commits nothing
   await expect(its.upgrades.apply('w', false, reviewed)).rejects.toMatchObject({ code: 'stale_plan', plan: { toVersion: '1.1.0' } });
   const { planDigest } = await its.upgrades.plan('w', false);
   expect(await its.upgrades.apply('w', false, { ...reviewed, planDigest })).toMatchObject({ fromVersion: '1.0.0', toVersion: '1.1.0' });
@@ -109,8 +111,9 @@ test('moves a workspace to a release and keeps what was done there', async () =>
     'two\n',
     'own\n',
     '1.1.0',
-    '',
+    ' M .nerith/issue.md\n',
   ]);
+  await its.write('.nerith/issue.md', 'open\n');
   await expect(its.upgrades.plan('w', false)).rejects.toMatchObject({ code: 'no_update' });
   const head = await its.git.run(['rev-parse', 'HEAD'], its.dir);
   const again = await its.upgrades.plan('w', false, '1.1.0');

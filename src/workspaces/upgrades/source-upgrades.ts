@@ -157,6 +157,17 @@ export function createSourceUpgrades({ registry, templates, git, guard, activity
     return taken.size === 0 ? [] : pathsIn(await run(['ls-files', '--others', '-z', '--', ...taken], workspace));
   }
 
+  /** Changes that are in no commit. Of the files that the system itself keeps in a workspace, only those that the merge would change count. */
+  async function uncommitted(workspace: WorkspaceMeta, tree: string): Promise<string[]> {
+    const [staged, edited, brought] = await Promise.all(
+      [['--cached'], [], ['HEAD', tree]].map(async (which) =>
+        pathsIn(await run(['diff', '--name-only', '--no-renames', '-z', ...which], workspace)),
+      ),
+    );
+    const merged = new Set([...(brought ?? []), HARNESS_SOURCE_PATH]);
+    return [...(staged ?? []), ...(edited ?? []).filter((path) => !path.startsWith('.nerith/') || merged.has(path))];
+  }
+
   const manifestVersionOf = (workspace: WorkspaceMeta, commit: string): Promise<number | null> =>
     run(['show', `${commit}:harness.json`], workspace)
       .then((text) => parseHarnessManifest(text).manifestVersion)
@@ -168,19 +179,18 @@ export function createSourceUpgrades({ registry, templates, git, guard, activity
     target: HarnessRelease,
   ): Promise<HarnessSourceUpgradePlan> {
     const { id: workspaceId } = workspace;
-    const [changed, trackedStatus, { tree, conflictedPaths }, manifestVersion, head] = await Promise.all([
+    const [changed, { tree, conflictedPaths }, manifestVersion, head] = await Promise.all([
       run(['diff', '--name-only', '-z', `${receipt.commit}..${target.commit}`], workspace),
-      run(['status', '--porcelain=v1', '--untracked-files=no'], workspace),
       tryMerge(workspace, target.commit),
       manifestVersionOf(workspace, target.commit),
       run(['rev-parse', 'HEAD'], workspace),
     ]);
     const changedPaths = pathsIn(changed);
-    const inTheWay = await untrackedInTheWay(workspace, tree);
+    const inTheWay = [...(await uncommitted(workspace, tree)), ...(await untrackedInTheWay(workspace, tree))];
     const running = activity(workspaceId);
     const blockers: HarnessSourceUpgradePlan['blockers'] = [
       ...(running.busy ? (['active_runtime'] as const) : []),
-      ...(trackedStatus.trim() !== '' || inTheWay.length > 0 ? (['working_tree_changes'] as const) : []),
+      ...(inTheWay.length > 0 ? (['working_tree_changes'] as const) : []),
       ...(conflictedPaths.length > 0 ? (['merge_conflicts'] as const) : []),
       ...(manifestVersion === null ? (['incompatible_manifest'] as const) : []),
     ];
@@ -200,7 +210,6 @@ export function createSourceUpgrades({ registry, templates, git, guard, activity
         head,
         receipt,
         target,
-        trackedStatus,
         inTheWay,
         changedPaths,
         conflictedPaths,
