@@ -42,5 +42,33 @@ browserTest('the owner makes two workspaces, takes one over into the other, and 
   await page.getByRole('link', { name: 'new', exact: true }).click();
   await page.getByRole('link', { name: 'History' }).click();
   await page.getByText('1 file is not committed').waitFor();
+
+  // A key that agents begin with here is deleted.
+  const { post, put, get } = owner.system;
+  const key = {
+    vendor: 'anthropic',
+    authType: 'api-key',
+    apiKey: 'k',
+    label: 'Old key',
+    wires: { anthropic: 'https://api.anthropic.com' },
+  };
+  const { slug } = (await post('/api/config/credentials', key)).body as { slug: string };
+  const settingsOf = async () =>
+    ((await get('/api/workspaces')).body as { workspaces: [{ id: string; runtimeSettings?: object }] }).workspaces[0];
+  const access = { defaultAgent: null, agents: { claude: { accessMode: 'vault', credentialSlug: slug } } };
+  await put(`/api/workspaces/${(await settingsOf()).id}/runtime-settings`, { interactive: access, headless: access });
+  await page.goto('/settings/ai');
+  await page.getByRole('button', { name: 'Delete', exact: true }).click();
+  await page.getByRole('dialog').getByText('choose another access in their settings: new.').waitFor();
+  await page.getByRole('dialog').getByRole('button', { name: 'Delete it' }).click();
+  await page.getByText('Keys that you have from AI vendors').waitFor();
+  await page.goto(`/workspaces/${(await settingsOf()).id}/settings`);
+  await page.getByLabel(/cannot start here/).selectOption('its own login');
+  expect(await faultsOf(page)).toEqual([]);
+  await page.getByRole('button', { name: 'Save' }).last().click();
+  await page.getByLabel(/cannot start here/).waitFor({ state: 'detached' });
+  expect(await settingsOf()).toMatchObject({
+    runtimeSettings: { runtime: { headless: { agents: { claude: { accessMode: 'native' } } } } },
+  });
   expect(owner.problems).toEqual([]);
 });

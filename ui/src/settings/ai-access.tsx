@@ -1,8 +1,10 @@
 import { useState } from 'preact/hooks';
 import { Action } from '../action.tsx';
 import { Answer } from '../answer.tsx';
-import { del } from '../api.ts';
+import { del, get } from '../api.ts';
 import { confirmed } from '../dialog.tsx';
+import { keysOf } from '../workspaces/missing-access.tsx';
+import { nameOf, type Workspace } from '../workspaces/workspace-queries.ts';
 import { AgentDefaults } from './agent-defaults.tsx';
 import { AgentReadiness } from './agent-readiness.tsx';
 import { CredentialForm } from './credential-form.tsx';
@@ -23,7 +25,13 @@ export function AiAccess() {
 }
 
 const remove = async ({ slug, label = slug }: StoredCredential) => {
-  const text = 'Brivora forgets its key. Sessions that work with it cannot go on until they get another access.';
+  const { workspaces } = await get<{ workspaces: Workspace[] }>('/workspaces');
+  const users = workspaces.filter((workspace) => keysOf(workspace).some((key) => key.slug === slug)).map(nameOf);
+  const here = 'Agents begin with it in these workspaces, where no Session and no scheduled work can start until you choose another access';
+  const text = [
+    'Brivora forgets its key. Sessions that work with it cannot go on until they get another access.',
+    ...(users.length > 0 ? [`${here} in their settings: ${users.join(', ')}.`] : []),
+  ].join(' ');
   if (await confirmed({ title: `Delete ${label}?`, text, yes: 'Delete it' })) await del(`/config/credentials/${encodeURIComponent(slug)}`);
 };
 

@@ -6,7 +6,9 @@ import { Answer, Problem } from '../answer.tsx';
 import { get, patch, post, put } from '../api.ts';
 import { confirmed } from '../dialog.tsx';
 import { entered } from '../schema-fields.tsx';
+import { useCredentials } from '../settings/credential-queries.ts';
 import { useAgents } from '../sessions/session-queries.ts';
+import { enteredAccesses, keysOf, MissingAccess } from './missing-access.tsx';
 import type { Workspace } from './workspace-queries.ts';
 
 export function WorkspaceSettings({ workspace }: { workspace: Workspace }) {
@@ -48,15 +50,20 @@ export function WorkspaceSettings({ workspace }: { workspace: Workspace }) {
 const modes = { interactive: 'Sessions that you open', headless: 'Work in the background' } as const;
 
 /** Who works here when nobody chooses. */
-function Agents({ workspace: { id, runtimeSettings, runtimeSettingsError } }: { workspace: Workspace }) {
+function Agents({ workspace }: { workspace: Workspace }) {
+  const { id, runtimeSettings, runtimeSettingsError } = workspace;
   const agents = useAgents();
+  const credentials = useCredentials().data;
+  const missing = credentials ? keysOf(workspace).filter(({ slug }) => !credentials.some((known) => known.slug === slug)) : [];
+  const withoutAccess = [...new Map(missing.map(({ agent, slug }) => [agent, slug]))];
   const { interactive, headless } = runtimeSettings?.runtime ?? {};
   const current = { interactive, headless };
   const save = useAction(
     (form: HTMLFormElement) => {
       const chosen = Object.keys(modes).map((mode) => {
         const { agents: known = {} } = current[mode as keyof typeof modes] ?? {};
-        return [mode, { defaultAgent: entered(form, mode) || null, agents: known }];
+        const concerned = missing.filter((one) => one.mode === mode).map(({ agent }) => agent);
+        return [mode, { defaultAgent: entered(form, mode) || null, agents: { ...known, ...enteredAccesses(form, concerned) } }];
       });
       return put(`/workspaces/${id}/runtime-settings`, Object.fromEntries(chosen));
     },
@@ -87,6 +94,9 @@ function Agents({ workspace: { id, runtimeSettings, runtimeSettingsError } }: { 
                 ))}
             </select>
           </label>
+        ))}
+        {withoutAccess.map(([agent, slug]) => (
+          <MissingAccess key={agent} agent={agent} slug={slug} name={agents.data?.find((one) => one.id === agent)?.displayName ?? agent} />
         ))}
         <Problem error={save.error} />
         <footer>

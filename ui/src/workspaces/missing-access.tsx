@@ -1,0 +1,56 @@
+import { useQuery } from '@tanstack/preact-query';
+import type { WorkspaceRuntimeMode, WorkspaceRuntimePreference } from '../../../src/workspaces/sessions/runtime-settings.ts';
+import { get } from '../api.ts';
+import { entered } from '../schema-fields.tsx';
+import type { Workspace } from './workspace-queries.ts';
+
+type Accesses = Record<string, WorkspaceRuntimePreference>;
+
+/** With which keys the agents of a workspace begin, also when nobody has chosen and the last one used counts. */
+export function keysOf({
+  runtimeSettings,
+}: Pick<Workspace, 'runtimeSettings'>): { mode: WorkspaceRuntimeMode; agent: string; slug: string }[] {
+  return (['interactive', 'headless'] as const).flatMap((mode) => {
+    const { agents = {}, recent } = runtimeSettings?.runtime[mode] ?? {};
+    return Object.entries<Accesses[string]>({ ...recent?.agents, ...agents }).flatMap(([agent, access]) =>
+      access.accessMode === 'vault' ? [{ mode, agent, slug: access.credentialSlug }] : [],
+    );
+  });
+}
+
+const fieldOf = (agent: string): string => `access ${agent}`;
+
+/** Asks what an agent is to work with whose key was deleted. Until then it refuses to start and takes no other account. */
+export function MissingAccess({ agent, name, slug }: { agent: string; name: string; slug: string }) {
+  const fitting = useQuery({
+    queryKey: ['credentials', agent],
+    queryFn: () => get<{ credentials: { slug: string; label?: string }[] }>(`/workspaces/credentials?agent=${encodeURIComponent(agent)}`),
+  });
+  return (
+    <label>
+      {name} cannot start here: its key “{slug}” was deleted. It is to work with
+      <select name={fieldOf(agent)} required>
+        <option value="">Choose…</option>
+        <option value="native">its own login</option>
+        {fitting.data?.credentials.map(({ slug: other, label = other }) => (
+          <option key={other} value={`vault:${other}`}>
+            {label}
+          </option>
+        ))}
+      </select>
+    </label>
+  );
+}
+
+/** The accesses that were chosen in place of missing ones. */
+export function enteredAccesses(form: HTMLFormElement, agents: readonly string[]): Accesses {
+  return Object.fromEntries(
+    agents.map((agent) => {
+      const chosen = entered(form, fieldOf(agent));
+      return [
+        agent,
+        chosen === 'native' ? { accessMode: 'native' } : { accessMode: 'vault', credentialSlug: chosen.slice('vault:'.length) },
+      ];
+    }),
+  );
+}
