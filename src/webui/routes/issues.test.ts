@@ -1,4 +1,4 @@
-import { readFile } from 'node:fs/promises';
+import { readFile, writeFile } from 'node:fs/promises';
 import { expect, test } from 'vitest';
 import { askedAgents } from '#test/asked-agents.ts';
 import { routeClient } from '#test/route-client.ts';
@@ -29,6 +29,15 @@ test('the owner sees the board and each Issue', async () => {
   ]);
   expect(await at.call('GET', '/desk/gold')).toMatchObject([200, { issue: { what: 'Look at gold.' }, comments: [], runs: [] }]);
   expect(await at.call('GET', '/desk/lead')).toEqual([404, { error: 'not_found' }]);
+});
+
+test('files whose names the system would not give are changed like others', async () => {
+  await using at = await board();
+  await writeFile(at.home.path('desk/.nerith/issues/Morning check v1.2.md'), issueFile('when: { kind: every, every: 4h }'));
+  const path = `/desk/${encodeURIComponent('Morning check v1.2')}`;
+  expect(await at.call('POST', `${path}/comments`, { text: 'Why?' })).toMatchObject([200, { comments: [{ markdown: 'Why?' }] }]);
+  expect(await at.call('PATCH', path, { status: 'canceled' })).toMatchObject([200, { issue: { status: 'canceled' } }]);
+  expect(await at.call('PATCH', `/desk/${encodeURIComponent('../issues/gold')}`, { status: 'done' })).toMatchObject([404, {}]);
 });
 
 test('an Issue is run now, and its failed run once more, whatever its schedule says', async () => {
@@ -67,6 +76,7 @@ test('the owner changes an Issue, which is on record as his doing', async () => 
     200,
     { issue: { title: 'Gold', what: 'Look again.', agent: 'pi', model: 'big', effort: 'low' } },
   ]);
+  expect(await change({ what: 'Mine.', whatBefore: 'Look at gold.' })).toMatchObject([409, { error: 'issue_changed' }]);
   expect(await change({ agent: '', model: null, commentPrompt: 'Now: {comment}', timeout: '15m' })).toMatchObject([
     200,
     { issue: { timeout: '15m' } },

@@ -31,6 +31,12 @@ const human = { kind: 'human' } as const;
 
 const isOpen = ({ status }: IssueBoardRow): boolean => status !== 'done' && status !== 'canceled';
 
+/** An Issue may have any name: whoever reads or changes it looks for a file that is called exactly so. */
+function issueIds<Ids extends { wsId: string }>(ids: Ids): Ids {
+  validIds({ wsId: ids.wsId });
+  return ids;
+}
+
 /** The Issues of all workspaces, for the owner. */
 export function createIssuesRoutes(service: IssueRouteService, log: Pick<StructuredLogger, 'info' | 'warn'>): Hono {
   const workspaceOf = (wsId: string) => {
@@ -57,11 +63,14 @@ export function createIssuesRoutes(service: IssueRouteService, log: Pick<Structu
       throw refusal(500, 'write_failed', errorMessage(err));
     });
     if (written.ok) return written as Extract<T, { ok: true }>;
+    if (written.reason === 'changed') {
+      throw refusal(409, 'issue_changed', 'What is to be done was changed meanwhile. Compare it with your text, and save again.');
+    }
     throw written.reason === 'not_found' ? refusal(404, 'not_found') : refusal(422, 'invalid_issue', written.error);
   }
 
   async function run(ids: { wsId: string; id: string }, kind: 'retry' | 'run'): Promise<IssueDetail> {
-    const { wsId, id } = validIds(ids);
+    const { wsId, id } = issueIds(ids);
     try {
       await service.issueRuns[kind === 'retry' ? 'retry' : 'runNow'](wsId, id);
     } catch (error) {
@@ -86,23 +95,29 @@ export function createIssuesRoutes(service: IssueRouteService, log: Pick<Structu
       return c.json(detail);
     })
     .get('/:wsId/:id/runs', (c) => {
-      const { wsId, id } = validIds(c.req.param());
+      const { wsId, id } = issueIds(c.req.param());
       return c.json({ runs: service.earlierIssueRuns(wsId, id, c.req.query('before') ?? '') });
     })
     .post('/:wsId/:id/retry', async (c) => c.json(await run(c.req.param(), 'retry'), 202))
     .post('/:wsId/:id/run', async (c) => c.json(await run(c.req.param(), 'run'), 202))
     .patch('/:wsId/:id', async (c) => {
-      const { wsId, id: issueId } = validIds(c.req.param());
+      const { wsId, id: issueId } = issueIds(c.req.param());
       const { dir } = workspaceOf(wsId);
-      const patch = parseIssueEdit(await safeJson(c), service);
+      const body = await safeJson(c);
+      const patch = parseIssueEdit(body, service);
+      // The What as the owner had it before him. An agent may have written to it since.
+      const { whatBefore } = body;
+      const expected = (issue: IssueRecord) => typeof whatBefore !== 'string' || issue.what === whatBefore;
       const where = { wsId, issueId };
-      const change = service.issueTracker.change({ workspaceId: wsId, origin: human }, () => updateIssueFields(dir, issueId, patch));
+      const change = service.issueTracker.change({ workspaceId: wsId, origin: human }, () =>
+        updateIssueFields(dir, issueId, patch, { expected }),
+      );
       const { issue } = await write(change, 'issue.update_failed', where);
       log.info('issue.updated', { ...where, fields: Object.keys(patch) });
       return c.json(await answerSaved(wsId, issue));
     })
     .post('/:wsId/:id/comments', async (c) => {
-      const { wsId, id: issueId } = validIds(c.req.param());
+      const { wsId, id: issueId } = issueIds(c.req.param());
       const workspace = workspaceOf(wsId);
       const { text } = await safeJson(c);
       if (typeof text !== 'string' || text.trim() === '') throw refusal(400, 'text_required');

@@ -1,6 +1,7 @@
 // The Issues of all workspaces, a row each.
 import type { IssueAutomationHealth } from './automation-health.ts';
 import type { IssueRecord } from './issue-document.ts';
+import type { InvalidIssue } from './workspace-issues.ts';
 
 /** How things stand with the schedule of an Issue. */
 export interface ScheduleStanding {
@@ -28,6 +29,8 @@ export interface IssueBoardWorkspace {
   status: 'ok' | 'invalid';
   error?: string | undefined;
   issues: IssueBoardRow[];
+  /** The files that count as no Issue, and why; left out when there is none. */
+  unread?: readonly InvalidIssue[];
 }
 
 export interface IssueBoardSnapshot {

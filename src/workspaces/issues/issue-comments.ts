@@ -8,7 +8,7 @@ import { foreignWork } from '#src/core/foreign-work.ts';
 import { progressChanged, type HeadlessTurnProgress } from '../headless/run-progress.ts';
 import { writeWorkspaceFile } from '../workspace-files.ts';
 import type { IssueRecord } from './issue-document.ts';
-import { invalidIssue, isIssueId, readStoredIssue, type IssueRefusal } from './issue-file.ts';
+import { invalidIssue, isIssueName, readStoredIssue, type IssueRefusal } from './issue-file.ts';
 import {
   issueCommentSchema,
   MAX_COMMENTS,
@@ -45,7 +45,7 @@ export async function appendIssueComment(
   markdown: string,
   options: { [key in Exclude<keyof IssueComment, 'author' | 'markdown'>]?: IssueComment[key] | undefined } = {},
 ): Promise<AppendedComment> {
-  if (!isIssueId(issueId)) return { ok: false, reason: 'not_found' };
+  if (!isIssueName(issueId)) return { ok: false, reason: 'not_found' };
   return mutateIssueComments(workspace, issueId, async () => {
     const stored = await readStoredIssue(workspace, issueId);
     if (!stored.ok) return stored;

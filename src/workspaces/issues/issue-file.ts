@@ -11,8 +11,11 @@ import { writeWorkspaceFile } from '../workspace-files.ts';
 import type { IssueRecord } from './issue-document.ts';
 import { ISSUES_DIR_REL, MAX_ISSUE_BYTES, readOneIssue } from './workspace-issues.ts';
 
-/** Whether the system may make or change an Issue of this id; it reads others too. */
+/** Whether the system may make an Issue of this id. */
 export const isIssueId = (id: string): boolean => /^[a-zA-Z0-9][a-zA-Z0-9_-]*$/.test(id);
+
+/** Whether a file can be called so. People name theirs with blanks and dots, and what runs has to be stopped like any other. */
+export const isIssueName = (id: string): boolean => !/[/\\\0]/.test(id);
 
 const pathOf = (id: string): string => `${ISSUES_DIR_REL}/${id}.md`;
 const inIssueQueue = <T>(workspace: string, id: string, task: () => Promise<T>): Promise<T> =>
@@ -30,7 +33,7 @@ export const invalidIssue = (error: string) => ({ ok: false, reason: 'invalid', 
 export async function readStoredIssue(workspace: string, id: string): Promise<StoredIssue> {
   for (let attempt = 1; ; attempt += 1) {
     // A disk that ignores case would also open "report.md" as "Report".
-    const names = isIssueId(id) ? await readdir(resolveInside(workspace, ISSUES_DIR_REL)).catch(() => []) : [];
+    const names: string[] = await readdir(resolveInside(workspace, ISSUES_DIR_REL)).catch(() => []);
     const found = names.includes(`${id}.md`) ? await readOneIssue(workspace, `${id}.md`) : undefined;
     if (found === undefined) return { ok: false, reason: 'not_found' };
     if (found.ok) return { ok: true, issue: found.issue, text: found.text ?? '' };
@@ -48,6 +51,7 @@ export function changeIssueFile(
   id: string,
   rewrite: (issue: IssueRecord, text: string) => IssueRewrite,
 ): Promise<{ ok: true; issue: IssueRecord; previous: IssueRecord } | IssueRefusal> {
+  if (!isIssueName(id)) return Promise.resolve({ ok: false, reason: 'not_found' });
   return inIssueQueue(workspace, id, async () => {
     for (let attempt = 0; attempt < 50; attempt += 1) {
       const stored = await readStoredIssue(workspace, id);

@@ -39,6 +39,7 @@ async function viewed(files: Record<string, string>) {
 test('the board shows the Issues of all workspaces, and whether their schedules will run', async () => {
   await using views = await viewed({
     'desk/.nerith/issues/chat.md': issue(`title: Chat\nconnectorDesk: telegram\n${every4h}`),
+    'desk/.nerith/issues/half.md': '---',
     'desk/.nerith/issues/other.md': issue(`title: Other\nagent: pi\n${every4h}`),
     'desk/.nerith/issues/plain.md': issue('title: " Plain "'),
     'desk/.nerith/issues/week.md': issue(`title: Week\n${every4h}`),
@@ -55,6 +56,7 @@ test('the board shows the Issues of all workspaces, and whether their schedules 
     ['desk', 'week', 'due', undefined],
     ['lab', 'plain', 'blocked', true],
   ]);
+  expect(workspaces.map(({ unread }) => unread?.map(({ id }) => id))).toEqual([['half'], undefined]);
   expect(duplicateNames).toEqual(['Plain']);
   expect(await views.resolveIssuesByName(' PLAIN ')).toEqual([
     { wsId: 'desk', wsTag: 'desk', id: 'plain', title: ' Plain ' },

@@ -143,7 +143,8 @@ export function createIssueViews(options: IssueViewOptions) {
     }
     const shown = found.issues.filter((issue) => !isConnectorDeskIssue(issue));
     const schedules = await standings(workspace, shown, moment);
-    return { wsId, tag, status: 'ok', issues: shown.map((issue) => snapshotBoardIssue(issue, schedules.get(issue.id))) };
+    const issues = shown.map((issue) => snapshotBoardIssue(issue, schedules.get(issue.id)));
+    return { wsId, tag, status: 'ok', issues, ...(found.invalid.length > 0 && { unread: found.invalid }) };
   }
 
   const isResumable = ({ resumeId }: HeadlessTaskRecord): boolean => {

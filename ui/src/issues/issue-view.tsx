@@ -122,13 +122,14 @@ function Choice<Value extends string>({
 
 /** What is to be done, as the agent reads it. */
 function What({ wsId, issue }: { wsId: string; issue: Issue }) {
-  const [isEditing, setIsEditing] = useState(false);
-  const save = usePatch(wsId, issue, () => setIsEditing(false));
-  if (!isEditing) {
+  /** As it was when the owner began to edit it. */
+  const [before, setBefore] = useState<string>();
+  const save = usePatch(wsId, issue, () => setBefore(undefined));
+  if (before === undefined) {
     return (
       <>
         <Text body={issue.what} workspace={wsId} under={2} />
-        <button type="button" onClick={() => setIsEditing(true)}>
+        <button type="button" onClick={() => setBefore(issue.what)}>
           Edit
         </button>
       </>
@@ -139,14 +140,20 @@ function What({ wsId, issue }: { wsId: string; issue: Issue }) {
       class="wide"
       onSubmit={(event) => {
         event.preventDefault();
-        save.mutate({ what: entered(event.currentTarget, 'what') });
+        save.mutate({ what: entered(event.currentTarget, 'what'), whatBefore: issue.what });
       }}
     >
       <label>
         What is to be done
-        <textarea name="what" rows={12} required defaultValue={issue.what} />
+        <textarea name="what" rows={12} required defaultValue={before} />
       </label>
-      <Submit of={save} cancel={() => setIsEditing(false)} />
+      {issue.what !== before && (
+        <section role="alert">
+          <p>Somebody has changed this since you began. Your text takes the place of:</p>
+          <Text body={issue.what} workspace={wsId} under={2} />
+        </section>
+      )}
+      <Submit of={save} cancel={() => setBefore(undefined)} />
     </form>
   );
 }

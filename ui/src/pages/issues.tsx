@@ -51,6 +51,13 @@ export function Issues() {
                       </p>
                     ),
                 )}
+                {snapshot.workspaces.flatMap(({ wsId: home, tag, unread = [] }) =>
+                  unread.map((file) => (
+                    <p key={`${home}/${file.id}`} role="alert">
+                      {tag}: {file.id}.md does not run and is not listed. {file.error}
+                    </p>
+                  )),
+                )}
                 {issues.length === 0 && <Empty>What your agents write down to be done appears here.</Empty>}
                 {Object.entries(statusNames).map(([status, name]) => (
                   <Column key={status} name={name} issues={issues.filter((issue) => issue.status === status)} openId={`${wsId}/${id}`} />
