@@ -40,7 +40,7 @@ export interface IssueRunRequest {
   selection?: SessionRuntimeSelection | undefined;
   conversation?: ConversationDispatch | undefined;
   createdBy?: IssueSessionBirth | undefined;
-  /** Asked once the Session of `resumeId` is free, which can take days. A failure calls the run off. */
+  /** Asked right before the Session of `resumeId` is taken, which can be days later. A failure calls the run off. */
   confirm?: (() => Promise<void>) | undefined;
 }
 

@@ -244,7 +244,19 @@ test('a terminal is closed only with its owner’s approval, and not for a turn 
   };
   await expect(decide('reject')).rejects.toMatchObject({ code: 'takeover_declined' });
   expect(executions.current(resumeId)).toMatchObject({ surface: 'terminal' });
-  const { taskId } = await decide('approve');
+  const changed = service.dispatch(talk, { resumeId, confirm: () => Promise.reject(new Error('The Issue was changed')) });
+  await isAsked();
+  await Promise.all([expect(changed).rejects.toThrow('changed'), executions.takeovers.decide(waiting()?.id ?? '', 'approve')]);
+  expect(executions.current(resumeId)).toMatchObject({ surface: 'terminal' });
+
+  const turn = service.dispatch(talk, { resumeId });
+  await isAsked();
+  const others = Array.from({ length: 8 }, () => places.reserve());
+  await executions.takeovers.decide(waiting()?.id ?? '', 'approve');
+  expect(waiting()).toMatchObject({ decision: 'approved', blocker: 'queued' });
+  expect(executions.current(resumeId)).toMatchObject({ surface: 'terminal' });
+  for (const free of others) free();
+  const { taskId } = await turn;
   expect(await service.held()).toEqual(nothing);
   expect(headlessTasks.get(taskId)).toMatchObject({ status: 'done', output: { assistantPreview: 'n-1' } });
 });

@@ -18,7 +18,7 @@ import type { SessionExecutionManager } from '../sessions/execution-manager.ts';
 import { executionOriginSchema } from '../sessions/execution.ts';
 import type { ResumeRegistry } from '../sessions/resume-registry.ts';
 import type { SessionCreatedBy } from '../sessions/session-birth.ts';
-import { SessionTakeoverDeclinedError, type ReleaseSession } from '../sessions/session-takeovers.ts';
+import { SessionTakeoverDeclinedError, type ReleaseSession, type TurnNeeds } from '../sessions/session-takeovers.ts';
 import type { DispatchCompletion, DispatchedTurn, TurnEnd } from './dispatch-completion.ts';
 import type { HeadlessPlaces } from './headless-places.ts';
 import { assertActive, composeHeadlessCommandOf, type HeadlessRuns } from './agent-turns.ts';
@@ -69,19 +69,39 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
   /** The turns that are not over, with all that follows them, by task. */
   const turns = new Map<string, { conversation: PromiseWithResolvers<void>; ended: Promise<void>; over: Promise<void> }>();
 
-  /** Waits until whoever uses a Session gives it up. A Session's terminal is closed only with its owner's approval. */
-  async function takeOver(request: HeadlessDispatchRequest, resumeId: string): Promise<ReleaseSession> {
+  /**
+   * Waits for a place and until whoever uses the Session gives it up, which nobody has to for a turn that could not start. A
+   * terminal is closed only with its owner's approval.
+   */
+  async function takeOver(
+    request: HeadlessDispatchRequest,
+    resumeId: string,
+  ): Promise<{ giveBack: ReleaseSession; freePlace: () => void }> {
     const { workspace, origin, trigger, inquiry, gone } = request;
     const { takeovers, admission } = executions;
     admission.assertAllowed(resumeId);
     headlessSessions.resumable(resumeId, request);
     const row = sessionRegistry.findByResumeId(workspace.id, resumeId);
-    if (row === undefined) return async () => undefined;
+    let freePlace = () => undefined as void;
+    const needs: TurnNeeds = {
+      takePlace: () => (places.isFull ? undefined : (freePlace = places.reserve())),
+      async confirm() {
+        assertActive(catalog, workspace);
+        await headlessSessions.accessFor(resumeId, turnOf(request));
+        await request.confirm?.();
+      },
+    };
+    if (row === undefined) {
+      await needs.confirm();
+      return { giveBack: async () => undefined, freePlace: places.reserve() };
+    }
     const issue = trigger ?? (inquiry?.subject.kind === 'issue' ? inquiry.subject : undefined);
     const asking = { ...origin, ...(issue && { workspaceId: issue.workspaceId, issueId: issue.issueId }) };
     const doneWaiting = waits.begin(origin.resumeId, resumeId);
     try {
-      return await takeovers.acquire({ workspaceId: workspace.id, recordId: row.id, resumeId }, asking, takeovers.idleSeconds, gone);
+      const session = { workspaceId: workspace.id, recordId: row.id, resumeId };
+      const giveBack = await takeovers.acquire(session, asking, takeovers.idleSeconds, gone, needs);
+      return { giveBack, freePlace };
     } catch (error) {
       throw error instanceof SessionTakeoverDeclinedError ? new HeadlessResumeError('takeover_declined', error.message) : error;
     } finally {
@@ -103,7 +123,7 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
     if (executions.current(resumeId) !== null) {
       throw new HeadlessResumeError('busy', 'interactive execution must pass takeover admission');
     }
-    return headlessSessions.resume(resumeId, { ...request, mayChoose: request.conversation !== undefined });
+    return headlessSessions.resume(resumeId, turnOf(request));
   }
 
   /** The connector whose chat shows the turn to the owner, where it belongs to the desk of one. */
@@ -224,17 +244,17 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
       composeHeadlessCommandOf(adapter);
       places.assertFree(); // before anybody has to leave his terminal
       await using held = new AsyncDisposableStack();
-      if (resumeId !== undefined) {
-        held.defer(await takeOver(request, resumeId));
-        await request.confirm?.();
-      }
-      const freePlace = held.adopt(places.reserve(), (free) => free());
+      let freePlace: () => void;
       let session: HeadlessSession;
       if (resumeId === undefined) {
+        freePlace = held.adopt(places.reserve(), (free) => free());
         session = await headlessSessions.create({ workspace, adapter, prompt, selection, createdBy });
         claims.claim(session.resumeId);
         held.defer(() => void claims.release(session.resumeId));
       } else {
+        const taken = await takeOver(request, resumeId);
+        held.defer(taken.giveBack);
+        freePlace = held.adopt(taken.freePlace, (free) => free());
         await claim(resumeId);
         held.defer(() => void claims.release(resumeId));
         session = await resume(request, resumeId);
@@ -283,6 +303,9 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
     },
   };
 }
+
+/** Only whoever asks in a conversation may choose another AI access for it. */
+const turnOf = (request: HeadlessDispatchRequest) => ({ ...request, mayChoose: request.conversation !== undefined });
 
 /** Why the run was started, as its first event tells it. */
 function causeOf({ conversation, trigger }: Pick<HeadlessDispatchRequest, 'conversation' | 'trigger'>) {

@@ -24,9 +24,13 @@ export class HeadlessPlaces {
     return this.#taken;
   }
 
+  get isFull(): boolean {
+    return this.#taken >= this.limit;
+  }
+
   /** Throws `HeadlessCapacityError` while no place is free. */
   assertFree(): void {
-    if (this.#taken >= this.limit) throw new HeadlessCapacityError(this.limit);
+    if (this.isFull) throw new HeadlessCapacityError(this.limit);
   }
 
   /** Takes a place, or throws like `assertFree`. Gives the way to free it again, of which only the first call counts. */

@@ -34,6 +34,9 @@ interface Wish {
   selection?: SessionRuntimeSelection | undefined;
 }
 
+/** A turn of a Session that is there. Only `mayChoose` lets a selection change the Session's AI access. */
+type Turn = Wish & { mayChoose: boolean };
+
 export type HeadlessSessions = ReturnType<typeof createHeadlessSessions>;
 
 /** The Sessions of headless runs: new ones, and ones that go on. */
@@ -65,48 +68,53 @@ export function createHeadlessSessions({
     return { resumeId: identity.resumeId, recordId: session.id, runtime };
   }
 
+  /** The Session's identity, when it can go on in this workspace with this agent. Throws why not. */
+  function resumable(
+    resumeId: string,
+    { workspace, adapter }: Pick<Wish, 'workspace' | 'adapter'>,
+  ): ResumeIdentityRecord & { agentSessionId: string } {
+    const identity = resumeRegistry.get(resumeId);
+    if (identity === undefined) throw new HeadlessResumeError('not_found', 'resume conversation not found');
+    const { lifecycle, presence, wsId, agent, agentSessionId } = identity;
+    if (lifecycle === 'retired') throw new HeadlessResumeError('retired', 'resume conversation is retired');
+    if (presence === 'deleted') throw new HeadlessResumeError('deleted', 'resume conversation is deleted');
+    if (wsId !== workspace.id) throw new HeadlessResumeError('wrong_workspace', 'resume conversation belongs to another workspace');
+    if (agent !== adapter.id) throw new HeadlessResumeError('wrong_agent', `resume conversation belongs to ${agent}`);
+    if (!agentSessionId) throw new HeadlessResumeError('not_ready', 'runtime session id has not been captured yet');
+    return { ...identity, agentSessionId };
+  }
+
+  /** The access of the Session's next turn, and whether that is a new one. Changes nothing; throws why there can be no such turn. */
+  async function accessFor(resumeId: string, { mayChoose, ...wish }: Turn) {
+    const { workspace, adapter, selection = {} } = wish;
+    const binding: SessionRuntimeBinding = resumable(resumeId, wish).runtimeBinding ?? { version: 1, credential: { source: 'native' } };
+    const isNew = Object.values(selection).some(Boolean);
+    if (isNew && !mayChoose) {
+      throw new HeadlessResumeError(
+        'not_ready',
+        'a resumed Session reuses its persisted credential, model, and effort; edit it through Session settings or conversation ask',
+      );
+    }
+    const runtime = isNew
+      ? await createSessionRuntimeBinding({ adapter, home, selection: mergeSessionRuntimeSelection(binding, selection) })
+      : await resolveSessionRuntimeBinding({ adapter, cwd: workspace.dir, binding, home });
+    return { runtime, isNew };
+  }
+
   return {
+    accessFor,
+    resumable,
+
     async create({ createdBy, ...wish }: Wish & { createdBy?: SessionCreatedBy | undefined }): Promise<HeadlessSession> {
       const runtime = await workspaceRuntime({ home, mode: 'headless', ...wish });
       return { ...(await ensured(wish, runtime, createdBy ? { metadata: { createdBy } } : {})), isNew: true };
     },
 
-    /** The Session's identity, when it can go on in this workspace with this agent. Throws why not. */
-    resumable(
-      resumeId: string,
-      { workspace, adapter }: Pick<Wish, 'workspace' | 'adapter'>,
-    ): ResumeIdentityRecord & { agentSessionId: string } {
-      const identity = resumeRegistry.get(resumeId);
-      if (identity === undefined) throw new HeadlessResumeError('not_found', 'resume conversation not found');
-      const { lifecycle, presence, wsId, agent, agentSessionId } = identity;
-      if (lifecycle === 'retired') throw new HeadlessResumeError('retired', 'resume conversation is retired');
-      if (presence === 'deleted') throw new HeadlessResumeError('deleted', 'resume conversation is deleted');
-      if (wsId !== workspace.id) throw new HeadlessResumeError('wrong_workspace', 'resume conversation belongs to another workspace');
-      if (agent !== adapter.id) throw new HeadlessResumeError('wrong_agent', `resume conversation belongs to ${agent}`);
-      if (!agentSessionId) throw new HeadlessResumeError('not_ready', 'runtime session id has not been captured yet');
-      return { ...identity, agentSessionId };
-    },
-
-    /** Goes on with a Session that its caller holds. Only `mayChoose` lets a selection change the Session's AI access. */
-    async resume(resumeId: string, { mayChoose, ...wish }: Wish & { mayChoose: boolean }): Promise<HeadlessSession> {
-      const { workspace, adapter, selection = {} } = wish;
-      const { runtimeBinding } = this.resumable(resumeId, wish);
-      const binding: SessionRuntimeBinding = runtimeBinding ?? { version: 1, credential: { source: 'native' } };
-      const isChoice = Object.values(selection).some(Boolean);
-      if (isChoice && !mayChoose) {
-        throw new HeadlessResumeError(
-          'not_ready',
-          'a resumed Session reuses its persisted credential, model, and effort; edit it through Session settings or conversation ask',
-        );
-      }
-      let runtime: ResolvedSessionRuntime;
-      if (isChoice) {
-        runtime = await createSessionRuntimeBinding({ adapter, home, selection: mergeSessionRuntimeSelection(binding, selection) });
-        await replaceRuntime(workspace, adapter, resumeId, runtime);
-      } else {
-        runtime = await resolveSessionRuntimeBinding({ adapter, cwd: workspace.dir, binding, home });
-      }
-      const { agentSessionId: sessionId } = this.resumable(resumeId, wish); // another access may have given it another id
+    /** Goes on with a Session that its caller holds. */
+    async resume(resumeId: string, wish: Turn): Promise<HeadlessSession> {
+      const { runtime, isNew } = await accessFor(resumeId, wish);
+      if (isNew) await replaceRuntime(wish.workspace, wish.adapter, resumeId, runtime);
+      const { agentSessionId: sessionId } = resumable(resumeId, wish); // another access may have given it another id
       return { ...(await ensured(wish, runtime, { resumeId })), conversation: { sessionId }, isNew: false };
     },
   };

@@ -78,8 +78,17 @@ export interface TakeoverOptions {
 /** Gives the Session back; to be called on every path, since nobody else can use it until then. */
 export type ReleaseSession = () => Promise<void>;
 
+/** What a turn needs besides the Session, asked for before its holder is stopped. */
+export interface TurnNeeds {
+  /** Takes a place. Gives the way to free it; nothing while there is none, for which the request then waits. */
+  takePlace: () => (() => void) | undefined;
+  /** Throws when the turn could not start: then the holder stays. */
+  confirm: () => Promise<void>;
+}
+
 interface Waiter {
   readonly request: TakeoverRequest;
+  readonly needs: TurnNeeds | undefined;
   approved: boolean;
   readonly handedOver: PromiseWithResolvers<ReleaseSession>;
 }
@@ -144,12 +153,13 @@ export class SessionTakeovers {
     }
   }
 
-  /** Settles once the Session is free for the caller. The request is withdrawn when the caller is `gone` before. */
+  /** Settles once the Session is free for the caller, who then has his place. The request is withdrawn when he is `gone` before. */
   async acquire(
     { workspaceId, recordId, resumeId }: Pick<TakeoverRequest, 'workspaceId' | 'recordId' | 'resumeId'>,
     origin: ExecutionOrigin,
     idleSeconds: number,
     gone?: AbortSignal,
+    needs?: TurnNeeds,
   ): Promise<ReleaseSession> {
     this.#options.assertAllowed(resumeId);
     if (this.#closed) throw new TakeoverError('takeover_unavailable');
@@ -159,7 +169,7 @@ export class SessionTakeovers {
     const requestedAt = this.#options.clock.now();
     const times = { requestedAt, idleSeconds, deadline: requestedAt + idleSeconds * 1000 };
     const request = requestSchema.parse({ id: randomUUID(), workspaceId, recordId, resumeId, origin, ...times, state: 'pending' });
-    const waiter: Waiter = { request, approved: false, handedOver: Promise.withResolvers() };
+    const waiter: Waiter = { request, needs, approved: false, handedOver: Promise.withResolvers() };
     waiter.handedOver.promise.catch(() => undefined); // it may be refused before the caller hears of it
     this.#requests.push(request);
     this.#waiters.push(waiter);
@@ -266,20 +276,27 @@ export class SessionTakeovers {
     } else if (blocker !== undefined) {
       request.state = 'waiting-idle';
     } else {
+      const freePlace = waiter.needs === undefined ? () => undefined : waiter.needs.takePlace();
+      if (freePlace === undefined) {
+        Object.assign(request, { state: 'waiting-idle', blocker: 'queued' });
+        return;
+      }
       request.state = 'handoff'; // from here on nobody else can start the Session
       request.decision ??= holder === undefined ? 'unoccupied' : 'idle-timeout';
       request.decidedAt ??= clock.now();
-      void this.#handOver(waiter, holder?.executionId);
+      void this.#handOver(waiter, holder?.executionId, freePlace);
     }
   }
 
   /** `executionId` is the holder that was found ready to go. The Session and the request are looked at again after every wait. */
-  async #handOver(waiter: Waiter, executionId: string | undefined): Promise<void> {
-    const { request, approved } = waiter;
+  async #handOver(waiter: Waiter, executionId: string | undefined, freePlace: () => void): Promise<void> {
+    const { request, needs, approved } = waiter;
+    let isHandedOver = false;
     const { assertAllowed, clock, holder: holderOf, stop } = this.#options;
     const isOver = () => !this.#waiters.includes(waiter);
     try {
       await this.#file.save(); // before anything is stopped: with a full disk nothing could take its place
+      await needs?.confirm();
       if (isOver()) return;
       assertAllowed(request.resumeId);
       const holder = holderOf(request.resumeId);
@@ -300,6 +317,8 @@ export class SessionTakeovers {
       assertAllowed(request.resumeId);
       request.state = 'running';
       await this.#file.save();
+      if (isOver()) return;
+      isHandedOver = true;
       waiter.handedOver.resolve(async () => {
         if (isOver()) return;
         this.#end(waiter, 'completed');
@@ -307,9 +326,11 @@ export class SessionTakeovers {
         await this.#file.save().catch(() => undefined); // the next write carries it
       });
     } catch (error) {
+      freePlace(); // before its requester hears of it
       this.#end(waiter, 'failed', error);
       await this.#file.save().catch(() => undefined);
     } finally {
+      if (!isHandedOver) freePlace();
       this.#look();
     }
   }
