@@ -123,7 +123,7 @@ export async function headlessService(root: string, spawn: HeadlessProbeOptions[
     guard,
     activity,
     pty: { spawn },
-    onLooseConversation,
+    claims,
   });
   const completion = createDispatchCompletion({
     ...stores,

@@ -1,6 +1,8 @@
+import { once } from 'node:events';
 import { writeFile } from 'node:fs/promises';
 import { expect, test } from 'vitest';
 import { toolWorkspaces } from '#test/tool-workspaces.ts';
+import { TakeoverError } from '../workspaces/sessions/session-takeovers.ts';
 import { workspaceToolFactories } from './workspace-tools.ts';
 
 const openTools = () => toolWorkspaces({ factories: workspaceToolFactories });
@@ -80,6 +82,12 @@ test('an agent waits for a reply that it needs, as long as it wants to', async (
   await agents.end(taskId, { text: 'Because.' });
   expect(await waiting).toMatchObject({ ok: true, status: 'done', assistantText: 'Because.', awaited: true });
   expect(await waiting).not.toHaveProperty('next');
+
+  agents.agents.admit = async ({ gone }) => {
+    if (gone !== undefined) await once(gone, 'abort'); // as for a Session that its owner keeps open
+    throw new TakeoverError('takeover_withdrawn');
+  };
+  expect(await ask({ timeoutMs: 200 })).toEqual({ ok: false, error: 'the Session was in use for all of 200 ms, so nothing was asked' });
 });
 
 test('two Sessions that wait for each other are told so at once', async () => {

@@ -1,4 +1,5 @@
 // How agents ask other agents, and read what they answer.
+import { errorCode } from '@corvask/base/error-code.ts';
 import * as z from 'zod';
 import { MODEL_REASONING_EFFORTS } from '../ai-providers/model-semantics.ts';
 import { sessionOriginFromInboxOrigin } from '../core/provenance.ts';
@@ -174,7 +175,10 @@ export async function askAgent(
   const waitFor = (resumeId: string) => {
     if (isAwaited) waits.defer(beginWait.forSession(resumeId));
   };
-  const asked = await conversation.ask({
+  // Until its Session is free, which its owner may decide on days later, nothing has been asked.
+  const usedUp = isAwaited && limit !== undefined ? AbortSignal.timeout(limit) : undefined;
+  const gone = AbortSignal.any([signal, usedUp].filter((each) => each !== undefined));
+  const question = conversation.ask({
     prompt,
     target,
     selection,
@@ -184,7 +188,11 @@ export async function askAgent(
     reconstruct,
     source: callingSession(context) ?? { kind: 'workspace', workspaceId },
     beforeAsking: waitFor,
-    gone: signal,
+    gone,
+  });
+  const asked = await question.catch((error: unknown) => {
+    if (!usedUp?.aborted || errorCode(error) !== 'takeover_withdrawn') throw error;
+    throw new ToolRefusal(`the Session was in use for all of ${limit} ms, so nothing was asked`, { ...about });
   });
   if (asked.status === 'unavailable') {
     const { mode, reason } = asked.resolution;

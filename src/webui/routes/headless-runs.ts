@@ -8,13 +8,16 @@ import { isAgentRuntime, type AdapterRegistry } from '../../workspaces/adapter-r
 import type { CliAdapter, ResumeIntent } from '../../workspaces/cli-adapter.ts';
 import type { WorkspaceMeta, WorkspaceRegistry } from '../../workspaces/lifecycle/workspace-registry.ts';
 import { HeadlessCapacityError } from '../../workspaces/service/headless-places.ts';
+import { SessionRuntimeBindingError } from '../../workspaces/launch/session-runtime-binding.ts';
 import { resumeOfSession } from '../../workspaces/service/launch.ts';
 import { HeadlessResumeError } from '../../workspaces/service/resume-claims.ts';
 import type { SessionRecord } from '../../workspaces/session-record.ts';
 import type { SessionRegistry } from '../../workspaces/session-registry.ts';
 import { SessionAdmissionError } from '../../workspaces/sessions/launch-block.ts';
 import type { ResumeRegistry } from '../../workspaces/sessions/resume-registry.ts';
-import { readWorkspaceRuntimeSettings, resolveWorkspaceRuntimeAgent } from '../../workspaces/sessions/runtime-settings.ts';
+import { resolveWorkspaceRuntimeAgent, type WorkspaceRuntimeSettings } from '../../workspaces/sessions/runtime-settings.ts';
+import { TakeoverError } from '../../workspaces/sessions/session-takeovers.ts';
+import { settingsOf } from './session-launch.ts';
 import { safeJson, validId, validIds } from './session-request.ts';
 import type { WorkspaceService } from '../../workspaces/service/workspace-service.ts';
 
@@ -55,10 +58,8 @@ function found(workspace: WorkspaceMeta | undefined): WorkspaceMeta {
 export function headlessRunRoutes({ service, log }: { service: HeadlessRunService; log: Pick<StructuredLogger, 'info' | 'error'> }) {
   const { registry, resumeRegistry, sessionRegistry, adapters, executions } = service;
 
-  async function defaultAgent(workspace: WorkspaceMeta): Promise<string | undefined> {
-    const read = await readWorkspaceRuntimeSettings(workspace.dir);
-    if (!read.ok && read.reason === 'invalid') throw refusal(400, 'workspace_runtime_settings_invalid', read.error);
-    const own = adapters.get(resolveWorkspaceRuntimeAgent(read.ok ? read.settings : undefined, 'headless') ?? '');
+  async function defaultAgent(workspace: WorkspaceMeta, settings: WorkspaceRuntimeSettings | undefined): Promise<string | undefined> {
+    const own = adapters.get(resolveWorkspaceRuntimeAgent(settings, 'headless') ?? '');
     return own !== undefined && isAgentRuntime(own) ? own.id : service.resolveDefaultAgentId(workspace);
   }
 
@@ -80,8 +81,8 @@ export function headlessRunRoutes({ service, log }: { service: HeadlessRunServic
     return { record, adapter };
   }
 
-  const failed = (code: 'headless_failed' | 'probe_failed', about: object) => (err: unknown) => {
-    const answer = refusalOf(err);
+  const failed = (code: 'headless_failed' | 'probe_failed', about: { agent: string }) => (err: unknown) => {
+    const answer = refusalOf(err, about.agent);
     if (answer !== undefined) throw answer;
     log.error(`workspace.${code}`, { ...about, err });
     throw refusal(500, code, errorMessage(err));
@@ -102,11 +103,12 @@ export function headlessRunRoutes({ service, log }: { service: HeadlessRunServic
         throw refusal(400, 'resume_requires_async', 'resumed turns are recorded runs; omit wait:true');
       }
       const wished = typeof body['agent'] === 'string' && body['agent'] !== '' ? body['agent'] : undefined;
-      const adapter = adapterOf(wished ?? identity?.agent ?? (await defaultAgent(workspace)));
+      const settings = identity === undefined ? await settingsOf(workspace) : undefined;
+      const adapter = adapterOf(wished ?? identity?.agent ?? (await defaultAgent(workspace, settings)));
       const timeoutMs = positive(body['timeoutMs'], MAX_TIMEOUT_MS);
       const about = { id, agent: adapter.id };
       log.info('workspace.headless_started', { ...about, promptLen: prompt.length, timeoutMs, wait });
-      const run = { workspace, adapter, prompt, timeoutMs };
+      const run = { workspace, adapter, prompt, timeoutMs, gone: c.req.raw.signal };
       if (wait) {
         const origin = { kind: 'user', entry: 'headless-api-wait' } as const;
         return c.json(await executions.wait({ ...run, origin }).catch(failed('headless_failed', about)));
@@ -154,7 +156,11 @@ export function headlessRunRoutes({ service, log }: { service: HeadlessRunServic
 }
 
 /** The answer to what keeps an agent from being started; undefined for an unexpected failure. */
-function refusalOf(error: unknown): HttpError | undefined {
+function refusalOf(error: unknown, agent: string): HttpError | undefined {
+  if (error instanceof SessionRuntimeBindingError) {
+    return new HttpError(400, 'no_ai_credential', { agent, settingsTarget: 'ai-provider', message: error.message });
+  }
+  if (error instanceof TakeoverError) return refusal(409, error.code, error.message);
   if (error instanceof HeadlessCapacityError) return refusal(429, error.code, error.message);
   if (error instanceof HeadlessResumeError) return refusal(error.code === 'not_found' ? 404 : 409, `resume_${error.code}`, error.message);
   if (!(error instanceof SessionAdmissionError)) return undefined;

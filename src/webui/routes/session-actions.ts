@@ -15,7 +15,9 @@ const subjectOf = ({ wsId: workspaceId, resumeId, agent, id: sessionRecordId }: 
 /** Ends what runs in the Session, which can be resumed afterwards. Gives whether something ran. */
 export async function pauseSession({ service, log }: SessionRouteOptions, record: SessionRecord, via: 'pause' | 'stop'): Promise<boolean> {
   const { id: sessionId, wsId, resumeId, agent } = record;
-  if (!service.claimResume(resumeId)) throw resumeBusy('A background turn owns this Session');
+  const isHeld = service.claimResume(resumeId);
+  // A conversation that is being opened is held by its own start, which a silent agent can draw out for minutes.
+  if (!isHeld && service.web.get(sessionId) === null) throw resumeBusy('A background turn owns this Session');
   try {
     const terminal = service.pool.get(sessionId);
     const output = agent === 'shell' ? terminal?.dumpReplayBuffer() : undefined;
@@ -37,7 +39,7 @@ export async function pauseSession({ service, log }: SessionRouteOptions, record
     if (wasRunning) void service.recordAgentRuntime('runtime.stopped', { ...subjectOf(record), surface, status: 'paused' });
     return wasRunning;
   } finally {
-    service.releaseResume(resumeId);
+    if (isHeld) service.releaseResume(resumeId);
   }
 }
 

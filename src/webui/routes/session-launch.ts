@@ -255,7 +255,8 @@ export const resumeBusy = (message = 'this conversation already has a running tu
 export const workspaceBusy = (operation: string | null): HttpError =>
   refusal(409, 'workspace_busy', `workspace is busy with ${operation ?? 'another operation'}`);
 
-async function settingsOf({ dir }: WorkspaceMeta): Promise<WorkspaceRuntimeSettings | undefined> {
+/** What was set or last used in a workspace, for new Sessions. */
+export async function settingsOf({ dir }: WorkspaceMeta): Promise<WorkspaceRuntimeSettings | undefined> {
   const read = await readWorkspaceRuntimeSettings(dir);
   if (!read.ok && read.reason === 'invalid') throw refusal(400, 'workspace_runtime_settings_invalid', read.error);
   return read.ok ? read.settings : undefined;

@@ -22,6 +22,7 @@ import type { ResumeRegistry } from '../sessions/resume-registry.ts';
 import { rememberWorkspaceRuntimeBinding } from '../sessions/runtime-settings.ts';
 import type { HeadlessSession, HeadlessSessions } from './headless-session.ts';
 import type { AgentLaunch } from './launch.ts';
+import type { ResumeClaims } from './resume-claims.ts';
 import { workspaceRuntime } from './workspace-runtime.ts';
 
 export interface HeadlessRunsOptions {
@@ -36,11 +37,10 @@ export interface HeadlessRunsOptions {
   /** Tells others that something runs in a workspace. */
   activity: Pick<WorkspaceHeadlessActivityTracker, 'begin'>;
   executions: Pick<SessionExecutionManager, 'run'>;
-  resumeRegistry: Pick<ResumeRegistry, 'findByAgentSessionId'>;
+  resumeRegistry: Pick<ResumeRegistry, 'findByAgentSessionId' | 'bindAgentSessionId'>;
+  claims: ResumeClaims;
   sessionRegistry: Pick<SessionRegistry, 'findByResumeId'>;
   pty: HeadlessProbeOptions['pty'];
-  /** Told of each conversation of a waited run, with which no Session goes on. */
-  onLooseConversation: (nativeId: string) => void;
   log: StructuredLogger;
   clock?: Clock | undefined;
 }
@@ -70,8 +70,8 @@ export interface DiagnosticProbe extends WaitedRun {
 export type HeadlessRuns = ReturnType<typeof createHeadlessRuns>;
 
 export function createHeadlessRuns(options: HeadlessRunsOptions) {
-  const { home, config, logsDir, launch, headlessSessions, catalog, guard, activity, executions, resumeRegistry, sessionRegistry, log } =
-    options;
+  const { home, config, logsDir, launch, headlessSessions, catalog, guard, activity } = options;
+  const { executions, resumeRegistry, sessionRegistry, claims, log } = options;
   const clock = options.clock && { clock: options.clock };
 
   /** Nobody who waits for an answer waits for others as well. */
@@ -183,7 +183,18 @@ export function createHeadlessRuns(options: HeadlessRunsOptions) {
         assertActive(catalog, workspace);
         composeHeadlessCommandOf(adapter);
         const session = await headlessSessions.create({ workspace, adapter, prompt });
-        return await start({ ...run, session, onSessionId: options.onLooseConversation }, lease);
+        const { resumeId } = session;
+        claims.claim(resumeId);
+        const onSessionId = (id: string) => {
+          resumeRegistry
+            .bindAgentSessionId(resumeId, id)
+            .catch((err: unknown) => log.warn('headless.session_id_record_failed', { resumeId, err }));
+        };
+        try {
+          return await start({ ...run, session, onSessionId }, lease);
+        } finally {
+          claims.release(resumeId);
+        }
       } finally {
         lease.release();
       }

@@ -161,7 +161,7 @@ test('a turn waits while something else is done to its workspace, a caller who w
   expect(await service.held()).toEqual(nothing);
   expect(headlessTasks.get(taskId)?.status).toBe('done');
   expect(await headlessRuns.wait(run)).toMatchObject({ exitCode: 0, assistantText: '.' });
-  expect(service.looseConversations).toEqual(['w-1']); // lest a terminal takes it for its own
+  expect(resumeRegistry.findByAgentSessionId('w-1')).toBeDefined(); // lest a terminal takes it for its own
   expect(headlessTasks.list()).toHaveLength(1);
 });
 

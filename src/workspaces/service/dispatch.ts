@@ -61,6 +61,8 @@ export interface HeadlessDispatchOptions {
 /** More than any agent takes. Templates can repeat a text a thousand times, and the records of all runs are one file. */
 const MAX_PROMPT = 1_000_000;
 
+const nothing = (): void => undefined;
+
 export type HeadlessDispatch = ReturnType<typeof createHeadlessDispatch>;
 
 export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
@@ -82,7 +84,7 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
     admission.assertAllowed(resumeId);
     headlessSessions.resumable(resumeId, request);
     const row = sessionRegistry.findByResumeId(workspace.id, resumeId);
-    let freePlace = () => undefined as void;
+    let freePlace = nothing;
     const needs: TurnNeeds = {
       takePlace: () => (places.isFull ? undefined : (freePlace = places.reserve())),
       async confirm() {

@@ -279,7 +279,7 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
     activity: headlessActivity,
     executions,
     pty: ptyBackend,
-    onLooseConversation,
+    claims,
   });
   const completion = createDispatchCompletion({
     ...stores,

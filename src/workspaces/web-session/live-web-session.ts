@@ -24,6 +24,8 @@ const STOP_LIMIT_MS = 2000;
 /** How long what an agent leaves behind may hold its output open. */
 const OUTPUT_GRACE_MS = 200;
 const EXIT_DETAIL_CHARS = 2000;
+/** Of its last words, as many fit into the record of its execution. */
+const REASON_CHARS = 200;
 
 export interface LiveWebSessionOptions {
   input: WebSessionInput;
@@ -198,16 +200,18 @@ export class LiveWebSession {
     const state = this.#state;
     const intentional = this.#stopped;
     this.#channel.close();
+    const detail = intentional ? '' : this.#errors.tail().trim().slice(-EXIT_DETAIL_CHARS);
     if (!intentional && state.error === null) {
-      const detail = this.#errors.tail().trim().slice(-EXIT_DETAIL_CHARS);
       state.error = `${input.agent} exited (code=${code}, signal=${signal})${detail && `: ${detail}`}`;
     }
     this.#dispose();
     state.phase = intentional ? 'stopped' : 'failed';
     state.clearRequests();
     state.bump();
-    log.info('web_session.exited', { code, signal, intentional });
-    const outcome = { reason: `child-exit:${code}:${signal ?? 'none'}`, failed: !intentional && code !== 0 };
+    log.info('web_session.exited', { code, signal, intentional, ...(!intentional && { error: state.error }) });
+    const failed = !intentional && code !== 0;
+    const words = failed && detail && `: ${detail.slice(-REASON_CHARS)}`; // nobody can ask a conversation that is over
+    const outcome = { reason: `child-exit:${code}:${signal ?? 'none'}${words || ''}`, failed };
     this.#over.resolve(signal === null || intentional ? outcome : this.#endRest(outcome));
     onExit({ code, signal, intentional, startupFailed: !this.#started });
   }
