@@ -34,20 +34,34 @@ export function isOwnUser(connection: Connection): boolean | Promise<boolean> {
 
 async function lookUp({ remoteAddress, remotePort, localAddress, localPort }: Connection): Promise<boolean> {
   if (remoteAddress === undefined || remotePort === undefined || localAddress === undefined || localPort === undefined) return false;
-  const theirEnd = ` ${listed(remoteAddress, remotePort)} ${listed(localAddress, localPort)} `;
-  const ourListener = new RegExp(` [\\dA-F]+:${portOf(localPort)} 0+:0000 0A `);
+  const theirEnd = `${listed(remoteAddress, remotePort)} ${listed(localAddress, localPort)}`;
   let isListed = false;
   // A program may reach an IPv4 address by IPv6.
   for (const path of ['/proc/net/tcp', '/proc/net/tcp6']) {
-    const table = await connections(path);
-    const at = table.indexOf(theirEnd);
-    if (at >= 0) {
-      const [, , , , uid, , file] = table.slice(at + theirEnd.length, at + theirEnd.length + 100).split(/ +/);
-      return file !== '0' && (uid === '0' || uid === String(process.getuid?.()));
-    }
-    isListed ||= ourListener.test(table);
+    const { ends, listeners } = await connections(path);
+    const found = ends.get(theirEnd);
+    if (found !== undefined) return found.file !== '0' && (found.uid === '0' || found.uid === String(process.getuid?.()));
+    isListed ||= listeners.has(portOf(localPort));
   }
   return !isListed; // where not even our listener is told of, nothing is known
+}
+
+/** The system's table, by the two ends of each connection. Thousands may ask for theirs at once. */
+interface Connections {
+  ends: ReadonlyMap<string, { uid: string | undefined; file: string | undefined }>;
+  /** Their ports. */
+  listeners: ReadonlySet<string>;
+}
+
+function tableOf(text: string): Connections {
+  const ends = new Map<string, { uid: string | undefined; file: string | undefined }>();
+  const listeners = new Set<string>();
+  for (const line of text.split('\n')) {
+    const [, own = '', other = '', state, , , , uid, , file] = line.trim().split(/ +/);
+    if (state === '0A') listeners.add(own.slice(-4));
+    else ends.set(`${own} ${other}`, { uid, file });
+  }
+  return { ends, listeners };
 }
 
 const portOf = (port: number): string => port.toString(16).toUpperCase().padStart(4, '0');
@@ -59,17 +73,17 @@ function listed(address: string, port: number): string {
   return `${bytes.toUpperCase()}:${portOf(port)}`;
 }
 
-const readings = new Map<string, { current: Promise<unknown>; next: Promise<string> | undefined }>();
+const readings = new Map<string, { current: Promise<unknown>; next: Promise<Connections> | undefined }>();
 
 /** The table as it is after this call: an older one could have somebody else at the same ports. Those who ask together share it. */
-function connections(path: string): Promise<string> {
+function connections(path: string): Promise<Connections> {
   const reading = readings.get(path) ?? { current: Promise.resolve(), next: undefined };
   readings.set(path, reading);
   reading.next ??= reading.current.then(() => {
     reading.next = undefined;
     const table = readFile(path, 'latin1').then(
-      (text) => text.replaceAll('0000000000000000FFFF0000', ''),
-      () => '',
+      (text) => tableOf(text.replaceAll('0000000000000000FFFF0000', '')),
+      () => tableOf(''),
     );
     reading.current = table;
     return table;
