@@ -320,12 +320,15 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
       if (coin === undefined) return refusal(`No position in ${symbol}`);
       // The fee was taken in the coin, so what is there is seldom what was bought.
       const { quantityStep } = stepsOf(client, market);
-      const there =
+      const sellable = (amount: Decimal) =>
         quantityStep === undefined
-          ? new Decimal(exchange.amountToPrecision(symbol, toLibrary(coin.free)) as string)
-          : floorToStep(coin.free, quantityStep);
-      if (there.lte(0)) return refusal(`All ${market.base} is tied up in open orders`);
-      return place(symbol, marketOrder('SELL', quantity ?? there), { clientId });
+          ? new Decimal(exchange.amountToPrecision(symbol, toLibrary(amount)) as string)
+          : floorToStep(amount, quantityStep);
+      const [all, free] = [sellable(coin.quantity), sellable(coin.free)];
+      if (free.lt(quantity ?? all)) {
+        return refusal(`Of ${all.toFixed()} ${market.base} only ${free.toFixed()} can be sold: cancel the orders that tie up the rest`);
+      }
+      return place(symbol, marketOrder('SELL', quantity ?? all), { clientId });
     }
     const [held, another] = await heldIn(symbol);
     if (held === undefined) return refusal(`No position in ${symbol}`);

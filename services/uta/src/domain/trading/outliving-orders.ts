@@ -6,7 +6,10 @@ import { Decimal } from 'decimal.js';
 import { isWorking } from './open-order.ts';
 import { toDecimal } from './position.ts';
 
-/** What to tell of the other orders that go on once this one has ended their position, or a part of it. It may still wait itself. */
+/**
+ * What to tell of the other orders that go on once this one has ended their position, or a part of it, and of those that would end the
+ * position that this one opens, although their exits are for one of their own. It may still wait itself.
+ */
 export async function outlivingWarning(broker: IBroker, contract: Contract, sent: OpenOrder): Promise<string | undefined> {
   const { action, totalQuantity, filledQuantity, ocaGroup } = sent.order;
   const filled = isSetDecimal(filledQuantity) ? filledQuantity : new Decimal(0);
@@ -20,16 +23,26 @@ export async function outlivingWarning(broker: IBroker, contract: Contract, sent
     .filter(({ orderId, order }) => orderId !== sent.orderId && (ocaGroup === '' || order.ocaGroup !== ocaGroup))
     .map((open) => ({ ...open, contract: named(open.contract) }));
   const outliving = (rest: Decimal) => ordersOutliving(others, { contract: traded, action, rest });
-  if (outliving(new Decimal(0)).length === 0) return undefined;
+  const entering = others.filter(
+    (open) =>
+      open.order.action !== action &&
+      holdingOf(open.contract) === holdingOf(traded) &&
+      (open.tpsl !== undefined || others.some(({ order }) => order.parentId !== 0 && order.parentId === open.order.orderId)),
+  );
+  if (outliving(new Decimal(0)).length + entering.length === 0) return undefined;
 
   const held = (await broker.getPositions()).find((position) => holdingOf(named(position.contract)) === holdingOf(traded));
   const ends = action === 'SELL' ? 'long' : 'short';
   const size = toDecimal(held?.quantity)
     .abs()
     .mul(held?.side === ends ? 1 : -1);
+  if (size.sub(toCome).lt(0) && entering.length > 0) {
+    return `Orders with exits wait on the other side. They would end this position, and their exits open a new one. Cancel them: ${idsOf(entering)}`;
+  }
   if (size.add(filled).lte(0)) return undefined; // there was none to end
   const left = outliving(Decimal.max(0, size.sub(toCome)));
   if (left.length === 0) return undefined;
-  const ids = left.map(({ orderId }) => orderId).join(', ');
-  return `Other orders to ${action.toLowerCase()} still wait, for more than this one leaves. Cancel them, or they open a new position: ${ids}`;
+  return `Other orders to ${action.toLowerCase()} still wait, for more than this one leaves. Cancel them, or they open a new position: ${idsOf(left)}`;
 }
+
+const idsOf = (orders: readonly Pick<OpenOrder, 'orderId'>[]): string => orders.map(({ orderId }) => orderId).join(', ');

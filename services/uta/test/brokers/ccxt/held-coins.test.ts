@@ -71,6 +71,21 @@ test.for([
   expect(trades()).toEqual([expect.stringContaining('SELL 1 at'), `BUY 2 at ${price} order`]);
 });
 
+test('a close sells all of it, or nothing', async () => {
+  await using opened = await openAccount();
+  const { account, push, okx } = opened;
+  const nerithId = 'okx|SOL/USDT';
+  account.stagePlaceOrder({ ...buy, nerithId, totalQuantity: '5' });
+  account.stagePlaceOrder({ nerithId, action: 'SELL', orderType: 'LMT', totalQuantity: '2', lmtPrice: '200' });
+  const waiting = (await push()).submitted[1]?.orderId ?? '';
+  account.stageClosePosition({ nerithId });
+  expect((await push()).rejected).toMatchObject([{ error: 'Of 5 SOL only 3 can be sold: cancel the orders that tie up the rest' }]);
+  account.stageCancelOrder({ orderId: waiting });
+  account.stageClosePosition({ nerithId });
+  expect((await push()).rejected).toEqual([]);
+  expect(okx.balances.get('SOL')?.toFixed()).toBe('0');
+});
+
 test('coins that were bought elsewhere count at their own price while an order for them waits', async () => {
   await using opened = await openWithPrices('200');
   const { okx, account, push, rise, held, trades } = opened;

@@ -19,6 +19,21 @@ test('a stop that goes on without its position is told, however the position end
   }
 });
 
+test('a position that a waiting order with exits would end is told', async () => {
+  await using opened = await openAccount();
+  const { account, push } = opened;
+  account.stagePlaceOrder({ ...buy, orderType: 'LMT', lmtPrice: '90', stopLoss: { price: '70' } });
+  account.stagePlaceOrder(buy);
+  account.stagePlaceOrder({ ...buy, action: 'SELL' });
+  account.stagePlaceOrder({ ...buy, action: 'SELL' });
+  const [waiting, ...others] = (await push()).submitted;
+  expect(others.map(({ orderState }) => orderState?.warningText)).toEqual([
+    undefined,
+    undefined,
+    `Orders with exits wait on the other side. They would end this position, and their exits open a new one. Cancel them: ${waiting?.orderId}`,
+  ]);
+});
+
 test('orders that go with a position say nothing when it grows, and are told when it turns', async () => {
   await using opened = await openAccount();
   const { account, push } = opened;
