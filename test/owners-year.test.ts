@@ -128,3 +128,11 @@ test("an owner's data survives his year", { timeout: 180_000 }, async () => {
   expect((await seen(system)).bought).toEqual([...bought, 200]);
   expect((await system.get('/api/notices')).body.notices).toEqual([]);
 });
+
+test('damaged settings keep nobody from his system, and he is told what was set aside', { timeout: 60_000 }, async () => {
+  const names = ['_meta', 'accounts', 'agent', 'ai-provider-manager', 'market-data', 'mcp', 'ports', 'tools', 'trading', 'web-subchannels'];
+  await using home = await tempHome(Object.fromEntries(names.map((name) => [`data/config/${name}.json`, '{"cut'])));
+  await using system = await startSystem(home.root);
+  const told = (await system.get('/api/notices')).body.notices.map(({ text }: { text: string }) => /config\/([\w-]+)/.exec(text)?.[1]);
+  expect(told.toSorted()).toEqual(names);
+});

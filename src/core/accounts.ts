@@ -6,6 +6,7 @@ import { exclusively, InvalidFileError, jsonText, loadJsonFile } from '@corvask/
 import * as z from 'zod';
 import { guardConfigSchema } from './config-sections.ts';
 import { isLegacyUTA, migrateLegacyUTA } from './legacy-accounts.ts';
+import { readStored, withoutLog } from './owner-notices.ts';
 import { isSealedEnvelope, seal, unseal, UnsealError } from './sealing.ts';
 
 /** One broker account. `presetConfig` holds what the owner filled in for the preset, its keys among them. */
@@ -66,7 +67,7 @@ export async function readUTAsConfig(home: string): Promise<UTAConfig[]> {
       if (isReady) return checked(content, home);
     }
   } catch (error) {
-    if (!(error instanceof UnsealError)) throw error;
+    if (!(error instanceof UnsealError || error instanceof InvalidFileError)) throw error;
   }
   return alone(home, () => readAndRepair(home));
 }
@@ -108,7 +109,7 @@ export async function purgeEphemeralUTAs(accounts: UTAConfig[], home: string): P
 
 async function readAndRepair(home: string): Promise<UTAConfig[]> {
   const path = listPath(home);
-  const stored = await loadJsonFile(path);
+  const stored = await readStored(path, (content) => content, withoutLog(home));
   if (stored === undefined) return (await takeBack(home)) ?? store([], home);
   const sealed = isSealedEnvelope(stored);
   let content: unknown = stored;

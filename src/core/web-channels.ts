@@ -3,6 +3,7 @@ import { randomBytes } from 'node:crypto';
 import { resolve } from 'node:path';
 import { readJson, updateJson } from '@corvask/base/json-file.ts';
 import * as z from 'zod';
+import { readStored, withoutLog } from './owner-notices.ts';
 import { SessionStore } from './session-store.ts';
 
 export const webSubchannelSchema = z.object({
@@ -26,7 +27,7 @@ export const readWebSubchannels = (home: string): Promise<WebSubchannel[]> => re
 
 export type WebChannels = Awaited<ReturnType<typeof openWebChannels>>;
 
-/** Opens the transcripts of all channels. Fails on a list that cannot be used. */
+/** Opens the transcripts of all channels. A list that cannot be used is set aside, and the owner is told. */
 export async function openWebChannels(home: string) {
   const transcripts = new Map<string, SessionStore>();
   const openTranscript = async (id: string) => {
@@ -34,7 +35,8 @@ export async function openWebChannels(home: string) {
     await transcript.restore();
     transcripts.set(id, transcript);
   };
-  for (const { id } of withDefault(await readWebSubchannels(home))) await openTranscript(id);
+  const known = await readStored(channelsPath(home), (content) => listSchema.parse(content), withoutLog(home));
+  for (const { id } of withDefault(known ?? [])) await openTranscript(id);
 
   const change = (edit: (stored: WebSubchannel[]) => unknown[] | undefined) =>
     updateJson(channelsPath(home), listSchema, [], (stored) => {

@@ -1,5 +1,4 @@
 // How much of the trading machinery runs. The environment wins over the settings, and those over the rule that accounts mean "pro".
-import { errorMessage } from '@corvask/base/error-code.ts';
 import { parseTradingModeEnv, type TradingMode } from '@corvask/guardian-runtime/trading-mode.ts';
 import type { ConfigSections } from '../core/config-sections.ts';
 
@@ -15,15 +14,11 @@ export interface TradingModePolicy {
 type Env = Record<string, string | undefined>;
 type TradingConfig = Pick<ConfigSections, 'trading'>;
 
-/** The policy at the start of the process. An account list that cannot be read counts as empty. */
-export async function resolveTradingModePolicy(
+/** The policy at the start of the process. */
+export function resolveTradingModePolicy(
   config: TradingConfig,
-  { env, readAccounts }: { env: Env; readAccounts: () => Promise<readonly unknown[]> },
-): Promise<TradingModePolicy> {
-  const accounts = await readAccounts().catch((error: unknown) => {
-    console.warn(`uta: the accounts could not be read, so trading starts without them: ${errorMessage(error)}`);
-    return [];
-  });
+  { env, accounts }: { env: Env; accounts: readonly unknown[] },
+): TradingModePolicy {
   const hasUTAConfig = accounts.length > 0;
   const forced = parseTradingModeEnv(env);
   if (forced !== undefined) return { mode: forced, source: 'env', envLocked: true, hasUTAConfig };

@@ -37,7 +37,7 @@ export function assertTradingMode({ BRIVORA_TRADING_MODE: word }: Env): void {
 export async function resolveGuardianTradingMode(env: Env, home: string): Promise<GuardianTradingMode> {
   const forced = parseTradingModeEnv(env);
   if (forced !== undefined) return { mode: forced, source: 'env', envLocked: true };
-  const settings = await loadJsonFile(join(home, 'data/config/trading.json'));
+  const settings = await loadJsonFile(join(home, 'data/config/trading.json')).catch(() => undefined); // the runtime tells
   const chosen = isRecord(settings) ? parseTradingMode(settings['mode']) : undefined;
   if (chosen !== undefined) return { mode: chosen, source: 'config', envLocked: false };
   const accounts = await loadJsonFile(join(home, 'data/config/accounts.json')).catch(() => undefined);

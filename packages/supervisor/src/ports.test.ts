@@ -1,5 +1,6 @@
 import { createServer, type AddressInfo } from 'node:net';
 import { once } from 'node:events';
+import { resolveGuardianTradingMode } from '@corvask/guardian-runtime/trading-mode.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test } from 'vitest';
 import { portClaims } from './port-claims.ts';
@@ -72,6 +73,16 @@ test('another program on the MCP port of the settings costs MCP alone', async ()
   await expect(select(home.root, { BRIVORA_MCP_PORT: String(taken.port) })).rejects.toThrow('from BRIVORA_MCP_PORT');
 });
 
+test('a damaged file of settings keeps nobody from starting', async () => {
+  await using home = await tempHome({
+    'data/config/ports.json': '{"uta":',
+    'data/config/mcp.json': '[1]',
+    'data/config/trading.json': '{',
+  });
+  expect((await select(home.root)).utaPort).toBeGreaterThan(0);
+  expect(await resolveGuardianTradingMode({}, home.root)).toMatchObject({ mode: 'lite', source: 'auto' });
+});
+
 test('a home without trading gets a trading port of its own too', async () => {
   await using home = await tempHome();
   const { utaPort } = await select(home.root, {}, 'lite');
@@ -82,8 +93,6 @@ test('a home without trading gets a trading port of its own too', async () => {
 });
 
 test.for([
-  ['[1]', 'must be a JSON object like'],
-  ['{"uta":', 'is not valid JSON'],
   ['{"uta":0}', '("uta") — expected an integer in 1..65535'],
   ['{"web":"abc"}', 'invalid port "abc"'],
   ['{"connector":null}', 'invalid port null'],

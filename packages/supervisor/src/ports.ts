@@ -1,7 +1,6 @@
 // A port that the owner set must be free, or the start ends with a sentence that names it; any other moves up to the next free one.
 import { readFileSync } from 'node:fs';
 import { resolve } from 'node:path';
-import { errorMessage } from '@corvask/base/error-code.ts';
 import { httpOrigin } from '@corvask/base/http-origin.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
 import type { TradingMode } from '@corvask/guardian-runtime/trading-mode.ts';
@@ -20,27 +19,19 @@ export function parsePort(raw: unknown, origin: string): number {
   throw new Error(`[guardian] invalid port ${JSON.stringify(raw)} from ${origin} — expected an integer in 1..65535`);
 }
 
-/** The object in one configuration file, undefined when the file cannot be read. */
-function readObject(home: string, name: string, example: string): { path: string; members: Record<string, unknown> } | undefined {
+/** What a configuration file holds, undefined when that is nothing of use: the runtime sets a damaged file aside, and tells. */
+function readObject(home: string, name: string): { path: string; members: Record<string, unknown> } | undefined {
   const path = resolve(home, 'data/config', name);
-  let text: string;
   try {
-    text = readFileSync(path, 'utf8');
+    const members: unknown = JSON.parse(readFileSync(path, 'utf8'));
+    return isRecord(members) ? { path, members } : undefined;
   } catch {
     return undefined;
   }
-  let value: unknown;
-  try {
-    value = JSON.parse(text);
-  } catch (error) {
-    throw new Error(`[guardian] ${path} is not valid JSON: ${errorMessage(error)}`, { cause: error });
-  }
-  if (!isRecord(value)) throw new Error(`[guardian] ${path} must be a JSON object like ${example}`);
-  return { path, members: value };
 }
 
 export function readPortsFile(home: string): Partial<Record<PortNames, number>> {
-  const file = readObject(home, 'ports.json', '{"web":47331,"mcp":47332,"uta":47333,"connector":47334}');
+  const file = readObject(home, 'ports.json');
   const ports: Partial<Record<PortNames, number>> = {};
   if (file === undefined) return ports;
   for (const name of ['web', 'mcp', 'uta', 'connector'] as const) {
@@ -50,7 +41,7 @@ export function readPortsFile(home: string): Partial<Record<PortNames, number>> 
 }
 
 export function readMcpConfigFile(home: string): { enabled: boolean; port?: number } {
-  const file = readObject(home, 'mcp.json', '{"enabled":false,"port":47332}');
+  const file = readObject(home, 'mcp.json');
   if (file === undefined) return { enabled: false };
   const enabled = file.members['enabled'] === true;
   return Object.hasOwn(file.members, 'port') ? { enabled, port: parsePort(file.members['port'], `${file.path} ("port")`) } : { enabled };
