@@ -28,7 +28,10 @@ export interface ConnectorRouteOptions {
   /** Where the connector service listens, and which home it must be of. */
   address: { baseUrl: string; project: string };
   bridge: Pick<InboxConnectorBridge, 'health'>;
-  service: Pick<WorkspaceService, 'connectorDesk' | 'createConnectorDesk' | 'updateConnectorDesk' | 'disableConnectorDesk'>;
+  service: Pick<
+    WorkspaceService,
+    'connectorDesk' | 'connectorDeskTrouble' | 'createConnectorDesk' | 'updateConnectorDesk' | 'disableConnectorDesk'
+  >;
 }
 
 const callLimitMs = 10_000;
@@ -94,7 +97,11 @@ export function createConnectorRoutes({ home, address, bridge, service }: Connec
       if (isSuccess(answer)) return c.json({ ok: true, scope: 'adapter', adapterId });
       throw refusal(503, 'adapter_reconnect_failed', reasonIn(answer) ?? `Connector Service reconnect failed: ${answer.status}`);
     })
-    .get('/:id/desk', async (c) => c.json({ desk: shownDesk(await service.connectorDesk(c.req.param('id'))) }))
+    .get('/:id/desk', async (c) => {
+      const { id } = c.req.param();
+      const [desk, trouble] = await Promise.all([service.connectorDesk(id), service.connectorDeskTrouble(id)]);
+      return c.json({ desk: shownDesk(desk), ...(trouble !== undefined && { trouble }) });
+    })
     .post('/:id/desk', async (c) => {
       const id = c.req.param('id');
       const { wsId } = await safeJson(c);

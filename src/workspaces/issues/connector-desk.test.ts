@@ -59,5 +59,9 @@ test('of copied desks the first counts', async () => {
 
 test('a file that cannot be read keeps the name of a desk', async () => {
   await using home = await workspaces({ [`a/.nerith/issues/${desk}.md`]: 'mine' });
-  expect(await home.create(0)).toEqual({ ok: false, reason: 'invalid', error: `issue ${desk} already exists` });
+  expect(await home.create(0)).toEqual({
+    ok: false,
+    reason: 'invalid',
+    error: expect.stringMatching(`^issue ${desk} already exists: .*cannot be read: missing YAML`),
+  });
 });

@@ -2,7 +2,8 @@
 import type { IssueWhen } from '../../core/schedule.ts';
 import { createIssue, updateIssueFields, type CreatedIssue, type UpdatedIssue } from './issue-changes.ts';
 import { isConnectorDeskIssue, type IssueRecord } from './issue-document.ts';
-import { deskOrder, readWorkspaceIssues, type WorkspaceIssues } from './workspace-issues.ts';
+import { readIssueComments } from './issue-comments.ts';
+import { deskOrder, ISSUES_DIR_REL, readWorkspaceIssues, type WorkspaceIssues } from './workspace-issues.ts';
 
 export const CONNECTOR_DESK_DEFAULT_WHEN = { kind: 'every', every: '4h' } as const satisfies IssueWhen;
 /** How often the owner may have a desk woken. */
@@ -53,6 +54,23 @@ export function extraConnectorDeskKeys(sorted: readonly ConnectorDesk[]): Set<st
   return new Set(extra.map(({ wsId, issue }) => `${wsId}:${issue.id}`));
 }
 
+/** Why an agent cannot read what the owner writes in a connector's chat; undefined while it can, and where there is no chat. */
+export async function connectorDeskTrouble(workspaces: readonly Workspace[], connectorId: string): Promise<string | undefined> {
+  const [desk] = await findConnectorDesks(workspaces, connectorId);
+  if (desk !== undefined) {
+    const dir = workspaces.find(({ id }) => id === desk.wsId)?.dir ?? '';
+    const thread = await readIssueComments(dir, desk.issue.id);
+    return thread.ok ? undefined : `${dir}/${ISSUES_DIR_REL}/${desk.issue.id}.comments.json cannot be read: ${thread.error}`;
+  }
+  const id = connectorDeskIssueId(connectorId);
+  const troubles = workspaces.map(async ({ dir }) => {
+    const read = await readWorkspaceIssues(dir);
+    const broken = read.ok ? read.invalid.find((file) => file.id === id) : undefined;
+    return broken && `${dir}/${ISSUES_DIR_REL}/${id}.md cannot be read: ${broken.error}`;
+  });
+  return (await Promise.all(troubles)).find((trouble) => trouble !== undefined);
+}
+
 /** Makes a connector's desk, or turns the one back on that was turned off in this workspace. Its callers take turns. */
 export async function createConnectorDesk({
   connectorId,
@@ -100,7 +118,9 @@ export async function createConnectorDesk({
     },
     permitted,
   );
-  return created.ok || created.reason === 'invalid' ? created : { ok: false, reason: 'invalid', error: `issue ${id} already exists` };
+  if (created.ok || created.reason === 'invalid') return created;
+  const trouble = await connectorDeskTrouble([workspace], connectorId);
+  return { ok: false, reason: 'invalid', error: [`issue ${id} already exists`, trouble].filter(Boolean).join(': ') };
 }
 
 export async function updateConnectorDesk(

@@ -1,5 +1,5 @@
 // What the owner types in a connector's chat becomes a comment at that connector's desk, and the desk's agent answers it.
-import { createHash, randomUUID } from 'node:crypto';
+import { hash, randomUUID } from 'node:crypto';
 import type { Clock } from '@corvask/base/clock.ts';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { builtinConnectorHasCapability } from '@corvask/connector-protocol/connector-catalogue.ts';
@@ -12,7 +12,7 @@ import type { WorkspaceConversationControl } from '../conversation-control.ts';
 import type { HeadlessTaskRegistry } from '../headless/task-registry.ts';
 import type { WorkspaceRegistry } from '../lifecycle/workspace-registry.ts';
 import { dispatchIssueCommentReply } from './comment-reply.ts';
-import { findConnectorDesks, type ConnectorDesk } from './connector-desk.ts';
+import { connectorDeskTrouble, findConnectorDesks, type ConnectorDesk } from './connector-desk.ts';
 import { readStoredIssue } from './issue-file.ts';
 import { appendIssueComment, readIssueComments, updateIssueCommentDelivery } from './issue-comments.ts';
 import type { IssueComment } from './issue-thread.ts';
@@ -58,8 +58,8 @@ export function startDeskInbound(options: DeskInboundOptions) {
    */
   const held = new Map<string, { claimId: string; until: number; message: QueuedOwnerMessage }>();
   const lastDesks = new Map<string, LiveDesk>();
-  /** Why a connector's messages are not taken, so that it is told once. */
-  const refusals = new Map<string, string>();
+  /** Why a connector's messages are not taken, and whether its owner knows. */
+  const refusals = new Map<string, { reason: string; isTold: boolean }>();
 
   const isBusy = (desk: LiveDesk): boolean => {
     const issue = { workspaceId: desk.wsId, issueId: desk.issue.id };
@@ -90,11 +90,15 @@ export function startDeskInbound(options: DeskInboundOptions) {
     const last = lastDesks.get(connectorId);
     if (last !== undefined && isBusy(last) && (await isLive(last))) return { done: [] }; // without a look at all the others
     const desk = await findLiveDesk(connectorId);
+    if (desk === undefined) {
+      const trouble = await connectorDeskTrouble(registry.list(), connectorId);
+      if (trouble !== undefined) throw new Error(trouble);
+    }
     if (desk === undefined || isBusy(desk)) return { done: [] };
     lastDesks.set(connectorId, desk);
 
     const thread = await readIssueComments(desk.dir, desk.issue.id);
-    if (!thread.ok) throw new Error(thread.error);
+    if (!thread.ok) throw new Error((await connectorDeskTrouble(registry.list(), connectorId)) ?? thread.error);
     const commentOf = ({ queueId }: QueuedOwnerMessage) => thread.comments.find(({ queueIds }) => queueIds?.includes(queueId));
     const {
       done = [],
@@ -127,6 +131,30 @@ export function startDeskInbound(options: DeskInboundOptions) {
     return saved.comment;
   }
 
+  /** A file may only be half saved, so the owner hears of what holds at a second look. */
+  function refuse(connectorId: string, reason: string, [first]: readonly QueuedOwnerMessage[]): void {
+    const known = refusals.get(connectorId);
+    if (known?.reason !== reason) {
+      log.warn('desk_inbound.refused', { connectorId, reason });
+      refusals.set(connectorId, { reason, isTold: false });
+    } else if (!known.isTold) {
+      known.isTold = true;
+      const about = `${first?.queueId}-${hash('sha256', reason).slice(0, 8)}`;
+      void tellFailure(connectorId, about, `Your message waits, and no Agent has read it: ${reason}`);
+    }
+  }
+
+  const tellFailure = (adapterId: string, conversationId: string, text: string): Promise<unknown> =>
+    connector
+      .sendOwnerMessage({
+        id: `desk-failed-${conversationId}`,
+        adapterId,
+        conversationId,
+        phase: 'failed',
+        text: text.slice(0, OWNER_CHAT_TEXT_MAX),
+      })
+      .catch(() => undefined);
+
   /** Gives whether the messages are settled. */
   async function ask({ desk, comment }: NonNullable<Taken['asked']>): Promise<boolean> {
     const { wsId: workspaceId, connectorId, dir, issue } = desk;
@@ -140,15 +168,7 @@ export function startDeskInbound(options: DeskInboundOptions) {
       }
       if (reply.status === 'scheduled') return true;
       const reason = reply.status === 'failed' ? reply.delivery.error : 'No Agent reply was scheduled for this message.';
-      await connector
-        .sendOwnerMessage({
-          id: `desk-failed-${comment.id}`,
-          adapterId: connectorId,
-          conversationId: comment.id,
-          phase: 'failed',
-          text: `Brivora could not start the Agent: ${reason}`.slice(0, OWNER_CHAT_TEXT_MAX),
-        })
-        .catch(() => undefined);
+      await tellFailure(connectorId, comment.id, `Brivora could not start the Agent: ${reason}`);
       return true;
     } finally {
       asking.delete(keyOf(desk));
@@ -194,9 +214,7 @@ export function startDeskInbound(options: DeskInboundOptions) {
           return result;
         },
         (error: unknown): Taken => {
-          const reason = errorMessage(error);
-          if (refusals.get(connectorId) !== reason) log.warn('desk_inbound.refused', { connectorId, reason });
-          refusals.set(connectorId, reason);
+          refuse(connectorId, errorMessage(error), open);
           return { done: [] };
         },
       );
@@ -234,7 +252,7 @@ function fittingBatch(messages: readonly QueuedOwnerMessage[]): QueuedOwnerMessa
 function batchId(batch: readonly QueuedOwnerMessage[]): string {
   const events = batch.map(({ eventId }) => eventId);
   if (events.includes(undefined)) return randomUUID();
-  return createHash('sha256').update(events.join('\0')).digest('hex').slice(0, 24);
+  return hash('sha256', events.join('\0')).slice(0, 24);
 }
 
 /** Several messages are quoted one after another. */

@@ -2,6 +2,7 @@ import { WriteQueue } from '@corvask/base/write-queue.ts';
 import { builtinConnector, builtinConnectorHasCapability } from '@corvask/connector-protocol/connector-catalogue.ts';
 import type { IssueWhen } from '#src/core/schedule.ts';
 import {
+  connectorDeskTrouble,
   createConnectorDesk,
   disableConnectorDesk,
   findConnectorDesks,
@@ -31,6 +32,7 @@ export function createConnectorDesks({ registry }: { registry: Pick<WorkspaceReg
 
   return {
     connectorDesk,
+    connectorDeskTrouble: (connectorId: string) => connectorDeskTrouble(registry.list(), connectorId),
 
     createConnectorDesk: (connectorId: string, wsId: string): Promise<ConnectorDesk> =>
       changes.run(async () => {

@@ -229,7 +229,10 @@ interface ShownDesk {
 
 /** The workspace whose agent answers in the chat. */
 function Desk({ path }: { path: string }) {
-  const desk = useQuery({ queryKey: ['connectors', path, 'desk'], queryFn: () => get<{ desk: ShownDesk | null }>(`${path}/desk`) });
+  const desk = useQuery({
+    queryKey: ['connectors', path, 'desk'],
+    queryFn: () => get<{ desk: ShownDesk | null; trouble?: string }>(`${path}/desk`),
+  });
   const groups = useSessionGroups();
   const create = useAction((wsId: string) => post(`${path}/desk`, { wsId }), ['connectors', 'issues']);
   const stop = async () => {
@@ -238,8 +241,10 @@ function Desk({ path }: { path: string }) {
   };
   return (
     <Answer of={desk}>
-      {({ desk: known }) =>
-        known ? (
+      {({ desk: known, trouble }) =>
+        trouble !== undefined ? (
+          <p role="alert">Nobody reads what you write there. {trouble}</p>
+        ) : known ? (
           <p>
             An agent answers there: <a href={issueHref(known.wsId, known.issue.id)}>{known.issue.title}</a>.{' '}
             <Action run={stop} refresh={['connectors', 'issues']}>
