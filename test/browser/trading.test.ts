@@ -50,6 +50,9 @@ browserTest('the owner opens a paper account, trades in it, and finds everything
   await question.getByRole('button', { name: 'Done' }).click();
   await page.getByText('No positions.').waitFor();
   await page.getByText('No order waits at the broker.').waitFor();
+  const [left] = ((await owner.system.post(`${wallet}/place-order`, exit)).body as { submitted: { orderId: string }[] }).submitted;
+  await page.getByText('sells more than you hold').waitFor();
+  await owner.system.post(`${wallet}/cancel-order`, { orderId: left?.orderId, message: 'Nothing to end' });
   await page.getByRole('link', { name: 'All accounts' }).click();
   await page.getByRole('link', { name: 'Practice' }).waitFor();
   await pictured(page, 'trading');

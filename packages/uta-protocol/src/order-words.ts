@@ -167,7 +167,7 @@ export function outcomeWords(result: Outcome, { number, price }: NumberFormats =
     case 'unknown':
       break;
   }
-  return 'outcome unknown: it may have been carried out, and is looked up';
+  return 'outcome unknown: it may have been carried out, so look at the broker before it is placed again';
 }
 
 function concerned(orderId: string, order: WordedOrder | undefined, formats: NumberFormats) {

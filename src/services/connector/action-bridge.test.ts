@@ -131,7 +131,7 @@ test('he is told of what was refused, what nobody knows yet, and what the broker
     { success: false, status: 'unknown', error: 'lost' },
   ];
   it.trading.push = async (hash) => ({ hash, submitted, rejected }) as never;
-  const counts = '1 submitted, 1 rejected, 1 with an unknown outcome: it is looked up, and nothing is sent twice';
+  const counts = '1 submitted, 1 rejected, 1 with an unknown outcome: look at the broker before you place it again';
   expect(await it.decide('push')).toMatchObject(result('pushed', `Pushed Paper account · h1 · ${counts} · Too soon · Order 9 still waits`));
 });
 

@@ -173,7 +173,7 @@ function pushedOf(account: NamedAccount, hash: string, results: readonly JsonFor
   const counts = [
     `${results.length - refused.length - unknown.length} submitted`,
     refused.length > 0 && `${refused.length} rejected`,
-    unknown.length > 0 && `${unknown.length} with an unknown outcome: it is looked up, and nothing is sent twice`,
+    unknown.length > 0 && `${unknown.length} with an unknown outcome: look at the broker before you place it again`,
   ];
   const remarks = [
     ...refused.map(({ error = '' }) => reasonWords(error)),

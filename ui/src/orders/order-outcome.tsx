@@ -160,6 +160,6 @@ function told({ operation, words, status, result, row }: ToldOf): [icon: IconNam
     'unknown',
     'needs',
     'Nobody knows yet whether it was sent',
-    `The broker’s answer was lost. We look the order up, and send nothing twice. ${whole}`,
+    `The broker’s answer was lost. We look for the order for a day, and send nothing twice. Look at the broker before you place it again. ${whole}`,
   ];
 }

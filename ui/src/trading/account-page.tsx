@@ -1,3 +1,4 @@
+import { ordersOutliving, positionOf } from '@corvask/uta-protocol/holding.ts';
 import { orderInWords } from '@corvask/uta-protocol/order-words.ts';
 import { useState } from 'preact/hooks';
 import { Answer, Outline } from '../answer.tsx';
@@ -5,7 +6,7 @@ import { money, wordFormats } from '../format.ts';
 import { useLate } from '../late.ts';
 import { OrderCards } from '../orders/order-cards.tsx';
 import { OwnOrder } from '../orders/own-order.tsx';
-import { useWorkingOrders, useWorth } from '../orders/situation.ts';
+import { useWorkingOrders, useWorth, type ShownOrder } from '../orders/situation.ts';
 import { useAccounts, usePendingCommits, usePositions, type Account } from '../trading-queries.ts';
 import { AccountTitle } from './account-title.tsx';
 import { Change } from './change.tsx';
@@ -110,6 +111,12 @@ function Worth({ id }: { id: string }) {
 }
 
 function WorkingOrders({ id, cancel }: { id: string; cancel: (orderId: string) => void }) {
+  const { data: held } = usePositions(id);
+  const sellsTooMuch = (order: ShownOrder): boolean => {
+    const position = held && positionOf(held.positions, order.contract);
+    const rest = position?.side === 'long' ? position.quantity : '0';
+    return held !== undefined && ordersOutliving([order], { contract: order.contract, action: 'SELL', rest }).length > 0;
+  };
   return (
     <Answer of={useWorkingOrders(id)}>
       {({ orders }) =>
@@ -119,7 +126,10 @@ function WorkingOrders({ id, cancel }: { id: string; cancel: (orderId: string) =
           <ul class="list">
             {orders.map((order) => (
               <li key={order.orderId} class="row">
-                <span>{orderInWords(order, wordFormats())}</span>
+                <span>
+                  {orderInWords(order, wordFormats())}
+                  {sellsTooMuch(order) && <span class="needs"> · sells more than you hold</span>}
+                </span>
                 <button type="button" onClick={() => cancel(order.orderId)}>
                   Cancel
                 </button>
