@@ -2,9 +2,31 @@ interface Emulator {
   readonly cols: number;
   readonly rows: number;
 }
-/** Its parser, which it keeps to itself. */
+/** Its parser and its lines, which it keeps to itself. */
 interface EmulatorCore {
+  buffer: { lines: { get(index: number): object | undefined } };
   registerCsiHandler(id: { final: string }, handler: (sequence: { params: Int32Array }) => boolean): void;
+}
+
+interface Line {
+  /** The cells that hold more than one character. */
+  _combined: Record<number, string>;
+  addCodepointToCell: (this: Line, cell: number, ...character: unknown[]) => void;
+}
+
+/** No letter of any language has so many accents. */
+const MOST_COMBINED = 32;
+const limitedLines = new WeakSet<Line>();
+
+/** All accents of a letter go to its cell, which else grows until there is no memory left. */
+function limitCombining({ buffer }: EmulatorCore): void {
+  const lines = Object.getPrototypeOf(buffer.lines.get(0)) as Line;
+  if (limitedLines.has(lines)) return;
+  limitedLines.add(lines);
+  const add = lines.addCodepointToCell;
+  lines.addCodepointToCell = function addUpTo(this: Line, cell, ...character) {
+    if ((this['_combined'][cell]?.length ?? 0) < MOST_COMBINED) add.call(this, cell, ...character);
+  };
 }
 
 /**
@@ -24,4 +46,5 @@ export function limitRepetition(terminal: Emulator): void {
   limit('LMST^', () => terminal.rows);
   limit('IZ', () => terminal.cols);
   limit('b', () => terminal.rows * terminal.cols);
+  limitCombining(core);
 }

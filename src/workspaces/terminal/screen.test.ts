@@ -87,4 +87,6 @@ test('endless repetitions end', () => {
   for (const final of 'ILMSTZ^b@PX') screen.write(Buffer.from(`x\x1b[2147483647${final}`));
   screen.write(Buffer.from('\x1b[2J\x1b[Hend'));
   expect(screen.draw()).toContain('end');
+  screen.write(Buffer.from(`e${'\u0301'.repeat(100_000)}`));
+  expect(screen.draw().length).toBeLessThan(1000);
 }, 20_000);
