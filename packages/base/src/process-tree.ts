@@ -1,5 +1,5 @@
 import { execFile } from 'node:child_process';
-import { readdirSync } from 'node:fs';
+import { readdirSync, readFileSync } from 'node:fs';
 import { setTimeout as delay } from 'node:timers/promises';
 import { promisify } from 'node:util';
 import { errorCode } from './error-code.ts';
@@ -14,6 +14,8 @@ export interface TerminateOptions {
   forceMs?: number;
   /** Start times of the processes found so far. Give the same map again and a second try also ends what lost its parent. */
   found?: Map<number, number>;
+  /** A variable that the process was given and its children inherit, as "NAME=value". On Linux it also finds those that left its session. */
+  mark?: string;
 }
 
 /**
@@ -21,19 +23,21 @@ export interface TerminateOptions {
  * process group or session, so start it detached. Settles when all are gone, and throws when one cannot be ended.
  */
 export async function terminateProcessTree(pid: number, options: TerminateOptions = {}): Promise<void> {
-  const { graceMs = 5000, forceMs = 5000, found = new Map<number, number>() } = options;
+  const { graceMs = 5000, forceMs = 5000, found = new Map<number, number>(), mark } = options;
   const end = process.platform === 'win32' ? endOnWindows : endHere;
-  if (await end(pid, found, 'SIGTERM', graceMs)) return;
-  if (await end(pid, found, 'SIGKILL', forceMs)) return;
+  if (await end(pid, { found, mark }, 'SIGTERM', graceMs)) return;
+  if (await end(pid, { found, mark }, 'SIGKILL', forceMs)) return;
   throw new Error(`Process ${pid} or one of its children is still running after it was killed`);
 }
 
+type Tree = Required<Pick<TerminateOptions, 'found'>> & { mark: string | undefined };
+
 /** Signals the tree, with what joins it meanwhile, and tells whether it is gone within `patience`. */
-async function endHere(root: number, found: Map<number, number>, signal: NodeJS.Signals, patience: number): Promise<boolean> {
+async function endHere(root: number, { found, mark }: Tree, signal: NodeJS.Signals, patience: number): Promise<boolean> {
   const deadline = performance.now() + patience;
   const signalled = new Set<number>();
   for (let pause = 5; ; pause = Math.min(pause * 2, 100)) {
-    await findTree(root, found);
+    await findTree(root, { found, mark });
     const running = alive(found);
     if (running.length === 0) return true;
     for (const pid of running) {
@@ -51,7 +55,7 @@ async function endHere(root: number, found: Map<number, number>, signal: NodeJS.
   }
 }
 
-async function endOnWindows(root: number, _found: unknown, signal: NodeJS.Signals, patience: number): Promise<boolean> {
+async function endOnWindows(root: number, _tree: Tree, signal: NodeJS.Signals, patience: number): Promise<boolean> {
   if (!pidExists(root)) return true;
   const deadline = performance.now() + patience;
   const force = signal === 'SIGKILL' ? ['/F'] : [];
@@ -74,14 +78,15 @@ interface ListedProcess {
   session?: number;
 }
 
-async function findTree(root: number, found: Map<number, number>): Promise<void> {
+async function findTree(root: number, { found, mark }: Tree): Promise<void> {
   const rootStartedAt = processStartedAt(root);
   const known = found.get(root);
   // The id may belong to another process by now; that one's group is none of ours.
   const ours = known === undefined || rootStartedAt === undefined || known === rootStartedAt;
   const tree = new Set(alive(found));
   if (ours) tree.add(root);
-  const belongs = ({ parent, group, session }: ListedProcess) => tree.has(parent) || (ours && (group === root || session === root));
+  const belongs = ({ pid, parent, group, session }: ListedProcess) =>
+    tree.has(parent) || (ours && (group === root || session === root)) || (mark !== undefined && hasVariable(pid, mark));
 
   const listed = await listProcesses();
   for (let grown = true; grown;) {
@@ -95,6 +100,14 @@ async function findTree(root: number, found: Map<number, number>): Promise<void>
   for (const pid of tree) {
     const startedAt = found.has(pid) ? undefined : processStartedAt(pid);
     if (startedAt !== undefined) found.set(pid, startedAt);
+  }
+}
+
+function hasVariable(pid: number, variable: string): boolean {
+  try {
+    return readFileSync(`/proc/${pid}/environ`, 'utf8').split('\0').includes(variable);
+  } catch {
+    return false; // it is gone, or somebody else's
   }
 }
 

@@ -15,7 +15,7 @@ test.for([
   ['fails.sh', '#!/bin/sh\necho no >&2\nexit 3', { ok: false, stderr: 'no\n', exitCode: 3 }],
   ['dies.sh', '#!/bin/sh\nkill -9 $$', { ok: false, exitCode: null }],
   ['not executable', 'echo', { ok: false, exitCode: null, errorCode: 'EACCES' }],
-  // One leaves a child with the output open in its process group, the other one out of everybody's sight.
+  // Both leave a child with the output open, one in its process group and one in a session of its own.
   ['child.sh', '#!/bin/sh\nsleep 600 &\necho done', { ok: true, stdout: 'done\n' }],
   ['daemon.sh', '#!/bin/sh\n(setsid sleep 7 &)\necho done', { ok: true, stdout: 'done\n' }],
   [
@@ -30,8 +30,12 @@ test.for([
   expect(await runBootstrapScript({ script: home.path(name), args: ['tag', 'dir'], env, timeoutMs })).toMatchObject(expected);
 });
 
-test('what a script has started ends with it, before anybody cleans up', async () => {
-  await using home = await tempHome({ 'clone.sh': '#!/bin/sh\nsleep 600 >/dev/null 2>&1 &\necho $! > "$1"\nexit 1' });
+test.for([
+  ['in its own session', 'sleep 600 >/dev/null 2>&1 &\necho $! > "$1"'],
+  ['in another one', `(setsid sh -c 'trap "" TERM; echo $$ > "$0"; sleep 600' "$1" &)\nwhile ! [ -s "$1" ]; do sleep 0.01; done`],
+])('what a script has started %s ends with it, before anybody cleans up', async ([where, starts]) => {
+  if (where === 'in another one' && process.platform !== 'linux') return;
+  await using home = await tempHome({ 'clone.sh': `#!/bin/sh\n${starts}\nexit 1` });
   await chmod(home.path('clone.sh'), 0o755);
   await runBootstrapScript({ script: home.path('clone.sh'), args: [home.path('pid')], env, timeoutMs: 60_000 });
   expect(processStartedAt(Number(await readFile(home.path('pid'), 'utf8')))).toBeUndefined();

@@ -1,4 +1,5 @@
 // Runs the script of a template that makes a workspace's directory.
+import { randomUUID } from 'node:crypto';
 import { isSea } from 'node:sea';
 import { setTimeout as delay } from 'node:timers/promises';
 import { errorCode, errorMessage } from '@corvask/base/error-code.ts';
@@ -51,6 +52,8 @@ export async function runBootstrapScript({ script, args, env, timeoutMs }: Boots
   const windowsShell = shellScript && process.platform === 'win32';
   const output: Record<'stdout' | 'stderr', Buffer[]> = { stdout: [], stderr: [] };
   const text = (name: 'stdout' | 'stderr') => Buffer.concat(output[name]).toString();
+  const run = randomUUID();
+  const given = { ...env, BRIVORA_BOOTSTRAP_RUN: run };
   try {
     const { command, args: all } = shellScript
       ? windowsShell
@@ -58,7 +61,7 @@ export async function runBootstrapScript({ script, args, env, timeoutMs }: Boots
         : { command: script, args }
       : bootstrapInvocation(script, args);
     const child = spawnChild(command, all, {
-      env: shellScript ? env : { ...env, ELECTRON_RUN_AS_NODE: '1' },
+      env: shellScript ? given : { ...given, ELECTRON_RUN_AS_NODE: '1' },
       stdio: ['ignore', 'pipe', 'pipe'],
       detached: process.platform !== 'win32',
     });
@@ -72,7 +75,7 @@ export async function runBootstrapScript({ script, args, env, timeoutMs }: Boots
     const closed = new Promise<void>((done) => child.once('close', () => done()));
     const exited = new Promise<number | null>((done, fail) => child.once('exit', done).once('error', fail));
     if (child.pid === undefined) await exited; // throws the reason
-    const stop = sessionProcessStop(child.pid ?? 0, GRACE_MS);
+    const stop = sessionProcessStop(child.pid ?? 0, GRACE_MS, `BRIVORA_BOOTSTRAP_RUN=${run}`);
     let timedOut = false;
     const timer = setTimeout(() => {
       timedOut = true;

@@ -24,13 +24,13 @@ export async function endRest(stop: () => Promise<void>): Promise<void> {
  * Gives the way to end a process with all that it started; to be asked for while the process runs, so that its id still
  * stands for it later. Calls at once share one attempt, and a later one also ends what outlived its parent.
  */
-export function sessionProcessStop(pid: number, graceMs = 5000): () => Promise<void> {
+export function sessionProcessStop(pid: number, graceMs = 5000, mark?: string): () => Promise<void> {
   const found = new Map<number, number>();
   // 0 is no process's start time: what has the id of one that is already gone is not ours.
   if (process.platform !== 'win32') found.set(pid, processStartedAt(pid) ?? 0);
   let running: Promise<void> | undefined;
   return () => {
-    running ??= terminateProcessTree(pid, { graceMs, found }).finally(() => {
+    running ??= terminateProcessTree(pid, { graceMs, found, ...(mark !== undefined && { mark }) }).finally(() => {
       running = undefined;
     });
     return running;
