@@ -1,54 +1,89 @@
-// Runs one command with the project's own Node and tools first on PATH, installing them when they are missing or
-// older than the lockfile. Plain JavaScript: it must start under whatever Node the machine has.
+// Runs one command with the project's own Node and tools first on PATH, installing them when they are missing or older than the
+// lockfile. Plain JavaScript, and nothing newer than Node 12 reads: it must start under whatever Node the machine has.
 import { spawn, spawnSync } from 'node:child_process';
-import { readFileSync, writeFileSync } from 'node:fs';
+import { copyFileSync, existsSync, mkdirSync, readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { createHash } from 'node:crypto';
-import { delimiter, join } from 'node:path';
+import { delimiter, dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 
 const parent = process.ppid;
 const root = fileURLToPath(new URL('..', import.meta.url));
-const bin = join(root, 'node_modules', '.bin');
-const stampFile = join(root, 'node_modules', '.installed-lock');
-const env = { ...process.env };
-const pathName = Object.keys(env).find((name) => name.toUpperCase() === 'PATH') ?? 'PATH';
-env[pathName] = [bin, env[pathName] ?? ''].join(delimiter);
+const modules = join(root, 'node_modules');
 const windows = process.platform === 'win32';
+const env = Object.assign({}, process.env);
+const pathName = Object.keys(env).find((name) => name.toUpperCase() === 'PATH') || 'PATH';
+const givenPath = env[pathName] || '';
+const withTools = (directory) => Object.assign({}, env, { [pathName]: [join(directory, '.bin'), givenPath].join(delimiter) });
 // A start takes less when its sources were compiled before.
-env.NODE_COMPILE_CACHE ??= join(root, '.cache', 'compiled');
+env.NODE_COMPILE_CACHE = env.NODE_COMPILE_CACHE || join(root, '.cache', 'compiled');
 
 const wanted = createHash('sha256')
   .update(readFileSync(join(root, 'package-lock.json')))
   .digest('hex');
 const installed = () => {
   try {
-    return readFileSync(stampFile, 'utf8') === wanted;
+    return readFileSync(join(modules, '.installed-lock'), 'utf8') === wanted;
   } catch {
     return false;
   }
 };
 
+const fail = (message, status) => {
+  process.stderr.write(`${message}\n`);
+  process.exit(status || 1);
+};
+
+/** Beside what is there, and put in its place when it is whole: without a network, what worked goes on working. */
 function install() {
-  process.stderr.write('Installing the packages named in package-lock.json ...\n');
+  process.stderr.write('Installing the packages named in package-lock.json. The first time, this takes about half a minute ...\n');
+  const place = join(root, '.cache', `install-${process.pid}`);
+  const files = ['package.json', 'package-lock.json'];
+  const packages = existsSync(join(root, 'packages')) ? readdirSync(join(root, 'packages')) : [];
+  files.push(...packages.map((name) => join('packages', name, 'package.json')).filter((file) => existsSync(join(root, file))));
+  for (const file of files) {
+    mkdirSync(dirname(join(place, file)), { recursive: true });
+    copyFileSync(join(root, file), join(place, file));
+  }
+  const made = join(place, 'node_modules');
   // npm leaves out optional packages that its Node is too old for; the second time it runs on the one that came with the first.
   for (const task of [['ci'], ['install', '--no-save']]) {
-    const { status } = spawnSync('npm', [...task, '--no-audit', '--no-fund', '--loglevel=error'], {
-      cwd: root,
-      env,
+    const quickly = ['--fetch-retries=1', '--fetch-retry-mintimeout=2000', '--fetch-timeout=60000'];
+    const { status } = spawnSync('npm', [...task, ...quickly, '--no-audit', '--no-fund', '--loglevel=error'], {
+      cwd: place,
+      env: withTools(made),
       stdio: ['ignore', 2, 2],
       shell: windows,
     });
     if (status === 0) continue;
-    process.stderr.write('The packages could not be installed; see the messages above.\n');
-    process.exit(status ?? 1);
+    remove(place);
+    const older = existsSync(modules) ? ' Those of the version before are still there: go back to it, or' : ' Please';
+    fail(
+      `The packages could not be installed; see the messages above.${older} try again once the package registry can be reached.`,
+      status,
+    );
   }
-  writeFileSync(stampFile, wanted);
+  writeFileSync(join(made, '.installed-lock'), wanted);
+  if (existsSync(modules)) renameSync(modules, join(place, 'before'));
+  renameSync(made, modules);
+  remove(place);
+}
+
+/** By a process of its own, since some 40,000 files take a while. */
+function remove(place) {
+  const script = `const fs = require('fs'); (fs.rmSync || fs.rmdirSync)(process.argv[1], { recursive: true, force: true })`;
+  spawn(process.execPath, ['-e', script, place], { detached: true, stdio: 'ignore' }).unref();
 }
 
 if (!installed()) install();
 
+// Where no Node came with the packages, it is the machine's own.
+const needed = 24;
+if (!existsSync(join(modules, '.bin', windows ? 'node.cmd' : 'node')) && Number(process.version.slice(1).split('.')[0]) < needed) {
+  fail(`Brivora needs Node ${needed} or newer, and this is ${process.version}. Install it from https://nodejs.org and try again.`);
+}
+
 const [command, ...args] = process.argv.slice(2);
-const child = spawn(command, args, { cwd: process.cwd(), env, stdio: 'inherit', shell: windows });
+const child = spawn(command, args, { cwd: process.cwd(), env: withTools(modules), stdio: 'inherit', shell: windows });
 // The terminal sends Ctrl-C to the whole group; a signal sent to this process alone is passed on.
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) {
   process.on(signal, () => {
@@ -61,8 +96,5 @@ if (env.npm_lifecycle_event !== undefined) {
     if (process.ppid !== parent) child.kill('SIGTERM');
   }, 500).unref();
 }
-child.on('error', (error) => {
-  process.stderr.write(`${command} could not be started: ${error.message}\n`);
-  process.exit(127);
-});
-child.on('exit', (code, signal) => process.exit(code ?? (signal ? 1 : 0)));
+child.on('error', (error) => fail(`${command} could not be started: ${error.message}`, 127));
+child.on('exit', (code, signal) => process.exit(code === null ? (signal ? 1 : 0) : code));
