@@ -81,7 +81,7 @@ async function record(
   input = '',
 ): Promise<string> {
   // The answer names the commit itself; an agent may have made another one by the time we asked for the newest.
-  const args = ['-c', 'core.abbrev=no', 'commit', '--cleanup=whitespace', '--no-status', '-m', message, ...options];
+  const args = ['-c', 'core.abbrev=40', 'commit', '--cleanup=whitespace', '--no-status', '-m', message, ...options];
   const answer = await git.run(args, workspace, {
     env: committer(name),
     input,

@@ -54,6 +54,8 @@ export function keepToOwnPages({ webContents }: BrowserWindow, isOwnPage: (addre
     event.preventDefault();
     openOutside(event.url);
   };
+  // A page in a frame may ask to be kept open. The window is the owner's.
+  webContents.on('will-prevent-unload', (event) => event.preventDefault());
   webContents.on('will-navigate', guard);
   webContents.on('will-redirect', guard);
   webContents.setWindowOpenHandler(({ url }) => {

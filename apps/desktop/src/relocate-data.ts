@@ -1,5 +1,5 @@
 // Older installations kept the owner's data beside the window's own profile. It moves into the home once.
-import { cp, mkdir, rename, rm, writeFile } from 'node:fs/promises';
+import { constants, copyFile, cp, mkdir, rename, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { fileExists, syncTree } from '@corvask/base/atomic-file.ts';
 import { errorCode } from '@corvask/base/error-code.ts';
@@ -12,6 +12,10 @@ export async function relocateLegacyData(legacyRoot: string, newRoot: string): P
   const copy = join(newRoot, '.data.relocating');
   await mkdir(newRoot, { recursive: true, mode: 0o700 });
   await rm(copy, { recursive: true, force: true });
+  // What is sealed in the data opens with the key that lay beside it.
+  await copyFile(join(legacyRoot, 'sealing.key'), join(newRoot, 'sealing.key'), constants.COPYFILE_EXCL).catch((error: unknown) => {
+    if (!['ENOENT', 'EEXIST'].includes(errorCode(error) ?? '')) throw error;
+  });
   try {
     await rename(legacy, target);
   } catch (error) {

@@ -15,8 +15,10 @@ test('the newest machines keep their ports, whatever lies in the file', async ()
   await rememberRemotePort(file, target('a'), 70_000);
   expect(await readRememberedRemotePort(file, target('a'))).toBeNull();
   expect((await stat(file)).mode & 0o777).toBe(0o600);
-  await writeFile(file, JSON.stringify({ version: 2, targets: { x: 1 } }));
-  expect(await readRememberedRemotePort(file, target('m32'))).toBeNull();
-  await rememberRemotePort(file, target('b'), 2000);
-  expect(Object.values((JSON.parse(await readFile(file, 'utf8')) as { targets: object }).targets)).toMatchObject([{ localPort: 2000 }]);
+  for (const damaged of [JSON.stringify({ version: 2, targets: { x: 1 } }), '{"version":1,"targ']) {
+    await writeFile(file, damaged);
+    expect(await readRememberedRemotePort(file, target('m32'))).toBeNull();
+    await rememberRemotePort(file, target('b'), 2000);
+    expect(Object.values((JSON.parse(await readFile(file, 'utf8')) as { targets: object }).targets)).toMatchObject([{ localPort: 2000 }]);
+  }
 });

@@ -2,7 +2,7 @@
 import { createHash } from 'node:crypto';
 import { join } from 'node:path';
 import { isRecord } from '@corvask/base/is-record.ts';
-import { loadJsonFile, updateJson } from '@corvask/base/json-file.ts';
+import { exclusively, loadJsonFile, writeJson } from '@corvask/base/json-file.ts';
 import * as z from 'zod';
 
 const VERSION = 1 as const;
@@ -31,23 +31,20 @@ const keyOf = ({ destination, sshPort, remoteHome }: RemoteTarget): string =>
     .update(JSON.stringify([destination, sshPort ?? 22, remoteHome || '~/.brivora']))
     .digest('hex');
 
+/** Nothing in it is worth more than a bookmark, so a damaged file is replaced by the next change. */
+const readTargets = async (file: string) => fileSchema.parse(await loadJsonFile(file).catch(() => undefined));
+
 export async function readRememberedRemotePort(file: string, target: RemoteTarget): Promise<number | null> {
-  const stored = await loadJsonFile(file).catch(() => undefined);
-  const entry = fileSchema.parse(stored).targets[keyOf(target)];
+  const entry = (await readTargets(file)).targets[keyOf(target)];
   return isRecord(entry) && isPort(entry.localPort) ? entry.localPort : null;
 }
 
 export async function rememberRemotePort(file: string, target: RemoteTarget, localPort: number, now = new Date()): Promise<void> {
   if (!isPort(localPort)) return;
-  await updateJson(
-    file,
-    fileSchema,
-    { version: VERSION, targets: {} },
-    ({ targets }) => {
-      const all = Object.entries({ ...targets, [keyOf(target)]: { localPort, updatedAt: now.toISOString() } });
-      const newest = all.toSorted(([, a], [, b]) => Number(a.updatedAt < b.updatedAt) - Number(a.updatedAt > b.updatedAt));
-      return { version: VERSION, targets: Object.fromEntries(newest.slice(0, mostTargets)) };
-    },
-    { mode: 0o600 },
-  );
+  await exclusively(file, undefined, async () => {
+    const { targets } = await readTargets(file);
+    const all = Object.entries({ ...targets, [keyOf(target)]: { localPort, updatedAt: now.toISOString() } });
+    const newest = all.toSorted(([, a], [, b]) => Number(a.updatedAt < b.updatedAt) - Number(a.updatedAt > b.updatedAt));
+    await writeJson(file, { version: VERSION, targets: Object.fromEntries(newest.slice(0, mostTargets)) }, { mode: 0o600 });
+  });
 }

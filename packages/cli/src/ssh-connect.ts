@@ -163,7 +163,8 @@ export interface SshTunnelOptions extends SshConnectionOptions {
 
 const buildSshArgs = (options: SshTunnelOptions, thisEnd: string): string[] => [
   '-T',
-  ...['ExitOnForwardFailure=yes', 'RemoteCommand=none', 'PermitLocalCommand=no'].flatMap((option) => ['-o', option]),
+  // A forward of the owner's own may be taken by another session of his: only a missing answer ends the tunnel.
+  ...['ExitOnForwardFailure=no', 'RemoteCommand=none', 'PermitLocalCommand=no'].flatMap((option) => ['-o', option]),
   // A connection that the owner's other sessions share would go to the background, and keep the tunnel when this one ends.
   '-o',
   'ControlPath=none',

@@ -21,7 +21,8 @@ const settings = ['core.hooksPath=/dev/null', 'core.autocrlf=false', 'protocol.f
 const machineGit = (args) =>
   new Promise((done, fail) => {
     execFile('git', [...settings, ...args], { cwd: directory }, (error, stdout, stderr) => {
-      if (error && typeof error.code !== 'number') fail(error);
+      if (error && error.code === 'ENOENT') fail(new Error('git is missing. Install git 2.30 or newer, then press Retry.'));
+      else if (error && typeof error.code !== 'number') fail(error);
       else done({ exitCode: error ? error.code : 0, stdout, stderr });
     });
   });
