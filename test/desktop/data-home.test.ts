@@ -1,4 +1,4 @@
-import { mkdir } from 'node:fs/promises';
+import { mkdir, rename } from 'node:fs/promises';
 import { eventually } from '@corvask/testing/eventually.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test } from 'vitest';
@@ -30,4 +30,23 @@ test('an owner who goes over to a home in use is asked, and takes nothing over b
   await second.answer('Stop it and start this NerithProject');
   await eventually(async () => expect(await currentHome(second)).toBe(taken));
   expect(await other.ended).toMatchObject({ code: 0 });
+});
+
+test('a home that is moved away while the window is open is told, and nothing takes its place', async () => {
+  await using machine = await tempHome();
+  const mine = machine.path('mine');
+  await mkdir(mine);
+  await using first = await startDesktop({ root: machine.root, answers: ['Choose another folder', mine], hasBrowser: false });
+  await eventually(async () => expect(await currentHome(first)).toBe(mine));
+  await rename(mine, machine.path('moved'));
+  expect(await first.ended).toMatchObject({ code: 0 });
+  expect(first.output()).toContain('runtime ownership lost');
+
+  await mkdir(mine, { recursive: true }); // as a drive leaves the place where it was mounted
+  await using next = await startDesktop({ root: machine.root, hasBrowser: false });
+  await eventually(async () =>
+    expect(await next.run(({ system }) => system.boxes)).toMatchObject([{ title: 'Brivora data location is unavailable' }]),
+  );
+  await next.answer('Quit');
+  expect(await next.ended).toMatchObject({ code: 0 });
 });

@@ -61,6 +61,8 @@ test.for<[what: string, given: Start, home: string | null, boxes: string[]]>([
     [first],
   ],
   ['data of an older installation goes where it always went', { legacyDataPresent: true }, 'default', []],
+  ['an empty folder in its place is no home', { stored: { selectedHome: '~/other' }, answers: ['Quit'] }, null, [gone]],
+  ['nor is one with other files', { stored: { selectedHome: '~/photos' }, answers: ['Quit'] }, null, [gone]],
   ['a removed drive is told, and nothing made in its place', { stored: { selectedHome: '~/usb' }, answers: ['Quit'] }, null, [gone]],
   [
     'without the drive the usual place will do',

@@ -123,7 +123,10 @@ export async function resolveDesktopDataHome(options: DataHomeOptions): Promise<
   let isAnswered = false;
   if (preferences.selectedHome !== null) {
     try {
-      const { path: home } = await prepareDataHome(preferences.selectedHome);
+      const { path: home, contents } = await prepareDataHome(preferences.selectedHome);
+      // An unmounted drive leaves an empty folder, and a system that was just ending some of its last files.
+      if (contents !== 'brivora-home')
+        throw new Error('Nothing of Brivora lies there any more: it was moved, or its drive is not connected.');
       // After a relocation that failed it is remembered, and the data still waits.
       selection = { home, source: 'desktop-preference', selectedDefault: home === (await physicalPath(defaultHome)) };
     } catch (error) {

@@ -15,7 +15,9 @@ export const DATA_HOME_PREFERENCES_FILE = 'brivora-data-home.json';
 const MAX_RECENT_HOMES = 8;
 /** What file managers leave in every folder. */
 const IGNORED_EMPTY_DIRECTORY_ENTRIES = new Set(['.DS_Store', 'Thumbs.db', 'desktop.ini']);
-const BRIVORA_HOME_ENTRIES = ['provider-keys.json', 'sealing.key'];
+/** Made when the owner chooses a folder: without it, an empty one is not his home, but the place where that was. */
+const CHOSEN_MARK = '.brivora-home';
+const BRIVORA_HOME_ENTRIES = [CHOSEN_MARK, 'provider-keys.json', 'sealing.key'];
 const BRIVORA_HOME_MARKERS = [
   'data/config',
   'workspaces/workspaces.json',
@@ -112,6 +114,8 @@ export async function readDataHomePreferences(path: string): Promise<StoredDataH
 }
 
 export async function writeDataHomePreferences(path: string, preferences: DataHomePreferences): Promise<void> {
+  const { selectedHome } = preferences;
+  if (selectedHome !== null) await writeFile(join(selectedHome, CHOSEN_MARK), '', { flag: 'a', mode: 0o600 }).catch(() => undefined);
   await mkdir(dirname(path), { recursive: true, mode: 0o700 });
   await writeJson(path, parseDataHomePreferences(preferences), { mode: 0o600 });
 }

@@ -7,7 +7,7 @@ import { assertTradingMode } from '@corvask/guardian-runtime/trading-mode.ts';
 import { localSystem } from '@corvask/supervisor/local-system.ts';
 import { cacheDirectory } from '@corvask/supervisor/made-programs.ts';
 import { resolveManagedRuntimeEnv } from '@corvask/supervisor/managed-runtime-env.ts';
-import { app, session } from 'electron';
+import { app, dialog, session } from 'electron';
 import { startAcceptanceRuns } from './acceptance-runs.ts';
 import { ownAppImage } from './app-image.ts';
 import { createAppWindow, keepToOwnPages, reportPageTrouble, setApplicationMenu } from './app-window.ts';
@@ -78,7 +78,8 @@ export function desktopShell({ env, takeover }: DesktopOptions) {
       onOwnershipLost(error) {
         console.error('[guardian] runtime ownership lost:', error);
         diagnostics.write('guardian', `runtime ownership lost: ${errorDetails(error)}`);
-        void shutdown();
+        const why = 'It was moved, its drive was disconnected, or another Brivora has taken it over.';
+        void shutdown(undefined, () => dialog.showErrorBox('Brivora has lost its data location', `${home}\n\n${why}`));
       },
       onRuntimeExit(wasReady) {
         if (end.hasBegun() || running.connections?.isSeparated()) return;

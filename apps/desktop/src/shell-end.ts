@@ -31,13 +31,15 @@ export function shellEnd({ running, diagnostics }: { running: Running; diagnosti
     isComplete = true;
   }
 
-  async function shutdown(exitCode?: number): Promise<void> {
+  /** `lastWord` comes when nothing of this shell is at work any more. */
+  async function shutdown(exitCode?: number, lastWord?: () => void): Promise<void> {
     if (exitCode) process.exitCode = exitCode;
     if (hasBegun) return;
     try {
       await stopChildren();
     } finally {
       await releaseHome();
+      lastWord?.();
       const code = Number(process.exitCode ?? 0);
       console.log(`[guardian] shutdown complete → exit ${code}`);
       exitDesktopProcess(code, { appExit: (status) => app.exit(status), processExit: (status) => process.exit(status) });
