@@ -10,7 +10,7 @@ const controls = /[\u0000-\u0008\u000a-\u001f\u007f-\u009f]/g;
 /** Passes a child's output on line by line, each headed by the child's name, and puts the last ones into `last`. */
 export function prefixLines(
   from: Readable,
-  to: Writable,
+  to: Pick<Writable, 'write'>,
   prefix: string,
   { last = [], onLine }: { last?: string[]; onLine?: (line: string) => void } = {},
 ): void {

@@ -19,7 +19,7 @@ import { startServers } from './start-servers.ts';
 export const READY_TIMEOUT_MS = 30_000;
 
 /** How the owner's pages reach the runtime, and all that follows from it. */
-export interface WebWay extends Pick<ServerChildrenOptions, 'onRuntimeLine' | 'onRuntimeError' | 'onRuntimeMessage'> {
+export interface WebWay extends Pick<ServerChildrenOptions, 'output' | 'onRuntimeLine' | 'onRuntimeError' | 'onRuntimeMessage'> {
   transport: 'http' | 'ipc';
   /** What tells the servers of the system's proxy. */
   proxyEnv: () => Promise<Record<string, string>> | Record<string, string>;

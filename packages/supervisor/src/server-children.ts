@@ -1,5 +1,6 @@
 // What the servers of a home are started with, whoever supervises them.
 import { spawn, type ChildProcess } from 'node:child_process';
+import type { Writable } from 'node:stream';
 import { childEnvironment, type ServerName, type SharedEnvironment } from './server-environment.ts';
 import { prefixLines } from './line-prefix.ts';
 
@@ -7,6 +8,8 @@ export interface ServerChildrenOptions {
   programOf: (name: ServerName) => string;
   /** The same for all, but for what each one needs. */
   shared: SharedEnvironment;
+  /** Where all that the servers print goes, line by line; to this process's own two outputs without it. */
+  output?: Pick<Writable, 'write'>;
   /** Called with each line of the runtime's two outputs. */
   onRuntimeLine?: (line: string) => void;
   onRuntimeError?: (line: string) => void;
@@ -23,6 +26,7 @@ export interface ServerChildren {
 export function serverChildren({
   programOf,
   shared,
+  output,
   onRuntimeLine,
   onRuntimeError,
   onRuntimeMessage,
@@ -43,9 +47,12 @@ export function serverChildren({
     const prefix = `${name.padEnd(9)} | `;
     const isRuntime = name === 'nerith';
     const { stdout, stderr } = child;
-    if (stdout) prefixLines(stdout, process.stdout, prefix, { ...(isRuntime && onRuntimeLine && { onLine: onRuntimeLine }) });
+    if (stdout) prefixLines(stdout, output ?? process.stdout, prefix, { ...(isRuntime && onRuntimeLine && { onLine: onRuntimeLine }) });
     if (stderr) {
-      prefixLines(stderr, process.stderr, prefix, { last: last[name], ...(isRuntime && onRuntimeError && { onLine: onRuntimeError }) });
+      prefixLines(stderr, output ?? process.stderr, prefix, {
+        last: last[name],
+        ...(isRuntime && onRuntimeError && { onLine: onRuntimeError }),
+      });
     }
     if (hasChannel && onRuntimeMessage) child.on('message', onRuntimeMessage);
     return child;

@@ -16,6 +16,7 @@ import { assertTradingMode } from '@corvask/guardian-runtime/trading-mode.ts';
 import { localSystem, READY_TIMEOUT_MS } from './local-system.ts';
 import { cacheDirectory } from './made-programs.ts';
 import { resolveManagedRuntimeEnv } from './managed-runtime-env.ts';
+import { terminalOutput } from './terminal-output.ts';
 
 async function start(env: NodeJS.ProcessEnv): Promise<void> {
   // Who sees that the home is taken learns whether a terminal or nobody looks at the system.
@@ -24,6 +25,10 @@ async function start(env: NodeJS.ProcessEnv): Promise<void> {
   const contentIdentity = releaseIdentity(appHome);
   const home = resolve(env['BRIVORA_HOME'] ?? resolve(homedir(), '.brivora'));
   assertTradingMode(env);
+
+  // In the background, this process's own output is that file.
+  const output = isDetached ? undefined : terminalOutput(home);
+  if (output !== undefined) console.log('Brivora is starting ...');
 
   /** By then the owner has been told the first token, which belongs above the address. */
   const runtimeStarted = Promise.withResolvers<void>();
@@ -45,6 +50,7 @@ async function start(env: NodeJS.ProcessEnv): Promise<void> {
     web: {
       transport: 'http',
       proxyEnv: () => proxyEnvFromRules('', env),
+      ...(output && { output }),
       onRuntimeLine: (line) => line === 'engine: started' && runtimeStarted.resolve(),
       async untilReady({ servers }) {
         const url = system.url()!;
@@ -78,7 +84,8 @@ async function start(env: NodeJS.ProcessEnv): Promise<void> {
     printLegacyDataNotice('[guardian]', { env, home });
     await system.prepare();
     await system.run();
-    console.log(`\nBrivora is running. Open ${system.url()} in a browser; Ctrl-C stops it.\n`);
+    console.log(`\nBrivora is running. Open ${system.url()} in a browser; Ctrl-C stops it.`);
+    if (output !== undefined) console.log(`What it does is written to ${output.path}\n`);
   } catch (error) {
     if (stopping === undefined) console.error(errorMessage(error));
     await stop(error instanceof RuntimeAlreadyRunningError ? error.exitCode : 1);
