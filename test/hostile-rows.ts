@@ -2,6 +2,7 @@
 import { once } from 'node:events';
 import { writeFileSync } from 'node:fs';
 import { mkdir, open, truncate } from 'node:fs/promises';
+import { connect } from 'node:net';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { gzipSync } from 'node:zlib';
@@ -265,5 +266,20 @@ export const hostileRows: readonly HostileRow[] = [
       ]);
     },
     attack: get('/api/issues/desk/a', '/api/workspaces', '/api/workspaces/desk/nerith-harness'),
+  },
+  {
+    name: 'A3 a path that leads up 80,000 times',
+    attack: command('workspace', 'issue_show', { id: '../'.repeat(80_000) }),
+  },
+  {
+    name: 'A4 thousands of connections',
+    attack: async ({ url }) => {
+      const { hostname: host, port } = new URL(url);
+      const open = Array.from({ length: 3000 }, () => connect({ host, port: Number(port) }).on('error', () => undefined));
+      for (const socket of open) socket.write(`GET /api/version?currentOnly=1 HTTP/1.1\r\nhost: ${host}:${port}\r\n\r\n`);
+      await Promise.all(open.map((socket) => once(socket, 'data').catch(() => undefined)));
+      for (const socket of open) socket.destroy();
+      return 'all were answered';
+    },
   },
 ];
