@@ -275,10 +275,10 @@ export const hostileRows: readonly HostileRow[] = [
     name: 'A4 thousands of connections',
     attack: async ({ url }) => {
       const { hostname: host, port } = new URL(url);
-      const open = Array.from({ length: 3000 }, () => connect({ host, port: Number(port) }).on('error', () => undefined));
-      for (const socket of open) socket.write(`GET /api/version?currentOnly=1 HTTP/1.1\r\nhost: ${host}:${port}\r\n\r\n`);
-      await Promise.all(open.map((socket) => once(socket, 'data').catch(() => undefined)));
-      for (const socket of open) socket.destroy();
+      const sockets = Array.from({ length: 3000 }, () => connect({ host, port: Number(port) }).on('error', () => undefined));
+      for (const socket of sockets) socket.write(`GET /api/version?currentOnly=1 HTTP/1.1\r\nhost: ${host}:${port}\r\n\r\n`);
+      await Promise.all(sockets.map((socket) => once(socket, 'data').catch(() => undefined)));
+      for (const socket of sockets) socket.destroy();
       return 'all were answered';
     },
   },
