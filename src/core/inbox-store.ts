@@ -2,12 +2,13 @@
 import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
 import { isRecord } from '@corvask/base/is-record.ts';
-import { InvalidFileError, loadJsonFile, writeJson } from '@corvask/base/json-file.ts';
+import { InvalidFileError, loadJsonFile, jsonText } from '@corvask/base/json-file.ts';
+import { OwnFile } from '@corvask/base/own-file.ts';
 import { readJsonLinesBackwards } from '@corvask/base/json-lines.ts';
 import { WriteQueue } from '@corvask/base/write-queue.ts';
 import type { InboxOrigin } from './inbox-origin.ts';
 import type { StructuredLogger } from './logger.ts';
-import { readStored } from './owner-notices.ts';
+import { readStored, tellOfOthers } from './owner-notices.ts';
 import { portionsOf, RecordLog } from './record-log.ts';
 
 export interface InboxInput {
@@ -72,6 +73,7 @@ export async function openInboxStore({
   onProgress?: (done: number) => void;
 }) {
   let marks = marksIn(await readStored(marksPath(home), (content) => content, log));
+  const marksFile = new OwnFile(marksPath(home), tellOfOthers(log).onOther);
   const listsOf = (entry: InboxEntry) => [
     inWorkspace(entry.workspaceId),
     ...(marks.has(entry.id) ? [] : [UNREAD]),
@@ -95,7 +97,7 @@ export async function openInboxStore({
     const next = new Map(marks);
     const before = listsOf(entry);
     change(next);
-    await writeJson(marksPath(home), { version: 1, read: Object.fromEntries(next) });
+    await marksFile.replace(jsonText({ version: 1, read: Object.fromEntries(next) }));
     marks = next;
     entries.relist(entry.id, before);
   };

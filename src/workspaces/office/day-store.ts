@@ -1,9 +1,11 @@
 import { join } from 'node:path';
-import { CodedError } from '@corvask/base/error-code.ts';
+import { CodedError, errorMessage } from '@corvask/base/error-code.ts';
 import { systemClock, type Clock } from '@corvask/base/clock.ts';
-import { readJson, writeJson } from '@corvask/base/json-file.ts';
+import { readJson, jsonText } from '@corvask/base/json-file.ts';
+import { OwnFile } from '@corvask/base/own-file.ts';
 import { WriteQueue } from '@corvask/base/write-queue.ts';
 import type { StructuredLogger } from '#src/core/logger.ts';
+import { tellOfOthers } from '#src/core/owner-notices.ts';
 import { nextCronFire, resolveScheduleTimezone } from '#src/core/schedule.ts';
 import { changeOfficeDay, newOfficeDay, type OfficeDayRefusal } from './day-changes.ts';
 import { officeDayCommandSchema, officeDayFileSchema, openOfficeDaySchema, type OfficeDay } from './day-record.ts';
@@ -17,7 +19,7 @@ export class OfficeDayUnavailableError extends CodedError<'office_day_unavailabl
 
 export interface OfficeDayStoreOptions {
   home: string;
-  log: Pick<StructuredLogger, 'warn'>;
+  log: Pick<StructuredLogger, 'tellOwner'>;
   clock?: Pick<Clock, 'now'>;
   timeZone?: string;
 }
@@ -35,10 +37,12 @@ export async function openOfficeDayStore({ home, log, clock = systemClock, timeZ
   const writes = new WriteQueue();
   let unavailable: OfficeDayUnavailableError | undefined;
   let file = await readJson(path, officeDayFileSchema.optional(), undefined).catch((err: unknown) => {
-    log.warn('office.day_unavailable', { path, err });
+    log.tellOwner('office.day_unavailable', errorMessage(err));
     unavailable = new OfficeDayUnavailableError(err);
     return undefined;
   });
+
+  const stored = new OwnFile(path, tellOfOthers(log).onOther);
 
   const today = (): Calendar => calendarOf(clock.now(), timeZone ?? resolveScheduleTimezone());
   const observed = (calendar: Calendar) => ({
@@ -59,7 +63,7 @@ export async function openOfficeDayStore({ home, log, clock = systemClock, timeZ
       const next = dayKey === calendar.dayKey ? change(day, calendar, revision + 1) : 'stale-day';
       if (typeof next === 'string') return { ...observed(calendar), applied: false as const, reason: next };
       const written = officeDayFileSchema.parse({ version: 1, revision: revision + 1, day: next });
-      await writeJson(path, written, { mode: 0o600 });
+      await stored.replace(jsonText(written), { mode: 0o600 });
       file = written;
       return { ...observed(calendar), applied: true as const };
     });

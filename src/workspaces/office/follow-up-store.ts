@@ -1,10 +1,12 @@
 import { join } from 'node:path';
-import { CodedError } from '@corvask/base/error-code.ts';
+import { CodedError, errorMessage } from '@corvask/base/error-code.ts';
 import { systemClock, type Clock } from '@corvask/base/clock.ts';
-import { readJson, writeJson } from '@corvask/base/json-file.ts';
+import { readJson, jsonText } from '@corvask/base/json-file.ts';
+import { OwnFile } from '@corvask/base/own-file.ts';
 import { WriteQueue } from '@corvask/base/write-queue.ts';
 import * as z from 'zod';
 import type { StructuredLogger } from '#src/core/logger.ts';
+import { tellOfOthers } from '#src/core/owner-notices.ts';
 
 const identity = z
   .string()
@@ -70,7 +72,7 @@ export async function openRoutineFollowUpStore({
   clock = systemClock,
 }: {
   home: string;
-  log: Pick<StructuredLogger, 'warn'>;
+  log: Pick<StructuredLogger, 'tellOwner'>;
   clock?: Pick<Clock, 'now'>;
 }) {
   const path = join(home, 'data', 'inbox', 'routine-follow-ups.json');
@@ -78,11 +80,12 @@ export async function openRoutineFollowUpStore({
   const revisions = new Map<string, number>();
   let unavailable: RoutineFollowUpError | undefined;
   let { active, decisions } = await readJson(path, fileSchema, { version: 2, active: [], decisions: [] }).catch((err: unknown) => {
-    log.warn('office.follow_ups_unavailable', { path, err });
+    log.tellOwner('office.follow_ups_unavailable', errorMessage(err));
     const message = 'Routine follow-up storage is unavailable because its durable state could not be loaded.';
     unavailable = new RoutineFollowUpError('routine_follow_up_unavailable', message, { cause: err });
     return { active: [], decisions: [] };
   });
+  const stored = new OwnFile(path, tellOfOthers(log).onOther);
   decisions = inOrder(decisions); // other languages sort otherwise
 
   function assertAvailable(): void {
@@ -93,7 +96,7 @@ export async function openRoutineFollowUpStore({
   const decisionOf = (id: string) => decisions.find(({ inboxEntryId }) => inboxEntryId === id);
 
   async function write(id: string, next: { active: RoutineFollowUp[]; decisions: RoutineDecision[] }): Promise<void> {
-    await writeJson(path, fileSchema.parse({ version: 2, ...next }), { mode: 0o600 });
+    await stored.replace(jsonText(fileSchema.parse({ version: 2, ...next })), { mode: 0o600 });
     ({ active, decisions } = next);
     revisions.set(id, revisionOf(id) + 1);
   }
