@@ -82,7 +82,7 @@ describe.skipIf(!hasSshServer)('one page for all systems of the owner', () => {
     await page.getByRole('button', { name: 'Add account' }).click();
     await setPrice(page, 'AAPL', '100');
     await buyAapl(page, '5', 'Practice');
-    await page.getByRole('row', { name: /AAPL 5 500/ }).waitFor();
+    await page.getByRole('row', { name: /^AAPL 5 100/ }).waitFor();
     const { stdout: ledgers } = await promisify(execFile)('grep', ['-rl', 'AAPL', join(homes.far, 'data/trading')]);
     expect(ledgers).not.toBe('');
     expect(existsSync(join(homes.local, 'data/trading'))).toBe(false);
