@@ -1,5 +1,6 @@
 import { queries } from './api.ts';
 import { confirmed } from './dialog.tsx';
+import { said } from './format.ts';
 import { readGroups, sessionTitle } from './sessions/session-queries.ts';
 import { readPending } from './trading-queries.ts';
 
@@ -24,7 +25,7 @@ export async function mayEndLocalWork(title: string, yes: string): Promise<boole
         {!isKnown && <li>Not everything that runs or waits for your word could be looked up.</li>}
         {commits.map(({ account, wallet }) => (
           <li key={account.id}>
-            “{wallet.pendingMessage}” for {account.label} waits for your word, and is dropped.
+            {said(wallet.pendingMessage ?? '')} for {account.label} waits for your word, and is dropped.
           </li>
         ))}
         {running.map((session) => (

@@ -10,6 +10,7 @@ import type { UTAConfig } from '../../src/core/accounts.ts';
 import type { TradingModePolicy } from '../../src/services/trading-mode.ts';
 import { every, get, queries, SOON } from './api.ts';
 import { confirmed } from './dialog.tsx';
+import { said } from './format.ts';
 import type { FormSchema } from './schema-fields.tsx';
 
 export type Summary = JsonForm<UTASummary>;
@@ -131,7 +132,7 @@ export async function mayStartAnew(accountId?: string): Promise<boolean> {
   const [pending, paper] = await Promise.all([readPending().catch(() => []), readPaperHoldings(accountId).catch(() => [])]);
   const waiting = pending.filter(({ account }) => accountId === undefined || account.id === accountId);
   if (waiting.length === 0 && paper.length === 0) return true;
-  const names = waiting.map(({ account, wallet }) => `“${wallet.pendingMessage}” for ${account.label}`).join(', ');
+  const names = waiting.map(({ account, wallet }) => `${said(wallet.pendingMessage ?? '')} for ${account.label}`).join(', ');
   const text = [
     names && `Nothing was sent yet of what waits for your word: ${names}. Decide on it first, or go on without it.`,
     paper.length > 0 && `${paper.map(({ label }) => label).join(', ')} would lose all positions and begin anew with the starting cash.`,

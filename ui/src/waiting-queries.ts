@@ -2,6 +2,7 @@ import { useQuery } from '@tanstack/preact-query';
 import type { InboxEntry } from '../../src/core/inbox-store.ts';
 import { get } from './api.ts';
 import { useAgentRequests } from './conversation/conversation-queries.ts';
+import { said } from './format.ts';
 import { allIssues, issueHref, troubleOf, useIssues } from './issues/issue-queries.ts';
 import { titleOf } from './report-title.ts';
 import { sessionTitle } from './sessions/session-queries.ts';
@@ -60,7 +61,7 @@ export function dutiesOf({
   return [
     ...commits.map(({ account, wallet }) => ({
       id: `commit ${account.id} ${wallet.pendingHash}`,
-      text: `Decide on “${wallet.pendingMessage}” for ${account.label}`,
+      text: `Decide on ${said(wallet.pendingMessage ?? '')} for ${account.label}`,
       href: '/orders',
     })),
     ...questions.map(({ session, request }) => ({

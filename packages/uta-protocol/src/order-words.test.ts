@@ -63,6 +63,11 @@ test.for<[WordedOperation, string, WordsContext?]>([
     'Buy 1 AAPL (share, NASDAQ, USD) at the market, valid today, take profit at 120 USD, exits are left out: the paper account keeps none',
     { isPaper: true },
   ],
+  [
+    placing({ cashQty: '500' }),
+    'Buy AAPL for 500 USD (share, NASDAQ, USD) at the market, valid today, this trades nothing: the paper account takes quantities only',
+    { isPaper: true },
+  ],
   [stop, 'Sell 10 AAPL (share, NASDAQ, USD) once the price falls to 80 USD, then at the market, valid until cancelled'],
   [
     { action: 'modifyOrder', orderId: '7', changes: { auxPrice: '50', tif: 'DAY' } },

@@ -70,7 +70,7 @@ export const inOneLine = (text: string): string =>
     .trim();
 
 /** Somebody else's text, which cannot end its own quotation. */
-const quoted = (text: string): string => `“${inOneLine(text).replace(/["“”„‟]/g, "'")}”`;
+export const quoted = (text: string): string => `“${inOneLine(text).replace(/["“”„‟]/g, "'")}”`;
 
 /** The operation in one sentence. */
 export function inWords(operation: WordedOperation, context?: WordsContext): string {
@@ -94,6 +94,9 @@ export function wordsOf(
   switch (operation.action) {
     case 'placeOrder': {
       const words = orderWords(operation, formats, working);
+      if (isPaper && operation.order.cashQty !== undefined) {
+        words.terms.push({ name: 'this', text: 'trades nothing: the paper account takes quantities only' });
+      }
       if (isPaper && operation.tpsl) words.terms.push({ name: 'exits', text: 'are left out: the paper account keeps none' });
       return words;
     }

@@ -1,7 +1,7 @@
 // What the owner reads before he decides. Every word about the order itself comes from the one wording that chat and agents have too.
 import { orderInWords } from '@corvask/uta-protocol/order-words.ts';
 import type { ComponentChildren } from 'preact';
-import { money, price, share, wordFormats } from '../format.ts';
+import { money, price, said, share, wordFormats } from '../format.ts';
 import { Change } from '../trading/change.tsx';
 import type { Account } from '../trading-queries.ts';
 import { Warning } from '../warning.tsx';
@@ -44,7 +44,7 @@ export function OrderFace({ account, weighed, id, reason }: OrderFaceProps) {
           </>
         )}
       </h2>
-      {reason && <p class="why">“{reason}”</p>}
+      {reason && <p class="why">{said(reason)}</p>}
       {weighed.length === 1 && only ? (
         <Facts one={only} effect={effect} isComing={isComing} />
       ) : (

@@ -6,7 +6,7 @@ import { instrumentWords, reasonWords, sentenceOf, whyNotCancelled, wordsOf } fr
 import { useQueries, useQuery } from '@tanstack/preact-query';
 import { useEffect, useRef } from 'preact/hooks';
 import { every, get, SOON } from '../api.ts';
-import { clock, money, number, price, wordFormats } from '../format.ts';
+import { clock, money, number, price, said, wordFormats } from '../format.ts';
 import { Icon, type IconName } from '../icon.tsx';
 import { accountPath, useAccounts, type Account } from '../trading-queries.ts';
 import { Warning } from '../warning.tsx';
@@ -63,7 +63,7 @@ export function OrderOutcome({ account, hash, isAnswer = false, cancel }: OrderO
   return (
     <MoneyCard account={account} labelledBy={id} note={clock(Date.parse(timestamp))} isTold>
       <div ref={card} id={id} role="status" tabIndex={-1}>
-        {message.startsWith(droppedMark) && <p class="why">“{message.slice(droppedMark.length)}”</p>}
+        {message.startsWith(droppedMark) && <p class="why">{said(message.slice(droppedMark.length))}</p>}
         {operations.map((operation, index) => {
           const result = results[index];
           const sentAs = 'clientOrderId' in operation ? operation.clientOrderId : undefined;
