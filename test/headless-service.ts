@@ -19,6 +19,8 @@ import { createHeadlessRuns } from '#src/workspaces/service/agent-turns.ts';
 import { createHeadlessSessions } from '#src/workspaces/service/headless-session.ts';
 import { createIssueObservation } from '#src/workspaces/service/issue-observation.ts';
 import { createAgentLaunch } from '#src/workspaces/service/launch.ts';
+import { createNativeConversations } from '#src/workspaces/service/native-conversation.ts';
+import { createSessionConversations } from '#src/workspaces/service/session-conversations.ts';
 import { createLostConversations } from '#src/workspaces/service/lost-conversation.ts';
 import { ResumeClaims } from '#src/workspaces/service/resume-claims.ts';
 import { createRuntimeReplacement } from '#src/workspaces/service/session-runtime.ts';
@@ -132,10 +134,17 @@ export async function headlessService(root: string, spawn: HeadlessProbeOptions[
   });
   const dispatches = createHeadlessDispatch({ ...stores, headlessSessions, headlessRuns, completion, places, claims, waits });
 
+  const rememberConversation = createNativeConversations({ sessionRegistry, resumeRegistry, log });
+  const alone = { isLoose: () => false, isUnused: () => false };
+  const conversations = createSessionConversations({ ...stores, adapters, rememberConversation, ...alone });
+
   const desk = workspaces[0]!;
   const adapter = adapters.resolve('claude');
   return {
     ...stores,
+    conversations,
+    rememberConversation,
+    coordinator,
     adapters,
     launch,
     headlessRuns,

@@ -9,6 +9,8 @@ import { WorkspaceOperationGuard } from '#src/workspaces/lifecycle/operation-gua
 import type { WorkspaceMeta } from '#src/workspaces/lifecycle/workspace-registry.ts';
 import type { WebLaunchOptions } from '#src/workspaces/service/interactive.ts';
 import type { SpawnInputs } from '#src/workspaces/service/launch.ts';
+import { createNativeConversations } from '#src/workspaces/service/native-conversation.ts';
+import { createSessionConversations } from '#src/workspaces/service/session-conversations.ts';
 import { HeadlessResumeError, ResumeClaims } from '#src/workspaces/service/resume-claims.ts';
 import { createSessionPresence } from '#src/workspaces/service/session-presence.ts';
 import { createRuntimeReplacement } from '#src/workspaces/service/session-runtime.ts';
@@ -111,6 +113,14 @@ export async function sessionWorkspaces({
   const registry = { get: active, list: () => workspaces };
 
   const service: SessionService = {
+    conversations: createSessionConversations({
+      adapters,
+      executions: manager,
+      resumeRegistry,
+      rememberConversation: createNativeConversations({ sessionRegistry, resumeRegistry, log }),
+      isLoose: () => false,
+      isUnused: () => false,
+    }),
     config: { launcherRepoRoot: home.root },
     registry,
     managerWorkspace,

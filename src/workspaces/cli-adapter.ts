@@ -96,7 +96,7 @@ export type HeadlessOutputEvent =
 export interface NativeSessionFile {
   sessionId: string;
   file: string;
-  /** ISO-8601, so that the order of the texts is the order in time. */
+  /** When it began, where the program tells that, else its last change. ISO-8601, so that the order of the texts is the order in time. */
   mtime: string;
   sizeBytes: number;
 }

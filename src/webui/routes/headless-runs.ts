@@ -9,7 +9,6 @@ import type { CliAdapter, ResumeIntent } from '../../workspaces/cli-adapter.ts';
 import type { WorkspaceMeta, WorkspaceRegistry } from '../../workspaces/lifecycle/workspace-registry.ts';
 import { HeadlessCapacityError } from '../../workspaces/service/headless-places.ts';
 import { SessionRuntimeBindingError } from '../../workspaces/launch/session-runtime-binding.ts';
-import { resumeOfSession } from '../../workspaces/service/launch.ts';
 import { HeadlessResumeError } from '../../workspaces/service/resume-claims.ts';
 import type { SessionRecord } from '../../workspaces/session-record.ts';
 import type { SessionRegistry } from '../../workspaces/session-registry.ts';
@@ -30,7 +29,7 @@ const MAX_PROBE_TIMEOUT_MS = 120_000;
 
 export interface HeadlessRunService extends Pick<
   WorkspaceService,
-  'resolveRuntimeWorkspace' | 'resolveDefaultAgentId' | 'computeSpawnPlan'
+  'resolveRuntimeWorkspace' | 'resolveDefaultAgentId' | 'computeSpawnPlan' | 'conversations'
 > {
   registry: Pick<WorkspaceRegistry, 'get'>;
   sessionRegistry: Pick<SessionRegistry, 'get'>;
@@ -128,7 +127,7 @@ export function headlessRunRoutes({ service, log }: { service: HeadlessRunServic
       if (service.pool.get(record.id) !== undefined) {
         throw refusal(409, 'session_live', 'pause the live PTY before probing — they would race on the transcript');
       }
-      const resume = wished === 'auto' ? resumeOfSession(record, adapter, resumeRegistry.get(record.resumeId)) : wished;
+      const resume = wished === 'auto' ? service.conversations.resume(record) : wished;
       const timeoutMs = positive(body['timeoutMs'], MAX_PROBE_TIMEOUT_MS) ?? PROBE_TIMEOUT_MS;
       const about = { id, sessionId: sid, agent: adapter.id };
       log.info('workspace.probe_started', { ...about, promptLen: prompt.length, timeoutMs, resumeMode: resumeMode(resume) });
@@ -140,7 +139,7 @@ export function headlessRunRoutes({ service, log }: { service: HeadlessRunServic
       const workspace = found(service.resolveRuntimeWorkspace(id));
       const { record, adapter } = await sessionOf(workspace, sid);
       const identity = resumeRegistry.get(record.resumeId);
-      const plan = service.computeSpawnPlan(workspace, adapter, resumeOfSession(record, adapter, identity));
+      const plan = service.computeSpawnPlan(workspace, adapter, service.conversations.resume(record));
       const { state, agent, resumeHint = null, lastActiveAt, createdAt, resumeId } = record;
       const terminal = service.pool.get(record.id);
       const { resumeMode: mode, nativeSessionId, composedCommand, spawnCwd, envPWD } = plan;

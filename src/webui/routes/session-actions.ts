@@ -1,6 +1,5 @@
 // What the owner does to one Session of the roster.
 import { refusal } from '../../core/http-error.ts';
-import { resumeOfSession } from '../../workspaces/service/launch.ts';
 import type { SessionRecord } from '../../workspaces/session-record.ts';
 import { sessionPreferredTitle } from '../../workspaces/session-registry.ts';
 import { assertAvailable, resumeBusy, workspaceBusy, type SessionRouteOptions } from './session-launch.ts';
@@ -89,7 +88,9 @@ async function startTerminal({ service, launch, log }: SessionRouteOptions, reco
   if (sessionRuntime !== undefined && identity?.runtimeBinding === undefined) {
     await service.resumeRegistry.ensure({ resumeId, wsId, agent, runtimeBinding: sessionRuntime.binding });
   }
-  const resume = resumeOfSession(record, adapter, identity);
+  if ((await service.conversations.learn(workspace, record)) === 'unclear')
+    log.warn('workspace.session_conversation_unclear', { wsId, sessionId, agent });
+  const resume = service.conversations.resume(record);
   await launch.prepareWorkspace(adapter, workspace);
   const initialReplayBytes = scrollbackFile === undefined ? undefined : await service.scrollbackStore.read(scrollbackFile);
   const subject = subjectOf(record);

@@ -25,6 +25,7 @@ export interface SessionService extends Pick<
   | 'resolveOrCreateChatWorkspace'
   | 'refreshSessionTitles'
   | 'recordAgentRuntime'
+  | 'conversations'
 > {
   config: Pick<WorkspaceService['config'], 'launcherRepoRoot'>;
   registry: Pick<WorkspaceRegistry, 'get' | 'list'>;

@@ -178,7 +178,7 @@ describe('sessions', () => {
       adapter.readSessionTitle?.(root, 'b'),
     ]);
     expect(listed).toEqual([
-      { sessionId: 'a', file: '', mtime: '1970-01-01T00:00:01.000Z', sizeBytes: 0 },
+      { sessionId: 'a', file: '', mtime: '1970-01-01T00:00:00.005Z', sizeBytes: 0 },
       { sessionId: 'b', file: '', mtime: 'then', sizeBytes: 0 },
     ]);
     expect([title, none]).toEqual(['Mine', undefined]);

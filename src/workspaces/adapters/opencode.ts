@@ -123,7 +123,7 @@ const messageArgs = (prompt: string): string[] => [
  */
 async function querySessions(cwd: string, env: NodeJS.ProcessEnv): Promise<ForeignObject[]> {
   const argv = ['opencode', 'session', 'list', '--format', 'json'];
-  const rows = await queryAgent<unknown>({ argv, cwd, env, parse: JSON.parse, timeoutMs: 10_000 }).catch(() => undefined);
+  const rows = await queryAgent<unknown>({ argv, cwd, env, parse: JSON.parse, timeoutMs: 30_000 }).catch(() => undefined);
   const own = workspaceSpellings(cwd);
   return (Array.isArray(rows) ? rows : [])
     .map(asObject)
@@ -133,7 +133,7 @@ async function querySessions(cwd: string, env: NodeJS.ProcessEnv): Promise<Forei
 
 function sessionFile({ id, updated, created }: ForeignObject): NativeSessionFile[] {
   if (typeof id !== 'string') return [];
-  const time = updated ?? created;
+  const time = created ?? updated;
   const mtime = typeof time === 'number' && Math.abs(time) <= 8.64e15 ? new Date(time).toISOString() : (asText(time) ?? '');
   return [{ sessionId: id, file: '', mtime, sizeBytes: 0 }];
 }

@@ -9,7 +9,6 @@ import { WebSessionHost } from '../web-session/web-session-host.ts';
 import type { WebTransportFactory } from '../web-session/web-transport.ts';
 import { WEB_TRANSPORTS } from '../web-session/web-transports.ts';
 import { createInteractiveSessions, createTerminalLaunches } from './interactive.ts';
-import { createNativeConversations } from './native-conversation.ts';
 import { createRuntimeReplacement } from './session-runtime.ts';
 
 const origin = { kind: 'user', entry: 'web-open' } as const;
@@ -52,7 +51,7 @@ async function rested() {
     adapters: { get: () => adapter, resolve: () => adapter },
     launch,
     sessionRegistry,
-    rememberConversation: createNativeConversations({ sessionRegistry, resumeRegistry, log }),
+    rememberConversation: service.rememberConversation,
     log,
   };
   const pool = new SessionPool({
@@ -71,6 +70,7 @@ async function rested() {
     replaceSessionRuntime: createRuntimeReplacement({ launch, resumeRegistry, sessionRegistry, log }),
     claims,
     operationGuard: guard,
+    conversations: service.conversations,
   });
   return Object.assign(service, {
     record,

@@ -1,5 +1,6 @@
 // A Session where its owner talks to it: in a terminal, or in a Web conversation.
 import { basename } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
 import type { StructuredLogger } from '#src/core/logger.ts';
 import type { AdapterRegistry } from '../adapter-registry.ts';
 import type { CliAdapter } from '../cli-adapter.ts';
@@ -28,6 +29,7 @@ import type { WebSessionHost } from '../web-session/web-session-host.ts';
 import type { WebSessionSnapshot } from '../web-session/web-transport.ts';
 import type { AgentLaunch } from './launch.ts';
 import { HeadlessResumeError, type ResumeClaims } from './resume-claims.ts';
+import type { SessionConversations } from './session-conversations.ts';
 import type { ReplaceSessionRuntime } from './session-runtime.ts';
 
 export interface WebLaunchOptions {
@@ -114,7 +116,8 @@ export const createTerminalLaunches =
 interface InteractiveNeeds extends LaunchNeeds {
   home: string;
   executions: SessionExecutionManager;
-  pool: Pick<SessionPool, 'spawn'>;
+  pool: Pick<SessionPool, 'spawn' | 'get'>;
+  conversations: Pick<SessionConversations, 'learn'>;
   webHost: Pick<WebSessionHost, 'get' | 'start' | 'stop' | 'prompt' | 'respond'>;
   resumeRegistry: Pick<ResumeRegistry, 'get' | 'ensure'>;
   replaceSessionRuntime: ReplaceSessionRuntime;
@@ -122,11 +125,17 @@ interface InteractiveNeeds extends LaunchNeeds {
   operationGuard: Pick<WorkspaceOperationGuard, 'acquireForStart' | 'current'>;
 }
 
+/** How long somebody who opens a terminal as a chat waits for its conversation. */
+const LEARN_MS = 10_000;
+const LOOK_EVERY_MS = 500;
+/** A terminal that was started with a prompt has begun its conversation by then. */
+const BEGINS_MS = 60_000;
+
 const handingOff = () => new HeadlessResumeError('busy', 'Session handoff is in progress');
 
 export function createInteractiveSessions(needs: InteractiveNeeds) {
   const { home, config, adapters, launch, sessionRegistry, rememberConversation, log } = needs;
-  const { executions, pool, webHost, resumeRegistry, replaceSessionRuntime, claims, operationGuard } = needs;
+  const { executions, pool, webHost, resumeRegistry, replaceSessionRuntime, claims, operationGuard, conversations } = needs;
   const { admission, takeovers } = executions;
 
   /** Its caller keeps the Session from being started otherwise. */
@@ -167,6 +176,7 @@ export function createInteractiveSessions(needs: InteractiveNeeds) {
     let release: (() => void) | undefined;
     try {
       if (takeovers.isHandingOff(resumeId)) throw handingOff();
+      await learnConversation(workspace, record);
       const lease = await operationGuard.acquireForStart(workspace.id, 'web-session-start');
       if (lease === null) throw new Error(`workspace is busy with ${operationGuard.current(workspace.id)}`);
       release = lease.release;
@@ -178,6 +188,23 @@ export function createInteractiveSessions(needs: InteractiveNeeds) {
     } finally {
       release?.();
       claims.release(resumeId);
+    }
+  }
+
+  /** What was begun in a terminal is to go on. An agent may take a while to begin its conversation there, and to list it. */
+  async function learnConversation(workspace: WorkspaceMeta, record: SessionRecord): Promise<void> {
+    const deadline = Date.now() + LEARN_MS;
+    for (;;) {
+      const found = await conversations.learn(workspace, record);
+      const live = pool.get(record.id);
+      if (found === 'known' || live === undefined) return;
+      const { startedAt, lastInputAt = 0 } = live;
+      const now = Date.now();
+      const mayBegin = (record.fallbackTitle !== undefined && now - startedAt < BEGINS_MS) || now - lastInputAt < LEARN_MS;
+      if (found === 'none' && !mayBegin) return;
+      if (now >= deadline)
+        throw new HeadlessResumeError('not_ready', 'The agent has not told yet which conversation this is. Try again in a moment.');
+      await delay(LOOK_EVERY_MS);
     }
   }
 

@@ -6,7 +6,7 @@ import { writeIssueDefaultAgent, writeWorkspaceDefaultAgent } from '#src/core/cr
 import { recordedLogger } from '#test/recorded-logger.ts';
 import { createBuiltinAdapterRegistry } from '../adapters/builtin.ts';
 import { launchEnvironmentDisclosure } from './environment-disclosure.ts';
-import { createAgentLaunch, resumeFromRecord } from './launch.ts';
+import { createAgentLaunch } from './launch.ts';
 
 async function openLaunch({ env = {}, settings }: { env?: Record<string, string>; settings?: object } = {}) {
   const home = await tempHome({
@@ -104,15 +104,8 @@ test.for<[settings: object | undefined, owner: (string | null)[], expected: stri
   expect([await resolveDefaultAgentId(it.workspace), await resolveHeadlessDefaultAgentId(it.workspace)]).toEqual(expected);
 });
 
-test('a Session goes on by its own conversation, where the program can', async () => {
+test('the plan of a launch tells which conversation goes on', async () => {
   await using it = await openLaunch();
-  const [claude, shell] = [it.adapters.resolve('claude'), it.adapters.resolve('shell')];
-  const resumeHint = { kind: 'agent-session-id', value: 'n-1' } as const;
-  expect([resumeFromRecord({ resumeHint }, claude), resumeFromRecord({}, claude), resumeFromRecord({ resumeHint }, shell)]).toEqual([
-    { sessionId: 'n-1' },
-    undefined,
-    undefined,
-  ]);
-  const plan = it.launch.computeSpawnPlan(it.workspace, claude, { sessionId: 'n-1' });
+  const plan = it.launch.computeSpawnPlan(it.workspace, it.adapters.resolve('claude'), { sessionId: 'n-1' });
   expect(plan).toMatchObject({ resumeMode: 'by-id', nativeSessionId: 'n-1', spawnCwd: it.workspace.dir });
 });

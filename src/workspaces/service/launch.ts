@@ -13,8 +13,6 @@ import { withoutInheritedCredentials } from '../launch/inherited-credentials.ts'
 import { resolveLaunchCommand, type ResolvedLaunchCommand } from '../launch/launch-command.ts';
 import { assertModelChosen, type ResolvedSessionRuntime } from '../launch/session-runtime-binding.ts';
 import type { WorkspaceMeta } from '../lifecycle/workspace-registry.ts';
-import type { SessionRecord } from '../session-record.ts';
-import type { ResumeIdentityRecord } from '../sessions/resume-registry.ts';
 import { readWorkspaceRuntimeSettings, resolveWorkspaceRuntimeAgent, type WorkspaceRuntimeMode } from '../sessions/runtime-settings.ts';
 import { launchEnvironmentDisclosure, type EnvironmentDisclosure } from './environment-disclosure.ts';
 
@@ -172,23 +170,4 @@ export function createAgentLaunch(options: LaunchOptions) {
     resolveHeadlessDefaultAgentId,
     resolveAdapter: (_workspace: unknown, agentId?: string | null): CliAdapter => adapters.resolve(agentId),
   };
-}
-
-/** What a Session's roster row says of how to go on with it; undefined for a fresh start. */
-export function resumeFromRecord(
-  { resumeHint }: Pick<SessionRecord, 'resumeHint'>,
-  { capabilities }: Pick<CliAdapter, 'capabilities'>,
-): ResumeIntent | undefined {
-  if (resumeHint !== undefined && capabilities.resumeById) return { sessionId: resumeHint.value };
-  return capabilities.resumeLast ? 'last' : undefined;
-}
-
-/** How a Session goes on: with its own conversation, where that is known and the program can. */
-export function resumeOfSession(
-  record: Pick<SessionRecord, 'resumeHint'>,
-  adapter: Pick<CliAdapter, 'capabilities'>,
-  identity: Pick<ResumeIdentityRecord, 'agentSessionId'> | undefined,
-): ResumeIntent | undefined {
-  const sessionId = adapter.capabilities.resumeById ? identity?.agentSessionId : undefined;
-  return sessionId ? { sessionId } : resumeFromRecord(record, adapter);
 }

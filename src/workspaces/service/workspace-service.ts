@@ -78,6 +78,7 @@ import { createPublicView } from './public-view.ts';
 import { createAgentReadiness } from './readiness.ts';
 import { ResumeClaims } from './resume-claims.ts';
 import { createRuntimeActivity } from './runtime-activity.ts';
+import { createSessionConversations } from './session-conversations.ts';
 import { createSessionPresence } from './session-presence.ts';
 import { createRuntimeReplacement } from './session-runtime.ts';
 import { SessionWaits } from './session-waits.ts';
@@ -216,12 +217,24 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
   const detection = createAgentDetection({ adapters, env });
   const replaceSessionRuntime = createRuntimeReplacement({ ...stores, launch });
   const rememberConversation = createNativeConversations({ sessionRegistry, resumeRegistry, log });
-  const transcriptWatcher = new TranscriptWatcher({
+  const conversations = createSessionConversations({
+    ...stores,
+    executions,
+    rememberConversation,
+    isLoose: (nativeId) => transcriptWatcher.isLoose(nativeId),
+    isUnused: (recordId) => {
+      const terminal = pool.get(recordId);
+      return terminal !== undefined && terminal.lastInputAt === undefined && !sessionRegistry.findById(recordId)?.fallbackTitle;
+    },
+  });
+  const transcriptWatcher: TranscriptWatcher = new TranscriptWatcher({
     sessionRegistry,
     isTaken: (nativeId, recordId) => {
       const owner = resumeRegistry.findByAgentSessionId(nativeId);
       return owner !== undefined && owner.resumeId !== sessionRegistry.findById(recordId)?.resumeId;
     },
+    unnamed: conversations.unnamed,
+    isNameless: conversations.isNameless,
     onSessionId(wsId, recordId, nativeId) {
       const record = sessionRegistry.get(wsId, recordId);
       if (record !== undefined) rememberConversation(record, nativeId);
@@ -231,7 +244,7 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
   });
   const onLooseConversation = (nativeId: string) => transcriptWatcher.announced(nativeId);
   const launching = { config, adapters, launch, sessionRegistry, rememberConversation, log };
-  const pool = new SessionPool({
+  const pool: SessionPool = new SessionPool({
     launch: createTerminalLaunches({ ...launching, resolveRuntimeWorkspace }),
     log: logOf('pool'),
     clock,
@@ -255,6 +268,7 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
     replaceSessionRuntime,
     claims,
     operationGuard,
+    conversations,
   });
   const harnessSurfaces = new HarnessSurfaceManager({ registry, operationGuard, env, log: logOf('harness-surfaces'), clock });
   const workspaceRuntimeActivity = createRuntimeActivity({
@@ -478,6 +492,7 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
     resolveDefaultAgentId: launch.resolveDefaultAgentId,
     resolveHeadlessDefaultAgentId: launch.resolveHeadlessDefaultAgentId,
     resolveAdapter: launch.resolveAdapter,
+    conversations,
     executions: {
       wait: headlessRuns.wait,
       probe: headlessRuns.probe,

@@ -145,6 +145,11 @@ export class SessionExecutionManager {
     }
   }
 
+  /** Those that are not over; they change by themselves. */
+  live(): readonly Readonly<SessionExecutionRecord>[] {
+    return [...this.#live.values()].map(({ record }) => record);
+  }
+
   /** Copies of the executions of one Session or of all, oldest first. */
   list(resumeId?: string): Promise<SessionExecutionRecord[]> {
     return this.#journal.list(resumeId);

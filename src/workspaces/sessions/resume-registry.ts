@@ -150,6 +150,13 @@ export class ResumeRegistry {
     return this.#records.newest({ list, limit }).map((stored) => this.#whole(stored));
   }
 
+  /** Whether its workspace has had no other Session of its agent. */
+  isOnly(resumeId: string): boolean {
+    const { wsId = '', agent } = this.#records.get(resumeId) ?? {};
+    for (const other of this.#records.each(inWorkspace(wsId))) if (other.agent === agent && other.resumeId !== resumeId) return false;
+    return true;
+  }
+
   /** All of them, for work that has to see each; none may change meanwhile. */
   each(): Iterable<StoredIdentity> {
     return this.#records.each();

@@ -23,7 +23,11 @@ async function watched(told = false) {
     listOnDisk: async () => [...listed],
     ...(told && { readLiveSession: async (pid: number) => live.get(pid) }),
   } as unknown as CliAdapter;
+  /** Sessions at work that have not named their conversation. */
+  const unnamed = new Set<string>();
   const watcher = new TranscriptWatcher({
+    unnamed: () => [...unnamed],
+    isNameless: (resumeId) => resumeId === 'killed',
     sessionRegistry,
     isTaken: (nativeId, recordId) => (owners.get(nativeId) ?? recordId) !== recordId,
     onSessionId: (_wsId, recordId, nativeId) => owners.set(nativeId, recordId),
@@ -31,7 +35,7 @@ async function watched(told = false) {
     clock,
   });
   const at = new Date(clock.now()).toISOString();
-  async function open(recordId: string, known?: string) {
+  async function open(recordId: string, { known, isPrompted = false }: { known?: string; isPrompted?: boolean } = {}) {
     const row = { wsId: 'w', agent: 'codex', name: recordId, createdAt: at, lastActiveAt: at, state: 'paused' } as const;
     const hint = known === undefined ? {} : { resumeHint: { kind: 'agent-session-id', value: known } as const };
     await sessionRegistry.create({ ...row, id: recordId, resumeId: recordId, ...hint });
@@ -44,13 +48,15 @@ async function watched(told = false) {
       lastInputAt: undefined,
       setAgentSessionId: () => undefined,
     };
-    await watcher.register(terminal, adapter);
+    await watcher.register(terminal, adapter, isPrompted);
     return terminal as { -readonly [Key in keyof WatchedTerminal]: WatchedTerminal[Key] };
   }
   return {
     clock,
     watcher,
+    adapter,
     owners,
+    unnamed,
     live,
     open,
     begin: (sessionId: string) => void listed.push({ sessionId, file: '', mtime: new Date(clock.now()).toISOString(), sizeBytes: 1 }),
@@ -94,7 +100,7 @@ test('terminals that were started with a prompt get theirs in the order of their
 test('no terminal gets the conversation of a background run, a probe or another Session', async () => {
   await using world = await watched();
   const { clock, watcher, owners, open, begin, known } = world;
-  await open('resumed', 'n0');
+  await open('resumed', { known: 'n0' });
   await open('idle');
   begin('run');
   begin('probe');
@@ -108,10 +114,59 @@ test('no terminal gets the conversation of a background run, a probe or another 
   expect([known('resumed'), known('idle')]).toEqual(['n0', 'mine']);
 });
 
+test('while a background run has not named its conversation, no terminal gets one', async () => {
+  await using world = await watched();
+  const { clock, owners, unnamed, open, begin, known } = world;
+  const terminal = await open('a');
+  await open('idle');
+  unnamed.add('slow');
+  begin('run');
+  terminal.lastInputAt = clock.now();
+  begin('mine');
+  await clock.advance(120_000);
+  expect([known('a'), known('idle')]).toEqual([undefined, undefined]);
+  owners.set('run', 'slow');
+  unnamed.clear();
+  await clock.advance(3000);
+  expect([known('a'), known('idle')]).toEqual(['mine', undefined]);
+  unnamed.add('killed');
+  begin('unfinished');
+  await clock.advance(3000);
+  unnamed.clear();
+  await clock.advance(6000);
+  expect(known('idle')).toBeUndefined();
+});
+
+test('a terminal gets nothing that was there before it, however long its agent takes to list that', async () => {
+  await using world = await watched();
+  const { clock, adapter, open, begin, known } = world;
+  begin('old');
+  await clock.advance(1);
+  await open('first');
+  const list = adapter.listOnDisk!.bind(adapter);
+  const [asked, listed] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
+  adapter.listOnDisk = async (cwd) => {
+    adapter.listOnDisk = list;
+    asked.resolve();
+    await listed.promise;
+    return list(cwd);
+  };
+  const opening = open('second', { isPrompted: true });
+  await asked.promise;
+  await clock.advance(1);
+  begin('new');
+  await clock.advance(10_000);
+  expect([known('first'), known('second')]).toEqual([undefined, undefined]);
+  listed.resolve();
+  await opening;
+  await clock.advance(10_000);
+  expect([known('first'), known('second')]).toEqual([undefined, 'new']);
+});
+
 test('an agent that tells it by the process is followed from one conversation to the next', async () => {
   await using world = await watched(true);
   const { clock, watcher, owners, live, open, known } = world;
-  const terminal = await open('a', 'n1');
+  const terminal = await open('a', { known: 'n1' });
   live.set(terminal.pid, 'n1');
   await clock.advance(3_600_000);
   live.set(terminal.pid, 'n2');

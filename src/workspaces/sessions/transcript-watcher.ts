@@ -8,7 +8,7 @@ const PAUSE_MS = 1500;
 const STARTUP_MS = 90_000;
 /** How soon after a key press a conversation shows, if the key press has begun one. */
 const TYPING_MS = 10_000;
-/** A background run names its conversation a moment after the conversation is there. */
+/** Whoever is no terminal names his conversation a moment after it is there, if nothing keeps him. */
 const CLAIM_MS = 2000;
 
 /** A live terminal. Times are epoch milliseconds. */
@@ -27,6 +27,10 @@ export interface TranscriptWatcherOptions {
   sessionRegistry: Pick<SessionRegistry, 'get' | 'update'>;
   /** Whether the agent's conversation of that id belongs to another Session than the one of this row. */
   isTaken: (nativeId: string, recordId: string) => boolean;
+  /** The Sessions of an agent at work in a workspace, but in no terminal, that have not named their conversation yet. */
+  unnamed: (wsId: string, agent: string) => readonly string[];
+  /** Whether such a Session has never named it. */
+  isNameless: (resumeId: string) => boolean;
   /** Gets every id that is learned. */
   onSessionId: (wsId: string, recordId: string, nativeId: string) => void;
   log: Pick<StructuredLogger, 'info' | 'warn'>;
@@ -37,8 +41,21 @@ interface Watch {
   terminal: WatchedTerminal;
   /** The conversation that it is in, as far as that is known. */
   nativeId: string | undefined;
-  /** The conversations that were there before the terminal. */
-  before: ReadonlySet<string>;
+  /** It was started with a prompt. */
+  isPrompted: boolean;
+  /** The conversations that were there before the terminal; undefined until they are known. */
+  before: ReadonlySet<string> | undefined;
+}
+
+/** A conversation that was not there before. */
+interface Sighting {
+  /** When it was seen first, and when it began. */
+  at: number;
+  began: number;
+  /** The terminals that somebody was typing into then, the likeliest last. */
+  typedInto: readonly Watch[];
+  /** Who may have begun it as well. */
+  rivals: readonly string[];
 }
 
 /** The terminals of one agent in one directory. */
@@ -47,8 +64,8 @@ interface Group {
   cwd: string;
   /** In the order of their starts. */
   watches: Watch[];
-  /** New conversations, each with the terminal that seems to have begun it; without one when that is settled. */
-  sighted: Map<string, { at: number; watch: Watch | undefined }>;
+  /** New conversations; undefined once it is settled whose they are. */
+  sighted: Map<string, Sighting | undefined>;
   busy: boolean;
 }
 
@@ -72,19 +89,23 @@ export class TranscriptWatcher {
     this.#announced.add(nativeId);
   }
 
-  async register(terminal: WatchedTerminal, adapter: CliAdapter): Promise<void> {
+  isLoose(nativeId: string): boolean {
+    return this.#announced.has(nativeId);
+  }
+
+  async register(terminal: WatchedTerminal, adapter: CliAdapter, isPrompted: boolean): Promise<void> {
     const isTold = adapter.readLiveSession !== undefined;
     if (!isTold && (adapter.listOnDisk === undefined || adapter.capabilities.transcriptDiscovery !== 'subprocess')) return;
     const key = `${adapter.id}\0${terminal.cwd}`;
     const group: Group = this.#groups.get(key) ?? { adapter, cwd: terminal.cwd, watches: [], sighted: new Map(), busy: false };
     this.#groups.set(key, group);
     const nativeId = this.#options.sessionRegistry.get(terminal.wsId, terminal.recordId)?.resumeHint?.value;
-    const watch: Watch = { terminal, nativeId, before: new Set() };
+    const watch: Watch = { terminal, nativeId, isPrompted, before: undefined };
     group.watches.push(watch);
     this.#cancelTimer ??= this.#options.clock.after(PAUSE_MS, () => this.#tick());
     if (isTold) return;
     // While the list was made, the terminal may have begun its own.
-    const older = (await this.#list(group)).filter(({ mtime }) => Date.parse(mtime) < terminal.startedAt);
+    const older = (await this.#list(group)).filter(({ mtime }) => !(Date.parse(mtime) >= terminal.startedAt));
     watch.before = new Set(older.map(({ sessionId }) => sessionId));
   }
 
@@ -112,7 +133,7 @@ export class TranscriptWatcher {
 
   #isDue({ adapter, watches, sighted }: Group): boolean {
     const now = this.#options.clock.now();
-    if ([...sighted.values()].some(({ watch }) => watch !== undefined)) return true;
+    if ([...sighted.values()].some((sighting) => sighting !== undefined)) return true;
     return watches.some(({ terminal, nativeId }) => {
       const mayChange = nativeId === undefined || adapter.readLiveSession !== undefined;
       return now - terminal.startedAt < STARTUP_MS || (mayChange && isTypedInto(terminal, now));
@@ -133,30 +154,40 @@ export class TranscriptWatcher {
   }
 
   async #lookForNew(group: Group): Promise<void> {
+    const { adapter, watches, sighted } = group;
     const listed = await this.#list(group);
     const now = this.#options.clock.now();
-    const { sighted } = group;
-    for (const [nativeId, { at, watch }] of sighted) {
-      if (watch === undefined || now - at < CLAIM_MS) continue;
-      if (group.watches.includes(watch) && this.#give(watch, nativeId)) {
-        this.unregister(watch.terminal);
-        sighted.set(nativeId, { at, watch: undefined });
-      } else {
-        sighted.delete(nativeId);
-      }
+    const rivals = watches.slice(0, 1).flatMap(({ terminal }) => this.#options.unnamed(terminal.wsId, adapter.id));
+    for (const { sessionId, mtime } of listed) {
+      if (sighted.has(sessionId)) continue;
+      const began = Date.parse(mtime);
+      sighted.set(sessionId, { at: now, began, typedInto: typedInto(watches, began, now), rivals });
     }
-    const claimed = new Set<Watch | undefined>([...sighted.values()].map(({ watch }) => watch));
-    const fresh = listed.filter(({ sessionId }) => !sighted.has(sessionId)).toSorted((a, b) => Date.parse(a.mtime) - Date.parse(b.mtime));
-    for (let left = fresh.length; left > 0; left -= 1) {
-      const nativeId = fresh[left - 1]?.sessionId ?? '';
-      const open = group.watches.filter(
-        (watch) => !claimed.has(watch) && !watch.before.has(nativeId) && !this.#isTaken(nativeId, watch.terminal),
+    // Somebody else may be about to name one of them, or to say that it is an old one.
+    if (rivals.length > 0 || group.watches.some(({ before }) => before === undefined)) return;
+
+    const ripe: [string, Sighting][] = [];
+    for (const [nativeId, sighting] of sighted) {
+      if (sighting === undefined) continue;
+      const isOpen = group.watches.some((watch) => this.#mayOwn(watch, nativeId)) && !sighting.rivals.some(this.#options.isNameless);
+      if (!isOpen) sighted.set(nativeId, undefined);
+      else if (now - sighting.at >= CLAIM_MS) ripe.push([nativeId, sighting]);
+    }
+    ripe.sort(([, a], [, b]) => a.began - b.began);
+    for (let left = ripe.length; left > 0; left -= 1) {
+      const [nativeId, sighting] = ripe[left - 1]!;
+      const watch = ownerAmong(
+        group.watches.filter((each) => this.#mayOwn(each, nativeId)),
+        left,
+        sighting,
       );
-      const watch = ownerAmong(open, left, now);
-      if (watch === undefined) continue;
-      claimed.add(watch);
-      sighted.set(nativeId, { at: now, watch });
+      if (watch !== undefined && this.#give(watch, nativeId)) this.unregister(watch.terminal);
+      sighted.set(nativeId, undefined);
     }
+  }
+
+  #mayOwn({ before, terminal }: Watch, nativeId: string): boolean {
+    return before?.has(nativeId) === false && !this.#isTaken(nativeId, terminal);
   }
 
   #isTaken(nativeId: string, { recordId }: WatchedTerminal): boolean {
@@ -191,11 +222,17 @@ export class TranscriptWatcher {
 
 const isTypedInto = ({ lastInputAt }: WatchedTerminal, now: number): boolean => lastInputAt !== undefined && now - lastInputAt < TYPING_MS;
 
+/** Those that somebody is typing into. A prompt begins its conversation at once: whose last key was nearest to that comes last. */
+const typedInto = (watches: readonly Watch[], began: number, now: number): Watch[] => {
+  const distance = ({ terminal: { lastInputAt = 0 } }: Watch) => Math.abs(began - lastInputAt);
+  return watches.filter(({ terminal }) => isTypedInto(terminal, now)).toSorted((a, b) => distance(b) - distance(a));
+};
+
 /** Who has begun the newest of `count` conversations. A terminal whose conversation is known has begun another one only by a command. */
-function ownerAmong(open: readonly Watch[], count: number, now: number): Watch | undefined {
-  const typedInto = open
-    .filter(({ terminal }) => isTypedInto(terminal, now))
-    .toSorted((a, b) => (a.terminal.lastInputAt ?? 0) - (b.terminal.lastInputAt ?? 0));
+function ownerAmong(open: readonly Watch[], count: number, sighting: Sighting): Watch | undefined {
+  const typed = sighting.typedInto.filter((watch) => open.includes(watch));
   const waiting = open.filter(({ nativeId }) => nativeId === undefined);
-  return typedInto.findLast((watch) => waiting.includes(watch)) ?? waiting[Math.min(count, waiting.length) - 1] ?? typedInto.at(-1);
+  const prompted = waiting.filter(({ isPrompted }) => isPrompted);
+  const inOrder = prompted.length > 0 ? prompted : waiting;
+  return typed.findLast((watch) => waiting.includes(watch)) ?? inOrder[Math.min(count, inOrder.length) - 1] ?? typed.at(-1);
 }

@@ -38,7 +38,7 @@ export interface LiveTerminalSession {
 
 /** Learns the agents' own ids of their conversations. */
 interface SpawnWatcher {
-  register(session: PersistentSession, adapter: CliAdapter): Promise<void>;
+  register(session: PersistentSession, adapter: CliAdapter, isPrompted: boolean): Promise<void>;
   unregister(session: PersistentSession): void;
 }
 
@@ -108,7 +108,9 @@ export class SessionPool {
       total: this.size,
       forWorkspace: this.liveSessionCount(wsId),
     });
-    watcher?.register(session, adapter).catch((err: unknown) => log.warn('pool.watch_failed', { wsId, recordId, err }));
+    watcher
+      ?.register(session, adapter, Boolean(context.initialPrompt))
+      .catch((err: unknown) => log.warn('pool.watch_failed', { wsId, recordId, err }));
     return session;
   }
 
