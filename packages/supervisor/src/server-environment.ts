@@ -1,4 +1,4 @@
-import { existsSync } from 'node:fs';
+import { existsSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { basename, delimiter, join } from 'node:path';
 import { isInside } from '@corvask/base/inside-directory.ts';
@@ -23,8 +23,20 @@ export interface SharedEnvironment {
   proxy: Record<string, string>;
 }
 
-export const toolSocketPath = (pid: number = process.pid): string =>
-  process.platform === 'win32' ? `\\\\.\\pipe\\brivora-${pid}-tools` : join(tmpdir(), `brivora-${pid}-tools.sock`);
+let socketDirectory: string | undefined;
+
+/** Where the tools of this process's system are reached. Nobody else can have put anything there before. */
+export function toolSocketPath(): string {
+  if (process.platform === 'win32') return `\\\\.\\pipe\\brivora-${process.pid}-tools`;
+  socketDirectory ??= ownDirectory();
+  return join(socketDirectory, 'tools.sock');
+}
+
+function ownDirectory(): string {
+  const directory = mkdtempSync(join(tmpdir(), 'brivora-'));
+  process.once('exit', () => rmSync(directory, { recursive: true, force: true }));
+  return directory;
+}
 
 /**
  * The environment that the owner's shell had. Agents and terminals inherit it: what npm adds for its scripts would give them
