@@ -3,6 +3,7 @@ import type { ChildProcess } from 'node:child_process';
 import { rm } from 'node:fs/promises';
 import { errorDetails } from '@corvask/base/error-code.ts';
 import { currentProcessStartedAt } from '@corvask/base/process-identity.ts';
+import { endAgentsOf } from '@corvask/base/started-for-home.ts';
 import { acquireGuardianRuntime, type OwnershipLock } from '@corvask/guardian-runtime/home-ownership.ts';
 import type { NerithProjectIdentity } from '@corvask/guardian-runtime/project-identity.ts';
 import { resolveGuardianTradingMode, type GuardianTradingMode } from '@corvask/guardian-runtime/trading-mode.ts';
@@ -173,6 +174,7 @@ export function localSystem(options: LocalSystemOptions) {
     state = 'stopping';
     period.abort(new SystemStoppedError());
     await servers?.stopAll();
+    if (servers?.hasLeftAgents) await endAgentsOf(home);
     runtime = undefined;
     await rm(toolSocketPath(), { force: true }).catch(() => undefined); // a runtime that was killed leaves it
   };

@@ -52,6 +52,8 @@ export class ServerProcesses {
   readonly #heldPorts: Partial<Record<ServerName, HeldPort>> = {};
   /** The runtime has answered nobody for a while. */
   #isSilent = false;
+  /** The runtime has ended otherwise than by its own order, and its agents may still be at work. */
+  hasLeftAgents = false;
   /** Set when the end begins; nothing is started from then on. */
   #stopping = false;
 
@@ -110,6 +112,7 @@ export class ServerProcesses {
 
   #exited(name: ServerName, code: number | null, signal: string | null): void {
     if (!this.isRunning(name)) this.#holdPort(name);
+    if (name === 'nerith') this.hasLeftAgents = code !== 0;
     if (this.#stopping || (name !== 'nerith' && this.#restarting[name])) return;
     const title = { uta: 'UTA', connector: 'Connector', nerith: 'Nerith' }[name];
     const effect = {

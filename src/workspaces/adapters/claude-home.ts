@@ -5,7 +5,8 @@ import { errorCode } from '@corvask/base/error-code.ts';
 import { readLines } from '@corvask/base/json-lines.ts';
 import { filledVariable } from '#src/core/runtime-profile.ts';
 import type { InteractiveSetupStatus } from '../cli-adapter.ts';
-import { canonicalPath, userHome } from '../launch/user-paths.ts';
+import { canonicalPath } from '@corvask/base/canonical-path.ts';
+import { userHome } from '../launch/user-paths.ts';
 import { readConfig } from './config-file.ts';
 import { asObject, asText, parseObject, type ForeignObject } from './foreign-json.ts';
 

@@ -2,7 +2,7 @@
 import { readdir, stat } from 'node:fs/promises';
 import { resolve } from 'node:path';
 import type { NativeSessionFile } from '../cli-adapter.ts';
-import { canonicalPath } from '../launch/user-paths.ts';
+import { canonicalPath } from '@corvask/base/canonical-path.ts';
 
 const SESSION_ID_RE = /^[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}$/i;
 export const isSessionId = (text: string): boolean => SESSION_ID_RE.test(text);

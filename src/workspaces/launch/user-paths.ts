@@ -1,4 +1,3 @@
-import { realpathSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { filledVariable } from '#src/core/runtime-profile.ts';
@@ -9,12 +8,3 @@ export const userHome = (env: NodeJS.ProcessEnv): string => filledVariable(env, 
 /** An absolute path, with "~" at its beginning read as the home directory. */
 export const expandHome = (path: string, env: NodeJS.ProcessEnv): string =>
   resolve(/^~(?=$|[/\\])/.test(path) ? join(userHome(env), path.slice(1)) : path);
-
-/** The one name of a directory, whichever links lead to it; the absolute path when it cannot be found. */
-export function canonicalPath(path: string): string {
-  try {
-    return realpathSync(path);
-  } catch {
-    return resolve(path);
-  }
-}
