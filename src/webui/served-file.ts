@@ -22,11 +22,13 @@ export function serveFile(c: Context, file: string, reference: string) {
   if (c.req.query('metadata') === '1') return c.json({ path: reference, size, modified: mtimeMs });
   if (size > MAX_WORKSPACE_FILE_BYTES) throw new HttpError(413, 'file_too_large');
   const type = shownTypes.get(reference.slice(reference.lastIndexOf('.') + 1).toLowerCase());
+  // A browser's own viewer of PDF files is bound by the policy as well, and stays blank. Scripts in such a file never see the page.
+  const policy = type !== 'application/pdf' && { 'content-security-policy': "sandbox; default-src 'none'" };
   const name = encodeURIComponent(basename(reference));
   return c.body(new Uint8Array(readForeignFile(file, MAX_WORKSPACE_FILE_BYTES)), 200, {
     'content-type': type ?? 'application/octet-stream',
     'x-content-type-options': 'nosniff',
-    'content-security-policy': "sandbox; default-src 'none'",
+    ...policy,
     'cache-control': 'no-store',
     'content-disposition': `${type === undefined ? 'attachment' : 'inline'}; filename*=UTF-8''${name}`,
   });

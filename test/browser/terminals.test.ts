@@ -175,6 +175,18 @@ describe.skipIf(!hasBrowser)('the terminals of Sessions', () => {
     expect(shown.map(Number)).toEqual(Array.from(shown, (_, index) => 200_001 - shown.length + index));
   });
 
+  browserTest('what is typed after the device has changed its network arrives', async () => {
+    await using line = await breakableLine(owner.system.url);
+    const page = await owner.open(line.url);
+    await openShell(page);
+    await type(page, 'touch there');
+    await expect.poll(() => existsSync(path('there'))).toBe(true);
+    line.hush();
+    await page.evaluate(`dispatchEvent(new Event('online'))`);
+    await type(page, 'echo here > moved');
+    await written('moved').toBe('here\n');
+  });
+
   browserTest('what a program asked while nobody was there is answered once', async () => {
     await using line = await breakableLine(owner.system.url);
     const page = await owner.open(line.url);

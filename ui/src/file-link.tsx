@@ -1,4 +1,5 @@
-import type { ComponentChildren, JSX } from 'preact';
+import { createContext, type ComponentChildren, type JSX } from 'preact';
+import { useContext } from 'preact/hooks';
 import { desktop } from './desktop-bridge.ts';
 import { workspaceHref } from './workspaces/workspace-queries.ts';
 
@@ -15,9 +16,24 @@ export const FileItself = ({ path, href, children = path }: FileProps & { childr
   </a>
 );
 
+/** Shows a file beside what leads to it. Says whether there was room. */
+export const ShowBeside = createContext<(path: string) => boolean>(() => false);
+
 /** Leads to where somebody can read a file of a workspace. */
 export function FileLink({ workspace, path, href }: FileProps & { workspace: string }): JSX.Element {
+  const showBeside = useContext(ShowBeside);
   if (!/\.md$/i.test(path)) return <FileItself path={path} href={href} />;
   const dir = path.split('/').slice(0, -1).join('/');
-  return <a href={`${workspaceHref(workspace)}?${new URLSearchParams({ dir, file: path })}`}>{path}</a>;
+  return (
+    <a
+      href={`${workspaceHref(workspace)}?${new URLSearchParams({ dir, file: path })}`}
+      onClick={(event) => {
+        if (event.ctrlKey || event.metaKey || event.shiftKey || !showBeside(path)) return;
+        event.preventDefault();
+        event.stopPropagation(); // nor does the page change
+      }}
+    >
+      {path}
+    </a>
+  );
 }

@@ -11,6 +11,7 @@ const allFormats = (locale?: string) => ({
   figure: new Intl.NumberFormat(locale, { maximumSignificantDigits: 6 }),
   clocks: new Intl.DateTimeFormat(locale, { timeStyle: 'short' }),
   times: new Intl.DateTimeFormat(locale, { dateStyle: 'medium', timeStyle: 'short' }),
+  weekdays: new Intl.DateTimeFormat(locale, { weekday: 'short' }),
   days: new Intl.DateTimeFormat(locale, { month: 'short', day: 'numeric' }),
 });
 let formats = allFormats();
@@ -52,6 +53,12 @@ const midnight = (time: number) => new Date(time).setHours(0, 0, 0, 0);
 export function moment(time: number): string {
   const near = ['yesterday', 'today', 'tomorrow'][Math.round((midnight(time) - midnight(Date.now())) / 86_400_000) + 1];
   return near === undefined ? when(time) : `${near}, ${clock(time)}`;
+}
+
+/** For a narrow column: the time of today, the day of this week, or the date. */
+export function stamp(time: number): string {
+  const days = Math.round((midnight(Date.now()) - midnight(time)) / 86_400_000);
+  return days === 0 ? clock(time) : days > 0 && days < 7 ? formats.weekdays.format(time) : day(time);
 }
 
 /** A gain or loss, never told by colour alone. */

@@ -71,13 +71,27 @@ function Part({ part, workspace }: { part: Exclude<WebMessagePart, ToolCall>; wo
   );
 }
 
+/** In plain words, whatever an agent program calls it. */
+const deeds = new Map([
+  ['bash', 'Ran'],
+  ['read', 'Read'],
+  ['write', 'Wrote'],
+  ['edit', 'Changed'],
+  ['multiedit', 'Changed'],
+  ['grep', 'Searched the files for'],
+  ['glob', 'Looked for files'],
+  ['ls', 'Looked into'],
+  ['websearch', 'Searched the web for'],
+  ['webfetch', 'Read the page'],
+]);
+
 function Call({ name, input, result }: { name: string; input: unknown; result: ToolResult | undefined }) {
   const state = result === undefined ? ' · not done yet' : result.isError ? ' · failed' : '';
   return (
     <Folded
       title={
         <>
-          <strong>{name}</strong> {gistOf(input)}
+          <strong>{deeds.get(name.toLowerCase()) ?? name}</strong> {gistOf(input)}
           {state}
         </>
       }

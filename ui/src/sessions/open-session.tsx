@@ -61,8 +61,10 @@ export function OpenSession({ session, back, canRename }: OpenSessionProps) {
         <a class="back" href={back} aria-label="All Sessions">
           ‹
         </a>
-        <h1 id="open-session">{title}</h1>
-        <span class="quiet">{agent?.displayName ?? session.agent}</span>
+        <div>
+          <h1 id="open-session">{title}</h1>
+          <span class="small quiet">{agent?.displayName ?? session.agent}</span>
+        </div>
         <Menu label="Options">
           {canRename && (
             <button type="button" onClick={() => setIsRenaming(true)}>

@@ -5,7 +5,7 @@ import { sessionTitle, workspaceName, type Session, type SessionGroup } from './
 import { useAction } from '../action.tsx';
 import { Problem } from '../answer.tsx';
 import { get } from '../api.ts';
-import { when } from '../format.ts';
+import { stamp } from '../format.ts';
 
 interface SessionListProps {
   groups: SessionGroup[];
@@ -73,14 +73,17 @@ function Group({ group, openId, hrefOf, onStart }: GroupProps) {
   const newestFirst = all.toSorted((a, b) => Date.parse(b.lastActiveAt) - Date.parse(a.lastActiveAt));
   const background = newestFirst.filter(isBackground);
   const rows = (list: Session[]) => (
-    <ul class="list">
+    <ul class="picks">
       {list.map((session) => (
         <li key={session.id}>
           <a href={hrefOf(session)} aria-current={session.id === openId}>
-            {sessionTitle(session)}
-            <span class="quiet">
-              {session.agent} · {session.state === 'running' ? 'running' : when(session.lastActiveAt)}
-            </span>
+            <i
+              class={`dot ${session.state === 'running' ? 'on' : 'rest'}`}
+              role="img"
+              aria-label={session.state === 'running' ? 'open' : 'at rest'}
+            />
+            <span class="clip">{sessionTitle(session)}</span>
+            {session.state !== 'running' && <span class="small quiet">{stamp(Date.parse(session.lastActiveAt))}</span>}
           </a>
         </li>
       ))}

@@ -23,6 +23,8 @@ interface LinkOptions {
   onState: (state: LinkState) => void;
 }
 
+/** A timer that comes much too late has slept, with the whole device. */
+const [LOOK_EVERY_MS, ASLEEP_MS] = [10_000, 20_000];
 const [FIRST_PAUSE_MS, LONGEST_PAUSE_MS] = [250, 10_000];
 /** A hidden page gets hardly any time to show output, and its terminal drops what is too much. */
 const MOST_BEHIND = 8 << 20;
@@ -48,7 +50,18 @@ export class TerminalLink {
     const retryNow = () => {
       if (this.#state === 'lost' && !document.hidden) this.#connect();
     };
-    addEventListener('online', retryNow, { signal });
+    // Another network, or a sleep, ends a connection without a word: it looks open, and what is typed is lost.
+    const distrust = () => {
+      if (this.#state === 'open') this.#connect();
+      else retryNow();
+    };
+    addEventListener('online', distrust, { signal });
+    let looked = Date.now();
+    const watch = setInterval(() => {
+      if (Date.now() - looked > LOOK_EVERY_MS + ASLEEP_MS) distrust();
+      looked = Date.now();
+    }, LOOK_EVERY_MS);
+    signal.addEventListener('abort', () => clearInterval(watch));
     document.addEventListener('visibilitychange', retryNow, { signal });
     // The desktop window does not close the connections of a page that is left, and the program would wait for that page.
     addEventListener('pagehide', () => this.#drop('lost'), { signal });

@@ -48,23 +48,35 @@ export function Files({ workspace: { id } }: { workspace: Workspace }) {
   );
 }
 
-function File({ id, path, back }: { id: string; path: string; back: string }) {
+const File = ({ id, path, back }: FileProps & { back: string }) => (
+  <article class="report">
+    <a class="back" href={back}>
+      All files
+    </a>
+    <h2>{path}</h2>
+    <FileContent id={id} path={path} />
+  </article>
+);
+
+interface FileProps {
+  /** Of the workspace. */
+  id: string;
+  path: string;
+}
+
+export function FileContent({ id, path }: FileProps) {
   const file = useQuery({
     queryKey: ['file', id, path],
     queryFn: () => get<{ content: string }>(`/workspaces/${id}/file?${new URLSearchParams({ path })}`),
   });
   return (
-    <article class="report">
-      <a class="back" href={back}>
-        All files
-      </a>
-      <h2>{path}</h2>
+    <>
       <FileItself path={path} href={`/api/workspaces/${id}/content?${new URLSearchParams({ path })}`}>
         Open the file itself
       </FileItself>
       <Answer of={file}>
         {({ content }) => (/\.md$/i.test(path) ? <Text body={content} workspace={id} under={2} /> : <pre class="file">{content}</pre>)}
       </Answer>
-    </article>
+    </>
   );
 }
