@@ -282,4 +282,18 @@ export const hostileRows: readonly HostileRow[] = [
       return 'all were answered';
     },
   },
+  {
+    name: 'A5 questions about an Issue with a name of 240,000 characters',
+    attack: async (stage) => {
+      const args = { issueId: 'x'.repeat(240_000), prompt: 'Why?' };
+      let answer = '';
+      for (let n = 0; n < 40; n += 1) answer = await command('workspace', 'conversation_ask', args)(stage);
+      return `${answer}; ${await get('/api/office/floor')(stage)}`;
+    },
+  },
+  {
+    name: 'A6 the state of the stickers, with millions of values',
+    prepare: ({ desk }) => many(join(desk, '.nerith'), 1, () => ['stickers.json', `{"a":[${'[],'.repeat(5_400_000)}[]]}`]),
+    attack: get('/api/workspaces/stickers'),
+  },
 ];

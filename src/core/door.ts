@@ -13,6 +13,8 @@ const MAX_TOOL_LIST = 1000;
 /** In characters. The owner's page shows a hundred reports at once. */
 export const MAX_REPORT = 200_000;
 export const MAX_REPORT_REFERENCES = 300;
+/** What a tool's caller names: a Session, an Issue, a model. It is kept with everything that comes of the call. */
+export const MAX_NAMED = 500;
 export const MAX_ENTITY_NAME = 200;
 export const MAX_ENTITY_DESCRIPTION = 2000;
 export const MAX_SCRIPT = 100_000;

@@ -2,6 +2,7 @@
 import { errorCode } from '@corvask/base/error-code.ts';
 import * as z from 'zod';
 import { MODEL_REASONING_EFFORTS } from '../ai-providers/model-semantics.ts';
+import { MAX_NAMED } from '../core/door.ts';
 import { sessionOriginFromInboxOrigin } from '../core/provenance.ts';
 import type { ToolCallOptions } from '../core/tool-center.ts';
 import type { WorkspaceToolContext } from '../core/workspace-tool-center.ts';
@@ -16,7 +17,7 @@ import { ToolRefusal, workspaceTool } from './workspace-tool.ts';
 const MAX_TIMEOUT_MS = 2 ** 31 - 1 - 5000;
 const MAX_PROMPT_CHARS = 16_000;
 
-const text = z.string().min(1);
+const text = z.string().min(1).max(MAX_NAMED);
 const timeoutMs = z.int().positive().max(MAX_TIMEOUT_MS).optional();
 
 /** What every tool takes that asks an agent. */

@@ -1,4 +1,5 @@
 // Which skills and commands the agents of a workspace get from the system. An agent can edit the file: it is a preference, no barrier.
+import { parseForeignJson } from '@corvask/base/foreign-json.ts';
 import * as z from 'zod';
 import { readWorkspaceFile } from '../workspace-files.ts';
 
@@ -61,7 +62,7 @@ export function parseNerithHarnessConfig(value: unknown, commands: CliCommands):
 export async function readNerithHarnessConfig(workspace: string, commands: CliCommands): Promise<NerithHarnessConfig> {
   try {
     const text = await readWorkspaceFile(workspace, NERITH_HARNESS_CONFIG_PATH);
-    return text === undefined ? DEFAULT_NERITH_HARNESS_CONFIG : parseNerithHarnessConfig(JSON.parse(text), commands);
+    return text === undefined ? DEFAULT_NERITH_HARNESS_CONFIG : parseNerithHarnessConfig(parseForeignJson(text), commands);
   } catch (error) {
     throw new Error(`Invalid ${NERITH_HARNESS_CONFIG_PATH}; fix the configuration before using Workspace CLI commands`, { cause: error });
   }

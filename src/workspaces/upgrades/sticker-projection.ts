@@ -1,6 +1,7 @@
 // Puts a sticker pack into a workspace, or takes its skill out again: as previewed, and under a journal.
 import { rmdir } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
+import { parseForeignJson } from '@corvask/base/foreign-json.ts';
 import { jsonText } from '@corvask/base/json-file.ts';
 import * as z from 'zod';
 import { foreignWork } from '#src/core/foreign-work.ts';
@@ -67,7 +68,7 @@ const decoded = (content: string | null | undefined) => (typeof content === 'str
 
 async function status(workspace: string): Promise<StickerProjectionState | null> {
   const stored = await read(workspace, STATE_PATH);
-  return stored === null ? null : stateSchema.parse(JSON.parse(stored.toString()));
+  return stored === null ? null : stateSchema.parse(parseForeignJson(stored.toString()));
 }
 
 /** Undoes a change that was cut off, unless somebody has changed one of its files since. */
