@@ -3,6 +3,8 @@ import { readFile } from 'node:fs/promises';
 import type { GitCommit, GitExportState, WireOrder } from '@corvask/uta-protocol/ledger.ts';
 
 const blockLength = 1 << 16;
+/** A damaged file may go on for ever without the end of one. */
+const longestCommit = 1 << 25;
 const opening = '{\n  "commits": [';
 const commitEnd = '\n    }';
 
@@ -65,7 +67,7 @@ async function readPieces(path: string): Promise<StoredLedger> {
   const commits: GitCommit<WireOrder>[] = [];
   let rest = '';
   let inCommits = false;
-  for await (const piece of createReadStream(path, { encoding: 'utf8' })) {
+  for await (const piece of createReadStream(path, { encoding: 'utf8', highWaterMark: 1 << 20 })) {
     rest += String(piece);
     if (!inCommits) {
       if (rest.length <= opening.length) continue;
@@ -76,6 +78,7 @@ async function readPieces(path: string): Promise<StoredLedger> {
     // No text within a commit holds a line break, so its last brace is the only one with this indentation.
     const whole = rest.split(`${commitEnd},`);
     rest = whole.pop() ?? '';
+    if (rest.length > longestCommit) throw new NoLedgerError();
     for (const start of whole) {
       const commit = JSON.parse(start + commitEnd) as GitCommit<WireOrder>;
       commits.push(commit);
