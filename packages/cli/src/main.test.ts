@@ -55,3 +55,21 @@ test('other computers are kept by their key, and asked of this one it says nothi
     machine: { projects: [{ home: owner.path('.brivora') }] },
   });
 });
+
+test('a restart for an update keeps what its owner had set, such as that everybody logs in', { timeout: 120_000 }, async () => {
+  await using home = await tempHome();
+  const [port] = await freePorts(1);
+  const server = (command: string, env: Record<string, string> = {}) =>
+    run(brivora, ['server', command, '--home', home.path('desk')], { env: { PATH: '/usr/bin:/bin', HOME: home.root, ...env } });
+  const config = async () => (await fetch(`http://127.0.0.1:${port}/api/config`)).status;
+  const BRIVORA_WEB_PORT = String(port);
+  try {
+    await server('start', { BRIVORA_WEB_PORT, BRIVORA_TRUSTED_PROXIES: '127.0.0.1' });
+    expect(await config()).toBe(401);
+    await server('stop');
+    await server('start', { BRIVORA_WEB_PORT, BRIVORA_START_AS_BEFORE: '1' });
+    expect(await config()).toBe(401);
+  } finally {
+    await server('stop');
+  }
+});

@@ -8,6 +8,7 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { parseArgs } from 'node:util';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { requestRuntimeControl } from '@corvask/guardian-runtime/control-client.ts';
+import { lastStartSettings } from '@corvask/guardian-runtime/start-settings.ts';
 import { reconcileActivation, resolveActivationContext } from './activation-runtime.ts';
 import { isStandaloneExecutable } from './installed-release.ts';
 import { NATIVE_RELEASE, resolveLaunchContext } from './launch-context.ts';
@@ -171,6 +172,8 @@ async function startServer(values: Options, env: Env): Promise<void> {
       // A stream that stayed open would keep whoever runs this over a connection waiting for ever.
       stdio: ['ignore', log.fd, log.fd],
       env: {
+        // Another computer that restarts this one knows nothing of its settings.
+        ...(env['BRIVORA_START_AS_BEFORE'] === '1' && (await lastStartSettings(home))),
         ...ownEnvironment(env),
         BRIVORA_HOME: home,
         BRIVORA_APP_HOME: root,

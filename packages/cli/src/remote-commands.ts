@@ -73,7 +73,7 @@ export function buildRemoteServerStartCommand(
   const appDir = options.appDir === '' ? '' : ` --app-dir ${q(options.appDir)}`;
   const takeover = options.takeover ? ' --takeover' : '';
   const start = `${q(cliPath)} server start --port ${options.remotePort} ${waitOption(options)}`;
-  return `BRIVORA_PREPARE_OUTPUT=compact DO_NOT_TRACK=1 ${start}${appDir}${homeOption(options)}${takeover}`;
+  return `BRIVORA_START_AS_BEFORE=1 BRIVORA_PREPARE_OUTPUT=compact DO_NOT_TRACK=1 ${start}${appDir}${homeOption(options)}${takeover}`;
 }
 
 export const buildRemoteServerStopCommand = (options: Pick<RemoteOptions, 'waitMs' | 'remoteHome'>, cliPath: string): string =>

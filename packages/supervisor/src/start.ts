@@ -12,6 +12,7 @@ import { printLegacyDataNotice } from '@corvask/guardian-runtime/legacy-data-not
 import { resolveNerithProjectIdentity } from '@corvask/guardian-runtime/project-identity.ts';
 import { proxyEnvFromRules } from '@corvask/guardian-runtime/proxy-env.ts';
 import { RuntimeAlreadyRunningError } from '@corvask/guardian-runtime/runtime-lock.ts';
+import { rememberStartSettings } from '@corvask/guardian-runtime/start-settings.ts';
 import { assertTradingMode } from '@corvask/guardian-runtime/trading-mode.ts';
 import { localSystem, READY_TIMEOUT_MS } from './local-system.ts';
 import { cacheDirectory } from './made-programs.ts';
@@ -81,6 +82,7 @@ async function start(env: NodeJS.ProcessEnv): Promise<void> {
 
   try {
     await system.own({ takeover: takeoverRequested(env) });
+    await rememberStartSettings(home, env);
     printLegacyDataNotice('[guardian]', { env, home });
     await system.prepare();
     await system.run();
