@@ -21,7 +21,7 @@ import { readSupervisorNerithProjectRegistry, type NerithProjectRegistryEntry } 
 import { runSshCommand as overSsh, type SshConnectionOptions } from './ssh-connect.ts';
 
 const statusTimeoutMs = 750;
-const remoteTimeoutMs = 30_000;
+const remoteTimeoutMs = 10_000;
 const parallelConnections = 4;
 
 const capabilities = (can: boolean): MachineInventory['capabilities'] => ({

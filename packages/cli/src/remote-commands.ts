@@ -7,7 +7,7 @@ import {
   requireInstallSource,
   type InstallSource,
 } from './install-source.ts';
-import type { RemoteOptions } from './remote-options.ts';
+import { USUAL_PORT, type RemoteOptions } from './remote-options.ts';
 import { shellQuote as q } from './ssh-arguments.ts';
 
 /** The launcher's archive for one machine, as a manifest names it. */
@@ -67,12 +67,14 @@ export const buildRemoteHostProbeCommand = (options: Pick<RemoteOptions, 'remote
 const waitOption = ({ waitMs }: Pick<RemoteOptions, 'waitMs'>): string => `--wait ${Math.ceil(waitMs / 1000)}`;
 
 export function buildRemoteServerStartCommand(
-  options: Pick<RemoteOptions, 'remotePort' | 'waitMs' | 'appDir' | 'remoteHome' | 'takeover'>,
+  options: Pick<RemoteOptions, 'remotePort' | 'remotePortExplicit' | 'waitMs' | 'appDir' | 'remoteHome' | 'takeover'>,
   cliPath: string,
 ): string {
   const appDir = options.appDir === '' ? '' : ` --app-dir ${q(options.appDir)}`;
   const takeover = options.takeover ? ' --takeover' : '';
-  const start = `${q(cliPath)} server start --port ${options.remotePort} ${waitOption(options)}`;
+  // Another program may have the usual one there: the system then takes the next that is free, and says which.
+  const port = options.remotePortExplicit || options.remotePort !== USUAL_PORT ? ` --port ${options.remotePort}` : '';
+  const start = `${q(cliPath)} server start${port} ${waitOption(options)}`;
   return `BRIVORA_START_AS_BEFORE=1 BRIVORA_PREPARE_OUTPUT=compact DO_NOT_TRACK=1 ${start}${appDir}${homeOption(options)}${takeover}`;
 }
 

@@ -119,7 +119,7 @@ test('an empty machine gets the release, starts it, and is reached at the same p
   expect(far.asked).toEqual(['Apply this remote plan?', 'Apply this remote plan?']);
   expect(far.printed).toContain(`installed ${CLI_VERSION} with --yes --no-modify-path --version v${CLI_VERSION}`);
   expect(far.stages).toEqual(['installing', 'verifying-install', 'restarting', 'verifying']);
-  expect(await far.calls()).toContain('server start --port 47331 --wait 120');
+  expect(await far.calls()).toContain('server start --wait 120');
   expect(far.tunnels).toMatchObject([{ destination: 'far', remotePort: 47_331, preferredLocalPort: null }]);
 
   expect(await far.connect('')).toBe(0);
@@ -171,7 +171,9 @@ test('an update restarts the system that ran before, at its own port and without
     return far.run(command);
   };
   expect(await far.connect('', { act: update })).toBe(0);
-  expect(far.printed.join('\n')).toContain('update remote Brivora CLI; restart remote Brivora Server; open local SSH tunnel');
+  expect(far.printed.join('\n')).toContain(
+    'update remote Brivora CLI; restart remote Brivora Server: agents at work there stop, and orders that wait for approval are dropped; open local SSH tunnel',
+  );
   expect(far.asked).toEqual(['Apply this remote plan?']);
   const actions = (await far.calls()).filter((call) => /server st(?:art|op)/.test(call));
   expect(actions).toEqual(['server stop --wait 120', 'server start --port 47400 --wait 120']);
@@ -225,7 +227,7 @@ test('a source checkout is cloned once, also when the connection breaks and it i
   expect(await far.connect(`--app-dir ${checkout}`, { act })).toBe(0);
   expect(far.printed.join('\n')).toContain(`Actions        clone Brivora source (version v${CLI_VERSION}); start remote Brivora Server`);
   expect(far.asked).toHaveLength(1);
-  expect(await far.calls()).toContain(`server start --port 47331 --wait 120 --app-dir ${checkout}`);
+  expect(await far.calls()).toContain(`server start --wait 120 --app-dir ${checkout}`);
   await expect(far.run(clones[0] ?? '')).rejects.toThrow(`Source path already exists: ${checkout}`);
   expect(await far.run('ls src')).toBe(`O'Neil\n`);
 });

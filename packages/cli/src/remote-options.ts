@@ -3,6 +3,9 @@ import { LauncherError } from './launcher-error.ts';
 import { parsePort, requireAbsoluteRemotePath, requireValue, validateSshDestination } from './ssh-arguments.ts';
 import type { SshConnectionOptions } from './ssh-connect.ts';
 
+/** Where a system listens unless the port is taken, or another was asked for. */
+export const USUAL_PORT = 47_331;
+
 export interface RemoteOptions extends SshConnectionOptions {
   mode: 'connect' | 'status' | 'stop';
   /** A source checkout on that machine to run; empty for the installed release. */
@@ -36,7 +39,7 @@ export function parseRemoteArgs(args: readonly string[]): RemoteOptions {
     appDir: '',
     remoteHome: '',
     localPort: 0,
-    remotePort: 47_331,
+    remotePort: USUAL_PORT,
     remotePortExplicit: false,
     sshPort: null,
     identityFile: null,

@@ -80,7 +80,7 @@ test.for([
   ['an empty machine', '', empty, [install, start], 'start'],
   ['the same release, running', '', same, [], 'reuse'],
   ['the same release, stopped', '', { ...same, status: stopped }, [start], 'start'],
-  ['an older release, running', '', older, [update, 'restart remote Brivora Server'], 'stop-start'],
+  ['an older release, running', '', older, [update, expect.stringMatching(/^restart remote Brivora Server: agents/)], 'stop-start'],
   ['a system that was started by other means', '', { ...older, status: checkout }, [], 'unavailable'],
   [
     'a home that somebody else has',

@@ -77,7 +77,7 @@ const steps = {
   install: 'install remote Brivora CLI',
   update: 'update remote Brivora CLI',
   start: 'start remote Brivora Server',
-  restart: 'restart remote Brivora Server',
+  restart: 'restart remote Brivora Server: agents at work there stop, and orders that wait for approval are dropped',
   clone: 'clone Brivora source (',
 };
 
