@@ -148,9 +148,11 @@ test('a one-shot order never takes along what others have staged', async () => {
   const broker = new MockBroker({ id: 'sim' });
   await using opened = await openApp([broker]);
   await opened.call('POST', 'trading/uta/sim/wallet/stage-place-order', { ...buy, totalQuantity: 7 });
-  const answer = await opened.call('POST', 'trading/uta/sim/wallet/place-order', buy);
-  expect(answer).toEqual([400, { phase: 'stage', error: expect.stringContaining('Buy 7 AAPL') }]);
-  expect(broker.callCount('placeOrder')).toBe(0);
+  const [status, sent] = await opened.call('POST', 'trading/uta/sim/wallet/place-order', buy);
+  expect([status, sent]).toMatchObject([200, { operationCount: 1 }]);
+  expect(broker.callCount('placeOrder')).toBe(1);
+  const [, { staged }] = (await opened.call('GET', 'trading/uta/sim/wallet/status')) as [number, { staged: object[] }];
+  expect(staged).toMatchObject([{ order: { totalQuantity: '7' } }]);
 });
 
 test('a damaged history costs an account its own part of the curve only', async () => {

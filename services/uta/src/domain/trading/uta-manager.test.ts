@@ -274,16 +274,16 @@ test('a one-shot order sends itself and nothing else', async () => {
     error: expect.stringContaining('requires auxPrice'),
   });
 
+  // An agent has staged something, and may never commit it.
   account.stageCancelOrder({ orderId: '7' });
   buy(account);
-  expect(await order()).toEqual({
-    ok: false,
-    phase: 'stage',
-    error: expect.stringMatching(/^Other operations are staged and would be sent too: Cancel: order 7; Buy 1 AAPL .* Commit them/),
-  });
+  const theirs = account.status().staged;
+  expect(await order()).toMatchObject({ ok: true, result: { operationCount: 1, submitted: [{ status: 'filled' }] } });
+  expect(await executeOneShotOrder(account, 'now', () => buy(account, 'STP'))).toMatchObject({ phase: 'stage' });
+  expect(account.status()).toMatchObject({ staged: theirs, pendingHash: null });
   const { hash } = account.commit('theirs');
   expect(await order()).toMatchObject({ phase: 'stage', error: expect.stringContaining('A commit is awaiting approval') });
-  expect([account.status().staged.length, account.status().pendingHash, brokers[0]?.callCount('placeOrder')]).toEqual([2, hash, 1]);
+  expect([account.status().staged.length, account.status().pendingHash, brokers[0]?.callCount('placeOrder')]).toEqual([2, hash, 2]);
 
   const data = await manager.initUTA(record('data', { keyless: true }));
   expect(await executeOneShotOrder(data, 'now', () => buy(data))).toMatchObject({ phase: 'stage' });

@@ -108,6 +108,8 @@ export class TradingGit {
   readonly #costs = new CostBook();
   #head: string | null = null;
   #stagingArea: Operation[] = [];
+  /** Staged by others, and out of the way until the commit that waits is decided. */
+  #aside: Operation[] = [];
   #pending: PendingCommit | undefined;
   #dropped: WalletStatus['dropped'];
   #write: Promise<unknown> | undefined;
@@ -153,6 +155,18 @@ export class TradingGit {
     }
     this.#stagingArea.push(operation);
     return { staged: true, index: this.#stagingArea.length - 1, operation };
+  }
+
+  /**
+   * Makes room for an order that goes out by itself: what is staged and not committed comes back once that one is decided. Gives the way
+   * to have it back when nothing came of the order.
+   */
+  setAside(): () => void {
+    this.#assertIdle();
+    if (this.#pending === undefined) [this.#aside, this.#stagingArea] = [this.#stagingArea, []];
+    return () => {
+      if (this.#pending === undefined && this.#aside.length > 0) this.#takeBack();
+    };
   }
 
   /** Fixes what a push will send. A second commit replaces the first, whose hash is then worth nothing. */
@@ -475,8 +489,12 @@ export class TradingGit {
     this.#costs.add(commit);
   }
 
+  #takeBack(): void {
+    [this.#stagingArea, this.#aside] = [this.#aside, []];
+  }
+
   #clearStaging(): void {
-    this.#stagingArea = [];
+    this.#takeBack();
     this.#pending = undefined;
     this.#dropped = undefined;
   }
