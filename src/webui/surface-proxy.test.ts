@@ -141,7 +141,7 @@ test('WebSockets of a surface are joined, with their frames and closes', async (
   const server = createHttpServer();
   const sockets = new WebSocketServer({ noServer: true });
   const seen: IncomingMessage[] = [];
-  // The surface takes its time, so that frames have to wait.
+  // The surface takes its time, and nothing is lost meanwhile.
   server.on('upgrade', (asked: IncomingMessage, socket, head) => {
     seen.push(asked);
     setTimeout(() => sockets.handleUpgrade(asked, socket, head, (client) => sockets.emit('connection', client)), 50);
@@ -155,7 +155,7 @@ test('WebSockets of a surface are joined, with their frames and closes', async (
   await once(peer, 'message');
   client.send(Buffer.from('last'));
   while (got.at(-1) !== 'last binary') await once(peer, 'message');
-  expect(got).toEqual([...Array.from({ length: 64 }, (_, index) => String(index + 1)), 'last binary']);
+  expect(got).toEqual([...Array.from({ length: 65 }, (_, index) => String(index + 1)), 'last binary']);
   expect(seen[0]).toMatchObject({
     url: '/live?x',
     headers: { origin: `http://127.0.0.1:${surface.port}`, 'sec-websocket-protocol': 'one,two' },

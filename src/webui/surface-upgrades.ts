@@ -5,39 +5,42 @@ import { originThere } from './surface-proxy.ts';
 import type { UpgradeTaker } from './upgrades.ts';
 
 const unavailable = [1011, 'Studio WebSocket unavailable'] as const;
-/** Frames that wait while the surface's socket opens; later ones are lost. */
-const queueLimit = 64;
+const OPENS_WITHIN_MS = 10_000;
+/** Of one message, which is held whole. */
+const MAX_MESSAGE_BYTES = 16 << 20;
 /** Unsent bytes at which the other side has to wait. */
 const highWatermark = 1 << 20;
 
-/** Joins the WebSockets of surface pages to their surfaces. */
+/** Joins the WebSockets of surface pages to their surfaces. A page is answered once its surface has answered, so nothing of it has to wait here. */
 export function attachHarnessSurfaceWS(workspaces: SurfaceLookup): UpgradeTaker {
-  const sockets = new WebSocketServer({ noServer: true, clientTracking: false });
+  const sockets = new WebSocketServer({ noServer: true, clientTracking: false, maxPayload: MAX_MESSAGE_BYTES });
   return (request, socket, head) => {
     const target = workspaces.harnessSurfaces.resolveHost(request.headers.host);
     if (!target) return false;
-    sockets.handleUpgrade(request, socket, head, (client) => join(client, request, target));
+    const answer = (then: (client: WebSocket) => void) =>
+      sockets.handleUpgrade(request, socket, head, (client) => {
+        client.on('error', () => undefined); // its close follows
+        then(client);
+      });
+    const refuse = () => answer((client) => client.close(...unavailable));
+    try {
+      const upstream = connect(request, target);
+      const leave = () => upstream.terminate();
+      socket.once('close', leave);
+      upstream.once('error', refuse).once('open', () => {
+        socket.off('close', leave);
+        upstream.off('error', refuse);
+        answer((client) => join(client, upstream));
+      });
+    } catch {
+      refuse(); // an address that no WebSocket can have
+    }
     return true;
   };
 }
 
-function join(client: WebSocket, request: IncomingMessage, target: SurfaceTarget): void {
-  client.on('error', () => undefined); // its close follows
-  let upstream: WebSocket;
-  try {
-    upstream = connect(request, target);
-  } catch {
-    client.close(...unavailable); // an address that no WebSocket can have
-    return;
-  }
-  const waiting: [RawData, boolean][] = [];
-  client.on('message', (data, isBinary) => {
-    if (upstream.readyState !== WebSocket.CONNECTING) forward(client, upstream, data, isBinary);
-    else if (waiting.length < queueLimit) waiting.push([data, isBinary]);
-  });
-  upstream.on('open', () => {
-    for (const [data, isBinary] of waiting.splice(0)) forward(client, upstream, data, isBinary);
-  });
+function join(client: WebSocket, upstream: WebSocket): void {
+  client.on('message', (data, isBinary) => forward(client, upstream, data, isBinary));
   upstream.on('message', (data, isBinary) => forward(upstream, client, data, isBinary));
   upstream.on('error', () => client.close(...unavailable));
   client.on('close', (code, reason) => closeWith(upstream, code, reason));
@@ -55,6 +58,8 @@ function connect(request: IncomingMessage, { host, port }: SurfaceTarget): WebSo
     headers: { ...(headers['user-agent'] !== undefined && { 'user-agent': headers['user-agent'] }) },
     ...(origin !== undefined && { origin }),
     perMessageDeflate: false,
+    handshakeTimeout: OPENS_WITHIN_MS,
+    maxPayload: MAX_MESSAGE_BYTES,
   });
 }
 
