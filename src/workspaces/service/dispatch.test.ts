@@ -85,6 +85,12 @@ test('a Session whose agent has lost what was said asks its owner once before it
   isThere = false;
   await expect(service.dispatch(talk, first)).rejects.toThrow('claude no longer has what was said in this Session');
   await expect(service.dispatch(talk, first)).rejects.toMatchObject({ code: 'session_blocked' });
+  isThere = true; // put back from a backup
+  await service.dispatch(talk, first);
+  await service.held();
+  expect(executions.admission.blocks(first.resumeId)).toEqual([]);
+  isThere = false;
+  await expect(service.dispatch(talk, first)).rejects.toMatchObject({ code: 'session_blocked' });
   const [block, ...others] = executions.admission.blocks(first.resumeId);
   expect(others).toEqual([]);
   await executions.admission.release(first.resumeId, block!.id, origin);

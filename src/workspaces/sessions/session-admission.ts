@@ -64,6 +64,20 @@ export async function openSessionAdmission({ path, log, clock, lostConversation 
     reason,
   });
 
+  /** Asks once for each lost conversation; one that is back needs no answer. */
+  function askOfConversation(resumeId: string): void {
+    const lost = lostConversation?.(resumeId);
+    const entry = 'lost-conversation';
+    const kept = state.blocks.filter(
+      (block) => lost !== undefined || block.resumeId !== resumeId || block.actor.entry !== entry || block.releasedAt !== undefined,
+    );
+    if (lost !== undefined && !kept.some(({ executionId }) => executionId === lost.id))
+      kept.push(fault(resumeId, lost.id, entry, lost.reason));
+    if (kept.length === state.blocks.length) return;
+    state.blocks = kept;
+    file.save().catch(() => undefined); // the next start asks again
+  }
+
   return {
     cooldownSeconds: (): number => state.cooldownSeconds,
 
@@ -71,11 +85,7 @@ export async function openSessionAdmission({ path, log, clock, lostConversation 
     blocks: activeBlocks,
 
     assertAllowed(resumeId: string): void {
-      const lost = lostConversation?.(resumeId);
-      if (lost !== undefined && !state.blocks.some((block) => block.executionId === lost.id)) {
-        state.blocks.push(fault(resumeId, lost.id, 'lost-conversation', lost.reason));
-        file.save().catch(() => undefined); // the next start asks again
-      }
+      askOfConversation(resumeId);
       const blocks = activeBlocks(resumeId);
       if (blocks.length > 0) throw new SessionAdmissionError(blocks);
     },
