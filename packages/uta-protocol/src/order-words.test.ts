@@ -68,6 +68,11 @@ test.for<[WordedOperation, string, WordsContext?]>([
     'Buy AAPL for 500 USD (share, NASDAQ, USD) at the market, valid today, this trades nothing: the paper account takes quantities only',
     { isPaper: true },
   ],
+  [
+    stop,
+    'Sell 10 AAPL (share, NASDAQ, USD) once the price falls to 80 USD, then at the market, valid until cancelled, held 4 now: selling more opens a short position',
+    { position: { side: 'long', quantity: '4' } },
+  ],
   [stop, 'Sell 10 AAPL (share, NASDAQ, USD) once the price falls to 80 USD, then at the market, valid until cancelled'],
   [
     { action: 'modifyOrder', orderId: '7', changes: { auxPrice: '50', tif: 'DAY' } },

@@ -20,8 +20,8 @@ export type WordedOrder = Pick<Placement, 'contract' | 'order'> & Partial<Pick<P
 export interface WordsContext {
   /** The order that a cancellation or a change concerns. */
   order?: WordedOrder | undefined;
-  /** What is held of the instrument that is closed. */
-  position?: { side: 'long' | 'short'; quantity: { toString(): string } } | undefined;
+  /** What is held of the instrument; null when it is known that nothing is. */
+  position?: { side: 'long' | 'short'; quantity: { toString(): string } } | null | undefined;
   /** The orders that wait at the broker. A new one may cancel some of them, or depend on one. */
   working?: readonly WordedOrder[] | undefined;
   /** A paper account, which keeps no exits. */
@@ -94,6 +94,11 @@ export function wordsOf(
   switch (operation.action) {
     case 'placeOrder': {
       const words = orderWords(operation, formats, working);
+      const { action, totalQuantity } = operation.order;
+      const held = position?.side === 'long' ? String(position.quantity) : '0';
+      if (action === 'SELL' && position !== undefined && operation.contract.secType !== 'CRYPTO' && Number(totalQuantity) > Number(held)) {
+        words.terms.push({ name: 'held', text: `${formats.number(held)} now: selling more opens a short position` });
+      }
       if (isPaper && operation.order.cashQty !== undefined) {
         words.terms.push({ name: 'this', text: 'trades nothing: the paper account takes quantities only' });
       }
@@ -107,11 +112,11 @@ export function wordsOf(
     case 'closePosition': {
       const { name, detail } = instrumentWords(operation.contract, formats);
       const size = operation.quantity && formats.number(String(operation.quantity));
-      const verb = position === undefined ? 'Close' : position.side === 'short' ? 'Buy back' : 'Sell';
-      const held = position && formats.number(String(position.quantity));
-      const amount = size === undefined ? (held === undefined ? 'all of' : `all ${held}`) : position === undefined ? `${size} of` : size;
+      const verb = !position ? 'Close' : position.side === 'short' ? 'Buy back' : 'Sell';
+      const held = position ? formats.number(String(position.quantity)) : undefined;
+      const amount = size === undefined ? (held === undefined ? 'all of' : `all ${held}`) : !position ? `${size} of` : size;
       const terms = size !== undefined && held !== undefined ? [{ name: 'of', text: `${held} held` }] : [];
-      const isIncomplete = position === undefined;
+      const isIncomplete = !position;
       return { ...bare, deed: `${verb} ${amount} ${name}`, price: 'at the market', instrument: detail, terms, isIncomplete };
     }
     case 'cancelOrder':

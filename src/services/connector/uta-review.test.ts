@@ -29,6 +29,7 @@ test.for([
   ['one that is too long for a line', placing({ totalQuantity: '1', lmtPrice: '5', ocaGroup: 'x'.repeat(400) }), 'Buy 1 AAPL', 1],
   ['a cancellation', { action: 'cancelOrder', orderId: '17' }, 'Cancel: Sell 10 AAPL (share, USD) once the price falls to 80 USD', 0],
   ['one of an unknown order', { action: 'cancelOrder', orderId: '18' }, 'Cancel: order 18', 1],
+  ['a sale while positions are unknown', placing({ action: 'SELL', totalQuantity: '10', lmtPrice: '5' }), 'Sell 10 AAPL', 1],
   ['a close while positions are unknown', { action: 'closePosition', contract }, 'Close all of AAPL (share, USD) at the market', 1],
 ] as const)('%s can be approved in chat only when it is read whole', async ([, operation, words, hiddenOperationCount]) => {
   const summary = expect.stringContaining(words) as string;

@@ -12,19 +12,24 @@ export async function wordedOperations(account: WordedAccount, operations: reado
   const closes = operations.some(({ action }) => action === 'closePosition');
   const needsOthers =
     closes || operations.some((operation) => 'order' in operation && (operation.order.ocaGroup || operation.order.parentId));
+  const needsHeld = closes || operations.some((operation) => 'order' in operation && operation.order.action === 'SELL');
   // A broker that does not answer keeps nobody from reading the rest; the words say what is missing.
   const [named, positions, working] = await Promise.all([
     orderIds.length === 0 ? [] : account.getOrders(orderIds).catch(() => []),
-    closes ? account.getPositions().catch(() => []) : [],
+    needsHeld ? account.getPositions().catch(() => undefined) : undefined,
     needsOthers ? account.getOrders().catch(() => []) : [],
   ]);
   return operations.map((operation) => {
     const isPaper = account.simulated;
     if ('orderId' in operation) return wordsOf(operation, { isPaper, order: named.find(({ orderId }) => orderId === operation.orderId) });
-    if (operation.action !== 'closePosition') return wordsOf(operation, { isPaper, working });
-    const position = positionOf(positions, operation.contract);
+    const position = positions && 'contract' in operation ? (positionOf(positions, operation.contract) ?? null) : undefined;
+    if (operation.action !== 'closePosition') {
+      const words = wordsOf(operation, { isPaper, working, position });
+      const mayOpenShort = 'order' in operation && operation.order.action === 'SELL' && operation.contract.secType !== 'CRYPTO';
+      return mayOpenShort && positions === undefined ? { ...words, isIncomplete: true } : words;
+    }
     const words = wordsOf(operation, { isPaper, position });
-    const left = ordersLeftBehind(working, operation, position);
+    const left = ordersLeftBehind(working, operation, position ?? undefined);
     if (left.length === 0) return words;
     const text = `behind what could open a new position: ${left.map((order) => orderInWords(order)).join('; ')}`;
     return { ...words, terms: [...words.terms, { name: 'leaves', text }] };

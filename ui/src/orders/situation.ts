@@ -72,7 +72,7 @@ export function useWeighed(account: Account, operations: readonly ShownOperation
       working: working?.orders,
       formats: wordFormats(),
       isPaper: account.simulated,
-      ...(isClose && { position }),
+      position: held && contract ? (position ?? null) : undefined,
     });
     const last = Number(quotes[index]?.data?.last) || undefined;
     const isComing = contract?.nerithId !== undefined && quotes[index]?.isPending === true;
