@@ -10,6 +10,8 @@ export interface ModelEndpointOptions {
   text?: string;
   /** The command that it runs first with a tool of the agent. */
   command?: string;
+  /** Settles when the model begins to answer. */
+  thinking?: () => Promise<unknown>;
 }
 
 export interface RecordedRequest {
@@ -41,6 +43,7 @@ export async function modelEndpoint(options: ModelEndpointOptions = {}) {
 
     const wire = wireOf(path);
     if (wire === undefined) return send(response, 404, { error: { message: `no ${method} ${path} here` } });
+    await options.thinking?.();
     const turn = (!wire.hasCalledTool(body) && toolCall(wire.tools(body), command)) || { text };
     const model = String(body['model']);
     if (body['stream'] !== true) return send(response, 200, wire.answer(turn, model));
