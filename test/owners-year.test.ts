@@ -122,6 +122,10 @@ test("an owner's data survives his year", { timeout: 180_000 }, async () => {
     expect([utas, setAside]).toEqual([[], [expect.stringContaining('accounts.json.sealed-unreadable-')]]);
   }
   await rename(disk.path('found.key'), join(home, 'sealing.key'));
+
+  // He tidies up, as docs/owner.md allows.
+  const needless = ['logs', 'data/_backup', 'data/cache', 'workspaces/state/headless-logs', '**/*.{index,index-shm,index-wal}'];
+  for await (const path of glob(needless, { cwd: home })) await rm(join(home, path), { recursive: true });
   await using system = await startSystem(home, { TZ: 'Europe/Berlin' });
   expect(await seen(system)).toEqual({ ...mine, bought });
   await buy(system, 200);

@@ -63,8 +63,8 @@ export function FileNotices() {
   if (data === undefined || data.notices.length === 0) return null;
   return (
     <section class="card" role="alert">
-      {data.notices.map(({ at, text }) => (
-        <p key={at}>{text}</p>
+      {data.notices.map(({ text }) => (
+        <p key={text}>{text}</p>
       ))}
       <footer>
         <Action run={() => del('/notices')} refresh={['notices']}>

@@ -54,7 +54,8 @@ export async function readRuntimeStatus(
   }
   const owner = await inspectGuardianOwner(home, lookup);
   if (owner?.active) {
-    const detail = 'Guardian ownership is active but no compatible CLI Server control endpoint is available';
+    const silent = 'Guardian ownership is active but no compatible CLI Server control endpoint is available';
+    const detail = owner.publicOwner?.elsewhere ?? silent;
     return { ...emptyRuntimeStatus(home, 'owned_elsewhere', 'running', detail, identity), owner: owner.publicOwner };
   }
   return emptyRuntimeStatus(home, 'absent', 'absent', owner?.detail, identity);
