@@ -140,6 +140,7 @@ test.for<[string, string, Amounts, Partial<Order>, RegExp]>([
   [apple, 'MKT', { totalQuantity: '1.5' }, {}, /no multiple of 1: the nearest is 1 or 2/],
   [call, 'LMT', { totalQuantity: '1', lmtPrice: '5.03' }, {}, /no multiple of 0.05: the nearest is 5 or 5.05/],
   [apple, 'LMT', { totalQuantity: '1', lmtPrice: '90' }, { tif: 'GTD', goodTillDate: 'soon' }, /"soon" is no time/],
+  [apple, 'LMT', { totalQuantity: '1', lmtPrice: '90' }, { tif: 'GTD', goodTillDate: '2030-02-31T15:30Z' }, /is no time/],
   [apple, 'MKT', { totalQuantity: '1', lmtPrice: '90' }, {}, /type MKT has no limit price/],
   [apple, 'LMT', { totalQuantity: '1', lmtPrice: '90', auxPrice: '80' }, {}, /type LMT has no stop price/],
   [apple, 'LMT', { totalQuantity: '1', lmtPrice: '90' }, { parentId: 7 }, /No order with the number 7 waits/],

@@ -78,9 +78,11 @@ const gatewayTime = /^\d{8}(?:-\d\d:\d\d:\d\d| \d\d:\d\d:\d\d [A-Za-z][\w/]+)$/;
 /** Takes "2026-12-31", which is the end of that day, and a time of it: the exchange's own, unless it names a zone. */
 function endOf(text: string, timeZone: string): string {
   if (gatewayTime.test(text)) return text;
-  const parts =
-    moment.exec(text.trim()) ?? refuse(`"${text}" is no time for an order to end: write it like 2026-12-31 or 2026-12-31T15:30:00Z`);
-  const [, year, month, day, given = '23:59:59', zone = timeZone] = parts;
+  const [, year, month, day, given = '23:59:59', zone = timeZone] = moment.exec(text.trim()) ?? [];
+  // The 31st of February would become a day in March.
+  if (new Date(`${year}-${month}-${day}T00:00:00Z`).getUTCDate() !== Number(day)) {
+    refuse(`"${text}" is no time for an order to end: write it like 2026-12-31 or 2026-12-31T15:30:00Z`);
+  }
   const time = given.length === 5 ? `${given}:00` : given;
   if (!/^[Z+-]/.test(zone)) return `${year}${month}${day} ${time} ${zone}`;
   return utcTime(Date.parse(`${year}-${month}-${day}T${time}${zone}`));

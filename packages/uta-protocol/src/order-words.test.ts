@@ -64,6 +64,11 @@ test.for<[WordedOperation, string, WordsContext?]>([
     { isPaper: true },
   ],
   [
+    { action: 'modifyOrder', orderId: '7', changes: { goodTillDate: '2030-01-31 15:30' } },
+    'Change, valid until 2030-01-31 15:30 at the exchange instead of 20300131-14:30:00 UTC: Sell 10 AAPL (share, NASDAQ, USD) once the price falls to 80 USD, then at the market, valid until 20300131-14:30:00 UTC',
+    { order: { ...stop, order: { ...stop.order, tif: 'GTD', goodTillDate: '20300131-14:30:00' } } },
+  ],
+  [
     placing({ cashQty: '500' }),
     'Buy AAPL for 500 USD (share, NASDAQ, USD) at the market, valid today, this trades nothing: the paper account takes quantities only',
     { isPaper: true },

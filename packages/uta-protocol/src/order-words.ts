@@ -270,6 +270,10 @@ const validity: Record<string, string> = {
   FOK: 'at once, all or nothing',
   OPG: 'at the opening',
 };
+/** An end that names no zone is the exchange's own time, unless it is written as a gateway writes UTC. */
+const endWords = (text: string): string =>
+  inOneLine(text) +
+  (/^\d{8}-[\d:]+$/.test(text) ? ' UTC' : /\d:\d\d$/.test(text) && !/[+-]\d\d:\d\d$/.test(text) ? ' at the exchange' : '');
 const validityWords = (tif: string): string => validity[tif] ?? inOneLine(tif);
 
 function orderWords({ contract, order, tpsl }: WordedOrder, formats: NumberFormats, working: readonly WordedOrder[] = []): OperationWords {
@@ -288,7 +292,7 @@ function orderWords({ contract, order, tpsl }: WordedOrder, formats: NumberForma
     const value = order[field];
     if (value !== undefined && !used.includes(field)) tell(fieldNames[field] ?? field, formats.price(String(value)));
   }
-  const until = goodTillDate ? `until ${inOneLine(goodTillDate)}` : tif && validityWords(tif);
+  const until = goodTillDate ? `until ${endWords(goodTillDate)}` : tif && validityWords(tif);
   tell('valid', [until, outsideRth && 'also outside trading hours'].filter(Boolean).join(', '));
   const { takeProfit, stopLoss } = tpsl ?? {};
   tell('take profit', takeProfit && `at ${money(takeProfit.price)}`);
@@ -369,7 +373,8 @@ function changeWords(changes: object, order: WordedOrder | undefined, formats: N
   const before: Record<string, unknown> = { ...order?.order };
   const write = (field: string, value: unknown) => {
     if (field === 'tif') return validityWords(String(value));
-    if (field === 'orderType' || field === 'goodTillDate') return inOneLine(String(value));
+    if (field === 'goodTillDate') return endWords(String(value));
+    if (field === 'orderType') return inOneLine(String(value));
     return (field === 'totalQuantity' ? formats.number : formats.price)(String(value));
   };
   return Object.entries(changes).flatMap(([field, value]) => {

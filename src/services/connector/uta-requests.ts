@@ -75,14 +75,14 @@ export function createUtaRequests({ accounts, tradingModePolicy, client, clock, 
       const done = await outcomeOf(account, pendingHash);
       if (done !== undefined) return done;
     }
-    assertFresh(request);
+    const isAsRead = action !== 'push' || asRead === pendingHash || (await reviewOf(status, account)).pendingHash === asRead;
+    assertFresh(request); // after all that may take long
+    if (!isAsRead) throw new Refusal('conflict');
     if (!pendingMessage) return error('Nothing is waiting for approval on that account.');
     if (staged.length > MAX_CONNECTOR_UTA_OPERATIONS) {
       return error(`This commit has ${staged.length} operations. Approve it in Brivora → Zivuzid uv Ivu.`);
     }
     if (action === 'push' && mode === 'readonly') throw new Refusal('readonly');
-    if (action === 'push' && asRead !== pendingHash && (await reviewOf(status, account)).pendingHash !== asRead)
-      throw new Refusal('conflict');
     try {
       if (action === 'reject') {
         const { hash } = await account.reject(undefined, pendingHash);
