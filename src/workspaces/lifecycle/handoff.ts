@@ -4,13 +4,17 @@ import type { OffboardingAssessment, OffboardRequest } from './offboarding-asses
 import type { WorkspaceHandoff } from './workspace-catalog.ts';
 import type { WorkspaceMeta } from './workspace-registry.ts';
 
+/** The catalogue keeps them for ever, and is written anew at each change. */
+const MOST_PATHS = 500;
+
 export function prepareHandoff({ reason, notes, successors }: OffboardRequest, assessment: OffboardingAssessment): WorkspaceHandoff {
   const { git, openIssueIds, scheduledIssueIds, resumeIds, sessionRecords } = assessment;
+  const files = (git?.files ?? []).map(({ status, path }) => `${status} ${path}`);
   return {
     preparedAt: new Date().toISOString(),
     reason: reason?.trim() || 'Offboarded by the user',
     ...(notes?.trim() && { notes: notes.trim() }),
-    dirtyFiles: (git?.files ?? []).map(({ status, path }) => `${status} ${path}`),
+    dirtyFiles: files.length > MOST_PATHS ? [...files.slice(0, MOST_PATHS), `and ${files.length - MOST_PATHS} more`] : files,
     openIssueIds,
     scheduledIssueIds,
     resumeIds,
