@@ -26,11 +26,13 @@ export default async function benchReach(): Promise<void> {
   const failures: string[] = [];
   for (const row of hostileRows) {
     if (wanted.length > 0 && !wanted.some((word) => `${row.name} `.startsWith(`${word} `))) continue;
-    const { waitMs, megabytes, outcome } = await measure(row);
+    const { waitMs, megabytes, busyMs, outcome } = await measure(row);
     const isBad = waitMs > mostWaitMs || megabytes > mostMegabytes;
     if (isBad) failures.push(row.name);
     const wait = waitMs > lostMs ? `> ${lostMs}` : waitMs.toFixed(0);
-    console.log(`  ${isBad ? '✗' : '✓'} ${wait.padStart(7)} ms ${megabytes.toFixed(0).padStart(5)} MB  ${row.name}: ${outcome}`);
+    console.log(
+      `  ${isBad ? '✗' : '✓'} ${wait.padStart(7)} ms ${megabytes.toFixed(0).padStart(5)} MB ${busyMs.toFixed(0).padStart(6)} ms busy  ${row.name}: ${outcome}`,
+    );
   }
   if (failures.length > 0)
     throw new Error(`others waited more than ${mostWaitMs} ms, or memory passed ${mostMegabytes} MB: ${failures.join('; ')}`);
@@ -57,6 +59,7 @@ async function measure({ prepare, attack }: HostileRow) {
   const began = performance.now();
   await using runtime = await startRuntime(home.root, { env: { PATH: `${home.path('bin')}:${process.env['PATH']}` } });
   const startMs = performance.now() - began;
+  const busyBefore = await msWithoutProcessor(runtime.pid);
   const probe = new Worker(new URL('./reach-probe.ts', import.meta.url), { workerData: `${runtime.url}/api/version?currentOnly=1` });
   const ask = async () => {
     probe.postMessage('', []);
@@ -79,9 +82,16 @@ async function measure({ prepare, attack }: HostileRow) {
     report = await ask();
   }
   await probe.terminate();
+  const busyMs = (await msWithoutProcessor(runtime.pid)) - busyBefore;
   const status = await readFile(`/proc/${runtime.pid}/status`, 'utf8').catch(() => '');
   const megabytes = Number(/VmHWM:\s*(\d+)/.exec(status)?.[1]) / 1024;
   // Who waits for the start waits as well.
   const waitMs = startMs > mostStartMs ? startMs : report.longestMs;
-  return { waitMs, megabytes, outcome: end.outcome ?? 'the system is lost' };
+  return { waitMs, megabytes, busyMs, outcome: end.outcome ?? 'the system is lost' };
+}
+
+/** How long the main thread could have gone on and got no processor: on a busy machine the longest wait holds some of that. */
+async function msWithoutProcessor(pid: number): Promise<number> {
+  const counted = await readFile(`/proc/${pid}/task/${pid}/schedstat`, 'utf8').catch(() => '');
+  return Number(counted.split(' ')[1] ?? 0) / 1e6;
 }
