@@ -1,8 +1,10 @@
 import type { ChildProcessByStdio } from 'node:child_process';
 import { once } from 'node:events';
+import { basename } from 'node:path';
 import type { Readable } from 'node:stream';
 import type { Clock } from '@corvask/base/clock.ts';
 import { spawnChild } from '@corvask/base/spawn-child.ts';
+import { atWork } from '#src/core/at-work.ts';
 import { sessionProcessStop } from '../sessions/process-stop.ts';
 import { launchError } from './agent-launch.ts';
 import type { RunOutput } from './run-output.ts';
@@ -45,7 +47,8 @@ export async function runAgentProcess(
   const { pid, stdout, stderr } = child;
   if (pid === undefined) throw launchError(program, cwd, (await once(child, 'error'))[0]);
 
-  stdout.on('data', (bytes: Buffer) => output.stdout(bytes));
+  const name = `output of ${basename(program)} in ${cwd}`;
+  stdout.on('data', (bytes: Buffer) => atWork(name, () => output.stdout(bytes)));
   stderr.on('data', (bytes: Buffer) => output.stderr(bytes));
   const exited = Promise.withResolvers<void>();
   const ended = Promise.withResolvers<AgentExit>();

@@ -1,4 +1,5 @@
 import { errorMessage } from '@corvask/base/error-code.ts';
+import { parseForeignJson } from '@corvask/base/foreign-json.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
 import { redact } from '@corvask/base/redact.ts';
 import type { StructuredLogger } from '#src/core/logger.ts';
@@ -6,6 +7,8 @@ import { lineReader } from './line-reader.ts';
 import { cutNesting } from './nesting.ts';
 import type { MessageChannel, WebSessionProcess } from './web-transport.ts';
 
+/** A line may tell a whole conversation of years. */
+const MOST_VALUES = 500_000;
 const LOGGED_CHARS = 500;
 
 type Handler = Parameters<MessageChannel['onMessage']>[0];
@@ -61,7 +64,7 @@ export class JsonLinesChannel implements MessageChannel {
     if (line.trim() === '') return;
     let message: unknown;
     try {
-      message = cutNesting(JSON.parse(line));
+      message = cutNesting(parseForeignJson(line, MOST_VALUES));
     } catch (error) {
       const shown = redact(line.slice(0, 2 * LOGGED_CHARS)).slice(0, LOGGED_CHARS);
       this.#log.warn('web_session.non_json_stdout', { error: redact(errorMessage(error)), line: shown });
