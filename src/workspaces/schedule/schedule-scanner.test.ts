@@ -188,6 +188,59 @@ test.for([
   expect(await scanAt(Date.UTC(2030, 11, 24, 9))).toContain('b/christmas');
 });
 
+test('a week with a wrong clock, another branch and a deleted key leaves no schedule silent, doubled or stuck', async () => {
+  const runs: { id: string; at: number }[] = [];
+  let isRefused = false;
+  await using files = await tempHome();
+  const markers = await ScheduleMarkerStore.load({
+    path: files.path('markers.json'),
+    cutOff: [],
+    latestRun: (_, issueId) =>
+      runs
+        .filter(({ id }) => id === issueId)
+        .map(({ at }) => ({ startedAt: at }))
+        .at(-1),
+    log: recordedLogger().logger,
+  });
+  const issues = { 'a/Daily check v1.2': daily(), 'a/often': every4h, 'b/strict': daily(', catchUp: false') };
+  await using home = await scheduler(issues, {
+    markers,
+    dispatch: async ({ origin }) => {
+      if (isRefused) throw new Error('Unknown credential: "gone"');
+      runs.push({ id: String(origin.issueId), at: home.clock.now() });
+      return { taskId: `run-${runs.length}`, resumeId: 'resume' };
+    },
+  });
+  const DAY = 24 * HOUR;
+  const untilDay = async (day: number) => {
+    for (; home.clock.now() < start + day * DAY; await home.clock.advance(10 * MINUTE)) await home.scanner.scan();
+  };
+  const wrongFor = async (error: number, scans: number) => {
+    home.clock.set(error);
+    for (let scan = 0; scan < scans; scan += 1) await home.scanner.scan();
+    home.clock.set(-error);
+  };
+  await untilDay(1);
+  await wrongFor(-20 * 365 * DAY, 3);
+  await untilDay(2);
+  await rename(home.path('a/.nerith/issues'), home.path('a/main')); // another branch
+  await untilDay(2.1);
+  await rename(home.path('a/main'), home.path('a/.nerith/issues'));
+  await untilDay(3);
+  isRefused = true;
+  await untilDay(4);
+  expect(markers.marks('b', 'strict').refused).toBe('Unknown credential: "gone"');
+  isRefused = false;
+  await untilDay(5);
+  await wrongFor(400 * DAY, 1);
+  await untilDay(7);
+  const perDay = (id: string) =>
+    Array.from({ length: 7 }, (_, day) => runs.filter((run) => run.id === id && Math.floor((run.at - start) / DAY) === day).length);
+  expect(perDay('Daily check v1.2')).toEqual([1, 1, 1, 0, 2, 1, 1]); // the one without a key is caught up on
+  expect(perDay('strict')).toEqual([1, 1, 1, 0, 1, 1, 1]);
+  expect(perDay('often')).toEqual([6, 6, 6, 0, 6, 5, 6]); // one fell into the wrong year
+});
+
 test('why a run does not start is known until one does', async () => {
   let refusal: Error | undefined = new Error('Unknown credential: "gone"');
   const dispatch = async () => {
