@@ -182,6 +182,7 @@ export async function sessionWorkspaces({
       takeovers: manager.takeovers,
     },
     isResumeActive: (resumeId) => claims.has(resumeId),
+    isAtWork: (resumeId) => manager.isAtWork(resumeId),
     claimResume: (resumeId) => claims.claim(resumeId),
     releaseResume: (resumeId) => claims.release(resumeId),
     ...createSessionPresence({ registry, sessionRegistry, resumeRegistry, headlessTasks, claims, refreshSessionTitles }),

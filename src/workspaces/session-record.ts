@@ -19,6 +19,8 @@ export const sessionRecordSchema = z.object({
   state: z.enum(['running', 'paused']),
   /** Of the latest execution. */
   surface: z.enum(['terminal', 'webpi', 'headless']).optional().catch(undefined),
+  /** The one on which its owner opened it last. */
+  ownerSurface: z.enum(['terminal', 'webpi']).optional().catch(undefined),
   /** Read from the agent's own records. */
   title: optionalText,
   /** Shown while there is no `title`; as a rule the first prompt. */

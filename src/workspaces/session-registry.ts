@@ -140,6 +140,7 @@ export class SessionRegistry {
       ...record,
       state: execution.phase === 'running' || execution.phase === 'stopping' ? 'running' : 'paused',
       surface: execution.surface,
+      ...(execution.surface !== 'headless' && { ownerSurface: execution.surface }),
       lastActiveAt: new Date(execution.finishedAt ?? execution.startedAt ?? execution.requestedAt).toISOString(),
     });
   }

@@ -6,7 +6,7 @@ import { said } from './format.ts';
 import { allIssues, issueHref, troubleOf, useIssues } from './issues/issue-queries.ts';
 import { titleOf } from './report-title.ts';
 import { sessionTitle } from './sessions/session-queries.ts';
-import { useTakeovers } from './sessions/takeover-queries.ts';
+import { takeoverWords, useTakeovers } from './sessions/takeover-queries.ts';
 import { useAccounts, usePendingCommits } from './trading-queries.ts';
 
 /** The newest reports, each with no more than how it begins. */
@@ -69,7 +69,7 @@ export function dutiesOf({
       text: `“${sessionTitle(session)}” asks: ${request.title}`,
       href: `/chat/${session.id}`,
     })),
-    ...takeovers.map(({ id, sessionTitle: title }) => ({ id: `takeover ${id}`, text: `A background turn wants “${title}”`, href: '/' })),
+    ...takeovers.map((request) => ({ id: `takeover ${request.id}`, text: takeoverWords(request), href: '/' })),
     ...offline.map(({ id, label }) => ({ id: `offline ${id}`, text: `${label} is offline`, href: `/portfolio/${encodeURIComponent(id)}` })),
     ...failed.map((issue) => ({
       id: `failed ${issue.wsId} ${issue.id} ${issue.automationHealth?.latestTaskId ?? 'never'}`,

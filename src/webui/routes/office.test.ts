@@ -25,6 +25,7 @@ async function office(files: Record<string, unknown> = {}) {
     ...at,
     ...createSessionPresence({ ...at, sessionRegistry, claims: new ResumeClaims(), refreshSessionTitles }),
     sessionRegistry,
+    isAtWork: () => true,
     inboxStore,
     officeDayStore: await openOfficeDayStore(given),
     routineFollowUpStore: await openRoutineFollowUpStore(given),

@@ -11,7 +11,7 @@ import { sessionTakeoverRoutes } from './session-takeovers.ts';
 const at = new Date(0).toISOString();
 
 async function served() {
-  const home = await tempHome();
+  const home = await tempHome({ 'w1/.nerith/issues/gold.md': '---\ntitle: Buy gold\nstatus: todo\n---\nNow.' });
   const { logger: log } = recordedLogger();
   const sessionRegistry = await SessionRegistry.load(home.path('state'), log);
   const row = { wsId: 'w1', agent: 'pi', createdAt: at, lastActiveAt: at, state: 'paused' } as const;
@@ -24,9 +24,14 @@ async function served() {
     log,
   });
   const { takeovers } = executions;
-  const router = new Hono()
-    .route('/', sessionControlRoutes({ sessionRegistry, executions }))
-    .route('/', sessionTakeoverRoutes({ sessionRegistry, takeovers }));
+  const router = new Hono().route('/', sessionControlRoutes({ sessionRegistry, executions })).route(
+    '/',
+    sessionTakeoverRoutes({
+      sessionRegistry,
+      takeovers,
+      registry: { get: (id) => ({ id, tag: id, dir: home.path(id), createdAt: '' }) },
+    }),
+  );
   const start = (surface: 'terminal' | 'webpi') =>
     executions.start(
       {
@@ -76,9 +81,11 @@ test('the owner decides about a background turn that wants his terminal', async 
   const { call, executions, start } = server;
   await start('terminal');
   const target = { workspaceId: 'w1', recordId: 'r1', resumeId: 'amber-fox' };
-  const acquired = executions.takeovers.acquire(target, { kind: 'issue', entry: 'issue-schedule' }, 60);
+  const acquired = executions.takeovers.acquire(target, { kind: 'issue', entry: 'issue-schedule', workspaceId: 'w1', issueId: 'gold' }, 60);
   const listed = async () => ((await call('GET', '/session-takeovers'))[1] as { requests: { id: string }[] }).requests;
-  await expect.poll(listed).toMatchObject([{ sessionTitle: 'Check the funds', state: 'pending', blocker: 'terminal' }]);
+  await expect
+    .poll(listed)
+    .toMatchObject([{ sessionTitle: 'Check the funds', issueTitle: 'Buy gold', state: 'pending', blocker: 'terminal' }]);
   expect(await call('POST', '/w1/sessions/r1/activity')).toEqual([200, { ok: true }]);
   const decision = `/session-takeovers/${(await listed())[0]!.id}/decision`;
   expect(await call('POST', decision, { decision: 'approve' })).toEqual([200, { ok: true }]);

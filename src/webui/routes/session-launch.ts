@@ -218,6 +218,7 @@ export function createSessionLaunch({ service, home, log }: SessionLaunchOptions
       terminal: service.pool.get(id),
       web: service.web.get(id),
       headless: service.isResumeActive(resumeId),
+      atWork: service.isAtWork(resumeId),
       runtimeBinding: identity?.runtimeBinding,
       displayName: identity?.displayName,
       presence: identity && sessionPresence(identity),

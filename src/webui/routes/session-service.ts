@@ -16,6 +16,7 @@ export interface SessionService extends Pick<
   | 'resolveRuntimeWorkspace'
   | 'replaceSessionRuntime'
   | 'isResumeActive'
+  | 'isAtWork'
   | 'claimResume'
   | 'releaseResume'
   | 'setSessionPresence'

@@ -2,25 +2,37 @@ import { Hono } from 'hono';
 import * as z from 'zod';
 import { errorText } from '@corvask/base/error-code.ts';
 import { HttpError, readBody } from '../../core/http-error.ts';
+import { readIssue } from '../../workspaces/issues/workspace-issues.ts';
+import type { WorkspaceRegistry } from '../../workspaces/lifecycle/workspace-registry.ts';
 import { sessionDisplayTitle, type SessionRegistry } from '../../workspaces/session-registry.ts';
 import { idleSecondsSchema, type SessionTakeovers } from '../../workspaces/sessions/session-takeovers.ts';
 
 export interface SessionTakeoverOptions {
   sessionRegistry: Pick<SessionRegistry, 'get'>;
   takeovers: SessionTakeovers;
+  registry: Pick<WorkspaceRegistry, 'get'>;
 }
 
 const settingsSchema = z.object({ idleSeconds: idleSecondsSchema });
 const decisionSchema = z.object({ decision: z.enum(['approve', 'reject']) });
 
 /** Background turns that want a Session which the owner uses, and the owner's word on them. Mounted under `/api/workspaces`. */
-export const sessionTakeoverRoutes = ({ sessionRegistry, takeovers }: SessionTakeoverOptions) =>
+export const sessionTakeoverRoutes = ({ sessionRegistry, takeovers, registry }: SessionTakeoverOptions) =>
   new Hono()
-    .get('/session-takeovers', (c) => {
-      const requests = takeovers.list().map((request) => {
-        const session = sessionRegistry.get(request.workspaceId, request.recordId);
-        return { ...request, sessionTitle: session === undefined ? request.recordId : sessionDisplayTitle(session) };
+    .get('/session-takeovers', async (c) => {
+      const shown = takeovers.list().map(async (request) => {
+        const { workspaceId, recordId, origin, state } = request;
+        const session = sessionRegistry.get(workspaceId, recordId);
+        // Only of those that wait for the owner's word: there may be hundreds of others.
+        const dir = /^(pending|waiting-idle)$/.test(state) ? registry.get(origin.workspaceId ?? '')?.dir : undefined;
+        const issue = dir && origin.issueId ? await readIssue(dir, origin.issueId).catch(() => undefined) : undefined;
+        return {
+          ...request,
+          sessionTitle: session === undefined ? recordId : sessionDisplayTitle(session),
+          ...(issue && { issueTitle: issue.title }),
+        };
       });
+      const requests = await Promise.all(shown);
       return c.json({ requests, idleSeconds: takeovers.idleSeconds, serverNow: Date.now() });
     })
     .put('/session-takeovers/settings', async (c) => {

@@ -41,7 +41,7 @@ export function createWorkspaceRoutes({ service, roots, env, modelCatalog, log }
   const { sessionRegistry, executions, registry } = service;
   const options = { service, ...roots, env, modelCatalog, log };
   const routers = [
-    sessionTakeoverRoutes({ sessionRegistry, takeovers: executions.takeovers }),
+    sessionTakeoverRoutes({ sessionRegistry, registry, takeovers: executions.takeovers }),
     new Hono().route('/stickers', stickerRoutes(options)),
     templateRoutes(options),
     agentRoutes(options),

@@ -37,6 +37,18 @@ test.for<[type: string, payload: object, age: number, mood: string, bubble: unkn
   expect(floor.employees).toMatchObject([{ resumeId: 'r', awake: true, mood, bubble, lastSeq: 7, lastInteractionAt: NOW - age * 1000 }]);
 });
 
+test('what an agent really does now counts more than what the journal knows of it', () => {
+  const begun = happened('runtime.started', headless);
+  const chat = happened('runtime.started', { surface: 'webpi' });
+  const moodOf = (event: typeof begun, atWork: boolean) => projectOfficeFloor('w', [{ ...entry, atWork }], [event], NOW).employees[0]?.mood;
+  expect([moodOf(begun, true), moodOf(begun, false), moodOf(chat, true), moodOf(chat, false)]).toEqual([
+    'working',
+    'idle',
+    'working',
+    'idle',
+  ]);
+});
+
 test('events that say nothing of the work leave it as it was', () => {
   const events = [
     happened('runtime.turn.tool', { ...headless, ...tool }),

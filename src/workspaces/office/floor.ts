@@ -30,6 +30,8 @@ export interface OfficeRosterEntry {
   lifecycle: 'active' | 'retired';
   /** It runs now. */
   active: boolean;
+  /** Unknown of the past. */
+  atWork?: boolean | undefined;
   lastInteractionAt: number;
 }
 
@@ -59,8 +61,8 @@ export function projectOfficeFloor(
     activities.set(resumeId, afterEvent(activities.get(resumeId) ?? UNSEEN, event, now));
   }
   const employees = roster.filter(isOnFloor).map((entry) => {
-    const { resumeId, agent, name, title, displayName, sessionRecordId, active } = entry;
-    const { mood, bubble, surface, lastSeq, lastTs } = settled(activities.get(resumeId) ?? UNSEEN, now);
+    const { resumeId, agent, name, title, displayName, sessionRecordId, active, atWork } = entry;
+    const { mood, bubble, surface, lastSeq, lastTs } = settled(activities.get(resumeId) ?? UNSEEN, now, atWork);
     return {
       resumeId,
       agent,
@@ -118,10 +120,12 @@ function appearance({ type, ts, payload }: ActivityEvent, now: number): Pick<Act
   }
 }
 
-/** Nobody tells when a turn ends on a terminal or in the browser. */
-function settled(activity: Activity, now: number): Activity {
+/** Events tell nothing of a turn in a chat, and not when one ends in a terminal or with the runtime. */
+function settled(activity: Activity, now: number, atWork: boolean | undefined): Activity {
   const { surface, mood, lastTs } = activity;
-  const isOver = surface !== 'headless' && (mood === 'working' || mood === 'talking') && now - lastTs >= HOLD_MS;
+  const isBusy = mood === 'working' || mood === 'talking';
+  if (atWork && !isBusy) return { ...activity, mood: 'working', bubble: null };
+  const isOver = isBusy && !atWork && (surface === 'headless' ? atWork === false : now - lastTs >= HOLD_MS);
   return isOver ? { ...activity, mood: 'idle', bubble: null } : activity;
 }
 

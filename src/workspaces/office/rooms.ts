@@ -31,6 +31,7 @@ export interface OfficeNeeds {
   headlessTasks: Pick<HeadlessTaskRegistry, 'get'>;
   provenanceStore: Pick<ArtifactProvenanceStore, 'list'>;
   activityJournal: Pick<ProductActivityJournal, 'latestOf' | 'timeOf' | 'firstSeq' | 'lastSeq'>;
+  isAtWork: (resumeId: string) => boolean;
   clock?: Pick<Clock, 'now'>;
 }
 
@@ -70,7 +71,10 @@ async function roomOf(needs: OfficeNeeds, { id, template }: WorkspaceMeta, { unt
   if (directory === undefined) return undefined; // it has left meanwhile
   const { workspace, sessions } = directory;
   const latest = new Map(sessions.map(({ resumeId, latestExecution }) => [resumeId, latestExecution]));
-  const roster = sessions.map((entry) => rosterEntry(needs, id, entry));
+  const roster = sessions.map((entry) => ({
+    ...rosterEntry(needs, id, entry),
+    ...(isLive && { atWork: needs.isAtWork(entry.resumeId) }),
+  }));
   const events = roster.flatMap(({ resumeId }) => needs.activityJournal.latestOf({ workspaceId: id, resumeId, until }));
   const floor = projectOfficeFloor(id, roster, events, now);
   return {

@@ -6,6 +6,7 @@ import { headlessService } from '#test/headless-service.ts';
 import type { CliAdapter } from '../cli-adapter.ts';
 import type { ExecutionOutcome } from '../sessions/execution-driver.ts';
 import type { HeadlessDispatchRequest } from './dispatch.ts';
+import { projectPublicSession } from '../sessions/public-session.ts';
 import { HeadlessCapacityError } from './headless-places.ts';
 import { SessionWaits } from './session-waits.ts';
 
@@ -264,6 +265,8 @@ test('a terminal is closed only with its owner’s approval, and not for a turn 
   for (const free of others) free();
   const { taskId } = await turn;
   expect(await service.held()).toEqual(nothing);
+  const rested = service.sessionRegistry.findByResumeId('desk', resumeId)!;
+  expect(projectPublicSession(rested)).toMatchObject({ state: 'paused', surface: 'terminal' }); // as its owner had it
   expect(headlessTasks.get(taskId)).toMatchObject({ status: 'done', output: { assistantPreview: 'n-1' } });
 });
 

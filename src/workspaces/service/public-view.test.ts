@@ -16,6 +16,7 @@ async function viewed(files: Record<string, unknown>, currentVersion: () => Prom
     terminal: () => undefined,
     web: () => null,
     isResumeActive: () => false,
+    isAtWork: () => false,
     templates: { get: () => template } as unknown as PublicViewOptions['templates'],
     templateUpgrades: { currentVersion },
     sourceUpgrades: { latest: async () => undefined },

@@ -37,6 +37,7 @@ export interface PublicViewOptions {
   terminal: (recordId: string) => PublicSessionContext['terminal'];
   web: (recordId: string) => PublicSessionContext['web'];
   isResumeActive: (resumeId: string) => boolean;
+  isAtWork: (resumeId: string) => boolean;
   templates: Pick<TemplateRegistry, 'get'>;
   templateUpgrades: { currentVersion(workspace: WorkspaceMeta): Promise<string | undefined> };
   sourceUpgrades: {
@@ -54,7 +55,7 @@ export type WorkspacePublicView = Awaited<ReturnType<ReturnType<typeof createPub
 
 /** A workspace as the interface shows it. What a workspace's own files get wrong is told in the view. */
 export function createPublicView(options: PublicViewOptions) {
-  const { home, sessionRegistry, resumeRegistry, headlessTasks, terminal, web, isResumeActive, log } = options;
+  const { home, sessionRegistry, resumeRegistry, headlessTasks, terminal, web, isResumeActive, isAtWork, log } = options;
   const { templates, templateUpgrades, sourceUpgrades, refreshSessionTitles } = options;
 
   /** Those that run and the ones that were last active. */
@@ -70,6 +71,7 @@ export function createPublicView(options: PublicViewOptions) {
         terminal: terminal(record.id),
         web: web(record.id),
         headless: isResumeActive(record.resumeId),
+        atWork: isAtWork(record.resumeId),
         runtimeBinding,
         displayName,
         presence,

@@ -513,6 +513,7 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
       terminal: (recordId) => pool.get(recordId),
       web: (recordId) => webHost.get(recordId),
       isResumeActive: (resumeId) => claims.has(resumeId),
+      isAtWork: (resumeId) => executions.isAtWork(resumeId),
       templates,
       templateUpgrades,
       sourceUpgrades,
@@ -543,6 +544,7 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
       await activityJournal.record(type, payload, more);
     },
     isResumeActive: (resumeId: string) => claims.has(resumeId),
+    isAtWork: (resumeId: string) => executions.isAtWork(resumeId),
     claimResume: (resumeId: string) => claims.claim(resumeId),
     releaseResume: (resumeId: string) => claims.release(resumeId),
     headlessCapacity: MAX_CONCURRENT_HEADLESS,

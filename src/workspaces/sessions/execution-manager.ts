@@ -9,6 +9,7 @@ import { openExecutionJournal, type ExecutionJournal } from './execution-journal
 import {
   executionOriginSchema,
   executionRequestSchema,
+  isAtWork,
   isFinished,
   recordText,
   type ExecutionOrigin,
@@ -148,6 +149,11 @@ export class SessionExecutionManager {
   /** Those that are not over; they change by themselves. */
   live(): readonly Readonly<SessionExecutionRecord>[] {
     return [...this.#live.values()].map(({ record }) => record);
+  }
+
+  isAtWork(resumeId: string): boolean {
+    const live = this.#live.get(resumeId);
+    return live !== undefined && isAtWork(live.record);
   }
 
   /** Copies of the executions of one Session or of all, oldest first. */

@@ -69,6 +69,15 @@ export type ExecutionPhase = SessionExecutionRecord['phase'];
 export const isFinished = ({ phase: current }: Pick<SessionExecutionRecord, 'phase'>): boolean =>
   current === 'ended' || current === 'failed' || current === 'interrupted';
 
+const BUSY: ReadonlySet<string | undefined> = new Set(['working', 'compacting', 'retrying']);
+
+/**
+ * Whether an agent is doing something, for everybody who shows that. A chat tells it, and a background run does until it ends; what
+ * happens in a terminal is known to nobody but its owner.
+ */
+export const isAtWork = ({ phase: current, surface, activity }: Pick<SessionExecutionRecord, 'phase' | 'surface' | 'activity'>): boolean =>
+  current === 'running' && (surface === 'headless' || BUSY.has(activity));
+
 /** The AI configuration of a launch, as its request tells it. */
 export function executionConfiguration(binding: SessionRuntimeBinding | undefined): SessionExecutionRequest['configuration'] {
   const { credential = { source: 'native' as const }, model = '', reasoningEffort: effort } = binding ?? {};

@@ -14,6 +14,7 @@ export interface PublicSessionContext extends Omit<PresentedSession, 'record'> {
   terminal?: LiveProcess | undefined;
   web?: LiveProcess | null | undefined;
   headless?: boolean | undefined;
+  atWork?: boolean | undefined;
   runtimeBinding?: SessionRuntimeBinding | undefined;
   displayName?: string | undefined;
   presence?: SessionPresence | undefined;
@@ -22,8 +23,9 @@ export interface PublicSessionContext extends Omit<PresentedSession, 'record'> {
 export type PublicSession = ReturnType<typeof projectPublicSession>;
 
 export function projectPublicSession(record: SessionRecord, context: PublicSessionContext = {}) {
-  const { terminal, web, headless, runtimeBinding, displayName, presence } = context;
+  const { terminal, web, headless, atWork = false, runtimeBinding, displayName, presence } = context;
   const live = terminal ?? web;
+  const state = record.state === 'running' && (live || headless) ? ('running' as const) : ('paused' as const);
   const { id, wsId, agent, name, createdAt, lastActiveAt, resumeId } = record;
   return {
     id,
@@ -32,8 +34,15 @@ export function projectPublicSession(record: SessionRecord, context: PublicSessi
     name,
     createdAt,
     lastActiveAt,
-    state: record.state === 'running' && (live || headless) ? ('running' as const) : ('paused' as const),
-    surface: web ? ('webpi' as const) : terminal ? ('terminal' as const) : (record.surface ?? 'terminal'),
+    state,
+    /** It may run, and have nothing to do. */
+    atWork,
+    // What a background turn took over is the owner's again afterwards.
+    surface: web
+      ? ('webpi' as const)
+      : terminal
+        ? ('terminal' as const)
+        : (state === 'paused' && record.ownerSurface) || (record.surface ?? 'terminal'),
     resumeId,
     pid: live?.pid ?? null,
     startedAt: live?.startedAt ?? null,

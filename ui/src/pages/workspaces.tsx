@@ -60,12 +60,12 @@ export function Workspaces() {
 
 function Row({ workspace }: { workspace: Workspace }) {
   const { id, description, template, upgradeAvailable, sessions } = workspace;
-  const running = sessions.filter(({ state }) => state === 'running').length;
+  const busy = sessions.filter(({ atWork }) => atWork).length;
   return (
     <li>
       <a href={workspaceHref(id)}>{nameOf(workspace)}</a>
       <span class="quiet">
-        {[description, template, running > 0 && `${running} running`, upgradeAvailable && `version ${upgradeAvailable.to} is there`]
+        {[description, template, busy > 0 && `${busy} at work`, upgradeAvailable && `version ${upgradeAvailable.to} is there`]
           .filter(Boolean)
           .join(' · ')}
       </span>

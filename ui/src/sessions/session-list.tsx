@@ -78,9 +78,9 @@ function Group({ group, openId, hrefOf, onStart }: GroupProps) {
         <li key={session.id}>
           <a href={hrefOf(session)} aria-current={session.id === openId}>
             <i
-              class={`dot ${session.state === 'running' ? 'on' : 'rest'}`}
+              class={`dot ${session.atWork ? 'busy' : session.state === 'running' ? 'on' : 'rest'}`}
               role="img"
-              aria-label={session.state === 'running' ? 'open' : 'at rest'}
+              aria-label={session.atWork ? 'at work' : session.state === 'running' ? 'open' : 'at rest'}
             />
             <span class="clip">{sessionTitle(session)}</span>
             {session.state !== 'running' && <span class="small quiet">{stamp(Date.parse(session.lastActiveAt))}</span>}

@@ -1,14 +1,18 @@
 import { Action } from '../action.tsx';
 import { post } from '../api.ts';
-import type { ShownTakeover } from './takeover-queries.ts';
+import { takeoverWords, type ShownTakeover } from './takeover-queries.ts';
 
 /** A background turn that wants a Session which the owner uses. */
-export function TakeoverCard({ request: { id, sessionTitle } }: { request: ShownTakeover }) {
+export function TakeoverCard({ request }: { request: ShownTakeover }) {
+  const { id } = request;
   const decide = (decision: 'approve' | 'reject') => post(`/workspaces/session-takeovers/${encodeURIComponent(id)}/decision`, { decision });
   return (
     <article class="card waits">
-      <h2>A background turn wants “{sessionTitle}”</h2>
-      <p>The Session is open. Handing it over closes its terminal; the conversation goes on.</p>
+      <h2>{takeoverWords(request)}</h2>
+      <p>
+        You have this conversation open. When you hand it over, the agent does that work in it. Afterwards it is in its old place, with all
+        that was said.
+      </p>
       <footer>
         <Action run={() => decide('reject')} refresh={['takeovers']}>
           Keep it

@@ -22,6 +22,7 @@ const session = (wsId: string, id: string, title: string, age: number, isOpen = 
   createdAt: ago(age + HOUR),
   lastActiveAt: ago(age),
   state: isOpen ? 'running' : 'paused',
+  atWork: isOpen,
   surface: 'webpi',
   resumeId: `pi-${id}`,
   pid: isOpen ? 1 : null,
