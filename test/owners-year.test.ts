@@ -114,14 +114,15 @@ test("an owner's data survives his year", { timeout: 180_000 }, async () => {
     expect(await seen(system)).toEqual({ ...mine, bought });
   }
 
-  // The key is lost, and found again.
+  // The key is lost, and found again while the system runs.
   await rename(join(home, 'sealing.key'), disk.path('found.key'));
   {
-    await using system = await startSystem(home);
+    await using system = await startSystem(home, { TZ: 'Europe/Berlin' });
     const { utas, setAside } = (await system.get('/api/trading/config')).body;
     expect([utas, setAside]).toEqual([[], [expect.stringContaining('accounts.json.sealed-unreadable-')]]);
+    await rename(disk.path('found.key'), join(home, 'sealing.key'));
+    expect(await seen(system)).toEqual({ ...mine, bought });
   }
-  await rename(disk.path('found.key'), join(home, 'sealing.key'));
 
   // He tidies up, as docs/owner.md allows.
   const needless = ['logs', 'data/_backup', 'data/cache', 'workspaces/state/headless-logs', '**/*.{index,index-shm,index-wal}'];

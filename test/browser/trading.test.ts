@@ -1,4 +1,4 @@
-import { rename } from 'node:fs/promises';
+import { rename, writeFile } from 'node:fs/promises';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect } from 'vitest';
 import { browserTest, faultsOf, openInterface, pictured } from './owner-browser.ts';
@@ -75,5 +75,9 @@ browserTest('the owner opens a paper account, trades in it, and finds everything
   await rename(`${ledger}.late`, ledger);
   await page.getByRole('button', { name: 'Reconnect' }).click();
   await page.getByRole('row', { name: /Bought AAPL 5 100/ }).waitFor();
+  // So would a list be called whose key is lost.
+  await writeFile(home.path('data/config/accounts.json.sealed-unreadable-1'), '{}');
+  await page.goto(`${owner.system.url}/portfolio`);
+  await page.getByText('Earlier accounts could not be opened').waitFor();
   expect(owner.problems).toEqual([]);
 });

@@ -56,6 +56,12 @@ export function createTradingConfigRoutes(context: TradingConfigContext, packs: 
     }, home);
     if (lost) await reload(account.id);
   };
+  const enter = (account: UTAConfig): void => {
+    tradingAccountAdded();
+    void takeIn(account).catch((error: unknown) => console.warn('[trading-config]', errorMessage(error)));
+  };
+  /** Whatever the list had so far. An account that it has suddenly came back with its key, or with a file from elsewhere. */
+  let seen: Set<string> | undefined;
 
   return new Hono()
     .onError((error, c) => {
@@ -65,18 +71,21 @@ export function createTradingConfigRoutes(context: TradingConfigContext, packs: 
     .get('/broker-presets', (c) => c.json({ presets: BUILTIN_BROKER_PRESETS }))
     .route('/broker-packs', createBrokerPackRoutes({ config: context.config, restartUTA: context.restartUTA, packs }))
     .get('/', async (c) => {
-      const utas = (await readUTAsConfig(home)).map(maskSecrets);
-      return c.json({ utas, setAside: await accountListsSetAside(home) });
+      const accounts = await readUTAsConfig(home);
+      const back = accounts.filter(({ id, enabled }) => enabled && seen?.has(id) === false);
+      seen = new Set([...(seen ?? []), ...accounts.map(({ id }) => id)]);
+      for (const account of back) enter(account);
+      return c.json({ utas: accounts.map(maskSecrets), setAside: await accountListsSetAside(home) });
     })
     .post('/uta', async (c) => {
       const account = newAccount(await readJson(c));
+      seen?.add(account.id);
       await writeUTAsConfig((accounts) => {
         refuseSecond(account, accounts);
         return [...accounts, account];
       }, home);
-      tradingAccountAdded();
       if (account.ephemeral) unused.add(account.id);
-      void takeIn(account).catch((error: unknown) => console.warn('[trading-config]', errorMessage(error)));
+      enter(account);
       return c.json(maskSecrets(account), 201);
     })
     .put('/uta/:id', async (c) => {

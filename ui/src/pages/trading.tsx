@@ -9,6 +9,7 @@ import { useWorth } from '../orders/situation.ts';
 import { AccountForm } from '../trading/account-form.tsx';
 import { AccountPage } from '../trading/account-page.tsx';
 import { AccountTitle } from '../trading/account-title.tsx';
+import { ClosedAccounts } from '../trading/closed-accounts.tsx';
 import { IdleAccounts } from '../trading/idle-accounts.tsx';
 import { Positions } from '../trading/positions.tsx';
 import { Reconnect } from '../trading/reconnect.tsx';
@@ -48,6 +49,7 @@ function AllAccounts() {
         <>
           <WaitingNote />
           <WorthPanel />
+          <ClosedAccounts />
           <Answer of={accounts}>
             {(known) => <AccountCards known={known} missing={worths?.flatMap((worth) => worth.missing) ?? []} />}
           </Answer>
