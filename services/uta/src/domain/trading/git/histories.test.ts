@@ -275,3 +275,14 @@ test.for([
   expect(projectOrderHistory(commits)).toMatchObject([{ status }]);
   expect(commitLog(commits, {})[0]?.operations[0]?.change).toBe(`Cancel: order 1 → ${words}`);
 });
+
+test('of two lost orders of one commit each keeps its own outcome', () => {
+  const lost = (clientOrderId: string): Entry => [
+    { ...buy(1), clientOrderId },
+    { success: false, status: 'unknown' },
+  ];
+  const found = { ...buy(1), action: 'observeExternalOrder', clientOrderId: 'b' } as Operation<WireOrder>;
+  const rows = projectOrderHistory(commitsOf([[lost('a'), lost('b')], [[found, filled('7', '1', '10')]]]));
+  const statuses = Object.fromEntries(rows.map(({ clientOrderId, status, orderId }) => [clientOrderId, [status, orderId]]));
+  expect(statuses).toEqual({ a: ['unknown', undefined], b: ['filled', '7'] });
+});

@@ -83,6 +83,7 @@ test.for([
   ['a quantity of something not held', placing('BUY', 51, 'MSFT'), {}, {}, tooLarge('MSFT', '25.5', 25)],
   ['the same at the limit', placing('BUY', 50, 'MSFT'), {}, {}, 'sent'],
   ['a dearer limit', placing('BUY', 50, 'MSFT', { lmtPrice: new Decimal(60) }), {}, {}, tooLarge('MSFT', '30.0', 25)],
+  ['a stop far above', placing('BUY', 10, 'MSFT', { orderType: 'STP', auxPrice: new Decimal(300) }), {}, {}, tooLarge('MSFT', '30.0', 25)],
   ['a short sale with a low limit', placing('SELL', 60, 'MSFT', { lmtPrice: new Decimal(1) }), {}, {}, tooLarge('MSFT', '30.0', 25)],
   ['something without a price', placing('BUY', 1, 'FREE'), {}, {}, unpriced('FREE')],
   ['something that nobody quotes', placing('BUY', 1, 'X'), {}, {}, unpriced('X')],

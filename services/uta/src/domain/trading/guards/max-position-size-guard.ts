@@ -95,6 +95,7 @@ async function unitValue(context: GuardContext, { contract, order }: Asked, own:
   if (limit && orderSide(order) === 'BUY') return limit.mul(multiplier);
   const quoted = async () => toDecimal((await context.broker.getQuote(contract).catch(() => undefined))?.last).mul(rate);
   const market = own ? toDecimal(own.marketPrice) : await quoted();
-  const price = Decimal.max(market, limit ?? 0);
+  const stop = order.orderType.startsWith('STP') && isSetDecimal(order.auxPrice) ? order.auxPrice.mul(rate) : 0;
+  const price = Decimal.max(market, limit ?? 0, stop);
   return price.gt(0) ? price.mul(multiplier) : undefined;
 }
