@@ -63,6 +63,8 @@ browserTest('the owner makes two workspaces, takes one over into the other, and 
   await page.getByRole('dialog').getByRole('button', { name: 'Delete it' }).click();
   await page.getByText('Keys that you have from AI vendors').waitFor();
   await page.goto(`/workspaces/${(await settingsOf()).id}/settings`);
+  await page.getByLabel(/cannot start here/).waitFor();
+  await pictured(page, 'missing-access');
   await page.getByLabel(/cannot start here/).selectOption('its own login');
   expect(await faultsOf(page)).toEqual([]);
   await page.getByRole('button', { name: 'Save' }).last().click();

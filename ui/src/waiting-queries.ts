@@ -72,7 +72,7 @@ export function dutiesOf({
     ...takeovers.map((request) => ({ id: `takeover ${request.id}`, text: takeoverWords(request), href: '/' })),
     ...offline.map(({ id, label }) => ({ id: `offline ${id}`, text: `${label} is offline`, href: `/portfolio/${encodeURIComponent(id)}` })),
     ...failed.map((issue) => ({
-      id: `failed ${issue.wsId} ${issue.id} ${issue.automationHealth?.latestTaskId ?? 'never'}`,
+      id: `failed ${issue.wsId} ${issue.id} ${issue.automationHealth?.latestTaskId ?? ''}`,
       text: `“${issue.title}” ${troubleOf(issue)}`,
       href: issueHref(issue.wsId, issue.id),
     })),
@@ -82,5 +82,5 @@ export function dutiesOf({
       text: `Read “${titleOf(body)}”`,
       href: `/inbox?entry=${encodeURIComponent(id)}`,
     })),
-  ];
+  ].map((duty) => ({ ...duty, id: duty.id.trim() })); // the day's record takes no other names
 }
