@@ -67,12 +67,13 @@ browserTest('the owner reads reports and Issues: their text shows, nothing of it
   await writeFile(join(workspace.dir, '.nerith/issues/look.md'), issue);
   await page.goto('/issue');
   await page.getByRole('link', { name: 'Look at the market' }).click();
-  await page.getByText('every 24h').waitFor();
+  await page.getByText('every 24 hours').waitFor();
   await page.getByLabel('Comment').fill('Also look at **MSFT**.');
   await page.getByRole('button', { name: 'Send' }).click();
   await page.getByText('Also look at MSFT.').waitFor();
+  const isKept = page.waitForResponse((response) => response.request().method() === 'PATCH' && response.ok());
   await page.getByLabel('State').selectOption('In progress');
-  await page.getByText('In progress (1)').waitFor();
+  await isKept;
   expect(await faultsOf(page)).toEqual([]);
   await pictured(page, 'issue');
   await page.goto('/automation');

@@ -1,29 +1,23 @@
-// Candles or a line over time, in the colours of the page.
-import {
-  CandlestickSeries,
-  createChart,
-  LineSeries,
-  TickMarkType,
-  type CandlestickData,
-  type LineData,
-  type UTCTimestamp,
-} from 'lightweight-charts';
+// Candles over time with their volume, in the colours of the page.
+import { CandlestickSeries, createChart, HistogramSeries, TickMarkType, type CandlestickData, type UTCTimestamp } from 'lightweight-charts';
 import type { JSX } from 'preact';
 import { useEffect, useReducer, useRef } from 'preact/hooks';
-import { clock, money, when } from './format.ts';
+import { clock, shownLocale, when } from './format.ts';
 import { onLookChange } from './look.ts';
 
-export type Candle = CandlestickData<UTCTimestamp>;
-export type Point = LineData<UTCTimestamp>;
+export interface Candle extends CandlestickData<UTCTimestamp> {
+  volume: number | null;
+}
 
 interface ChartProps {
   /** For those who cannot see it. */
   label: string;
-  candles?: Candle[];
-  line?: Point[];
+  candles: readonly Candle[];
+  /** Told which one is under the pointer. */
+  onPoint: (candle: Candle | undefined) => void;
 }
 
-export function Chart({ label, candles, line }: ChartProps): JSX.Element {
+export function Chart({ label, candles, onPoint }: ChartProps): JSX.Element {
   const element = useRef<HTMLDivElement>(null);
   const [look, changeLook] = useReducer((round: number) => round + 1, 0);
   useEffect(() => onLookChange(() => changeLook(undefined)), []);
@@ -41,7 +35,7 @@ export function Chart({ label, candles, line }: ChartProps): JSX.Element {
     };
     const [ink, rule, gain, loss] = ['ink', 'line', 'gain', 'loss'].map(colour) as [string, string, string, string];
     // Days are the same everywhere; a time of day is told as the owner's clock has it, not as UTC.
-    const hasTimes = (candles ?? line ?? []).some(({ time }) => time % 86_400 !== 0);
+    const hasTimes = candles.some(({ time }) => time % 86_400 !== 0);
     const chart = createChart(element.current, {
       autoSize: true,
       layout: { background: { color: 'transparent' }, textColor: ink, fontFamily: styles.fontFamily, attributionLogo: false },
@@ -54,23 +48,27 @@ export function Chart({ label, candles, line }: ChartProps): JSX.Element {
       },
       localization: {
         ...(hasTimes && { timeFormatter: (time: UTCTimestamp) => when(time * 1000) }),
-        ...(line && { priceFormatter: (value: number) => money(String(value)) }),
+        locale: shownLocale(),
       },
     });
-    if (candles) {
-      chart
-        .addSeries(CandlestickSeries, {
-          upColor: gain,
-          downColor: loss,
-          wickUpColor: gain,
-          wickDownColor: loss,
-          borderVisible: false,
-        })
-        .setData(candles);
+    const prices = chart.addSeries(CandlestickSeries, {
+      upColor: gain,
+      downColor: loss,
+      wickUpColor: gain,
+      wickDownColor: loss,
+      borderVisible: false,
+    });
+    prices.setData([...candles]);
+    const traded = candles.filter(({ volume }) => volume !== null && volume > 0);
+    if (traded.length > 0) {
+      prices.priceScale().applyOptions({ scaleMargins: { top: 0.05, bottom: 0.2 } });
+      const volumes = chart.addSeries(HistogramSeries, { priceScaleId: '', lastValueVisible: false, priceLineVisible: false });
+      volumes.priceScale().applyOptions({ scaleMargins: { top: 0.85, bottom: 0 } });
+      volumes.setData(traded.map(({ time, volume }) => ({ time, value: volume ?? 0, color: rule })));
     }
-    if (line) chart.addSeries(LineSeries, { color: ink, lineWidth: 2 }).setData(line);
+    chart.subscribeCrosshairMove(({ time }) => onPoint(candles.find((candle) => candle.time === time)));
     chart.timeScale().fitContent();
     return () => chart.remove();
-  }, [candles, line, look]);
+  }, [candles, onPoint, look]);
   return <div ref={element} class="chart" role="img" aria-label={label} />;
 }

@@ -11,6 +11,7 @@ const allFormats = (locale?: string) => ({
   figure: new Intl.NumberFormat(locale, { maximumSignificantDigits: 6 }),
   clocks: new Intl.DateTimeFormat(locale, { timeStyle: 'short' }),
   times: new Intl.DateTimeFormat(locale, { dateStyle: 'medium', timeStyle: 'short' }),
+  calendar: new Intl.DateTimeFormat(locale, { dateStyle: 'medium', timeZone: 'UTC' }),
   weekdays: new Intl.DateTimeFormat(locale, { weekday: 'short' }),
   days: new Intl.DateTimeFormat(locale, { month: 'short', day: 'numeric' }),
 });
@@ -39,6 +40,8 @@ export const share = (part: number): string => formats.share.format(part);
 /** For reading, not for money. */
 export const figure = (value: number): string => formats.figure.format(value);
 export const clock = (time: number): string => formats.clocks.format(time);
+/** Of a day that is the same everywhere, such as that of a daily price. */
+export const calendarDay = (time: number): string => formats.calendar.format(time);
 /** Of this year. */
 export const day = (time: number): string => formats.days.format(time);
 /** What is no date, as in a file that an agent wrote, is shown as it is: formatting it would throw, and take the page along. */

@@ -5,6 +5,8 @@ import { queries } from './api.ts';
 import { App } from './app.tsx';
 import './styles.css';
 import './orders/orders.css';
+import './issues/issues.css';
+import './market.css';
 import './overview/overview.css';
 import './trading/trading.css';
 import './sessions/sessions.css';

@@ -53,7 +53,7 @@ function Table({ title, rows }: { title: string; rows: Row[] }) {
   return (
     <section>
       <h2>{title}</h2>
-      <div class="scroll">
+      <div class="scroll" role="region" aria-label={title} tabIndex={0}>
         <table>
           <thead>
             <tr>

@@ -1,6 +1,11 @@
-/** The first line of a report stands for it in lists. */
-export const titleOf = (body: string): string =>
-  body
-    .trim()
-    .split('\n', 1)[0]
-    ?.replace(/^#+\s*/, '') || 'Report';
+const LONGEST = 300;
+
+/** The first line of a report stands for it in lists, without the signs of Markdown. */
+export const titleOf = (body: string): string => plainText(body.trim().split('\n', 1)[0] ?? '').replace(/^[#>*+-]+\s+/, '') || 'Report';
+
+/** What an agent wrote in Markdown, for a single line. */
+export const plainText = (text: string): string =>
+  text
+    .slice(0, LONGEST)
+    .replace(/!?\[([^[\]]*)\]\([^()]*\)/g, '$1')
+    .replace(/\[\[|\]\]|\*\*|__|`/g, '');

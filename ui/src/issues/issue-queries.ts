@@ -2,7 +2,7 @@ import { useQuery } from '@tanstack/preact-query';
 import type { IssueBoardRow, IssueBoardSnapshot } from '../../../src/workspaces/issues/issue-board.ts';
 import type { IssueDetail } from '../../../src/workspaces/issues/issue-detail.ts';
 import { get } from '../api.ts';
-import { when } from '../format.ts';
+import { moment } from '../format.ts';
 
 /** Those that are done or canceled stay for years, and are fetched only when somebody wants to see them. */
 export const useIssues = ({ withFinished = false } = {}) =>
@@ -33,18 +33,11 @@ export const priorityNames = { urgent: 'Urgent', high: 'High', medium: 'Medium',
 const assignees: Record<string, string> = {
   '@human': 'You',
   '@unassigned': 'Nobody',
-  '@new-each-run': 'A new Session for each run',
-  '@new-then-resume': 'A new Session that is kept',
+  '@new-each-run': 'Anew each time',
+  '@new-then-resume': 'One conversation of its own',
 };
-export const assigneeName = (assignee: string): string => assignees[assignee] ?? assignee;
-
-/** When an Issue runs by itself. */
-export function scheduleInWords(schedule: NonNullable<IssueBoardRow['when']>): string {
-  if (schedule.kind === 'at') return `once, ${schedule.at}`;
-  if (schedule.kind === 'every') return `every ${schedule.every}`;
-  const { cron, timezone = 'local' } = schedule;
-  return `at ${cron}${timezone === 'local' ? '' : ` (${timezone})`}`;
-}
+export const assigneeName = (assignee: string): string =>
+  assignees[assignee] ?? (assignee.startsWith('@resume-') ? 'One conversation' : assignee);
 
 const troubles: Partial<Record<string, string>> = { failed: 'has failed', interrupted: 'was cut off', blocked: 'cannot run' };
 /** What keeps scheduled work from going on without the owner. */
@@ -52,4 +45,8 @@ export const troubleOf = ({ automationHealth }: { automationHealth?: IssueBoardR
   troubles[automationHealth?.state ?? ''];
 
 export const nextRun = ({ nextDueAtMs }: { nextDueAtMs?: number | null | undefined }): string =>
-  nextDueAtMs == null ? 'not again' : nextDueAtMs <= Date.now() ? 'due now' : when(nextDueAtMs);
+  nextDueAtMs == null ? 'not again' : nextDueAtMs <= Date.now() ? 'due now' : moment(nextDueAtMs);
+
+/** What goes on only with the owner. */
+export const needsOwner = (issue: ShownIssue): boolean =>
+  issue.status !== 'done' && issue.status !== 'canceled' && (issue.assignee === '@human' || troubleOf(issue) !== undefined);

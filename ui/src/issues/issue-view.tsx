@@ -11,12 +11,13 @@ import { Questions } from '../questions.tsx';
 import { entered } from '../schema-fields.tsx';
 import { Text } from '../text.tsx';
 import { titleOf } from '../report-title.ts';
-import { assigneeName, issuePath, nextRun, priorityNames, scheduleInWords, statusNames, useIssue } from './issue-queries.ts';
+import { assigneeName, issuePath, nextRun, priorityNames, statusNames, useIssue } from './issue-queries.ts';
+import { scheduleInWords } from './schedule-words.ts';
 
 export function IssueView({ wsId, id }: { wsId: string; id: string }) {
   const detail = useIssue(wsId, id);
   return (
-    <article class="report">
+    <article>
       <a class="back" href="/issue">
         All Issues
       </a>
@@ -29,6 +30,8 @@ type Issue = IssueDetail['issue'];
 const usePatch = (wsId: string, { id }: Issue, done?: () => void) =>
   useAction((change: object) => patch(issuePath(wsId, id), change), ['issues'], done);
 
+const LAST_RUNS = 5;
+
 function Details({ wsId, detail: { issue, runs, inboxReports, activity, assigneeSession } }: { wsId: string; detail: IssueDetail }) {
   const path = issuePath(wsId, issue.id);
   const change = usePatch(wsId, issue);
@@ -36,62 +39,102 @@ function Details({ wsId, detail: { issue, runs, inboxReports, activity, assignee
   const isOver = issue.status === 'done' || issue.status === 'canceled';
   const lastFailed = runs[0]?.status !== 'running' && runs[0]?.failure !== undefined;
   return (
-    <>
-      <h2>{issue.title}</h2>
-      <p class="quiet">
-        {assigneeSession?.displayName ?? assigneeName(issue.assignee)}
-        {issue.when && ` · ${scheduleInWords(issue.when)}${isOver ? '' : `, next: ${nextRun(issue)}`}`}
-      </p>
-      <div class="line">
+    <div class="issue">
+      <header>
+        <h2>{issue.title}</h2>
+        {issue.when && !isOver && (
+          <span class="actions">
+            {lastFailed && (
+              <Action run={() => post(`${path}/retry`)} refresh={['issues', 'schedule']}>
+                Retry the failed run
+              </Action>
+            )}
+            <Action run={() => post(`${path}/run`)} refresh={['issues', 'schedule']}>
+              Run now
+            </Action>
+          </span>
+        )}
+      </header>
+      <aside aria-label="How it stands">
         <Choice label="State" names={statusNames} value={issue.status} choose={(status) => change.mutate({ status })} />
         <Choice label="Priority" names={priorityNames} value={issue.priority} choose={(priority) => change.mutate({ priority })} />
-      </div>
-      <Problem error={change.error} />
-      {health && health.state !== 'healthy' && health.state !== 'inactive' && <p role="status">{health.message}</p>}
-      {issue.when && !isOver && (
-        <footer>
-          {lastFailed && (
-            <Action run={() => post(`${path}/retry`)} refresh={['issues', 'schedule']}>
-              Retry the failed run
-            </Action>
+        <Problem error={change.error} />
+        <dl>
+          <dt>Who</dt>
+          <dd>{assigneeSession?.displayName ?? assigneeName(issue.assignee)}</dd>
+          {issue.when && (
+            <>
+              <dt>When</dt>
+              <dd>{scheduleInWords(issue.when)}</dd>
+            </>
           )}
-          <Action run={() => post(`${path}/run`)} refresh={['issues', 'schedule']}>
-            Run now
-          </Action>
-        </footer>
-      )}
-      <What wsId={wsId} issue={issue} />
-      {runs.length > 0 && <Runs path={path} newest={runs} />}
-      {inboxReports.length > 0 && (
+          {issue.when && !isOver && (
+            <>
+              <dt>Next</dt>
+              <dd>
+                <b>{nextRun(issue)}</b>
+              </dd>
+            </>
+          )}
+          {runs.length > 0 && (
+            <>
+              <dt>Last runs</dt>
+              <dd>
+                <span
+                  class="marks"
+                  role="img"
+                  aria-label={runs
+                    .slice(0, LAST_RUNS)
+                    .map(({ status }) => runStates[status])
+                    .join(', ')}
+                >
+                  {runs
+                    .slice(0, LAST_RUNS)
+                    .toReversed()
+                    .map(({ taskId, status }) => (
+                      <i key={taskId} class={status} />
+                    ))}
+                </span>
+              </dd>
+            </>
+          )}
+        </dl>
+      </aside>
+      <div>
+        {health && health.state !== 'healthy' && health.state !== 'inactive' && <p role="status">{health.message}</p>}
+        <What wsId={wsId} issue={issue} />
+        {runs.length > 0 && <Runs path={path} newest={runs} />}
+        {inboxReports.length > 0 && (
+          <section>
+            <h3>Reports</h3>
+            <ul class="list">
+              {inboxReports.map((report) => (
+                <li key={report.id}>
+                  <a href={`/inbox?entry=${encodeURIComponent(report.id)}`}>{titleOf(report.body)}</a>
+                  <span class="quiet">{when(report.ts)}</span>
+                </li>
+              ))}
+            </ul>
+          </section>
+        )}
         <section>
-          <h3>Reports</h3>
-          <ul class="list">
-            {inboxReports.map((report) => (
-              <li key={report.id}>
-                <a href={`/inbox?entry=${encodeURIComponent(report.id)}`}>{titleOf(report.body)}</a>
-                <span class="quiet">{when(report.ts)}</span>
+          <h3>What happened</h3>
+          <ol class="list">
+            {activity.map((entry) => (
+              <li key={`${entry.kind} ${entry.id}`}>
+                <Happened entry={entry} wsId={wsId} />
               </li>
             ))}
-          </ul>
+          </ol>
+          <Comment path={path} />
         </section>
-      )}
-      <section>
-        <h3>What happened</h3>
-        <ol class="list">
-          {activity.map((entry) => (
-            <li key={`${entry.kind} ${entry.id}`}>
-              <Happened entry={entry} wsId={wsId} />
-            </li>
-          ))}
-        </ol>
-        <Comment path={path} />
-      </section>
-      <Questions
-        path={`/inquiries${path}`}
-        extra={issue.assignee.startsWith('@') && assigneeSession === undefined ? { relation: 'creator' } : { relation: 'owner' }}
-        hint={assigneeSession === undefined ? 'Asks the Session that made this Issue.' : 'Asks the Session that works on it.'}
-      />
-    </>
+        <Questions
+          path={`/inquiries${path}`}
+          extra={issue.assignee.startsWith('@') && assigneeSession === undefined ? { relation: 'creator' } : { relation: 'owner' }}
+          hint={assigneeSession === undefined ? 'Asks the Session that made this Issue.' : 'Asks the Session that works on it.'}
+        />
+      </div>
+    </div>
   );
 }
 
@@ -179,7 +222,7 @@ function Runs({ path, newest }: { path: string; newest: IssueRunRecord[] }) {
             <span>
               {when(startedAt)}{' '}
               <span class="quiet">
-                {[agent, status, durationMs !== undefined && `${Math.round(durationMs / 1000)} s`].filter(Boolean).join(' · ')}
+                {[agent, runStates[status], durationMs !== undefined && `${Math.round(durationMs / 1000)} s`].filter(Boolean).join(' · ')}
               </span>
               {failure && <div>{failure.message}</div>}
             </span>
@@ -200,6 +243,13 @@ function Runs({ path, newest }: { path: string; newest: IssueRunRecord[] }) {
     </section>
   );
 }
+
+const runStates: Record<IssueRunRecord['status'], string> = {
+  running: 'at work',
+  done: 'ran well',
+  failed: 'failed',
+  interrupted: 'was cut off',
+};
 
 const actions: Record<string, string> = { created: 'made it', updated: 'changed it', deleted: 'deleted it' };
 

@@ -3,7 +3,8 @@ import { Answer } from '../answer.tsx';
 import { post } from '../api.ts';
 import { Empty } from '../empty.tsx';
 import { when } from '../format.ts';
-import { allIssues, issueHref, issuePath, nextRun, scheduleInWords, useIssues, type ShownIssue } from '../issues/issue-queries.ts';
+import { allIssues, issueHref, issuePath, nextRun, useIssues, type ShownIssue } from '../issues/issue-queries.ts';
+import { scheduleInWords } from '../issues/schedule-words.ts';
 
 /** What runs by itself, the next first. */
 export function Automation() {

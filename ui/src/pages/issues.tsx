@@ -5,8 +5,8 @@ import { Empty } from '../empty.tsx';
 import { IssueView } from '../issues/issue-view.tsx';
 import {
   allIssues,
-  assigneeName,
   issueHref,
+  needsOwner,
   nextRun,
   priorityNames,
   statusNames,
@@ -22,7 +22,7 @@ export function Issues() {
   const board = useIssues({ withFinished });
   const [workspace, setWorkspace] = useState('');
   return (
-    <div class="split" data-open={id !== ''}>
+    <div class="split issues" data-open={id !== ''}>
       <section>
         <h1>Issues</h1>
         <Answer of={board}>
@@ -31,7 +31,7 @@ export function Issues() {
             return (
               <>
                 {snapshot.workspaces.length > 1 && (
-                  <label>
+                  <label class="narrow-field">
                     Workspace
                     <select value={workspace} onChange={(event) => setWorkspace(event.currentTarget.value)}>
                       <option value="">All</option>
@@ -59,9 +59,17 @@ export function Issues() {
                   )),
                 )}
                 {issues.length === 0 && <Empty>What your agents write down to be done appears here.</Empty>}
-                {Object.entries(statusNames).map(([status, name]) => (
-                  <Column key={status} name={name} issues={issues.filter((issue) => issue.status === status)} openId={`${wsId}/${id}`} />
-                ))}
+                <div class="columns">
+                  <Column name="Needs you" isUrgent issues={issues.filter(needsOwner)} openId={`${wsId}/${id}`} />
+                  {Object.entries(statusNames).map(([status, name]) => (
+                    <Column
+                      key={status}
+                      name={name}
+                      issues={issues.filter((issue) => issue.status === status && !needsOwner(issue))}
+                      openId={`${wsId}/${id}`}
+                    />
+                  ))}
+                </div>
                 {!withFinished && (
                   <button type="button" onClick={() => setWithFinished(true)}>
                     Finished ones
@@ -79,36 +87,66 @@ export function Issues() {
 
 const ranks = Object.keys(priorityNames);
 
-function Column({ name, issues, openId }: { name: string; issues: ShownIssue[]; openId: string }) {
+interface ColumnProps {
+  name: string;
+  isUrgent?: boolean;
+  issues: ShownIssue[];
+  openId: string;
+}
+
+function Column({ name, isUrgent = false, issues, openId }: ColumnProps) {
   if (issues.length === 0) return null;
   const isOver = issues[0]?.status === 'done' || issues[0]?.status === 'canceled';
   return (
     <details open={!isOver || issues.some(({ wsId, id }) => `${wsId}/${id}` === openId)}>
-      <summary>
-        {name} ({issues.length})
+      <summary class={isUrgent ? 'needs' : undefined}>
+        {name} · {issues.length}
       </summary>
-      <ul class="list">
+      <ul class="picks">
         {issues
           .toSorted((a, b) => ranks.indexOf(a.priority) - ranks.indexOf(b.priority))
-          .map(({ wsId, tag, id, title, priority, assignee, nextDueAtMs, when, automationHealth }) => (
-            <li key={`${wsId}/${id}`}>
-              <a href={issueHref(wsId, id)} aria-current={`${wsId}/${id}` === openId}>
-                {title}
+          .map((issue) => (
+            <li key={`${issue.wsId}/${issue.id}`}>
+              <a href={issueHref(issue.wsId, issue.id)} aria-current={`${issue.wsId}/${issue.id}` === openId}>
+                <span class="clip">
+                  {issue.title}
+                  <span class="small quiet clip">
+                    <About issue={issue} />
+                  </span>
+                </span>
+                <Priority of={issue.priority} />
               </a>
-              <span class="quiet">
-                {[
-                  tag,
-                  priority !== 'none' && priorityNames[priority],
-                  assignee === '@human' && assigneeName(assignee),
-                  when && !isOver && `next run: ${nextRun({ nextDueAtMs })}`,
-                  troubleOf({ automationHealth }),
-                ]
-                  .filter(Boolean)
-                  .join(' · ')}
-              </span>
             </li>
           ))}
       </ul>
     </details>
+  );
+}
+
+/** The first thing to know of it, and where it lies. */
+function About({ issue }: { issue: ShownIssue }) {
+  const { tag, assignee, status, when, nextDueAtMs } = issue;
+  const trouble = status === 'done' || status === 'canceled' ? undefined : troubleOf(issue);
+  if (trouble !== undefined) {
+    return (
+      <>
+        <span class="needs">It {trouble}</span> · {tag}
+      </>
+    );
+  }
+  const first = assignee === '@human' ? 'Yours' : when && status !== 'done' && status !== 'canceled' ? nextRun({ nextDueAtMs }) : undefined;
+  return <>{[first, tag].filter(Boolean).join(' · ')}</>;
+}
+
+/** Taller is more urgent. */
+function Priority({ of }: { of: ShownIssue['priority'] }) {
+  const level = ranks.length - 1 - ranks.indexOf(of);
+  if (level === 0) return null;
+  return (
+    <span class="priority" role="img" aria-label={`Priority: ${priorityNames[of]}`}>
+      {[1, 2, 3, 4].map((bar) => (
+        <i key={bar} class={bar <= level ? 'on' : undefined} />
+      ))}
+    </span>
   );
 }

@@ -5,7 +5,7 @@ import { useState } from 'preact/hooks';
 import type { BarCandidate } from '../../../src/domain/market-data/bars/bar.ts';
 import { Answer, Problem } from '../answer.tsx';
 import { get } from '../api.ts';
-import { when } from '../format.ts';
+import { moment } from '../format.ts';
 import { MarketChart } from '../market-chart.tsx';
 import { Board } from '../market-board.tsx';
 import { OutsideLink } from '../outside-link.tsx';
@@ -26,55 +26,74 @@ const boards = {
 /** Prices, news and the boards that agents read as well. What is open stands in the address. */
 export function Market() {
   const { query, route } = useLocation();
-  const { search = '', bar = '', board = '' } = query;
+  const { search = '', bar = '', board = 'movers' } = query;
   const [interval, setInterval] = useState<MarketInterval>('1d');
   const go = (next: Record<string, string>) => route(`/market?${new URLSearchParams(next)}`);
   return (
     <>
-      <h1>Market</h1>
-      <form
-        role="search"
-        class="line"
-        onSubmit={(event) => {
-          event.preventDefault();
-          go({ search: entered(event.currentTarget, 'text') });
-        }}
-      >
-        <label>
-          Share, coin, currency or commodity
-          <input name="text" type="search" key={search} defaultValue={search} required />
-        </label>
-        <button>Search</button>
-      </form>
+      <header class="title market-title">
+        <h1>Market</h1>
+        <form
+          role="search"
+          onSubmit={(event) => {
+            event.preventDefault();
+            go({ search: entered(event.currentTarget, 'text') });
+          }}
+        >
+          <input
+            name="text"
+            type="search"
+            key={search}
+            defaultValue={search}
+            aria-label="Share, coin, currency or commodity"
+            placeholder="Share, coin, currency or commodity"
+            required
+          />
+          <button>Search</button>
+        </form>
+      </header>
       {search !== '' && <Found text={search} hrefOf={(barId) => `/market?${new URLSearchParams({ search, bar: barId })}`} open={bar} />}
-      {bar !== '' && (
-        <section>
-          <label class="narrow-field">
-            Each candle
-            <select value={interval} onChange={(event) => setInterval(event.currentTarget.value as MarketInterval)}>
-              {MARKET_INTERVALS.map((name) => (
-                <option key={name}>{name}</option>
-              ))}
-            </select>
-          </label>
-          <MarketChart barId={bar} interval={interval} />
-        </section>
-      )}
-      <label class="narrow-field">
-        Overview
-        <select value={board} onChange={(event) => go({ ...query, board: event.currentTarget.value })}>
-          <option value="">News</option>
-          {Object.entries(boards).map(([id, name]) => (
-            <option key={id} value={id}>
-              {name}
-            </option>
-          ))}
-        </select>
-      </label>
-      {board === '' ? <News /> : <Board key={board} name={board} />}
+      <div class="market">
+        <div>
+          {bar !== '' && (
+            <section class="card">
+              <MarketChart barId={bar} interval={interval}>
+                <Choice
+                  label="Each candle"
+                  names={Object.fromEntries(MARKET_INTERVALS.map((name) => [name, name])) as Record<MarketInterval, string>}
+                  value={interval}
+                  choose={setInterval}
+                />
+              </MarketChart>
+            </section>
+          )}
+          <section class="card">
+            <Choice label="Board" names={boards} value={board} choose={(next) => go({ ...query, board: next })} />
+            <Board key={board} name={board} />
+          </section>
+        </div>
+        <News />
+      </div>
     </>
   );
 }
+
+interface ChoiceProps<Value extends string> {
+  label: string;
+  names: Record<Value, string>;
+  value: string;
+  choose: (value: Value) => void;
+}
+
+const Choice = <Value extends string>({ label, names, value, choose }: ChoiceProps<Value>) => (
+  <div class="choice" role="group" aria-label={label}>
+    {(Object.entries(names) as [Value, string][]).map(([id, name]) => (
+      <button key={id} type="button" aria-pressed={id === value} onClick={() => choose(id)}>
+        {name}
+      </button>
+    ))}
+  </div>
+);
 
 function Found({ text, hrefOf, open }: { text: string; hrefOf: (barId: string) => string; open: string }) {
   const found = useQuery({
@@ -84,21 +103,24 @@ function Found({ text, hrefOf, open }: { text: string; hrefOf: (barId: string) =
   });
   return (
     <Answer of={found}>
-      {({ candidates, error }) => (
-        <>
-          {error !== undefined && <Problem error={new Error(error)} />}
-          {candidates.length === 0 && error === undefined && <p class="quiet">Nothing is named “{text}”.</p>}
-          <ul class="list">
-            {candidates.map(({ barId, label }) => (
-              <li key={barId}>
-                <a href={hrefOf(barId)} aria-current={barId === open}>
-                  {label}
-                </a>
-              </li>
-            ))}
-          </ul>
-        </>
-      )}
+      {({ candidates: all, error }) => {
+        const candidates = all.filter(({ barCapability }) => barCapability !== 'simulated'); // made-up prices are no market
+        return (
+          <>
+            {error !== undefined && <Problem error={new Error(error)} />}
+            {candidates.length === 0 && error === undefined && <p class="quiet">Nothing is named “{text}”.</p>}
+            <ul class="picks hits">
+              {candidates.map(({ barId, label }) => (
+                <li key={barId}>
+                  <a href={hrefOf(barId)} aria-current={barId === open}>
+                    <span class="clip">{label}</span>
+                  </a>
+                </li>
+              ))}
+            </ul>
+          </>
+        );
+      }}
     </Answer>
   );
 }
@@ -114,21 +136,26 @@ interface NewsItem {
 function News() {
   const news = useQuery({ queryKey: ['news'], queryFn: () => get<{ items: NewsItem[] }>('/news') });
   return (
-    <Answer of={news}>
-      {({ items }) =>
-        items.length === 0 ? (
-          <p class="quiet">News of the last day appear here, from the feeds in the settings.</p>
-        ) : (
-          <ul class="list">
+    <section class="card" aria-labelledby="news">
+      <header>
+        <h2 id="news">News</h2>
+        <span class="right small quiet">last day</span>
+      </header>
+      <Answer of={news}>
+        {({ items }) => (
+          <ul class="lines">
+            {items.length === 0 && <li class="quiet">News of the last day appear here, from the feeds in the settings.</li>}
             {items.toReversed().map(({ time, title, source, link }) => (
               <li key={`${time} ${title}`}>
-                {link !== null && /^https?:/i.test(link) ? <OutsideLink href={link}>{title}</OutsideLink> : <span>{title}</span>}
-                <span class="quiet">{[source, when(time)].filter(Boolean).join(' · ')}</span>
+                <div>
+                  {link !== null && /^https?:/i.test(link) ? <OutsideLink href={link}>{title}</OutsideLink> : <span>{title}</span>}
+                  <span class="small quiet">{[source, moment(Date.parse(time))].filter(Boolean).join(' · ')}</span>
+                </div>
               </li>
             ))}
           </ul>
-        )
-      }
-    </Answer>
+        )}
+      </Answer>
+    </section>
   );
 }

@@ -24,15 +24,18 @@ export function Tracked() {
           {({ entities }) => (
             <>
               {entities.length === 0 && <Empty>Shares, coins and topics that your agents follow appear here.</Empty>}
-              <ul class="list">
+              <ul class="picks">
                 {entities.map((entity) => (
                   <li key={entity.name}>
                     <a href={`/tracked?name=${encodeURIComponent(entity.name)}`} aria-current={entity.name === name}>
-                      {entity.name}
+                      <span class="clip">
+                        {entity.name}
+                        <span class="small quiet clip">{entity.description}</span>
+                      </span>
+                      <span class="small quiet">
+                        {entity.backlinkCount} {entity.backlinkCount === 1 ? 'mention' : 'mentions'}
+                      </span>
                     </a>
-                    <span class="quiet">
-                      {entity.description} · {entity.backlinkCount} {entity.backlinkCount === 1 ? 'mention' : 'mentions'}
-                    </span>
                   </li>
                 ))}
               </ul>

@@ -37,7 +37,7 @@ export function Workspaces() {
       </header>
       <Answer of={workspaces}>
         {(all) => (
-          <ul class="list">
+          <ul class="tiles">
             {all.map((workspace) => (
               <Row key={workspace.id} workspace={workspace} />
             ))}
@@ -62,10 +62,18 @@ function Row({ workspace }: { workspace: Workspace }) {
   const { id, description, template, upgradeAvailable, sessions } = workspace;
   const busy = sessions.filter(({ atWork }) => atWork).length;
   return (
-    <li>
-      <a href={workspaceHref(id)}>{nameOf(workspace)}</a>
-      <span class="quiet">
-        {[description, template, busy > 0 && `${busy} at work`, upgradeAvailable && `version ${upgradeAvailable.to} is there`]
+    <li class="card">
+      <h2>
+        <a href={workspaceHref(id)}>{nameOf(workspace)}</a>
+      </h2>
+      {description && <p>{description}</p>}
+      <span class="small quiet">
+        {[
+          template && `made for ${template}`,
+          sessions.length > 0 && `${sessions.length} ${sessions.length === 1 ? 'Session' : 'Sessions'}`,
+          busy > 0 && `${busy} at work`,
+          upgradeAvailable && `version ${upgradeAvailable.to} is there`,
+        ]
           .filter(Boolean)
           .join(' · ')}
       </span>
@@ -81,6 +89,7 @@ function Create({ onClose, onCreated }: { onClose: () => void; onCreated: (id: s
     queryFn: () => get<{ templates: Template[] }>('/workspaces/templates'),
     refetchInterval: false,
   });
+  const [template, setTemplate] = useState<string>();
   const create = useAction(
     (wish: { tag: string; template: string }) => post<{ workspace: Workspace }>('/workspaces', wish),
     ['workspaces', 'sessions'],
@@ -102,7 +111,7 @@ function Create({ onClose, onCreated }: { onClose: () => void; onCreated: (id: s
         </label>
         <label>
           Made for
-          <select name="template">
+          <select name="template" value={template} onChange={(event) => setTemplate(event.currentTarget.value)}>
             {templates.data?.templates.map(({ name, displayName = name }) => (
               <option key={name} value={name}>
                 {displayName}
@@ -110,6 +119,9 @@ function Create({ onClose, onCreated }: { onClose: () => void; onCreated: (id: s
             ))}
           </select>
         </label>
+        <p class="quiet">
+          {(templates.data?.templates.find(({ name }) => name === template) ?? templates.data?.templates[0])?.description}
+        </p>
         <Problem error={templates.error ?? create.error} />
         <footer>
           <button type="button" onClick={onClose}>

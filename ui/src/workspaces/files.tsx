@@ -24,7 +24,7 @@ export function Files({ workspace: { id } }: { workspace: Workspace }) {
         <Answer of={listing}>
           {({ entries, more }) => (
             <ul class="list">
-              {entries.map(({ name, kind, mtime }) => (
+              {entries.toSorted(ownFirst).map(({ name, kind, mtime }) => (
                 <li key={name}>
                   {kind === 'dir' ? (
                     <a href={hrefOf({ dir: below(name) })}>{name}/</a>
@@ -47,6 +47,10 @@ export function Files({ workspace: { id } }: { workspace: Workspace }) {
     </div>
   );
 }
+
+const isHidden = ({ name }: { name: string }) => Number(name.startsWith('.'));
+/** What programs keep for themselves comes last. */
+const ownFirst = (a: { name: string }, b: { name: string }) => isHidden(a) - isHidden(b);
 
 const File = ({ id, path, back }: FileProps & { back: string }) => (
   <article class="report">

@@ -1,4 +1,7 @@
 import type { ComponentType } from 'preact';
+import { useLocation } from 'preact-iso';
+import { useState } from 'preact/hooks';
+import { NewSession } from '../sessions/new-session.tsx';
 import { Changes } from './changes.tsx';
 import { Files } from './files.tsx';
 import { WorkspaceSettings } from './settings.tsx';
@@ -14,10 +17,17 @@ const parts: Record<string, { name: string; Content: ComponentType<{ workspace: 
 
 export function WorkspacePage({ workspace, part }: { workspace: Workspace; part: string }) {
   const { name, Content } = parts[part] ?? { name: 'Files', Content: Files };
+  const { route } = useLocation();
+  const [isStarting, setStarting] = useState(false);
   return (
     <>
       <a href="/workspaces">All workspaces</a>
-      <h1>{nameOf(workspace)}</h1>
+      <header class="title">
+        <h1>{nameOf(workspace)}</h1>
+        <button type="button" class="main" onClick={() => setStarting(true)}>
+          Start work here
+        </button>
+      </header>
       {workspace.description !== undefined && <p>{workspace.description}</p>}
       <nav class="parts" aria-label="Parts of this workspace">
         {Object.entries(parts).map(([path, { name: title }]) => (
@@ -27,6 +37,7 @@ export function WorkspacePage({ workspace, part }: { workspace: Workspace; part:
         ))}
       </nav>
       <Content workspace={workspace} />
+      {isStarting && <NewSession workspace={workspace} onClose={() => setStarting(false)} onStarted={(id) => route(`/chat/${id}`)} />}
     </>
   );
 }

@@ -1,0 +1,41 @@
+import type { IssueBoardRow } from '../../../src/workspaces/issues/issue-board.ts';
+import { clock, when } from '../format.ts';
+
+const days = ['Sunday', 'Monday', 'Tuesday', 'Wednesday', 'Thursday', 'Friday', 'Saturday'];
+const units: Record<string, string> = { s: 'second', m: 'minute', h: 'hour', d: 'day' };
+
+/** When an Issue runs by itself, as people say it. What is seldom is told as it was written. */
+export function scheduleInWords(schedule: NonNullable<IssueBoardRow['when']>): string {
+  if (schedule.kind === 'at') return `once, ${when(schedule.at)}`;
+  if (schedule.kind === 'every') return `every ${intervalInWords(schedule.every)}`;
+  const { cron, timezone = 'local' } = schedule;
+  return `${cronInWords(cron) ?? `at ${cron}`}${timezone === 'local' ? '' : ` (${timezone})`}`;
+}
+
+function intervalInWords(text: string): string {
+  const [, count = '', unit = ''] = /^(\d{1,6})([smhd])$/.exec(text.trim()) ?? [];
+  const name = units[unit];
+  if (name === undefined) return text;
+  return count === '1' ? name : `${count} ${name}s`;
+}
+
+function cronInWords(cron: string): string | undefined {
+  const [minute = '', hour = '', date, month, weekdays = '', ...more] = cron.trim().split(/\s+/);
+  if (date !== '*' || month !== '*' || more.length > 0 || !/^\d{1,2}$/.test(minute)) return undefined;
+  const onDays = daysInWords(weekdays);
+  if (onDays === undefined) return undefined;
+  if (hour === '*') return `${onDays === 'every day' ? '' : `${onDays}, `}every hour at ${minute} past`;
+  if (!/^\d{1,2}$/.test(hour)) return undefined;
+  return `${onDays} at ${clock(new Date().setHours(Number(hour), Number(minute), 0, 0))}`;
+}
+
+/** "1-5" and "MON,THU". */
+function daysInWords(text: string): string | undefined {
+  if (text === '*') return 'every day';
+  const named = text.split(',').map((part) => part.split('-').map(dayName));
+  if (named.some((part) => part.length > 2 || part.includes(undefined))) return undefined;
+  return named.map((part) => part.join(' to ')).join(', ');
+}
+
+const dayName = (text: string): string | undefined =>
+  /^[0-7]$/.test(text) ? days[Number(text) % 7] : days.find((name) => name.slice(0, 3).toLowerCase() === text.toLowerCase());
