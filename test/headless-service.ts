@@ -21,6 +21,8 @@ import { createIssueObservation } from '#src/workspaces/service/issue-observatio
 import { createAgentLaunch } from '#src/workspaces/service/launch.ts';
 import { createNativeConversations } from '#src/workspaces/service/native-conversation.ts';
 import { createSessionConversations } from '#src/workspaces/service/session-conversations.ts';
+import { ScrollbackStore } from '#src/workspaces/terminal/scrollback-store.ts';
+import { createLastSaid } from '#src/workspaces/service/last-said.ts';
 import { createLostConversations } from '#src/workspaces/service/lost-conversation.ts';
 import { ResumeClaims } from '#src/workspaces/service/resume-claims.ts';
 import { createRuntimeReplacement } from '#src/workspaces/service/session-runtime.ts';
@@ -127,8 +129,10 @@ export async function headlessService(root: string, spawn: HeadlessProbeOptions[
     pty: { spawn },
     claims,
   });
+  const lastSaid = createLastSaid({ scrollbackStore: new ScrollbackStore({ stateDirectory: `${root}/state`, log }), log });
   const completion = createDispatchCompletion({
     ...stores,
+    lastSaid,
     tracker,
     observation,
   });
@@ -144,6 +148,7 @@ export async function headlessService(root: string, spawn: HeadlessProbeOptions[
     ...stores,
     conversations,
     rememberConversation,
+    lastSaid,
     coordinator,
     adapters,
     launch,

@@ -113,6 +113,7 @@ export async function sessionWorkspaces({
   const registry = { get: active, list: () => workspaces };
 
   const service: SessionService = {
+    lastSaid: { read: async () => [{ role: 'user', content: 'Good morning' }], remove: async () => undefined },
     conversations: createSessionConversations({
       adapters,
       executions: manager,

@@ -44,68 +44,74 @@ export function webConversationRoutes({ service, appHome, launch, log }: Session
     }
   }
 
-  return new Hono()
-    .post('/:id/sessions/:sid/web/open', async (c) => {
-      const record = launch.recordOf(c.req.param());
-      const { wsId, agent, resumeId } = record;
-      const workspace = service.resolveRuntimeWorkspace(wsId);
-      if (workspace === undefined) throw refusal(404, 'not_found');
-      const adapter = service.adapters.get(agent);
-      if (adapter === undefined) throw refusal(500, 'unknown_agent');
-      if (adapter.capabilities.web === undefined || adapter.composeWebCommand === undefined) {
-        const message = `${adapter.displayName} has no Web conversation surface; open it in the terminal instead`;
-        throw refusal(409, 'unsupported_surface', message);
-      }
-      assertAvailable(service.resumeRegistry.get(resumeId));
-      if (service.isResumeActive(resumeId)) throw resumeBusy('this conversation has a running headless turn');
-      const choice = await readOptionalJson(c).catch((error: unknown) => {
-        throw error instanceof SyntaxError ? refusal(400, 'bad_request') : error;
-      });
-      const runtimeSelection = choice === undefined ? undefined : parseAiChoice(choice);
-      try {
-        const { launcherRepoRoot } = service.config;
-        await prepareAgentRuntimeWorkspace(adapter, { wsId, cwd: workspace.dir, launcherRepoRoot });
-        const origin = { kind: 'user', entry: runtimeSelection === undefined ? 'web-open' : 'web-reconfigure' } as const;
-        const snapshot = await service.executions.web(workspace, record, origin, {
-          ...(workspace.id === service.managerWorkspace.id && managerWebOptions(appHome)),
-          ...(runtimeSelection && { runtimeSelection }),
+  return (
+    new Hono()
+      .post('/:id/sessions/:sid/web/open', async (c) => {
+        const record = launch.recordOf(c.req.param());
+        const { wsId, agent, resumeId } = record;
+        const workspace = service.resolveRuntimeWorkspace(wsId);
+        if (workspace === undefined) throw refusal(404, 'not_found');
+        const adapter = service.adapters.get(agent);
+        if (adapter === undefined) throw refusal(500, 'unknown_agent');
+        if (adapter.capabilities.web === undefined || adapter.composeWebCommand === undefined) {
+          const message = `${adapter.displayName} has no Web conversation surface; open it in the terminal instead`;
+          throw refusal(409, 'unsupported_surface', message);
+        }
+        assertAvailable(service.resumeRegistry.get(resumeId));
+        if (service.isResumeActive(resumeId)) throw resumeBusy('this conversation has a running headless turn');
+        const choice = await readOptionalJson(c).catch((error: unknown) => {
+          throw error instanceof SyntaxError ? refusal(400, 'bad_request') : error;
         });
-        return c.json({ ok: true, snapshot, session: launch.publicSession(record) });
-      } catch (error) {
-        throw openFailed(record, error);
-      }
-    })
-    .get('/agent-requests', (c) => c.json({ requests: web.requests() }))
-    .get('/:id/sessions/:sid/web', (c) => {
-      const seen = seenIn(c);
-      const snapshot = web.get(launch.recordOf(c.req.param()).id, seen);
-      if (snapshot === null) throw refusal(409, 'web_not_running');
-      return c.json(seen === snapshot.revision ? { unchanged: true, revision: seen } : { snapshot });
-    })
-    .post('/:id/sessions/:sid/web/prompt', async (c) => {
-      const record = launch.recordOf(c.req.param());
-      const { message } = await safeJson(c);
-      const { id, resumeId } = record;
-      if (service.executions.takeovers.isHandingOff(resumeId) || service.isResumeActive(resumeId)) {
-        throw resumeBusy('Session configuration is changing; try again shortly');
-      }
-      if (typeof message !== 'string' || message.trim() === '') throw refusal(400, 'bad_request', 'message is required');
-      const done = await act('web_prompt_failed', id, c, () => web.prompt(id, message));
-      await markActive(record);
-      return c.json(done);
-    })
-    .post('/:id/sessions/:sid/web/respond', async (c) => {
-      const record = launch.recordOf(c.req.param());
-      const { data } = responseSchema.safeParse(await safeJson(c));
-      if (data === undefined) throw refusal(400, 'bad_request', 'requestId and optionId are required');
-      const done = await act('web_respond_failed', record.id, c, () => web.respond(record.id, data.requestId, data.optionId, data.text));
-      await markActive(record);
-      return c.json(done);
-    })
-    .post('/:id/sessions/:sid/web/abort', async (c) => {
-      const { id } = launch.recordOf(c.req.param());
-      return c.json(await act('web_abort_failed', id, c, () => web.abort(id)));
-    });
+        const runtimeSelection = choice === undefined ? undefined : parseAiChoice(choice);
+        try {
+          const { launcherRepoRoot } = service.config;
+          await prepareAgentRuntimeWorkspace(adapter, { wsId, cwd: workspace.dir, launcherRepoRoot });
+          const origin = { kind: 'user', entry: runtimeSelection === undefined ? 'web-open' : 'web-reconfigure' } as const;
+          const snapshot = await service.executions.web(workspace, record, origin, {
+            ...(workspace.id === service.managerWorkspace.id && managerWebOptions(appHome)),
+            ...(runtimeSelection && { runtimeSelection }),
+          });
+          return c.json({ ok: true, snapshot, session: launch.publicSession(record) });
+        } catch (error) {
+          throw openFailed(record, error);
+        }
+      })
+      .get('/agent-requests', (c) => c.json({ requests: web.requests() }))
+      .get('/:id/sessions/:sid/web', (c) => {
+        const seen = seenIn(c);
+        const snapshot = web.get(launch.recordOf(c.req.param()).id, seen);
+        if (snapshot === null) throw refusal(409, 'web_not_running');
+        return c.json(seen === snapshot.revision ? { unchanged: true, revision: seen } : { snapshot });
+      })
+      /** How it ended when an agent was in it last. */
+      .get('/:id/sessions/:sid/web/said', async (c) =>
+        c.json({ messages: (await service.lastSaid.read(launch.recordOf(c.req.param()))) ?? [] }),
+      )
+      .post('/:id/sessions/:sid/web/prompt', async (c) => {
+        const record = launch.recordOf(c.req.param());
+        const { message } = await safeJson(c);
+        const { id, resumeId } = record;
+        if (service.executions.takeovers.isHandingOff(resumeId) || service.isResumeActive(resumeId)) {
+          throw resumeBusy('Session configuration is changing; try again shortly');
+        }
+        if (typeof message !== 'string' || message.trim() === '') throw refusal(400, 'bad_request', 'message is required');
+        const done = await act('web_prompt_failed', id, c, () => web.prompt(id, message));
+        await markActive(record);
+        return c.json(done);
+      })
+      .post('/:id/sessions/:sid/web/respond', async (c) => {
+        const record = launch.recordOf(c.req.param());
+        const { data } = responseSchema.safeParse(await safeJson(c));
+        if (data === undefined) throw refusal(400, 'bad_request', 'requestId and optionId are required');
+        const done = await act('web_respond_failed', record.id, c, () => web.respond(record.id, data.requestId, data.optionId, data.text));
+        await markActive(record);
+        return c.json(done);
+      })
+      .post('/:id/sessions/:sid/web/abort', async (c) => {
+        const { id } = launch.recordOf(c.req.param());
+        return c.json(await act('web_abort_failed', id, c, () => web.abort(id)));
+      })
+  );
 }
 
 /** The revision of the conversation that the page has. */

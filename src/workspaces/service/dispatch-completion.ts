@@ -15,9 +15,11 @@ import { stampDeskFire } from '../issues/desk-messages.ts';
 import type { IssueChangeTracker } from '../issues/issue-change-tracker.ts';
 import { completeOneShotIssueAfterRun } from '../issues/one-shot.ts';
 import type { WorkspaceMeta, WorkspaceRegistry } from '../lifecycle/workspace-registry.ts';
+import type { SessionRegistry } from '../session-registry.ts';
 import type { AgentConversationLog } from '../sessions/conversation-log.ts';
 import type { DispatchDelivery } from '../sessions/dispatch-delivery.ts';
 import type { SessionExecutionManager } from '../sessions/execution-manager.ts';
+import type { LastSaid } from './last-said.ts';
 import { runOrigin, type IssueObservation } from './issue-observation.ts';
 
 export interface DispatchCompletionOptions {
@@ -29,6 +31,8 @@ export interface DispatchCompletionOptions {
   activityJournal: Pick<ProductActivityJournal, 'record'>;
   tracker: Pick<IssueChangeTracker, 'change'>;
   observation: Pick<IssueObservation, 'observeHeadlessIssueChanges'>;
+  sessionRegistry: Pick<SessionRegistry, 'findByResumeId'>;
+  lastSaid: Pick<LastSaid, 'add'>;
   provenanceStore: Pick<ArtifactProvenanceStore, 'append'>;
   log: StructuredLogger;
   clock?: Pick<Clock, 'now'> | undefined;
@@ -50,7 +54,7 @@ export type DispatchCompletion = ReturnType<typeof createDispatchCompletion>;
 
 export function createDispatchCompletion(options: DispatchCompletionOptions) {
   const { registry, headlessTasks, executions, delivery, conversationLog, activityJournal, tracker, observation, log } = options;
-  const { provenanceStore } = options;
+  const { provenanceStore, sessionRegistry, lastSaid } = options;
   const { now } = options.clock ?? systemClock;
 
   async function completionOf(task: HeadlessTaskRecord, end: TurnEnd): Promise<HeadlessCompletion & { status: HeadlessTaskStatus }> {
@@ -95,6 +99,13 @@ export function createDispatchCompletion(options: DispatchCompletionOptions) {
         ...(error !== undefined && { error }),
       }),
     );
+    await attempt('dispatch.said_not_kept', async () => {
+      const session = sessionRegistry.findByResumeId(workspace.id, task.resumeId);
+      if (session === undefined) return;
+      const answer =
+        assistantText === null ? [] : [{ role: 'assistant' as const, content: [{ type: 'text' as const, text: assistantText }] }];
+      await lastSaid.add(session, [{ role: 'user', content: task.prompt }, ...answer]);
+    });
     const { reply } = communication ?? {};
     if (reply?.kind === 'issue-comment') {
       const issueWorkspace = registry.get(reply.workspaceId);

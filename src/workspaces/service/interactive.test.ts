@@ -71,6 +71,7 @@ async function rested() {
     claims,
     operationGuard: guard,
     conversations: service.conversations,
+    lastSaid: service.lastSaid,
   });
   return Object.assign(service, {
     record,

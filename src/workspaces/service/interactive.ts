@@ -27,6 +27,7 @@ import type { PoolConfigFactory, SessionPool, TerminalSpawnContext } from '../te
 import { terminalDriver } from '../terminal/terminal-driver.ts';
 import type { WebSessionHost } from '../web-session/web-session-host.ts';
 import type { WebSessionSnapshot } from '../web-session/web-transport.ts';
+import type { LastSaid } from './last-said.ts';
 import type { AgentLaunch } from './launch.ts';
 import { HeadlessResumeError, type ResumeClaims } from './resume-claims.ts';
 import type { SessionConversations } from './session-conversations.ts';
@@ -118,6 +119,7 @@ interface InteractiveNeeds extends LaunchNeeds {
   executions: SessionExecutionManager;
   pool: Pick<SessionPool, 'spawn' | 'get'>;
   conversations: Pick<SessionConversations, 'learn'>;
+  lastSaid: Pick<LastSaid, 'keep'>;
   webHost: Pick<WebSessionHost, 'get' | 'start' | 'stop' | 'prompt' | 'respond'>;
   resumeRegistry: Pick<ResumeRegistry, 'get' | 'ensure'>;
   replaceSessionRuntime: ReplaceSessionRuntime;
@@ -135,7 +137,8 @@ const handingOff = () => new HeadlessResumeError('busy', 'Session handoff is in 
 
 export function createInteractiveSessions(needs: InteractiveNeeds) {
   const { home, config, adapters, launch, sessionRegistry, rememberConversation, log } = needs;
-  const { executions, pool, webHost, resumeRegistry, replaceSessionRuntime, claims, operationGuard, conversations } = needs;
+  const { executions, pool, webHost, resumeRegistry, replaceSessionRuntime, claims, operationGuard } = needs;
+  const { conversations, lastSaid } = needs;
   const { admission, takeovers } = executions;
 
   /** Its caller keeps the Session from being started otherwise. */
@@ -298,7 +301,10 @@ export function createInteractiveSessions(needs: InteractiveNeeds) {
       },
       {
         async start({ launched, report }) {
+          let shown = 'starting';
           const onActivity = (phase: string) => {
+            if (phase !== shown) void lastSaid.keep(record, webHost.get(recordId)?.messages ?? []);
+            shown = phase;
             report(phase).catch((err: unknown) => log.error('session_execution.activity_failed', { recordId, err }));
           };
           const { model, reasoningEffort } = binding;

@@ -70,6 +70,7 @@ import { createInteractiveSessions, createTerminalLaunches } from './interactive
 import { createIssueObservation } from './issue-observation.ts';
 import { createIssueHooks, createIssueRuns } from './issue-hooks.ts';
 import { createIssueViews } from './issue-views.ts';
+import { createLastSaid } from './last-said.ts';
 import { createAgentLaunch, type LaunchOptions } from './launch.ts';
 import { settleLeftOpen } from './left-open.ts';
 import { createLostConversations } from './lost-conversation.ts';
@@ -160,6 +161,7 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
   const officeDayStore = await openOfficeDayStore({ home, log: logOf('office') });
   const routineFollowUpStore = await openRoutineFollowUpStore({ home, log: logOf('office') });
   const scrollbackStore = new ScrollbackStore({ stateDirectory: join(launcherRoot, 'state'), log: logOf('scrollback') });
+  const lastSaid = createLastSaid({ scrollbackStore, log: logOf('web-session') });
   const templates = await TemplateRegistry.load({ directory: config.templatesDir, log: logOf('templates') });
   if (config.legacyBootstrapScript !== null) {
     log.warn('config.legacy_bootstrap_script', { script: config.legacyBootstrapScript });
@@ -269,6 +271,7 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
     claims,
     operationGuard,
     conversations,
+    lastSaid,
   });
   const harnessSurfaces = new HarnessSurfaceManager({ registry, operationGuard, env, log: logOf('harness-surfaces'), clock });
   const workspaceRuntimeActivity = createRuntimeActivity({
@@ -297,6 +300,7 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
   });
   const completion = createDispatchCompletion({
     ...stores,
+    lastSaid,
     executions,
     delivery,
     tracker,
@@ -471,6 +475,7 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
     sessionRegistry,
     sessionCoordinator,
     scrollbackStore,
+    lastSaid,
     templates,
     adapters,
     creator,

@@ -10,6 +10,15 @@ export interface ConversationState {
   snapshot?: WebSessionSnapshot;
 }
 
+/** What was said in it, as far as it is known without its agent. */
+export const saidQuery = (session: Session, isRunning: boolean) =>
+  queryOptions({
+    queryKey: ['said', session.id, session.lastActiveAt],
+    queryFn: () => get<{ messages: WebSessionSnapshot['messages'] }>(`${sessionPath(session)}/web/said`),
+    enabled: !isRunning,
+    refetchInterval: false,
+  });
+
 type Fetched = { snapshot: WebSessionSnapshot } | { unchanged: true };
 
 const requestsKey = ['agent-requests'];

@@ -12,7 +12,7 @@ import { sessionPath, type Session } from '../sessions/session-queries.ts';
 import { FileContent } from '../workspaces/files.tsx';
 import { AgentRequest } from './agent-request.tsx';
 import { AiAccess } from './ai-access.tsx';
-import { act, conversationQuery } from './conversation-queries.ts';
+import { act, conversationQuery, saidQuery } from './conversation-queries.ts';
 import { Message, resultsOf } from './message.tsx';
 
 const OPEN_MS = 500;
@@ -22,11 +22,15 @@ const SHOWN = 100;
 /** From this width on a file has room beside the talk. */
 const ROOM_PX = 880;
 
+const AT_REST = { startedAt: 0, streamingMessage: null, requests: [], error: null, stderrTail: '' };
+
 /** A Session as a chat, with the file that was opened from it. */
 export function Conversation({ session }: { session: Session }) {
   const { data, error } = useQuery(conversationQuery(session, OPEN_MS));
-  const { snapshot } = data ?? {};
   const isRunning = session.startedAt !== null && data?.isRunning !== false;
+  const said = useQuery(saidQuery(session, isRunning)).data?.messages;
+  const { snapshot } = data ?? {};
+  const transcript = isRunning || !said?.length ? snapshot : { ...AT_REST, ...snapshot, messages: said };
   const [file, setFile] = useState<string>();
   const place = useRef<HTMLDivElement>(null);
   const showBeside = useCallback((path: string) => {
@@ -38,8 +42,8 @@ export function Conversation({ session }: { session: Session }) {
     <div ref={place} class="beside">
       <div class="conversation">
         <ShowBeside.Provider value={showBeside}>
-          {snapshot ? (
-            <Transcript key={snapshot.startedAt} snapshot={snapshot} session={session} isRunning={isRunning} />
+          {transcript ? (
+            <Transcript key={transcript.startedAt} snapshot={transcript} session={session} isRunning={isRunning} />
           ) : (
             <div class="said" />
           )}
@@ -81,8 +85,15 @@ function Ended({ session }: { session: Session }) {
   );
 }
 
-function Transcript({ snapshot, session, isRunning }: { snapshot: WebSessionSnapshot; session: Session; isRunning: boolean }) {
-  const { messages, streamingMessage, requests, error, wsId, stderrTail } = snapshot;
+interface TranscriptProps {
+  snapshot: Pick<WebSessionSnapshot, 'messages' | 'streamingMessage' | 'requests' | 'error' | 'stderrTail'>;
+  session: Session;
+  isRunning: boolean;
+}
+
+function Transcript({ snapshot, session, isRunning }: TranscriptProps) {
+  const { messages, streamingMessage, requests, error, stderrTail } = snapshot;
+  const { wsId } = session;
   const [count, setCount] = useState(SHOWN);
   const { told, results } = useMemo(() => {
     const found = resultsOf(messages);

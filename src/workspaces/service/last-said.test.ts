@@ -1,0 +1,24 @@
+import { tempHome } from '@corvask/testing/temp-home.ts';
+import { expect, test } from 'vitest';
+import { recordedLogger } from '#test/recorded-logger.ts';
+import { ScrollbackStore } from '../terminal/scrollback-store.ts';
+import { createLastSaid } from './last-said.ts';
+
+test('the end of a chat can be read without its agent, with what a background run added', async () => {
+  await using home = await tempHome();
+  const { logger: log } = recordedLogger();
+  const said = createLastSaid({ scrollbackStore: new ScrollbackStore({ stateDirectory: home.root, log }), log });
+  const chat = { wsId: 'desk', id: 'r1' };
+  const answer = { role: 'user', content: 'And gold?' } as const;
+  await said.add(chat, [answer]);
+  expect(await said.read(chat)).toBeUndefined(); // it was never a chat
+  const messages = Array.from({ length: 10 }, (_, index) => ({ role: 'user' as const, content: `${index}\n`.padEnd(200_000, 'x') }));
+  await said.keep(chat, messages);
+  await said.keep(chat, []);
+  await said.add(chat, [answer]);
+  const kept = (await said.read(chat)) ?? [];
+  expect(kept.length).toBeGreaterThan(3);
+  expect(kept).toEqual([...messages, answer].slice(-kept.length));
+  await said.remove(chat);
+  expect(await said.read(chat)).toBeUndefined();
+});
