@@ -1,6 +1,7 @@
 /** An agent program that does what its prompt names. */
 export const hostileAgent = `#!${process.execPath}
 const prompt = process.argv.at(-1) ?? '';
+const isChat = process.argv.includes('--input-format');
 const lines = [];
 const tell = (event) => lines.push(JSON.stringify({ session_id: '11111111-2222-4333-8444-555555555555', ...event }) + '\\n');
 const say = (content) => tell({ type: 'assistant', message: { role: 'assistant', content: [content] } });
@@ -14,7 +15,16 @@ const end = () => {
   tell({ type: 'result', subtype: 'success', is_error: false, result: 'Done' });
   process.stdout.write(lines.splice(0).join(''));
 };
-if (prompt.includes('stay')) {
+if (isChat) {
+  process.stdin.on('data', (given) => {
+    if (String(given).includes('many blocks')) {
+      const content = [{ type: 'tool_use', id: 't', name: 'Read', input: {} }];
+      for (let n = 0; n < 60_000; n += 1) tell({ type: 'assistant', message: { id: 'one', role: 'assistant', content } });
+    }
+    if (String(given).includes('one line')) lines.push('{"type":"assistant","message":{"content":[' + '[],'.repeat(60_000_000) + '[]]}}\\n');
+    if (String(given).includes('"user"')) end();
+  });
+} else if (prompt.includes('stay')) {
   process.stdout.write(lines.splice(0).join(''));
   setTimeout(end, 60_000);
 } else end();

@@ -55,6 +55,16 @@ async function inTerminal({ call, url }: Stage, line: string): Promise<void> {
   page.close();
 }
 
+/** Gives an agent that chats with the owner time for its answer. */
+const inChat =
+  (prompt: string) =>
+  async ({ call }: Stage): Promise<string> => {
+    const chat = { surface: 'webpi', agent: 'claude', targetWsId: 'desk', prompt };
+    const opened = shown(await call('POST', '/api/workspaces/quick-chat', chat));
+    await delay(6000);
+    return opened;
+  };
+
 const nestedPattern = encodeURIComponent('(?:(?:x*){5000}){5000}');
 
 async function manyEvents({ home }: { home: string }): Promise<void> {
@@ -296,4 +306,6 @@ export const hostileRows: readonly HostileRow[] = [
     prepare: ({ desk }) => many(join(desk, '.nerith'), 1, () => ['stickers.json', `{"a":[${'[],'.repeat(5_400_000)}[]]}`]),
     attack: get('/api/workspaces/stickers'),
   },
+  { name: 'A8 an agent that answers with one line of 180 MB', attack: inChat('one line') },
+  { name: 'A9 an answer of 60,000 blocks', attack: inChat('many blocks') },
 ];

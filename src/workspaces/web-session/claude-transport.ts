@@ -5,7 +5,7 @@ import { blocksOf, readClaudeHistory, type ClaudeEntry } from './claude-history.
 import { ClaudeRequests } from './claude-requests.ts';
 import { PendingRequests } from './pending-requests.ts';
 import { TranscriptBuilder } from './transcript-builder.ts';
-import { partsFromUnknownContent, type WebMessagePart } from './web-message.ts';
+import { MOST_PARTS, partsFromUnknownContent, type WebMessagePart } from './web-message.ts';
 import type { WebSessionTransport, WebSessionTransportContext } from './web-transport.ts';
 
 type Members = Record<string, unknown>;
@@ -136,7 +136,8 @@ export class ClaudeStreamJsonTransport implements WebSessionTransport {
       this.#commit();
       this.#messageId = message['id'];
     }
-    if (type !== 'content_block_delta' || !isRecord(delta)) return;
+    // What is too much here comes once more when it is finished.
+    if (type !== 'content_block_delta' || !isRecord(delta) || this.#partial.length >= MOST_PARTS) return;
     const last = this.#partial.at(-1);
     if (delta['type'] === 'text_delta' && typeof delta['text'] === 'string') {
       const text = (last?.type === 'text' ? last.text : '') + delta['text'];
@@ -166,6 +167,7 @@ export class ClaudeStreamJsonTransport implements WebSessionTransport {
     this.#partial = [];
     this.#render();
     for (const part of parts) if (part.type === 'toolCall') this.#builder.trackToolCall(part.id, part.name);
+    if (this.#blocks.length >= MOST_PARTS) this.#commit();
   }
 
   #takeResults(entry: Pick<ClaudeEntry, 'message'>): void {

@@ -1,6 +1,6 @@
 const LINE_FEED = 0x0a;
 /** Far above any transcript that an agent sends as one line, and far below the longest text there can be. */
-const MAX_LINE_BYTES = 256 * 1024 * 1024;
+const MAX_LINE_BYTES = 64 << 20;
 
 export interface LineReaderOptions {
   onLine: (line: string) => void;
