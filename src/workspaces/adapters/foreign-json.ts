@@ -1,5 +1,4 @@
 // What agent CLIs print or store is outside input: these readers give undefined for whatever is not as expected.
-import { parseForeignJson } from '@corvask/base/foreign-json.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
 
 export type ForeignObject = Record<string, unknown>;
@@ -13,7 +12,7 @@ export const isPositive = (value: unknown): value is number => Number.isFinite(v
 /** The object that a JSON text, such as a line of output, holds. */
 export function parseObject(text: string): ForeignObject | undefined {
   try {
-    return asObject(parseForeignJson(text));
+    return asObject(JSON.parse(text));
   } catch {
     return undefined;
   }

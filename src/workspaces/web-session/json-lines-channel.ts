@@ -10,8 +10,6 @@ import type { MessageChannel, WebSessionProcess } from './web-transport.ts';
 /** A line may tell a whole conversation of years. */
 const MOST_VALUES = 500_000;
 const LOGGED_CHARS = 500;
-/** Some agents send a whole conversation as one message. */
-const MOST_VALUES = 1_000_000;
 
 type Handler = Parameters<MessageChannel['onMessage']>[0];
 
