@@ -26,7 +26,6 @@ import { replacedOrders } from './replaced-orders.ts';
 const isOrderId = (id: string): boolean => /^[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}$/i.test(id);
 
 const mostOpen = 500;
-const unknown = (orderId: string) => refusal(`Alpaca knows no order ${orderId}`);
 
 /** Comes before an order. When it fails, that says nothing of an order: none was sent. */
 const question = <T>(asked: Promise<T>): Promise<T> =>
@@ -101,9 +100,16 @@ export function alpacaOrders(client: AlpacaClient, assets: Assets, clock: Clock)
     return now ?? result;
   }
 
+  /** The order as it is to be changed or cancelled. Under an old id it would seem cancelled, while the new one waits. */
+  async function namedOrder(orderId: string): Promise<trading.Order & { id: string }> {
+    const order = (await question(replaced.follow(orderId))).at(-1);
+    if (order?.id === undefined) throw new OrderRefused(`Alpaca knows no order ${orderId}`);
+    if (order.status !== 'replaced') return { ...order, id: order.id };
+    throw new OrderRefused(`The order was changed before, and is ${order.replacedBy} since: name that one`);
+  }
+
   async function modify(orderId: string, changes: OrderChanges): Promise<PlaceOrderResult> {
-    const before = (await question(replaced.follow(orderId))).at(-1);
-    if (before?.id === undefined) return unknown(orderId);
+    const before = await namedOrder(orderId);
     const waitingId = before.id;
     const clientOrderId = newClientId();
     const change = changeRequest(await assetOf(openOrderOf(before).contract.localSymbol), before, changes);
@@ -131,8 +137,7 @@ export function alpacaOrders(client: AlpacaClient, assets: Assets, clock: Clock)
   }
 
   async function cancel(orderId: string): Promise<PlaceOrderResult> {
-    const waitingId = (await question(replaced.follow(orderId))).at(-1)?.id;
-    if (waitingId === undefined) return unknown(orderId);
+    const { id: waitingId } = await namedOrder(orderId);
     return cancelOrder({
       ...sending,
       send: () => client.change((api) => api.trading.orders.deleteOrderByOrderID({ orderId: waitingId })),

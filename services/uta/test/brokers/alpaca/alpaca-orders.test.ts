@@ -97,3 +97,17 @@ test('a close names the exits that hold the shares, and goes well once they are 
   expect((await push()).submitted.map(({ status }) => status)).toEqual(['cancelled', 'cancelled', 'filled']);
   expect([...alpaca.positions]).toEqual([]);
 });
+
+test('an order that was changed is not cancelled or changed by its old id', async () => {
+  await using opened = await openAccount();
+  const { alpaca, account, push } = opened;
+  account.stagePlaceOrder(limit);
+  const { orderId = '' } = (await push()).submitted[0]!;
+  account.stageModifyOrder({ orderId, totalQuantity: '6' });
+  account.stageCancelOrder({ orderId });
+  account.stageModifyOrder({ orderId, lmtPrice: '95' });
+  const { submitted, rejected } = await push();
+  const error = `The order was changed before, and is ${submitted[0]?.orderId} since: name that one`;
+  expect(rejected).toMatchObject([{ error }, { error }]);
+  expect(alpaca.orders.map(({ status }) => status)).toEqual(['replaced', 'new']);
+});
