@@ -1,4 +1,4 @@
-import { cp, mkdir, readFile, rm } from 'node:fs/promises';
+import { cp, mkdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test } from 'vitest';
 import { recordedLogger } from '#test/recorded-logger.ts';
@@ -162,4 +162,31 @@ test('a home that was copied names its own directories, not those of the old one
     activeDir: root.home.path('new/workspaces/b'),
     departedDir: root.home.path('new/departed-workspaces/b'),
   });
+});
+
+test('a list from another computer costs none of either, and its new workspaces are there after the next start', async () => {
+  await using root = await launcher({ 'workspaces/b/README.md': '' });
+  const { registry } = await root.open();
+  await registry.add(workspace('a'));
+  await writeFile(root.home.path(REGISTRY), JSON.stringify({ version: 1, workspaces: ['b', 'left behind'].map((id) => workspace(id)) }));
+  await registry.add(workspace('c'));
+  expect(root.taken().at(-1)?.['message']).toContain('Workspaces that it knows alone appear with the next start.');
+  for (let start = 1; start <= 2; start += 1) {
+    const { registry: next, catalog } = await root.open();
+    expect(
+      [next, catalog].map((store) =>
+        store
+          .list()
+          .map(({ id }) => id)
+          .toSorted(),
+      ),
+    ).toEqual([
+      ['a', 'b', 'c'],
+      ['a', 'b', 'c'],
+    ]);
+  }
+  const { registry: last, catalog } = await root.open();
+  await last.remove('b');
+  await catalog.markDeparted('b');
+  expect((await root.open()).registry.hasId('b')).toBe(false);
 });

@@ -1,3 +1,4 @@
+import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { fileExists } from '@corvask/base/atomic-file.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
@@ -40,10 +41,12 @@ export class WorkspaceRegistry {
   static async load({ launcherRoot, log }: { launcherRoot: string; log: StructuredLogger }): Promise<WorkspaceRegistry> {
     const path = join(launcherRoot, 'workspaces.json');
     const stored = (await readStored(path, parseWorkspaces, log)) ?? (await activeInCatalog(launcherRoot));
-    const file = new OwnFile(path, tellOfOthers(log).onOther);
+    const file = new OwnFile(path, (message) => {
+      tellOfOthers(log).onOther(`${message} Workspaces that it knows alone appear with the next start.`);
+    });
     if (!(await fileExists(path))) await write(file, stored);
     // The home may have been moved or copied since: then the stored directories are those of the old one.
-    const here = stored.map((workspace) => ({
+    const here = [...stored, ...(await madeElsewhere(launcherRoot, stored))].map((workspace) => ({
       ...workspace,
       dir: existingDirectory(workspacesRoot(launcherRoot), workspace.id) ?? workspace.dir,
     }));
@@ -94,13 +97,36 @@ export class WorkspaceRegistry {
   }
 }
 
-async function activeInCatalog(launcherRoot: string): Promise<WorkspaceMeta[]> {
+async function catalogRecords(launcherRoot: string): Promise<Record<string, unknown>[]> {
   const catalog = await loadJsonFile(join(launcherRoot, 'state', 'workspace-catalog.json')).catch(() => undefined);
-  const records = isRecord(catalog) && Array.isArray(catalog['workspaces']) ? (catalog['workspaces'] as unknown[]) : [];
-  return records.flatMap((record) => {
-    if (!isRecord(record) || record['lifecycle'] !== 'active') return [];
-    return workspaceMetaSchema.safeParse({ ...record, dir: record['activeDir'] }).data ?? [];
-  });
+  return isRecord(catalog) && Array.isArray(catalog['workspaces']) ? catalog['workspaces'].filter(isRecord) : [];
+}
+
+async function activeInCatalog(launcherRoot: string): Promise<WorkspaceMeta[]> {
+  const active = (await catalogRecords(launcherRoot)).filter(({ lifecycle }) => lifecycle === 'active');
+  return active.flatMap((record) => workspaceMetaSchema.safeParse({ ...record, dir: record['activeDir'] }).data ?? []);
+}
+
+/** What another computer's lists tell of, which were put in the place of this one, as long as the directories have come along. */
+async function madeElsewhere(launcherRoot: string, stored: readonly WorkspaceMeta[]): Promise<WorkspaceMeta[]> {
+  const lists = (await readdir(launcherRoot)).filter((name) => name.startsWith('workspaces.json.from-elsewhere-'));
+  if (lists.length === 0) return [];
+  const known = new Set([...stored, ...(await catalogRecords(launcherRoot))].map(({ id }) => id));
+  const tags = new Set(stored.map(({ tag }) => tag));
+  const found: WorkspaceMeta[] = [];
+  for (const name of lists.toSorted().toReversed()) {
+    const list = await loadJsonFile(join(launcherRoot, name))
+      .then(parseWorkspaces)
+      .catch(() => []);
+    for (const workspace of list) {
+      if (known.has(workspace.id) || tags.has(workspace.tag)) continue;
+      if (existingDirectory(workspacesRoot(launcherRoot), workspace.id) === undefined) continue;
+      known.add(workspace.id);
+      tags.add(workspace.tag);
+      found.push(workspace);
+    }
+  }
+  return found;
 }
 
 const byId = (workspaces: readonly WorkspaceMeta[]): ReadonlyMap<string, WorkspaceMeta> =>
