@@ -22,6 +22,7 @@ export default defineConfig({
     // The name of the window toolkit leads to its stand-in.
     execArgv: ['--import', new URL('test/desktop/register.ts', import.meta.url).pathname],
     env: { NODE_COMPILE_CACHE: compiled },
+    globalSetup: 'test/left-out.ts',
     setupFiles: ['test/setup.ts'],
     // Node loads the TypeScript itself, as in production. No test puts another module in the place of one.
     experimental: { viteModuleRunner: false, nodeLoader: false },

@@ -1,4 +1,4 @@
-import { execFile, execFileSync } from 'node:child_process';
+import { execFile } from 'node:child_process';
 import { once } from 'node:events';
 import { existsSync } from 'node:fs';
 import { cp, mkdir, readdir, rm, writeFile } from 'node:fs/promises';
@@ -6,6 +6,7 @@ import { resolve } from 'node:path';
 import { promisify } from 'node:util';
 import { spawnChild } from '@corvask/base/spawn-child.ts';
 import { freePorts } from '@corvask/testing/free-ports.ts';
+import { hasCurl, runningProcesses } from '@corvask/testing/machine-tools.ts';
 import { startProgram } from '@corvask/testing/program.ts';
 import { hasSshServer, sshNetwork } from '@corvask/testing/ssh-host.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
@@ -15,7 +16,7 @@ import { packRelease } from '../scripts/pack-release.ts';
 const run = promisify(execFile);
 const server = resolve(import.meta.dirname, 'release-server.ts');
 
-test.skipIf(!hasSshServer)(
+test.skipIf(!hasSshServer || !hasCurl)(
   'a release installs itself on an empty machine, and brings it along with its updates, also over a connection that breaks',
   { timeout: 600_000 },
   async () => {
@@ -91,7 +92,6 @@ test.skipIf(!hasSshServer)(
 
 /** The process that holds the connection over which a release is installed. */
 function installingSsh(directory: string): number {
-  const lines = execFileSync('ps', ['-axww', '-o', 'pid=,args='], { encoding: 'utf8' }).split('\n');
-  const line = lines.find((text) => text.includes(`ssh -F ${directory}/`) && text.includes('brivora-install'));
-  return Number.parseInt(line ?? '', 10);
+  const found = runningProcesses().find(({ command }) => command.includes(`ssh -F ${directory}/`) && command.includes('brivora-install'));
+  return found?.pid ?? Number.NaN;
 }

@@ -7,6 +7,7 @@ import { basename, join, resolve } from 'node:path';
 import { promisify } from 'node:util';
 import { spawnChild } from '@corvask/base/spawn-child.ts';
 import { httpPeer } from '@corvask/testing/http-peer.ts';
+import { hasCurl } from '@corvask/testing/machine-tools.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { create } from 'tar';
 import { expect, test } from 'vitest';
@@ -14,7 +15,7 @@ import { expect, test } from 'vitest';
 const run = promisify(execFile);
 const activation = resolve(import.meta.dirname, '../../packages/cli/src/activate-release.ts');
 const { platform, arch } = process;
-const isSupported = platform === 'linux' || platform === 'darwin';
+const isSupported = (platform === 'linux' || platform === 'darwin') && hasCurl;
 
 async function releaseServer() {
   const home = await tempHome();
@@ -188,7 +189,7 @@ test.skipIf(!isSupported)('nobody else may write to a release, however open the 
 test.skipIf(!isSupported).for(['scripts/release/brivora', 'bin/brivora'])(
   '%s finds its own place under a search path for cd',
   async (launcher) => {
-    await using home = await tempHome({ 'release/bin/node': '#!/bin/sh\necho "$1"\n' });
+    await using home = await tempHome({ 'release/bin/node': '#!/bin/sh\necho "$1"\n', 'release/node_modules/.installed-lock': '' });
     await copyFile(resolve(import.meta.dirname, '../..', launcher), home.path('release/bin/brivora'));
     await Promise.all(['node', 'brivora'].map((name) => chmod(home.path('release/bin', name), 0o755)));
     const env = { PATH: `${home.path('release/bin')}:/usr/bin:/bin`, CDPATH: `.:${home.root}` };

@@ -1,18 +1,16 @@
 // The interface as its owner meets it: real processes and a real browser. Without Chromium these tests are left out.
-import { existsSync } from 'node:fs';
 import { mkdir, readFile } from 'node:fs/promises';
 import { createRequire } from 'node:module';
 import { join, resolve } from 'node:path';
 import { makeInterface } from '@corvask/supervisor/made-interface.ts';
+import { browserPath as executablePath, hasBrowser } from '@corvask/testing/machine-tools.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import type { AxeResults, RunOptions } from 'axe-core';
 import { chromium, type BrowserContextOptions, type Page } from 'playwright-core';
 import { test } from 'vitest';
 import { startSystem } from '../servers.ts';
 
-const executablePath = process.env['CHROMIUM_PATH'] ?? '/usr/bin/chromium';
-export const hasBrowser = existsSync(executablePath);
-if (!hasBrowser) console.warn(`The tests of the browser interface are left out: there is no browser at ${executablePath}.`);
+export { hasBrowser };
 
 /** For tests that open the interface. A busy machine takes its time with a browser. */
 export const browserTest = (name: string, run: () => Promise<void>) => test.skipIf(!hasBrowser)(name, { timeout: 240_000 }, run);

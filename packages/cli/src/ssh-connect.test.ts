@@ -24,8 +24,6 @@ test('ports and paths are checked before anything runs', () => {
   expect(() => requireAbsoluteRemotePath('~/x', '--home')).toThrow('--home must be an absolute path');
 });
 
-if (!hasSshServer) console.warn('The tests of connections to other machines are left out: they need root and an SSH server.');
-
 describe.skipIf(!hasSshServer)('another machine', () => {
   const before = process.env['PATH'];
   const open = new AsyncDisposableStack();

@@ -1,15 +1,13 @@
 import { execFileSync } from 'node:child_process';
 import { writeFile } from 'node:fs/promises';
+import { runningProcesses } from '@corvask/testing/machine-tools.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { eventually } from '@corvask/testing/eventually.ts';
 import { expect, test, vi } from 'vitest';
 import { serverPrograms } from './made-programs.ts';
 
 /** The compiler processes that this one has started. */
-const compilers = () =>
-  execFileSync('ps', ['-axo', 'ppid=,args='], { encoding: 'utf8' })
-    .split('\n')
-    .filter((line) => line.trim().startsWith(`${process.pid} `) && line.includes('esbuild') && !line.includes('<defunct>'));
+const compilers = () => runningProcesses().filter(({ parent, command }) => parent === process.pid && command.includes('esbuild'));
 
 test('a server starts from one file that follows its sources, and from the sources when there can be none', async () => {
   await using app = await tempHome({
