@@ -37,6 +37,7 @@ test.for([
     startedAt,
     title: null,
     sourceRunId: null,
+    atWork: false,
   });
 });
 
