@@ -1,6 +1,6 @@
-import { isAtName, whoIs, type Caller } from '@corvask/base/caller.ts';
+import { isAtName, whoIs, type Asked, type Caller } from '@corvask/base/caller.ts';
 import { httpOrigin } from '@corvask/base/http-origin.ts';
-import { isLoopbackIp, normalizeIp } from '@corvask/base/ip-address.ts';
+import { normalizeIp } from '@corvask/base/ip-address.ts';
 import { isForOtherProject, otherProjectMessage, PROJECT_HEADER } from '@corvask/base/own-home.ts';
 import { Hono } from 'hono';
 import { cors } from 'hono/cors';
@@ -47,18 +47,22 @@ export function createWebApp({ project, settings, sessions, home, interfaceBundl
     app.notFound((c) => pages.fetch(c.req.raw, c.env));
   }
   const others = surfacesBefore(guarded.fetch, workspaces);
+  /** Where the owner is known, since no name can lead there from elsewhere. Others log in where they are. */
+  const toAddress: WebApp['fetch'] = async (request, peer) => {
+    const { headers, httpVersion, socket } = (peer as WebPeer).incoming as Required<Asked>;
+    const { port, pathname, search } = new URL(request.url);
+    const origin = httpOrigin(normalizeIp(socket.localAddress ?? ''), Number(port || 80));
+    const isOwner = (await whoIs({ headers: { ...headers, host: URL.parse(origin)?.host }, httpVersion, socket }, settings)) === 'owner';
+    return isOwner ? Response.redirect(origin + pathname + search) : others(request, { ...(peer as object), caller: 'stranger' });
+  };
   // No guard stops or changes what the owner's programs and pages ask, and just passing them takes longer than many an answer.
   return {
     fetch(request, peer) {
       const { incoming } = peer as Pick<WebPeer, 'incoming'>;
       const { [PROJECT_HEADER]: wanted, 'sec-fetch-mode': mode, origin = '' } = incoming.headers;
       if (isForOtherProject(wanted, project)) return Response.json({ error: otherProjectMessage }, { status: 409 });
-      const { localAddress = '' } = incoming.socket;
-      if (mode === 'navigate' && isAtName(incoming.headers) && isLoopbackIp(localAddress)) {
-        const { port, pathname, search } = new URL(request.url);
-        return Response.redirect(httpOrigin(normalizeIp(localAddress), Number(port || 80)) + pathname + search);
-      }
       const answer = (caller: Caller) => {
+        if (mode === 'navigate' && caller === 'stranger' && isAtName(incoming.headers)) return toAddress(request, peer);
         // The browser of a listed page asks for more headers, and whatever is opened may have been linked from elsewhere.
         const isGuarded = mode === 'navigate' || trustedOrigins.includes(origin);
         return (caller === 'owner' && !isGuarded ? open.fetch : others)(request, { ...(peer as object), caller });
