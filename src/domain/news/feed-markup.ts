@@ -1,7 +1,10 @@
 // Feeds are read tolerantly, as text rather than as XML: half of them are broken somewhere. Every search goes on from where
 // the last one ended, so that a hostile feed takes no longer than a long one.
 
-/** The text of each item or entry, tags included. */
+/** No article comes near, even with its pictures in it. It is read in one step. */
+const LONGEST_ITEM = 1_000_000;
+
+/** The text of each item or entry, tags included; the beginning of one that is too long. */
 export function* feedItems(document: string): Generator<string> {
   const start = /<(?:item|entry)(?=[\s>])/gi;
   const end = /<\/(?:item|entry)\s{0,9}>/gi;
@@ -9,7 +12,7 @@ export function* feedItems(document: string): Generator<string> {
     end.lastIndex = start.lastIndex;
     const closed = end.exec(document);
     if (closed === null) break;
-    yield document.slice(opened.index, closed.index);
+    yield document.slice(opened.index, Math.min(closed.index, opened.index + LONGEST_ITEM));
     start.lastIndex = end.lastIndex;
   }
 }
