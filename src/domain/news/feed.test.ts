@@ -63,7 +63,10 @@ test('a hostile feed takes no longer than a long one', () => {
     parseRSSXml(`<item><description>${piece.repeat(100_000)}</description></item>`);
     expect(process.cpuUsage(began).user / 1000, JSON.stringify(piece)).toBeLessThan(3000);
   }
-  expect(item(`<title>Endless</title><description>${'&#65;'.repeat(1_000_000)}</description>`)).toMatchObject({ title: 'Endless', content: '' });
+  expect(item(`<title>Endless</title><description>${'&#65;'.repeat(1_000_000)}</description>`)).toMatchObject({
+    title: 'Endless',
+    content: '',
+  });
 });
 
 test('others get their turn while a feed of very many items is read', async () => {
