@@ -17,6 +17,7 @@ test.for([
 ] as const)('%s names %o', ([text, parsed]) => expect(parseNerithId(text)).toEqual(parsed));
 
 test('an identity of another account, or none, is refused', () => {
+  expect(identity.resolve('acc|btc').nerithId).toBe('acc|BTC/USDT:USDT'); // named as its broker does
   expect(() => identity.resolve('other|X')).toThrow('nerithId "other|X" belongs to UTA "other", not "acc".');
   expect(() => identity.resolve('AAPL')).toThrow('Invalid nerithId "AAPL". Use searchContracts');
 });

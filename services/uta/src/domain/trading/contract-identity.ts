@@ -14,7 +14,7 @@ export function contractIdentity(accountId: string, broker: Pick<IBroker, 'getNa
   const stamp = (contract: Contract): Contract =>
     Object.assign(copyContract(contract), { nerithId: `${accountId}|${broker.getNativeKey(contract)}` });
 
-  /** The full contract that a caller's identity names. Never uses the identity of another account. */
+  /** The full contract that a caller's identity names, under the identity that the broker gives it: "aapl" may be its "AAPL". */
   const resolve = (nerithId: string): Contract => {
     const parsed = parseNerithId(nerithId);
     if (parsed === undefined) {
@@ -26,7 +26,7 @@ export function contractIdentity(accountId: string, broker: Pick<IBroker, 'getNa
     if (parsed.utaId !== accountId) {
       throw new BrokerError('CONFIG', `nerithId "${nerithId}" belongs to UTA "${parsed.utaId}", not "${accountId}".`);
     }
-    return Object.assign(copyContract(broker.resolveNativeKey(parsed.nativeKey)), { nerithId });
+    return stamp(broker.resolveNativeKey(parsed.nativeKey));
   };
 
   /** Fills up a contract that holds little more than its identity; what the caller did set, wins. */
