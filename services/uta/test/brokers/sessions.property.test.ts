@@ -229,6 +229,9 @@ class Session {
   }
 }
 
+/** An average comes over the gateway's wire as a number with fewer digits than the book has. */
+const price15 = (average: Decimal.Value) => new Decimal(average).toSignificantDigits(15).toFixed();
+
 const nextTurn = () => new Promise<void>((resolve) => void setImmediate(resolve));
 
 test.for([
@@ -252,9 +255,9 @@ test.for([
         expect(venue.orders().filter(({ isOpen }) => isOpen)).toEqual([]);
         const done = venue.orders().filter(({ filled }) => filled.gt(0));
         const fills = done.map(
-          ({ isPurchase, filled, average }) => `${isPurchase ? 'BUY' : 'SELL'} ${filled.toFixed()} at ${average.toFixed()}`,
+          ({ isPurchase, filled, average }) => `${isPurchase ? 'BUY' : 'SELL'} ${filled.toFixed()} at ${price15(average)}`,
         );
-        const trades = account.tradeHistory(1000).map((trade) => `${trade.side} ${trade.quantity} at ${trade.price}`);
+        const trades = account.tradeHistory(1000).map((trade) => `${trade.side} ${trade.quantity} at ${price15(trade.price)}`);
         expect(trades.toSorted()).toEqual(fills.toSorted());
       } finally {
         await session.close();
