@@ -6,8 +6,9 @@ import { expect, test } from 'vitest';
 
 test('every provider is asked through the proxy of the environment, and told apart by what it answers', async () => {
   await using world = await outsideMarket();
+  const keys = Object.fromEntries(['FRED', 'FMP', 'EIA', 'ECONDB', 'INTRINIO'].map((name) => [`${name}_API_KEY`, 'a-key-of-ours']));
   const script = fileURLToPath(new URL('try-market.ts', import.meta.url));
-  const failed = await promisify(execFile)(process.execPath, [script], { env: { ...process.env, ...world.env } }).catch(
+  const failed = await promisify(execFile)(process.execPath, [script], { env: { ...process.env, ...world.env, ...keys } }).catch(
     (error: { code: number; stdout: string }) => error,
   );
   const lines = failed.stdout.split('\n').filter((line) => /^\S/.test(line));
@@ -15,6 +16,6 @@ test('every provider is asked through the proxy of the environment, and told apa
     'FAILED deribit DerivativesFuturesInstruments {}',
     'FAILED deribit DerivativesOptionsChains {"symbol":"PAXG"}',
   ]);
-  expect(lines.length).toBeGreaterThan(10);
+  expect(lines.length).toBeGreaterThan(50);
   expect(failed).toMatchObject({ code: 1 });
 });

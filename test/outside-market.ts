@@ -1,5 +1,6 @@
 // For tests of whole processes: the market-data services of the outside world, answering in their documented forms.
 import { outsideWorld, type OutsideRequest } from '@corvask/testing/outside-world.ts';
+import { statistics } from './outside-statistics.ts';
 
 /** Prices move with the day, so that charts are not flat; EUR is worth this in USD. */
 export const euroInDollars = 1.25;
@@ -7,7 +8,8 @@ const dayS = 86_400;
 
 export const outsideMarket = () => outsideWorld(answer);
 
-function answer({ url }: OutsideRequest): unknown {
+function answer(request: OutsideRequest): unknown {
+  const { url } = request;
   const { host, pathname, searchParams: query } = url;
   if (host === 'finance.yahoo.com')
     return new Response('', { headers: { 'set-cookie': 'A3=visit; Max-Age=3600; Domain=.yahoo.com; Path=/' } });
@@ -21,7 +23,7 @@ function answer({ url }: OutsideRequest): unknown {
         { instrument_name: 'BTC-27DEC49', mark_price: 110 },
       ],
     };
-  return new Response('', { status: 404 });
+  return statistics(request);
 }
 
 function yahoo(pathname: string, query: URLSearchParams): unknown {

@@ -1,5 +1,6 @@
 // Futures and options on coins.
 import * as z from 'zod';
+import { dayNamed } from './periods.ts';
 import { supply, type Provider, type ProviderCall, type Row } from './provider.ts';
 import { text } from './query-fields.ts';
 
@@ -52,13 +53,10 @@ function summaries(symbol: string, kind: 'future' | 'option', call: ProviderCall
   );
 }
 
-const months = ['JAN', 'FEB', 'MAR', 'APR', 'MAY', 'JUN', 'JUL', 'AUG', 'SEP', 'OCT', 'NOV', 'DEC'];
-
 /** "27DEC30" as 2030-12-27. */
 function expiryOf(term = ''): string | undefined {
   const [, day = '', month = '', year = ''] = /^(\d{1,2})([A-Z]{3})(\d\d)$/.exec(term) ?? [];
-  const number = months.indexOf(month) + 1;
-  return number === 0 ? undefined : `20${year}-${String(number).padStart(2, '0')}-${day.padStart(2, '0')}`;
+  return dayNamed(`20${year}`, month, day);
 }
 
 export const deribit = (): Provider => ({

@@ -91,3 +91,17 @@ test('a provider gets four requests at once, and a silent one gives its places b
   expect(await late[1]).toMatch(/^NETWORK_UNREACHABLE: /);
   expect(clock.waiting()).toEqual([]);
 });
+
+test('the time of an answer begins with its request, and a line that is too long says so', async () => {
+  const clock = manualClock();
+  const answered = async () => (await new Promise<void>((resolve) => clock.after(6000, resolve)), { ok: true });
+  const { execute } = createExecutor({ fetch: peerFetch(answered).fetch, clock, providers: [quotes] });
+  const calls = Array.from({ length: 24 }, () => execute('quotes', 'Open', {}, {}).catch((error: Error) => error.message));
+  for (let second = 0; second < 36; second += 1) {
+    await clock.advance(1000);
+    await settled();
+  }
+  const answers = await Promise.all(calls);
+  expect(answers.slice(0, 20)).toEqual(Array.from({ length: 20 }, () => [{ ok: true }]));
+  expect(answers.at(-1)).toBe('NETWORK_UNREACHABLE: too many requests to quotes: this one got no turn within 30 s');
+});

@@ -2,7 +2,7 @@
 import { systemClock, type Clock } from '@corvask/base/clock.ts';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { MarketDataError } from './market-data-error.ts';
-import { providerFetch, successOf, Turns } from './provider-requests.ts';
+import { providerFetch, successOf, Turns, unknownForm } from './provider-requests.ts';
 import type { Provider, ProviderCall, Row, VendorMeta } from './provider.ts';
 import { createProviders } from './providers.ts';
 
@@ -33,6 +33,8 @@ export interface ExecutorOptions {
 }
 
 const callLimitMs = 10_000;
+/** A call whose requests can't even begin has a longer one. */
+const queueLimitMs = 30_000;
 
 /** One serves a whole process, since it is what keeps the requests to a provider few. */
 export function createExecutor({ fetch, clock = systemClock, providers = createProviders() }: ExecutorOptions): MarketDataExecutor {
@@ -49,19 +51,30 @@ export function createExecutor({ fetch, clock = systemClock, providers = createP
       const late = new Promise<never>((_resolve, reject) => {
         signal.addEventListener('abort', () => reject(signal.reason as Error), { once: true });
       });
-      const stopTimer = clock.after(callLimitMs, () => {
-        end.abort(new MarketDataError('unreachable', `${name} did not answer within ${callLimitMs / 1000} s`));
-      });
-      const ask = providerFetch({ provider: name, fetch, turns, signal });
+      let stopTimer: (() => void) | undefined;
+      const limit = (ms: number, message: string) => {
+        stopTimer?.();
+        stopTimer = clock.after(ms, () => end.abort(new MarketDataError('unreachable', message)));
+      };
+      const limitAnswer = () => limit(callLimitMs, `${name} did not answer within ${callLimitMs / 1000} s`);
+      limitAnswer();
+      const onWait = () => {
+        limit(queueLimitMs, `too many requests to ${name}: this one got no turn within ${queueLimitMs / 1000} s`);
+        return limitAnswer;
+      };
+      const ask = providerFetch({ provider: name, fetch, turns, signal, onWait });
       const call: ProviderCall = {
         fetch: ask,
         json: async (url, schema, init) => {
           const response = await successOf(name, await ask(url, init));
-          const parsed = schema.safeParse(await response.json().catch(() => undefined));
+          const answer: unknown = await response.json().catch(() => undefined);
+          const parsed = schema.safeParse(answer);
           if (parsed.success) return parsed.data;
-          throw new MarketDataError('refused', `${name} answered in an unknown form (${errorMessage(parsed.error).slice(0, 300)})`);
+          throw unknownForm(name, answer, errorMessage(parsed.error));
         },
+        text: async (url, init) => (await successOf(name, await ask(url, init))).text(),
         key: (field) => keyOf(provider, field, credentials),
+        optionalKey: (field) => credentials[field] || undefined,
         now: () => clock.now(),
       };
       try {
@@ -72,7 +85,7 @@ export function createExecutor({ fetch, clock = systemClock, providers = createP
         }
         throw error;
       } finally {
-        stopTimer();
+        stopTimer?.();
         end.abort(); // what a failed call has left running
       }
     },

@@ -1,10 +1,17 @@
-// The economic data base of the Federal Reserve Bank of St. Louis.
+// The US central bank: the economic data base of its bank in St. Louis, and what its other pages tell.
+import { errorMessage } from '@corvask/base/error-code.ts';
+import { isRecord } from '@corvask/base/is-record.ts';
 import * as z from 'zod';
+import { dealerPositions } from './dealer-positions.ts';
+import { fomcDocuments } from './fomc-documents.ts';
+import { keyedUrl } from './keyed-url.ts';
+import { namedFields } from './named-fields.ts';
+import { daysBefore, firstDayOf } from './periods.ts';
+import { unknownForm } from './provider-requests.ts';
 import { supply, type Provider, type ProviderCall, type Row } from './provider.ts';
 import { optionalChoice, optionalCount, optionalDate, text, texts } from './query-fields.ts';
 
 const keyField = 'federal_reserve_api_key';
-const hubMark = 'hub:';
 
 const foundSchema = z.object({
   seriess: z.array(
@@ -21,20 +28,29 @@ const foundSchema = z.object({
 });
 const observationsSchema = z.object({ observations: z.array(z.object({ date: z.string(), value: z.string() })) });
 
-/** A data hub may stand in for the key: it serves the same paths, and adds its own. */
-function ask<S extends z.ZodType>(
-  path: string,
-  query: Readonly<Record<string, string | number | undefined>>,
-  schema: S,
-  call: ProviderCall,
-) {
-  const key = call.key(keyField);
-  const hub = key.startsWith(hubMark) ? key.slice(hubMark.length).replace(/\/+$/, '') : undefined;
-  const url = new URL(hub === undefined ? `https://api.stlouisfed.org/fred/${path}` : `${hub}/api/fred/${path}`);
-  for (const [name, value] of Object.entries(query)) if (value !== undefined) url.searchParams.set(name, String(value));
-  url.searchParams.set('file_type', 'json');
-  if (hub === undefined) url.searchParams.set('api_key', key);
-  return call.json(url, schema);
+type Query = Readonly<Record<string, string | number | undefined>>;
+
+const ask = <S extends z.ZodType>(path: string, query: Query, schema: S, call: ProviderCall) =>
+  call.json(
+    keyedUrl(call.key(keyField), { own: 'https://api.stlouisfed.org/', hub: 'api/' }, path, { ...query, file_type: 'json' }),
+    schema,
+  );
+
+/** One row a date, the oldest first, with a member for each series that has a value then. */
+async function askSeries(ids: readonly string[], window: Query, call: ProviderCall): Promise<Row[]> {
+  const answers = await Promise.all(
+    ids.map((id) => ask('fred/series/observations', { series_id: id, ...window }, observationsSchema, call)),
+  );
+  const byDate = new Map<string, Row>();
+  for (const [index, { observations }] of answers.entries()) {
+    for (const { date, value } of observations) {
+      const number = Number(value);
+      if (value === '' || !Number.isFinite(number)) continue; // "." stands for a day without one
+      const row = byDate.get(date) ?? { date };
+      byDate.set(date, { ...row, [ids[index] ?? '']: number });
+    }
+  }
+  return [...byDate.values()].toSorted((a, b) => String(a['date']).localeCompare(String(b['date'])));
 }
 
 const seriesQuery = z.object({
@@ -45,6 +61,30 @@ const seriesQuery = z.object({
   frequency: optionalChoice(['d', 'w', 'bw', 'm', 'q', 'sa', 'a']),
 });
 
+const holdings = {
+  total_assets: 'WALCL',
+  treasury_holding_value: 'TREAST',
+  mbs_holding_value: 'WSHOMCB',
+  agency_debt_holding_value: 'WSHOFADSL', // not confirmed by an answer yet
+};
+
+const regionalQuery = z.object({
+  symbol: text,
+  date: optionalDate,
+  start_date: optionalDate,
+  region_type: optionalChoice(['state', 'msa', 'county']),
+});
+const groupSchema = z.object({
+  series_group: z.object({
+    series_group: z.coerce.string(),
+    region_type: z.string(),
+    units: z.string(),
+    season: z.string(),
+    frequency: z.string(),
+    max_date: z.string(),
+  }),
+});
+
 export const federalReserve = (): Provider => ({
   name: 'federal_reserve',
   reprName: 'FRED, Federal Reserve Bank of St. Louis',
@@ -52,27 +92,59 @@ export const federalReserve = (): Provider => ({
   keys: { [keyField]: 'the key "fred" (free at fredaccount.stlouisfed.org)' },
   models: {
     FredSearch: supply(z.object({ query: text, limit: optionalCount }), async ({ query, limit = 100 }, call) => {
-      const { seriess } = await ask('series/search', { search_text: query, limit: Math.min(limit, 1000) }, foundSchema, call);
+      const { seriess } = await ask('fred/series/search', { search_text: query, limit: Math.min(limit, 1000) }, foundSchema, call);
       return seriess;
     }),
 
-    /** One row a date, with a member for each series that has a value then. */
-    FredSeries: supply(seriesQuery, async ({ symbol: ids, start_date: start, end_date: end, limit, frequency }, call) => {
+    FredSeries: supply(seriesQuery, ({ symbol: ids, start_date: start, end_date: end, limit, frequency }, call) => {
       const latest = limit !== undefined && start === undefined && end === undefined;
-      const window = { observation_start: start, observation_end: end, limit, frequency, sort_order: latest ? 'desc' : 'asc' };
-      const answers = await Promise.all(
-        ids.map((id) => ask('series/observations', { series_id: id, ...window }, observationsSchema, call)),
+      return askSeries(
+        ids,
+        { observation_start: start, observation_end: end, limit, frequency, sort_order: latest ? 'desc' : 'asc' },
+        call,
       );
-      const byDate = new Map<string, Row>();
-      for (const [index, { observations }] of answers.entries()) {
-        for (const { date, value } of observations) {
-          const number = Number(value);
-          if (value === '' || !Number.isFinite(number)) continue; // "." stands for a day without one
-          const row = byDate.get(date) ?? { date };
-          byDate.set(date, { ...row, [ids[index] ?? '']: number });
-        }
-      }
-      return [...byDate.values()].toSorted((a, b) => String(a['date']).localeCompare(String(b['date'])));
     }),
+
+    /** In millions of dollars, as of Wednesdays. With a date, the week that was the latest then. */
+    CentralBankHoldings: supply(z.object({ date: optionalDate }), async ({ date }, call) => {
+      const start = daysBefore(date === undefined ? call.now() : Date.parse(date), date === undefined ? 730 : 14);
+      const rows = await askSeries(Object.values(holdings), { observation_start: start, observation_end: date }, call);
+      return rows.slice(date === undefined ? 0 : -1).map((row) => ({ date: row['date'], ...namedFields(holdings, row) }));
+    }),
+
+    FredRegional: supply(regionalQuery, async ({ symbol, region_type: region, date, start_date }, call) => {
+      const window = { date: date ?? start_date, start_date };
+      const { series_group: group } =
+        region === undefined ? {} : await ask('geofred/series/group', { series_id: symbol }, groupSchema, call);
+      if (group === undefined || group.region_type === region) {
+        return regionsOf(await ask('geofred/series/data', { series_id: symbol, ...window }, z.record(z.string(), z.unknown()), call));
+      }
+      const { series_group, units, season, frequency, max_date } = group;
+      const other = { series_group, region_type: region, units, season, frequency: frequency.slice(0, 1).toLowerCase() };
+      return regionsOf(
+        await ask('geofred/regional/data', { ...other, ...window, date: window.date ?? max_date }, z.record(z.string(), z.unknown()), call),
+      );
+    }),
+
+    PrimaryDealerPositioning: dealerPositions(),
+    FomcDocuments: fomcDocuments,
   },
 });
+
+const regionSchema = z.record(
+  z.string(),
+  z.array(z.object({ region: z.string(), code: z.string(), value: z.union([z.string(), z.number()]), series_id: z.string().optional() })),
+);
+
+/** The values by date lie under the title, or in `meta`: the second is not confirmed by an answer yet. */
+function regionsOf(answer: Row): Row[] {
+  const { meta, ...titled } = answer;
+  const parsed = regionSchema.safeParse(isRecord(meta) ? (meta['data'] ?? {}) : (Object.values(titled)[0] ?? {}));
+  if (!parsed.success) throw unknownForm('federal_reserve', answer, errorMessage(parsed.error));
+  return Object.entries(parsed.data).flatMap(([period, regions]) =>
+    regions.flatMap(({ value: written, ...region }) => {
+      const value = Number(String(written).replaceAll(',', '') || NaN);
+      return Number.isFinite(value) ? [{ date: firstDayOf(period) ?? period, ...region, value }] : [];
+    }),
+  );
+}

@@ -5,6 +5,9 @@ import { redact } from '@corvask/base/redact.ts';
 import { bodyUpTo } from '@corvask/base/response-body.ts';
 import { MarketDataError } from './market-data-error.ts';
 
+/** For providers that turn away programs without a name of their own. */
+export const ownName = { 'User-Agent': 'Mozilla/5.0 (compatible; Brivora/1.0)' };
+
 const atOnce = 4;
 /** The longest lists that providers have are a tenth of this. */
 const mostMegabytes = 20;
@@ -14,10 +17,15 @@ export class Turns {
   #running = 0;
   readonly #waiting = new Set<() => void>();
 
-  async run<T>(signal: AbortSignal, task: () => Promise<T>): Promise<T> {
+  /** `onWait` is told when the task has to wait, and gives what to do when its turn comes. */
+  async run<T>(signal: AbortSignal, task: () => Promise<T>, onWait: () => () => void): Promise<T> {
     signal.throwIfAborted();
     if (this.#running < atOnce) this.#running += 1;
-    else await this.#turn(signal);
+    else {
+      const onTurn = onWait();
+      await this.#turn(signal);
+      onTurn();
+    }
     try {
       return await task();
     } finally {
@@ -49,29 +57,42 @@ interface RequestOptions {
   fetch: typeof fetch;
   turns: Turns;
   signal: AbortSignal;
+  /** Told when the call can do nothing but wait for its turn. Gives what to do when that comes. */
+  onWait: () => () => void;
 }
 
 /** A `fetch` for one call of a provider. The whole answer has arrived when it settles. */
-export const providerFetch =
-  ({ provider, fetch, turns, signal }: RequestOptions): typeof globalThis.fetch =>
-  (input, init) =>
-    turns.run(signal, async () => {
-      let response: Response;
-      let body: Buffer<ArrayBuffer> | undefined;
-      try {
-        response = await fetch(input, { ...init, signal });
-        body = await bodyUpTo(mostMegabytes * 1_000_000, response);
-      } catch (error) {
-        signal.throwIfAborted();
-        const cause = error instanceof Error && error.cause !== undefined ? error.cause : error;
-        const reason = errorCode(cause) ?? redact(errorMessage(cause)); // it may name the address, with the login of a hub
-        throw new MarketDataError('unreachable', `cannot reach ${provider} (${reason})`, { cause: error });
-      }
-      if (body === undefined) throw new MarketDataError('refused', `${provider} answered more than ${mostMegabytes} MB`);
-      const { status, statusText, headers } = response;
-      if (status === 429) throw new MarketDataError('rate_limited', `${provider} takes no more requests for now`, { status });
-      return new Response(body.byteLength === 0 ? null : body, { status, statusText, headers });
-    });
+export function providerFetch({ provider, fetch, turns, signal, onWait }: RequestOptions): typeof globalThis.fetch {
+  let running = 0;
+
+  async function send(...[input, init]: Parameters<typeof fetch>): Promise<Response> {
+    let response: Response;
+    let body: Buffer<ArrayBuffer> | undefined;
+    running += 1;
+    try {
+      response = await fetch(input, { ...init, signal });
+      body = await bodyUpTo(mostMegabytes * 1_000_000, response);
+    } catch (error) {
+      signal.throwIfAborted();
+      const cause = error instanceof Error && error.cause !== undefined ? error.cause : error;
+      const reason = errorCode(cause) ?? redact(errorMessage(cause)); // it may name the address, with the login of a hub
+      throw new MarketDataError('unreachable', `cannot reach ${provider} (${reason})`, { cause: error });
+    } finally {
+      running -= 1;
+    }
+    if (body === undefined) throw new MarketDataError('refused', `${provider} answered more than ${mostMegabytes} MB`);
+    const { status, statusText, headers } = response;
+    if (status === 429) throw new MarketDataError('rate_limited', `${provider} takes no more requests for now`, { status });
+    return new Response(body.byteLength === 0 ? null : body, { status, statusText, headers });
+  }
+
+  return (input, init) =>
+    turns.run(
+      signal,
+      () => send(input, init),
+      () => (running === 0 ? onWait() : () => {}),
+    );
+}
 
 /** The answer if it is a success; fails with the provider's own reason if not. */
 export async function successOf(provider: string, response: Response): Promise<Response> {
@@ -79,6 +100,13 @@ export async function successOf(provider: string, response: Response): Promise<R
   if (ok) return response;
   const reason = reasonOf(await response.text()) ?? statusText;
   throw new MarketDataError('refused', `${provider} answered ${status}${reason && `: ${reason}`}`, { status });
+}
+
+/** What an answer of no known form means: some providers refuse with success, and say why. */
+export function unknownForm(provider: string, answer: unknown, problem: string): MarketDataError {
+  const reason = sentenceIn(answer, 2);
+  if (reason !== undefined) return new MarketDataError('refused', `${provider} answered: ${reason}`);
+  return new MarketDataError('refused', `${provider} answered in an unknown form (${problem.slice(0, 300)})`);
 }
 
 /** The sentence that a refusal gives, wherever the provider puts it. */
@@ -90,9 +118,11 @@ function reasonOf(text: string): string | undefined {
   }
 }
 
+const reasonFields = ['error_message', 'description', 'message', 'Error Message', 'detail', 'error'];
+
 function sentenceIn(value: unknown, depth: number): string | undefined {
   if (!isRecord(value) || depth === 0) return undefined;
-  const named = [value['error_message'], value['description'], value['message']].find((text) => typeof text === 'string' && text !== '');
+  const named = reasonFields.map((field) => value[field]).find((text) => typeof text === 'string' && text !== '');
   if (named !== undefined) return (named as string).slice(0, 300);
   for (const inner of Object.values(value)) {
     const found = sentenceIn(inner, depth - 1);

@@ -11,8 +11,12 @@ export interface ProviderCall {
   fetch: typeof fetch;
   /** The JSON that an address answers with success, checked. */
   json: <S extends z.ZodType>(url: URL | string, schema: S, init?: RequestInit) => Promise<z.output<S>>;
+  /** The text that an address answers with success. */
+  text: (url: URL | string, init?: RequestInit) => Promise<string>;
   /** The value of a credential field that the provider names; fails when the owner has not entered it. */
   key: (field: string) => string;
+  /** The same for a provider that also answers without one. */
+  optionalKey: (field: string) => string | undefined;
   /** Milliseconds since 1970. */
   now: () => number;
 }

@@ -1,8 +1,40 @@
+import { bls } from './bls.ts';
+import { cboe } from './cboe.ts';
 import { deribit } from './deribit.ts';
+import { ecb } from './ecb.ts';
+import { econdb } from './econdb.ts';
+import { eia } from './eia.ts';
 import { federalReserve } from './federal-reserve.ts';
+import { fmp } from './fmp.ts';
+import { imf } from './imf.ts';
+import { intrinio } from './intrinio.ts';
+import { multpl } from './multpl.ts';
+import { oecd } from './oecd.ts';
 import type { Provider } from './provider.ts';
 import { sec } from './sec.ts';
+import { twse } from './twse.ts';
+import { yfinanceBars } from './yfinance-bars.ts';
+import { YfinanceSession } from './yfinance-session.ts';
 import { yfinance } from './yfinance.ts';
 
 /** Every source there is. `contact` is an e-mail address for those that want to know whom to write to about our requests. */
-export const createProviders = (contact = 'owner@brivora.example'): Provider[] => [yfinance(), sec(contact), deribit(), federalReserve()];
+export function createProviders(contact = 'owner@brivora.example'): Provider[] {
+  const session = new YfinanceSession();
+  return [
+    yfinance(session),
+    sec(contact),
+    deribit(),
+    federalReserve(),
+    oecd(),
+    imf(),
+    multpl(),
+    fmp(),
+    eia(),
+    bls(),
+    ecb(),
+    cboe(),
+    econdb(),
+    intrinio(),
+    twse(yfinanceBars(session)['EquityPriceHistorical']!),
+  ];
+}

@@ -4,6 +4,7 @@ import * as z from 'zod';
 import { namedFields, type FieldNames } from './named-fields.ts';
 import { supply, type ProviderCall, type Row, type Supply } from './provider.ts';
 import { optionalChoice, optionalCount, text } from './query-fields.ts';
+import { latestRatios, ratiosOf } from './yfinance-ratios.ts';
 import type { YfinanceSession } from './yfinance-session.ts';
 
 const one = z.object({ symbol: text });
@@ -130,28 +131,30 @@ export function yfinanceCompanies(session: YfinanceSession): Record<string, Supp
       return [{ symbol, ...namedFields(names, ...modules.map((module) => found[module])) }];
     });
 
-  const statement = (lines: string) =>
-    supply(periods, async ({ symbol, period = 'annual', limit = 5 }, call) => {
-      const kind = period === 'annual' ? 'annual' : 'quarterly';
-      const types = lines.split(' ').map((line) => kind + line);
-      const window = { period1: 0, period2: Math.ceil(call.now() / 1000) };
-      const path = `https://query1.finance.yahoo.com/ws/fundamentals-timeseries/v1/finance/timeseries/${encodeURIComponent(symbol)}`;
-      const { timeseries } = await session.ask(path, { type: types.join(','), ...window }, seriesSchema, call);
-      const byDate = new Map<string, Row>();
-      for (const series of timeseries.result) {
-        const type = series.meta.type[0] ?? '';
-        const points = Array.isArray(series[type]) ? (series[type] as unknown[]) : [];
-        for (const entry of points) {
-          const { data } = point.safeParse(entry);
-          if (data === undefined) continue;
-          const row: Row = byDate.get(data.asOfDate) ?? { symbol, period_ending: data.asOfDate, currency: data.currencyCode };
-          row[snakeCase(type.slice(kind.length))] = data.reportedValue.raw;
-          byDate.set(data.asOfDate, row);
-        }
+  async function periodsOf(lines: string, { symbol, period = 'annual', limit = 5 }: z.infer<typeof periods>, call: ProviderCall) {
+    const kind = period === 'annual' ? 'annual' : 'quarterly';
+    const types = lines.split(' ').map((line) => kind + line);
+    const window = { period1: 0, period2: Math.ceil(call.now() / 1000) };
+    const path = `https://query1.finance.yahoo.com/ws/fundamentals-timeseries/v1/finance/timeseries/${encodeURIComponent(symbol)}`;
+    const { timeseries } = await session.ask(path, { type: types.join(','), ...window }, seriesSchema, call);
+    const byDate = new Map<string, Row>();
+    for (const series of timeseries.result) {
+      const type = series.meta.type[0] ?? '';
+      const points = Array.isArray(series[type]) ? (series[type] as unknown[]) : [];
+      for (const entry of points) {
+        const { data } = point.safeParse(entry);
+        if (data === undefined) continue;
+        const row: Row = byDate.get(data.asOfDate) ?? { symbol, period_ending: data.asOfDate, currency: data.currencyCode };
+        row[snakeCase(type.slice(kind.length))] = data.reportedValue.raw;
+        byDate.set(data.asOfDate, row);
       }
-      const dates = [...byDate.keys()].toSorted().toReversed();
-      return dates.slice(0, limit).map((date) => byDate.get(date) ?? {});
-    });
+    }
+    const dates = [...byDate.keys()].toSorted().toReversed();
+    return dates.slice(0, limit).map((date) => byDate.get(date) ?? {});
+  }
+  const statement = (lines: string) => supply(periods, (query, call) => periodsOf(lines, query, call));
+
+  const metrics = facts(metricFields, 'summaryDetail', 'defaultKeyStatistics', 'financialData');
 
   return {
     EquityProfile: supply(one, async ({ symbol }, call) => {
@@ -162,12 +165,20 @@ export function yfinanceCompanies(session: YfinanceSession): Record<string, Supp
       );
       return [{ symbol, ...namedFields(profileFields, price, assetProfile), ...namedFields({ ceo: 'name' }, chief) }];
     }),
-    EquityFundamentalMetrics: facts(metricFields, 'summaryDetail', 'defaultKeyStatistics', 'financialData'),
+    EquityFundamentalMetrics: metrics,
     EquityOwnershipShareStatistics: facts(shareFields, 'defaultKeyStatistics'),
     EquityEstimatesConsensus: facts(estimateFields, 'financialData'),
     EquityFundamentalIncome: statement(statements.income),
     EquityFundamentalBalance: statement(statements.balance),
     EquityFundamentalCash: statement(statements.cash),
+    EquityFundamentalRatios: supply(periods.extend({ ttm: optionalChoice(['include', 'exclude', 'only']) }), async (query, call) => {
+      const { symbol, ttm = 'exclude' } = query;
+      const [latest, history] = await Promise.all([
+        ttm === 'exclude' ? [] : metrics({ symbol }, call),
+        ttm === 'only' ? [] : periodsOf(Object.values(statements).join(' '), query, call),
+      ]);
+      return [...latest.map(latestRatios), ...history.map(ratiosOf)];
+    }),
     EquityOwnershipInsiderTrading: supply(some, async ({ symbol, limit = 20 }, call) => {
       const { insiderTransactions } = await summary(symbol, 'insiderTransactions', call);
       const transactions = isRecord(insiderTransactions) ? insiderTransactions['transactions'] : [];

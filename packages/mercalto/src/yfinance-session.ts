@@ -1,11 +1,10 @@
 // Requests to the service behind "yfinance". Some of its addresses want the cookie and the token of a visitor.
 import { MarketDataError } from './market-data-error.ts';
-import { successOf } from './provider-requests.ts';
+import { ownName as headers, successOf } from './provider-requests.ts';
 import type { ProviderCall } from './provider.ts';
 import type * as z from 'zod';
 
 const host = 'https://query2.finance.yahoo.com';
-const headers = { 'User-Agent': 'Mozilla/5.0 (compatible; Brivora/1.0)' };
 const silent = () => undefined;
 const logger = { info: silent, warn: silent, error: silent, debug: silent, dir: silent };
 

@@ -24,7 +24,7 @@ test.for<[body: unknown, status: number, answer: object]>([
   [{ provider: 'fred', key: 'bad' }, 200, { ok: false, error: 'API returned empty data — key may be invalid or endpoint restricted' }],
   [{ provider: 'fred', key: '' }, 400, { ok: false, error: 'No API key provided' }],
   [{ provider: 'eia', key: '****-key' }, 400, { ok: false, error: 'No API key provided' }],
-  [{ provider: 'bls', key: 'x' }, 200, { ok: false, error: 'bls does not supply BlsSearch' }],
+  [{ provider: 'bls', key: 'x' }, 200, { ok: false, error: 'bls does not supply BlsSeries' }],
   [{ provider: 'constructor', key: 'x' }, 400, { ok: false, error: 'Unknown provider: constructor' }],
   ['{', 200, { ok: false, error: expect.any(String) }],
 ])('trying %o', async ([body, status, answer]) => {

@@ -18,10 +18,10 @@ interface MarketDataRouteOptions {
 /** A small query for each key that can be tried. */
 const trials = new Map<string, readonly [key: ProviderKeyName, provider: string, model: string, params: Row]>([
   ['fred', ['fred', 'federal_reserve', 'FredSearch', { query: 'GDP' }]],
-  ['bls', ['bls', 'bls', 'BlsSearch', { query: 'unemployment' }]],
+  ['bls', ['bls', 'bls', 'BlsSeries', { symbol: 'LNS14000000' }]],
   ['eia', ['eia', 'eia', 'ShortTermEnergyOutlook', {}]],
   ['econdb', ['econdb', 'econdb', 'AvailableIndicators', {}]],
-  ['fmp', ['fmp', 'fmp', 'EquityScreener', { limit: 1 }]],
+  ['fmp', ['fmp', 'fmp', 'EquityProfile', { symbol: 'AAPL' }]],
   ['intrinio', ['intrinio', 'intrinio', 'EquitySearch', { query: 'AAPL', limit: 1 }]],
 ]);
 

@@ -1,0 +1,85 @@
+// US labour statistics. They come without a key too, but then fewer at a time and a day.
+import * as z from 'zod';
+import { blsSeries } from './bls-series.ts';
+import { hubOf } from './keyed-url.ts';
+import { MarketDataError } from './market-data-error.ts';
+import { firstDayOf } from './periods.ts';
+import { supply, type Provider, type ProviderCall } from './provider.ts';
+import { optionalCount, optionalDate, text, texts } from './query-fields.ts';
+
+const keyField = 'bls_api_key';
+
+const observation = z.object({ year: z.string(), period: z.string(), value: z.string() });
+const resultsSchema = z.object({ series: z.array(z.object({ seriesID: z.string(), data: z.array(observation) })).default([]) });
+const answerSchema = z.object({
+  status: z.string(),
+  message: z.array(z.string()).default([]),
+  Results: z.union([resultsSchema, z.array(resultsSchema)]).nullish(),
+});
+
+/** Refusals come with success, and say why in `message`. */
+async function ask(seriesid: string[], [startyear, endyear]: [number, number], call: ProviderCall) {
+  const key = call.optionalKey(keyField);
+  const hub = hubOf(key);
+  const own = `https://api.bls.gov/publicAPI/${key === undefined ? 'v1' : 'v2'}`;
+  // Where a hub serves this is not confirmed by an answer yet.
+  const url = `${hub === undefined ? own : `${hub}/api/bls`}/timeseries/data/`;
+  const body = { seriesid, startyear: String(startyear), endyear: String(endyear), ...(hub === undefined && { registrationkey: key }) };
+  const answer = await call.json(url, answerSchema, {
+    method: 'POST',
+    headers: { 'Content-Type': 'application/json' },
+    body: JSON.stringify(body),
+  });
+  const series = [answer.Results ?? []].flat().flatMap((results) => results.series);
+  if (answer.status !== 'REQUEST_SUCCEEDED' || series.every(({ data }) => data.length === 0)) {
+    throw new MarketDataError('refused', `bls answered: ${answer.message.join(' ') || `${answer.status}, without data`}`);
+  }
+  return series;
+}
+
+/** As many years, and series, as an answer has without a key. */
+const mostYears = 10;
+const mostSeries = 25;
+const mostRequests = 12;
+
+export const bls = (): Provider => ({
+  name: 'bls',
+  reprName: 'US Bureau of Labor Statistics',
+  website: 'https://www.bls.gov/data',
+  models: {
+    BlsSeries: supply(z.object({ symbol: texts, start_date: optionalDate, end_date: optionalDate }), async (query, call) => {
+      const last = Number(query.end_date?.slice(0, 4) ?? new Date(call.now()).getUTCFullYear());
+      const first = Number(query.start_date?.slice(0, 4) ?? last - mostYears + 1);
+      const parts: [ids: string[], years: [number, number]][] = [];
+      for (let from = first; from <= last && parts.length <= mostRequests; from += mostYears) {
+        for (let index = 0; index < query.symbol.length; index += mostSeries) {
+          parts.push([query.symbol.slice(index, index + mostSeries), [from, Math.min(from + mostYears - 1, last)]]);
+        }
+      }
+      if (parts.length > mostRequests)
+        throw new MarketDataError('invalid_query', 'that is too much for bls: ask for fewer years or series');
+      const answers = await Promise.allSettled(parts.map(([ids, years]) => ask(ids, years, call)));
+      // Years before a series began are refused like a series that does not exist.
+      const found = answers.flatMap((answer) => (answer.status === 'fulfilled' ? answer.value : []));
+      const failed = answers.find((answer) => answer.status === 'rejected');
+      if (failed !== undefined && found.length === 0) throw failed.reason;
+      return found
+        .flatMap(({ seriesID: symbol, data }) =>
+          data.flatMap(({ year, period, value: written }) => {
+            const [date, value] = [firstDayOf(`${year}-${period}`), Number(written.replaceAll(',', '') || NaN)];
+            return date === undefined || !Number.isFinite(value) ? [] : [{ date, symbol, value }]; // "-" is missing
+          }),
+        )
+        .toSorted((a, b) => a.date.localeCompare(b.date));
+    }),
+
+    /** The service has no search: this is a list of our own. */
+    BlsSearch: supply(z.object({ query: text, limit: optionalCount }), async ({ query, limit = 100 }) => {
+      const words = query.toLowerCase().split(/\s+/);
+      return blsSeries
+        .filter(({ symbol, title, also = '' }) => words.every((word) => `${symbol} ${title} ${also}`.toLowerCase().includes(word)))
+        .slice(0, limit)
+        .map(({ symbol, title }) => ({ symbol, title, frequency: symbol.startsWith('PRS') ? 'quarterly' : 'monthly' }));
+    }),
+  },
+});

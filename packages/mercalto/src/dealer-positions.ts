@@ -1,0 +1,62 @@
+// Net positions of the primary dealers, from the bank in New York: by week, in millions of dollars.
+import * as z from 'zod';
+import { keptFor } from './kept-for.ts';
+import { MarketDataError } from './market-data-error.ts';
+import { supply, type Supply } from './provider.ts';
+import { optionalDate } from './query-fields.ts';
+
+const address = 'https://markets.newyorkfed.org/api/pd';
+
+/** How the keys of a kind of security begin. Not confirmed by an answer yet, and neither are the forms of the answers. */
+const kinds = {
+  treasury_total: /^PDPOS(GS|TIPS)/,
+  agency_total: /^PDPOSFGS/,
+  mbs_total: /^PDPOSMBS/,
+  corporate_total: /^PDPOSCS/,
+  abs_total: /^PDPOSABS/,
+};
+
+const listSchema = z.object({ pd: z.object({ timeseries: z.array(z.object({ keyid: z.string(), description: z.string() })).min(1) }) });
+const seriesSchema = z.object({
+  pd: z.object({ timeseries: z.array(z.object({ asofdate: z.string(), keyid: z.string(), value: z.coerce.string() })) }),
+});
+
+export function dealerPositions(): Supply {
+  /** The keys that may be added up: the list also has their totals, and parts of them. */
+  const netKeys = keptFor(86_400_000, async (call) => {
+    const { pd } = await call.json(`${address}/list/timeseries.json`, listSchema);
+    const single = pd.timeseries.filter(({ description }) => /\bnet\b/i.test(description) && !/\btotal\b|of which/i.test(description));
+    return [...new Set(single.map(({ keyid }) => keyid))];
+  });
+
+  return supply(z.object({ start_date: optionalDate, end_date: optionalDate }), async ({ start_date = '', end_date = '9999' }, call) => {
+    const keys = await netKeys(call);
+    const asked = Object.entries(kinds).flatMap(([kind, pattern]) => {
+      const own = keys.filter((key) => pattern.test(key));
+      return own.length === 0 ? [] : [{ kind, answer: call.json(`${address}/get/${own.join('_')}.json`, seriesSchema) }];
+    });
+    if (asked.length === 0) throw new MarketDataError('refused', 'federal_reserve lists no net positions of dealers any more');
+    const answers = await Promise.allSettled(asked.map(({ answer }) => answer));
+    const failed = answers.find((answer) => answer.status === 'rejected');
+    if (failed !== undefined && answers.every(({ status }) => status === 'rejected')) throw failed.reason;
+
+    const weeks = new Map<string, Map<string, number>>();
+    for (const [index, { kind }] of asked.entries()) {
+      const answer = answers[index];
+      for (const { asofdate, value } of answer?.status === 'fulfilled' ? answer.value.pd.timeseries : []) {
+        const amount = Number(value || NaN); // "*" is withheld
+        if (asofdate < start_date || asofdate > end_date || !Number.isFinite(amount)) continue;
+        const week = weeks.get(asofdate) ?? new Map<string, number>();
+        weeks.set(asofdate, week.set(kind, (week.get(kind) ?? 0) + amount));
+      }
+    }
+    return [...weeks]
+      .toSorted(([a], [b]) => a.localeCompare(b))
+      .map(([date, totals]) => ({
+        date,
+        // A sum without one of its parts would be no sum.
+        ...(totals.size === asked.length && { total_net_position: [...totals.values()].reduce((sum, amount) => sum + amount, 0) }),
+        ...Object.fromEntries(totals),
+      }));
+  });
+}

@@ -1,0 +1,193 @@
+// Calendars, ratios and holdings of companies and funds, mainly those of the US.
+import * as z from 'zod';
+import { MarketDataError } from './market-data-error.ts';
+import { namedFields, type FieldNames } from './named-fields.ts';
+import { daysBefore } from './periods.ts';
+import { supply, type Provider, type ProviderCall, type Row } from './provider.ts';
+import { optionalChoice, optionalCount, optionalDate, optionalText, text } from './query-fields.ts';
+
+const keyField = 'fmp_api_key';
+const rowsSchema = z.array(z.record(z.string(), z.unknown()));
+
+function ask(path: string, query: Readonly<Record<string, string | number | undefined>>, call: ProviderCall): Promise<Row[]> {
+  const url = new URL(`https://financialmodelingprep.com/stable/${path}`);
+  for (const [name, value] of Object.entries(query)) if (value !== undefined) url.searchParams.set(name, String(value));
+  url.searchParams.set('apikey', call.key(keyField));
+  return call.json(url, rowsSchema);
+}
+
+const dayMs = 86_400_000;
+const mostDays = 90;
+const mostDaysAsked = 800;
+const fullAnswer = 3000;
+
+/** All of a calendar between two days: one request gives no more than 90 of them, and cuts a full answer short. */
+async function between(path: string, from: string, to: string, call: ProviderCall): Promise<Row[]> {
+  const days = Math.round((Date.parse(to) - Date.parse(from)) / dayMs);
+  if (days < 0) return [];
+  if (days > mostDaysAsked) throw new MarketDataError('invalid_query', `fmp gives at most ${mostDaysAsked} days of a calendar at once`);
+  if (days < mostDays) {
+    const rows = await ask(path, { from, to }, call);
+    if (rows.length < fullAnswer || days === 0) return rows;
+  }
+  const middle = daysBefore(Date.parse(to), Math.ceil(days / 2));
+  const next = daysBefore(Date.parse(middle), -1);
+  return (await Promise.all([between(path, from, middle, call), between(path, next, to, call)])).flat();
+}
+
+const window = z.object({ start_date: optionalDate, end_date: optionalDate });
+
+const daysOf = ({ start_date, end_date }: z.infer<typeof window>, call: ProviderCall) => {
+  const from = start_date ?? daysBefore(call.now(), 0);
+  return [from, end_date ?? daysBefore(Date.parse(from), -14)] as const;
+};
+const calendar = (path: string, names: FieldNames) =>
+  supply(window, async (days, call) => (await between(path, ...daysOf(days, call), call)).map((row) => namedFields(names, row)));
+
+const earningsFields = {
+  symbol: 'symbol',
+  date: 'date',
+  eps_actual: 'epsActual',
+  eps_estimated: 'epsEstimated',
+  revenue_actual: 'revenueActual',
+  revenue_estimated: 'revenueEstimated',
+};
+const ipoFields = {
+  symbol: 'symbol',
+  date: 'date',
+  name: 'company',
+  exchange: 'exchange',
+  status: 'actions',
+  shares: 'shares',
+  price_range: 'priceRange',
+  market_cap: 'marketCap',
+};
+const dividendFields = {
+  symbol: 'symbol',
+  date: 'date',
+  ex_dividend_date: 'date',
+  record_date: 'recordDate',
+  payment_date: 'paymentDate',
+  declaration_date: 'declarationDate',
+  amount: 'dividend',
+  dividend_yield: 'yield',
+  frequency: 'frequency',
+};
+const ratioFields = {
+  gross_margin: 'grossProfitMargin',
+  operating_margin: 'operatingProfitMargin',
+  profit_margin: 'netProfitMargin',
+  current_ratio: 'currentRatio',
+  quick_ratio: 'quickRatio',
+  debt_to_equity: 'debtToEquityRatio',
+  interest_coverage: 'interestCoverageRatio',
+  pe_ratio: 'priceToEarningsRatio',
+  price_to_book: 'priceToBookRatio',
+  price_to_sales: 'priceToSalesRatio',
+  price_to_free_cash_flow: 'priceToFreeCashFlowRatio',
+  enterprise_to_ebitda: 'enterpriseValueMultiple',
+  dividend_yield: 'dividendYield',
+  payout_ratio: 'dividendPayoutRatio',
+};
+const renamedRatios = new Set(Object.values(ratioFields));
+const profileFields = {
+  name: 'companyName',
+  exchange: 'exchange',
+  currency: 'currency',
+  sector: 'sector',
+  industry: 'industry',
+  employees: 'fullTimeEmployees',
+  website: 'website',
+  country: 'country',
+  city: 'city',
+  description: 'description',
+  ceo: 'ceo',
+};
+// The fields of these three are not confirmed by an answer yet.
+const insiderFields = {
+  date: 'transactionDate',
+  filing_date: 'filingDate',
+  owner_name: 'reportingName',
+  owner_title: 'typeOfOwner',
+  transaction: 'transactionType',
+  shares: 'securitiesTransacted',
+  price: 'price',
+  shares_owned: 'securitiesOwned',
+  url: 'url',
+};
+const holdingFields = { symbol: 'asset', name: 'name', shares: 'sharesNumber', value: 'marketValue', weight: 'weightPercentage' };
+const sectorFields = { sector: 'sector', weight: 'weightPercentage' };
+
+/** A percentage as the fraction that all rows have. */
+const asFraction = (row: Row, field: string): Row => (typeof row[field] === 'number' ? { ...row, [field]: row[field] / 100 } : row);
+
+/** The ratios under our names, and all others under theirs. */
+function ratiosOf(record: Row, more: Row = {}): Row {
+  const plain = Object.fromEntries(Object.entries(record).map(([name, value]) => [name.replace(/TTM$/, ''), value]));
+  const others = Object.entries(plain).filter(([name, value]) => !renamedRatios.has(name) && value !== null && value !== '');
+  return { ...Object.fromEntries(others), ...more, ...namedFields(ratioFields, plain) };
+}
+
+const one = z.object({ symbol: text });
+
+/** Others are asked when this provider has nothing, so that an empty list must not look like an answer. */
+function someOf(rows: Row[], what: string): Row[] {
+  if (rows.length === 0) throw new MarketDataError('refused', `fmp has no ${what}`);
+  return rows;
+}
+
+export const fmp = (): Provider => ({
+  name: 'fmp',
+  reprName: 'Financial Modeling Prep',
+  website: 'https://site.financialmodelingprep.com',
+  keys: { [keyField]: 'the key "fmp" (free at site.financialmodelingprep.com)' },
+  models: {
+    EquityCalendarEarnings: supply(window.extend({ symbol: optionalText }), async ({ symbol, ...days }, call) => {
+      const { start_date = '', end_date = '9999' } = days;
+      const found =
+        symbol === undefined
+          ? await between('earnings-calendar', ...daysOf(days, call), call)
+          : (await ask('earnings', { symbol }, call)).filter(({ date }) => String(date) >= start_date && String(date) <= end_date);
+      return found.map((row) => namedFields(earningsFields, row));
+    }),
+    EquityCalendarIpo: calendar('ipos-calendar', ipoFields),
+    EquityCalendarDividend: async (query, call) =>
+      (await calendar('dividends-calendar', dividendFields)(query, call)).map((row) => asFraction(row, 'dividend_yield')),
+
+    EquityFundamentalRatios: supply(
+      one.extend({
+        period: optionalChoice(['annual', 'quarter']),
+        limit: optionalCount,
+        ttm: optionalChoice(['include', 'exclude', 'only']),
+      }),
+      async ({ symbol, period = 'annual', limit = 5, ttm = 'exclude' }, call) => {
+        const answers = await Promise.allSettled([
+          ttm === 'exclude' ? [] : ask('ratios-ttm', { symbol }, call).then((rows) => rows.map((row) => ratiosOf(row, { period: 'TTM' }))),
+          ttm === 'only' ? [] : ask('ratios', { symbol, period, limit }, call).then((rows) => rows.map((row) => ratiosOf(row))),
+        ]);
+        const rows = answers.flatMap((answer) => (answer.status === 'fulfilled' ? answer.value : []));
+        const failed = answers.find((answer) => answer.status === 'rejected');
+        if (rows.length === 0 && failed !== undefined) throw failed.reason;
+        return rows; // a plan may have only one of the two
+      },
+    ),
+
+    EquityProfile: supply(one, async ({ symbol }, call) =>
+      (await ask('profile', { symbol }, call)).map((row) => ({ symbol, ...namedFields(profileFields, row) })),
+    ),
+    EquityOwnershipInsiderTrading: supply(one.extend({ limit: optionalCount }), async ({ symbol, limit = 20 }, call) => {
+      const rows = await ask('insider-trading/search', { symbol, page: 0, limit }, call);
+      return someOf(rows, `insider trades of ${symbol}`).map((row) => ({ symbol, ...namedFields(insiderFields, row) }));
+    }),
+    EtfHoldings: supply(one, async ({ symbol }, call) =>
+      someOf(await ask('etf/holdings', { symbol }, call), `holdings of ${symbol}`).map((row) =>
+        asFraction(namedFields(holdingFields, row), 'weight'),
+      ),
+    ),
+    EtfSectors: supply(one, async ({ symbol }, call) =>
+      someOf(await ask('etf/sector-weightings', { symbol }, call), `sectors of ${symbol}`).map((row) =>
+        asFraction(namedFields(sectorFields, row), 'weight'),
+      ),
+    ),
+  },
+});

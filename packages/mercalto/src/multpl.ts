@@ -1,0 +1,51 @@
+// Multiples of the S&P 500 by month, from pages for people: there is no interface for programs.
+import * as z from 'zod';
+import { dayNamed } from './periods.ts';
+import { ownName, unknownForm } from './provider-requests.ts';
+import { supply, type Provider, type ProviderCall } from './provider.ts';
+import { optionalDate, texts } from './query-fields.ts';
+
+/** The page of each series, and what its figures are divided by. Only the first is confirmed by an answer yet. */
+const pages = {
+  shiller_pe_month: ['shiller-pe', 1],
+  pe_month: ['s-p-500-pe-ratio', 1],
+  earnings_yield_month: ['s-p-500-earnings-yield', 100],
+  dividend_yield_month: ['s-p-500-dividend-yield', 100],
+} as const;
+type SeriesName = keyof typeof pages;
+const names = Object.keys(pages) as [SeriesName, ...SeriesName[]];
+
+async function ask(name: SeriesName, call: ProviderCall) {
+  const [path, scale] = pages[name];
+  const page = await call.text(`https://www.multpl.com/${path}/table/by-month`, { headers: ownName });
+  const [, table = ''] = page.split(/<table[^<>]{0,200}id="?datatable/i);
+  const rows = (table.split(/<\/table/i)[0] ?? '').split(/<tr/i).flatMap((row) => {
+    const [, day = '', figure = ''] = row.split(/<td/i).map(textOf);
+    const [, month = '', dayOfMonth = '', year = ''] = /([A-Z][a-z]{2,8}) (\d{1,2}), (\d{4})/.exec(day) ?? [];
+    const date = dayNamed(year, month, dayOfMonth);
+    const value = /-?\d[\d,]{0,12}(\.\d{1,9})?/.exec(figure)?.[0].replaceAll(',', '');
+    return date === undefined || value === undefined ? [] : [{ name, date, value: Number(value) / scale }];
+  });
+  if (rows.length === 0) throw unknownForm('multpl', undefined, 'no table of months');
+  return rows.toReversed();
+}
+
+/** What a cell shows, from the end of its opening tag. */
+const textOf = (cell: string): string =>
+  cell
+    .slice(cell.indexOf('>') + 1)
+    .replace(/<[^<>]*>/g, ' ')
+    .replace(/&#?\w{1,8};/g, ' ');
+
+export const multpl = (): Provider => ({
+  name: 'multpl',
+  reprName: 'Multpl',
+  website: 'https://www.multpl.com',
+  models: {
+    IndexSp500Multiples: supply(
+      z.object({ series_name: texts.pipe(z.array(z.enum(names))), start_date: optionalDate }),
+      async ({ series_name: wanted, start_date: start = '' }, call) =>
+        (await Promise.all(wanted.map((name) => ask(name, call)))).flat().filter(({ date }) => date >= start),
+    ),
+  },
+});

@@ -1,0 +1,110 @@
+// The shares of Taiwan, listed and over the counter. Both exchanges answer the whole market at once, so their lists are kept.
+import * as z from 'zod';
+import { keptFor } from './kept-for.ts';
+import { namedFields } from './named-fields.ts';
+import { supply, type Provider, type Row, type Supply } from './provider.ts';
+import { text } from './query-fields.ts';
+
+const listLifeMs = 6 * 3_600_000;
+const rowsSchema = z.array(z.record(z.string(), z.unknown())).min(1);
+
+const table = (url: string, code: string) =>
+  keptFor(listLifeMs, async (call) => new Map((await call.json(url, rowsSchema)).map((row) => [String(row[code]).trim(), row])));
+
+const listed = 'https://openapi.twse.com.tw/v1';
+const overTheCounter = 'https://www.tpex.org.tw/openapi/v1';
+
+/** What the two exchanges call the same things. The second's addresses and names are not confirmed by an answer yet. */
+const markets = () => [
+  {
+    suffix: '.TW',
+    exchange: 'TWSE',
+    quotes: table(`${listed}/exchangeReport/STOCK_DAY_ALL`, 'Code'),
+    name: 'Name',
+    metrics: table(`${listed}/exchangeReport/BWIBBU_ALL`, 'Code'),
+    metricFields: { pe_ratio: 'PEratio', dividend_yield: 'DividendYield', price_to_book: 'PBratio' },
+    companies: table(`${listed}/opendata/t187ap03_L`, '公司代號'),
+    companyFields: {
+      name: '公司名稱',
+      short_name: '公司簡稱',
+      english_name: '英文簡稱',
+      address: '住址',
+      chairman: '董事長',
+      ceo: '總經理',
+      founded: '成立日期',
+      listed: '上市日期',
+      paid_in_capital: '實收資本額',
+      website: '網址',
+    },
+  },
+  {
+    suffix: '.TWO',
+    exchange: 'TPEx',
+    quotes: table(`${overTheCounter}/tpex_mainboard_quotes`, 'SecuritiesCompanyCode'),
+    name: 'CompanyName',
+    metrics: table(`${overTheCounter}/tpex_mainboard_peratio_analysis`, 'SecuritiesCompanyCode'),
+    metricFields: { pe_ratio: 'PriceEarningRatio', dividend_yield: 'YieldRatio', price_to_book: 'PriceBookRatio' },
+    companies: table(`${overTheCounter}/mopsfin_t187ap03_O`, 'SecuritiesCompanyCode'),
+    companyFields: {
+      name: 'CompanyName',
+      short_name: 'CompanyAbbreviation',
+      address: 'Address',
+      chairman: 'Chairman',
+      website: 'WebAddress',
+    },
+  },
+];
+
+const codeOf = (symbol: string): string => symbol.trim().replace(/\.two?$/i, '');
+const one = z.object({ symbol: text });
+
+/** `prices` are those of a provider that knows the same symbols: the exchange itself gives one month of one share at a time. */
+export function twse(prices: Supply): Provider {
+  const both = markets();
+  const marketOf = (symbol: string) => (/\.two$/i.test(symbol) ? both[1] : both[0])!;
+  return {
+    name: 'twse',
+    reprName: 'Taiwan Stock Exchange',
+    website: 'https://www.twse.com.tw',
+    vendorMeta: {
+      coverage: 'Shares and funds of Taiwan, listed and over the counter.',
+      howToUse: 'Search by number (2330) or Chinese name (台積電). Symbols read 2330.TW or 6488.TWO. Bars are those of yfinance.',
+    },
+    models: {
+      EquitySearch: supply(z.object({ query: text }), async ({ query }, call) => {
+        const word = codeOf(query).toLowerCase();
+        const answers = await Promise.allSettled(both.map(({ quotes }) => quotes(call)));
+        const failed = answers.find((answer) => answer.status === 'rejected');
+        if (failed !== undefined && answers.every(({ status }) => status === 'rejected')) throw failed.reason;
+        return both.flatMap(({ suffix, exchange, name: field }, index) => {
+          const answer = answers[index];
+          const shares = answer?.status === 'fulfilled' ? [...answer.value] : [];
+          return shares.flatMap(([code, row]): Row[] => {
+            const name = String(row[field]).trim();
+            // Longer codes are warrants.
+            const isFound = code.length <= 6 && `${code}\n${name}`.toLowerCase().includes(word);
+            return isFound ? [{ symbol: code + suffix, name, exchange }] : [];
+          });
+        });
+      }),
+
+      EquityPriceHistorical: prices,
+
+      EquityProfile: supply(one, async ({ symbol }, call) => {
+        const { companies, companyFields } = marketOf(symbol);
+        const company = (await companies(call)).get(codeOf(symbol));
+        return company === undefined ? [] : [{ symbol, ...namedFields(companyFields, company) }];
+      }),
+
+      EquityFundamentalMetrics: supply(one, async ({ symbol }, call) => {
+        const { metrics, metricFields } = marketOf(symbol);
+        const found = (await metrics(call)).get(codeOf(symbol));
+        // A company with a loss has "-" for a ratio.
+        const figures = Object.entries(namedFields(metricFields, found))
+          .map(([name, value]) => [name, Number(value) / (name === 'dividend_yield' ? 100 : 1)] as const)
+          .filter(([, value]) => Number.isFinite(value));
+        return figures.length === 0 ? [] : [{ symbol, ...Object.fromEntries(figures) }];
+      }),
+    },
+  };
+}

@@ -1,0 +1,51 @@
+// Ratios of a company's figures, from the lines of its statements.
+import type { Row } from './provider.ts';
+
+/** A ratio is a sum of lines over a line. */
+const ratios: Readonly<Record<string, [parts: string[], divisor: string]>> = {
+  gross_margin: [['gross_profit'], 'total_revenue'],
+  operating_margin: [['operating_income'], 'total_revenue'],
+  profit_margin: [['net_income'], 'total_revenue'],
+  return_on_assets: [['net_income'], 'total_assets'],
+  return_on_equity: [['net_income'], 'stockholders_equity'],
+  current_ratio: [['current_assets'], 'current_liabilities'],
+  quick_ratio: [['current_assets', '-inventory'], 'current_liabilities'],
+  debt_to_equity: [['total_debt'], 'stockholders_equity'],
+  interest_coverage: [['ebit'], 'interest_expense'],
+  asset_turnover: [['total_revenue'], 'total_assets'],
+  free_cash_flow_margin: [['free_cash_flow'], 'total_revenue'],
+  payout_ratio: [['-cash_dividends_paid'], 'net_income'],
+};
+
+const valueOf = (row: Row, line: string): number => (line.startsWith('-') ? -valueOf(row, line.slice(1)) : Number(row[line] ?? NaN));
+
+/** A ratio to a loss, or to equity below zero, means nothing; one without all its lines is left out too. */
+export function ratiosOf(row: Row): Row {
+  const known = Object.entries(ratios).flatMap(([name, [parts, divisor]]) => {
+    const [sum, whole] = [parts.reduce((total, line) => total + valueOf(row, line), 0), valueOf(row, divisor)];
+    return whole > 0 && Number.isFinite(sum) ? [[name, sum / whole]] : [];
+  });
+  return { symbol: row['symbol'], period_ending: row['period_ending'], currency: row['currency'], ...Object.fromEntries(known) };
+}
+
+const latest = [
+  'pe_ratio',
+  'price_to_book',
+  'price_to_sales',
+  'enterprise_to_ebitda',
+  'dividend_yield',
+  'payout_ratio',
+  'gross_margin',
+  'operating_margin',
+  'profit_margin',
+  'return_on_assets',
+  'return_on_equity',
+  'current_ratio',
+];
+
+/** The ratios of the last twelve months, from the metrics. Their debt is in percent, which is not confirmed by an answer yet. */
+export function latestRatios(metrics: Row): Row {
+  const { symbol, currency, debt_to_equity: debt } = metrics;
+  const known = latest.flatMap((name) => (metrics[name] === undefined ? [] : [[name, metrics[name]]]));
+  return { symbol, period: 'TTM', currency, ...Object.fromEntries(known), ...(typeof debt === 'number' && { debt_to_equity: debt / 100 }) };
+}
