@@ -14,6 +14,7 @@ export function Developer() {
       <h1>Developer</h1>
       <Log
         title="Tool calls"
+        isOptional
         path="/agent-status"
         row={({ name, status, durationMs, timestamp, input, output }: ToolCallRecord) => ({
           title: name,
@@ -31,18 +32,21 @@ export function Developer() {
 }
 
 interface LogProps<Entry> {
+  /** Left out while it is empty. */
+  isOptional?: boolean;
   title: string;
   path: string;
   row: (entry: Entry) => { title: string; about: string; detail: unknown };
 }
 
-function Log<Entry extends { seq: number }>({ title, path, row }: LogProps<Entry>) {
+function Log<Entry extends { seq: number }>({ title, path, row, isOptional = false }: LogProps<Entry>) {
   const [page, setPage] = useState(1);
   const log = useQuery({
     queryKey: ['log', path, page],
     queryFn: () => get<Page<Entry>>(`${path}?page=${page}&pageSize=50`),
     placeholderData: (before) => before,
   });
+  if (isOptional && log.data?.entries.length === 0) return null;
   return (
     <section>
       <h2>{title}</h2>

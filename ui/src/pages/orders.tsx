@@ -8,11 +8,15 @@ export function Orders() {
   return (
     <>
       <header class="title">
-        <h1>Orders</h1>
-        <span class="quiet small">Agents call this page “Zivuzid uv Ivu”</span>
+        <header>
+          <h1>Orders</h1>
+          <span class="quiet small">Agents call this page “Zivuzid uv Ivu”</span>
+        </header>
       </header>
       {error && <p role="alert">{error.message}</p>}
-      <OrderCards />
+      <div class="order-cards">
+        <OrderCards />
+      </div>
       {data?.length === 0 && <Empty>What agents want to trade appears here. Nothing is sent before you do.</Empty>}
     </>
   );

@@ -1,8 +1,9 @@
 import { useState } from 'preact/hooks';
-import { Action } from '../action.tsx';
-import { Answer } from '../answer.tsx';
+import { Action, useAction } from '../action.tsx';
+import { Answer, Problem } from '../answer.tsx';
 import { del, get } from '../api.ts';
 import { confirmed } from '../dialog.tsx';
+import { putToUse } from '../first-run/first-access.ts';
 import { keysOf } from '../workspaces/missing-access.tsx';
 import { nameOf, type Workspace } from '../workspaces/workspace-queries.ts';
 import { AgentDefaults } from './agent-defaults.tsx';
@@ -38,6 +39,7 @@ const remove = async ({ slug, label = slug }: StoredCredential) => {
 function Credentials() {
   const credentials = useCredentials();
   const [open, setOpen] = useState<StoredCredential | 'new'>();
+  const use = useAction(putToUse, ['readiness', 'config', 'workspaces']);
   return (
     <section class="card">
       <h3>Keys</h3>
@@ -78,7 +80,15 @@ function Credentials() {
           Add AI access
         </button>
       </footer>
-      {open && <CredentialForm {...(open !== 'new' && { stored: open })} onClose={() => setOpen(undefined)} />}
+      {use.isPending && <p role="status">Agents without a login are given the key, and tried.</p>}
+      <Problem error={use.error} />
+      {open && (
+        <CredentialForm
+          {...(open !== 'new' && { stored: open })}
+          onClose={() => setOpen(undefined)}
+          onSaved={(slug) => open === 'new' && use.mutate(slug)}
+        />
+      )}
     </section>
   );
 }

@@ -26,7 +26,7 @@ import { attachWebIpc } from '#src/webui/web-ipc.ts';
 /* oxlint-enable no-restricted-imports */
 import * as portfolio from './portfolio.ts';
 import { REPORT_FILES } from './report-files.ts';
-import { CONVERSATION, INBOX, ISSUES, issueDetail, RESEARCH, WORKSPACES } from './work.ts';
+import { AGENTS, CONVERSATION, FLOOR, INBOX, ISSUES, issueDetail, RESEARCH, WORKSPACES } from './work.ts';
 
 const { BRIVORA_DEMO_UI: interfaceBundle, VD_LAUNCHER_ROOT: launcherRoot } = process.env;
 const channel = parentChannel();
@@ -47,7 +47,6 @@ const inbox = await openInboxStore({ home, log: { warn: console.warn, tellOwner:
 
 const UNPREPARED_PAGES: ActivityPageId[] = ['verdane', 'prediction', 'office', 'connectors', 'tracked', 'market', 'automation', 'dev'];
 const look = interfacePreferencesPath(home);
-const account = `/trading/uta/${portfolio.ACCOUNT}`;
 const answers: Record<string, object> = {
   '/auth/status': { authed: true, tokenConfigured: false, passthrough: 'localhost' },
   '/ui-layout': { ...defaultUiLayout(), hidden: UNPREPARED_PAGES } satisfies UiLayout,
@@ -56,7 +55,11 @@ const answers: Record<string, object> = {
   '/workspaces/manager': { manager: { id: 'manager', tag: 'manager', sessions: [] } },
   '/workspaces/session-takeovers': { requests: [] },
   '/workspaces/project-setup': { schemaVersion: 1, pending: [], errors: {}, phase: 'idle' },
-  '/workspaces/agents': { agents: [] },
+  '/workspaces/agents': { agents: AGENTS },
+  '/workspaces/agent-requests': { requests: [] },
+  '/office/floor': FLOOR,
+  '/headless': { tasks: [] },
+  '/notices': { notices: [] },
   '/workspaces/departed': { workspaces: [] },
   [`/workspaces/${RESEARCH}/sessions/${CONVERSATION.recordId}/web`]: { snapshot: CONVERSATION },
   '/issues': ISSUES,
@@ -66,17 +69,26 @@ const answers: Record<string, object> = {
   '/trading/uta': { utas: portfolio.ACCOUNTS },
   '/trading/equity': portfolio.EQUITY,
   '/trading/snapshots/equity-curve': { points: portfolio.EQUITY_CURVE },
-  [`/simulator/uta/${portfolio.ACCOUNT}/state`]: portfolio.VENUE,
-  [`${account}/account`]: portfolio.ACCOUNT_INFO,
-  [`${account}/positions`]: { positions: portfolio.POSITIONS },
-  [`${account}/orders`]: { orders: [] },
-  [`${account}/wallet/status`]: portfolio.WALLET,
-  [`${account}/wallet/log`]: { commits: portfolio.LEDGER },
-  [`${account}/trade-history`]: { trades: portfolio.TRADES },
+  ...Object.fromEntries(
+    portfolio.BOOK_ANSWERS.flatMap(({ id, account, positions, commits, trades, wallet, venue }) => {
+      const path = `/trading/uta/${id}`;
+      return [
+        [`${path}/account`, account],
+        [`${path}/positions`, { positions }],
+        [`${path}/orders`, { orders: [] }],
+        [`${path}/order-history`, { orders: [] }],
+        [`${path}/wallet/status`, wallet],
+        [`${path}/wallet/log`, { commits }],
+        [`${path}/trade-history`, { trades }],
+        ...(venue ? [[`/simulator/uta/${id}/state`, venue]] : []),
+      ] as [string, object][];
+    }),
+  ),
 };
 
 const app = new Hono().onError(errorHandler('demo'));
 for (const [path, answer] of Object.entries(answers)) app.get(`/api${path}`, (c) => c.json(answer));
+for (const { id, quote } of portfolio.BOOK_ANSWERS) app.post(`/api/trading/uta/${id}/quote`, (c) => c.json(quote));
 app
   .get('/api/preferences/interface', async (c) => c.json(await readInterfacePreferences(look)))
   .patch('/api/preferences/interface', async (c) =>

@@ -1,4 +1,4 @@
-// The demonstration's paper account, as the trading service would tell of it.
+// The demonstration's accounts, as the trading service would tell of them. Everything in them is made up.
 import { Contract } from '@corvask/ibkr/contract.ts';
 import type { AccountInfo, Position } from '@corvask/uta-protocol/broker.ts';
 import type { UTASummary } from '@corvask/uta-protocol/account-summary.ts';
@@ -9,170 +9,216 @@ import type { WalletStatus } from '@corvask/uta-protocol/ledger.ts';
 import type { UTAConfig } from '#src/core/accounts.ts';
 import type { SimulatorState } from '#uta/domain/trading/brokers/mock/mock-venue.ts';
 
-const DAY = 86_400_000;
+const HOUR = 3_600_000;
+const DAY = 24 * HOUR;
 const now = Date.now();
-const daysAgo = (days: number) => new Date(now - days * DAY).toISOString();
-
-export const ACCOUNT = 'paper';
-const LABEL = 'Paper';
-const CASH = 38_240;
-
-const contract = (symbol: string): JsonForm<Contract> =>
-  Object.assign(new Contract(), { nerithId: `${ACCOUNT}|${symbol}`, symbol, localSymbol: symbol, secType: 'STK', currency: 'USD' });
 
 /** Symbol, quantity, price paid, price now, and how many days ago it was bought. */
-const holdings = [
-  ['NWTB', 180, 92.4, 108.15, 61],
-  ['HMGR', 260, 47.1, 45.85, 48],
-  ['CWSY', 120, 151.2, 163.9, 33],
-  ['GLBX', 90, 118.75, 121.3, 20],
-] as const;
+type Holding = readonly [symbol: string, quantity: number, paid: number, price: number, age: number];
+
+interface Book {
+  id: string;
+  label: string;
+  isPaper: boolean;
+  cash: number;
+  holdings: readonly Holding[];
+  /** How much it moved in the last days. */
+  swing: number;
+  /** What an agent has prepared. */
+  order: { symbol: string; action: 'BUY' | 'SELL'; quantity: string; limit?: string; price: number; why: string };
+}
+
+const BOOKS: Book[] = [
+  {
+    id: 'long-term',
+    label: 'Long term',
+    isPaper: false,
+    cash: 22_240,
+    holdings: [
+      ['NWTB', 180, 92.4, 108.15, 61],
+      ['HMGR', 260, 47.1, 45.85, 48],
+      ['CWSY', 120, 151.2, 163.9, 33],
+      ['GLBX', 90, 121.1, 121.3, 0.3],
+    ],
+    swing: 900,
+    order: {
+      symbol: 'AMBE',
+      action: 'BUY',
+      quantity: '60',
+      limit: '84.50',
+      price: 84.12,
+      why: 'Amberfield: a first third, as the report on power for AI proposes',
+    },
+  },
+  {
+    id: 'practice',
+    label: 'Practice',
+    isPaper: true,
+    cash: 68_145,
+    holdings: [
+      ['TRFO', 300, 61.2, 64.05, 0.9],
+      ['LNSB', 150, 88, 84.2, 24],
+    ],
+    swing: 400,
+    order: { symbol: 'LNSB', action: 'SELL', quantity: '150', price: 84.2, why: 'Lensbury: the reason to hold it is gone, see the report' },
+  },
+];
 
 const text = (amount: number) => amount.toFixed(2);
 const sum = (amounts: number[]) => amounts.reduce((total, amount) => total + amount, 0);
-const worth = CASH + sum(holdings.map(([, quantity, , price]) => quantity * price));
-const gain = sum(holdings.map(([, quantity, paid, price]) => quantity * (price - paid)));
+const contract = (id: string, symbol: string): JsonForm<Contract> =>
+  Object.assign(new Contract(), { nerithId: `${id}|${symbol}`, symbol, localSymbol: symbol, secType: 'STK', currency: 'USD' });
+const worthOf = ({ cash, holdings }: Book) => cash + sum(holdings.map(([, quantity, , price]) => quantity * price));
+const gainOf = ({ holdings }: Book) => sum(holdings.map(([, quantity, paid, price]) => quantity * (price - paid)));
 
-export const POSITIONS: JsonForm<Position>[] = holdings.map(([symbol, quantity, paid, price]) => ({
-  contract: contract(symbol),
-  currency: 'USD',
-  side: 'long',
-  quantity: String(quantity),
-  avgCost: text(paid),
-  marketPrice: text(price),
-  marketValue: text(quantity * price),
-  unrealizedPnL: text(quantity * (price - paid)),
-  realizedPnL: '0',
-  multiplier: '',
+export const ACCOUNTS: JsonForm<UTASummary>[] = BOOKS.map(({ id, label, isPaper }) => ({
+  id,
+  label,
+  asVendor: false,
+  ...(isPaper && { simulated: true }),
+  capabilities: { supportedSecTypes: ['STK'], supportedOrderTypes: ['MKT', 'LMT', 'STP'] },
+  health: {
+    status: 'healthy',
+    reach: 'readable',
+    tier: 'trading',
+    consecutiveFailures: 0,
+    recovering: false,
+    connecting: false,
+    disabled: false,
+  },
 }));
 
-/** The paper account's own market. */
-export const VENUE: Pick<SimulatorState, 'cash' | 'markPrices'> = {
-  cash: text(CASH),
-  markPrices: holdings.map(([symbol, , , price]) => ({ nativeKey: symbol, price: text(price) })),
-};
+export const STORED_ACCOUNTS: UTAConfig[] = BOOKS.map(({ id, label, isPaper }) => ({
+  id,
+  label,
+  presetId: isPaper ? 'mock-simulator' : 'alpaca',
+  enabled: true,
+  guards: [{ type: 'max-position-size', options: { maxPercentOfEquity: 25 } }],
+  presetConfig: isPaper ? {} : { mode: 'live' },
+  keyless: false,
+  readOnly: false,
+  asVendor: false,
+  editable: true,
+}));
 
-export const ACCOUNTS: JsonForm<UTASummary>[] = [
-  {
-    id: ACCOUNT,
-    label: LABEL,
-    asVendor: false,
-    simulated: true,
-    capabilities: { supportedSecTypes: ['STK'], supportedOrderTypes: ['MKT', 'LMT', 'STP'] },
-    health: {
-      status: 'healthy',
-      reach: 'readable',
-      tier: 'trading',
-      consecutiveFailures: 0,
-      recovering: false,
-      connecting: false,
-      disabled: false,
-    },
-  },
-];
-
-export const STORED_ACCOUNTS: UTAConfig[] = [
-  {
-    id: ACCOUNT,
-    label: LABEL,
-    presetId: 'mock-simulator',
-    enabled: true,
-    guards: [],
-    presetConfig: {},
-    keyless: false,
-    readOnly: false,
-    asVendor: false,
-    editable: true,
-  },
-];
-
-export const ACCOUNT_INFO: AccountInfo = {
-  baseCurrency: 'USD',
-  netLiquidation: text(worth),
-  totalCashValue: text(CASH),
-  unrealizedPnL: text(gain),
-};
-
+const total = (of: (book: Book) => number) => text(sum(BOOKS.map(of)));
 export const EQUITY: AggregatedEquity = {
-  totalEquity: text(worth),
-  totalCash: text(CASH),
-  totalUnrealizedPnL: text(gain),
+  totalEquity: total(worthOf),
+  totalCash: total(({ cash }) => cash),
+  totalUnrealizedPnL: total(gainOf),
   totalRealizedPnL: '0',
-  accounts: [
-    { id: ACCOUNT, label: LABEL, baseCurrency: 'USD', equity: text(worth), cash: text(CASH), unrealizedPnL: text(gain), health: 'healthy' },
-  ],
+  accounts: BOOKS.map((book) => ({
+    id: book.id,
+    label: book.label,
+    baseCurrency: 'USD',
+    equity: text(worthOf(book)),
+    cash: text(book.cash),
+    unrealizedPnL: text(gainOf(book)),
+    health: 'healthy',
+  })),
 };
 
-const DAYS = 90;
-/** From what the account began with to what it is worth now, with the ups and downs of a market. */
-export const EQUITY_CURVE = Array.from({ length: DAYS + 1 }, (_, day) => {
-  const wave = Math.sin(day / 5) * 620 + Math.sin(day / 2.3) * 240;
-  const equity = text(worth - (gain * (DAYS - day)) / DAYS + (wave * (DAYS - day)) / DAYS);
-  return { timestamp: daysAgo(DAYS - day), equity, accounts: { [ACCOUNT]: equity } };
+const POINTS = 200;
+/** A small share of chance, the same each time. */
+const noise = (index: number) => (Math.sin(index * 12.9898) * 43_758.5453) % 1;
+/** Every quarter of an hour, up to what the accounts are worth now, with the ups and downs of a market. */
+export const EQUITY_CURVE = Array.from({ length: POINTS }, (_, index) => {
+  const left = POINTS - index;
+  const accounts = Object.fromEntries(
+    BOOKS.map((book, place) => {
+      const way = (left / POINTS) * (1.6 - place * 2) + Math.sin(left / (17 + place * 6)) * 0.35 + noise(index + place * 7) * 0.12;
+      return [book.id, text(worthOf(book) - way * book.swing)];
+    }),
+  );
+  const equity = text(sum(Object.values(accounts).map(Number)));
+  return { timestamp: new Date(now - left * (HOUR / 4)).toISOString(), equity, accounts };
 });
 
-const purchases = holdings.map(([symbol, quantity, paid, , age], index) => ({
-  symbol,
-  quantity: String(quantity),
-  price: text(paid),
-  value: text(quantity * paid),
-  timestamp: daysAgo(age),
-  hash: (0x3c1f9a7b2e48 + index * 0x10e5d3c4b1).toString(16),
-}));
+const hashOf = (seed: number) => (0x3c1f9a7b2e48 + seed * 0x10e5d3c4b1).toString(16);
 
-/** The newest first, like the trades. */
-export const LEDGER: CommitLogEntry[] = purchases
-  .map(({ symbol, quantity, timestamp, hash }, index) => ({
+/** What is asked of one account. */
+export const BOOK_ANSWERS = BOOKS.map((book) => {
+  const { id, cash, holdings, order, isPaper } = book;
+  const account: AccountInfo = {
+    baseCurrency: 'USD',
+    netLiquidation: text(worthOf(book)),
+    totalCashValue: text(cash),
+    unrealizedPnL: text(gainOf(book)),
+  };
+  const positions: JsonForm<Position>[] = holdings.map(([symbol, quantity, paid, price]) => ({
+    contract: contract(id, symbol),
+    currency: 'USD',
+    side: 'long',
+    quantity: String(quantity),
+    avgCost: text(paid),
+    marketPrice: text(price),
+    marketValue: text(quantity * price),
+    unrealizedPnL: text(quantity * (price - paid)),
+    realizedPnL: '0',
+    multiplier: '',
+  }));
+  /** The newest first. */
+  const purchases = holdings
+    .map(([symbol, quantity, paid, , age], index) => ({
+      symbol,
+      quantity: String(quantity),
+      price: text(paid),
+      value: text(quantity * paid),
+      timestamp: new Date(now - age * DAY).toISOString(),
+      hash: hashOf(index + id.length),
+    }))
+    .toSorted((a, b) => (a.timestamp < b.timestamp ? 1 : -1));
+  const commits: CommitLogEntry[] = purchases.map(({ symbol, quantity, price, timestamp, hash }, index) => ({
     hash,
-    parentHash: purchases[index - 1]?.hash ?? null,
+    parentHash: purchases[index + 1]?.hash ?? null,
     message: `Buy a first part of ${symbol}`,
     timestamp,
     operations: [
       {
         symbol,
-        action: 'placeOrder' as const,
-        status: 'filled' as const,
+        action: 'placeOrder',
+        change: `Bought ${quantity} ${symbol} at ${price}`,
+        status: 'filled',
         order: { side: 'BUY', orderType: 'MKT', totalQuantity: quantity, timeInForce: 'DAY' },
       },
     ],
-  }))
-  .toReversed();
-
-export const TRADES: TradeHistoryEntry[] = purchases
-  .map(({ symbol, quantity, price, value, timestamp, hash }) => ({
-    timestamp,
+  }));
+  const trades: TradeHistoryEntry[] = purchases.map(({ symbol, hash, ...purchase }) => ({
+    ...purchase,
     contract: { symbol, localSymbol: symbol, currency: 'USD' },
-    side: 'BUY' as const,
-    quantity,
-    price,
-    value,
-    source: 'order' as const,
+    side: 'BUY',
+    source: 'order',
     commitHash: hash,
-  }))
-  .toReversed();
-
-/** What the agent has prepared waits for the owner's word. */
-export const WALLET: JsonForm<WalletStatus> = {
-  staged: [
-    {
-      action: 'placeOrder',
-      contract: contract('AMBE'),
-      order: {
-        orderId: 0,
-        parentId: 0,
-        action: 'BUY',
-        orderType: 'LMT',
-        tif: 'DAY',
-        totalQuantity: '60',
-        lmtPrice: '84.50',
-        goodTillDate: '',
-        ocaGroup: '',
-        outsideRth: false,
+  }));
+  const wallet: JsonForm<WalletStatus> = {
+    staged: [
+      {
+        action: 'placeOrder',
+        contract: contract(id, order.symbol),
+        order: {
+          orderId: 0,
+          parentId: 0,
+          action: order.action,
+          orderType: order.limit === undefined ? 'MKT' : 'LMT',
+          tif: 'DAY',
+          totalQuantity: order.quantity,
+          ...(order.limit !== undefined && { lmtPrice: order.limit }),
+          goodTillDate: '',
+          ocaGroup: '',
+          outsideRth: false,
+        },
+        ...(order.action === 'BUY' && { tpsl: { stopLoss: { price: '72.00' } } }),
       },
-    },
-  ],
-  pendingMessage: 'Amberfield: a first third, as the report on power for AI proposes',
-  pendingHash: '8d02c6e41f7a',
-  head: LEDGER[0]?.hash ?? null,
-  commitCount: LEDGER.length,
-};
+    ],
+    pendingMessage: order.why,
+    pendingHash: hashOf(99 + id.length),
+    head: purchases[0]?.hash ?? null,
+    commitCount: purchases.length,
+  };
+  /** A paper account's own market. */
+  const venue: Pick<SimulatorState, 'cash' | 'markPrices'> | undefined = isPaper
+    ? { cash: text(cash), markPrices: holdings.map(([symbol, , , price]) => ({ nativeKey: symbol, price: text(price) })) }
+    : undefined;
+  const last = text(order.price);
+  return { id, account, positions, commits, trades, wallet, venue, quote: { last, bid: last, ask: last } };
+});

@@ -49,6 +49,38 @@ export const WORKSPACES = [
   ]),
 ] satisfies Omit<WorkspacePublicView, 'dir'>[];
 
+export const AGENTS = [{ id: 'pi', displayName: 'Pi', kind: 'agent', capabilities: {}, installed: true }];
+
+/** Who does what, as the Office tells it. */
+const worker = { agent: 'pi', awake: true, lastSeq: 0, lastInteractionAt: now, drawers: [] };
+export const FLOOR = {
+  offices: [
+    {
+      workspace: { id: RESEARCH, tag: RESEARCH },
+      sleeping: false,
+      employees: [
+        {
+          ...worker,
+          resumeId: power.resumeId,
+          name: power.name,
+          title: power.title,
+          sessionRecordId: power.id,
+          mood: 'talking',
+          bubble: null,
+        },
+        {
+          ...worker,
+          resumeId: 'pi-regulator',
+          name: 'regulator',
+          title: 'Follow the rule on who pays for new lines',
+          mood: 'working',
+          bubble: { kind: 'tool', name: 'WebSearch' },
+        },
+      ],
+    },
+  ],
+};
+
 const user = (text: string): WebSessionMessage => ({ role: 'user', content: text });
 const agent = (text: string): WebSessionMessage => ({ role: 'assistant', content: [{ type: 'text', text }] });
 const used = (id: string, name: string, input: object, result: string): WebSessionMessage[] => [
@@ -71,9 +103,7 @@ const messages = [
   user('Write it down, with what would prove us wrong. And prepare a first small purchase.'),
   ...used('call-2', 'write', { path: REPORT }, 'Written'),
   ...used('call-3', 'write', { path: CHECKLIST }, 'Written'),
-  agent(
-    `The report is in your Inbox: [[${REPORT}]]. A first purchase of Amberfield is prepared in your paper account. Nothing is sent before you say so.`,
-  ),
+  agent(`The report is in your Inbox: [[${REPORT}]]. A first purchase of Amberfield is prepared. Nothing is sent before you say so.`),
 ];
 const { id: recordId, wsId, resumeId } = power;
 export const CONVERSATION: WebSessionSnapshot = {
