@@ -73,6 +73,9 @@ export function createDispatchCompletion(options: DispatchCompletionOptions) {
     };
   }
 
+  /** The answers to comments that a full disk has refused, with the time until which they are tried again; the next start settles the rest. */
+  const owed = new Map<() => Promise<unknown>, number>();
+
   /** To be called as soon as the run's record tells its end. Each step is taken, whatever became of the others. */
   async function follow({ task, workspace, conversation, subject }: DispatchedTurn, end: TurnEnd): Promise<void> {
     const { taskId, trigger, communication, status, error, durationMs, finishedAt = now() } = task;
@@ -113,8 +116,12 @@ export function createDispatchCompletion(options: DispatchCompletionOptions) {
       if (issueWorkspace === undefined) {
         log.warn('issue.comment_reply_workspace_missing', { taskId, wsId: reply.workspaceId, ...where });
       } else {
+        const answer = () => recordIssueCommentReply({ issueWorkspace, ...where, task, assistantText }, provenanceStore);
         await attempt('issue.comment_reply_record_failed', () =>
-          recordIssueCommentReply({ issueWorkspace, ...where, task, assistantText }, provenanceStore),
+          answer().catch((err: unknown) => {
+            owed.set(answer, now() + OWED_MS);
+            throw err;
+          }),
         );
       }
     }
@@ -148,10 +155,21 @@ export function createDispatchCompletion(options: DispatchCompletionOptions) {
       await headlessTasks.complete(task.taskId, { ...(await completionOf(task, end)), finishedAt: now() });
     },
     follow,
+    /** Writes down what could not be written before; to be called now and then. Never fails. */
+    async settle(): Promise<void> {
+      for (const [answer, until] of owed) {
+        const isDone = await answer().then(
+          () => true,
+          () => now() > until,
+        );
+        if (isDone) owed.delete(answer);
+      }
+    },
   };
 }
 
 const PREVIEW_CHARS = 1000;
+const OWED_MS = 86_400_000;
 
 function completionOfResult(result: HeadlessTaskResult): HeadlessCompletion & { status: HeadlessTaskStatus } {
   const { durationMs, processStarted, launchErrorCode, exitCode, signal, killed, interruptionReason, assistantText, structured } = result;

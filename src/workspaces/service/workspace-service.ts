@@ -405,7 +405,10 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
   const deliveries = createPump({
     name: 'dispatch-delivery',
     every: DELIVERY_RECONCILE_MS,
-    onTick: () => delivery.reconcile().catch((err: unknown) => log.warn('dispatch.delivery_reconcile_failed', { err })),
+    onTick: async () => {
+      await completion.settle();
+      await delivery.reconcile().catch((err: unknown) => log.warn('dispatch.delivery_reconcile_failed', { err }));
+    },
     clock,
   });
   deliveries.start();

@@ -66,6 +66,7 @@ const nothing = () => undefined;
 export class SessionExecutionManager {
   readonly admission: SessionAdmission;
   readonly takeovers: SessionTakeovers;
+  readonly #home: string;
   readonly #journal: ExecutionJournal;
   readonly #project: ExecutionManagerOptions['project'];
   readonly #log: ExecutionManagerOptions['log'];
@@ -77,11 +78,12 @@ export class SessionExecutionManager {
   #closing = false;
 
   private constructor(
-    { project, log, clock = systemClock }: ExecutionManagerOptions,
+    { home, project, log, clock = systemClock }: ExecutionManagerOptions,
     parts: { journal: ExecutionJournal; admission: SessionAdmission; takeovers: SessionTakeovers; live: Map<string, LiveExecution> },
   ) {
     this.admission = parts.admission;
     this.takeovers = parts.takeovers;
+    this.#home = home;
     this.#journal = parts.journal;
     this.#live = parts.live;
     this.#project = project;
@@ -244,6 +246,8 @@ export class SessionExecutionManager {
     const [cooled, stopped] = await Promise.allSettled([cooldown, this.stop(resumeId, record.reason, 'interrupted'), canceled]);
     if (cooled.status === 'rejected') throw cooled.reason;
     if (stopped.status === 'rejected') throw stopped.reason;
+    // Whoever pauses a Session may want the server that its agent has started for him. This word is meant for all that it has set off.
+    if (by.kind === 'user') await endLeftProcess(record, this.#home);
     return stopped.value;
   }
 

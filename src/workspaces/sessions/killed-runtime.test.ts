@@ -20,6 +20,37 @@ const open = (root: string) =>
     log: recordedLogger().logger,
   });
 
+test.skipIf(process.platform !== 'linux')(
+  'the owner’s interrupt also ends what an agent has started apart from itself, a pause does not',
+  async () => {
+    await using home = await tempHome();
+    const manager = await open(home.root);
+    const env = { ...process.env, BRIVORA_HOME: home.root, BRIVORA_RESUME_ID: 'amber-fox' };
+    const child = spawnChild('sleep', ['600'], { detached: true, stdio: 'ignore', env });
+    const start = () =>
+      manager.start(
+        {
+          workspaceId: 'w1',
+          resumeId: 'amber-fox',
+          recordId: 'r1',
+          agent: 'pi',
+          surface: 'terminal',
+          intent: 'fresh',
+          origin: { kind: 'user', entry: 'session-spawn' },
+          configuration: { credentialSource: 'native' },
+        },
+        { start: async () => ({ value: undefined, completed: new Promise(() => undefined) }), stop: async () => undefined },
+      );
+    await start();
+    await manager.stop('amber-fox', 'user-pause');
+    expect(processStartedAt(child.pid ?? 0)).toBeDefined();
+    await start();
+    const { executionId = '' } = manager.current('amber-fox') ?? {};
+    expect(await manager.interrupt('amber-fox', executionId, { kind: 'user', entry: 'session-interrupt' })).toBe(true);
+    expect(processStartedAt(child.pid ?? 0)).toBeUndefined();
+  },
+);
+
 test.skipIf(process.platform !== 'linux').for(['before the process is noted', 'while it runs', 'together with the launcher of its agent'])(
   'an agent whose runtime was killed %s is ended before the next one can start',
   async (moment) => {

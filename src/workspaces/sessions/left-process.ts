@@ -1,4 +1,4 @@
-// A runtime that is killed leaves its agents running. They are ended before anything else starts in their Sessions.
+// A runtime that is killed leaves its agents running, and agents leave what they have started apart from themselves. Found again, it is ended.
 import { processStartTime } from '@corvask/base/process-identity.ts';
 import { terminateProcessTree } from '@corvask/base/process-tree.ts';
 import { startedForHome } from '@corvask/base/started-for-home.ts';
