@@ -4,6 +4,7 @@ import { errorCode, errorMessage } from '@corvask/base/error-code.ts';
 import { inQueue } from '@corvask/base/write-queue.ts';
 import type { GitExportState } from '@corvask/uta-protocol/ledger.ts';
 import { accountDir } from '#src/core/account-dir.ts';
+import { ownerNotices } from '#src/core/owner-notices.ts';
 import { LedgerText, NoLedgerError, readLedger, type StoredLedger } from './ledger-text.ts';
 import { LedgerWriter, markOf } from './ledger-writer.ts';
 import { readJournal, type PushJournal } from './push-journal.ts';
@@ -102,7 +103,9 @@ async function loadGitState(accountId: string, path: string, home: string, warn:
     if (error instanceof NoLedgerError || passingErrors.has(code ?? '')) throw error;
     if (code !== 'ENOENT') {
       const kept = await setAside(path);
-      warn(`UTA[${accountId}]: the ledger could not be read and was kept as ${kept}: ${errorMessage(error)}`);
+      const message = `The ledger of ${accountId} could not be read and was kept as ${kept}: ${errorMessage(error)}`;
+      warn(message);
+      await ownerNotices(home).tell(message);
     }
   }
   const empty = { state: undefined, text: new LedgerText() };

@@ -43,7 +43,9 @@ export class LedgerText {
 /** A file that can be read, but is something else. */
 export class NoLedgerError extends Error {
   override name = 'NoLedgerError';
-  override message = 'The file holds no ledger';
+  constructor(path: string) {
+    super(`${path} holds no ledger`);
+  }
 }
 
 export interface StoredLedger {
@@ -58,7 +60,7 @@ export async function readLedger(path: string): Promise<StoredLedger> {
     return await readPieces(path);
   } catch (error) {
     if (!(error instanceof SyntaxError)) throw error;
-    return wholeLedger(await readFile(path, 'utf8')); // it only begins like one of ours
+    return wholeLedger(await readFile(path, 'utf8'), path); // it only begins like one of ours
   }
 }
 
@@ -71,29 +73,29 @@ async function readPieces(path: string): Promise<StoredLedger> {
     rest += String(piece);
     if (!inCommits) {
       if (rest.length <= opening.length) continue;
-      if (!rest.startsWith(`${opening}\n`)) return wholeLedger(await readFile(path, 'utf8')); // somebody wrote it in another form
+      if (!rest.startsWith(`${opening}\n`)) return wholeLedger(await readFile(path, 'utf8'), path); // somebody wrote it in another form
       inCommits = true;
       rest = rest.slice(opening.length);
     }
     // No text within a commit holds a line break, so its last brace is the only one with this indentation.
     const whole = rest.split(`${commitEnd},`);
     rest = whole.pop() ?? '';
-    if (rest.length > longestCommit) throw new NoLedgerError();
+    if (rest.length > longestCommit) throw new NoLedgerError(path);
     for (const start of whole) {
       const commit = JSON.parse(start + commitEnd) as GitCommit<WireOrder>;
       commits.push(commit);
       text.addText(start + commitEnd, commit.hash);
     }
   }
-  if (!inCommits) return wholeLedger(rest);
+  if (!inCommits) return wholeLedger(rest, path);
   const last = JSON.parse(`{"commits":[${rest}`) as GitExportState;
   for (const commit of last.commits) text.add(commit);
   return { state: { ...last, commits: [...commits, ...last.commits] }, text };
 }
 
-function wholeLedger(json: string): StoredLedger {
+function wholeLedger(json: string, path: string): StoredLedger {
   const state = (JSON.parse(json) as GitExportState | null) ?? undefined;
-  if (state && !Array.isArray(state.commits)) throw new NoLedgerError();
+  if (state && !Array.isArray(state.commits)) throw new NoLedgerError(path);
   const text = new LedgerText();
   for (const commit of state?.commits ?? []) text.add(commit);
   return { state, text };
