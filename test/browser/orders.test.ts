@@ -60,6 +60,15 @@ browserTest('the owner opens a paper account, and sends only the commit that he 
   await page.getByRole('status').getByText('The order waits at the broker').waitFor();
   expect((await system.get(`${uta}/wallet/log`)).body).toMatchObject({ commits: [{ message: 'Buy more' }, {}] });
 
+  // Every warning is there, also that of the last operation.
+  for (const lmtPrice of ['150', '200', '1000']) {
+    const order = { nerithId: `${utas[0]?.id}|AAPL`, action: 'BUY', orderType: 'LMT', totalQuantity: '1', lmtPrice };
+    await system.post(`${uta}/wallet/stage-place-order`, order);
+  }
+  const { hash } = (await system.post(`${uta}/wallet/commit`, { message: 'Three' })).body as { hash: string };
+  await page.getByText('The limit is 900.0% worse than the price now.').waitFor();
+  await system.post(`${uta}/wallet/reject`, { expectedPendingHash: hash });
+
   // Trading starts anew with other settings, and forgets what waits.
   await prepare('3', 'Buy three');
   await page.goto('/settings/trading');

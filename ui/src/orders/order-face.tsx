@@ -50,7 +50,7 @@ export function OrderFace({ account, weighed, id, reason }: OrderFaceProps) {
       ) : (
         <Operations weighed={weighed} effect={effect} />
       )}
-      {warnings.slice(0, 2).map((warning) => (
+      {[...new Set(warnings)].map((warning) => (
         <Warning key={warning}>{warning}</Warning>
       ))}
       {weighed.map(({ outliving, words }) =>
