@@ -8,9 +8,9 @@ test('every provider is asked through the proxy of the environment, and told apa
   await using world = await outsideMarket();
   const keys = Object.fromEntries(['FRED', 'FMP', 'EIA', 'ECONDB', 'INTRINIO'].map((name) => [`${name}_API_KEY`, 'a-key-of-ours']));
   const script = fileURLToPath(new URL('try-market.ts', import.meta.url));
-  const failed = await promisify(execFile)(process.execPath, [script], { env: { ...process.env, ...world.env, ...keys } }).catch(
-    (error: { code: number; stdout: string }) => error,
-  );
+  const failed = await promisify(execFile)(process.execPath, ['--max-http-header-size=65536', script], {
+    env: { ...process.env, ...world.env, ...keys },
+  }).catch((error: { code: number; stdout: string }) => error);
   const lines = failed.stdout.split('\n').filter((line) => /^\S/.test(line));
   expect(lines.filter((line) => !line.startsWith('ok '))).toEqual([
     'FAILED deribit DerivativesFuturesInstruments {}',

@@ -21,6 +21,18 @@ test('symbols, bars, a snapshot, a backtest and a board come through the web API
   expect(bars).toMatchObject({ results: Array.from({ length: 5 }, () => ({ volume: 1000 })), meta: { provider: 'yfinance' } });
   expect((await system.get('/api/reference/movers')).body).toMatchObject({ meta: { provider: 'yfinance' } });
 
+  for (const [board, part] of [
+    [
+      'global-macro',
+      { rows: expect.arrayContaining([expect.objectContaining({ label: 'Japan', shortRate: { value: 2.5, date: expect.any(String) } })]) },
+    ],
+    ['shipping', { curves: expect.arrayContaining([expect.objectContaining({ name: 'Suez Canal' })]) }],
+    ['valuation', { cards: expect.arrayContaining([expect.objectContaining({ label: 'Shiller PE (CAPE)', latest: 25.03 })]) }],
+    ['fed', { documents: [{ type: 'statement' }], errors: { balanceSheet: expect.stringContaining('needs a key') } }],
+  ] as const) {
+    expect((await system.get(`/api/reference/${board}`)).body).toMatchObject(part);
+  }
+
   await vi.waitFor(async () => {
     const equity = (await system.get('/api/trading/equity')).body;
     expect(Number(equity.totalEquity)).toBeCloseTo(100_000 * euroInDollars);

@@ -12,7 +12,10 @@ function answer(request: OutsideRequest): unknown {
   const { url } = request;
   const { host, pathname, searchParams: query } = url;
   if (host === 'finance.yahoo.com')
-    return new Response('', { headers: { 'set-cookie': 'A3=visit; Max-Age=3600; Domain=.yahoo.com; Path=/' } });
+    return new Response('', {
+      // In Europe the page sends as many headers as this.
+      headers: { 'set-cookie': 'A3=visit; Max-Age=3600; Domain=.yahoo.com; Path=/', 'content-security-policy': 'x'.repeat(34_000) },
+    });
   if (pathname.endsWith('/getcrumb')) return new Response('crumb');
   if (host.endsWith('.finance.yahoo.com')) return yahoo(pathname, query);
   if (host === 'www.sec.gov') return { fields: ['cik', 'name', 'ticker', 'exchange'], data: [[320193, 'Apple Inc.', 'AAPL', 'Nasdaq']] };

@@ -4,6 +4,9 @@ import type { Writable } from 'node:stream';
 import { childEnvironment, type ServerName, type SharedEnvironment } from './server-environment.ts';
 import { prefixLines } from './line-prefix.ts';
 
+/** Some sources of market data answer with 34 KB of headers, and `fetch` refuses more than 16 unless it is told. */
+const largeHeaders = '--max-http-header-size=65536';
+
 export interface ServerChildrenOptions {
   programOf: (name: ServerName) => string;
   /** The same for all, but for what each one needs. */
@@ -35,7 +38,7 @@ export function serverChildren({
   const spawnServer = (name: ServerName) => () => {
     last[name].length = 0;
     const hasChannel = name === 'nerith' && shared.webTransport === 'ipc';
-    const child = spawn(process.execPath, [programOf(name)], {
+    const child = spawn(process.execPath, [largeHeaders, programOf(name)], {
       cwd: shared.appHome,
       env: childEnvironment(name, shared),
       stdio: ['ignore', 'pipe', 'pipe', ...(hasChannel ? (['ipc'] as const) : [])],

@@ -1,4 +1,4 @@
-import { appendFile, readFile } from 'node:fs/promises';
+import { appendFile, mkdir, readFile, writeFile } from 'node:fs/promises';
 import { manualClock } from '@corvask/testing/manual-clock.ts';
 import { peerFetch } from '@corvask/testing/peer-fetch.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
@@ -41,6 +41,25 @@ test('an item is stored once for good, and its number is never given out again',
   await next.close();
   expect(await (await open(home.root)).getNewsById(4)).toMatchObject({ title: 'Title c' });
   expect((await readFile(home.path('data/news-collector/news.jsonl'), 'utf8')).split('\n')).toHaveLength(5);
+});
+
+test('news dated in the future counts as news of now, and a long feed hides nothing newer', async () => {
+  await using home = await tempHome();
+  const tomorrow = { seq: 1, ts: now - 2 * hour, pubTs: now + day, dedupKey: 'old', title: 'Title old', content: '', metadata: {} };
+  await mkdir(home.path('data/news-collector'), { recursive: true });
+  await writeFile(home.path('data/news-collector/news.jsonl'), `${JSON.stringify(tomorrow)}\n`);
+  const archive = await open(home.root, { maxInMemory: 3 });
+  const titles = async () => (await archive.getNewsV2({ endTime: new Date(now) })).map(({ title }) => title.slice(6));
+  expect(await titles()).toEqual(['old']);
+  for (const [key, age] of [
+    ['tokyo', -9],
+    ['fresh', 0.5],
+    ['b', 3],
+    ['c', 4],
+  ] as const)
+    await archive.ingestRecord(item(key, age * hour));
+  expect(await titles()).toEqual(['old', 'fresh', 'tokyo']);
+  await archive.close();
 });
 
 test('agents search the archive', async () => {

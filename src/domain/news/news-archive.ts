@@ -11,7 +11,7 @@ import { instantOf } from './instant.ts';
 interface NewsRecord {
   /** Names the record for good. */
   seq: number;
-  /** When it was collected, and when it was published. */
+  /** When it was collected, and when it was published: a feed may say later than that, but no news comes from the future. */
   ts: number;
   pubTs: number;
   dedupKey: string;
@@ -51,14 +51,16 @@ export async function openNewsArchive({ home, maxInMemory, retentionDays, clock 
   const path = dataPath(home, 'news-collector/news.jsonl');
   const records = await RecordLog.open<NewsRecord>({
     path,
-    parse: (line) => (isNewsRecord(line) ? line : undefined),
+    parse: (line) => (isNewsRecord(line) ? { ...line, pubTs: Math.min(line.pubTs, line.ts ?? Infinity) } : undefined),
     id: ({ seq }) => String(seq),
     at: ({ pubTs }) => pubTs,
     lists: ({ dedupKey }) => [withKey(dedupKey)],
+    indexVersion: 2,
     log: { warn: (event, fields) => log(`news-collector-store: ${event} ${JSON.stringify(fields)}`) },
     onProgress,
   });
   const oldest = clock.now() - retentionDays * 86_400_000;
+  /** The oldest first, by their dates: feeds begin with the newest. */
   const recent = records
     .newest({ limit: maxInMemory })
     .filter(({ pubTs }) => pubTs >= oldest)
@@ -79,10 +81,11 @@ export async function openNewsArchive({ home, maxInMemory, retentionDays, clock 
         const { pubTime, title, content, dedupKey, metadata } = item;
         if (records.count(withKey(dedupKey)) > 0) return null;
         lastSeq += 1;
-        const record: NewsRecord = { seq: lastSeq, ts: clock.now(), pubTs: pubTime.getTime(), dedupKey, title, content, metadata };
+        const ts = clock.now();
+        const record: NewsRecord = { seq: lastSeq, ts, pubTs: Math.min(pubTime.getTime(), ts), dedupKey, title, content, metadata };
         await records.put(record);
-        recent.push(record);
-        if (recent.length > maxInMemory) recent.splice(0, recent.length - maxInMemory);
+        recent.splice(recent.findLastIndex(({ pubTs }) => pubTs <= record.pubTs) + 1, 0, record);
+        if (recent.length > maxInMemory) recent.shift();
         return toItem(record);
       }),
 
@@ -91,7 +94,7 @@ export async function openNewsArchive({ home, maxInMemory, retentionDays, clock 
       const [, count, unit = ''] = /^(\d{1,6})([hd])$/i.exec(lookback.trim()) ?? [];
       const span = count === undefined ? Infinity : Number(count) * (unit.toLowerCase() === 'h' ? 3_600_000 : 86_400_000);
       const start = startTime?.getTime() ?? endTime.getTime() - span;
-      const found = recent.filter(({ pubTs }) => pubTs > start && pubTs <= endTime.getTime()).toSorted((a, b) => a.pubTs - b.pubTs);
+      const found = recent.filter(({ pubTs }) => pubTs > start && pubTs <= endTime.getTime());
       return (limit ? found.slice(-limit) : found).map(toItem);
     },
 
