@@ -1,4 +1,4 @@
-import { appendFile, readdir, readFile } from 'node:fs/promises';
+import { appendFile, readdir, readFile, rm, symlink } from 'node:fs/promises';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test } from 'vitest';
 import { recordedLogger } from '#test/recorded-logger.ts';
@@ -28,6 +28,17 @@ test('a fresh Inbox holds nothing and knows nothing', async () => {
   await expect(store.append({ workspaceId: '', body: 'x' })).rejects.toThrow('workspaceId is required');
   await expect(store.append({ workspaceId: 'w', body: ' \n' })).rejects.toThrow('non-empty body is required');
   expect((await readdir(box.home.path('data/inbox'))).filter((name) => !name.startsWith('entries.index'))).toEqual([]);
+});
+
+test('a report that the disk refuses does not turn up later, since its agent sends it again', async () => {
+  await using box = await inbox();
+  const path = box.home.path(entriesFile);
+  await symlink('/dev/full', path);
+  await expect(box.store.append({ workspaceId: 'w', body: 'x' })).rejects.toThrow('the disk is full');
+  expect(await box.bodies({})).toEqual([]);
+  await rm(path);
+  await box.store.append({ workspaceId: 'w', body: 'x' });
+  expect(await box.bodies({})).toEqual(['x']);
 });
 
 test('pages go back from the newest entry, within what the query asks for', async () => {

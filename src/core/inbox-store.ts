@@ -86,6 +86,7 @@ export async function openInboxStore({
     at: ({ ts }) => ts,
     lists: listsOf,
     sync: true,
+    forgetsRefused: true, // whoever hears that a report was refused sends it again
     log,
     onProgress,
   });

@@ -1,5 +1,5 @@
 // Where the records of a log lie and in which lists they stand, in a database of its own. All of it can be made anew from the log.
-import { closeSync, openSync, rmSync } from 'node:fs';
+import { closeSync, openSync, rmSync, statSync } from 'node:fs';
 import { DatabaseSync } from 'node:sqlite';
 import { errorCode } from '@corvask/base/error-code.ts';
 
@@ -33,6 +33,8 @@ const tables = `
   CREATE TABLE records(seq INTEGER PRIMARY KEY, id TEXT NOT NULL UNIQUE, at REAL NOT NULL, portion INTEGER, start INTEGER, length INTEGER);
   CREATE TABLE lists(name TEXT, at REAL, seq INTEGER, PRIMARY KEY(name, at, seq)) WITHOUT ROWID;`;
 
+/** In the table of portions: the number of the file that the index was made in. */
+const OWN_FILE = -1;
 const CACHE_KB = 4096;
 const TAKES_IN_HURRY = 50;
 
@@ -184,7 +186,13 @@ function openTables(path: string, version: number) {
     database.exec(`PRAGMA journal_mode = WAL; PRAGMA synchronous = NORMAL; PRAGMA busy_timeout = 1000; PRAGMA cache_size = -${CACHE_KB}`);
     const known = Number(database.prepare('PRAGMA user_version').get()?.['user_version']);
     if (known !== 0 && known !== version) throw new Error(`it is of version ${known}`);
-    if (known === 0) database.exec(`BEGIN; ${tables} PRAGMA user_version = ${version}; COMMIT`);
+    const inode = path === ':memory:' ? 0 : Number(BigInt.asUintN(32, statSync(path, { bigint: true }).ino));
+    if (known === 0) {
+      database.exec(`BEGIN; ${tables} INSERT INTO portions VALUES(${OWN_FILE}, ${inode}); PRAGMA user_version = ${version}; COMMIT`);
+    }
+    // A copy that was made beside a running system has pages of several moments, which nothing else shows for sure.
+    const madeIn = database.prepare('SELECT size FROM portions WHERE number = ?').get(OWN_FILE)?.['size'];
+    if (madeIn !== inode) throw new Error('it is a copy');
     const place = 'records.seq, records.id, records.at, records.portion, records.start, records.length';
     return {
       close: () => database.close(),

@@ -1,4 +1,4 @@
-import { appendFile, readdir, readFile, rm, symlink, truncate, writeFile } from 'node:fs/promises';
+import { appendFile, copyFile, mkdir, readdir, readFile, rm, symlink, truncate, writeFile } from 'node:fs/promises';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test } from 'vitest';
 import { recordedLogger } from '#test/recorded-logger.ts';
@@ -87,6 +87,22 @@ test.for([
     await log.put({ id: 'd', at: 4, of: 'x' });
     expect(ids(log.newest({ limit: 9 }))).toBe(expected);
   }
+});
+
+test('a copy that was made beside a running process has all records at once, and a dated copy of the file is no portion', async () => {
+  await using home = await tempHome();
+  const [path, copy] = [home.path('runs.jsonl'), home.path('copy/runs.jsonl')];
+  await mkdir(home.path('copy'));
+  const { log } = await opened(path);
+  const putMany = (from: number) => Promise.all(Array.from({ length: 600 }, (_, at) => log.put({ id: `${from}-${at}`, at, of: 'x' })));
+  await putMany(0);
+  await copyFile(home.path('runs.index'), home.path('copy/runs.index'));
+  for (let from = 1; from < 8; from += 1) await putMany(from);
+  await copyFile(home.path('runs.index-wal'), home.path('copy/runs.index-wal'));
+  await copyFile(path, copy);
+  await copyFile(path, home.path('copy/runs.20261225.jsonl'));
+  const { log: copied } = await opened(copy);
+  expect([copied.count(), copied.count('x'), copied.newest({ limit: 9999 }).length]).toEqual([4800, 4800, 4800]);
 });
 
 test('what the disk refuses counts all the same, and goes out with the next record', async () => {

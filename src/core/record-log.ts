@@ -23,6 +23,8 @@ export interface RecordLogOptions<T> extends JsonLinesOptions {
   lists?: (record: T) => readonly string[];
   /** To be raised whenever `at` or `lists` gives something else for records that are there already. */
   indexVersion?: number;
+  /** What the disk refuses has not happened. Otherwise it counts all the same, and goes out with the next. */
+  forgetsRefused?: boolean;
   log: Pick<StructuredLogger, 'warn'>;
   /** Told while much is read in, with the share of the files that is done. */
   onProgress?: ((done: number) => void) | undefined;
@@ -182,7 +184,7 @@ export class RecordLog<T extends object> {
     return count;
   }
 
-  /** Settles once the record is in the file. One that the disk refuses counts all the same, and goes out with the next. */
+  /** Settles once the record is in the file. */
   put(record: T): Promise<void> {
     return this.#write(this.#options.id(record), record);
   }
@@ -239,8 +241,8 @@ export class RecordLog<T extends object> {
       await this.#writer.append(held.record ?? { removed: id });
       held.isWritten = true;
     } catch (error) {
-      if (error instanceof FileWriteError) this.#refused.add(id);
-      else this.#held.delete(id); // no line can be made of it
+      if (error instanceof FileWriteError && !this.#options.forgetsRefused) this.#refused.add(id);
+      else if (this.#held.get(id) === held) this.#held.delete(id); // otherwise no line can be made of it
       throw error;
     } finally {
       this.#goingOut -= 1;
@@ -333,7 +335,7 @@ export class RecordLog<T extends object> {
       this.#index.put({ ...where, id, at: this.#at(record) }, this.#listsOf(record), before);
     } else if (before !== undefined) {
       this.#index.remove(before);
-      blank(this.#portions[before.place.portion]!.path, before.place);
+      if (stored !== undefined) blank(this.#portions[before.place.portion]!.path, before.place);
     }
   }
 
@@ -392,13 +394,15 @@ const sum = (numbers: readonly number[]): number => numbers.reduce((total, numbe
 
 const portionPath = (path: string, number: number): string => (number === 0 ? path : path.replace(/\.jsonl$/, `.${number + 1}.jsonl`));
 
-/** At least one. A portion that somebody took away counts as empty. */
+/** At least one. One portion that somebody took away counts as empty; a number further off is a copy's, such as "runs.20261225.jsonl". */
 function portionCount(path: string): number {
   const [begin, end] = [`${basename(path, '.jsonl')}.`, '.jsonl'];
   const numbers = readdirSync(dirname(path)).map((name) =>
-    name.startsWith(begin) && name.endsWith(end) ? Number(name.slice(begin.length, -end.length)) : 1,
+    /^\d+$/.test(name.slice(begin.length, -end.length)) && name.startsWith(begin) && name.endsWith(end)
+      ? Number(name.slice(begin.length, -end.length))
+      : 1,
   );
-  return Math.max(1, ...numbers.filter(Number.isInteger));
+  return numbers.toSorted((a, b) => a - b).reduce((last, number) => (number <= last + 2 ? Math.max(last, number) : last), 1);
 }
 
 /** Whether a file was exchanged or cut since it was read. */
