@@ -87,13 +87,13 @@ export async function tradingAgent({ accounts = { paper: {} }, tradingMode = 'pr
       if (broker === undefined) throw new Error(`There is no account ${id}`);
       return broker;
     },
-    /** Calls a tool as the gateways do; gives the decoded result, or the text of the error. */
-    call: async (name: string, args: object = {}): Promise<Answer> => {
+    /** Calls a tool as the gateways do; gives the decoded result, or the text of the error. Without `by`, it is the owner who calls. */
+    call: async (name: string, args: object = {}, by?: string): Promise<Answer> => {
       const tool = tools.get(name);
       if (tool === undefined) throw new Error(`There is no tool ${name}`);
       const checked = toolArguments(tool).safeParse(args);
       if (!checked.success) return `Validation failed: ${checked.error.issues.map(({ message }) => message).join(', ')}`;
-      const { content, isError } = await wrapToolExecute(tool)(checked.data);
+      const { content, isError } = await wrapToolExecute(tool)(checked.data, undefined, by);
       const [block] = content;
       if (block?.type !== 'text') throw new Error('The tool gave no text');
       return isError ? block.text : JSON.parse(block.text);

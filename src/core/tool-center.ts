@@ -5,6 +5,8 @@ export interface ToolCallOptions {
   messages: readonly unknown[];
   /** Aborts when the caller has gone, so that nobody waits for it any longer. */
   signal?: AbortSignal | undefined;
+  /** The agent that calls, as others are told of it. The owner's own calls have none. */
+  by?: string | undefined;
 }
 
 /** What agents can call: named arguments, checked by the schema, in; any value that has a JSON form out. */

@@ -15,9 +15,9 @@ export interface WrappedToolResult {
 /** Runs a tool with checked arguments. Never fails: an error of the tool is a result as well. */
 export const wrapToolExecute =
   (tool: Tool) =>
-  async (args: Record<string, unknown>, signal?: AbortSignal): Promise<WrappedToolResult> => {
+  async (args: Record<string, unknown>, signal?: AbortSignal, by?: string): Promise<WrappedToolResult> => {
     try {
-      return { content: toMcpContent(await tool.execute(args, { toolCallId: randomUUID(), messages: [], signal })) };
+      return { content: toMcpContent(await tool.execute(args, { toolCallId: randomUUID(), messages: [], signal, by })) };
     } catch (error) {
       return { content: [text(`Error: ${errorMessage(error)}`)], isError: true };
     }

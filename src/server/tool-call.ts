@@ -34,10 +34,10 @@ export function checkArguments(tool: Tool, args: unknown): { data: Record<string
 }
 
 /** What the tool gives. Arguments that do not fit, and a failure of the tool, are thrown as what the caller is answered. */
-export async function runToolCall(c: Context, tool: Tool, args: unknown): Promise<McpContentBlock[]> {
+export async function runToolCall(c: Context, tool: Tool, args: unknown, by?: string): Promise<McpContentBlock[]> {
   const checked = checkArguments(tool, args);
   if ('problems' in checked) throw new HttpError(400, 'Validation failed', { details: checked.problems });
-  const { content, isError } = await wrapToolExecute(tool)(checked.data, c.req.raw.signal);
+  const { content, isError } = await wrapToolExecute(tool)(checked.data, c.req.raw.signal, by);
   if (!isError) return content;
   throw new HttpError(500, content.map((block) => (block.type === 'text' ? block.text : '')).join('\n') || 'tool error');
 }

@@ -6,6 +6,7 @@ import type { StructuredLogger } from '../core/logger.ts';
 import { sessionOriginFromInboxOrigin } from '../core/provenance.ts';
 import type { Tool, ToolCenter } from '../core/tool-center.ts';
 import { isCliGroupEnabled, readNerithHarnessConfig, type NerithHarnessConfig } from '../workspaces/harness/harness-policy.ts';
+import { sessionSignature } from '../workspaces/issues/issue-assignee.ts';
 import { CLI_EXPORTS, getExport, isWorkspaceTool, policyCommands, toolNamesOf, type CliExport } from './cli-commands.ts';
 import { cliManifest, type CliManifest } from './cli-manifest.ts';
 import { readToolCall, runToolCall } from './tool-call.ts';
@@ -80,8 +81,9 @@ export function createWorkspaceCli({ toolCenter, workspaceTools, log }: Workspac
         const caller = tools.originOf(c, workspace.id);
         const tool = finder(tools.build(workspace, caller))(name);
         if (tool === undefined) throw new HttpError(404, `Tool not available: ${name}`);
-        const content = await runToolCall(c, tool, args);
         const origin = sessionOriginFromInboxOrigin(workspace.id, caller);
+        const by = `${origin ? sessionSignature(origin.resumeId) : 'somebody'} in ${workspace.id}`;
+        const content = await runToolCall(c, tool, args, by);
         if (origin !== null) {
           await recordTradeDecisions(tools.service.provenanceStore, { tool: name, content, origin, at: Date.now() }).catch((err: unknown) =>
             log.warn('trade_decision_provenance.append_failed', { err }),

@@ -5,15 +5,26 @@ import type { UTAAccountSDK } from '../services/uta-client/uta-account-sdk.ts';
 import type { UTAManagerSDK } from '../services/uta-client/uta-manager-sdk.ts';
 import { readByOwner } from '../services/uta-client/worded-operations.ts';
 import { handleBrokerError, oneOrAll, optionalSource, requiredSource } from './trading-accounts.ts';
+import { authorName, hasStaged, whatWaits } from './trading-authors.ts';
 import { compactPushResult, compactStatus } from './trading-compact.ts';
 
 /** The accounts with their staging areas as they are now. */
 const readStatuses = (accounts: UTAAccountSDK[]) =>
   Promise.all(accounts.map(async (account) => ({ account, status: await account.status() })));
 
-const shown = async ({ account, status }: Awaited<ReturnType<typeof readStatuses>>[number]) => ({
+const shown = async ({ account, status }: Awaited<ReturnType<typeof readStatuses>>[number], by: string | undefined) => ({
   source: account.id,
   ...compactStatus(status),
+  ...(status.stagedBy && { stagedBy: status.stagedBy.map((author) => authorName(author, by)) }),
+  ...(status.pendingHash && {
+    awaitingApproval: {
+      message: status.pendingMessage,
+      hash: status.pendingHash,
+      by: authorName(status.pendingBy, by),
+      since: status.pendingSince,
+    },
+  }),
+  ...(status.asideBy && { draftsThatComeBackAfterIt: status.asideBy.map((author) => authorName(author, by)) }),
   ...(status.staged.length > 0 && { ownerReads: await readByOwner(account, status.staged) }),
 });
 
@@ -23,7 +34,8 @@ export function createApprovalTools(manager: UTAManagerSDK, allowAiTrading: () =
     tradingStatus: tool({
       description: 'View current trading staging area status (like "git status").',
       inputSchema: z.object({ source: optionalSource() }).meta({ examples: [{ source: 'alpaca-paper' }] }),
-      execute: async ({ source }) => oneOrAll(await Promise.all((await readStatuses(await manager.resolve(source))).map(shown))),
+      execute: async ({ source }, { by }) =>
+        oneOrAll(await Promise.all((await readStatuses(await manager.resolve(source))).map((one) => shown(one, by)))),
     }),
 
     tradingCommit: tool({
@@ -34,10 +46,10 @@ export function createApprovalTools(manager: UTAManagerSDK, allowAiTrading: () =
           message: z.string().describe('Commit message explaining your trading decision'),
         })
         .meta({ examples: [{ message: 'Entry: long AAPL on momentum' }] }),
-      execute: async ({ source, message }) => {
+      execute: async ({ source, message }, { by }) => {
         const committed = [];
         for (const account of await manager.resolveForChange(source)) {
-          if ((await account.status()).staged.length > 0) committed.push({ source: account.id, ...(await account.commit(message)) });
+          if (hasStaged(await account.status(), by)) committed.push({ source: account.id, ...(await account.commit(message, by)) });
         }
         return committed.length > 0 ? oneOrAll(committed) : { message: 'No staged operations to commit.' };
       },
@@ -52,25 +64,28 @@ export function createApprovalTools(manager: UTAManagerSDK, allowAiTrading: () =
       inputSchema: z
         .object({ source: optionalSource('If omitted, checks all accounts.') })
         .meta({ examples: [{ source: 'alpaca-paper' }] }),
-      execute: async ({ source }) => {
+      execute: async ({ source }, { by }) => {
         const statuses = await readStatuses(await manager.resolveForChange(source));
         const pending = statuses.filter(({ status }) => status.pendingMessage);
         if (pending.length === 0) {
-          const uncommitted = statuses.filter(({ status }) => status.staged.length > 0);
-          if (uncommitted.length === 0) return { message: 'No committed operations to push.' };
+          const uncommitted = statuses.filter(({ status }) => hasStaged(status, by));
+          if (uncommitted.length === 0) return { ok: false, message: 'No committed operations to push.' };
           return {
-            error: 'You have staged operations that are NOT committed yet. Call tradingCommit first, then tradingPush.',
+            error: 'You have staged operations that are NOT committed yet. Commit them first; then the owner pushes.',
             uncommitted: uncommitted.map(({ account, status }) => ({ source: account.id, staged: compactStatus(status).staged })),
           };
         }
         if (!allowAiTrading()) {
           return {
+            ok: false,
             message:
               'Push requires manual approval (AI trading is disabled). Tell the user to review and approve the pending operations in the Web UI (Zivuzid uv Ivu page, or the account detail page).',
-            pending: await Promise.all(pending.map(shown)),
+            pending: await Promise.all(pending.map((one) => shown(one, by))),
           };
         }
-        const results = pending.map(async ({ account, status: { pendingHash } }) => {
+        const pushed = pending.map(async ({ account, status }) => {
+          const { pendingHash } = status;
+          if (!hasStaged(status, by)) return { source: account.id, error: whatWaits(status, by) };
           if (!pendingHash) return { source: account.id, error: 'Pending commit has no hash; refresh Zivuzid uv Ivu and approve there.' };
           try {
             // The hash that was read above: what somebody has put in its place since is refused.
@@ -79,7 +94,10 @@ export function createApprovalTools(manager: UTAManagerSDK, allowAiTrading: () =
             return { source: account.id, ...handleBrokerError(error) };
           }
         });
-        return { message: 'AI trading is enabled — pushed committed operations to the broker.', results: await Promise.all(results) };
+        const results = await Promise.all(pushed);
+        const ok = results.every((result) => !('error' in result) && result.rejected?.length === 0);
+        const message = `AI trading is enabled — ${ok ? 'pushed committed operations to the broker' : 'not everything was sent, see results'}.`;
+        return { ok, message, results };
       },
     }),
 
@@ -92,14 +110,16 @@ export function createApprovalTools(manager: UTAManagerSDK, allowAiTrading: () =
           reason: z.string().optional().describe('Why the staged operations are being discarded'),
         })
         .meta({ examples: [{ source: 'alpaca-paper', reason: 'wrong limit price' }] }),
-      execute: async ({ source, reason }) => {
+      execute: async ({ source, reason }, { by }) => {
         try {
           const account = await manager.resolveOne(source);
-          const { staged, pendingHash } = await account.status();
-          if (staged.length === 0) return { message: 'Nothing staged to reject.' };
+          const status = await account.status();
+          if (!hasStaged(status, by))
+            return status.pendingHash ? { error: whatWaits(status, by) } : { message: 'Nothing staged to reject.' };
           // Only a commit can be rejected.
-          const hash = pendingHash ?? (await account.commit(reason?.trim() ? reason : 'discarding staged operations')).hash;
-          return { source: account.id, ...(await account.reject(reason, hash)) };
+          const hash = status.pendingHash ?? (await account.commit(reason?.trim() ? reason : 'discarding staged operations', by)).hash;
+          const told = by ? `taken back by ${by}${reason ? `: ${reason}` : ''}` : reason;
+          return { source: account.id, ...(await account.reject(told, hash)) };
         } catch (error) {
           return handleBrokerError(error);
         }

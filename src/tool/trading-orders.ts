@@ -10,6 +10,7 @@ import type { UTAAccountSDK } from '../services/uta-client/uta-account-sdk.ts';
 import type { UTAManagerSDK } from '../services/uta-client/uta-manager-sdk.ts';
 import { readByOwner } from '../services/uta-client/worded-operations.ts';
 import { contractIdDesc, optionalSource, requiredSource } from './trading-accounts.ts';
+import { whatWaits } from './trading-authors.ts';
 import { compactStageResult } from './trading-compact.ts';
 
 /** Texts, because a small quantity of a coin does not survive as a number. An empty one counts as absent. */
@@ -47,19 +48,26 @@ const commitMessage = optionalText('Stage AND commit in one step with this messa
 const wallet =
   'Target wallet on multi-wallet venues (e.g. Binance: "spot" / "derivatives"). REQUIRED when the account spans multiple wallets';
 
-/** Stages one operation and, when there is a message, commits everything that is staged on the account. */
-async function stageAndMaybeCommit(account: UTAAccountSDK, stage: () => Promise<JsonForm<AddResult>>, message: string | undefined) {
+/** Stages one operation and, when there is a message, commits it with the caller's other drafts on the account. */
+async function stageAndMaybeCommit(
+  account: UTAAccountSDK,
+  stage: () => Promise<JsonForm<AddResult>>,
+  message: string | undefined,
+  by: string | undefined,
+) {
   if (message && !message.trim()) throw new Error('commitMessage is blank. Nothing was staged.');
+  const before = await account.status();
+  if (before.pendingHash !== null) throw new Error(whatWaits(before, by));
   const result = await stage();
   const staged = { ...compactStageResult(result), ownerReads: await readByOwner(account, [result.operation]) };
   if (!message) return staged;
-  const committed = await account.commit(message).catch((cause: unknown) => {
+  const committed = await account.commit(message, by).catch((cause: unknown) => {
     const advice = 'the operation is staged; do not place it again, use tradingCommit or tradingReject';
     throw new Error(`${errorMessage(cause)} — ${advice}`, { cause });
   });
   return {
     ...staged,
-    committed: { hash: committed.hash, message: committed.message },
+    committed: { hash: committed.hash, message: committed.message, operationCount: committed.operationCount },
     nextStep: 'Awaiting user approval — they approve in the Web UI (push executes there).',
   };
 }
@@ -128,9 +136,9 @@ export function createOrderTools(manager: UTAManagerSDK) {
             },
           ],
         }),
-      execute: async ({ source, commitMessage: message, ...order }) => {
+      execute: async ({ source, commitMessage: message, ...order }, { by }) => {
         const account = await accountFor(source, order.nerithId);
-        return { source: account.id, ...(await stageAndMaybeCommit(account, () => account.stagePlaceOrder(order), message)) };
+        return { source: account.id, ...(await stageAndMaybeCommit(account, () => account.stagePlaceOrder(order, by), message, by)) };
       },
     }),
 
@@ -151,9 +159,9 @@ export function createOrderTools(manager: UTAManagerSDK) {
           commitMessage,
         })
         .meta({ examples: [{ source: 'alpaca-paper', orderId: '1', lmtPrice: '150' }] }),
-      execute: async ({ source, commitMessage: message, ...changes }) => {
+      execute: async ({ source, commitMessage: message, ...changes }, { by }) => {
         const account = await manager.resolveOne(source);
-        return { source: account.id, ...(await stageAndMaybeCommit(account, () => account.stageModifyOrder(changes), message)) };
+        return { source: account.id, ...(await stageAndMaybeCommit(account, () => account.stageModifyOrder(changes, by), message, by)) };
       },
     }),
 
@@ -169,9 +177,9 @@ export function createOrderTools(manager: UTAManagerSDK) {
           commitMessage,
         })
         .meta({ examples: [{ nerithId: 'alpaca-paper|AAPL', commitMessage: 'Exit: thesis invalidated' }] }),
-      execute: async ({ source, commitMessage: message, ...close }) => {
+      execute: async ({ source, commitMessage: message, ...close }, { by }) => {
         const account = await accountFor(source, close.nerithId);
-        return { source: account.id, ...(await stageAndMaybeCommit(account, () => account.stageClosePosition(close), message)) };
+        return { source: account.id, ...(await stageAndMaybeCommit(account, () => account.stageClosePosition(close, by), message, by)) };
       },
     }),
 
@@ -180,9 +188,12 @@ export function createOrderTools(manager: UTAManagerSDK) {
       inputSchema: z
         .object({ source: requiredSource, orderId: z.string().describe('Order ID to cancel'), commitMessage })
         .meta({ examples: [{ source: 'alpaca-paper', orderId: '1', commitMessage: 'Cancel: stale level' }] }),
-      execute: async ({ source, commitMessage: message, orderId }) => {
+      execute: async ({ source, commitMessage: message, orderId }, { by }) => {
         const account = await manager.resolveOne(source);
-        return { source: account.id, ...(await stageAndMaybeCommit(account, () => account.stageCancelOrder({ orderId }), message)) };
+        return {
+          source: account.id,
+          ...(await stageAndMaybeCommit(account, () => account.stageCancelOrder({ orderId }, by), message, by)),
+        };
       },
     }),
   };

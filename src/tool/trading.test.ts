@@ -44,18 +44,24 @@ test('an agent prepares an order, the owner pushes it, the agent sees what becam
   expect(await call('tradingPush')).toMatchObject({ error: /NOT committed yet/, uncommitted: [{ source: 'paper', staged: [{}] }] });
   const { committed, nextStep } = await call('placeOrder', { ...buy, commitMessage: 'Entry' });
   expect({ committed, nextStep }).toEqual({
-    committed: { hash: expect.stringMatching(/^[0-9a-f]{8}$/), message: 'Entry' },
+    committed: { hash: expect.stringMatching(/^[0-9a-f]{8}$/), message: 'Entry', operationCount: 2 },
     nextStep: 'Awaiting user approval — they approve in the Web UI (push executes there).',
   });
   expect(await call('placeOrder', buy)).toMatch(/^Error: A commit is awaiting approval/);
-  const waiting = { source: 'paper', staged: [{}, {}], awaitingApproval: committed, head: null, commitCount: 0 };
+  const waiting = {
+    source: 'paper',
+    staged: [{}, {}],
+    awaitingApproval: { message: 'Entry', hash: committed.hash, by: 'the owner' },
+    head: null,
+    commitCount: 0,
+  };
   expect(await call('tradingStatus')).toMatchObject(waiting);
   expect(await call('tradingPush')).toMatchObject({ ...manualApproval, pending: [waiting] });
   expect(agent.requests.filter((request) => unsent.test(request))).toEqual([]);
 
   await agent.utaManager.get('paper')?.push(committed.hash);
 
-  expect(await call('tradingPush')).toEqual({ message: 'No committed operations to push.' });
+  expect(await call('tradingPush')).toEqual({ ok: false, message: 'No committed operations to push.' });
   expect(await call('getOrders')).toMatchObject([{ orderId: 'mock-ord-1', nerithId: 'paper|AAPL', status: 'Submitted', lmtPrice: '95' }]);
   agent.broker().setMarkPrice('AAPL', '95');
   expect(await call('tradingSync', { delayMs: '0' })).toMatchObject({ source: 'paper', updates: [{ currentStatus: 'filled' }] });
@@ -139,6 +145,33 @@ test('a commit or a push for one account leaves those alone whose ids begin with
   expect(agent.utaManager.get('good-two')?.status().pendingMessage).toBe('m');
 });
 
+test('an agent commits, sends and drops only what is its own, and is told whose the rest is', async () => {
+  await using agent = await tradingAgent({ allowAiTrading: () => true });
+  const [ada, bob] = ['@resume-ada in chat', '@resume-bob in lab'];
+  const status = (by?: string) => agent.call('tradingStatus', {}, by);
+  await agent.call('placeOrder', { ...buy, totalQuantity: '500' }, bob);
+  const { committed } = await agent.call('placeOrder', { ...buy, commitMessage: 'Trim' }, ada);
+  expect(committed).toMatchObject({ message: 'Trim', operationCount: 1 });
+  const waiting = { message: 'Trim', hash: committed.hash, by: ada, since: expect.any(String) };
+  expect(await status(bob)).toMatchObject({ staged: [{}], awaitingApproval: waiting, draftsThatComeBackAfterIt: ['you'] });
+
+  const refusal = expect.stringContaining(`of ${ada}`);
+  expect(await agent.call('placeOrder', buy, bob)).toEqual(refusal);
+  expect(await agent.call('tradingCommit', { message: 'Mine' }, bob)).toEqual({ message: 'No staged operations to commit.' });
+  expect(await agent.call('tradingReject', { source: 'paper' }, bob)).toEqual({ error: refusal });
+  expect(await agent.call('tradingPush', {}, bob)).toMatchObject({ ok: false, results: [{ error: refusal }] });
+  expect(await status(ada)).toMatchObject({ awaitingApproval: { ...waiting, by: 'you' } });
+
+  expect(await agent.call('tradingReject', { source: 'paper', reason: 'too late' }, ada)).toMatchObject({
+    message: `[rejected] Trim — taken back by ${ada}: too late`,
+    operationCount: 1,
+  });
+  expect(await status(ada)).toMatchObject({ staged: [{ order: { totalQuantity: '500' } }], stagedBy: [bob], awaitingApproval: null });
+  expect(await agent.call('tradingReject', { source: 'paper' }, ada)).toEqual({ message: 'Nothing staged to reject.' });
+  await agent.call('tradingCommit', { message: 'Bob' }, bob);
+  expect(await agent.call('tradingReject', { source: 'paper' })).toMatchObject({ message: '[rejected] Bob' }); // by the owner
+});
+
 test('an allowed push sends what was read, and nothing that took its place', async () => {
   let allowed = false;
   await using agent = await tradingAgent({
@@ -151,7 +184,8 @@ test('an allowed push sends what was read, and nothing that took its place', asy
   expect(await agent.call('tradingPush')).toMatchObject(manualApproval);
   allowed = true;
   expect(await agent.call('tradingPush')).toEqual({
-    message: 'AI trading is enabled — pushed committed operations to the broker.',
+    ok: false,
+    message: 'AI trading is enabled — not everything was sent, see results.',
     results: [
       expect.objectContaining({ source: 'a', submitted: [expect.objectContaining({ status: 'filled' })], rejected: [] }),
       expect.objectContaining({ source: 'b', code: 'PENDING_HASH_CONFLICT' }),
@@ -170,7 +204,7 @@ test('in readonly mode agents prepare orders but never push them, in lite mode t
   await using lite = await tradingAgent({ tradingMode: 'lite', allowAiTrading: () => true });
   expect(await lite.call('placeOrder', buy)).toBe('Error: No UTA matched source "paper"');
   expect(await lite.call('tradingStatus')).toEqual([]);
-  expect(await lite.call('tradingPush')).toEqual({ message: 'No committed operations to push.' });
+  expect(await lite.call('tradingPush')).toEqual({ ok: false, message: 'No committed operations to push.' });
   for (const agent of [readonly, lite]) expect(agent.broker().callCount('placeOrder')).toBe(0);
 });
 

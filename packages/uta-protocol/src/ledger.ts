@@ -88,6 +88,12 @@ export interface GitExportState {
 
 export interface WalletStatus {
   staged: Operation<WireOrder>[];
+  /** The author of each draft in `staged`; null is the owner. */
+  stagedBy?: (string | null)[];
+  /** The authors of the drafts that come back once the pending commit is decided. */
+  asideBy?: (string | null)[];
+  pendingBy?: string | null;
+  pendingSince?: string;
   pendingMessage: string | null;
   pendingHash: string | null;
   head: string | null;

@@ -140,20 +140,21 @@ export class UTAAccountSDK {
     return (await this.#get<{ trades: TradeHistoryEntry[] }>('trade-history', { limit })).trades;
   }
 
-  stagePlaceOrder(params: PlaceOrderParams): Promise<JsonForm<AddResult>> {
-    return this.#post('wallet/stage-place-order', params);
+  /** `by` says which agent stages or commits; without it, the owner does. A commit takes only the drafts of who makes it. */
+  stagePlaceOrder(params: PlaceOrderParams, by?: string): Promise<JsonForm<AddResult>> {
+    return this.#post('wallet/stage-place-order', { ...params, by });
   }
-  stageModifyOrder(params: ModifyOrderParams): Promise<JsonForm<AddResult>> {
-    return this.#post('wallet/stage-modify-order', params);
+  stageModifyOrder(params: ModifyOrderParams, by?: string): Promise<JsonForm<AddResult>> {
+    return this.#post('wallet/stage-modify-order', { ...params, by });
   }
-  stageClosePosition(params: ClosePositionParams): Promise<JsonForm<AddResult>> {
-    return this.#post('wallet/stage-close-position', params);
+  stageClosePosition(params: ClosePositionParams, by?: string): Promise<JsonForm<AddResult>> {
+    return this.#post('wallet/stage-close-position', { ...params, by });
   }
-  stageCancelOrder(params: CancelOrderParams): Promise<JsonForm<AddResult>> {
-    return this.#post('wallet/stage-cancel-order', params);
+  stageCancelOrder(params: CancelOrderParams, by?: string): Promise<JsonForm<AddResult>> {
+    return this.#post('wallet/stage-cancel-order', { ...params, by });
   }
-  commit(message: string): Promise<CommitPrepareResult> {
-    return this.#post('wallet/commit', { message });
+  commit(message: string, by?: string): Promise<CommitPrepareResult> {
+    return this.#post('wallet/commit', { message, by });
   }
   /** Sends the pending commit to the broker. When the answer is lost, the error says that the outcome is unknown. */
   async push(expectedPendingHash: string): Promise<JsonForm<PushResult>> {

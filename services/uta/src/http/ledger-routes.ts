@@ -1,4 +1,5 @@
 import { errorCode, errorMessage } from '@corvask/base/error-code.ts';
+import type { AddResult } from '@corvask/uta-protocol/ledger.ts';
 import { formatsOf } from '@corvask/uta-protocol/order-words.ts';
 import type { PriceChange } from '@corvask/uta-protocol/price-simulation.ts';
 import { Hono, type Context } from 'hono';
@@ -14,12 +15,14 @@ const priceChangesSchema = z.array(z.object({ symbol: z.string(), change: z.stri
 /** An account's ledger: what was done, and the way from a staged operation to a sent one. */
 export function ledgerRoutes(context: UTARouteContext) {
   const account = (c: Context) => accountOf(context, c);
-  const staging = (stage: (uta: UnifiedTradingAccount, fields: Fields) => unknown) => async (c: Context) => {
+  const staging = (stage: (uta: UnifiedTradingAccount, fields: Fields) => AddResult) => async (c: Context) => {
     const uta = account(c);
     const fields = await readFields(c);
     return answerOrFail(400, async () => {
       if (typeof fields['nerithId'] === 'string') await uta.learnInstrument(fields['nerithId']);
-      return stage(uta, fields);
+      const staged = stage(uta, fields);
+      if (typeof fields['by'] === 'string') uta.git.sign(staged, fields['by']);
+      return staged;
     });
   };
   return new Hono()
@@ -72,9 +75,9 @@ export function ledgerRoutes(context: UTARouteContext) {
     )
     .post('/uta/:id/wallet/commit', async (c) => {
       const uta = account(c);
-      const { message } = await readFields(c);
+      const { message, by } = await readFields(c);
       if (typeof message !== 'string' || message.trim() === '') throw new HttpError(400, 'Commit message is required');
-      return answerOrFail(500, () => uta.commit(message));
+      return answerOrFail(500, () => uta.commit(message, typeof by === 'string' ? by : undefined));
     })
     .post('/uta/:id/wallet/push', async (c) => {
       const { uta, hash } = await readApproval(c, account(c), 'push');

@@ -106,7 +106,7 @@ export class UnifiedTradingAccount {
   readonly #orders = this.#whileUnchanged((commits) => projectOrderHistory(commits));
   readonly #trades = this.#whileUnchanged((commits) => projectTradeHistory(commits));
   /** Wallets named by what was staged; they go into the message of the next commit. */
-  #stagedSubAccountIds: string[] = [];
+  readonly #subAccountOf = new WeakMap<Operation, string>();
   /** The broker may hold an order that the ledger has no id for. */
   #outcomeUnknown: boolean;
   /** There are orders that bring others once they are filled. */
@@ -269,11 +269,10 @@ export class UnifiedTradingAccount {
     return this.#stage({ action: 'cancelOrder', ...readCancelOrder(params) });
   }
 
-  commit(message: string): CommitPrepareResult {
-    const ids = [...new Set(this.#stagedSubAccountIds)];
-    const prepared = this.git.commit(ids.length === 0 ? message : `${message} [sub:${ids.join(',')}]`);
-    this.#stagedSubAccountIds = [];
-    return prepared;
+  /** Takes only the drafts of who commits, if that is told. */
+  commit(message: string, by?: string): CommitPrepareResult {
+    const ids = new Set(this.git.draftsOf(by).flatMap((operation) => this.#subAccountOf.get(operation) ?? []));
+    return this.git.commit(ids.size === 0 ? message : `${message} [sub:${[...ids].join(',')}]`, by);
   }
 
   push(expectedPendingHash?: string): Promise<PushResult> {
@@ -300,7 +299,6 @@ export class UnifiedTradingAccount {
 
   async reject(reason?: string, expectedPendingHash?: string): Promise<RejectResult> {
     const result = await this.git.reject(reason, expectedPendingHash);
-    this.#stagedSubAccountIds = [];
     this.#run(this.#onPostReject);
     return result;
   }
@@ -482,7 +480,7 @@ export class UnifiedTradingAccount {
 
   #stage(operation: Operation, subAccountId?: string): AddResult {
     const added = this.git.add(operation);
-    if (subAccountId !== undefined) this.#stagedSubAccountIds.push(subAccountId);
+    if (subAccountId !== undefined) this.#subAccountOf.set(operation, subAccountId);
     return added;
   }
 

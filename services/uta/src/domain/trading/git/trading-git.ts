@@ -72,6 +72,8 @@ export interface ObservedOrder {
 interface PendingCommit {
   message: string;
   hash: string;
+  timestamp: string;
+  by: string | undefined;
 }
 
 type NewCommit = Pick<GitCommit<WireOrder>, 'hash' | 'message' | 'operations' | 'results' | 'stateAfter'> & { timestamp?: string };
@@ -110,6 +112,8 @@ export class TradingGit {
   #stagingArea: Operation[] = [];
   /** Staged by others, and out of the way until the commit that waits is decided. */
   #aside: Operation[] = [];
+  /** Who staged a draft; the owner's own have no author. */
+  readonly #authors = new WeakMap<Operation, string>();
   #pending: PendingCommit | undefined;
   #dropped: WalletStatus['dropped'];
   #write: Promise<unknown> | undefined;
@@ -157,6 +161,16 @@ export class TradingGit {
     return { staged: true, index: this.#stagingArea.length - 1, operation };
   }
 
+  /** Says whose draft it is: agents commit and drop only their own. */
+  sign({ operation }: AddResult, by: string): void {
+    this.#authors.set(operation, by);
+  }
+
+  /** What a commit takes: the author's own drafts, for the owner all of them. */
+  draftsOf(by?: string): Operation[] {
+    return this.#stagingArea.filter((operation) => !by || this.#pending || this.#authors.get(operation) === by);
+  }
+
   /**
    * Makes room for an order that goes out by itself: what is staged and not committed comes back once that one is decided. Gives the way
    * to have it back when nothing came of the order.
@@ -169,15 +183,21 @@ export class TradingGit {
     };
   }
 
-  /** Fixes what a push will send. A second commit replaces the first, whose hash is then worth nothing. */
-  commit(message: string): CommitPrepareResult {
+  /**
+   * Fixes what a push will send. A second commit replaces the first, whose hash is then worth nothing. The drafts of others come back
+   * once this one is decided.
+   */
+  commit(message: string, by?: string): CommitPrepareResult {
     this.#assertIdle();
-    if (this.#stagingArea.length === 0) throw new Error('Nothing to commit: staging area is empty');
-    const operations = copyRecord(this.#stagingArea);
+    if (by && this.#pending && this.#pending.by !== by) throw new PendingHashConflictError('The commit that awaits approval is not yours.');
+    const own = this.draftsOf(by);
+    if (own.length === 0) throw new Error('Nothing to commit: staging area is empty');
+    const operations = copyRecord(own);
     const timestamp = this.#now();
     const hash = generateCommitHash({ message, operations, timestamp, parentHash: this.#head });
+    this.#aside.push(...this.#stagingArea.filter((operation) => !own.includes(operation)));
     this.#stagingArea = operations;
-    this.#pending = { message, hash };
+    this.#pending = { message, hash, timestamp, by };
     this.#config.journal?.waits({ hash, message, operations: throughJson(operations.map(projectOperation)), timestamp });
     return { prepared: true, hash, message, operationCount: operations.length };
   }
@@ -323,8 +343,13 @@ export class TradingGit {
   }
 
   status(): WalletStatus {
+    const authorsOf = (operations: Operation[]) => operations.map((operation) => this.#authors.get(operation) ?? null);
+    const { by, timestamp } = this.#pending ?? {};
     return {
       staged: this.#stagingArea.map((operation) => projectOperation(operation)),
+      ...(this.#pending === undefined && this.#stagingArea.length > 0 && { stagedBy: authorsOf(this.#stagingArea) }),
+      ...(timestamp && { pendingSince: timestamp, pendingBy: by ?? null }),
+      ...(this.#aside.length > 0 && { asideBy: authorsOf(this.#aside) }),
       pendingMessage: this.#pending?.message ?? null,
       pendingHash: this.#pending?.hash ?? null,
       head: this.#head,
