@@ -19,7 +19,7 @@ browserTest('the owner makes a bot in three steps, and is asked for its token be
   await switchOn.click();
   const [, code] = /\/link (\w+)/.exec((await card.getByText(/\/link \w+/).textContent()) ?? '') ?? [];
   expect(await telegram.say('1001', `/link ${code}`)).toEqual(['Telegram is linked to this Brivora installation.']);
-  await card.getByText('healthy').waitFor();
+  await card.getByText('connected').waitFor();
   expect(await faultsOf(page)).toEqual([]);
   await pictured(page, 'connector-linked');
 });

@@ -104,9 +104,9 @@ browserTest('the owner sets up his system, and no key is shown again', async () 
   await page.getByRole('button', { name: 'Save', exact: true }).first().click();
   await saved.waitFor();
   expect(await stored('trading')).toMatchObject({ mode: 'readonly', observeExternalOrdersEvery: '15m' });
-  await page.getByLabel('How often').last().fill('soon');
+  await page.getByLabel('Write it down').selectOption('Every hour');
   await page.getByRole('button', { name: 'Save', exact: true }).last().click();
-  await page.getByText('every: Expected a positive duration').waitFor();
+  await expect.poll(() => stored('snapshot')).toEqual({ enabled: true, every: '1h' });
 
   await open('News');
   await page.getByLabel('Name of a new feed').fill('My feed');

@@ -23,7 +23,13 @@ export function Dialog({ title, onClose, isWide = false, children }: DialogProps
     };
   }, []);
   return (
-    <dialog ref={element} class={isWide ? 'wide' : undefined} aria-labelledby={id} onClose={onClose}>
+    <dialog
+      ref={element}
+      class={isWide ? 'wide' : undefined}
+      aria-labelledby={id}
+      onClose={onClose}
+      onSubmit={(event) => event.stopPropagation()} // it may be opened from within another form
+    >
       <h2 id={id}>{title}</h2>
       {children}
     </dialog>

@@ -4,6 +4,7 @@ import type { ModelCatalogView } from '../../../src/ai-providers/model-catalog.t
 import type { ModelReasoningEffort } from '../../../src/ai-providers/model-semantics.ts';
 import { get } from '../api.ts';
 import { entered } from '../schema-fields.tsx';
+import { AddAccess } from '../settings/add-access.tsx';
 
 /** As the server takes it. What is left out is chosen by the server. */
 export interface AiChoice {
@@ -62,6 +63,9 @@ export function AiFields({ agent, value, mayLeaveOpen = false }: AiFieldsProps) 
           ))}
         </select>
       </label>
+      <div class="line">
+        <AddAccess onAdded={(slug) => setAccess(`vault:${slug}`)} />
+      </div>
       <label>
         Model
         <input

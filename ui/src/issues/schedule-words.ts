@@ -12,7 +12,7 @@ export function scheduleInWords(schedule: NonNullable<IssueBoardRow['when']>): s
   return `${cronInWords(cron) ?? `at ${cron}`}${timezone === 'local' ? '' : ` (${timezone})`}`;
 }
 
-function intervalInWords(text: string): string {
+export function intervalInWords(text: string): string {
   const [, count = '', unit = ''] = /^(\d{1,6})([smhd])$/.exec(text.trim()) ?? [];
   const name = units[unit];
   if (name === undefined) return text;

@@ -28,18 +28,18 @@ export function Connectors() {
   });
   return (
     <>
-      <h1>Connectors</h1>
+      <header class="title">
+        <h1>Connectors</h1>
+        {connectors.data && <Service isOn={connectors.data.config.serviceEnabled} />}
+      </header>
+      <p class="quiet">
+        {connectors.data?.config.serviceEnabled === false
+          ? 'No chat is reached as long as this is off.'
+          : 'Bots of your own bring you reports, and let you answer on the phone.'}
+      </p>
       <Answer of={connectors}>
         {({ definitions, config, health }) => (
           <>
-            <p>
-              {config.serviceEnabled
-                ? 'Bots of your own bring you reports and let you answer on the phone.'
-                : 'The connector service is off: no chat is reached.'}{' '}
-              <Action run={() => patch('/connectors/service', { enabled: !config.serviceEnabled })} refresh={['connectors']}>
-                {config.serviceEnabled ? 'Switch all off' : 'Switch it on'}
-              </Action>
-            </p>
             {config.serviceEnabled && health.reason === 'unreachable' && (
               <p role="status">The connector service is starting. If it stays so, press Reconnect at a connector.</p>
             )}
@@ -49,20 +49,43 @@ export function Connectors() {
                 {health.lastError}
               </p>
             )}
-            {definitions.map((definition) => (
-              <Connector
-                key={definition.id}
-                definition={definition}
-                config={config.adapters[definition.id]}
-                health={health.service?.adapters.find(({ id }) => id === definition.id)}
-              />
-            ))}
+            <div class="tiles connectors">
+              {definitions.map((definition) => (
+                <Connector
+                  key={definition.id}
+                  definition={definition}
+                  config={config.adapters[definition.id]}
+                  health={health.service?.adapters.find(({ id }) => id === definition.id)}
+                />
+              ))}
+            </div>
           </>
         )}
       </Answer>
     </>
   );
 }
+
+const Service = ({ isOn }: { isOn: boolean }) => (
+  <>
+    <span class="state">
+      <i class={`dot ${isOn ? '' : 'rest'}`} />
+      {isOn ? 'on' : 'off'}
+    </span>
+    <Action run={() => patch('/connectors/service', { enabled: !isOn })} refresh={['connectors']}>
+      {isOn ? 'Switch all off' : 'Switch it on'}
+    </Action>
+  </>
+);
+
+const states: Record<ConnectorAdapterHealth['status'], [words: string, dot: string]> = {
+  disabled: ['off', 'rest'],
+  starting: ['is starting', 'busy'],
+  awaiting_link: ['waits for your code', 'wrong'],
+  healthy: ['connected', ''],
+  degraded: ['has trouble', 'wrong'],
+  stopped: ['stopped', 'rest'],
+};
 
 interface ConnectorProps {
   definition: ConnectorDefinition;
@@ -74,6 +97,7 @@ function Connector({ definition, config, health }: ConnectorProps) {
   const { id, label, description, fields, setup, setupLinks = [], capabilities = [] } = definition;
   const path = `/connectors/${id}`;
   const isOn = config?.enabled ?? false;
+  const [state, dot] = isOn ? (health ? states[health.status] : ['not reached', 'wrong']) : states.disabled;
   const inputs = fields.filter(({ learnedBy }) => learnedBy === undefined);
   const learned = fields.filter(({ learnedBy }) => learnedBy !== undefined);
   const isLinked = learned.some(({ key }) => config?.settings[key] !== undefined);
@@ -95,7 +119,10 @@ function Connector({ definition, config, health }: ConnectorProps) {
     <section class="card" aria-label={label}>
       <header>
         <h2>{label}</h2>
-        <span class="quiet">{isOn ? (health?.status ?? 'not reached').replace('_', ' ') : 'off'}</span>
+        <span class="state right">
+          <i class={`dot ${dot}`} />
+          {state}
+        </span>
       </header>
       <p>{description}</p>
       {isOn && health?.detail !== undefined && <p role="status">{health.detail}</p>}

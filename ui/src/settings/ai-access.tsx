@@ -1,11 +1,11 @@
 import { useState } from 'preact/hooks';
-import { Action, useAction } from '../action.tsx';
-import { Answer, Problem } from '../answer.tsx';
+import { Action } from '../action.tsx';
+import { Answer } from '../answer.tsx';
 import { del, get } from '../api.ts';
 import { confirmed } from '../dialog.tsx';
-import { putToUse } from '../first-run/first-access.ts';
 import { keysOf } from '../workspaces/missing-access.tsx';
 import { nameOf, type Workspace } from '../workspaces/workspace-queries.ts';
+import { AddAccess } from './add-access.tsx';
 import { AgentDefaults } from './agent-defaults.tsx';
 import { AgentReadiness } from './agent-readiness.tsx';
 import { CredentialForm } from './credential-form.tsx';
@@ -38,8 +38,7 @@ const remove = async ({ slug, label = slug }: StoredCredential) => {
 
 function Credentials() {
   const credentials = useCredentials();
-  const [open, setOpen] = useState<StoredCredential | 'new'>();
-  const use = useAction(putToUse, ['readiness', 'config', 'workspaces']);
+  const [open, setOpen] = useState<StoredCredential>();
   return (
     <section class="card">
       <h3>Keys</h3>
@@ -76,19 +75,9 @@ function Credentials() {
         )}
       </Answer>
       <footer>
-        <button type="button" onClick={() => setOpen('new')}>
-          Add AI access
-        </button>
+        <AddAccess />
       </footer>
-      {use.isPending && <p role="status">Agents without a login are given the key, and tried.</p>}
-      <Problem error={use.error} />
-      {open && (
-        <CredentialForm
-          {...(open !== 'new' && { stored: open })}
-          onClose={() => setOpen(undefined)}
-          onSaved={(slug) => open === 'new' && use.mutate(slug)}
-        />
-      )}
+      {open && <CredentialForm stored={open} onClose={() => setOpen(undefined)} />}
     </section>
   );
 }

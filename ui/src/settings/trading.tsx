@@ -1,5 +1,6 @@
 import type { TradingMode } from '@corvask/guardian-runtime/trading-mode.ts';
 import { entered } from '../schema-fields.tsx';
+import { intervalInWords } from '../issues/schedule-words.ts';
 import { mayStartAnew, useTradingMode } from '../trading-queries.ts';
 import { SectionForm } from './section-form.tsx';
 
@@ -10,6 +11,23 @@ const modes: Record<TradingMode, string> = {
 };
 const modeNames = Object.entries(modes) as [TradingMode, string][];
 const exchanges = { binance: 'Binance', okx: 'OKX', bybit: 'Bybit' } as const;
+
+const intervals = ['5m', '15m', '30m', '1h', '4h', '1d'];
+
+/** How often something is done by itself, also as the owner wrote it into the file. */
+const HowOften = ({ title, value }: { title: string; value: string }) => (
+  <label>
+    {title}
+    <select name="every">
+      <option value="">Never</option>
+      {[...new Set([...intervals, ...(value === '' ? [] : [value])])].map((every) => (
+        <option key={every} value={every} selected={every === value}>
+          Every {intervalInWords(every)}
+        </option>
+      ))}
+    </select>
+  </label>
+);
 
 export function TradingSettings() {
   const { data: policy } = useTradingMode();
@@ -28,7 +46,7 @@ export function TradingSettings() {
             return {
               ...stored,
               ...(mode && { mode }),
-              observeExternalOrdersEvery: form.has('observe') ? entered(form, 'every') || '15m' : 'off',
+              observeExternalOrdersEvery: entered(form, 'every') || 'off',
               keylessDataSources: (Object.keys(exchanges) as (keyof typeof exchanges)[]).filter((exchange) => form.has(exchange)),
             };
           }}
@@ -50,13 +68,7 @@ export function TradingSettings() {
                   <span class="quiet">The environment that the system was started in fixes it: {modes[policy.mode]}.</span>
                 )}
               </label>
-              <label class="check">
-                <input type="checkbox" name="observe" defaultChecked={every !== 'off'} /> Look for orders that were placed elsewhere
-              </label>
-              <label>
-                How often, such as “15m” or “1h”
-                <input name="every" defaultValue={every === 'off' ? '15m' : every} autocomplete="off" />
-              </label>
+              <HowOften title="Look for orders that were placed elsewhere" value={every === 'off' ? '' : every} />
               <fieldset>
                 <legend>Prices from exchanges without an account</legend>
                 {Object.entries(exchanges).map(([id, name]) => (
@@ -71,18 +83,12 @@ export function TradingSettings() {
       </section>
       <section class="card">
         <h3>Worth of the accounts over time</h3>
-        <SectionForm name="snapshot" ask={mayStartAnew} read={(form) => ({ enabled: form.has('enabled'), every: entered(form, 'every') })}>
-          {({ enabled, every }) => (
-            <>
-              <label class="check">
-                <input type="checkbox" name="enabled" defaultChecked={enabled} /> Keep a record of it
-              </label>
-              <label>
-                How often, such as “15m” or “1h”
-                <input name="every" defaultValue={every} required autocomplete="off" />
-              </label>
-            </>
-          )}
+        <SectionForm
+          name="snapshot"
+          ask={mayStartAnew}
+          read={(form, { every }) => ({ enabled: entered(form, 'every') !== '', every: entered(form, 'every') || every })}
+        >
+          {({ enabled, every }) => <HowOften title="Write it down" value={enabled ? every : ''} />}
         </SectionForm>
       </section>
     </>
