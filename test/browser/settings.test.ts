@@ -88,7 +88,12 @@ browserTest('the owner sets up his system, and no key is shown again', async () 
   await expect.poll(() => allow.isChecked()).toBe(true);
   expect(await stored('agent')).toMatchObject({ allowAiTrading: true });
 
+  const { providers } = (await owner.system.get('/api/config')).body.marketData;
+  await owner.system.put('/api/config/marketData', { providers: { ...providers, equity: 'yahoo' } });
+  await page.reload();
   await open('Market data');
+  await page.getByText('“yahoo” has no such prices.').waitFor();
+  await page.getByRole('combobox', { name: 'Stocks' }).selectOption('yfinance');
   await page.getByLabel('Tiingo').fill('a-tiingo-token');
   await save.click();
   await saved.waitFor();
@@ -97,7 +102,7 @@ browserTest('the owner sets up his system, and no key is shown again', async () 
   await saved.waitFor();
   expect(await page.getByPlaceholder('Stored: ****oken').inputValue()).toBe('');
   const { body } = await owner.system.get('/api/config');
-  expect(body.marketData.providerKeys).toEqual({ tiingo: '****oken', biztoc: '****-key' });
+  expect(body.marketData).toMatchObject({ providers, providerKeys: { tiingo: '****oken', biztoc: '****-key' } });
 
   await open('Trading');
   await page.getByRole('combobox', { name: 'Trading' }).selectOption('Only look: accounts are read, nothing is ordered');
