@@ -55,7 +55,12 @@ test('every calculation in the texts gives a figure', async () => {
 
 const groups = {
   trading: createTradingTools({} as UTAManagerSDK),
-  ...marketTools({ market: { clients: {} } as MarketData, news: {} as NewsProvider, vendors: {} as VendorOptions, clock: systemClock }),
+  ...marketTools({
+    market: { clients: {}, missingKey: () => undefined } as unknown as MarketData,
+    news: {} as NewsProvider,
+    vendors: {} as VendorOptions,
+    clock: systemClock,
+  }),
   workspace: Object.fromEntries(workspaceToolFactories.map(({ name, build }) => [name, build({} as WorkspaceToolContext)])),
 };
 const tools = new Map(Object.values(groups).flatMap((group) => Object.entries(group)));

@@ -20,7 +20,7 @@ export const createDerivativesTools = (derivatives: MarketDataClient<'derivative
 
 export const createIndexTools = (index: MarketDataClient<'index'>) => ({
   indexSearch: researchTool(
-    'Search the CBOE index catalogue: symbol, name and description of matching indices. Needs no key. Use it to find volatility families, buy-write and put-write benchmarks and rate indices, then plot them through the bars tools.',
+    'Search a built-in list of the best-known indices of Cboe: symbol, name and description of matching indices. Needs no key. Use it to find volatility families, buy-write and put-write benchmarks and rate indices, then plot them through the bars tools.',
     { query: z.string().describe('Keyword') },
     { query: 'volatility' },
     (input) => index.search({ query: input.query, provider: 'cboe' }),

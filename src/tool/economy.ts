@@ -67,7 +67,7 @@ export const createEconomyTools = ({ economy, commodity }: Clients) => ({
   ),
 
   economyEnergyOutlook: researchTool(
-    'Get the EIA Short-Term Energy Outlook: about 10 years of monthly values. The forecast flag of each row tells projections from realised values.',
+    'Get the EIA Short-Term Energy Outlook: about 10 years of monthly values. The forecast flag marks months that have not ended; the last month or two before may still be estimates.',
     {
       category: z.enum(['crude_oil_price', 'gasoline_price', 'natural_gas_price', 'crude_oil_production', 'petroleum_consumption']),
       start_date,
@@ -131,7 +131,7 @@ export const createEconomyTools = ({ economy, commodity }: Clients) => ({
   ),
 
   economyCountryRetail: researchTool(
-    `Get a country's monthly retail price index. The same countries as economyCountryCpi.`,
+    `Get a country's monthly index of retail prices, which is the index of economyCountryCpi for all items. The same countries.`,
     { country, start_date },
     { country: 'united_states' },
     (input) => economy.getRetailPrices({ ...input, provider: 'oecd' }),

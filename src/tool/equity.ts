@@ -24,6 +24,9 @@ async function firstRow(ask: (provider: string) => Promise<Row[]>, providers: re
   return null;
 }
 
+/** The first of the two knows more, but wants a key. */
+const eitherOf = (ask: (provider: string) => Promise<Row[]>): Promise<Row[]> => ask('fmp').catch(() => ask('yfinance'));
+
 const statements = { income: 'getIncomeStatement', balance: 'getBalanceSheet', cash: 'getCashFlow' } as const;
 const lists = {
   gainers: 'getGainers',
@@ -80,7 +83,7 @@ export const createEquityTools = (equity: EquityClient) => ({
       ttm: z.enum(['include', 'exclude', 'only']).optional().describe('The TTM snapshot beside the history (default: include)'),
     },
     { symbol: 'AAPL', period: 'annual', limit: 5 },
-    (input) => equity.getFinancialRatios({ ttm: 'include', ...given(input), provider: 'fmp' }),
+    (input) => eitherOf((provider) => equity.getFinancialRatios({ ttm: 'include', ...given(input), provider })),
   ),
 
   equityGetEarningsCalendar: researchTool(
@@ -98,10 +101,7 @@ export const createEquityTools = (equity: EquityClient) => ({
     `Get the recent buys and sells of a company's executives, directors and major holders.\n\n${findFirst}`,
     { symbol, limit: wholeNumber.optional().describe('Number of transactions to return (default: 20)') },
     { symbol: 'AAPL', limit: 20 },
-    (input) => {
-      const ask = (provider: string) => equity.getInsiderTrading({ ...given(input), provider });
-      return ask('fmp').catch(() => ask('yfinance'));
-    },
+    (input) => eitherOf((provider) => equity.getInsiderTrading({ ...given(input), provider })),
   ),
 
   equityGetShortInterest: researchTool(

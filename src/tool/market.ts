@@ -11,6 +11,7 @@ import { createMarketBarsTools } from './market-bars.ts';
 import { createReferenceBoardTools, createSectorRotationTools } from './market-board.ts';
 import { createMarketSearchTools } from './market-search.ts';
 import { createVendorTools } from './market-vendors.ts';
+import { tellMissingKeys } from './missing-keys.ts';
 import { createNewsArchiveTools } from './news-archive.ts';
 import { createQuantTools } from './quant.ts';
 import { createSimulateTools } from './simulate.ts';
@@ -27,7 +28,7 @@ interface MarketToolOptions {
 /** The groups of market research tools, in the order in which agents are shown them. */
 export function marketTools({ market, news, vendors, clock }: MarketToolOptions): Record<string, Record<string, Tool>> {
   const { barService, clients } = market;
-  return {
+  const groups = {
     'market-search': createMarketSearchTools(market.marketSearch),
     'market-vendors': createVendorTools({ ...vendors, executor: market.executor }),
     'market-board': createReferenceBoardTools(market.reference),
@@ -43,4 +44,5 @@ export function marketTools({ market, news, vendors, clock }: MarketToolOptions)
     indices: createIndexTools(clients.index),
     economy: createEconomyTools(clients),
   };
+  return tellMissingKeys(groups, market.missingKey);
 }

@@ -1,12 +1,18 @@
+import { systemClock } from '@corvask/base/clock.ts';
+import { errorCode } from '@corvask/base/error-code.ts';
+import { peerFetch } from '@corvask/testing/peer-fetch.ts';
+import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test } from 'vitest';
 import * as z from 'zod';
 import type { Tool } from '#src/core/tool-center.ts';
 import { createMarketDataClients } from '#src/domain/market-data/clients/market-data-clients.ts';
 import { marketDataSchema } from '#src/core/config-sections.ts';
+import { startMarketData } from '#src/domain/market-data/market-data.ts';
 import { createDerivativesTools, createIndexTools } from './derivatives.ts';
 import { createEconomyTools } from './economy.ts';
 import { createEquityTools } from './equity.ts';
 import { createEtfTools } from './etf.ts';
+import { marketTools } from './market.ts';
 
 type Answer = (provider: string, model: string) => object[];
 
@@ -17,7 +23,10 @@ function research(answer: Answer = () => []) {
     calls.push([provider, model, params]);
     return answer(provider, model) as Record<string, unknown>[];
   };
-  const clients = createMarketDataClients({ execute, listProviders: () => [], suppliersOf: () => [] }, marketDataSchema.parse({}));
+  const clients = createMarketDataClients(
+    { execute, listProviders: () => [], missingKey: () => undefined, suppliersOf: () => [] },
+    marketDataSchema.parse({}),
+  );
   const tools: Record<string, Tool> = {
     ...createEquityTools(clients.equity),
     ...createEtfTools(clients.etf),
@@ -32,11 +41,13 @@ function research(answer: Answer = () => []) {
   return { tools, run, calls };
 }
 
+const exampleOf = ({ inputSchema }: Tool) => (z.globalRegistry.get(inputSchema)?.examples as object[] | undefined)?.[0];
+
 test('every tool takes its own example and asks somebody', async () => {
   const { tools, run, calls } = research();
   expect(Object.keys(tools)).toHaveLength(35);
-  for (const [name, { inputSchema }] of Object.entries(tools)) {
-    const example = (z.globalRegistry.get(inputSchema)?.examples as object[] | undefined)?.[0];
+  for (const [name, tool] of Object.entries(tools)) {
+    const example = exampleOf(tool);
     const before = calls.length;
     expect(example, name).toBeDefined();
     await run(name, example ?? {});
@@ -109,4 +120,35 @@ test('stocks are ranked by volume, those without it last and in their order', as
   expect(await order({ sortBy: 'default' })).toEqual([1, 2, 3, 4, 5]);
   await expect(order({ type: 'constructor' })).rejects.toThrow();
   await expect(research().run('cryptoOptionsChains', { symbol: 'SOL' })).rejects.toThrow();
+});
+
+const asking = (tools: [name: string, tool: Tool][]) =>
+  tools.flatMap(([name, { description }]) => (description?.includes('needs a key: enter') ? [name] : []));
+
+test('a tool that answers nothing without a key says which, until the owner has entered it', async () => {
+  await using home = await tempHome();
+  const { fetch } = peerFetch(() => ({}));
+  const utaManager = { get: async () => undefined, getBarCapabilities: async () => new Map(), searchContracts: async () => [] };
+  const homes = { home: home.root, sharedHome: home.root };
+  const log = { info: () => undefined, warn: () => undefined };
+  const toolsWith = (settings: object) => {
+    const config = marketDataSchema.parse(settings);
+    const market = startMarketData({ homes, config, fetch, log, utaManager, clock: systemClock });
+    return Object.entries(
+      Object.assign({}, ...Object.values(marketTools({ market, news: undefined, vendors: homes, clock: systemClock }))) as Record<
+        string,
+        Tool
+      >,
+    );
+  };
+  const tools = toolsWith({});
+  const refused: string[] = [];
+  for (const [name, tool] of tools) {
+    if (!/^(economy|equity|etf|index|crypto)/.test(name)) continue;
+    const run = async () => tool.execute(tool.inputSchema.parse(exampleOf(tool)), { toolCallId: '', messages: [] });
+    await run().catch((error: unknown) => errorCode(error) === 'key_missing' && refused.push(name));
+  }
+  expect(refused.length).toBeGreaterThan(3);
+  expect(asking(tools)).toEqual(['marketGetBoard', ...refused]);
+  expect(asking(toolsWith({ providerKeys: { fred: 'a', fmp: 'b', eia: 'c' } }))).toEqual([]);
 });

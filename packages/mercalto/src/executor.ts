@@ -22,6 +22,8 @@ export interface MarketDataExecutor {
   /** The provider's rows. Fails with a `MarketDataError` or another error whose message can be shown as it is. */
   execute: (provider: string, model: string, params: Readonly<Row>, credentials: Credentials) => Promise<Row[]>;
   listProviders: () => ProviderDescriptor[];
+  /** What the owner has to do before a provider answers those queries that want a key. */
+  missingKey: (provider: string, credentials: Credentials) => string | undefined;
   /** The names of the providers that supply a model. */
   suppliersOf: (model: string) => string[];
 }
@@ -99,12 +101,21 @@ export function createExecutor({ fetch, clock = systemClock, providers = createP
         ...(vendorMeta && { vendorMeta }),
       })),
 
+    missingKey(name, credentials) {
+      const provider = known.get(name)?.provider;
+      const field = Object.keys(provider?.keys ?? {}).find((wanted) => !credentials[wanted]);
+      return provider && field && keyWanted(provider, field);
+    },
+
     suppliersOf: (model) => providers.filter(({ models }) => Object.hasOwn(models, model)).map(({ name }) => name),
   };
 }
 
-function keyOf({ name, keys = {} }: Provider, field: string, credentials: Credentials): string {
+const keyWanted = ({ name, keys = {} }: Provider, field: string): string =>
+  `${name} needs a key: enter ${keys[field] ?? field} in the market-data settings, and start the system again`;
+
+function keyOf(provider: Provider, field: string, credentials: Credentials): string {
   const key = Object.hasOwn(credentials, field) ? credentials[field] : undefined;
   if (key) return key;
-  throw new MarketDataError('key_missing', `${name} needs a key: enter ${keys[field] ?? field} in the market-data settings`);
+  throw new MarketDataError('key_missing', keyWanted(provider, field));
 }

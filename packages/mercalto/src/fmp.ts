@@ -168,7 +168,7 @@ export const fmp = (): Provider => ({
         const rows = answers.flatMap((answer) => (answer.status === 'fulfilled' ? answer.value : []));
         const failed = answers.find((answer) => answer.status === 'rejected');
         if (rows.length === 0 && failed !== undefined) throw failed.reason;
-        return rows; // a plan may have only one of the two
+        return someOf(rows, `ratios of ${symbol}`); // a plan may have only one of the two kinds
       },
     ),
 

@@ -6,6 +6,7 @@ import type { Roots } from '../../core/paths.ts';
 import { fetchSectorRotation } from '../analysis/sector-rotation.ts';
 import { createBarService, type BarServiceNeeds } from './bars/bar-service.ts';
 import { createMarketDataClients } from './clients/market-data-clients.ts';
+import { buildSDKCredentials } from './credentials.ts';
 import { createHubFetcher, withHubCalendars } from './hub.ts';
 import { createReferenceData } from './reference/reference-data.ts';
 import { createSymbolIndex } from './symbol-search/symbol-index.ts';
@@ -55,5 +56,9 @@ export function startMarketData({ homes, config, utaManager, fetch, clock, log }
     log,
   });
   const rotation = { hubBoard, fetchRotation: () => fetchSectorRotation(equityClient, clock.now()) };
-  return { executor, clients, equityClient, marketSearch, reference, barService, rotation };
+  const credentials = buildSDKCredentials(config.providerKeys, config.hub);
+  const hasHub = config.hub.enabled && config.hub.baseUrl !== '';
+  /** What the owner has to do before a provider answers. A hub has what needs a key. */
+  const missingKey = (provider: string) => (hasHub ? undefined : executor.missingKey(provider, credentials));
+  return { missingKey, executor, clients, equityClient, marketSearch, reference, barService, rotation };
 }

@@ -17,6 +17,7 @@ function recorded(config: object = {}) {
       return [{ ok: true }];
     },
     listProviders: () => [],
+    missingKey: () => undefined,
     suppliersOf: () => [],
   };
   return { clients: createMarketDataClients(executor, marketDataSchema.parse(config)), executor, calls };

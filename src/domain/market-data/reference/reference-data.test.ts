@@ -1,4 +1,3 @@
-import { MarketDataError } from '@corvask/mercalto/market-data-error.ts';
 import { manualClock } from '@corvask/testing/manual-clock.ts';
 import { expect, test } from 'vitest';
 import { marketDataSchema } from '#src/core/config-sections.ts';
@@ -17,7 +16,10 @@ function boards(answer: Answer, hubBoard: HubBoard = async () => null) {
     calls.push([model, params]);
     return answer(model, params);
   };
-  const clients = createMarketDataClients({ execute, listProviders: () => [], suppliersOf: () => [] }, marketDataSchema.parse({}));
+  const clients = createMarketDataClients(
+    { execute, listProviders: () => [], missingKey: () => undefined, suppliersOf: () => [] },
+    marketDataSchema.parse({}),
+  );
   return { reference: createReferenceData({ clients, equityProvider: 'main', hubBoard, clock }), clock, calls };
 }
 const down: Answer = (model) => Promise.reject(new Error(`${model} is down`));
@@ -50,13 +52,6 @@ test('what the hub has finished is not made again', async () => {
   const { reference, calls } = boards(down, async (name) => ({ name, meta: { provider: 'x', asOf, origin: 'hub' } }));
   expect(await reference.globalMacro()).toMatchObject({ name: 'global-macro', meta: { origin: 'hub' } });
   expect(calls).toEqual([]);
-});
-
-test('a board that nobody supplies says where it can be had', async () => {
-  const { reference } = boards(() => Promise.reject(new MarketDataError('not_supplied', 'fmp does not supply it')));
-  for (const board of [reference.valuation(), reference.calendar({ days: 3 })]) {
-    await expect(board).rejects.toThrow(/^fmp does not supply it\. Only a data hub has this board for now/);
-  }
 });
 
 test('movers: a list that fails is empty, and when all fail the last good board counts', async () => {

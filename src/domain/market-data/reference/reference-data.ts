@@ -1,6 +1,6 @@
 // The boards of market context. The hub is asked for each first; without it, they are made here from the providers.
 import { systemClock, type Clock } from '@corvask/base/clock.ts';
-import { errorCode, errorMessage } from '@corvask/base/error-code.ts';
+import { errorMessage } from '@corvask/base/error-code.ts';
 import type { Row } from '@corvask/mercalto/provider.ts';
 import type { MarketDataClient } from '../clients/market-data-client.ts';
 import type { MarketDataClients } from '../clients/market-data-clients.ts';
@@ -29,7 +29,7 @@ const calendarDays = 14;
 export function createReferenceData({ clients, equityProvider, hubBoard, clock = systemClock }: ReferenceDataOptions) {
   const { equity, economy, derivatives, index } = clients;
   const board = (name: string, minutes: number, fetchLocal: (now: number) => Promise<ReferenceBoard>) =>
-    cachedBoard(minutes * minute, async () => (await hubBoard(name)) ?? markLocal(await explained(fetchLocal(clock.now()))), clock);
+    cachedBoard(minutes * minute, async () => (await hubBoard(name)) ?? markLocal(await fetchLocal(clock.now())), clock);
 
   const movers = board('movers', 1, (now) => fetchMovers(equity, equityProvider, now));
   const calendar = board('calendar', 30, (now) => fetchCalendar(equity, calendarDays, now));
@@ -42,7 +42,7 @@ export function createReferenceData({ clients, equityProvider, hubBoard, clock =
       }),
     /** Another number of days than the usual 14 is fetched anew each time. */
     calendar: ({ days }: { days?: number | undefined } = {}) =>
-      !days || days === calendarDays ? calendar() : explained(fetchCalendar(equity, days, clock.now())),
+      !days || days === calendarDays ? calendar() : fetchCalendar(equity, days, clock.now()),
     macro: board('macro', 30, (now) => fetchMacroBoard(economy, now)),
     valuation: board('valuation', 6 * 60, (now) => fetchValuationStrip(index, now)),
     termStructure: board('term-structure', 2, (now) => fetchTermStructure(derivatives, now)),
@@ -51,13 +51,6 @@ export function createReferenceData({ clients, equityProvider, hubBoard, clock =
     fed: board('fed', 60, (now) => fetchFedBoard(economy, now)),
   };
 }
-
-/** Tells what would help, for boards whose data no provider supplies yet. */
-const explained = (board: Promise<ReferenceBoard>): Promise<ReferenceBoard> =>
-  board.catch((error: unknown) => {
-    if (errorCode(error) !== 'not_supplied') throw error;
-    throw new Error(`${errorMessage(error)}. Only a data hub has this board for now: enter its address in the market-data settings.`);
-  });
 
 const lists = {
   gainers: 'getGainers',

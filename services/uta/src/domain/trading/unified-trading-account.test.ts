@@ -106,13 +106,13 @@ describe('staging', () => {
 
   test.for<[string, Partial<IBroker>, string | undefined, string | undefined]>([
     ['none named', wallets, undefined, `${ask} set to one of: spot, swap.`],
-    ['none named, one expected', { ...wallets, subAccountForContract: () => 'swap' }, '', `${ask}="swap" (where STK trades).`],
+    ['none named, one expected', { ...wallets, subAccountForContract: () => 'swap' }, '', `${ask}="swap" (where CRYPTO trades).`],
     ['unknown', wallets, 'x', 'Account "Paper": unknown sub-account "x". Valid sub-accounts: spot, swap.'],
     [
       'wrong',
       { ...wallets, subAccountForContract: () => 'swap' },
       'spot',
-      'Account "Paper": STK trades in sub-account "swap", not "spot". Re-issue with subAccountId="swap".',
+      'Account "Paper": CRYPTO trades in sub-account "swap", not "spot". Re-issue with subAccountId="swap".',
     ],
     ['right', { ...wallets, subAccountForContract: () => 'swap' }, 'swap', undefined],
     ['not needed', {}, 'x', undefined],

@@ -171,3 +171,16 @@ test('failures come on demand', async () => {
   expect(await broker.getAccount()).toMatchObject({ netLiquidation: '7', baseCurrency: 'USD', totalCashValue: '0' });
   expect([broker.callCount('getAccount'), broker.lastCall('init')?.args]).toEqual([4, []]);
 });
+
+test.for([
+  ['NVDA', ['NVDA'], 'STK'],
+  ['bitcoin', ['BTC'], 'CRYPTO'],
+  ['sap.de', ['SAP.DE'], 'STK'],
+  ['Apple', ['AAPL'], 'STK'],
+  ['no such thing', [], undefined],
+] as const)('what the venue trades is found by ticker and by name: %s', async ([word, tickers, secType]) => {
+  const broker = new MockBroker();
+  const found = await broker.searchContracts(word);
+  expect(found.map(({ contract }) => broker.getNativeKey(contract))).toEqual(tickers);
+  expect(found[0]?.contract.secType).toBe(secType);
+});

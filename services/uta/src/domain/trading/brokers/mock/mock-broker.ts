@@ -21,6 +21,7 @@ import { Decimal } from 'decimal.js';
 import * as z from 'zod';
 import { aggregateAccountFromPositions, buildPosition, derivePositionMath } from '../../position.ts';
 import { MockCallJournal, type MockCall } from './mock-call-journal.ts';
+import { searchListed, secTypeOf } from './mock-listing.ts';
 import { nativeKeyOf } from './mock-positions.ts';
 import { MockVenue, unpricedMark, type Amount, type MockOrderEntry } from './mock-venue.ts';
 
@@ -42,9 +43,6 @@ const dayMs = 86_400_000;
 const mostBars = 10_000;
 
 const noAccount: AccountInfo = { baseCurrency: 'USD', netLiquidation: '0', totalCashValue: '0', unrealizedPnL: '0', realizedPnL: '0' };
-
-export const makeContract = (): Contract =>
-  Object.assign(new Contract(), { nerithId: 'mock-paper|AAPL', symbol: 'AAPL', secType: 'STK', exchange: 'MOCK', currency: 'USD' });
 
 export class MockBroker extends MockVenue implements IBroker {
   static readonly configSchema = configSchema;
@@ -83,12 +81,12 @@ export class MockBroker extends MockVenue implements IBroker {
 
   async searchContracts(pattern: string): Promise<ContractDescription[]> {
     this.#journal.record('searchContracts', pattern);
-    return [{ contract: makeContract() }];
+    return searchListed(pattern).map((nativeKey) => ({ contract: this.resolveNativeKey(nativeKey) }));
   }
 
   async getContractDetails(query: Contract): Promise<ContractDetails> {
     this.#journal.record('getContractDetails', query);
-    return { contract: makeContract(), longName: 'Mock Contract' };
+    return { contract: this.resolveNativeKey(nativeKeyOf(query)), longName: 'Mock Contract' };
   }
 
   adoptOrderIds(known: Iterable<string>): void {
@@ -255,7 +253,7 @@ export class MockBroker extends MockVenue implements IBroker {
   resolveNativeKey(nativeKey: string): Contract {
     const known = this.contracts.get(nativeKey);
     return known === undefined
-      ? Object.assign(new Contract(), { symbol: nativeKey, localSymbol: nativeKey, secType: 'STK', currency: 'USD' })
+      ? Object.assign(new Contract(), { symbol: nativeKey, localSymbol: nativeKey, secType: secTypeOf(nativeKey), currency: 'USD' })
       : copyContract(known);
   }
 

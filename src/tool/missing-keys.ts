@@ -1,0 +1,35 @@
+import type { Tool } from '../core/tool-center.ts';
+
+/** What answers nothing without a key of the owner's, and who wants it. */
+const wanted: Readonly<Record<string, readonly [provider: string, what: string][]>> = {
+  marketGetBoard: [
+    ['fmp', 'The calendar board'],
+    ['federal_reserve', 'The macro board, and the balance sheet on the fed board,'],
+  ],
+  equityGetEarningsCalendar: [['fmp', 'This tool']],
+  economyFredSearch: [['federal_reserve', 'This tool']],
+  economyFredSeries: [['federal_reserve', 'This tool']],
+  economyFredRegional: [['federal_reserve', 'This tool']],
+  economyFedBalanceSheet: [['federal_reserve', 'This tool']],
+  economyEnergyOutlook: [['eia', 'This tool']],
+  economyPetroleumStatus: [['eia', 'This tool']],
+};
+
+type ToolGroups = Record<string, Record<string, Tool>>;
+
+/** The tools, where those that can't answer yet say what the owner has to do. */
+export function tellMissingKeys(groups: ToolGroups, missingKey: (provider: string) => string | undefined): ToolGroups {
+  const told = (name: string, tool: Tool): Tool => {
+    const notes = (wanted[name] ?? []).flatMap(([provider, what]) => {
+      const missing = missingKey(provider);
+      return missing === undefined ? [] : [`${what} has no data yet: ${missing}.`];
+    });
+    return notes.length === 0 ? tool : { ...tool, description: [tool.description, ...notes].join('\n\n') };
+  };
+  return Object.fromEntries(
+    Object.entries(groups).map(([group, tools]) => [
+      group,
+      Object.fromEntries(Object.entries(tools).map(([name, tool]) => [name, told(name, tool)])),
+    ]),
+  );
+}
