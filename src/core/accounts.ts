@@ -109,7 +109,7 @@ export async function purgeEphemeralUTAs(accounts: UTAConfig[], home: string): P
 
 async function readAndRepair(home: string): Promise<UTAConfig[]> {
   const path = listPath(home);
-  const stored = await readStored(path, (content) => content, withoutLog(home));
+  const stored = await readStored(path, (content) => content, withoutLog(home), 'thrown');
   if (stored === undefined) return (await takeBack(home)) ?? store([], home);
   const sealed = isSealedEnvelope(stored);
   let content: unknown = stored;

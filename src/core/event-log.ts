@@ -1,5 +1,7 @@
+import { constants } from 'node:fs';
 import { isRecord } from '@corvask/base/is-record.ts';
-import { JsonLinesWriter, readJsonLinesBackwards } from '@corvask/base/json-lines.ts';
+import { JsonLinesWriter, readLinesBackwards } from '@corvask/base/json-lines.ts';
+import { isUsable, portionsOf } from './record-log.ts';
 
 export interface EventLogEntry<P = unknown> {
   /** One more than the number handed out before it, also across restarts. */
@@ -33,13 +35,28 @@ export async function createEventLog({ logPath }: { logPath: string }) {
 /** Appends at once may stand in the file in another order. */
 const LOOKED_AT = 100;
 
-/** The last number that was handed out in a log whose lines have a `seq`, 0 for a new one. */
-export async function highestSeq(path: string): Promise<number> {
+/**
+ * The last number that was handed out in a log whose lines have a `seq`, 0 for a new one. A file that may not be read has none above
+ * the clock. Where `isUsedUp`, that of a line that was cut short counts, too.
+ */
+export async function highestSeq(path: string, isUsedUp = false): Promise<number> {
   let [highest, seen] = [0, 0];
-  for await (const line of readJsonLinesBackwards(path)) {
-    if (isRecord(line) && Number.isSafeInteger(line['seq'])) highest = Math.max(highest, Number(line['seq']));
-    seen += 1;
-    if (seen === LOOKED_AT) break;
+  for (const portion of portionsOf(path)) {
+    if (!isUsable(portion, constants.O_RDONLY)) return Math.max(highest, Date.now());
+    for await (const line of readLinesBackwards(portion)) {
+      highest = Math.max(highest, seqOf(line, isUsedUp));
+      if (line !== '') seen += 1;
+      if (seen === LOOKED_AT) return highest;
+    }
   }
   return highest;
+}
+
+function seqOf(line: string, isUsedUp: boolean): number {
+  try {
+    const value: unknown = JSON.parse(line);
+    return isRecord(value) && Number.isSafeInteger(value['seq']) ? Number(value['seq']) : 0;
+  } catch {
+    return isUsedUp ? Number(/^\{"seq":(\d{1,15}),/.exec(line)?.[1] ?? 0) : 0;
+  }
 }

@@ -46,23 +46,31 @@ export const tellOfOthers = (log: Pick<StructuredLogger, 'tellOwner'>) => ({
 });
 
 /**
- * What a store's file holds, undefined when there is none. One that is of no use is kept under another name, and the owner is told;
- * a failure of the disk throws, since the file may be fine.
+ * What a store's file holds, undefined when there is none. One that is of no use is kept under another name, and the owner is told.
+ * One that the system does not let this user read may be fine, so it stays; callers write by way of `OwnFile`, or have it thrown.
  */
 export async function readStored<T>(
   path: string,
   parse: (content: unknown) => T | Promise<T>,
   log: Pick<StructuredLogger, 'tellOwner'>,
+  unreadable: 'told' | 'thrown' = 'told',
 ): Promise<T | undefined> {
   try {
     const content = await loadJsonFile(path);
     return content === undefined ? undefined : await parse(content);
   } catch (error) {
-    if (!(error instanceof InvalidFileError) && errorCode(error) !== undefined) throw error;
+    if (!(error instanceof InvalidFileError) && errorCode(error) !== undefined) {
+      if (unreadable === 'thrown') throw error;
+      log.tellOwner('store.not_readable', notReadable(path, error));
+      return undefined;
+    }
     await keepAside(path, error instanceof InvalidFileError ? error.cause : error, log);
     return undefined;
   }
 }
+
+export const notReadable = (path: string, error: unknown): string =>
+  `${path} could not be read, so what it holds is missing: ${errorMessage(error)}. Give your user the right to read and write it, then start Brivora again.`;
 
 /** Gives the name of a file that is of no use to the next one. */
 export async function keepAside(path: string, reason: unknown, log: Pick<StructuredLogger, 'tellOwner'>): Promise<void> {

@@ -1,4 +1,4 @@
-import { appendFile, copyFile, mkdir, readdir, readFile, rm, symlink, truncate, writeFile } from 'node:fs/promises';
+import { appendFile, copyFile, mkdir, readdir, readFile, rename, rm, symlink, truncate, writeFile } from 'node:fs/promises';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test } from 'vitest';
 import { recordedLogger } from '#test/recorded-logger.ts';
@@ -103,6 +103,18 @@ test('a copy that was made beside a running process has all records at once, and
   await copyFile(path, home.path('copy/runs.20261225.jsonl'));
   const { log: copied } = await opened(copy);
   expect([copied.count(), copied.count('x'), copied.newest({ limit: 9999 }).length]).toEqual([4800, 4800, 4800]);
+});
+
+test('a portion that comes late changes nothing that later ones say', async () => {
+  await using home = await tempHome();
+  const path = home.path('runs.jsonl');
+  const { log } = await opened(path, { portionBytes: 1 });
+  for (const at of [1, 2]) await log.put({ id: 'a', at, of: 'x' });
+  await log.close();
+  await rename(path, home.path('elsewhere'));
+  await (await opened(path)).log.close();
+  await rename(home.path('elsewhere'), path);
+  expect((await opened(path)).log.get('a')).toMatchObject({ at: 2 });
 });
 
 test('what the disk refuses counts all the same, and goes out with the next record', async () => {

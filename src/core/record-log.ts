@@ -1,6 +1,18 @@
 // Records whose number only grows: one a line, appended and never rewritten, in files that are cut into portions. An index beside
 // them finds the few that somebody asks for; it is made anew from the files whenever it does not fit them, and may be deleted.
-import { closeSync, existsSync, fstatSync, mkdirSync, openSync, readdirSync, readSync, statSync, writeSync } from 'node:fs';
+import {
+  accessSync,
+  closeSync,
+  constants,
+  existsSync,
+  fstatSync,
+  mkdirSync,
+  openSync,
+  readdirSync,
+  readSync,
+  statSync,
+  writeSync,
+} from 'node:fs';
 import { basename, dirname } from 'node:path';
 import { setImmediate } from 'node:timers/promises';
 import { FileWriteError } from '@corvask/base/atomic-file.ts';
@@ -9,6 +21,7 @@ import { isRecord } from '@corvask/base/is-record.ts';
 import { JsonLinesWriter, type JsonLinesOptions } from '@corvask/base/json-lines.ts';
 import { WriteQueue } from '@corvask/base/write-queue.ts';
 import type { StructuredLogger } from './logger.ts';
+import { notReadable } from './owner-notices.ts';
 import { RecordIndex, type FoundPlace, type RecordPlace } from './record-index.ts';
 
 export interface RecordLogOptions<T> extends JsonLinesOptions {
@@ -25,7 +38,7 @@ export interface RecordLogOptions<T> extends JsonLinesOptions {
   indexVersion?: number;
   /** What the disk refuses has not happened. Otherwise it counts all the same, and goes out with the next. */
   forgetsRefused?: boolean;
-  log: Pick<StructuredLogger, 'warn'>;
+  log: Pick<StructuredLogger, 'warn' | 'tellOwner'>;
   /** Told while much is read in, with the share of the files that is done. */
   onProgress?: ((done: number) => void) | undefined;
   portionBytes?: number;
@@ -56,6 +69,7 @@ export interface RecordQuery {
 }
 
 interface Portion {
+  /** Empty for one that may not be read, which counts as taken away until the next start. */
   readonly path: string;
   /** How much of it the index has. */
   indexed: number;
@@ -106,8 +120,12 @@ export class RecordLog<T extends object> {
       onDamaged: (err) => this.#readAnew(err),
     });
     for (let number = 0; number < portionCount(path); number += 1) {
-      this.#portions.push({ path: portionPath(path, number), indexed: this.#index.sizeOf(number) });
+      const portion = portionPath(path, number);
+      const isReadable = isUsable(portion, constants.O_RDONLY);
+      if (!isReadable) log.tellOwner('record_log.not_readable', notReadable(portion, 'it belongs to another user'));
+      this.#portions.push({ path: isReadable ? portion : '', indexed: this.#index.sizeOf(number) });
     }
+    if (this.#last.path === '' || !isUsable(this.#last.path, constants.O_WRONLY)) this.#beginPortion();
     this.#writer = new JsonLinesWriter(this.#last.path, options);
   }
 
@@ -283,6 +301,11 @@ export class RecordLog<T extends object> {
       let isMuch = false;
       try {
         if (this.#portions.slice(this.#reading).some(isAnother)) this.#forgetIndex('another file is in the place of the log');
+        // The last line of an id counts, so no portion may be read after a later one.
+        const unread = this.#portions.findIndex(({ path, indexed }, number) => number >= this.#reading && bytesOf(path) > indexed);
+        if (unread >= 0 && this.#portions.slice(unread + 1).some(({ indexed }) => indexed > 0)) {
+          this.#forgetIndex('an earlier portion has more than it had');
+        }
         isMuch = sum(this.#portions.slice(this.#reading).map(({ path, indexed }) => bytesOf(path) - indexed)) > MUCH_BYTES;
         if (isMuch) this.#index.hurry(true);
         for (; ; this.#reading += 1) {
@@ -434,13 +457,23 @@ class OpenFiles implements Disposable {
   }
 }
 
+/** Whether this user may read or write a file; one that is not there yet counts as his. */
+export function isUsable(path: string, flags: number): boolean {
+  try {
+    closeSync(openSync(path, flags | (constants.O_NONBLOCK ?? 0))); // a pipe would else wait for its other end
+    return true;
+  } catch (error) {
+    return errorCode(error) === 'ENOENT';
+  }
+}
+
 const bytesOf = (path: string): number => statSync(path, { throwIfNoEntry: false })?.size ?? 0;
 
 function opened(path: string, flags = 'r'): number | undefined {
   try {
     return openSync(path, flags);
   } catch (error) {
-    if (errorCode(error) === 'ENOENT') return undefined;
+    if (['ENOENT', 'EACCES', 'EPERM', 'EROFS'].includes(errorCode(error) ?? '')) return undefined;
     throw error;
   }
 }

@@ -31,7 +31,7 @@ export const readSectionOrSetAside = <N extends SectionName>(name: N, home: stri
 export async function seedSection<N extends SectionName>(name: N, home: string): Promise<ConfigSections[N]> {
   const defaults = defaultSection(name);
   const seeded = await writeFileAtomic(sectionPath(name, home), jsonText(defaults), { ...modeOf(name), onlyIfFree: true });
-  return seeded ? defaults : ((await readSection(name, home)) ?? defaults);
+  return seeded ? defaults : readSectionOrDefaults(name, home);
 }
 
 export const defaultSection = <N extends SectionName>(name: N): ConfigSections[N] =>

@@ -32,7 +32,7 @@ export async function openToolCallLog({
   now = Date.now,
 }: {
   home: string;
-  log: Pick<StructuredLogger, 'warn'>;
+  log: Pick<StructuredLogger, 'warn' | 'tellOwner'>;
   onProgress?: (done: number) => void;
   now?: () => number;
 }) {

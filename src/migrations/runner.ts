@@ -83,7 +83,7 @@ async function apply(migration: MigrationRecord, ctx: MigrationContext): Promise
 
 async function readMeta(ctx: MigrationContext): Promise<MigrationMeta> {
   // Without it all are applied again, and find their work done.
-  const stored = await readStored(resolve(ctx.configDir(), '_meta.json'), (content) => content, withoutLog(ctx.userDataHome()));
+  const stored = await readStored(resolve(ctx.configDir(), '_meta.json'), (content) => content, withoutLog(ctx.userDataHome()), 'thrown');
   const { appVersion, appliedMigrations } = isRecord(stored) ? stored : {};
   if (!Array.isArray(appliedMigrations)) return { appVersion: getCurrentVersion(), appliedMigrations: [] };
   return {

@@ -1,12 +1,14 @@
 import { fork } from 'node:child_process';
 import { once } from 'node:events';
-import { readdir, readFile, writeFile } from 'node:fs/promises';
-import { join } from 'node:path';
+import { chmod, chown, readdir, readFile, writeFile } from 'node:fs/promises';
+import { basename, dirname, join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test } from 'vitest';
 import { openRuntime } from '../servers.ts';
 import { BUSY, writeYears } from './old-home.ts';
+
+const NOBODY = 65_534;
 
 interface Answers {
   headless: { page: { total: number } };
@@ -56,6 +58,30 @@ test('a takeover that is killed again and again loses nothing, and takes nothing
     break;
   }
   expect(kills).toBeGreaterThan(3);
+});
+
+test('a home whose stores belong to another user starts, says so, and has all of them again once they are his', async () => {
+  await using home = await tempHome();
+  writeYears(home.root, 0.005);
+  await (await openRuntime(home.root)).stop();
+  const stores = (await storesOf(home.root)).filter((path) => !path.includes('.taken-over-'));
+  const contents = await Promise.all(stores.map((path) => readFile(path, 'utf8')));
+  const isRoot = process.geteuid?.() === 0; // whom nothing is forbidden
+  if (isRoot) for (const path of ['', ...(await readdir(home.root, { recursive: true }))]) await chown(home.path(path), NOBODY, NOBODY);
+  for (const path of stores) await chmod(path, 0);
+  if (isRoot) process.seteuid!(NOBODY);
+  const without = await openRuntime(home.root).finally(() => isRoot && process.seteuid!(0));
+  const told = (await ask(without.url, 'notices')).notices.map(({ text }) => text).join('\n');
+  for (const path of stores) expect(told).toContain(path);
+  await without.stop();
+  for (const [index, path] of stores.entries()) {
+    const kept = (await readdir(dirname(path))).find((name) => name.startsWith(`${basename(path)}.from-elsewhere-`));
+    const file = kept === undefined ? path : join(dirname(path), kept);
+    await chmod(file, 0o600);
+    expect(await readFile(file, 'utf8')).toBe(contents[index]);
+  }
+  await using runtime = await openRuntime(home.root);
+  expect((await ask(runtime.url, 'headless')).page.total).toBe(200);
 });
 
 test.for<[string, (content: Buffer) => Buffer]>([

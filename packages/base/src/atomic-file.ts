@@ -103,7 +103,8 @@ export async function writeFileAtomic(
 /** Gives a file one more name; false when something has that name. Unlike a rename, it can never replace anything. */
 async function addName(path: string, name: string): Promise<boolean> {
   try {
-    await link(path, name).catch(async () => {
+    await link(path, name).catch(async (error: unknown) => {
+      if (errorCode(error) === 'EEXIST') throw error;
       // exFAT and some network disks know no second names.
       await copyFile(path, name, constants.COPYFILE_EXCL);
       await syncFile(name);

@@ -1,4 +1,4 @@
-import { statSync } from 'node:fs';
+import { readFileSync, statSync } from 'node:fs';
 import { setAside, writeFileAtomic, type WriteOptions } from './atomic-file.ts';
 
 /**
@@ -10,21 +10,32 @@ export class OwnFile {
   readonly #onOther: (message: string) => void;
   #stamp: string | undefined;
 
-  /** To be made right after the file was read. */
+  /** To be made right after the file was read. One that could not be read is nobody's to overwrite either. */
   constructor(path: string, onOther: (message: string) => void) {
     this.path = path;
     this.#onOther = onOther;
-    this.#stamp = stampOf(path);
+    this.#stamp = isReadable(path) ? stampOf(path) : undefined;
   }
 
   async replace(content: Parameters<typeof writeFileAtomic>[1], options?: WriteOptions): Promise<void> {
     const found = stampOf(this.path);
     if (found !== undefined && found !== this.#stamp) {
       const kept = await setAside(this.path, 'from-elsewhere');
-      this.#onOther(`${this.path} was changed by another program while Brivora used it. What that one had written was kept as ${kept}.`);
+      this.#onOther(
+        `${this.path} is not as Brivora had read it: another program has changed it, or it could not be read. It was kept as ${kept}.`,
+      );
     }
     await writeFileAtomic(this.path, content, options);
     this.#stamp = stampOf(this.path);
+  }
+}
+
+function isReadable(path: string): boolean {
+  try {
+    readFileSync(path);
+    return true;
+  } catch {
+    return false;
   }
 }
 

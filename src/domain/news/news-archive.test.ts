@@ -43,6 +43,22 @@ test('an item is stored once for good, and its number is never given out again',
   expect((await readFile(home.path('data/news-collector/news.jsonl'), 'utf8')).split('\n')).toHaveLength(5);
 });
 
+test('after weeks without news, numbers go on from the last portion of the archive', async () => {
+  await using home = await tempHome();
+  await mkdir(home.path('data/news-collector'), { recursive: true });
+  for (const [name, seq] of [
+    ['news', 1],
+    ['news.2', 2],
+  ] as const) {
+    const old = { seq, ts: now - 30 * day, pubTs: now - 30 * day, dedupKey: name, title: name, content: '', metadata: {} };
+    await writeFile(home.path(`data/news-collector/${name}.jsonl`), `${JSON.stringify(old)}\n`);
+  }
+  const archive = await open(home.root);
+  expect(await archive.ingestRecord(item('new', 0))).toMatchObject({ id: 3 });
+  expect(await archive.getNewsById(2)).toMatchObject({ title: 'news.2' });
+  await archive.close();
+});
+
 test('news dated in the future counts as news of now, and a long feed hides nothing newer', async () => {
   await using home = await tempHome();
   const tomorrow = { seq: 1, ts: now - 2 * hour, pubTs: now + day, dedupKey: 'old', title: 'Title old', content: '', metadata: {} };

@@ -42,7 +42,7 @@ test.for(['{"markers":{"w a"', '', '[]'])('without a readable file (%s) every Is
   await using home = await markersOf(content, [run('b', 7)], { a: 9, b: 7 });
   expect(home.marks('a', 'b')).toEqual([{ fired: 9 }, { fired: 7 }]);
   expect((await readdir(home.path('state'))).toSorted()).toEqual(['markers.json', expect.stringMatching(/^markers\.json\.unreadable-/)]);
-  expect(home.taken()).toMatchObject([{ level: 'warn', msg: 'schedule_marker.read_failed' }]);
+  expect(home.taken()).toMatchObject([{ level: 'warn', msg: 'store.set_aside' }]);
 });
 
 test('an Issue whose file was away has its newest run', async () => {

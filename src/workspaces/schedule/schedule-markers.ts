@@ -1,9 +1,8 @@
 import { isRecord } from '@corvask/base/is-record.ts';
-import { readJsonOrSetAside } from '@corvask/base/json-file.ts';
 import { SnapshotFile } from '@corvask/base/snapshot-file.ts';
 import * as z from 'zod';
 import type { StructuredLogger } from '../../core/logger.ts';
-import { tellOfOthers } from '../../core/owner-notices.ts';
+import { readStored, tellOfOthers } from '../../core/owner-notices.ts';
 import type { HeadlessTaskRecord } from '../headless/task-registry.ts';
 
 const fileSchema = z.object({ markers: z.record(z.string(), z.unknown()) });
@@ -48,13 +47,7 @@ export class ScheduleMarkerStore {
   /** The runtime may have stopped after a run began and before that was marked, so a run that it cut off counts as one. */
   static async load(options: ScheduleMarkerOptions): Promise<ScheduleMarkerStore> {
     const { path, cutOff, log } = options;
-    const unreadable = (err: unknown) => {
-      log.warn('schedule_marker.read_failed', { err });
-      return { markers: {} };
-    };
-    const { markers: stored } = await readJsonOrSetAside(path, fileSchema, { markers: {} }, (message) =>
-      log.tellOwner('schedule_marker.read_failed', message),
-    ).catch(unreadable);
+    const { markers: stored } = (await readStored(path, (content) => fileSchema.parse(content), log)) ?? { markers: {} };
     const markers = new Map(
       Object.entries(stored).flatMap(([key, value]) => {
         const marker = parseMarker(value);

@@ -56,7 +56,7 @@ export interface ConversationEntry extends Pick<
 
 interface ConversationLogOptions {
   path: string;
-  log: Pick<StructuredLogger, 'warn'>;
+  log: Pick<StructuredLogger, 'warn' | 'tellOwner'>;
   onProgress?: ((done: number) => void) | undefined;
 }
 
@@ -65,9 +65,9 @@ type DispatchedTask = Pick<HeadlessTaskRecord, 'taskId' | 'parentTaskId' | 'wsId
 /** What people, workspaces and agents have asked of agents. Nothing leaves it. */
 export class AgentConversationLog {
   readonly #events: RecordLog<Dispatched | Completed>;
-  readonly #log: Pick<StructuredLogger, 'warn'>;
+  readonly #log: Pick<StructuredLogger, 'warn' | 'tellOwner'>;
 
-  private constructor(events: RecordLog<Dispatched | Completed>, log: Pick<StructuredLogger, 'warn'>) {
+  private constructor(events: RecordLog<Dispatched | Completed>, log: Pick<StructuredLogger, 'warn' | 'tellOwner'>) {
     this.#events = events;
     this.#log = log;
   }
