@@ -1,18 +1,6 @@
 // Records whose number only grows: one a line, appended and never rewritten, in files that are cut into portions. An index beside
 // them finds the few that somebody asks for; it is made anew from the files whenever it does not fit them, and may be deleted.
-import {
-  accessSync,
-  closeSync,
-  constants,
-  existsSync,
-  fstatSync,
-  mkdirSync,
-  openSync,
-  readdirSync,
-  readSync,
-  statSync,
-  writeSync,
-} from 'node:fs';
+import { closeSync, constants, existsSync, fstatSync, mkdirSync, openSync, readdirSync, readSync, statSync, writeSync } from 'node:fs';
 import { basename, dirname } from 'node:path';
 import { setImmediate } from 'node:timers/promises';
 import { FileWriteError } from '@corvask/base/atomic-file.ts';
