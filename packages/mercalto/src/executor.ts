@@ -77,6 +77,10 @@ export function createExecutor({ fetch, clock = systemClock, providers = createP
         text: async (url, init) => (await successOf(name, await ask(url, init))).text(),
         key: (field) => keyOf(provider, field, credentials),
         optionalKey: (field) => credentials[field] || undefined,
+        pause: (ms) =>
+          new Promise((resolve) => {
+            signal.addEventListener('abort', clock.after(ms, resolve), { once: true });
+          }),
         now: () => clock.now(),
       };
       try {

@@ -4,7 +4,7 @@ import { isRecord } from '@corvask/base/is-record.ts';
 import * as z from 'zod';
 import { dealerPositions } from './dealer-positions.ts';
 import { fomcDocuments } from './fomc-documents.ts';
-import { keyedUrl } from './keyed-url.ts';
+import { hubOf, keyedUrl } from './keyed-url.ts';
 import { namedFields } from './named-fields.ts';
 import { daysBefore, firstDayOf } from './periods.ts';
 import { unknownForm } from './provider-requests.ts';
@@ -36,10 +36,18 @@ const ask = <S extends z.ZodType>(path: string, query: Query, schema: S, call: P
     schema,
   );
 
+/** More series at once than this are asked for one after another: the service refuses whoever sends many requests in a second. */
+const atOnce = 4;
+
 /** One row a date, the oldest first, with a member for each series that has a value then. */
 async function askSeries(ids: readonly string[], window: Query, call: ProviderCall): Promise<Row[]> {
+  const others = Math.max(ids.length - atOnce, 1);
+  const spacingMs = hubOf(call.key(keyField)) === undefined ? Math.min(500, 6000 / others) : 0;
   const answers = await Promise.all(
-    ids.map((id) => ask('fred/series/observations', { series_id: id, ...window }, observationsSchema, call)),
+    ids.map(async (id, index) => {
+      if (index >= atOnce && spacingMs > 0) await call.pause((index - atOnce + 1) * spacingMs);
+      return ask('fred/series/observations', { series_id: id, ...window }, observationsSchema, call);
+    }),
   );
   const byDate = new Map<string, Row>();
   for (const [index, { observations }] of answers.entries()) {

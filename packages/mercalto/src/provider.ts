@@ -17,6 +17,8 @@ export interface ProviderCall {
   key: (field: string) => string;
   /** The same for a provider that also answers without one. */
   optionalKey: (field: string) => string | undefined;
+  /** Settles after so many milliseconds, as long as the call goes on. */
+  pause: (ms: number) => Promise<void>;
   /** Milliseconds since 1970. */
   now: () => number;
 }

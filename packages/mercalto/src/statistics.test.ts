@@ -1,6 +1,7 @@
 // The providers of official figures, against the forms that their documents show.
 import { manualClock } from '@corvask/testing/manual-clock.ts';
 import { peerFetch, type PeerRequest } from '@corvask/testing/peer-fetch.ts';
+import { setImmediate as settled } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import { createExecutor } from './executor.ts';
 import { csvRows } from './statistics-table.ts';
@@ -142,6 +143,21 @@ test('the balance sheet of the Federal Reserve has a row a week, and one for a g
 });
 
 const position = (keyid: string, asofdate: string, value: string) => ({ keyid, asofdate, value });
+
+test('many series are asked for one after another, as the service wants it, and a hub at once', async () => {
+  const clock = manualClock();
+  const { fetch, requests } = peerFetch(() => ({ observations: [] }));
+  const { execute } = createExecutor({ fetch, clock });
+  const symbol = Array.from({ length: 14 }, (_, index) => `S${index}`).join();
+  const answer = execute('federal_reserve', 'FredSeries', { symbol }, keys);
+  await settled();
+  expect(requests).toHaveLength(4);
+  await clock.advance(5000);
+  expect(await answer).toEqual([]);
+  expect(requests).toHaveLength(14);
+  await execute('federal_reserve', 'FredSeries', { symbol }, { federal_reserve_api_key: 'hub:https://hub.example' });
+  expect(clock.waiting()).toEqual([]);
+});
 
 test('dealer positions are added up once each, and a sum without one of its parts is none', async () => {
   const list = [
