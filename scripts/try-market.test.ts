@@ -12,10 +12,7 @@ test('every provider is asked through the proxy of the environment, and told apa
     env: { ...process.env, ...world.env, ...keys },
   }).catch((error: { code: number; stdout: string }) => error);
   const lines = failed.stdout.split('\n').filter((line) => /^\S/.test(line));
-  expect(lines.filter((line) => !line.startsWith('ok '))).toEqual([
-    'FAILED deribit DerivativesFuturesInstruments {}',
-    'FAILED deribit DerivativesOptionsChains {"symbol":"PAXG"}',
-  ]);
+  expect(lines.filter((line) => !line.startsWith('ok '))).toEqual(['FAILED deribit DerivativesOptionsChains {"symbol":"PAXG"}']);
   expect(lines.length).toBeGreaterThan(50);
   expect(failed).toMatchObject({ code: 1 });
 });

@@ -6,9 +6,21 @@ import { statistics } from './outside-statistics.ts';
 export const euroInDollars = 1.25;
 const dayS = 86_400;
 
-export const outsideMarket = () => outsideWorld(answer);
+export const outsideMarket = () => outsideWorld(marketAnswer);
 
-function answer(request: OutsideRequest): unknown {
+const coinPrices = ['BTC-PERPETUAL', 'BTC-27DEC49', 'BTC-27DEC49-100-C'].map((instrument_name, index) => ({
+  instrument_name,
+  mark_price: 100 + 10 * index,
+}));
+const coinFuture = {
+  instrument_name: 'BTC-27DEC49',
+  base_currency: 'BTC',
+  quote_currency: 'USD',
+  contract_size: 10,
+  expiration_timestamp: Date.UTC(2049, 11, 27, 8),
+};
+
+export function marketAnswer(request: Pick<OutsideRequest, 'url'>): unknown {
   const { url } = request;
   const { host, pathname, searchParams: query } = url;
   if (host === 'finance.yahoo.com')
@@ -19,13 +31,7 @@ function answer(request: OutsideRequest): unknown {
   if (pathname.endsWith('/getcrumb')) return new Response('crumb');
   if (host.endsWith('.finance.yahoo.com')) return yahoo(pathname, query);
   if (host === 'www.sec.gov') return { fields: ['cik', 'name', 'ticker', 'exchange'], data: [[320193, 'Apple Inc.', 'AAPL', 'Nasdaq']] };
-  if (host === 'www.deribit.com')
-    return {
-      result: [
-        { instrument_name: 'BTC-PERPETUAL', mark_price: 100 },
-        { instrument_name: 'BTC-27DEC49', mark_price: 110 },
-      ],
-    };
+  if (host === 'www.deribit.com') return { result: pathname.endsWith('/get_instruments') ? [coinFuture] : coinPrices };
   return statistics(request);
 }
 
@@ -36,6 +42,7 @@ function yahoo(pathname: string, query: URLSearchParams): unknown {
   if (kind === 'search') {
     const quotes = [
       { symbol: 'AAPL', longname: 'Apple Inc.', quoteType: 'EQUITY', exchDisp: 'NASDAQ' },
+      { symbol: 'BOTZ', longname: 'Robotics ETF', quoteType: 'ETF', exchDisp: 'NASDAQ' },
       { symbol: 'BTC-USD', shortname: 'Bitcoin USD', quoteType: 'CRYPTOCURRENCY' },
       { symbol: 'EURUSD=X', shortname: 'EUR/USD', quoteType: 'CURRENCY' },
     ];

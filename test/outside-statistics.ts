@@ -63,4 +63,5 @@ const services: Record<string, (pathname: string) => unknown> = {
   'api-v2.intrinio.com': () => ({ securities: [{ ticker: 'AAPL', name: 'Apple Inc' }] }),
 };
 
-export const statistics = ({ url }: OutsideRequest): unknown => services[url.host]?.(url.pathname) ?? new Response('', { status: 404 });
+export const statistics = ({ url }: Pick<OutsideRequest, 'url'>): unknown =>
+  services[url.host]?.(url.pathname) ?? new Response('', { status: 404 });

@@ -1,5 +1,5 @@
 import { systemClock } from '@corvask/base/clock.ts';
-import { errorCode } from '@corvask/base/error-code.ts';
+import { errorCode, errorMessage } from '@corvask/base/error-code.ts';
 import { peerFetch } from '@corvask/testing/peer-fetch.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test } from 'vitest';
@@ -8,6 +8,7 @@ import type { Tool } from '#src/core/tool-center.ts';
 import { createMarketDataClients } from '#src/domain/market-data/clients/market-data-clients.ts';
 import { marketDataSchema } from '#src/core/config-sections.ts';
 import { startMarketData } from '#src/domain/market-data/market-data.ts';
+import { marketAnswer } from '#test/outside-market.ts';
 import { createDerivativesTools, createIndexTools } from './derivatives.ts';
 import { createEconomyTools } from './economy.ts';
 import { createEquityTools } from './equity.ts';
@@ -125,30 +126,44 @@ test('stocks are ranked by volume, those without it last and in their order', as
 const asking = (tools: [name: string, tool: Tool][]) =>
   tools.flatMap(([name, { description }]) => (description?.includes('needs a key: enter') ? [name] : []));
 
+/** The tools over the real providers, whose services `answer` stands for. */
+function marketWith(settings: object, answer: Parameters<typeof peerFetch>[0], home: string) {
+  const homes = { home, sharedHome: home };
+  const utaManager = { get: async () => undefined, getBarCapabilities: async () => new Map(), searchContracts: async () => [] };
+  const log = { info: () => undefined, warn: () => undefined };
+  const config = marketDataSchema.parse(settings);
+  const market = startMarketData({ homes, config, fetch: peerFetch(answer).fetch, log, utaManager, clock: systemClock });
+  const groups = marketTools({ market, news: undefined, vendors: homes, clock: systemClock });
+  const tools = Object.values(groups).flatMap((group) => Object.entries(group));
+  return { tools, queries: tools.filter(([name]) => /^(economy|equity|etf|index|crypto)/.test(name)) };
+}
+const ask = async (tool: Tool, input = exampleOf(tool)): Promise<unknown> =>
+  tool.execute(tool.inputSchema.parse(input), { toolCallId: '', messages: [] });
+
+const providerKeys = { fred: 'a', fmp: 'b', eia: 'c' };
+
 test('a tool that answers nothing without a key says which, until the owner has entered it', async () => {
   await using home = await tempHome();
-  const { fetch } = peerFetch(() => ({}));
-  const utaManager = { get: async () => undefined, getBarCapabilities: async () => new Map(), searchContracts: async () => [] };
-  const homes = { home: home.root, sharedHome: home.root };
-  const log = { info: () => undefined, warn: () => undefined };
-  const toolsWith = (settings: object) => {
-    const config = marketDataSchema.parse(settings);
-    const market = startMarketData({ homes, config, fetch, log, utaManager, clock: systemClock });
-    return Object.entries(
-      Object.assign({}, ...Object.values(marketTools({ market, news: undefined, vendors: homes, clock: systemClock }))) as Record<
-        string,
-        Tool
-      >,
-    );
-  };
-  const tools = toolsWith({});
+  const { tools, queries } = marketWith({}, () => ({}), home.root);
   const refused: string[] = [];
-  for (const [name, tool] of tools) {
-    if (!/^(economy|equity|etf|index|crypto)/.test(name)) continue;
-    const run = async () => tool.execute(tool.inputSchema.parse(exampleOf(tool)), { toolCallId: '', messages: [] });
-    await run().catch((error: unknown) => errorCode(error) === 'key_missing' && refused.push(name));
-  }
+  for (const [name, tool] of queries) await ask(tool).catch((error: unknown) => errorCode(error) === 'key_missing' && refused.push(name));
   expect(refused.length).toBeGreaterThan(3);
   expect(asking(tools)).toEqual(['marketGetBoard', ...refused]);
-  expect(asking(toolsWith({ providerKeys: { fred: 'a', fmp: 'b', eia: 'c' } }))).toEqual([]);
+  expect(asking(marketWith({ providerKeys }, () => ({}), home.root).tools)).toEqual([]);
 });
+
+test('every query and every board has an answer once the keys are there', async () => {
+  await using home = await tempHome();
+  const { tools, queries } = marketWith({ providerKeys }, marketAnswer, home.root);
+  for (const [name, tool] of queries) {
+    const answer = await ask(tool).catch(errorMessage);
+    expect([name, answer]).toEqual([name, expect.any(Object)]);
+    expect([name, answer]).not.toEqual([name, []]);
+  }
+  const board = new Map(tools).get('marketGetBoard')!;
+  for (const name of ['movers', 'calendar', 'macro', 'valuation', 'term-structure', 'global-macro', 'shipping', 'fed']) {
+    const answer = await ask(board, { board: name }).catch(errorMessage);
+    expect([name, answer]).toEqual([name, expect.objectContaining({ meta: expect.anything() })]);
+    expect([name, answer]).not.toEqual([name, expect.objectContaining({ errors: expect.anything() })]);
+  }
+}, 30_000);

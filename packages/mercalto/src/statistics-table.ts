@@ -1,4 +1,5 @@
 // The tables of official statistics: CSV whose first row names the columns, from services that share one way of asking.
+import { turn } from '@corvask/base/turns.ts';
 import { unknownForm, ownName, successOf } from './provider-requests.ts';
 import type { ProviderCall } from './provider.ts';
 
@@ -16,7 +17,7 @@ export async function statisticsTable<C extends string>(
     // A table that has moved answers 404 too. That nothing was found is told like this: not confirmed by an answer yet.
     if (reason.trim() === '' || /no\s?(records|results)\s?(found|match)/i.test(reason)) return [];
   }
-  const table = csvRows(await (await successOf(provider, response)).text());
+  const table = await csvRows(await (await successOf(provider, response)).text());
   if (table === undefined) throw unknownForm(provider, undefined, 'no table');
   const [names = [], ...rows] = table;
   const places = columns.map((column) => [column, names.indexOf(column)] as const);
@@ -26,11 +27,12 @@ export async function statisticsTable<C extends string>(
 }
 
 /** Cells may be quoted, and then hold commas, line breaks and doubled quotes. Undefined for text that is no such table. */
-export function csvRows(text: string): string[][] | undefined {
+export async function csvRows(text: string): Promise<string[][] | undefined> {
   const rows: string[][] = [];
   let row: string[] = [];
   let read = 0;
   for (const [cell, quoted, plain = '', end] of text.matchAll(/(?:"([^"]*(?:""[^"]*)*)"|([^",\r\n]*))(,|\r?\n|$)/gy)) {
+    await turn();
     read += cell.length;
     row.push(quoted?.replaceAll('""', '"') ?? plain);
     if (end === ',') continue;

@@ -20,14 +20,14 @@ function peer(answer: (request: PeerRequest) => unknown) {
 }
 const csv = (...lines: string[]) => new Response(lines.join('\r\n'));
 
-test('a table may have quoted cells; what is none is told', () => {
-  expect(csvRows('a,b\n"x, ""y""\nz",\r\n\r\n1,2')).toEqual([
+test('a table may have quoted cells; what is none is told', async () => {
+  expect(await csvRows('a,b\n"x, ""y""\nz",\r\n\r\n1,2')).toEqual([
     ['a', 'b'],
     ['x, "y"\nz', ''],
     ['1', '2'],
   ]);
-  expect(csvRows('<html lang="en">')).toBeUndefined();
-  expect(csvRows('"'.repeat(100_001))).toBeUndefined();
+  expect(await csvRows('<html lang="en">')).toBeUndefined();
+  expect(await csvRows('"'.repeat(100_001))).toBeUndefined();
 });
 
 test('oecd answers several countries with one request, each by its own calendar', async () => {
