@@ -71,12 +71,14 @@ browserTest(
     await pictured(desk, 'conversation');
 
     // With another model it is another process, whose conversation takes the place of what was shown.
+    await desk.getByLabel('Message').fill('Half a thought');
     await desk.getByRole('button', { name: 'Default model' }).click();
     await desk.getByLabel('Model', { exact: true }).fill('opus');
     await desk.getByRole('button', { name: 'Go on with it' }).click();
     await desk.getByText('You hold 40 shares, as I said.').waitFor();
     await desk.getByRole('button', { name: 'opus' }).waitFor();
     expect(await desk.getByText('Nothing else.').count()).toBe(0);
+    expect(await desk.getByLabel('Message').inputValue()).toBe('Half a thought');
 
     // The workspaces of research are prepared by themselves.
     await desk.goto('/verdane');

@@ -3,8 +3,8 @@ import { Icon } from './icon.tsx';
 
 /** What the owner would regret to have missed. */
 export const Warning = ({ children }: { children: ComponentChildren }) => (
-  <p class="warning">
+  <div class="warning">
     <Icon name="warning" />
     <span>{children}</span>
-  </p>
+  </div>
 );

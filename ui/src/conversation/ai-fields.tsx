@@ -51,19 +51,19 @@ export function AiFields({ agent, value, mayLeaveOpen = false }: AiFieldsProps) 
   const known = models.find(({ id }) => id === model)?.semantics?.reasoning?.efforts;
   return (
     <>
-      <label>
-        AI access
-        <select name="access" value={access} onChange={(event) => setAccess(event.currentTarget.value)}>
-          {mayLeaveOpen && <option value="">As the workspace has it</option>}
-          <option value="native">The agent’s own login</option>
-          {credentials.data?.credentials.map(({ slug, label }) => (
-            <option key={slug} value={`vault:${slug}`}>
-              {label ?? slug}
-            </option>
-          ))}
-        </select>
-      </label>
       <div class="line">
+        <label>
+          AI access
+          <select name="access" value={access} onChange={(event) => setAccess(event.currentTarget.value)}>
+            {mayLeaveOpen && <option value="">As the workspace has it</option>}
+            <option value="native">The agent’s own login</option>
+            {credentials.data?.credentials.map(({ slug, label }) => (
+              <option key={slug} value={`vault:${slug}`}>
+                {label ?? slug}
+              </option>
+            ))}
+          </select>
+        </label>
         <AddAccess onAdded={(slug) => setAccess(`vault:${slug}`)} />
       </div>
       <label>

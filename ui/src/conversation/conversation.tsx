@@ -9,6 +9,7 @@ import { get } from '../api.ts';
 import { ShowBeside } from '../file-link.tsx';
 import { WaitingNote } from '../orders/order-cards.tsx';
 import { sessionPath, type Session } from '../sessions/session-queries.ts';
+import { Warning } from '../warning.tsx';
 import { FileContent } from '../workspaces/files.tsx';
 import { AgentRequest } from './agent-request.tsx';
 import { AiAccess } from './ai-access.tsx';
@@ -85,6 +86,9 @@ function Ended({ session }: { session: Session }) {
   );
 }
 
+/** What agent programs say to somebody who sits before their own terminal. */
+const noLogin = /\brun \/login\b|\bnot logged in\b|\b(?:invalid|no) api key\b/i;
+
 interface TranscriptProps {
   snapshot: Pick<WebSessionSnapshot, 'messages' | 'streamingMessage' | 'requests' | 'error' | 'stderrTail'>;
   session: Session;
@@ -101,6 +105,9 @@ function Transcript({ snapshot, session, isRunning }: TranscriptProps) {
     return { results: found, told: messages.filter((message) => !withCalls.has(message)) };
   }, [messages]);
   const earlier = Math.max(0, told.length - count);
+  const last = told.at(-1);
+  const words = last?.role === 'assistant' ? last.content.map((part) => (part.type === 'text' ? part.text.slice(0, 1000) : '')) : [];
+  const lastWords = [...words, error, isRunning ? '' : stderrTail.slice(-1000)].join('\n');
   return (
     <Said>
       {earlier > 0 && (
@@ -122,6 +129,9 @@ function Transcript({ snapshot, session, isRunning }: TranscriptProps) {
       ))}
       {streamingMessage && <Message message={streamingMessage} results={results} workspace={wsId} />}
       {error !== null && <p role="alert">{error}</p>}
+      {streamingMessage === null && noLogin.test(lastWords) && (
+        <Warning>The agent has no login that works here. Choose another AI access with the button for its model, or add one there.</Warning>
+      )}
       {!isRunning && stderrTail.trim() !== '' && (
         <details>
           <summary>What the agent’s program printed last</summary>

@@ -7,6 +7,7 @@ import { Answer } from '../answer.tsx';
 import { get, post, put, queries } from '../api.ts';
 import { entered } from '../schema-fields.tsx';
 import { useAgents, useSessionGroups, workspaceName, type Agent } from '../sessions/session-queries.ts';
+import { LacksAccess } from '../settings/add-access.tsx';
 import { AiFields, enteredAi, type AiChoice } from './ai-fields.tsx';
 import { WorkspaceSetup } from './workspace-setup.tsx';
 
@@ -140,6 +141,7 @@ function QuickStartForm({ agents, preferences, template, path }: QuickStartFormP
           </label>
         )}
       </div>
+      <LacksAccess agent={agentId} />
       <details>
         <summary>Model</summary>
         <div class="fields">

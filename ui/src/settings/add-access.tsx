@@ -2,7 +2,10 @@ import { useState } from 'preact/hooks';
 import { useAction } from '../action.tsx';
 import { Problem } from '../answer.tsx';
 import { putToUse } from '../first-run/first-access.ts';
+import { useAgentNames } from '../sessions/session-queries.ts';
+import { Warning } from '../warning.tsx';
 import { CredentialForm } from './credential-form.tsx';
+import { useReadiness } from './credential-queries.ts';
 
 /** Takes a key from the owner, and gives it to the agents that have no login. */
 export function AddAccess({ onAdded }: { onAdded?: (slug: string) => void }) {
@@ -25,5 +28,17 @@ export function AddAccess({ onAdded }: { onAdded?: (slug: string) => void }) {
         />
       )}
     </>
+  );
+}
+
+/** Says before an agent is started that it has nothing to work with, as far as that is known. */
+export function LacksAccess({ agent }: { agent: string }) {
+  const status = useReadiness().data?.agents[agent]?.status;
+  const nameOf = useAgentNames();
+  if (status !== 'auth_required' && status !== 'provider_required') return null;
+  return (
+    <Warning>
+      {nameOf(agent)} has no login that works. Give it a key that you have from an AI vendor, or log in with it in a terminal. <AddAccess />
+    </Warning>
   );
 }
