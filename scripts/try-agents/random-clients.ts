@@ -96,7 +96,7 @@ function accepted(text: string, session: Session): Turn {
 
 const pathOf = ({ wsId, id }: Session) => `/${wsId}/sessions/${id}`;
 
-async function create(surface: 'terminal' | 'webpi' | 'headless'): Promise<void> {
+async function create(surface: 'terminal' | 'headless'): Promise<void> {
   const [workspace, agent, text] = [oneOf(workspaces), oneOf(AGENTS), nextText()];
   const prompt = `Say ${text}`;
   if (surface === 'headless') {
@@ -108,8 +108,8 @@ async function create(surface: 'terminal' | 'webpi' | 'headless'): Promise<void>
     await followed(taskId as string, accepted(text, session));
     return;
   }
-  const initialPrompt = surface === 'terminal' && random(5) > 0 ? prompt : undefined;
-  const body = { agent, surface, credentialSlug, model: MODEL, ...(initialPrompt && { initialPrompt }) };
+  const initialPrompt = random(5) > 0 ? prompt : undefined;
+  const body = { agent, credentialSlug, model: MODEL, ...(initialPrompt && { initialPrompt }) };
   const { sessionId: id, resumeId } = await call('POST', `/${workspace.id}/sessions/spawn`, body);
   const session: Session = { wsId: workspace.id, agent, id, resumeId, turns: [] };
   sessions.push(session);
@@ -176,7 +176,7 @@ async function client(): Promise<void> {
     await delay(random(3000));
     if (isDown) continue;
     const isNew = sessions.length < 6 || random(6) === 0;
-    const name = isNew ? oneOf(['terminal', 'webpi', 'headless']) : oneOf(Object.keys(actions));
+    const name = isNew ? oneOf(['terminal', 'headless']) : oneOf(Object.keys(actions));
     try {
       await (isNew ? create(name as 'terminal') : actions[name]?.(oneOf(sessions.slice(-24))));
       count(counts, `${name} ok`);
@@ -200,14 +200,12 @@ async function owner(): Promise<void> {
   }
 }
 
-function agentsOf(resumeIds: ReadonlySet<string> | undefined): string[] {
+function agentsAtWork(): string[] {
   return readdirSync('/proc').flatMap((pid) => {
     try {
       const variables = readFileSync(`/proc/${pid}/environ`, 'utf8').split('\0');
-      const resumeId = variables.find((each) => each.startsWith('BRIVORA_RESUME_ID='))?.slice('BRIVORA_RESUME_ID='.length);
-      return resumeId !== undefined && !resumeIds?.has(resumeId)
-        ? [readFileSync(`/proc/${pid}/cmdline`, 'utf8').replaceAll('\0', ' ')]
-        : [];
+      const isAgent = variables.includes(`BRIVORA_HOME=${home}`) && variables.some((each) => each.startsWith('BRIVORA_RESUME_ID='));
+      return isAgent ? [readFileSync(`/proc/${pid}/cmdline`, 'utf8').replaceAll('\0', ' ')] : [];
     } catch {
       return [];
     }
@@ -220,10 +218,10 @@ async function killer(): Promise<void> {
     if (isOver()) return;
     isDown = true;
     await runtime.stop('SIGKILL');
-    const left = agentsOf(undefined).length;
+    const left = agentsAtWork().length;
     const from = Date.now();
     runtime = await start();
-    const still = agentsOf(undefined);
+    const still = agentsAtWork();
     console.log(`killed with ${left} processes of agents at work; up again after ${Date.now() - from} ms`);
     if (still.length > 0) fault(`an agent outlived the start: ${still[0]?.slice(0, 200)}`);
     count(counts, 'kill -9');
@@ -262,7 +260,7 @@ const userTexts = (messages: unknown): string[] =>
 
 await Promise.all([...Array.from({ length: CLIENTS }, client), owner(), killer(), observer()]);
 await runtime.stop();
-for (const left of agentsOf(undefined)) fault(`an agent is left: ${left.slice(0, 200)}`);
+for (const left of agentsAtWork()) fault(`an agent is left: ${left.slice(0, 200)}`);
 console.log(
   [...counts]
     .toSorted(([a], [b]) => a.localeCompare(b))

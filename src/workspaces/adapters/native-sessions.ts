@@ -10,7 +10,7 @@ export const isSessionId = (text: string): boolean => SESSION_ID_RE.test(text);
 /** The names under which a program may know a workspace: the path that it was started with, and the one without links. */
 export const workspaceSpellings = (cwd: string): string[] => [...new Set([resolve(cwd), canonicalPath(cwd)])];
 
-/** A conversation with the time and the size of its file or directory, undefined when there is none. */
+/** A conversation with the time of its beginning and the size of its file or directory, undefined when there is none. */
 export async function nativeSessionFile(
   sessionId: string,
   file: string,
@@ -18,7 +18,9 @@ export async function nativeSessionFile(
 ): Promise<NativeSessionFile | undefined> {
   const found = await stat(file).catch(() => undefined);
   if (found === undefined || (kind === 'file' ? !found.isFile() : !found.isDirectory())) return undefined;
-  return { sessionId, file, mtime: found.mtime.toISOString(), sizeBytes: found.size };
+  // A file that was put back is younger than what it holds, and not every disk tells when one was made.
+  const began = Math.min(found.birthtimeMs || Infinity, found.mtimeMs);
+  return { sessionId, file, mtime: new Date(began).toISOString(), sizeBytes: found.size };
 }
 
 /** The conversations that stand in these directories, each once; `read` gives the one behind an entry. */

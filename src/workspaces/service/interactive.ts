@@ -118,7 +118,7 @@ interface InteractiveNeeds extends LaunchNeeds {
   home: string;
   executions: SessionExecutionManager;
   pool: Pick<SessionPool, 'spawn' | 'get'>;
-  conversations: Pick<SessionConversations, 'learn'>;
+  conversations: Pick<SessionConversations, 'learn' | 'isUnused'>;
   lastSaid: Pick<LastSaid, 'keep'>;
   webHost: Pick<WebSessionHost, 'get' | 'start' | 'stop' | 'prompt' | 'respond'>;
   resumeRegistry: Pick<ResumeRegistry, 'get' | 'ensure'>;
@@ -128,9 +128,9 @@ interface InteractiveNeeds extends LaunchNeeds {
 }
 
 /** How long somebody who opens a terminal as a chat waits for its conversation. */
-const LEARN_MS = 10_000;
+const LEARN_MS = 20_000;
 const LOOK_EVERY_MS = 500;
-/** A terminal that was started with a prompt has begun its conversation by then. */
+/** A terminal that was started with a prompt has begun its conversation by then, and one that was typed into some seconds later. */
 const BEGINS_MS = 60_000;
 
 const handingOff = () => new HeadlessResumeError('busy', 'Session handoff is in progress');
@@ -203,7 +203,7 @@ export function createInteractiveSessions(needs: InteractiveNeeds) {
       if (found === 'known' || live === undefined) return;
       const { startedAt, lastInputAt = 0 } = live;
       const now = Date.now();
-      const mayBegin = (record.fallbackTitle !== undefined && now - startedAt < BEGINS_MS) || now - lastInputAt < LEARN_MS;
+      const mayBegin = !conversations.isUnused(record.id) && (now - startedAt < BEGINS_MS || now - lastInputAt < LEARN_MS);
       if (found === 'none' && !mayBegin) return;
       if (now >= deadline)
         throw new HeadlessResumeError('not_ready', 'The agent has not told yet which conversation this is. Try again in a moment.');

@@ -24,9 +24,6 @@ export interface SessionConversationsOptions {
 
 export type SessionConversations = ReturnType<typeof createSessionConversations>;
 
-/** The last answer of an agent may be written a little after its end was asked for. */
-const SLACK_MS = 2000;
-
 export function createSessionConversations(options: SessionConversationsOptions) {
   const { adapters, executions, resumeRegistry, rememberConversation, isLoose, isUnused, clock = systemClock } = options;
 
@@ -34,9 +31,11 @@ export function createSessionConversations(options: SessionConversationsOptions)
   const ranAt =
     (time: number) =>
     ({ requestedAt, startedAt = requestedAt, finishedAt = clock.now() }: SessionExecutionRecord): boolean =>
-      time >= startedAt && time <= finishedAt + SLACK_MS;
+      time >= startedAt && time <= finishedAt;
 
   return {
+    isUnused,
+
     /** Those who are at work there, but not in a terminal, in a conversation that they have yet to name. */
     unnamed: (wsId: string, agent: string): string[] =>
       executions

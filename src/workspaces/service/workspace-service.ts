@@ -224,10 +224,7 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
     executions,
     rememberConversation,
     isLoose: (nativeId) => transcriptWatcher.isLoose(nativeId),
-    isUnused: (recordId) => {
-      const terminal = pool.get(recordId);
-      return terminal !== undefined && terminal.lastInputAt === undefined && !sessionRegistry.findById(recordId)?.fallbackTitle;
-    },
+    isUnused: (recordId) => transcriptWatcher.isUnused(recordId),
   });
   const transcriptWatcher: TranscriptWatcher = new TranscriptWatcher({
     sessionRegistry,

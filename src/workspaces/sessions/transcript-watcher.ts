@@ -93,6 +93,12 @@ export class TranscriptWatcher {
     return this.#announced.has(nativeId);
   }
 
+  /** Whether nobody has said anything in the terminal of that row since it was started. */
+  isUnused(recordId: string): boolean {
+    const watches = [...this.#groups.values()].flatMap((group) => group.watches);
+    return watches.some(({ terminal, isPrompted }) => terminal.recordId === recordId && !isPrompted && terminal.lastInputAt === undefined);
+  }
+
   async register(terminal: WatchedTerminal, adapter: CliAdapter, isPrompted: boolean): Promise<void> {
     const isTold = adapter.readLiveSession !== undefined;
     if (!isTold && (adapter.listOnDisk === undefined || adapter.capabilities.transcriptDiscovery !== 'subprocess')) return;
