@@ -1,7 +1,8 @@
 // Older releases wrote some lists whole, each into one JSON file. Whenever such a file lies there, be it after an update, a restore or
 // some days with an older release, what it has goes into the log that has taken its place.
-import { stat } from 'node:fs/promises';
+import { stat, statfs } from 'node:fs/promises';
 import { fileExists, setAside } from '@corvask/base/atomic-file.ts';
+import { errorMessage } from '@corvask/base/error-code.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
 import { readLines } from '@corvask/base/json-lines.ts';
 import type { StructuredLogger } from './logger.ts';
@@ -14,7 +15,7 @@ export interface ListTakeover<T extends object> {
   /** Gives undefined for a row that this release does not know. */
   convert: (row: unknown, version: unknown) => T | undefined;
   into: RecordLog<T>;
-  log: Pick<StructuredLogger, 'warn' | 'info' | 'tellOwner'>;
+  log: Pick<StructuredLogger, 'info' | 'tellOwner'>;
   /** Told with the share of the file that is done. */
   onProgress?: ((done: number) => void) | undefined;
 }
@@ -23,11 +24,23 @@ const AT_ONCE = 1000;
 
 /**
  * What the log knows already stays as it is there, so that a takeover that was cut off is simply done again. The old file is kept
- * beside the log under another name.
+ * beside the log under another name. One that cannot be taken over now waits for the next start.
  */
-export async function takeOverList<T extends object>({ path, key, convert, into, log, onProgress }: ListTakeover<T>): Promise<void> {
+export async function takeOverList<T extends object>(takeover: ListTakeover<T>): Promise<void> {
+  const { path, log } = takeover;
   if (!(await fileExists(path))) return;
-  const { size } = await stat(path);
+  try {
+    await takeOver(takeover);
+  } catch (error) {
+    const reason = `${path} was written by an older release and could not be taken over yet: ${errorMessage(error)}`;
+    log.tellOwner('list_takeover.put_off', `${reason} What it holds is missing until then. Brivora tries again at its next start.`);
+  }
+}
+
+async function takeOver<T extends object>({ path, key, convert, into, log, onProgress }: ListTakeover<T>): Promise<void> {
+  const [{ size }, { bavail, bsize }] = await Promise.all([stat(path), statfs(path)]);
+  // A disk that this filled would keep the next start from taking its locks.
+  if (bavail * bsize < 2 * size) throw new Error(`The disk needs ${Math.ceil((2 * size) / 1e6)} MB of free room for that.`);
   const list = { version: undefined, isWhole: false, read: 0 };
   let records: T[] = [];
   let unknown = 0;
@@ -44,10 +57,10 @@ export async function takeOverList<T extends object>({ path, key, convert, into,
     onProgress?.(list.read / size);
   }
   await take();
+  await into.sync();
   const kept = await setAside(path, list.isWhole ? 'taken-over' : 'unreadable');
-  if (list.isWhole) log.info('list_takeover.done', { path, kept });
+  if (list.isWhole && unknown === 0) log.info('list_takeover.done', { path, kept });
   else log.tellOwner('list_takeover.set_aside', `${path} could only be read in part. It was kept as ${kept}.`);
-  if (unknown > 0) log.warn('list_takeover.unknown_records', { path: kept, count: unknown });
 }
 
 /**

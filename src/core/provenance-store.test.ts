@@ -105,7 +105,7 @@ test('the file of an older release is taken over, as far as it can be read', asy
   const rows = [{ id: '0', action: 'teleported' }, known, 'text'];
   await using home = await tempHome({ 'p.json': { version: 1, records: rows }, 'bad.json': '{"version":1,"rec' });
   const store = await ArtifactProvenanceStore.load(home.path('p.json'), logger);
-  expect(taken()).toMatchObject([{ msg: 'list_takeover.done' }, { msg: 'list_takeover.unknown_records', count: 2 }]);
+  expect(taken()).toMatchObject([{ msg: 'list_takeover.set_aside' }]);
   expect(store.list()).toEqual([known]);
 
   await (await ArtifactProvenanceStore.load(home.path('bad.json'), logger)).append(update(1));

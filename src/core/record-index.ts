@@ -36,10 +36,13 @@ const tables = `
 /** In the table of portions: the number of the file that the index was made in. */
 const OWN_FILE = -1;
 const CACHE_KB = 4096;
+const IN_MEMORY = ':memory:';
 const TAKES_IN_HURRY = 50;
 
 export class RecordIndex {
   readonly #options: RecordIndexOptions;
+  /** Where it is now: what the disk does not take goes into memory. */
+  #path: string;
   #database: ReturnType<typeof openTables>;
   #isInHurry = false;
   /** How often something was taken since the last commit. */
@@ -49,11 +52,13 @@ export class RecordIndex {
 
   constructor(options: RecordIndexOptions) {
     this.#options = options;
+    this.#path = options.path;
     this.#database = this.#open();
   }
 
   #open() {
-    const { path, version, onUnusable } = this.#options;
+    const { version, onUnusable } = this.#options;
+    const path = this.#path;
     try {
       return openTables(path, version);
     } catch (error) {
@@ -63,7 +68,8 @@ export class RecordIndex {
     try {
       return openTables(path, version);
     } catch {
-      return openTables(':memory:', version); // on a disk that cannot be written to
+      this.#path = IN_MEMORY;
+      return openTables(IN_MEMORY, version);
     }
   }
 
@@ -76,11 +82,20 @@ export class RecordIndex {
     this.#database = this.#open();
   }
 
+  /** Begins with nothing in memory, and gives the disk its room back. False when it is there already. */
+  leaveDisk(): boolean {
+    if (this.#path === IN_MEMORY) return false;
+    this.#path = IN_MEMORY;
+    this.#isInHurry = false;
+    this.clear();
+    return true;
+  }
+
   /** Lets go of its files. What is still asked for then finds nothing, and what is put is read from the log at the next start. */
   close(): void {
     this.#counts.clear();
     this.#database.close();
-    this.#database = openTables(':memory:', this.#options.version);
+    this.#database = openTables(IN_MEMORY, this.#options.version);
   }
 
   /** For a time in which very much is put: memory makes up for the disk, and what is lost in a crash is put again. */
@@ -179,14 +194,14 @@ export class RecordIndex {
 }
 
 function openTables(path: string, version: number) {
-  if (path !== ':memory:') closeSync(openSync(path, 'a', 0o600)); // its companions get the same mode
+  if (path !== IN_MEMORY) closeSync(openSync(path, 'a', 0o600)); // its companions get the same mode
   const database = new DatabaseSync(path);
   try {
     // What a power cut takes is read from the log again.
     database.exec(`PRAGMA journal_mode = WAL; PRAGMA synchronous = NORMAL; PRAGMA busy_timeout = 1000; PRAGMA cache_size = -${CACHE_KB}`);
     const known = Number(database.prepare('PRAGMA user_version').get()?.['user_version']);
     if (known !== 0 && known !== version) throw new Error(`it is of version ${known}`);
-    const inode = path === ':memory:' ? 0 : Number(BigInt.asUintN(32, statSync(path, { bigint: true }).ino));
+    const inode = path === IN_MEMORY ? 0 : Number(BigInt.asUintN(32, statSync(path, { bigint: true }).ino));
     if (known === 0) {
       database.exec(`BEGIN; ${tables} INSERT INTO portions VALUES(${OWN_FILE}, ${inode}); PRAGMA user_version = ${version}; COMMIT`);
     }

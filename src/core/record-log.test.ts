@@ -1,4 +1,5 @@
 import { appendFile, copyFile, mkdir, readdir, readFile, rename, rm, symlink, truncate, writeFile } from 'node:fs/promises';
+import { DatabaseSync } from 'node:sqlite';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test } from 'vitest';
 import { recordedLogger } from '#test/recorded-logger.ts';
@@ -115,6 +116,18 @@ test('a portion that comes late changes nothing that later ones say', async () =
   await (await opened(path)).log.close();
   await rename(home.path('elsewhere'), path);
   expect((await opened(path)).log.get('a')).toMatchObject({ at: 2 });
+});
+
+test('an index that cannot be written is made in memory', async () => {
+  await using home = await tempHome();
+  const path = home.path('runs.jsonl');
+  const { log } = await opened(path);
+  await log.put({ id: 'a', at: 1, of: 'x' });
+  await log.close();
+  await appendFile(path, '{"id":"b","at":2,"of":"x"}\n');
+  using other = new DatabaseSync(home.path('runs.index'));
+  other.exec('BEGIN IMMEDIATE');
+  expect(shown((await opened(path)).log)).toEqual(['ba', 'ba', 2, 2]);
 });
 
 test('what the disk refuses counts all the same, and goes out with the next record', async () => {

@@ -3,7 +3,7 @@
 import { closeSync, constants, existsSync, fstatSync, mkdirSync, openSync, readdirSync, readSync, statSync, writeSync } from 'node:fs';
 import { basename, dirname } from 'node:path';
 import { setImmediate } from 'node:timers/promises';
-import { FileWriteError } from '@corvask/base/atomic-file.ts';
+import { FileWriteError, syncDirectory, syncFile } from '@corvask/base/atomic-file.ts';
 import { errorCode } from '@corvask/base/error-code.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
 import { JsonLinesWriter, type JsonLinesOptions } from '@corvask/base/json-lines.ts';
@@ -209,6 +209,12 @@ export class RecordLog<T extends object> {
     await this.#readIn();
   }
 
+  /** Settles once a power cut can take nothing of what was written. */
+  async sync(): Promise<void> {
+    for (const { path } of this.#portions) if (existsSync(path)) await syncFile(path);
+    await syncDirectory(dirname(this.#options.path));
+  }
+
   /** For lists that depend on more than the record: to be called after each such change, with the lists that it stood in before. */
   relist(id: string, before: readonly string[]): void {
     const place = this.#index.find(id);
@@ -286,34 +292,38 @@ export class RecordLog<T extends object> {
     this.#nextRead ??= this.#reads.run(async () => {
       this.#nextRead = undefined;
       const written = [...this.#held].filter(([, { isWritten }]) => isWritten);
-      let isMuch = false;
-      try {
-        if (this.#portions.slice(this.#reading).some(isAnother)) this.#forgetIndex('another file is in the place of the log');
-        // The last line of an id counts, so no portion may be read after a later one.
-        const unread = this.#portions.findIndex(({ path, indexed }, number) => number >= this.#reading && bytesOf(path) > indexed);
-        if (unread >= 0 && this.#portions.slice(unread + 1).some(({ indexed }) => indexed > 0)) {
-          this.#forgetIndex('an earlier portion has more than it had');
-        }
-        isMuch = sum(this.#portions.slice(this.#reading).map(({ path, indexed }) => bytesOf(path) - indexed)) > MUCH_BYTES;
-        if (isMuch) this.#index.hurry(true);
-        for (; ; this.#reading += 1) {
-          while (this.#readPiece(this.#reading)) {
-            this.#tellProgress();
-            await setImmediate();
-          }
-          if (this.#reading === this.#portions.length - 1) break;
-        }
-      } catch (err) {
-        this.#options.log.warn('record_log.not_indexed', { path: this.#options.path, err });
-        for (const [number, portion] of this.#portions.entries()) portion.indexed = this.#index.sizeOf(number);
-        this.#reading = 0;
-        return; // what is held can still be found
-      } finally {
-        if (isMuch) this.#index.hurry(false);
-      }
+      if (!(await this.#readPortions())) return; // what is held can still be found
       for (const [id, held] of written) if (this.#held.get(id) === held) this.#held.delete(id);
     });
     return this.#nextRead;
+  }
+
+  async #readPortions(): Promise<boolean> {
+    try {
+      if (this.#portions.slice(this.#reading).some(isAnother)) this.#forgetIndex('another file is in the place of the log');
+      // The last line of an id counts, so no portion may be read after a later one.
+      const unread = this.#portions.findIndex(({ path, indexed }, number) => number >= this.#reading && bytesOf(path) > indexed);
+      if (unread >= 0 && this.#portions.slice(unread + 1).some(({ indexed }) => indexed > 0)) {
+        this.#forgetIndex('an earlier portion has more than it had');
+      }
+      const isMuch = sum(this.#portions.slice(this.#reading).map(({ path, indexed }) => bytesOf(path) - indexed)) > MUCH_BYTES;
+      if (isMuch) this.#index.hurry(true);
+      for (; ; this.#reading += 1) {
+        while (this.#readPiece(this.#reading)) {
+          this.#tellProgress();
+          await setImmediate();
+        }
+        if (this.#reading === this.#portions.length - 1) break;
+      }
+      if (isMuch) this.#index.hurry(false);
+      return true;
+    } catch (err) {
+      this.#options.log.warn('record_log.not_indexed', { path: this.#options.path, err });
+      const goesOn = errorCode(err) === 'ERR_SQLITE_ERROR' && this.#index.leaveDisk();
+      for (const [number, portion] of this.#portions.entries()) portion.indexed = this.#index.sizeOf(number);
+      this.#reading = 0;
+      return goesOn && this.#readPortions();
+    }
   }
 
   /** Gives whether there may be more. */

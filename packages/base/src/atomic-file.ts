@@ -149,7 +149,7 @@ export async function syncDirectory(directory: string): Promise<void> {
   });
 }
 
-async function syncFile(path: string): Promise<void> {
+export async function syncFile(path: string): Promise<void> {
   await using file = await open(path, process.platform === 'win32' ? 'r+' : 'r'); // Windows flushes only what may be written
   await file.sync();
 }

@@ -75,11 +75,7 @@ test('runs that a stopped runtime left behind are interrupted, and foreign commu
   const registry = await HeadlessTaskRegistry.load(home.path('t.json'), logger);
   const expected = [stored('a', { status: 'interrupted', finishedAt: 5, communication }), stored('b', { custom: 1 })];
   expect(registry.list()).toEqual(expected.toReversed());
-  expect(taken()).toMatchObject([
-    { msg: 'headless.communication_invalid', taskId: 'b' },
-    { msg: 'list_takeover.done' },
-    { msg: 'list_takeover.unknown_records' },
-  ]);
+  expect(taken()).toMatchObject([{ msg: 'headless.communication_invalid', taskId: 'b' }, { msg: 'list_takeover.set_aside' }]);
   const next = await HeadlessTaskRegistry.load(home.path('t.json'), logger);
   expect([next.list(), next.cutOff]).toEqual([expected.toReversed(), []]);
 });
