@@ -10,6 +10,9 @@ import { openFields, sealFields } from './sealed-fields.ts';
 /** Compiling a schema first pays for what is read often; these are read at every start. */
 const asItIs = { jitless: true };
 
+/** An address may hold a key as well, such as that of a feed that is paid for. */
+const ownOnly: WriteOptions = { mode: 0o600 };
+
 /** The sections whose files may hold keys. */
 export const secretSections: ReadonlySet<SectionName> = new Set(['crypto', 'securities', 'marketData', 'aiProvider']);
 /** The desktop shell keeps its own port pins in the file of the ports section. */
@@ -30,7 +33,7 @@ export const readSectionOrSetAside = <N extends SectionName>(name: N, home: stri
 /** Stores the defaults of a section that has no file; whatever has the name by then stays. Gives what the file holds. */
 export async function seedSection<N extends SectionName>(name: N, home: string): Promise<ConfigSections[N]> {
   const defaults = defaultSection(name);
-  const seeded = await writeFileAtomic(sectionPath(name, home), jsonText(defaults), { ...modeOf(name), onlyIfFree: true });
+  const seeded = await writeFileAtomic(sectionPath(name, home), jsonText(defaults), { ...ownOnly, onlyIfFree: true });
   return seeded ? defaults : readSectionOrDefaults(name, home);
 }
 
@@ -102,7 +105,5 @@ async function writeContent<N extends SectionName>(name: N, value: ConfigSection
   const pins = name === 'ports' && isRecord(stored) ? Object.entries(stored).filter(([member]) => shellPins.includes(member)) : [];
   const content = { ...value, ...Object.fromEntries(pins) };
   const sealed = secretSections.has(name) ? await sealFields(content, stored, home) : content;
-  await writeFileAtomic(sectionPath(name, home), jsonText(sealed), modeOf(name));
+  await writeFileAtomic(sectionPath(name, home), jsonText(sealed), ownOnly);
 }
-
-const modeOf = (name: SectionName): WriteOptions => (secretSections.has(name) ? { mode: 0o600 } : {});

@@ -1,7 +1,7 @@
 // What agents write, in Markdown. It is drawn as elements of our own: no HTML is ever made of it, nothing is fetched from
 // elsewhere, and links lead only where a reader expects.
 import { parseContentReferences, parseMarketReference } from '@corvask/connector-protocol/content-references.ts';
-import { lexer, type MarkedToken, type Token, type Tokens } from 'marked';
+import { Lexer, type MarkedToken, type Token, type Tokens } from 'marked';
 import { Fragment, type ComponentChildren, type JSX } from 'preact';
 import { useMemo } from 'preact/hooks';
 import { FileLink } from './file-link.tsx';
@@ -41,10 +41,26 @@ function draw(body: string, workspace: string | undefined, level: number): Compo
   marked += source.slice(done);
   const paths = references.map(({ path }) => path);
   try {
-    return blocks(lexer(marked, { gfm: true, breaks: true }), { paths, workspace, level, top: level });
+    return blocks(tokensOf(marked), { paths, workspace, level, top: level });
   } catch {
     return plain; // nested deeper than anybody means
   }
+}
+
+/** Longer ones are no paragraphs. The time for one grows faster than its length, as it does for the whole text. */
+const LONGEST_PARAGRAPH = 5000;
+const MOST_MS = 200;
+
+/** What takes too long to read stands there as it was written: an agent could stop the page with one report. */
+function tokensOf(text: string): Token[] {
+  const lexer = new Lexer({ gfm: true, breaks: true });
+  lexer.blockTokens(text.replace(/\r\n|\r/g, '\n'), lexer.tokens);
+  const end = performance.now() + MOST_MS;
+  for (const { src, tokens } of lexer.inlineQueue) {
+    if (src.length <= LONGEST_PARAGRAPH && performance.now() < end) lexer.inlineTokens(src, tokens);
+    else tokens.push({ type: 'text', raw: src, text: src });
+  }
+  return lexer.tokens;
 }
 
 interface Context {
