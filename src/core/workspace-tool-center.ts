@@ -28,7 +28,7 @@ export interface WorkspaceToolContext {
   entityStore: Pick<EntityStore, 'upsert' | 'search'>;
   provenanceStore: Pick<ArtifactProvenanceStore, 'append' | 'list'>;
 
-  /** Of active workspaces alone. */
+  /** An active one, by its id or by the name that the owner sees. */
   resolveWorkspace: (id: string) => Pick<WorkspaceMeta, 'id' | 'tag' | 'dir'> | undefined;
   workspaceInventory: () => Promise<WorkspaceInventoryRow[]>;
   templateUpgrades: WorkspaceUpgrades;
@@ -61,6 +61,8 @@ export interface WorkspaceToolContext {
     detail(workspaceId: string, issueId: string): Promise<IssueDetail | undefined>;
     /** By id or title, in any letter case. */
     resolveByName(name: string): Promise<IssueNameMatch[]>;
+    /** The runs of Issues that came to no good end since then, the newest first. */
+    failedRuns(since: number): HeadlessTaskRecord[];
   };
   issueTracker: Pick<IssueChangeTracker, 'change'>;
   issueDiscussion: Pick<IssueDiscussion, 'post'>;

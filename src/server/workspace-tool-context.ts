@@ -2,6 +2,7 @@ import type { InboxOrigin } from '../core/inbox-origin.ts';
 import type { ArtifactProvenanceStore } from '../core/provenance-store.ts';
 import type { WorkspaceInventoryRow, WorkspaceToolContext, WorkspaceUpgrades } from '../core/workspace-tool-center.ts';
 import type { WorkspaceConversationControl } from '../workspaces/conversation-control.ts';
+import type { HeadlessTaskRegistry } from '../workspaces/headless/task-registry.ts';
 import type { IssueChangeTracker } from '../workspaces/issues/issue-change-tracker.ts';
 import type { IssueDiscussion } from '../workspaces/issues/issue-discussion.ts';
 import type { WorkspaceRuntimeActivity } from '../workspaces/lifecycle/offboarding-assessment.ts';
@@ -15,6 +16,7 @@ import { originOfInboxEntry, type CallerRecords } from '../workspaces/tool-calle
 
 /** What the agents' tools reach of the workspace service. */
 export interface ToolWorkspaceService extends CallerRecords {
+  headlessTasks: Pick<HeadlessTaskRegistry, 'get' | 'list'>;
   registry: Pick<WorkspaceRegistry, 'get' | 'list'>;
   sessionRegistry: Pick<SessionRegistry, 'get' | 'listFor' | 'count'>;
   resumeRegistry: Pick<ResumeRegistry, 'get'>;
@@ -57,7 +59,7 @@ export function workspaceToolContext({ service, workspace, origin, ...shared }: 
     origin,
     callerRun: (origin?.kind === 'headless' && origin.runId && headlessTasks.get(origin.runId)) || undefined,
     provenanceStore,
-    resolveWorkspace: (id) => registry.get(id),
+    resolveWorkspace: (id) => registry.get(id) ?? registry.list().find(({ tag }) => tag.toLowerCase() === id.toLowerCase()),
     workspaceInventory: () => Promise.all(registry.list().map((listed) => inventoryRow(service, listed))),
     templateUpgrades,
     nerithHarnessUpgrades,
@@ -85,6 +87,10 @@ export function workspaceToolContext({ service, workspace, origin, ...shared }: 
       snapshot: () => service.issuesSnapshot(),
       detail: (workspaceId, issueId) => service.issueDetail(workspaceId, issueId),
       resolveByName: (name) => service.resolveIssuesByName(name),
+      failedRuns: (since) =>
+        headlessTasks
+          .list({ limit: RECENT_RUNS })
+          .filter(({ status, trigger, startedAt }) => trigger && startedAt >= since && (status === 'failed' || status === 'interrupted')),
     },
     issueTracker: service.issueTracker,
     issueDiscussion: service.issueDiscussion,
@@ -93,6 +99,7 @@ export function workspaceToolContext({ service, workspace, origin, ...shared }: 
 }
 
 const RECENT_SESSIONS = 4;
+const RECENT_RUNS = 500;
 
 async function inventoryRow(service: ToolWorkspaceService, workspace: WorkspaceMeta): Promise<WorkspaceInventoryRow> {
   const { sessionRegistry, resumeRegistry } = service;

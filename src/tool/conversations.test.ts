@@ -141,6 +141,17 @@ test.for<[tool: string, args: object, answer: object | string]>([
     { prompt, resumeId: 'nobody' },
     { status: 'unavailable', resolution: { mode: 'unavailable', reason: 'missing-session' }, error: expect.anything() },
   ],
+  [
+    'conversation_ask',
+    { prompt, wsId: 'nowhere' },
+    expect.objectContaining({
+      ok: false,
+      desks: [
+        { id: 'desk', tag: 'desk-tag' },
+        { id: 'lab', tag: 'lab-tag' },
+      ],
+    }),
+  ],
   ['conversation_ask', { prompt, wsId: 'lab', agent: 'shell' }, { error: 'unknown agent runtime: shell' }],
   ['conversation_await', { taskId: 'run-x' }, { error: 'conversation task not found: run-x' }],
   ['conversation_ask', { prompt: '  ', wsId: 'lab' }, expect.stringMatching(/^Validation failed: prompt:/)],
@@ -154,6 +165,6 @@ test.for<[tool: string, args: object, answer: object | string]>([
 
 test('an Issue of another Workspace is one target', async () => {
   await using tools = await openTools();
-  await tools.call('conversation_ask', { prompt, issueId: 'gold', wsId: 'lab' });
+  await tools.call('conversation_ask', { prompt, issueId: 'gold', wsId: 'LAB-tag' });
   expect(tools.agents.requests[0]?.conversation?.requestedTarget).toEqual({ kind: 'issue', workspaceId: 'lab', issueId: 'gold' });
 });

@@ -119,9 +119,10 @@ async function converse(args: ConverseArguments, context: WorkspaceToolContext, 
 
 /** The one target that the arguments name. */
 function targetOf(
-  { resumeId, inboxId, wsId, issueId, harness }: ConverseArguments,
-  { workspaceId }: WorkspaceToolContext,
+  { resumeId, inboxId, wsId: named, issueId, harness }: ConverseArguments,
+  { workspaceId, resolveWorkspace }: WorkspaceToolContext,
 ): ConversationTarget {
+  const wsId = named === undefined ? undefined : (resolveWorkspace(named)?.id ?? named);
   const targets: ConversationTarget[] = [
     ...(resumeId === undefined ? [] : [{ kind: 'resume', resumeId } as const]),
     ...(inboxId === undefined ? [] : [{ kind: 'inbox', inboxEntryId: inboxId } as const]),
@@ -197,7 +198,8 @@ export async function askAgent(
   });
   if (asked.status === 'unavailable') {
     const { mode, reason } = asked.resolution;
-    throw new ToolRefusal(`nobody can answer: ${reason}`, { ...about, status: asked.status, resolution: { mode, reason } });
+    const desks = target.kind === 'workspace' && { desks: (await context.workspaceInventory()).map(({ id, tag }) => ({ id, tag })) };
+    throw new ToolRefusal(`nobody can answer: ${reason}`, { ...about, status: asked.status, resolution: { mode, reason }, ...desks });
   }
   const { mode } = asked.resolution;
   const resolution = asked.resolution.mode === 'exact' ? { mode } : { mode, reason: asked.resolution.reason };
@@ -213,7 +215,13 @@ export async function askAgent(
 /** A turn in short, and how to go on when it is not over yet. */
 export function awaitedTurn(turn: ConversationReadResult, next?: 'await' | 'read'): object {
   const awaited = turn.status !== 'running';
-  return { ...turnSummary(turn), awaited, ...(!awaited && next && { next: `nerith conversation ${next} --task-id ${turn.taskId}` }) };
+  const isFailed = turn.status === 'failed' || turn.status === 'interrupted';
+  return {
+    ...turnSummary(turn),
+    ...(isFailed && { ok: false }),
+    awaited,
+    ...(!awaited && next && { next: `nerith conversation ${next} --task-id ${turn.taskId}` }),
+  };
 }
 
 function turnSummary(turn: ConversationReadResult) {
@@ -284,7 +292,7 @@ export const conversationCollectFactory = workspaceTool({
       missing,
       results: turns.map((turn, index) => {
         const taskId = ids[index] ?? '';
-        return turn === null ? { ok: false, taskId, error: unknownTask(taskId) } : { ok: true, ...awaitedTurn(turn) };
+        return turn === null ? { ok: false, taskId, error: unknownTask(taskId) } : { ...awaitedTurn(turn), ok: true };
       }),
     };
   },

@@ -11,6 +11,8 @@ import { resolveInboxFile } from '../workspaces/inbox-file.ts';
 import { provenanceOriginOf } from './tool-origin.ts';
 import { workspaceTool } from './workspace-tool.ts';
 
+const MISSING_HINT = 'The owner has the message, but cannot open these files. Write them at these paths; the links then work.';
+
 export const inboxPushFactory = workspaceTool({
   name: 'inbox_push',
   description:
@@ -33,7 +35,8 @@ export const inboxPushFactory = workspaceTool({
     const entry = await inboxStore.append({ workspaceId, workspaceLabel, body, fileRevisions, ...(origin && { origin }) });
     // The report is out: an agent that was told otherwise would send it again.
     await recordSent(entry, context).catch((err: unknown) => log.warn('inbox.provenance_failed', { inboxEntryId: entry.id, err }));
-    return { entryId: entry.id, ts: entry.ts };
+    const missing = files.filter(({ path }) => fileRevisions[path] === undefined).map(({ path }) => path);
+    return { entryId: entry.id, ts: entry.ts, ...(missing.length > 0 && { missing, hint: MISSING_HINT }) };
   },
 });
 

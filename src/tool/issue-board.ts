@@ -14,6 +14,8 @@ import { ToolRefusal, workspaceTool } from './workspace-tool.ts';
 
 const DEFAULT_LIMIT = 8;
 const MAX_LIMIT = 50;
+const WEEK_MS = 7 * 24 * 3_600_000;
+const MAX_FAILED = 20;
 
 const text = z.string().min(1);
 const modes = z.enum(['summary', 'detailed']);
@@ -49,7 +51,11 @@ export const issueListFactory = workspaceTool({
     const { rows, invalid } = flattenBoardRows(await board.snapshot());
     const sorted = rows.toSorted(compareRows);
     if (mode === 'detailed') return { mode, count: rows.length, issues: sorted, invalid };
-    return summaryOf(sorted, invalid, { workspaceId, limit });
+    const failed = board.failedRuns(Date.now() - WEEK_MS).map(({ trigger, taskId, startedAt, error }) => {
+      return { issue: trigger?.issueId, workspaceId: trigger?.workspaceId, taskId, at: new Date(startedAt).toISOString(), error };
+    });
+    const failedRunsOfThisWeek = { count: failed.length, latest: failed.slice(0, MAX_FAILED) };
+    return { ...summaryOf(sorted, invalid, { workspaceId, limit }), ...(failed.length > 0 && { failedRunsOfThisWeek }) };
   },
 });
 

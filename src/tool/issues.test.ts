@@ -140,10 +140,18 @@ test('an Issue is shown by its name, wherever it is, and its runs can be started
   await agents.end(run!.taskId, { text: 'Gold fell.' });
   expect(await waiting).toMatchObject({ ok: true, issueId: 'gold', taskId: run!.taskId, assistantText: 'Gold fell.', awaited: true });
 
+  const again = tools.call('issue_run', { id: 'weekly', await: true });
+  await expect.poll(() => agents.headlessTasks.runningCount()).toBe(1);
+  const [failing] = agents.headlessTasks.list({ status: 'running' });
+  await agents.end(failing!.taskId, { status: 'failed', error: 'no credit' });
+  expect(await again).toMatchObject({ ok: false, status: 'failed', error: 'no credit' });
+  const failure = { issue: 'gold', workspaceId: 'desk', taskId: failing!.taskId, error: 'no credit' };
+  expect((await tools.call('issue_list')).failedRunsOfThisWeek).toMatchObject({ count: 1, latest: [failure] });
+
   const shown = await tools.call('issue_show', { id: 'gold' });
-  expect(shown).toMatchObject({ mode: 'summary', issue: { what: 'Look.' }, runs: [{ taskId: run!.taskId }] });
+  expect(shown).toMatchObject({ mode: 'summary', issue: { what: 'Look.' }, runs: [{ taskId: failing!.taskId }, { taskId: run!.taskId }] });
   expect(shown.runs[0]).not.toHaveProperty('prompt');
-  expect((await tools.call('issue_show', { id: 'gold', mode: 'detailed' })).runs).toMatchObject([{ prompt: 'Look.' }]);
+  expect((await tools.call('issue_show', { id: 'gold', mode: 'detailed' })).runs).toMatchObject([{ prompt: 'Look.' }, {}]);
 
   const asked = await tools.call('issue_ask', { id: 'weekly', runId: run!.taskId, prompt: 'Why?' });
   const subject = { kind: 'issue', id: 'gold', workspaceId: 'desk', relation: 'run', runId: run!.taskId };

@@ -25,11 +25,12 @@ export const createNewsArchiveTools = (provider: NewsProvider, now: () => number
     async ({ pattern, limit = SEARCH_DEFAULT_LIMIT, ...window }) => {
       const items = await recent(provider, window, now);
       const hits = await searchTexts({ pattern, texts: items.map(({ title }) => title), limit });
-      return hits
+      const results = hits
         .flatMap(({ place }) => items[place] ?? [])
         .map(({ id, time, title, content, metadata }) => {
           return { id, time, title, contentLength: content.length, metadata: preview(metadata) };
         });
+      return foundOrUnknown(results, provider);
     },
   ),
 
@@ -46,9 +47,10 @@ export const createNewsArchiveTools = (provider: NewsProvider, now: () => number
     async ({ pattern, contextChars, limit = SEARCH_DEFAULT_LIMIT, ...window }) => {
       const items = await recent(provider, window, now);
       const found = await withSnippets(items, { pattern, limit, context: contextChars });
-      return found.map(([{ id, time, title, content, metadata }, matchedText]) => {
+      const results = found.map(([{ id, time, title, content, metadata }, matchedText]) => {
         return { id, time, title, matchedText, contentLength: content.length, metadata: preview(metadata) };
       });
+      return foundOrUnknown(results, provider);
     },
   ),
 
@@ -80,7 +82,15 @@ export const createNewsArchiveTools = (provider: NewsProvider, now: () => number
       });
       const omitted = found.length - results.length;
       const note = `${omitted} more match(es) in this window are not shown (oldest-first; showing the earliest ${results.length}). Narrow the pattern/window, or raise limit.`;
-      return { from: startTime, to: endTime, total: found.length, shown: results.length, ...(omitted > 0 && { omitted, note }), results };
+      return {
+        from: startTime,
+        to: endTime,
+        total: found.length,
+        shown: results.length,
+        ...(omitted > 0 && { omitted, note }),
+        ...warningOf(provider),
+        results,
+      };
     },
   ),
 
@@ -91,6 +101,16 @@ export const createNewsArchiveTools = (provider: NewsProvider, now: () => number
     async ({ id }) => (await provider.getNewsById(id)) ?? { error: `Article id ${id} not found` },
   ),
 });
+
+/** Finding nothing says little while feeds don't answer. */
+function warningOf({ silentFeeds }: NewsProvider) {
+  return (
+    silentFeeds.length > 0 && { warning: `These feeds could not be read lately, so what they wrote is unknown: ${silentFeeds.join(', ')}.` }
+  );
+}
+
+const foundOrUnknown = (results: object[], provider: NewsProvider): object =>
+  results.length === 0 && provider.silentFeeds.length > 0 ? { results, ...warningOf(provider) } : results;
 
 type Window = { lookback?: string | undefined; metadataFilter?: Record<string, string> | undefined };
 

@@ -36,8 +36,8 @@ export const workspaceSessionsFactory = workspaceTool({
     id: z.string().min(1).describe('Workspace id to inspect.'),
     limit: z.int().min(1).max(100).optional().describe('Newest Sessions to return (default 50).'),
   }),
-  async execute({ id, limit }, { sessionDirectory }) {
-    const directory = await sessionDirectory(id, limit);
+  async execute({ id, limit }, { sessionDirectory, resolveWorkspace }) {
+    const directory = await sessionDirectory(resolveWorkspace(id)?.id ?? id, limit);
     if (directory === undefined) throw new ToolRefusal(`unknown workspace: ${id}`);
     return directory;
   },

@@ -60,5 +60,12 @@ export async function noAccountsError(manager: UTAManagerSDK, source: string | u
   return { error: `Unknown source "${source}". Available accounts: ${accounts.map(({ id }) => id).join(', ')}.` };
 }
 
+/** What was found for a source. An account that does not exist has no empty answer, but an error that names those that do. */
+export async function named(manager: UTAManagerSDK, source: string | undefined, found: Promise<UTAAccountSDK[]>) {
+  const accounts = await found;
+  if (source && accounts.length === 0) throw new Error((await noAccountsError(manager, source)).error);
+  return accounts;
+}
+
 /** Tools that answer a record an account answer the record itself when there is just one. */
 export const oneOrAll = <T>(records: T[]): T | T[] => (records.length === 1 ? (records[0] as T) : records);

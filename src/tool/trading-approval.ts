@@ -4,7 +4,7 @@ import { tool } from '../core/tool-center.ts';
 import type { UTAAccountSDK } from '../services/uta-client/uta-account-sdk.ts';
 import type { UTAManagerSDK } from '../services/uta-client/uta-manager-sdk.ts';
 import { readByOwner } from '../services/uta-client/worded-operations.ts';
-import { handleBrokerError, oneOrAll, optionalSource, requiredSource } from './trading-accounts.ts';
+import { handleBrokerError, named, oneOrAll, optionalSource, requiredSource } from './trading-accounts.ts';
 import { authorName, hasStaged, whatWaits } from './trading-authors.ts';
 import { compactPushResult, compactStatus } from './trading-compact.ts';
 
@@ -35,7 +35,9 @@ export function createApprovalTools(manager: UTAManagerSDK, allowAiTrading: () =
       description: 'View current trading staging area status (like "git status").',
       inputSchema: z.object({ source: optionalSource() }).meta({ examples: [{ source: 'alpaca-paper' }] }),
       execute: async ({ source }, { by }) =>
-        oneOrAll(await Promise.all((await readStatuses(await manager.resolve(source))).map((one) => shown(one, by)))),
+        oneOrAll(
+          await Promise.all((await readStatuses(await named(manager, source, manager.resolve(source)))).map((one) => shown(one, by))),
+        ),
     }),
 
     tradingCommit: tool({
@@ -48,7 +50,7 @@ export function createApprovalTools(manager: UTAManagerSDK, allowAiTrading: () =
         .meta({ examples: [{ message: 'Entry: long AAPL on momentum' }] }),
       execute: async ({ source, message }, { by }) => {
         const committed = [];
-        for (const account of await manager.resolveForChange(source)) {
+        for (const account of await named(manager, source, manager.resolveForChange(source))) {
           if (hasStaged(await account.status(), by)) committed.push({ source: account.id, ...(await account.commit(message, by)) });
         }
         return committed.length > 0 ? oneOrAll(committed) : { message: 'No staged operations to commit.' };
@@ -65,7 +67,7 @@ export function createApprovalTools(manager: UTAManagerSDK, allowAiTrading: () =
         .object({ source: optionalSource('If omitted, checks all accounts.') })
         .meta({ examples: [{ source: 'alpaca-paper' }] }),
       execute: async ({ source }, { by }) => {
-        const statuses = await readStatuses(await manager.resolveForChange(source));
+        const statuses = await readStatuses(await named(manager, source, manager.resolveForChange(source)));
         const pending = statuses.filter(({ status }) => status.pendingMessage);
         if (pending.length === 0) {
           const uncommitted = statuses.filter(({ status }) => hasStaged(status, by));
@@ -143,7 +145,7 @@ export function createApprovalTools(manager: UTAManagerSDK, allowAiTrading: () =
         .meta({ examples: [{ source: 'alpaca-paper', delayMs: 2000 }] }),
       execute: async ({ source, delayMs }) => {
         const changed = [];
-        for (const account of await manager.resolve(source)) {
+        for (const account of await named(manager, source, manager.resolve(source))) {
           const synced = await account.sync(delayMs ? { delayMs } : {});
           if (synced.updatedCount > 0) changed.push({ source: account.id, ...synced });
         }

@@ -3,7 +3,7 @@ import * as z from 'zod';
 import { tool, type Tool } from '../core/tool-center.ts';
 import type { UTAAccountSDK } from '../services/uta-client/uta-account-sdk.ts';
 import type { UTAManagerSDK } from '../services/uta-client/uta-manager-sdk.ts';
-import { handleBrokerError, noAccountsError, optionalSource } from './trading-accounts.ts';
+import { handleBrokerError, named, noAccountsError, optionalSource } from './trading-accounts.ts';
 import { compactCommit } from './trading-compact.ts';
 
 export function createHistoryTools(manager: UTAManagerSDK) {
@@ -44,7 +44,7 @@ export function createHistoryTools(manager: UTAManagerSDK) {
         .meta({ examples: [{ source: 'alpaca-paper', limit: 10 }] }),
       execute: async ({ source, limit, symbol }) => {
         const entries = [];
-        for (const account of await manager.resolve(source)) {
+        for (const account of await named(manager, source, manager.resolve(source))) {
           const log = await account.log({ ...(limit && { limit }), ...(symbol && { symbol }) });
           entries.push(...log.map((entry) => ({ source: account.id, ...entry })));
         }

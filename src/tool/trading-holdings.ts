@@ -6,7 +6,7 @@ import { Decimal } from 'decimal.js';
 import * as z from 'zod';
 import { tool } from '../core/tool-center.ts';
 import type { FxRateRow, UTAManagerSDK } from '../services/uta-client/uta-manager-sdk.ts';
-import { noAccountsError, oneOrAll, optionalSource, retryAdvice, settlePerAccount, type FailureMarker } from './trading-accounts.ts';
+import { named, noAccountsError, oneOrAll, optionalSource, retryAdvice, settlePerAccount, type FailureMarker } from './trading-accounts.ts';
 import { compactAccountInfo, compactOrderFields, money, price } from './trading-compact.ts';
 
 const zero = new Decimal(0);
@@ -129,14 +129,17 @@ export function createHoldingTools(manager: UTAManagerSDK) {
         if (accounts.length === 0) return { positions: [], ...(await noAccountsError(manager, source)) };
         const rates = await manager.getFxRates().catch(() => []);
         const inUsd = usdConverter(rates);
+        const wanted = symbol === 'all' ? undefined : symbol?.toUpperCase();
+        let held = 0;
         const settled = await settlePerAccount(accounts, async (account) => {
           const positions = await account.getPositions(subAccountId);
           const { netLiquidation, baseCurrency } = await account.getAccount(subAccountId);
           const equity = inUsd(netLiquidation, baseCurrency);
           const valued = positions.map((position) => ({ position, value: inUsd(position.marketValue, position.currency) }));
           const total = valued.reduce((sum, { value }) => sum.plus(value), zero);
+          held += positions.length;
           return valued
-            .filter(({ position }) => !symbol || symbol === 'all' || position.contract.symbol === symbol)
+            .filter(({ position }) => !wanted || position.contract.symbol?.toUpperCase() === wanted)
             .map(({ position, value }) =>
               positionRow(account.id, position, { equity: percentOf(value, equity), portfolio: percentOf(value, total) }),
             );
@@ -146,8 +149,9 @@ export function createHoldingTools(manager: UTAManagerSDK) {
           .filter((rate) => rate.source === 'default' || rate.source === 'fallback')
           .map((rate) => `${rate.currency} rate using ${rate.source} table`);
         const problems = { ...(fxWarnings.length > 0 && { fxWarnings: [...new Set(fxWarnings)] }), ...missingAccounts(settled) };
-        if (Object.keys(problems).length > 0) return { positions, ...problems };
-        return positions.length > 0 ? positions : { positions, message: 'No open positions.' };
+        const message = held === 0 ? 'No open positions.' : `None of ${wanted}; other positions: ${held}.`;
+        if (Object.keys(problems).length > 0) return { positions, ...(positions.length === 0 && held > 0 && { message }), ...problems };
+        return positions.length > 0 ? positions : { positions, message };
       },
     }),
 
@@ -166,7 +170,7 @@ export function createHoldingTools(manager: UTAManagerSDK) {
         })
         .meta({ examples: [{ source: 'alpaca-paper' }] }),
       execute: async ({ source, orderIds = [], groupBy }) => {
-        const accounts = await manager.resolve(source, { tradingOnly: true });
+        const accounts = await named(manager, source, manager.resolve(source, { tradingOnly: true }));
         if (accounts.length === 0) return [];
         const settled = await settlePerAccount(accounts, async (account) => {
           const orders = await account.getOrders(orderIds);
@@ -177,6 +181,8 @@ export function createHoldingTools(manager: UTAManagerSDK) {
         const rows = settled.ok.flat();
         const missing = missingAccounts(settled);
         const complete = Object.keys(missing).length === 0;
+        if (complete && rows.length === 0 && orderIds.length > 0)
+          return { orders: [], message: `No account knows ${orderIds.join(', ')}.` };
         if (groupBy === 'contract') {
           const grouped = groupByContract(rows);
           return complete ? grouped : { grouped, ...missing };

@@ -108,14 +108,16 @@ test('while agents may not push, no order of calls sends anything', async () => 
     fc.asyncProperty(fc.array(fc.oneof(...calls), { minLength: 5, maxLength: 15 }), async (sequence) => {
       for (const [name, args] of sequence) {
         const answer = await agent.call(name, args);
-        if (name === 'tradingPush') answers.add(String(answer.message ?? answer.error).slice(0, 20));
+        if (name === 'tradingPush') answers.add(String(answer.message ?? answer.error ?? answer).slice(0, 20));
       }
       expect(agent.requests.splice(0).filter((request) => unsent.test(request))).toEqual([]);
     }),
     { numRuns: 25, examples: [[everyAnswer]] },
   );
   expect([...answers].toSorted()).toEqual(
-    ['No committed operat', 'Push requires manual', 'You have staged oper'].map((text) => expect.stringContaining(text)),
+    ['Error: Unknown sourc', 'No committed operat', 'Push requires manual', 'You have staged oper'].map((text) =>
+      expect.stringContaining(text),
+    ),
   );
   for (const id of ['paper', 'paper-two']) {
     for (const method of ['placeOrder', 'modifyOrder', 'cancelOrder', 'closePosition']) expect(agent.broker(id).callCount(method)).toBe(0);
@@ -320,8 +322,11 @@ test('accounts that do not answer are told apart from those that hold nothing', 
   ];
   const portfolio = await agent.call('getPortfolio');
   expect(portfolio).toEqual({ positions: rows, fxWarnings: ['EUR rate using default table'], degraded: [broken], connecting: [slow] });
-  const { positions } = await agent.call('getPortfolio', { source: 'good', symbol: 'SAP' });
+  const { positions } = await agent.call('getPortfolio', { source: 'good', symbol: 'sap' });
   expect(positions).toEqual([portfolio.positions[1]]);
+  expect(await agent.call('getPortfolio', { source: 'good', symbol: 'NVDA' })).toMatchObject({
+    message: 'None of NVDA; other positions: 2.',
+  });
   expect(await agent.call('getAccount')).toEqual([expect.objectContaining({ source: 'good', baseCurrency: 'USD' }), broken, slow]);
   expect(await agent.call('getAccount', { source: 'broken' })).toEqual(broken);
   expect(await agent.call('getOrders')).toEqual({ orders: [], connecting: [slow] });
@@ -345,6 +350,15 @@ test.for<[ids: string[], tool: string, args: object, answer: unknown]>([
   [['a', 'b'], 'getAccount', { source: 'c' }, { error: 'Unknown source "c". Available accounts: a, b.' }],
   [['public'], 'getPortfolio', {}, { positions: [], error: 'No accounts available.' }],
   [['public'], 'getOrders', { groupBy: 'contract' }, []],
+  ...['getOrders', 'tradingStatus', 'tradingLog', 'tradingSync', 'tradingCommit', 'tradingPush'].map(
+    (tool): [string[], string, object, unknown] => [
+      ['a'],
+      tool,
+      { source: 'c', ...(tool === 'tradingCommit' && { message: 'm' }) },
+      'Error: Unknown source "c". Available accounts: a.',
+    ],
+  ),
+  [['a'], 'getOrders', { orderIds: ['9'] }, { orders: [], message: 'No account knows 9.' }],
   [['a'], 'getPortfolio', {}, { positions: [], message: 'No open positions.' }],
   [['a', 'b'], 'tradeHistory', {}, { trades: [], message: 'No trades yet.' }],
   [['a'], 'getQuote', { nerithId: '|AAPL' }, { error: 'Invalid nerithId "|AAPL". Expected format: "accountId|nativeKey".' }],

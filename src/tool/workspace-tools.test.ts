@@ -14,8 +14,8 @@ test('a report is signed and names its files as they were, and everybody can rea
   await using tools = await openTools({ files: { 'reports/a.md': '| a |', '../secret.txt': 'x' } });
   await symlink(tools.home.path('secret.txt'), tools.home.path('desk/link.txt'));
   const body = 'See [[reports/a.md]], [[reports/a.md]], [[gone.md]], [[link.txt]] and [[../secret.txt]]';
-  const { ok, entryId, ts } = await tools.call('inbox_push', { body });
-  expect(ok).toBe(true);
+  const { ok, entryId, ts, missing } = await tools.call('inbox_push', { body });
+  expect([ok, missing]).toEqual([true, ['gone.md', 'link.txt']]);
 
   const files = [
     { relativePath: 'reports/a.md', absolutePath: tools.home.path('desk/reports/a.md'), revision },

@@ -154,6 +154,11 @@ test('a feed that fails holds up no other, and passes never overlap', async () =
   await clock.advance(2000);
   expect(await joined).toEqual({ total: 1, new: 1 });
   expect(told).toEqual([1]);
+  const window = createNewsArchiveTools(archive)['windowRss']!;
+  expect(await window.execute({ from: '2020-01-01', pattern: 'gold' }, { toolCallId: '', messages: [] })).toMatchObject({
+    total: 0,
+    warning: expect.stringContaining('down'),
+  });
   expect(requests.map(({ url }) => url.host)).toEqual(['down', 'down', 'up']);
   expect(lines).toEqual([
     'news-collector: failed to fetch down (https://down/?token=[REDACTED] RSS fetch failed: 500 ',

@@ -7,7 +7,7 @@ import { fetchAndParseFeed, type FeedItem } from './feed.ts';
 import type { NewsArchive, NewsItem } from './news-archive.ts';
 
 interface NewsCollectorOptions {
-  archive: Pick<NewsArchive, 'ingestRecord'>;
+  archive: Pick<NewsArchive, 'ingestRecord' | 'silentFeeds'>;
   feeds: readonly NewsFeed[];
   intervalMs: number;
   /** Waited for before the next item. */
@@ -47,14 +47,17 @@ export function createNewsCollector(options: NewsCollectorOptions) {
   async function pass() {
     const active = feeds.filter(({ enabled }) => enabled);
     const counts: PassCounts = { total: 0, new: 0 };
+    const silent: string[] = [];
     for (const feed of active) {
       try {
         await fetchFeed(feed, counts);
       } catch (error) {
+        silent.push(feed.name);
         // Some feeds are paid for, with the key in their address.
         log.warn(redact(`news-collector: failed to fetch ${feed.name} (${feed.url}): ${errorMessage(error)}`));
       }
     }
+    archive.silentFeeds = silent;
     if (counts.new > 0) log.info(`news-collector: fetched ${counts.total} items from ${active.length} active feeds, ${counts.new} new`);
     return counts;
   }

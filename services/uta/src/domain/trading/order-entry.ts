@@ -52,7 +52,7 @@ export function readPlaceOrder(input: PlaceOrderParams) {
   return { nerithId, subAccountId, order, ...(tpsl && { tpsl }) };
 }
 
-type Abilities = Pick<IBroker, 'orderAbilities'>;
+type Abilities = Pick<IBroker, 'orderAbilities' | 'getCapabilities'>;
 
 /** The order as the broker will carry it out, which is what the owner reads. Refuses what the broker cannot do. */
 export function orderToStage(
@@ -61,7 +61,11 @@ export function orderToStage(
   keepsForce = false,
 ): Order {
   const abilities = broker.orderAbilities?.(contract);
-  if (abilities === undefined) return order;
+  if (abilities === undefined) {
+    const { supportedOrderTypes: types } = broker.getCapabilities();
+    if (!types.includes(order.orderType)) throw new Error(`placeOrder (${order.orderType}): this account takes only ${types.join(', ')}.`);
+    return order;
+  }
   const endsAtOnce = order.orderType === 'MKT' && tpsl === undefined; // then the time in force says nothing
   const tif = keepsForce && !endsAtOnce ? order.tif : stagedForce(abilities, { contract, order, tpsl });
   const staged = changedOrder(order, { tif });

@@ -23,6 +23,8 @@ interface Lookup extends LogOptions {
   orderOf?: (named: Operation<WireOrder> | OperationResult) => WordedOrder | undefined;
 }
 
+const isSame = (one: string, other: string): boolean => one.toUpperCase() === other.toUpperCase();
+
 /** Newest first. */
 export function commitLog(commits: GitCommit<WireOrder>[], options: Lookup): CommitLogEntry[] {
   const { limit = 10, symbol } = options;
@@ -30,7 +32,7 @@ export function commitLog(commits: GitCommit<WireOrder>[], options: Lookup): Com
   for (let index = commits.length - 1; index >= 0 && entries.length < limit; index -= 1) {
     const commit = commits[index];
     if (commit === undefined) continue;
-    if (symbol !== undefined && !commit.operations.some((operation) => getOperationSymbol(operation) === symbol)) continue;
+    if (symbol !== undefined && !commit.operations.some((operation) => isSame(getOperationSymbol(operation), symbol))) continue;
     const { hash, parentHash, message, timestamp, round } = commit;
     const operations = summaries(commit, options);
     entries.push({ hash, parentHash, message, timestamp, ...(round !== undefined && { round }), operations });
@@ -45,7 +47,7 @@ function summaries({ operations, results }: GitCommit<WireOrder>, { symbol: want
     if (operation === undefined) continue;
     const result = results[index];
     const symbol = result?.symbol || getOperationSymbol(operation);
-    if (wanted !== undefined && symbol !== wanted) continue;
+    if (wanted !== undefined && !isSame(symbol, wanted)) continue;
     found.push({
       symbol,
       action: operation.action,
