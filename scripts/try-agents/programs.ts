@@ -4,17 +4,18 @@ import { chmod, lstat, mkdir, rename, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { fileExists } from '@corvask/base/atomic-file.ts';
+import { agentPackages } from '#src/workspaces/agent-packages.ts';
 
 const run = promisify(execFile);
 
-/** By adapter. Cursor Agent and Antigravity are not published as packages. */
-const PROGRAMS: Readonly<Record<string, { name: string; version: string; with?: Record<string, string> }>> = {
-  claude: { name: '@anthropic-ai/claude-code', version: '2.1.358' },
-  codex: { name: '@openai/codex', version: '0.177.3' },
-  grok: { name: '@xai-official/grok', version: '1.0.41' },
+/** By adapter. */
+const PROGRAMS: Readonly<Record<string, { name?: string; version: string; with?: Record<string, string> }>> = {
+  claude: { version: '2.1.358' },
+  codex: { version: '0.177.3' },
+  grok: { version: '1.0.41' },
   omp: { name: '@oh-my-pi/pi-coding-agent', version: '18.2.3', with: { bun: '1.5.0' } },
-  opencode: { name: 'opencode-ai', version: '1.19.5' },
-  pi: { name: '@earendil-works/pi-coding-agent', version: '0.84.2' },
+  opencode: { version: '1.19.5' },
+  pi: { version: '0.84.2' },
 };
 
 export const programIds = Object.keys(PROGRAMS);
@@ -32,7 +33,9 @@ export async function openCache(): Promise<string> {
 /** Gives the directory of the program's executable. */
 export async function installProgram(cache: string, id: string, chosen?: string): Promise<{ version: string; bin: string }> {
   const program = PROGRAMS[id];
-  if (program === undefined) throw new Error(`There is no package for "${id}". Choose from: ${programIds.join(', ')}.`);
+  const name = program?.name ?? agentPackages[id];
+  if (program === undefined || name === undefined)
+    throw new Error(`There is no package for "${id}". Choose from: ${programIds.join(', ')}.`);
   const version = chosen ?? program.version;
   const directory = join(cache, `${id}-${version}`);
   const bin = join(directory, 'node_modules/.bin');
@@ -40,7 +43,7 @@ export async function installProgram(cache: string, id: string, chosen?: string)
   const unfinished = `${directory}.new`;
   await rm(unfinished, { recursive: true, force: true });
   await mkdir(unfinished);
-  const dependencies = { ...program.with, [program.name]: version };
+  const dependencies = { ...program.with, [name]: version };
   await writeFile(join(unfinished, 'package.json'), JSON.stringify({ private: true, dependencies }));
   // Install scripts write into the home directory, and the user's own may hold the same agent.
   const userconfig = process.env['npm_config_userconfig'] ?? join(process.env['HOME'] ?? '', '.npmrc');

@@ -5,6 +5,7 @@ import type { QuickChatPreferences } from '../../../src/core/preferences.ts';
 import { Submit, useAction } from '../action.tsx';
 import { Answer } from '../answer.tsx';
 import { get, post, put, queries } from '../api.ts';
+import { InstallOne } from '../settings/agent-readiness.tsx';
 import { entered } from '../schema-fields.tsx';
 import { useAgents, useSessionGroups, workspaceName, type Agent } from '../sessions/session-queries.ts';
 import { LacksAccess } from '../settings/add-access.tsx';
@@ -38,7 +39,7 @@ export function QuickStart({ template, path }: QuickStartProps) {
               return able.length > 0 ? (
                 <QuickStartForm agents={able} preferences={preferences} template={template} path={path} />
               ) : (
-                <p>Install one of these agents on the computer of Brivora, then it can start here: {namesOf(all)}.</p>
+                <InstallOne of={all.filter(({ kind }) => kind === 'agent')} />
               );
             }}
           </Answer>
@@ -47,12 +48,6 @@ export function QuickStart({ template, path }: QuickStartProps) {
     </section>
   );
 }
-
-const namesOf = (agents: Agent[]): string =>
-  agents
-    .filter(({ kind }) => kind === 'agent')
-    .map(({ displayName }) => displayName)
-    .join(', ');
 
 /** In the field of the workspaces. No workspace has such an id. */
 const MANAGER = 'manager/';

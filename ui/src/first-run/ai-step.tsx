@@ -32,6 +32,11 @@ export function AiStep({ next }: { next: () => void }) {
       <div class="card">
         <AgentReadiness />
       </div>
+      {credentials.data?.map(({ slug, label = slug, lastModel }) => (
+        <p key={slug} role="status">
+          Your key is stored: {[label, lastModel].filter(Boolean).join(', ')}.
+        </p>
+      ))}
       <Problem error={tryAll.error ?? use.error ?? goOn.error} />
       {needsKey ? (
         <Next

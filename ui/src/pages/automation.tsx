@@ -2,8 +2,9 @@ import { Action } from '../action.tsx';
 import { Answer } from '../answer.tsx';
 import { post } from '../api.ts';
 import { Empty } from '../empty.tsx';
-import { when } from '../format.ts';
-import { allIssues, issueHref, issuePath, nextRun, useIssues, type ShownIssue } from '../issues/issue-queries.ts';
+import { moment } from '../format.ts';
+import { allIssues, issueHref, issuePath, nextRun, troubleOf, useIssues, type ShownIssue } from '../issues/issue-queries.ts';
+import { Line } from '../line.tsx';
 import { scheduleInWords } from '../issues/schedule-words.ts';
 
 /** What runs by itself, the next first. */
@@ -19,7 +20,7 @@ export function Automation() {
             .toSorted((a, b) => (a.nextDueAtMs ?? Infinity) - (b.nextDueAtMs ?? Infinity));
           if (scheduled.length === 0) return <Empty>Issues with a schedule appear here, such as what is to be done every morning.</Empty>;
           return (
-            <ul class="list">
+            <ul class="card lines wide">
               {scheduled.map((issue) => (
                 <Row key={`${issue.wsId}/${issue.id}`} issue={issue} />
               ))}
@@ -35,27 +36,37 @@ function Row({ issue }: { issue: ShownIssue }) {
   const { wsId, id, tag, title, when: schedule, lastFiredAtMs, automationHealth: health } = issue;
   const path = issuePath(wsId, id);
   const hasFailed = health?.state === 'failed' || health?.state === 'interrupted';
+  const isTrouble = troubleOf(issue) !== undefined;
   return (
-    <li class="row">
-      <div>
-        <a href={issueHref(wsId, id)}>{title}</a>
-        <div class="quiet">
-          {[tag, schedule && scheduleInWords(schedule), `next: ${nextRun(issue)}`, lastFiredAtMs != null && `last: ${when(lastFiredAtMs)}`]
+    <Line
+      icon="waits"
+      isTrouble={isTrouble}
+      title={title}
+      href={issueHref(wsId, id)}
+      about={
+        <>
+          {[
+            schedule && scheduleInWords(schedule),
+            `next: ${nextRun(issue)}`,
+            lastFiredAtMs != null && `last: ${moment(lastFiredAtMs)}`,
+            tag,
+          ]
             .filter(Boolean)
             .join(' · ')}
-        </div>
-        {health && !['healthy', 'not_started', 'due'].includes(health.state) && <div>{health.message}</div>}
-      </div>
-      <span class="actions">
-        {hasFailed && (
-          <Action run={() => post(`${path}/retry`)} refresh={['issues']}>
-            Retry
-          </Action>
-        )}
-        <Action run={() => post(`${path}/run`)} refresh={['issues']} disabled={health?.state === 'running'}>
-          Run now
+          {health && !['healthy', 'not_started', 'due'].includes(health.state) && (
+            <span class={isTrouble ? 'block needs' : 'block'}>{health.message}</span>
+          )}
+        </>
+      }
+    >
+      {hasFailed && (
+        <Action run={() => post(`${path}/retry`)} refresh={['issues']}>
+          Retry
         </Action>
-      </span>
-    </li>
+      )}
+      <Action run={() => post(`${path}/run`)} refresh={['issues']} disabled={health?.state === 'running'}>
+        Run now
+      </Action>
+    </Line>
   );
 }

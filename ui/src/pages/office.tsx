@@ -4,7 +4,10 @@ import type { OfficeDayStore } from '../../../src/workspaces/office/day-store.ts
 import { Action } from '../action.tsx';
 import { Answer } from '../answer.tsx';
 import { get, post } from '../api.ts';
+import { Line } from '../line.tsx';
 import { bubbleWords, moods, useFloor, type Worker } from '../office-queries.ts';
+import { plainText } from '../report-title.ts';
+import { useAgentNames } from '../sessions/session-queries.ts';
 import { dutiesOf, useWaiting } from '../waiting-queries.ts';
 
 /** Who does what now, and what the owner takes on today. */
@@ -17,18 +20,22 @@ export function Office() {
       <Answer of={floor}>
         {({ offices }) => (
           <>
-            {offices.map(({ workspace, sleeping, employees }) => (
-              <section key={workspace.id}>
-                <h2>{workspace.tag}</h2>
-                {employees.length === 0 && <p class="quiet">Nobody works here yet.</p>}
-                {sleeping && employees.length > 0 && <p class="quiet">Nothing has happened here for days.</p>}
-                <ul class="list">
-                  {employees.map((employee) => (
-                    <Employee key={employee.resumeId} employee={employee} />
-                  ))}
-                </ul>
-              </section>
-            ))}
+            <div class="tiles rooms">
+              {offices.map(({ workspace, sleeping, employees }) => (
+                <section key={workspace.id} class="card" aria-labelledby={`room-${workspace.id}`}>
+                  <header>
+                    <h2 id={`room-${workspace.id}`}>{workspace.tag}</h2>
+                    {sleeping && employees.length > 0 && <span class="right small quiet">quiet for days</span>}
+                  </header>
+                  <ul class="lines">
+                    {employees.length === 0 && <li class="quiet">Nobody works here yet.</li>}
+                    {employees.map((employee) => (
+                      <Employee key={employee.resumeId} employee={employee} />
+                    ))}
+                  </ul>
+                </section>
+              ))}
+            </div>
           </>
         )}
       </Answer>
@@ -36,17 +43,24 @@ export function Office() {
   );
 }
 
-function Employee({ employee: { displayName, title, name, agent, mood, bubble, latestResult, sessionRecordId } }: { employee: Worker }) {
-  const shown = displayName ?? title ?? name;
-  const says = bubbleWords(bubble);
+const marks: Partial<Record<Worker['mood'], string>> = { working: 'busy', talking: 'busy', failed: 'wrong', waiting: 'wrong', review: '' };
+
+function Employee({ employee }: { employee: Worker }) {
+  const { displayName, title, name, agent, mood, bubble, latestResult, sessionRecordId } = employee;
+  const nameOf = useAgentNames();
+  const says = bubbleWords(bubble) ?? latestResult?.text;
   return (
-    <li>
-      {sessionRecordId === undefined ? <span>{shown}</span> : <a href={`/chat/${sessionRecordId}`}>{shown}</a>}
-      <span class="quiet">
-        {agent} {moods[mood]}
-      </span>
-      {(says ?? latestResult?.text) !== undefined && <span class="clipped">{says ?? latestResult?.text}</span>}
-    </li>
+    <Line
+      mark={<i class={`dot ${marks[mood] ?? 'rest'}`} />}
+      title={displayName ?? title ?? name}
+      href={sessionRecordId && `/chat/${sessionRecordId}`}
+      about={
+        <>
+          {nameOf(agent)} · {moods[mood]}
+          {says !== undefined && <span class="clipped">{plainText(says)}</span>}
+        </>
+      }
+    />
   );
 }
 

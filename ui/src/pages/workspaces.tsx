@@ -22,7 +22,7 @@ export function Workspaces() {
       <Answer of={workspaces}>
         {(all) => {
           const workspace = all.find((candidate) => candidate.id === id);
-          return workspace ? <WorkspacePage workspace={workspace} part={part} /> : <p role="alert">This workspace is no longer there.</p>;
+          return workspace ? <WorkspacePage workspace={workspace} part={part} /> : <Gone />;
         }}
       </Answer>
     );
@@ -57,6 +57,13 @@ export function Workspaces() {
     </>
   );
 }
+
+const Gone = () => (
+  <>
+    <h1>Workspaces</h1>
+    <p role="alert">This workspace is no longer there.</p>
+  </>
+);
 
 function Row({ workspace }: { workspace: Workspace }) {
   const { id, description, template, upgradeAvailable, sessions } = workspace;

@@ -1,3 +1,4 @@
+import { agentPackages } from '../../../src/workspaces/agent-packages.ts';
 import type { RuntimeReadinessRow } from '../../../src/workspaces/headless/readiness-row.ts';
 import { Action } from '../action.tsx';
 import { Answer } from '../answer.tsx';
@@ -19,6 +20,25 @@ const statuses: Record<RuntimeReadinessRow['status'], string> = {
 /** Tries one agent, or all. */
 export const probe = (agent?: string): Promise<unknown> => post('/agent-runtimes/readiness/probe', { agent });
 
+/** How each of them comes to the computer that Brivora runs on. */
+export const InstallOne = ({ of }: { of: readonly { id: string; displayName: string }[] }) => (
+  <>
+    <p>There is no agent on this computer yet. Install one of them in a terminal, and come back.</p>
+    <ul class="list">
+      {of.map(({ id, displayName }) => (
+        <li key={id}>
+          {displayName}
+          {agentPackages[id] === undefined ? (
+            <span class="quiet">as its maker tells it</span>
+          ) : (
+            <code>npm install --global {agentPackages[id]}</code>
+          )}
+        </li>
+      ))}
+    </ul>
+  </>
+);
+
 /** Which agents are there and answer, be it with their own login or with a key from here. */
 export function AgentReadiness() {
   const readiness = useReadiness();
@@ -31,7 +51,7 @@ export function AgentReadiness() {
       <Answer of={readiness}>
         {({ agents }) => {
           const rows = Object.values(agents);
-          const missing = rows.filter(({ installed }) => !installed).map(({ displayName }) => displayName);
+          const missing = rows.filter(({ installed }) => !installed);
           return (
             <>
               <ul class="list">
@@ -49,8 +69,11 @@ export function AgentReadiness() {
                     </li>
                   ))}
               </ul>
-              {missing.length === rows.length && <p>There is no agent on this computer yet. Install one of them, and come back.</p>}
-              {missing.length > 0 && <p class="quiet">Not installed: {missing.join(', ')}.</p>}
+              {missing.length === rows.length ? (
+                <InstallOne of={missing.map(({ agent, displayName }) => ({ id: agent, displayName }))} />
+              ) : (
+                missing.length > 0 && <p class="quiet">Not installed: {missing.map(({ displayName }) => displayName).join(', ')}.</p>
+              )}
             </>
           );
         }}

@@ -29,6 +29,7 @@ export function AccountPage({ id }: { id: string }) {
           if (account) return <Details account={account} />;
           return (
             <IdleAccounts id={id} running={[]}>
+              <h1>Trading</h1>
               <p role="alert">There is no account {id}.</p>
             </IdleAccounts>
           );
