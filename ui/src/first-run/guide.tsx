@@ -3,6 +3,8 @@ import { useAction } from '../action.tsx';
 import { Problem } from '../answer.tsx';
 import { patch, post } from '../api.ts';
 import { money, when } from '../format.ts';
+import { Line } from '../line.tsx';
+import { MoneyTag } from '../money-tag.tsx';
 import { LocaleChoice } from '../settings/locale-choice.tsx';
 import { AiStep } from './ai-step.tsx';
 import { Next } from './next.tsx';
@@ -21,8 +23,13 @@ export function Guide() {
   return (
     <div class="guide" data-testid="first-run-guide">
       <header class="title">
-        <span class="quiet">
-          Step {steps.indexOf(step) + 1} of {steps.length}
+        <span class="steps">
+          {steps.map((name, index) => (
+            <i key={name} class={index <= steps.indexOf(step) ? 'on' : undefined} />
+          ))}
+          <span class="small quiet">
+            Step {steps.indexOf(step) + 1} of {steps.length}
+          </span>
         </span>
         <button type="button" disabled={skip.isPending} onClick={() => skip.mutate()}>
           Skip
@@ -54,10 +61,12 @@ function Step({ name, next }: { name: StepName; next: () => void }) {
       return (
         <>
           <h1>Nothing is traded yet</h1>
-          <p>
-            Brivora begins without a broker: you can ask, read and let agents work, and no order can be placed. With an account, agents
-            prepare orders, and nothing reaches the broker until you send it.
-          </p>
+          <p>Brivora begins without a broker: you can ask, read and let agents work. With an account, it goes like this:</p>
+          <ol class="card lines">
+            <Line icon="research" title="An agent prepares an order" about="And says why." />
+            <Line icon="orders" title="You read what it does and costs" about="You send it, or you don’t." />
+            <Line icon="trading" title="Only then the broker gets it" about="And you are told what became of it." />
+          </ol>
           <Next onClick={next} />
         </>
       );
@@ -83,7 +92,13 @@ function BrokerStep() {
   return (
     <>
       <h1>Practise with paper money</h1>
-      <p>A paper account lies on this computer. It needs no key, and its 100,000 dollars are made up.</p>
+      <p>A paper account lies on this computer. It needs no key, and its money is made up.</p>
+      <div class="card practice">
+        <MoneyTag of={{ isReal: false }} />
+        <p class="figure">
+          {money('100000')} <small>USD</small>
+        </p>
+      </div>
       <Problem error={open.error ?? connect.error} />
       <Next
         onClick={() => open.mutate()}
