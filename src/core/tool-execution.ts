@@ -45,7 +45,7 @@ const text = (content: string): McpContentBlock => ({ type: 'text', text: conten
 const json = (value: unknown): McpContentBlock => text(JSON.stringify(value) ?? 'null');
 
 /** Made once for each schema: building these takes longer than running many a tool. */
-function onceForSchema<T>(make: (tool: Tool) => T): (tool: Tool) => T {
+export function onceForSchema<T>(make: (tool: Tool) => T): (tool: Tool) => T {
   const made = new WeakMap<z.ZodType, T>();
   return (tool) => {
     const value = made.get(tool.inputSchema) ?? make(tool);

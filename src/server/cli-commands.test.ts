@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { CLI_EXPORTS, getExport, isWorkspaceTool, policyCommands, toolNamesOf } from './cli-commands.ts';
+import { CLI_EXPORTS, getExport, inCommands, isWorkspaceTool, policyCommands, toolNamesOf } from './cli-commands.ts';
 
 test('every program has all of its commands', () => {
   const verbs = Object.values(CLI_EXPORTS).map(({ groups }) =>
@@ -10,6 +10,12 @@ test('every program has all of its commands', () => {
   expect(new Set(Object.values(CLI_EXPORTS).flatMap((cliExport) => [...toolNamesOf(cliExport)])).size).toBe(100);
   expect(Object.keys(policyCommands)).toEqual(['nerith', 'helmspar', 'nerith-uta']);
   expect(policyCommands['nerith']).toMatchObject({ rss: ['glob', 'grep', 'window', 'read'], track: ['add', 'search'] });
+});
+
+test('whoever works with commands reads of commands', () => {
+  expect(inCommands('marketSnapshot --query XLE; see inbox_read, searchBars/searchContracts and marketSnapshots')).toBe(
+    'nerith analysis snapshot --query XLE; see nerith inbox read, nerith market search-bars/nerith-uta contract search and marketSnapshots',
+  );
 });
 
 test('only known names lead to commands', () => {

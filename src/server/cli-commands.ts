@@ -237,6 +237,21 @@ export const getExport = (key: string): CliExport | undefined =>
 export const toolNamesOf = ({ groups }: CliExport): Set<string> =>
   new Set(Object.values(groups).flatMap(({ commands }) => Object.values(commands)));
 
+/** The command of each tool; of those in two programs, that of the first. */
+const commandOf = new Map(
+  Object.values(CLI_EXPORTS)
+    .flatMap(({ binary, groups }) =>
+      Object.entries(groups).flatMap(([group, { commands }]) =>
+        Object.entries(commands).map(([verb, tool]): [string, string] => [tool, `${binary} ${group} ${verb}`]),
+      ),
+    )
+    .toReversed(),
+);
+const toolName = new RegExp(`\\b(?:${[...commandOf.keys()].join('|')})\\b`, 'g');
+
+/** The tools speak of each other by name. Whoever works with commands reads these. */
+export const inCommands = (text: string): string => text.replace(toolName, (name) => commandOf.get(name) ?? name);
+
 const workspaceTools = toolNamesOf(CLI_EXPORTS.workspace);
 
 /** Whether a command works on a workspace; all others work without one. */

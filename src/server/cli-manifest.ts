@@ -1,6 +1,6 @@
 import type { Tool } from '../core/tool-center.ts';
-import { toolInputSchema } from '../core/tool-execution.ts';
-import type { CliExport } from './cli-commands.ts';
+import { onceForSchema, toolInputSchema } from '../core/tool-execution.ts';
+import { inCommands, type CliExport } from './cli-commands.ts';
 
 export interface CliManifest {
   export: string;
@@ -15,6 +15,11 @@ export interface CliManifest {
   warnings?: string[];
 }
 
+const shownTool = onceForSchema((tool) => ({
+  description: inCommands(tool.description ?? ''),
+  schema: JSON.parse(inCommands(JSON.stringify(toolInputSchema(tool)))) as Record<string, unknown>,
+}));
+
 /** What a program can do: the commands whose tool is there, in the groups that `allows` lets through. */
 export function cliManifest(
   key: string,
@@ -27,9 +32,7 @@ export function cliManifest(
     if (!allows(group)) continue;
     const verbs = Object.entries(commands).flatMap(([verb, name]) => {
       const tool = findTool(name);
-      return tool === undefined
-        ? []
-        : [[verb, { tool: name, description: tool.description ?? '', schema: toolInputSchema(tool) }] as const];
+      return tool === undefined ? [] : [[verb, { tool: name, ...shownTool(tool) }] as const];
     });
     if (verbs.length > 0) shown[group] = Object.fromEntries(verbs);
   }

@@ -5,6 +5,7 @@ import { tellOfWork } from '../core/at-work.ts';
 import { excessOfArguments } from '../core/door.ts';
 import { HttpError, readJson } from '../core/http-error.ts';
 import type { Tool } from '../core/tool-center.ts';
+import { inCommands } from './cli-commands.ts';
 import { toolArguments, wrapToolExecute, type McpContentBlock } from '../core/tool-execution.ts';
 
 export interface ToolCall {
@@ -39,5 +40,5 @@ export async function runToolCall(c: Context, tool: Tool, args: unknown, by?: st
   if ('problems' in checked) throw new HttpError(400, 'Validation failed', { details: checked.problems });
   const { content, isError } = await wrapToolExecute(tool)(checked.data, c.req.raw.signal, by);
   if (!isError) return content;
-  throw new HttpError(500, content.map((block) => (block.type === 'text' ? block.text : '')).join('\n') || 'tool error');
+  throw new HttpError(500, inCommands(content.map((block) => (block.type === 'text' ? block.text : '')).join('\n')) || 'tool error');
 }

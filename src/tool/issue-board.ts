@@ -1,4 +1,5 @@
 // How agents see the Issues of all workspaces, and have them run.
+import { isRecord } from '@corvask/base/is-record.ts';
 import { errorCode, errorMessage } from '@corvask/base/error-code.ts';
 import * as z from 'zod';
 import type { ToolCallOptions } from '../core/tool-center.ts';
@@ -113,9 +114,17 @@ export const issueShowFactory = workspaceTool({
     if (found.length > 1) return { ambiguous: found };
     const detail = found[0] && (await context.board.detail(found[0].wsId, found[0].id));
     if (detail === undefined) return ownIssue(id, context);
-    return { mode, ...(mode === 'detailed' ? detail : summaryOfIssue(detail)) };
+    return { mode, ...(dated(mode === 'detailed' ? detail : summaryOfIssue(detail)) as object) };
   },
 });
+
+/** Models misread epoch milliseconds, which the stores keep. */
+function dated(value: unknown, key = ''): unknown {
+  if (typeof value === 'number') return /^(at|ts)$|At(Ms)?$/.test(key) ? new Date(value).toISOString() : value;
+  if (Array.isArray(value)) return value.map((item) => dated(item));
+  if (!isRecord(value)) return value;
+  return Object.fromEntries(Object.entries(value).map(([name, item]) => [name.replace(/AtMs$/, 'At'), dated(item, name)]));
+}
 
 const summaryOfIssue = ({ issue, runs, inboxReports, provenance }: IssueDetail) => ({
   issue,

@@ -1,9 +1,28 @@
 import * as z from 'zod';
 import { tool } from '../core/tool-center.ts';
-import { barAssetClasses, barIntervals, mostBars, type BarService } from '../domain/market-data/bars/bar.ts';
+import {
+  barAssetClasses,
+  barIntervals,
+  mostBars,
+  type BarAssetClass,
+  type BarRef,
+  type BarService,
+} from '../domain/market-data/bars/bar.ts';
 
 const description =
   'Read normalized OHLCV bars with source, returned-window timestamps and freshness metadata. freshness.delay describes possible delay and its basis; recordAgeSeconds is not measured feed latency. Use the returned bars in local Python, JavaScript or other pipelines. barId selects an explicit source; symbol plus assetClass uses the configured vendor. meta.quality reports incomplete OHLC records excluded from the fetched window before count selection. No calculation is required.';
+
+/** What an agent gets that says no number. */
+const FEW = 30;
+
+type Named = { barId?: string | undefined; symbol?: string | undefined; assetClass?: BarAssetClass | undefined };
+
+function refOf({ barId, symbol, assetClass }: Named): BarRef {
+  if (barId !== undefined && symbol !== undefined) throw new Error('Choose barId or symbol, not both');
+  if (barId !== undefined) return { barId, assetClass };
+  if (symbol === undefined || assetClass === undefined) throw new Error('Supply barId, or symbol and assetClass');
+  return { symbol, assetClass };
+}
 
 export const createMarketBarsTools = ({ barService }: { barService: BarService }) => ({
   getMarketBars: tool({
@@ -20,11 +39,15 @@ export const createMarketBarsTools = ({ barService }: { barService: BarService }
         asOf: z.string().optional().describe('Count anchor date, YYYY-MM-DD; cannot conflict with end'),
       })
       .meta({ examples: [{ barId: 'yfinance|AAPL', assetClass: 'equity', count: 90 }] }),
-    execute: ({ barId, symbol, assetClass, ...window }) => {
-      if (barId !== undefined && symbol !== undefined) throw new Error('Choose barId or symbol, not both');
-      if (barId !== undefined) return barService.getBars({ barId, assetClass }, window);
-      if (symbol === undefined || assetClass === undefined) throw new Error('Supply barId, or symbol and assetClass');
-      return barService.getBars({ symbol, assetClass }, window);
+    async execute({ barId, symbol, assetClass, ...window }) {
+      const series = await barService.getBars(refOf({ barId, symbol, assetClass }), window);
+      const available = series.bars.length;
+      const { delay, ...freshness } = series.meta.freshness;
+      const { explanation: _, ...known } = delay;
+      const meta = { ...series.meta, freshness: { ...freshness, delay: known } };
+      if (window.count !== undefined || window.start !== undefined || available <= FEW) return { ...series, meta };
+      const note = `These are the newest ${FEW} of ${available} bars. --count or --start gives more.`;
+      return { note, meta, bars: series.bars.slice(-FEW) };
     },
   }),
 });

@@ -19,7 +19,7 @@ const index =
 /** Search and reading of the collected news. Patterns are the agent's, and may take only so long. */
 export const createNewsArchiveTools = (provider: NewsProvider, now: () => number = Date.now): Record<string, Tool> => ({
   globRss: researchTool(
-    `Search the collected-RSS archive by title pattern, as ls and glob do for files.\n\n${coverage}\n\nHits carry a stable \`id\` for readRss, so the \`lookback\` need not be repeated.\n\n${index}\n\nExample: globRss({ pattern: "BTC|Bitcoin", lookback: "1d" })`,
+    `Search the collected-RSS archive by title pattern, as ls and glob do for files.\n\n${coverage}\n\nHits carry a stable \`id\` for readRss, so the \`lookback\` need not be repeated.\n\n${index}`,
     { pattern: z.string().describe('Regex to match against article titles'), lookback, metadataFilter, limit: searchLimit },
     { pattern: 'BTC|Bitcoin', lookback: '1d' },
     async ({ pattern, limit = SEARCH_DEFAULT_LIMIT, ...window }) => {
@@ -35,7 +35,7 @@ export const createNewsArchiveTools = (provider: NewsProvider, now: () => number
   ),
 
   grepRss: researchTool(
-    `Search collected-RSS article content by pattern, as grep does for files.\n\n${coverage} Gives the matched text with its surroundings.\n\n${index}\n\nExample: grepRss({ pattern: "interest rate", lookback: "2d" })`,
+    `Search collected-RSS article content by pattern, as grep does for files.\n\n${coverage} Gives the matched text with its surroundings.\n\n${index}`,
     {
       pattern: z.string().describe('Regex to search in title and content'),
       lookback,
@@ -55,7 +55,7 @@ export const createNewsArchiveTools = (provider: NewsProvider, now: () => number
   ),
 
   windowRss: researchTool(
-    `Articles within a DATE WINDOW (an event study), oldest first, for aligning news against a price path.\n\nGives id, ISO time and title (and a matched snippet with a pattern), sorted oldest to newest so that the timeline lines up with bars. Pair it with dated market snapshots.\n\nCoverage is the recent collector index, bounded by memory and retention, not the full disk archive, and the SUBSCRIBED feeds only: an empty window means nothing in the subscribed feeds for that span, not that nothing happened. A pattern filters; without one everything in the window comes back.\n\nExample: windowRss({ from: "2026-06-20", to: "2026-06-26", pattern: "Iran|oil" })`,
+    `Articles within a DATE WINDOW (an event study), oldest first, for aligning news against a price path.\n\nGives id, ISO time and title (and a matched snippet with a pattern), sorted oldest to newest so that the timeline lines up with bars. Pair it with dated market snapshots.\n\nCoverage is the recent collector index, bounded by memory and retention, not the full disk archive, and the SUBSCRIBED feeds only: an empty window means nothing in the subscribed feeds for that span, not that nothing happened. A pattern filters; without one everything in the window comes back.`,
     {
       from: z.string().describe('Window start (YYYY-MM-DD or ISO).'),
       to: z.string().optional().describe('Window end (YYYY-MM-DD or ISO). Default: now.'),

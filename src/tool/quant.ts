@@ -1,7 +1,7 @@
 import * as z from 'zod';
 import { tool } from '../core/tool-center.ts';
 import { runScript } from '../domain/analysis/quant/run-script.ts';
-import type { BarService } from '../domain/market-data/bars/bar.ts';
+import type { BarMeta, BarService } from '../domain/market-data/bars/bar.ts';
 
 /** What an agent knows of the quant language it has from here. */
 const language = `Run a technical-analysis script over K-lines from explicit sources (barId-keyed). Get barIds from searchBars first (or from searchContracts for broker-only sources).
@@ -23,7 +23,7 @@ Functions:
   rsi(col, n=14), bbands(col, n, k=2), macd(col, fast, slow, signal), atr(high, low, close, n)
   rvol(volume, n=20), obv(close, volume), mfi(high, low, close, volume, n=14), vwap(high, low, close, volume)
   roc(col, n) [% change over n], zscore(col, n) [how extended vs trailing window], slope(col, n) [linreg trend, signed/rankable]
-  correlation(col, col) [−1..1], highest(col, n), lowest(col, n)
+  correlation(col, col) [−1..1], highest(col, n), lowest(col, n) [today included; highest(col, n, 1) is of the n bars before today, for "a new high"]
 
 Indicators return the LATEST value directly (a scalar) — do NOT index them. Only raw columns are series: index them with s.close[-1] (latest), s.close[-n] (n-back). Arithmetic: + - * /.
 
@@ -42,6 +42,31 @@ A barId targets one source, so a script can also compare two of them, e.g. as a 
 Returns { value, dataRange } on success, or { error: { kind, message, suggestion } } on failure. Most kinds are script problems to fix. Kind "data-source" means that the fetch itself failed (rate limit, blocked client, network, bad barId) — that is NOT a script bug: do not rewrite the expression, follow the suggestion, and tell the user when data is simply unavailable.
 
 With dates=true the answer also has the dates of the bars. A single interval keeps the compact dates[barId] and dataRange[barId] keys; one barId fetched at several intervals uses "barId@interval" keys in both maps ("...@1h", "...@4h"), and each dataRange entry carries its interval.`;
+
+/** What a figure needs beside it: where it is from, and how old. */
+const rangeOf = ({
+  sourceId,
+  interval,
+  bars,
+  from,
+  to,
+  isLatestActual,
+  staleTradingDays,
+  barCapability,
+  quality,
+  truncatedRows,
+}: BarMeta) => ({
+  sourceId,
+  interval,
+  bars,
+  from,
+  to,
+  isLatestActual,
+  staleTradingDays,
+  barCapability,
+  ...(quality.excludedRows > 0 && { quality }),
+  ...(truncatedRows > 0 && { truncatedRows }),
+});
 
 export const createQuantTools = ({ barService }: { barService: BarService }) => ({
   searchBars: tool({
@@ -73,6 +98,10 @@ export const createQuantTools = ({ barService }: { barService: BarService }) => 
           ),
       })
       .meta({ examples: [{ script: 's = bars("yfinance|AAPL", "1d", count=250, asset="equity")\nsma(s.close, 50)' }] }),
-    execute: ({ script, precision, dates }) => runScript(script, { barService, precision, withDates: dates === 'true' }),
+    async execute({ script, precision, dates }) {
+      const result = await runScript(script, { barService, precision, withDates: dates === 'true' });
+      if ('error' in result) return result;
+      return { ...result, dataRange: Object.fromEntries(Object.entries(result.dataRange).map(([key, meta]) => [key, rangeOf(meta)])) };
+    },
   }),
 });

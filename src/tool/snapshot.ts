@@ -9,7 +9,7 @@ const description = `Honest as-of snapshot of a symbol: dated bars (no lookahead
 
 Use this rather than calculateQuant whenever the question is what a symbol looks or looked like, or to rewind it to a date:
   marketSnapshot --query XLE
-  marketSnapshot --query NVDA --asOf 2026-04-15
+  marketSnapshot --query NVDA --as-of 2026-04-15
 
 Why: the quant tool returns latest scalars with no dates and cannot emit a dated series. The snapshot returns the dated path and guarantees no lookahead at asOf.
 

@@ -42,7 +42,8 @@ const orderTypes = {
 const orderType = z.enum(Object.keys(orderTypes) as (keyof typeof orderTypes)[]);
 const timeInForce = z.enum(['DAY', 'GTC', 'IOC', 'FOK', 'OPG', 'GTD']);
 
-const stagedNote = 'NOTE: This stages the operation. Call tradingCommit + tradingPush to execute.';
+const stagedNote =
+  'NOTE: This stages the operation. Nothing is sent: commit it with tradingCommit or a commitMessage, then the owner pushes.';
 const sourceOrContract = optionalSource('Defaults to the account inside nerithId.');
 const commitMessage = optionalText('Stage AND commit in one step with this message. Push/approval still required.');
 const wallet =
@@ -79,7 +80,7 @@ export function createOrderTools(manager: UTAManagerSDK) {
   return {
     placeOrder: tool({
       description: [
-        'Stage an order (will execute on tradingPush).',
+        'Stage an order. It is sent when the owner pushes it.',
         'BEFORE placing orders: check tradingLog, getPortfolio, verify strategy alignment.',
         stagedNote,
         'Required params by orderType:',

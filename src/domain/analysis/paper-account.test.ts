@@ -10,7 +10,7 @@ const nothing = async () => [];
 test('the made-up prices of a paper account never pass for those of the market', async () => {
   await using agent = await tradingAgent({ accounts: { paper: {}, live: { brokerEngine: 'other' } } });
   const barService = createBarService({
-    searchSymbols: async (query) => (query === 'NVDA' ? [{ assetClass: 'equity', symbol: 'NVDA' }] : []),
+    searchSymbols: async (query) => (query === 'ONLYHERE' ? [{ assetClass: 'equity', symbol: 'ONLYHERE' }] : []),
     clients: {
       equity: { getHistorical: async () => makeBars([{ close: 900 }]).map((bar) => ({ ...bar })) },
       crypto: { getHistorical: nothing },
@@ -28,7 +28,7 @@ test('the made-up prices of a paper account never pass for those of the market',
     ['live|AAPL', 'realtime'],
     ['paper|AAPL', 'simulated'],
   ]);
-  expect(await resolveBarSource(barService, { query: 'NVDA' })).toMatchObject({ ref: { barId: 'v|NVDA' } });
+  expect(await resolveBarSource(barService, { query: 'ONLYHERE' })).toMatchObject({ ref: { barId: 'v|ONLYHERE' } });
   expect(await resolveBarSource(barService, { query: 'AAPL' })).toMatchObject({ pickedFrom: 'live|AAPL (realtime)' });
 
   const { bars, meta } = await barService.getBars(

@@ -95,6 +95,7 @@ export function annotateNameCollisions(workspaces: readonly IssueBoardWorkspace[
 /** A row of the one list that agents get. */
 export interface FlatIssueRow extends Settings {
   scheduled: boolean;
+  nextDueAt?: string;
   automationHealth?: IssueAutomationHealth | undefined;
   workspace: { wsId: string; tag: string };
   nameCollision?: true;
@@ -117,6 +118,6 @@ export function flattenBoardRows({ workspaces }: Pick<IssueBoardSnapshot, 'works
 }
 
 function flatRow(row: IssueBoardRow, workspace: FlatIssueRow['workspace']): FlatIssueRow {
-  const { when, lastFiredAtMs: _fired, nextDueAtMs: _due, connectorDesk: _desk, telegramConnector: _telegram, ...shown } = row;
-  return { ...shown, scheduled: when !== undefined, workspace };
+  const { when, lastFiredAtMs: _fired, nextDueAtMs, connectorDesk: _desk, telegramConnector: _telegram, ...shown } = row;
+  return { ...shown, scheduled: when !== undefined, ...(nextDueAtMs && { nextDueAt: new Date(nextDueAtMs).toISOString() }), workspace };
 }

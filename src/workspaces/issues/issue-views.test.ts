@@ -42,6 +42,7 @@ test('a board shows what each Issue has, and titles that several workspaces use'
     assignee: '@new-then-resume',
     model: 'big',
     scheduled: true,
+    nextDueAt: '1970-01-01T00:00:00.005Z',
     automationHealth: health,
     workspace: { wsId: 'a', tag: 'a' },
     nameCollision: true,

@@ -123,14 +123,17 @@ export function CORRELATION(a: Values, b: Values): number {
   return spread === 0 ? 0 : both / spread;
 }
 
-export function HIGHEST(values: Values, period: number): number {
-  requireOne('HIGHEST', values);
-  return extreme(values, windowStart(values, period), Math.max);
+/** Of `period` values, without the newest `skipped`: whoever asks whether today is a record leaves today out. */
+export function HIGHEST(values: Values, period: number, skipped = 0): number {
+  const past = values.slice(0, values.length - skipped);
+  requireOne('HIGHEST', past);
+  return extreme(past, windowStart(past, period), Math.max);
 }
 
-export function LOWEST(values: Values, period: number): number {
-  requireOne('LOWEST', values);
-  return extreme(values, windowStart(values, period), Math.min);
+export function LOWEST(values: Values, period: number, skipped = 0): number {
+  const past = values.slice(0, values.length - skipped);
+  requireOne('LOWEST', past);
+  return extreme(past, windowStart(past, period), Math.min);
 }
 
 /**

@@ -34,6 +34,7 @@ interface BuiltIn {
 }
 
 const period = (n = 0) => n;
+const withSkipped = (n = 0, skipped = 0) => n + skipped;
 const changes = (n = 0) => n + 1;
 
 /** In the order in which a misspelt name is compared with them. */
@@ -58,8 +59,8 @@ export const functions: ReadonlyMap<string, BuiltIn> = new Map<string, BuiltIn>(
   ['zscore', { run: ZSCORE, columns: 1, defaults: [undefined], bars: period }],
   ['slope', { run: SLOPE, columns: 1, numbers: 1, bars: period }],
   ['correlation', { run: CORRELATION, columns: 2 }],
-  ['highest', { run: HIGHEST, columns: 1, numbers: 1, bars: period }],
-  ['lowest', { run: LOWEST, columns: 1, numbers: 1, bars: period }],
+  ['highest', { run: HIGHEST, columns: 1, numbers: 1, defaults: [undefined], bars: withSkipped }],
+  ['lowest', { run: LOWEST, columns: 1, numbers: 1, defaults: [undefined], bars: withSkipped }],
 ]);
 
 /** To be asked before the arguments are computed: each may fetch bars. */

@@ -35,6 +35,7 @@ test.for<[script: string, value: unknown]>([
   [`${s}s.close[-1] - s.close[0]`, 249],
   [`${s}-s.close[-1]`, -250],
   [`${s}sma(s.close, 50) - sma(s.close, 200)`, 75],
+  [`${s}[s.close[-1] - highest(s.close, 20), s.close[-1] - highest(s.close, 20, 1), lowest(s.close, 20, 2)]`, [0, 1, 229]],
   [`${s}zscore(s.close, 0) - zscore(s.close)`, 0],
   [`${s}bbands(s.close, 1)`, { upper: 250, middle: 250, lower: 250 }],
   [`${s}{\n a: 1,\n "b c": [s.high[-1], "x",\n],\n 14: rsi(s.close)\n}`, { 14: 100, a: 1, 'b c': [251, 'x'] }],
