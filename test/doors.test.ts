@@ -29,7 +29,6 @@ const page = (origin: string) => ({ headers: () => ({ origin }) });
 const callers: [who: string, result: 'in' | 'login' | 'out', caller: Caller][] = [
   ['a program of the owner, such as curl', 'in', {}],
   ['the page that the door itself serves', 'in', { headers: (own) => ({ origin: own }) }],
-  ['its browser, full of the cookies of other ports', 'in', { headers: () => ({ cookie: 'x'.repeat(700_000) }) }],
   ['a picture on that page', 'in', { headers: () => ({ ...picture, 'sec-fetch-site': 'same-origin' }) }],
   ['the page of an agent, at a port of its own', 'out', page('http://127.0.0.1:5173')],
   ['a picture on it', 'out', { headers: () => ({ ...picture, 'sec-fetch-site': 'same-site' }) }],
@@ -202,6 +201,12 @@ browserTest('no page but the owner’s own sends his orders, reads his settings 
   expect(await rebound.evaluate(`fetch('/api/config').then(({ status }) => status)`)).toBe(401);
   const named = await owner.open(system.url.replace('127.0.0.1', 'localhost'));
   expect(named.url()).toBe(`${system.url}/`);
+  // Cookies of one port go to all of them, and too many are refused: then the browser forgets them.
+  const filled = await owner.open(`http://127.0.0.1:${agent.port}/`);
+  await filled.evaluate(`for (let n = 0; n < 60; n += 1) document.cookie = 'c' + n + '=' + 'x'.repeat(4000)`);
+  await filled.goto(system.url);
+  await filled.reload();
+  expect(await filled.title()).toContain('Brivora');
   await delay(500); // for what nobody waits for
 
   const linked = await owner.open(`http://127.0.0.1:${agent.port}/`);

@@ -3,7 +3,7 @@ import { chmod, lstat, rm } from 'node:fs/promises';
 import type { Server, ServerOptions } from 'node:http';
 import type { ListenOptions } from 'node:net';
 import { errorCode } from '@corvask/base/error-code.ts';
-import { MAX_HEADERS } from '@corvask/base/page-header.ts';
+import { emptyFullBrowsers } from '@corvask/base/full-browser.ts';
 import { createAdaptorServer, type Http2Bindings, type HttpBindings } from '@hono/node-server';
 import type { Hono } from 'hono';
 import { atWork } from './at-work.ts';
@@ -12,7 +12,6 @@ import { atWork } from './at-work.ts';
 export { RESPONSE_ALREADY_SENT } from '@hono/node-server/utils/response';
 
 const serverOptions: ServerOptions = {
-  maxHeaderSize: MAX_HEADERS,
   /** Some clients offer HTTP/2 with each request, which is still to be answered: only a WebSocket is more than that. */
   shouldUpgradeCallback: ({ headers }) => headers.upgrade?.toLowerCase() === 'websocket',
   /** Most requests have no body, and need none of what it takes to read one. */
@@ -23,6 +22,7 @@ const serverOptions: ServerOptions = {
 export async function listen(app: Pick<Hono, 'fetch'>, where: ListenOptions): Promise<Server> {
   if (where.path !== undefined && process.platform !== 'win32') await removeStaleSocket(where.path);
   const server = createAdaptorServer({ fetch: underItsName(app), serverOptions }) as Server;
+  emptyFullBrowsers(server);
   server.listen(where);
   try {
     await once(server, 'listening');

@@ -5,10 +5,10 @@ import type { Socket } from 'node:net';
 import type { Duplex } from 'node:stream';
 import { whoIs } from '@corvask/base/caller.ts';
 import { errorMessage } from '@corvask/base/error-code.ts';
+import { emptyFullBrowsers } from '@corvask/base/full-browser.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
 import { callLoopback } from '@corvask/base/loopback-client.ts';
 import { forProject } from '@corvask/base/own-home.ts';
-import { MAX_HEADERS } from '@corvask/base/page-header.ts';
 import type { MachineInventory, ProjectInventory } from './inventory-record.ts';
 import { PROJECT_KEY } from './launch-context.ts';
 import { createMachineManagement, type MachineManagement } from './machine-management.ts';
@@ -75,9 +75,10 @@ export class WebRelay {
     this.#target = options.target;
     this.#machines = options.machineManagement ?? createMachineManagement({ registry: options, signal: this.#closed.signal });
     this.#devUi = options.uiOrigin === undefined ? undefined : loopbackOrigin(options.uiOrigin);
-    this.#server = createServer({ maxHeaderSize: MAX_HEADERS }, (incoming, outgoing) => {
+    this.#server = createServer((incoming, outgoing) => {
       this.#handle(incoming, outgoing).catch((error: unknown) => sendJson(outgoing, 502, { error: errorMessage(error) }));
     });
+    emptyFullBrowsers(this.#server);
     this.#server.on('upgrade', (incoming: IncomingMessage, client: Socket, head) => {
       client.on('error', () => client.destroy()); // a page that breaks off must not matter
       this.#upgrade(incoming, client, head).catch(() => client.destroy());
