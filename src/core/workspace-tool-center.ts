@@ -5,6 +5,7 @@ import type { IssueChangeTracker } from '../workspaces/issues/issue-change-track
 import type { IssueDetail } from '../workspaces/issues/issue-detail.ts';
 import type { IssueDiscussion } from '../workspaces/issues/issue-discussion.ts';
 import type { WorkspaceMeta } from '../workspaces/lifecycle/workspace-registry.ts';
+import type { Backlinks } from '../workspaces/link-scan.ts';
 import type { SessionDirectory } from '../workspaces/sessions/session-directory.ts';
 import type { HarnessUpgrades } from '../workspaces/upgrades/harness-upgrades.ts';
 import type { EntityStore } from './entity-store.ts';
@@ -26,6 +27,8 @@ export interface WorkspaceToolContext {
   log: Pick<StructuredLogger, 'warn'>;
   inboxStore: Pick<InboxStore, 'append' | 'read' | 'get'>;
   entityStore: Pick<EntityStore, 'upsert' | 'search'>;
+  /** The Markdown files of all workspaces that link to these names. */
+  notesOn: (names: readonly string[]) => Promise<Backlinks>;
   provenanceStore: Pick<ArtifactProvenanceStore, 'append' | 'list'>;
 
   /** An active one, by its id or by the name that the owner sees. */

@@ -3,10 +3,11 @@ import { PROOF_HEADER, RUN_HEADER, SESSION_HEADER, type CallerProofs } from '../
 import type { InboxOrigin } from '../core/inbox-origin.ts';
 import type { Tool } from '../core/tool-center.ts';
 import type { WorkspaceToolCenter } from '../core/workspace-tool-center.ts';
+import { createBacklinks } from '../workspaces/backlinks.ts';
 import { originOfCall } from '../workspaces/tool-caller.ts';
 import { workspaceToolContext, type ToolContextInputs } from './workspace-tool-context.ts';
 
-interface WorkspaceToolsOptions extends Omit<ToolContextInputs, 'workspace' | 'origin'> {
+interface WorkspaceToolsOptions extends Omit<ToolContextInputs, 'workspace' | 'origin' | 'notesOn'> {
   center: Pick<WorkspaceToolCenter, 'build'>;
   proofs: Pick<CallerProofs, 'holds'>;
 }
@@ -16,11 +17,12 @@ export type WorkspaceTools = ReturnType<typeof createWorkspaceTools>;
 /** The tools of workspaces, and who calls them. */
 export function createWorkspaceTools({ center, proofs, ...context }: WorkspaceToolsOptions) {
   const { service } = context;
+  const notesOn = createBacklinks(service.registry);
   return {
     service,
 
     build: (workspace: ToolContextInputs['workspace'], origin?: InboxOrigin): Map<string, Tool> =>
-      center.build(workspaceToolContext({ ...context, workspace, origin })),
+      center.build(workspaceToolContext({ ...context, notesOn, workspace, origin })),
 
     originOf(c: Context, workspaceId: string): InboxOrigin | undefined {
       const claim = { run: c.req.header(RUN_HEADER), session: c.req.header(SESSION_HEADER), proof: c.req.header(PROOF_HEADER) };

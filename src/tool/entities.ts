@@ -1,6 +1,8 @@
 // How agents follow things across Sessions.
+import { join } from 'node:path';
 import * as z from 'zod';
 import { entityTypes } from '../core/entity-store.ts';
+import { linkKey } from '../workspaces/link-scan.ts';
 import { workspaceTool } from './workspace-tool.ts';
 
 export const entityUpsertFactory = workspaceTool({
@@ -43,18 +45,34 @@ export const entityUpsertFactory = workspaceTool({
   },
 });
 
+const MOST_NOTES = 10;
+
 export const entitySearchFactory = workspaceTool({
   name: 'entity_search',
   description:
-    "Search the user's tracked entities by name or description. Call this before creating a new entity, to reuse an existing name and avoid duplicates (write `[[stock-vst]]` consistently rather than also inventing `[[vst]]`). Pass an empty query to list everything currently tracked.",
+    "Search the user's tracked entities by name or description; notes are the files that link to them. Call this before creating a new entity, to reuse an existing name and avoid duplicates (write `[[stock-vst]]` consistently rather than also inventing `[[vst]]`). Pass an empty query to list everything currently tracked.",
   inputSchema: z.object({
     query: z
       .string()
       .optional()
       .describe('Substring matched against entity name + description (case-insensitive). Empty or omitted = list all.'),
   }),
-  async execute({ query = '' }, { entityStore }) {
+  async execute({ query = '' }, { entityStore, notesOn, resolveWorkspace }) {
     const found = await entityStore.search(query);
-    return { entities: found.map(({ name, type, description }) => ({ name, type, description })) };
+    const links = await notesOn(found.map(({ name }) => name));
+    const entities = found.map(({ name, type, description }) => {
+      const notes = (links.get(linkKey(name)) ?? []).map(({ workspaceId, path }) =>
+        join(resolveWorkspace(workspaceId)?.dir ?? workspaceId, path),
+      );
+      const more = notes.length - MOST_NOTES;
+      return {
+        name,
+        type,
+        description,
+        ...(notes.length > 0 && { notes: notes.slice(0, MOST_NOTES) }),
+        ...(more > 0 && { moreNotes: more }),
+      };
+    });
+    return { entities };
   },
 });

@@ -102,7 +102,14 @@ test('while agents may not push, no order of calls sends anything', async () => 
   };
   const calls = Object.entries(choices).map(([name, args]) => args.map((parts) => [name, Object.assign({}, ...parts)] as const));
   const push = ['tradingPush', {}] as const;
-  const everyAnswer = [push, ['placeOrder', buy] as const, push, ['tradingCommit', { message: 'm' }] as const, push];
+  const everyAnswer = [
+    ['tradingPush', { source: 'paper-' }] as const,
+    push,
+    ['placeOrder', buy] as const,
+    push,
+    ['tradingCommit', { message: 'm' }] as const,
+    push,
+  ];
   const answers = new Set<string>();
   await fc.assert(
     fc.asyncProperty(fc.array(fc.oneof(...calls), { minLength: 5, maxLength: 15 }), async (sequence) => {

@@ -125,7 +125,7 @@ test('a Session can show its signature, and get a name', async () => {
 });
 
 test('what is followed can be found again', async () => {
-  await using tools = await openTools();
+  await using tools = await openTools({ files: { 'reports/power.md': 'Buy [[Stock-VST]]?' } });
   const vst = { name: 'stock-vst', type: 'asset', description: 'Vistra' };
   expect(await tools.call('entity_upsert', vst)).toEqual({
     ok: true,
@@ -133,7 +133,10 @@ test('what is followed can be found again', async () => {
     link: '[[stock-vst]]',
     createdAt: expect.any(Number),
   });
-  expect(await tools.call('entity_search')).toEqual({ ok: true, entities: [vst] });
+  expect(await tools.call('entity_search')).toEqual({
+    ok: true,
+    entities: [{ ...vst, notes: [tools.home.path('desk/reports/power.md')] }],
+  });
 });
 
 test.for<[tool: string, args: object, error: string, workspace?: string]>([
