@@ -29,7 +29,7 @@ export function Staleness(): JSX.Element | null {
   useEffect(() => cache.subscribe(() => setFound(oldest())), [cache]);
   if (found === undefined) return null;
   return (
-    <div role="status">
+    <div class="stale" role="status">
       <Warning>
         {found.error?.message} What you see of it is from {clock(found.dataUpdatedAt)}; it goes on by itself as soon as it can.
       </Warning>

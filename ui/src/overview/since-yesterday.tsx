@@ -35,7 +35,7 @@ export function SinceYesterday({ issues }: { issues: readonly ShownIssue[] }) {
           <Trade
             key={`${id} ${trade.commitHash} ${trade.orderId}`}
             trade={trade}
-            account={isReal ? label : `${label}, paper`}
+            account={isReal || /paper/i.test(label) ? label : `${label}, paper`}
             href={`/portfolio/${encodeURIComponent(id)}`}
           />
         ),
