@@ -39,6 +39,10 @@ export async function runToolCall(c: Context, tool: Tool, args: unknown, by?: st
   const checked = checkArguments(tool, args);
   if ('problems' in checked) throw new HttpError(400, 'Validation failed', { details: checked.problems });
   const { content, isError } = await wrapToolExecute(tool)(checked.data, c.req.raw.signal, by);
-  if (!isError) return content;
+  // A tool may also answer what is wrong.
+  if (!isError)
+    return content.map((block) =>
+      block.type === 'text' && block.text.startsWith('{"error":') ? { ...block, text: inCommands(block.text) } : block,
+    );
   throw new HttpError(500, inCommands(content.map((block) => (block.type === 'text' ? block.text : '')).join('\n')) || 'tool error');
 }

@@ -84,7 +84,11 @@ test('bars come from one source that is named in one way', async () => {
   const { call, asked } = market();
   const window = { interval: '1d', count: 3 };
   expect(await call('getMarketBars', { barId: 'a|X', count: 3 })).toMatchObject({ bars: { length: 60 }, meta: { barId: 'a|X' } });
-  await call('getMarketBars', { symbol: 'X', assetClass: 'equity', interval: '1h', asOf: '2024-01-01' });
+  expect(await call('getMarketBars', { symbol: 'X', assetClass: 'equity', interval: '1h', asOf: '2024-01-01' })).toMatchObject({
+    note: 'These are the newest 30 of 60 bars. --count or --start gives more.',
+    bars: { length: 30, 29: { close: 60 } },
+    meta: { bars: 30 },
+  });
   expect(asked).toEqual([
     [{ barId: 'a|X' }, window],
     [
@@ -182,7 +186,7 @@ test('a search for an asset class takes no other, although the symbol is the sam
 
 test('what cannot be looked at or simulated is told in a sentence', async () => {
   const { call, asked } = market({ candidates: [candidate('paper|AAPL', 'simulated')] });
-  const none = { error: 'No bar source found for "bitcoin". Try searchBars to see candidates, or pass a barId.' };
+  const none = { error: expect.stringMatching(/^Only simulated accounts answered for "bitcoin", and their prices are made up/) };
   expect(await call('marketSnapshot', { query: 'bitcoin' })).toEqual(none);
   expect(await call('marketSnapshot', {})).toEqual({ error: 'Pass either query (a symbol) or barId.' });
   const entry = { barId: 'a|X', entryDate: '2024-01-02' };

@@ -47,7 +47,8 @@ export const createMarketBarsTools = ({ barService }: { barService: BarService }
       const meta = { ...series.meta, freshness: { ...freshness, delay: known } };
       if (window.count !== undefined || window.start !== undefined || available <= FEW) return { ...series, meta };
       const note = `These are the newest ${FEW} of ${available} bars. --count or --start gives more.`;
-      return { note, meta, bars: series.bars.slice(-FEW) };
+      const bars = series.bars.slice(-FEW);
+      return { note, meta: { ...meta, from: bars[0]?.date ?? '', bars: FEW }, bars };
     },
   }),
 });

@@ -13,7 +13,7 @@ export const authorName = (author: string | null | undefined, by: string | undef
 
 /** What keeps the account from taking more, and who can do something about it. */
 export function whatWaits({ pendingMessage, pendingBy, pendingSince }: Status, by: string | undefined): string {
-  const whose = `A commit is awaiting approval, of ${authorName(pendingBy, by)} since ${pendingSince}: ${JSON.stringify(pendingMessage)}.`;
+  const whose = `A commit is awaiting approval: ${JSON.stringify(pendingMessage)}, by ${authorName(pendingBy, by)}, ${pendingSince}.`;
   const isOwn = by === undefined || pendingBy === by;
   return `${whose} The owner decides; tell him.${isOwn ? ' You can take it back with `nerith-uta git reject`.' : ' Nobody else may send, change or drop it.'}`;
 }

@@ -164,7 +164,7 @@ test('an agent commits, sends and drops only what is its own, and is told whose 
   const waiting = { message: 'Trim', hash: committed.hash, by: ada, since: expect.any(String) };
   expect(await status(bob)).toMatchObject({ staged: [{}], awaitingApproval: waiting, draftsThatComeBackAfterIt: ['you'] });
 
-  const refusal = expect.stringContaining(`of ${ada}`);
+  const refusal = expect.stringContaining(`by ${ada}`);
   expect(await agent.call('placeOrder', buy, bob)).toEqual(refusal);
   expect(await agent.call('tradingCommit', { message: 'Mine' }, bob)).toEqual({ message: 'No staged operations to commit.' });
   expect(await agent.call('tradingReject', { source: 'paper' }, bob)).toEqual({ error: refusal });

@@ -22,12 +22,18 @@ export async function resolveBarSource(
 ): Promise<{ ref: BarRef; pickedFrom?: string; name?: string } | { error: string }> {
   if (barId) return { ref: { barId, assetClass: asset } };
   if (!query) return { error: 'Pass either query (a symbol) or barId.' };
-  const found = (await barService.searchBarSources(query, { limit: 12 })).filter(
+  const candidates = await barService.searchBarSources(query, { limit: 12 });
+  const found = candidates.filter(
     ({ barCapability, assetClass }) => barCapability !== simulated && (!asset || assetClass === asset || assetClass === 'unknown'),
   );
   const wanted = query.trim().toLowerCase();
   const named = found.filter(({ symbol }) => symbol.toLowerCase() === wanted);
   const [picked] = (named.length > 0 ? named : found).toSorted(byFreshness);
+  if (picked === undefined && candidates.some(({ barCapability }) => barCapability === simulated)) {
+    return {
+      error: `Only simulated accounts answered for "${query}", and their prices are made up. The others have none or could not be asked.`,
+    };
+  }
   if (picked === undefined) return { error: `No bar source found for "${query}". Try searchBars to see candidates, or pass a barId.` };
   const assetClass = picked.assetClass === 'unknown' ? undefined : picked.assetClass;
   return {
