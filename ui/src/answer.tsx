@@ -2,6 +2,7 @@
 import { useQueryClient, type UseQueryResult } from '@tanstack/preact-query';
 import type { ComponentChildren, JSX } from 'preact';
 import { useEffect, useState } from 'preact/hooks';
+import { Starting } from './api.ts';
 import { clock } from './format.ts';
 import { Warning } from './warning.tsx';
 
@@ -18,6 +19,9 @@ export const Outline = (): JSX.Element => <div class="outline" role="status" ari
 export const Problem = ({ error }: { error: Error | null | undefined }): JSX.Element | null =>
   error ? <p role="alert">{error.message}</p> : null;
 
+/** On a busy computer. */
+const USUAL_START_MS = 60_000;
+
 /** One line for the whole page, while any part of what it shows is no longer kept up to date. */
 export function Staleness(): JSX.Element | null {
   const cache = useQueryClient().getQueryCache();
@@ -28,10 +32,18 @@ export function Staleness(): JSX.Element | null {
   const [found, setFound] = useState(oldest);
   useEffect(() => cache.subscribe(() => setFound(oldest())), [cache]);
   if (found === undefined) return null;
+  const { error, dataUpdatedAt } = found;
+  if (error instanceof Starting && Date.now() - dataUpdatedAt < USUAL_START_MS) {
+    return (
+      <p role="status" class="quiet">
+        {error.title}
+      </p>
+    );
+  }
   return (
     <div class="stale" role="status">
       <Warning>
-        {found.error?.message} What you see of it is from {clock(found.dataUpdatedAt)}; it goes on by itself as soon as it can.
+        {error?.message} What you see of it is from {clock(dataUpdatedAt)}; it goes on by itself as soon as it can.
       </Warning>
     </div>
   );

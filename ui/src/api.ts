@@ -23,6 +23,15 @@ export class ApiError extends Error {
   }
 }
 
+/** What does not answer yet, and how to help it when that stays so. */
+export class Starting extends Error {
+  readonly title: string;
+  constructor(title: string, help: string) {
+    super(`${title} ${help}`);
+    this.title = title;
+  }
+}
+
 /** How far the server's clock is ahead of this device's. */
 let clockAhead = 0;
 

@@ -8,7 +8,7 @@ import type { BUILTIN_BROKER_PRESETS } from '@corvask/uta-protocol/presets.ts';
 import { useQuery } from '@tanstack/preact-query';
 import type { UTAConfig } from '../../src/core/accounts.ts';
 import type { TradingModePolicy } from '../../src/services/trading-mode.ts';
-import { every, get, queries, SOON } from './api.ts';
+import { every, get, queries, SOON, Starting } from './api.ts';
 import { confirmed } from './dialog.tsx';
 import { said } from './format.ts';
 import type { FormSchema } from './schema-fields.tsx';
@@ -64,7 +64,7 @@ async function readAccounts(): Promise<Account[]> {
   const { reason } = await get<{ reason?: string }>('/trading/status');
   if (reason === 'lite_mode') return [];
   if (reason === 'unreachable') {
-    throw new Error('Trading is starting. If it stays so, save the trading settings: that starts it anew.');
+    throw new Starting('Trading is starting.', 'If it stays so, save the trading settings: that starts it anew.');
   }
   const [{ utas }, { utas: stored }, presets] = await Promise.all([
     get<{ utas: Summary[] }>('/trading/uta'),

@@ -1,8 +1,9 @@
+import { useState } from 'preact/hooks';
 import { useAction } from '../action.tsx';
 import { Problem } from '../answer.tsx';
 import { post } from '../api.ts';
 import { Dialog } from '../dialog.tsx';
-import { entered } from '../schema-fields.tsx';
+import { LacksAccess } from '../settings/add-access.tsx';
 import { useAgents, workspaceName, type SessionGroup } from './session-queries.ts';
 
 interface NewSessionProps {
@@ -19,26 +20,30 @@ export function NewSession({ workspace, onClose, onStarted }: NewSessionProps) {
     ['sessions'],
     ({ sessionId }) => onStarted(sessionId),
   );
+  const [chosen, setChosen] = useState<string>();
   const installed = agents.data?.filter((agent) => agent.installed) ?? [];
   const missing = agents.data?.filter((agent) => !agent.installed && agent.kind === 'agent') ?? [];
+  const usual = installed.find(({ id }) => id === workspace.defaultAgent) ?? installed[0];
+  const agent = chosen ?? usual?.id ?? '';
   return (
     <Dialog title={`New Session in ${workspaceName(workspace)}`} onClose={onClose}>
       <form
         onSubmit={(event) => {
           event.preventDefault();
-          start.mutate(entered(event.currentTarget, 'agent'));
+          start.mutate(agent);
         }}
       >
         <label>
           Agent
-          <select name="agent">
+          <select value={agent} onChange={(event) => setChosen(event.currentTarget.value)}>
             {installed.map(({ id, displayName }) => (
-              <option key={id} value={id} selected={id === workspace.defaultAgent}>
+              <option key={id} value={id}>
                 {displayName}
               </option>
             ))}
           </select>
         </label>
+        <LacksAccess agent={agent} />
         {missing.length > 0 && <p class="quiet">Not installed: {missing.map(({ displayName }) => displayName).join(', ')}.</p>}
         <Problem error={agents.error ?? start.error} />
         <footer>
