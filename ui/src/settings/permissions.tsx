@@ -8,7 +8,7 @@ export function Permissions() {
   const config = useConfig();
   const allow = useAction(
     async (allowAiTrading: boolean) => {
-      const text = 'Agents then send their own commits to the broker, also with real money, and nobody looks at them before.';
+      const text = 'Agents then send their own orders to the broker, also with real money, and nobody looks at them before.';
       const question = { title: 'Let agents trade without you?', text, yes: 'Allow it' };
       if (!allowAiTrading || (await confirmed(question))) await changeSection('agent', (stored) => ({ ...stored, allowAiTrading }));
     },
