@@ -3,7 +3,7 @@ import { randomBytes } from 'node:crypto';
 import { resolve } from 'node:path';
 import { readJson, updateJson } from '@corvask/base/json-file.ts';
 import * as z from 'zod';
-import { readStored, withoutLog } from './owner-notices.ts';
+import { notReadable, readStored, withoutLog } from './owner-notices.ts';
 import { SessionStore } from './session-store.ts';
 
 export const webSubchannelSchema = z.object({
@@ -32,7 +32,9 @@ export async function openWebChannels(home: string) {
   const transcripts = new Map<string, SessionStore>();
   const openTranscript = async (id: string) => {
     const transcript = new SessionStore(`web/${id}`, resolve(home, 'data/sessions'));
-    await transcript.restore();
+    await transcript
+      .restore()
+      .catch((error: unknown) => withoutLog(home).tellOwner('web_channels.not_readable', notReadable(transcript.filePath, error)));
     transcripts.set(id, transcript);
   };
   const known = await readStored(channelsPath(home), (content) => listSchema.parse(content), withoutLog(home));

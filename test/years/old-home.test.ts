@@ -1,6 +1,6 @@
 import { fork } from 'node:child_process';
 import { once } from 'node:events';
-import { chmod, chown, readdir, readFile, writeFile } from 'node:fs/promises';
+import { chmod, chown, mkdir, readdir, readFile, writeFile } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { tempHome } from '@corvask/testing/temp-home.ts';
@@ -64,6 +64,8 @@ test('a home whose stores belong to another user starts, says so, and has all of
   await using home = await tempHome();
   writeYears(home.root, 0.005);
   await (await openRuntime(home.root)).stop();
+  await mkdir(home.path('data/sessions/web'), { recursive: true });
+  await writeFile(home.path('data/sessions/web/default.jsonl'), '');
   const stores = (await storesOf(home.root)).filter((path) => !path.includes('.taken-over-'));
   const contents = await Promise.all(stores.map((path) => readFile(path, 'utf8')));
   const isRoot = process.geteuid?.() === 0; // whom nothing is forbidden
