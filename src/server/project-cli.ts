@@ -28,6 +28,6 @@ export function createProjectCliRoutes({ toolCenter, project }: { toolCenter: To
       if (tool === undefined) {
         throw new HttpError(404, 'Command unavailable at Project scope; Workspace commands require Workspace context');
       }
-      return c.json({ content: await runToolCall(c, tool, args) });
+      return c.json(await runToolCall(c, tool, args));
     });
 }

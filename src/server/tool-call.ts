@@ -6,7 +6,8 @@ import { excessOfArguments } from '../core/door.ts';
 import { HttpError, readJson } from '../core/http-error.ts';
 import type { Tool } from '../core/tool-center.ts';
 import { inCommands } from './cli-commands.ts';
-import { toolArguments, wrapToolExecute, type McpContentBlock } from '../core/tool-execution.ts';
+import { shortAnswer, type ShortAnswer } from './short-answer.ts';
+import { toolArguments, wrapToolExecute } from '../core/tool-execution.ts';
 
 export interface ToolCall {
   /** Empty when the request names none. */
@@ -35,14 +36,12 @@ export function checkArguments(tool: Tool, args: unknown): { data: Record<string
 }
 
 /** What the tool gives. Arguments that do not fit, and a failure of the tool, are thrown as what the caller is answered. */
-export async function runToolCall(c: Context, tool: Tool, args: unknown, by?: string): Promise<McpContentBlock[]> {
+export async function runToolCall(c: Context, tool: Tool, args: unknown, by?: string): Promise<ShortAnswer> {
   const checked = checkArguments(tool, args);
   if ('problems' in checked) throw new HttpError(400, 'Validation failed', { details: checked.problems });
   const { content, isError } = await wrapToolExecute(tool)(checked.data, c.req.raw.signal, by);
+  const text = content.map((block) => (block.type === 'text' ? block.text : '')).join('\n');
+  if (isError) throw new HttpError(500, inCommands(text) || 'tool error');
   // A tool may also answer what is wrong.
-  if (!isError)
-    return content.map((block) =>
-      block.type === 'text' && block.text.startsWith('{"error":') ? { ...block, text: inCommands(block.text) } : block,
-    );
-  throw new HttpError(500, inCommands(content.map((block) => (block.type === 'text' ? block.text : '')).join('\n')) || 'tool error');
+  return text.startsWith('{"error":') ? { content: [{ type: 'text', text: inCommands(text) }] } : shortAnswer(tool, args, content);
 }

@@ -21,7 +21,7 @@ async function openGateway(options: ToolWorkspacesOptions = {}) {
     execute: (args) => (args.nerithId === 'none' ? Promise.reject(new Error('no quote')) : args),
   });
   const commit = tool({ inputSchema: z.object({}), execute: () => ['a', 'b'].map((source) => ({ source, hash: '12345678' })) });
-  const order = tool({ inputSchema: z.object({}), execute: () => ({ source: 'c', committed: { hash: '87654321' } }) });
+  const order = tool({ inputSchema: z.object({}), execute: (_, { by }) => ({ source: 'c', committed: { hash: '87654321' }, by }) });
   opened.toolCenter.register({ getQuote: quote, searchBars: quote, calculate: quote, tradingCommit: commit, placeOrder: order }, 'group');
   const call = async (path: string, body?: unknown, headers: Record<string, string> = {}): Promise<[status: number, answer: Answer]> => {
     const text = typeof body === 'string' ? body : JSON.stringify(body);
@@ -96,7 +96,9 @@ test('a call is signed by whoever proves to make it, and so are the trades that 
   for (const name of ['tradingCommit', 'tradingCommit', 'placeOrder', 'getQuote']) {
     await gateway.call('/desk/uta/invoke', { tool: name, args: name === 'getQuote' ? { nerithId: 'x' } : {} }, headers);
   }
-  await gateway.call('/desk/uta/invoke', { tool: 'placeOrder' });
+  const orderedBy = async (sent: Record<string, string>) =>
+    JSON.parse((await gateway.call('/desk/uta/invoke', { tool: 'placeOrder' }, sent))[1].content[0].text).by;
+  expect([await orderedBy(headers), await orderedBy({})]).toEqual(['@resume-ada in desk', 'somebody in desk']);
   const decided = gateway.service.provenanceStore.list({ action: 'decided', resumeId: 'resume-ada' });
   expect(decided.map(({ artifact }) => artifact)).toEqual(
     [

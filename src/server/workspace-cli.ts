@@ -83,13 +83,13 @@ export function createWorkspaceCli({ toolCenter, workspaceTools, log }: Workspac
         if (tool === undefined) throw new HttpError(404, `Tool not available: ${name}`);
         const origin = sessionOriginFromInboxOrigin(workspace.id, caller);
         const by = `${origin ? sessionSignature(origin.resumeId) : 'somebody'} in ${workspace.id}`;
-        const content = await runToolCall(c, tool, args, by);
+        const answer = await runToolCall(c, tool, args, by);
         if (origin !== null) {
-          await recordTradeDecisions(tools.service.provenanceStore, { tool: name, content, origin, at: Date.now() }).catch((err: unknown) =>
-            log.warn('trade_decision_provenance.append_failed', { err }),
+          await recordTradeDecisions(tools.service.provenanceStore, { tool: name, content: answer.content, origin, at: Date.now() }).catch(
+            (err: unknown) => log.warn('trade_decision_provenance.append_failed', { err }),
           );
         }
-        return c.json({ content });
+        return c.json(answer);
       }),
   };
 }

@@ -272,6 +272,7 @@ test.for<[args: object, answer: unknown]>([
   [{ totalQuantity: '1e-9', commitMessage: '' }, { operation: { order: { totalQuantity: '1e-9' } } }],
   [{ totalQuantity: '', cashQty: '50' }, { operation: { order: { cashQty: '50' } } }],
   [{ totalQuantity: '' }, 'Error: placeOrder (MKT): requires totalQuantity (shares) or cashQty (notional).'],
+  [{ orderType: 'TRAIL', trailingPercent: '4' }, 'Error: placeOrder (TRAIL): this account takes only MKT, LMT, STP, STP LMT.'],
   [{ quantity: '1' }, expect.stringContaining('Unrecognized key')],
   [{ stopLoss: { price: '90', limit: '89' } }, expect.stringContaining('Unrecognized key: "limit"')],
   [{ nerithId: 'AAPL' }, expect.stringContaining('Invalid nerithId')],

@@ -251,7 +251,8 @@ async function main() {
     print(commandHelp(`${program} ${group} ${verb}`, command));
     return;
   }
-  const { content } = await request(system, 'POST', 'invoke', { tool: command.tool, args });
+  const { content, warnings: notes = [] } = await request(system, 'POST', 'invoke', { tool: command.tool, args });
+  for (const note of notes) say(note);
   const texts = content.filter(({ type }) => type === 'text').map(({ text }) => text);
   print(texts);
   const result = parsed(texts[0]) || {};
