@@ -32,6 +32,7 @@ export async function takeOverList<T extends object>(takeover: ListTakeover<T>):
   try {
     await takeOver(takeover);
   } catch (error) {
+    takeover.into.isWhole = false;
     const reason = `${path} was written by an older release and could not be taken over yet: ${errorMessage(error)}`;
     log.tellOwner('list_takeover.put_off', `${reason} What it holds is missing until then. Brivora tries again at its next start.`);
   }

@@ -90,6 +90,8 @@ export class RecordLog<T extends object> {
   /** Records that were read lately, with where they lay. */
   readonly #known = new Map<string, { portion: number; start: number; record: T }>();
   readonly #portions: Portion[] = [];
+  /** False while some of the records cannot be read: what is missing then must not be made anew. */
+  isWhole = true;
   /** The portions before this one are in the index, all of them. */
   #reading = 0;
   #isReadAnew = false;
@@ -110,6 +112,7 @@ export class RecordLog<T extends object> {
     for (let number = 0; number < portionCount(path); number += 1) {
       const portion = portionPath(path, number);
       const isReadable = isUsable(portion, constants.O_RDONLY);
+      this.isWhole &&= isReadable;
       if (!isReadable) log.tellOwner('record_log.not_readable', notReadable(portion, 'it belongs to another user'));
       this.#portions.push({ path: isReadable ? portion : '', indexed: this.#index.sizeOf(number) });
     }

@@ -57,6 +57,10 @@ export class SessionRegistry {
     return new SessionRegistry(records);
   }
 
+  get isWhole(): boolean {
+    return this.#records.isWhole;
+  }
+
   /** The last active first; with `before` those that come after that one. */
   listFor(wsId: string, limit = 100, before?: string): SessionRecord[] {
     return this.#records.newest({ list: inWorkspace(wsId), before, limit });

@@ -16,6 +16,15 @@ const subject = (more: object): InquirySubject => ({ kind: 'issue', workspaceId:
 const inquiry = (about: InquirySubject) => ({ subject: about, question: '?', resolution: { mode: 'exact' } as const });
 const said = (text: string, at = 1) => projectTurnProgress({ ...parseHeadlessOutputText({ text: '' }), assistantText: text }, at);
 
+test('a run that goes on is the latest of its Session, also after the clock was put back', async () => {
+  await using home = await tempHome();
+  const registry = await HeadlessTaskRegistry.load(home.path('state/headless-tasks.json'), logger);
+  const { taskId } = await registry.create({ ...input, startedAt: 9 });
+  await registry.complete(taskId, { status: 'done' });
+  const next = await registry.create({ ...input, startedAt: 5 });
+  expect(registry.latestForResumeId('r')).toBe(next);
+});
+
 test('a run is recorded from its creation to its end', async () => {
   await using home = await tempHome();
   const path = home.path('state/headless-tasks.json');

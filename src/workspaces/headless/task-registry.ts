@@ -189,9 +189,10 @@ export class HeadlessTaskRegistry {
     return this.#inMemory.get(taskId) ?? this.#tasks.get(taskId) ?? null;
   }
 
-  /** The task created last, whatever became of it. */
+  /** The task created last, whatever became of it. One that goes on is that, whatever the clock has said before. */
   latestForResumeId(resumeId: string): HeadlessTaskRecord | null {
-    const [latest] = this.#tasks.newest({ list: listNames.session(resumeId), limit: 1 });
+    const running = [...this.#inMemory.values()].findLast((task) => task.resumeId === resumeId && task.status === 'running');
+    const latest = running ?? this.#tasks.newest({ list: listNames.session(resumeId), limit: 1 })[0];
     return latest === undefined ? null : this.#shared(latest);
   }
 

@@ -133,6 +133,10 @@ export class ResumeRegistry {
     return new ResumeRegistry(options, records);
   }
 
+  get isWhole(): boolean {
+    return this.#records.isWhole;
+  }
+
   get(resumeId: string): ResumeIdentityRecord | undefined {
     const stored = this.#records.get(resumeId);
     return stored && this.#whole(stored);

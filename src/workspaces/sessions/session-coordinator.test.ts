@@ -1,3 +1,4 @@
+import { rm, symlink } from 'node:fs/promises';
 import { manualClock } from '@corvask/testing/manual-clock.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test } from 'vitest';
@@ -50,6 +51,35 @@ test('launches at once make one row for each Session, each with a name of its ow
   expect(sessionRegistry.listFor('w1')).toHaveLength(3);
   expect(ensured[2]?.session).toMatchObject({ state: 'paused', surface: 'webpi', createdAt: at(0), fallbackTitle: 't'.repeat(200) });
   expect(ensured[2]?.session.id).toMatch(/^claude-\w+-\w+-\w+$/);
+});
+
+test('Sessions whose rows wait for room on the disk get no second ones', async () => {
+  await using home = await tempHome({
+    'state/resume-identities.json': {
+      version: 1,
+      records: [{ resumeId: 'r', wsId: 'w1', agent: 'claude', createdAt: born, updatedAt: born }],
+    },
+    'state/sessions/w1.json': {
+      version: 4,
+      records: [
+        { id: 'old', resumeId: 'r', wsId: 'w1', agent: 'claude', name: 'c1', createdAt: at(0), lastActiveAt: at(0), state: 'paused' },
+      ],
+    },
+  });
+  const { logger: log } = recordedLogger();
+  const dossiers = new SessionDossiers(() => [{ root: home.root, directory: 'dossiers' }]);
+  const start = async () => {
+    const sessionRegistry = await SessionRegistry.load(home.path('state'), log);
+    const resumeRegistry = await ResumeRegistry.load({ path: home.path('state/resume-identities.json'), dossiers, log });
+    const coordinator = new ProductSessionCoordinator({ resumeRegistry, sessionRegistry, log });
+    await coordinator.reconcile({ namePrefixForAgent: () => 'c' }).catch(() => undefined);
+    return sessionRegistry.listFor('w1').map(({ id }) => id);
+  };
+  const full = home.path('state/session-records.jsonl');
+  await symlink('/dev/full', full);
+  await start();
+  await rm(full);
+  expect(await start()).toEqual(['old']);
 });
 
 test('a later launch adds what is not known yet', async () => {

@@ -26,7 +26,7 @@ export interface EnsuredSession {
 }
 
 export interface SessionCoordinatorOptions {
-  resumeRegistry: Pick<ResumeRegistry, 'get' | 'list' | 'each' | 'count' | 'ensure'>;
+  resumeRegistry: Pick<ResumeRegistry, 'isWhole' | 'get' | 'list' | 'each' | 'count' | 'ensure'>;
   sessionRegistry: SessionRegistry;
   log: Pick<StructuredLogger, 'info' | 'warn'>;
   clock?: Clock;
@@ -76,9 +76,10 @@ export class ProductSessionCoordinator {
 
   /**
    * Completes at start what crashes have left half done; gives the number of rows that were missing. That is always something
-   * new, unless one of the two stores is lost.
+   * new, unless one of the two stores is lost. Where one cannot be read now, its half of a Session comes back with it.
    */
   async reconcile({ namePrefixForAgent, fallbackForResume, shouldRetain = () => true }: ReconcileOptions): Promise<number> {
+    if (!this.#sessionRegistry.isWhole || !this.#resumeRegistry.isWhole) return 0;
     const isLost = this.#sessionRegistry.count() === 0 || this.#resumeRegistry.count() === 0;
     const sessions = isLost ? this.#sessionRegistry.each() : this.#sessionRegistry.newest(NEW);
     for (const session of sessions) await this.#checkIdentity(session);
