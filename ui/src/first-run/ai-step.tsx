@@ -23,7 +23,7 @@ export function AiStep({ next }: { next: () => void }) {
   const ready = rows.find((row) => row.ready);
   const goOn = useAction<void>(async () => ready && chooseAgent(ready.agent), ['config'], next);
   const isBusy = rows.length === 0 || isUntried || use.isPending || rows.some(({ status }) => status === 'checking');
-  const needsKey = !ready && !isBusy && credentials.data?.length === 0;
+  const needsKey = !ready && !isBusy && rows.some(({ installed }) => installed) && credentials.data?.length === 0;
   const add = () => setIsAdding(true);
   return (
     <>

@@ -17,6 +17,9 @@ const statuses: Record<RuntimeReadinessRow['status'], string> = {
   output_unrecognized: 'answered in a way that Brivora cannot read',
 };
 
+/** What the status says already. The agent's own words follow it. */
+const inGeneral = /^The runtime [^.:]*[.:] ?/;
+
 /** Tries one agent, or all. */
 export const probe = (agent?: string): Promise<unknown> => post('/agent-runtimes/readiness/probe', { agent });
 
@@ -43,41 +46,37 @@ export const InstallOne = ({ of }: { of: readonly { id: string; displayName: str
 export function AgentReadiness() {
   const readiness = useReadiness();
   return (
-    <>
-      <p class="quiet">
-        Each is asked for a greeting. One that needs its own login gets it in a terminal: start a Session with it in{' '}
-        <a href="/chat">Chat</a>.
-      </p>
-      <Answer of={readiness}>
-        {({ agents }) => {
-          const rows = Object.values(agents);
-          const missing = rows.filter(({ installed }) => !installed);
-          return (
-            <>
-              <ul class="list">
-                {rows
-                  .filter(({ installed }) => installed)
-                  .map(({ agent, displayName, status, ready, message }) => (
-                    <li key={agent} class="row">
-                      <span>
-                        {displayName} <span class="quiet">{statuses[status]}</span>
-                        {!ready && message !== undefined && <span class="quiet block">{message}</span>}
-                      </span>
-                      <Action run={() => probe(agent)} refresh={['readiness']} disabled={status === 'checking'}>
-                        Try it
-                      </Action>
-                    </li>
-                  ))}
-              </ul>
-              {missing.length === rows.length ? (
-                <InstallOne of={missing.map(({ agent, displayName }) => ({ id: agent, displayName }))} />
-              ) : (
-                missing.length > 0 && <p class="quiet">Not installed: {missing.map(({ displayName }) => displayName).join(', ')}.</p>
-              )}
-            </>
-          );
-        }}
-      </Answer>
-    </>
+    <Answer of={readiness}>
+      {({ agents }) => {
+        const rows = Object.values(agents);
+        const missing = rows.filter(({ installed }) => !installed);
+        if (missing.length === rows.length)
+          return <InstallOne of={missing.map(({ agent, displayName }) => ({ id: agent, displayName }))} />;
+        return (
+          <>
+            <p class="quiet">
+              Each is asked for a greeting. One that needs its own login gets it in a terminal: start a Session with it in{' '}
+              <a href="/chat">Chat</a>.
+            </p>
+            <ul class="list">
+              {rows
+                .filter(({ installed }) => installed)
+                .map(({ agent, displayName, status, ready, message }) => (
+                  <li key={agent} class="row">
+                    <span>
+                      {displayName} <span class="quiet">{statuses[status]}</span>
+                      {!ready && <span class="quiet block">{message?.replace(inGeneral, '')}</span>}
+                    </span>
+                    <Action run={() => probe(agent)} refresh={['readiness']} disabled={status === 'checking'}>
+                      Try it
+                    </Action>
+                  </li>
+                ))}
+            </ul>
+            {missing.length > 0 && <p class="quiet">Not installed: {missing.map(({ displayName }) => displayName).join(', ')}.</p>}
+          </>
+        );
+      }}
+    </Answer>
   );
 }
