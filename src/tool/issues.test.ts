@@ -27,7 +27,10 @@ test('an agent plans its own work, and what it changes is on record as its own',
   });
   await tools.agents.session('resume-ada'); // from now on it can be resumed
   const when = { kind: 'every', every: '4h' };
-  expect((await tools.call('issue_create', { title: 'Own', when })).issue).toMatchObject({ assignee: '@resume-ada', scheduled: true });
+  expect(await tools.call('issue_create', { title: 'Own', when })).toMatchObject({
+    issue: { assignee: '@resume-ada', scheduled: true },
+    hint: expect.stringContaining('waits for as long as the owner has that open'),
+  });
   expect((await tools.call('issue_create', { title: 'Of nobody', when }, 'lab')).issue.assignee).toBe('@new-then-resume');
 
   await tools.agents.clock.advance(1);

@@ -156,6 +156,9 @@ export const issueCommentFactory = workspaceTool({
   },
 });
 
+const OWN_SCHEDULE_HINT =
+  'This work belongs to your own conversation, and waits for as long as the owner has that open. To give it one of its own: nerith issue update --id ID --assignee @new-then-resume';
+
 export const issueCreateFactory = workspaceTool({
   name: 'issue_create',
   description: [
@@ -203,7 +206,8 @@ export const issueCreateFactory = workspaceTool({
     const owner = input.assignee === undefined ? defaultAssignee(when !== undefined, context) : resolveAssignee(input.assignee, context);
     const by = { workspaceId: workspace.id, origin: provenanceOriginOf(context) };
     const created = await context.issueTracker.change(by, () => createIssue(workspace.dir, { ...input, assignee: owner }));
-    if (created.ok) return { issue: rowOf(created.issue) };
+    const waitsForOwner = when !== undefined && input.assignee === undefined && issueAssigneeResumeId(owner) !== undefined;
+    if (created.ok) return { issue: rowOf(created.issue), ...(waitsForOwner && { hint: OWN_SCHEDULE_HINT }) };
     throw new ToolRefusal(created.reason === 'conflict' ? `issue already exists: ${created.id}` : created.error);
   },
 });
