@@ -246,7 +246,9 @@ async function observer(): Promise<void> {
       if (new Set(marks).size < marks.length) fault(`a turn stands twice in ${session.agent} ${session.resumeId}: ${marks.join(' ')}`);
       const last = session.turns.findIndex(({ text }) => text === marks.at(-1));
       const isWhole = said.length > 1; // titles are made from single prompts
-      const lost = session.turns.slice(0, last).filter(({ text, isAnswered }) => isAnswered && !marks.includes(text));
+      const before = session.turns.slice(0, last).filter(({ isAnswered }) => isAnswered);
+      const lost = before.filter(({ text }) => !marks.includes(text));
+      if (isWhole && before.length > 0) count(counts, 'request that holds what was answered before');
       if (isWhole && lost.length > 0)
         fault(`${session.agent} ${session.resumeId} went on without ${lost.map(({ text }) => text).join(' ')}`);
     }
