@@ -69,6 +69,9 @@ export class ScheduledIssueRunNowError extends CodedError<RunNowErrorCode> {
   override name = 'ScheduledIssueRunNowError';
 }
 
+/** How long an owner who keeps his Session is left alone by the Issue that wanted it. */
+const DECLINED_MS = 15 * 60_000;
+
 /** The codes of refusals that pass by themselves. */
 const turnCodes = new Set<string | undefined>(['already_running', 'busy', 'capacity']);
 
@@ -92,6 +95,8 @@ export class ScheduleScanner {
   readonly #dispatching = new Set<string>();
   /** The runs that scans are starting, by Issue; one that waits for its Session can take days. */
   readonly #pendingFires = new Map<string, Promise<void>>();
+  /** When an Issue may ask for its Session again, after the owner has said no. */
+  readonly #declinedUntil = new Map<string, number>();
   #snapshot: ScheduleSnapshot | null = null;
   #scanning = false;
   #lastScanAt: number | undefined;
@@ -198,7 +203,9 @@ export class ScheduleScanner {
     for (const issue of read.issues) {
       if (!isScheduledIssue(issue) || scan.extraDesks.has(keyOf(wsId, issue.id))) continue;
       if (this.#isDue(wsId, issue, scan)) {
-        if (!this.#stopped && !this.#pendingFires.has(keyOf(wsId, issue.id))) {
+        const key = keyOf(wsId, issue.id);
+        const isDeclined = scan.at < (this.#declinedUntil.get(key) ?? 0);
+        if (!this.#stopped && !this.#pendingFires.has(key) && !isDeclined) {
           const fire = this.#startFire(workspace, issue, scan);
           if (scan.waitForDispatch) await fire;
         }
@@ -234,6 +241,8 @@ export class ScheduleScanner {
       log.info('schedule.fired', { ...fields, runId, ...owner });
     } catch (error) {
       const reason = errorMessage(error);
+      const key = keyOf(workspace.id, issue.id);
+      if (errorCode(error) === 'takeover_declined') this.#declinedUntil.set(key, this.#clock.now() + DECLINED_MS);
       const waitsForItsTurn = turnCodes.has(errorCode(error)) && scheduleCatchesUp(issue.when);
       if (!waitsForItsTurn) await this.#options.markers.refuse(workspace.id, issue.id, reason.slice(0, 500));
       await this.#noteCronMiss(workspace.id, issue, scan);
