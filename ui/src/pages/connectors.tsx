@@ -158,11 +158,12 @@ function Connector({ definition, config, health }: ConnectorProps) {
           ))}
           <Submit of={save}>{isReady || isOn ? undefined : 'Switch on'}</Submit>
         </form>
-        {learned.map(({ key, label: name, description: hint }) => (
-          <p key={key}>
-            {name}: {config?.settings[key] ?? 'not linked yet'} <span class="quiet">{hint}</span>
-          </p>
-        ))}
+        {(isOn || isLinked) &&
+          learned.map(({ key, label: name, description: hint }) => (
+            <p key={key}>
+              {name}: {config?.settings[key] ?? 'not linked yet'} <span class="quiet">{hint}</span>
+            </p>
+          ))}
       </details>
       {isOn && capabilities.includes('desk') && <Desk path={path} />}
       <footer>
@@ -206,7 +207,10 @@ function Field({
   if (kind === 'boolean') {
     return (
       <label class="check">
-        <input type="checkbox" name={key} defaultChecked={value === true} /> {label} {hint}
+        <input type="checkbox" name={key} defaultChecked={value === true} />
+        <span>
+          {label} <span class="quiet block">{description}</span>
+        </span>
       </label>
     );
   }
