@@ -101,7 +101,7 @@ export class RecordIndex {
   /** For a time in which very much is put: memory makes up for the disk, and what is lost in a crash is put again. */
   hurry(isInHurry: boolean): void {
     this.#isInHurry = isInHurry;
-    this.#database.run(`PRAGMA cache_size = -${isInHurry ? 131_072 : CACHE_KB}`);
+    this.#database.run(`PRAGMA cache_size = -${isInHurry ? 32_768 : CACHE_KB}`);
     if (isInHurry) return;
     this.#commit();
     this.#database.run('PRAGMA wal_checkpoint(TRUNCATE)');
