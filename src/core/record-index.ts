@@ -195,6 +195,7 @@ export class RecordIndex {
 
 function openTables(path: string, version: number) {
   if (path !== IN_MEMORY) closeSync(openSync(path, 'a', 0o600)); // its companions get the same mode
+  const wasClosed = !statSync(`${path}-wal`, { throwIfNoEntry: false })?.size;
   const database = new DatabaseSync(path);
   try {
     // What a power cut takes is read from the log again.
@@ -208,6 +209,8 @@ function openTables(path: string, version: number) {
     // A copy that was made beside a running system has pages of several moments, which nothing else shows for sure.
     const madeIn = database.prepare('SELECT size FROM portions WHERE number = ?').get(OWN_FILE)?.['size'];
     if (madeIn !== inode) throw new Error('it is a copy');
+    // Such a copy may have been put back into the place of the original.
+    if (!wasClosed && !isSound(database)) throw new Error('its parts do not fit each other');
     const place = 'records.seq, records.id, records.at, records.portion, records.start, records.length';
     return {
       close: () => database.close(),
@@ -236,6 +239,12 @@ function openTables(path: string, version: number) {
     database.close();
     throw error;
   }
+}
+
+function isSound(database: DatabaseSync): boolean {
+  const { quick_check: found } = database.prepare('PRAGMA quick_check(1)').get() ?? {};
+  const counted = database.prepare("SELECT (SELECT count(*) FROM records) = (SELECT count(*) FROM lists WHERE name = '') AS fits").get();
+  return found === 'ok' && counted?.['fits'] === 1;
 }
 
 function removeFiles(path: string): void {

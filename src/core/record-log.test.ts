@@ -1,4 +1,4 @@
-import { appendFile, copyFile, mkdir, readdir, readFile, rename, rm, symlink, truncate, writeFile } from 'node:fs/promises';
+import { appendFile, copyFile, cp, mkdir, readdir, readFile, rename, rm, symlink, truncate, writeFile } from 'node:fs/promises';
 import { DatabaseSync } from 'node:sqlite';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test } from 'vitest';
@@ -95,15 +95,21 @@ test('a copy that was made beside a running process has all records at once, and
   const [path, copy] = [home.path('runs.jsonl'), home.path('copy/runs.jsonl')];
   await mkdir(home.path('copy'));
   const { log } = await opened(path);
-  const putMany = (from: number) => Promise.all(Array.from({ length: 600 }, (_, at) => log.put({ id: `${from}-${at}`, at, of: 'x' })));
+  const putMany = (from: number) => Promise.all(Array.from({ length: 3000 }, (_, at) => log.put({ id: `${from}-${at}`, at, of: 'x' })));
   await putMany(0);
   await copyFile(home.path('runs.index'), home.path('copy/runs.index'));
   for (let from = 1; from < 8; from += 1) await putMany(from);
-  await copyFile(home.path('runs.index-wal'), home.path('copy/runs.index-wal'));
-  await copyFile(path, copy);
+  const torn = ['runs.index', 'runs.index-wal', 'runs.jsonl'];
+  for (const name of torn.slice(1)) await copyFile(home.path(name), home.path('copy', name));
+  await cp(home.path('copy'), home.path('backup'), { recursive: true });
   await copyFile(path, home.path('copy/runs.20261225.jsonl'));
-  const { log: copied } = await opened(copy);
-  expect([copied.count(), copied.count('x'), copied.newest({ limit: 9999 }).length]).toEqual([4800, 4800, 4800]);
+  await putMany(9);
+  await log.close();
+  for (const name of torn) await copyFile(home.path('backup', name), home.path(name)); // into the very files of the original
+  for (const place of [copy, path]) {
+    const { log: copied } = await opened(place);
+    expect([copied.count(), copied.count('x'), copied.newest({ limit: 99_999 }).length]).toEqual([24000, 24000, 24000]);
+  }
 });
 
 test('a portion that comes late changes nothing that later ones say', async () => {
