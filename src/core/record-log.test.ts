@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process';
 import { appendFile, copyFile, cp, mkdir, readdir, readFile, rename, rm, symlink, truncate, writeFile } from 'node:fs/promises';
 import { DatabaseSync } from 'node:sqlite';
 import { tempHome } from '@corvask/testing/temp-home.ts';
@@ -111,6 +112,22 @@ test('a copy that was made beside a running process has all records at once, and
     expect([copied.count(), copied.count('x'), copied.newest({ limit: 99_999 }).length]).toEqual([24000, 24000, 24000]);
   }
 });
+
+test.skipIf(process.platform === 'win32').for(['mkdir', 'mkfifo'])(
+  'what %s has put in the place of the file is left alone',
+  async (command) => {
+    await using home = await tempHome();
+    const path = home.path('runs.jsonl');
+    execFileSync(command, [path]);
+    for (const id of ['a', 'b']) {
+      const { log, taken } = await opened(path);
+      expect(taken()).toMatchObject([{ msg: 'record_log.not_readable' }]);
+      await log.put({ id, at: 1, of: 'x' });
+      expect(ids(log.newest({ limit: 9 }))).toBe(id === 'a' ? 'a' : 'ba');
+      await log.close();
+    }
+  },
+);
 
 test('a portion that comes late changes nothing that later ones say', async () => {
   await using home = await tempHome();

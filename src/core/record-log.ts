@@ -113,7 +113,7 @@ export class RecordLog<T extends object> {
       const portion = portionPath(path, number);
       const isReadable = isUsable(portion, constants.O_RDONLY);
       this.isWhole &&= isReadable;
-      if (!isReadable) log.tellOwner('record_log.not_readable', notReadable(portion, 'it belongs to another user'));
+      if (!isReadable) log.tellOwner('record_log.not_readable', notReadable(portion, 'it is no file, or one of another user'));
       this.#portions.push({ path: isReadable ? portion : '', indexed: this.#index.sizeOf(number) });
     }
     if (this.#last.path === '' || !isUsable(this.#last.path, constants.O_WRONLY)) this.#beginPortion();
@@ -458,11 +458,13 @@ class OpenFiles implements Disposable {
   }
 }
 
-/** Whether this user may read or write a file; one that is not there yet counts as his. */
+/** Whether this user may read or write a file; one that is not there yet counts as his, a directory or a pipe does not. */
 export function isUsable(path: string, flags: number): boolean {
   try {
-    closeSync(openSync(path, flags | (constants.O_NONBLOCK ?? 0))); // a pipe would else wait for its other end
-    return true;
+    const file = openSync(path, flags | (constants.O_NONBLOCK ?? 0)); // a pipe would else wait for its other end
+    const found = fstatSync(file);
+    closeSync(file);
+    return !found.isDirectory() && !found.isFIFO();
   } catch (error) {
     return errorCode(error) === 'ENOENT';
   }
