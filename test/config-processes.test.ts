@@ -86,6 +86,7 @@ test('a disk without room is told in a sentence, and what was there stays', asyn
 test('a home without write access is told in a sentence, and stays as it is', async () => {
   await using home = await tempHome();
   await loadConfig(rootsIn(home.root), {});
+  await chmod(home.path('data/config/tools.json'), 0o644); // the child may read it all the same
   const before = await snapshot(home.root);
   const directories = [home.root, home.path('data'), home.path('data/state'), home.path('data/config')];
   for (const directory of directories) await chmod(directory, 0o555);
