@@ -9,10 +9,12 @@ interface AiAccessProps {
   session: Session;
   /** Unless it is given, the agent starts anew as a chat, and goes on where it was. */
   change?: (choice: AiChoice) => Promise<unknown>;
+  /** In place of the model's name. */
+  children?: string;
 }
 
 /** Shows which model a conversation is held with, and changes it. */
-export function AiAccess({ session, change = (choice) => act(session, 'open', choice) }: AiAccessProps) {
+export function AiAccess({ session, change = (choice) => act(session, 'open', choice), children }: AiAccessProps) {
   const { agent, runtime } = session;
   const [isOpen, setIsOpen] = useState(false);
   const close = () => setIsOpen(false);
@@ -22,7 +24,7 @@ export function AiAccess({ session, change = (choice) => act(session, 'open', ch
   return (
     <>
       <button type="button" onClick={() => setIsOpen(true)}>
-        {aiInWords(value)}
+        {children ?? aiInWords(value)}
       </button>
       {isOpen && (
         <Dialog title="Model of this conversation" onClose={close}>

@@ -130,7 +130,10 @@ function Transcript({ snapshot, session, isRunning }: TranscriptProps) {
       {streamingMessage && <Message message={streamingMessage} results={results} workspace={wsId} />}
       {error !== null && <p role="alert">{error}</p>}
       {streamingMessage === null && noLogin.test(lastWords) && (
-        <Warning>The agent has no login that works here. Choose another AI access with the button for its model, or add one there.</Warning>
+        <Warning>
+          The agent has no login that works here. Give it another access, or a key that you have from an AI vendor.
+          <AiAccess session={session}>Choose its AI access</AiAccess>
+        </Warning>
       )}
       {!isRunning && stderrTail.trim() !== '' && (
         <details>
