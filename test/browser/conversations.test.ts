@@ -25,6 +25,9 @@ const turns: CliStep[] = [
   { expect: { type: 'user' } },
   { answer: said('m3', { type: 'text', text: 'Nothing else.' }) },
   ended,
+  { expect: { type: 'user' } },
+  { answer: said('m4', { type: 'text', text: 'Not logged in · Please run /login' }) },
+  ended,
 ];
 
 /** What the agent itself keeps of it. */
@@ -71,8 +74,11 @@ browserTest(
     await pictured(desk, 'conversation');
 
     // With another model it is another process, whose conversation takes the place of what was shown.
+    await desk.getByLabel('Message').fill('Are you sure?');
+    await desk.getByLabel('Message').press('Enter');
+    await desk.getByText('Not logged in').waitFor();
     await desk.getByLabel('Message').fill('Half a thought');
-    await desk.getByRole('button', { name: 'Default model' }).click();
+    await desk.getByRole('button', { name: 'Choose its AI access' }).click();
     await desk.getByLabel('Model', { exact: true }).fill('opus');
     await desk.getByRole('button', { name: 'Go on with it' }).click();
     await desk.getByText('You hold 40 shares, as I said.').waitFor();
