@@ -29,12 +29,22 @@ export function AccountPage({ id }: { id: string }) {
           if (account) return <Details account={account} />;
           return (
             <IdleAccounts id={id} running={[]}>
-              <h1>Trading</h1>
-              <p role="alert">There is no account {id}.</p>
+              <Unknown id={id} />
             </IdleAccounts>
           );
         }}
       </Answer>
+    </>
+  );
+}
+
+/** One that was opened this moment may not be in the list yet. */
+function Unknown({ id }: { id: string }) {
+  if (!useLate()) return <Outline />;
+  return (
+    <>
+      <h1>Trading</h1>
+      <p role="alert">There is no account {id}.</p>
     </>
   );
 }
