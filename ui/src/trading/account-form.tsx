@@ -174,11 +174,15 @@ function Engine({ engine }: { engine: string }) {
 }
 
 type Guards = UTAConfig['guards'];
+const MINUTE = 60_000;
+/** `unit`: how many of what is stored are one of what the owner reads. */
 const limits = [
-  { type: 'max-position-size', option: 'maxPercentOfEquity', label: 'No position above this share of the account, in percent' },
-  { type: 'cooldown', option: 'minIntervalMs', label: 'Between two orders for one symbol at least, in milliseconds' },
-  { type: 'symbol-whitelist', option: 'symbols', label: 'Only these symbols, with blanks between them' },
+  { type: 'max-position-size', option: 'maxPercentOfEquity', label: 'No position above this share of the account, in percent', unit: 1 },
+  { type: 'cooldown', option: 'minIntervalMs', label: 'Pause between two orders for one symbol, in minutes', unit: MINUTE },
+  { type: 'symbol-whitelist', option: 'symbols', label: 'Only these symbols, with blanks between them', unit: 1 },
 ] as const;
+
+const inUnit = (value: number | string, unit: number): string => (unit === 1 ? String(value) : String(+(Number(value) / unit).toFixed(6)));
 
 /** What even an approved order may not do. */
 function Limits({ guards }: { guards: Guards }) {
@@ -186,7 +190,7 @@ function Limits({ guards }: { guards: Guards }) {
     <details open={guards.length > 0}>
       <summary>Limits for every order</summary>
       <fieldset>
-        {limits.map(({ type, option, label }) => {
+        {limits.map(({ type, option, label, unit }) => {
           const value = guards.find((guard) => guard.type === type)?.options[option];
           return (
             <label key={type}>
@@ -197,7 +201,7 @@ function Limits({ guards }: { guards: Guards }) {
                 <DecimalInput
                   name={type}
                   required={false}
-                  value={typeof value === 'number' || typeof value === 'string' ? String(value) : ''}
+                  value={typeof value === 'number' || typeof value === 'string' ? inUnit(value, unit) : ''}
                 />
               )}
             </label>
@@ -210,11 +214,11 @@ function Limits({ guards }: { guards: Guards }) {
 
 /** Keeps the order of the stored ones, and those that this form does not know. */
 function readLimits(form: HTMLFormElement, before: Guards): Guards {
-  const given = limits.flatMap(({ type, option }) => {
+  const given = limits.flatMap(({ type, option, unit }) => {
     const isList = type === 'symbol-whitelist';
     const text = isList ? entered(form, type) : enteredDecimal(form, type);
     if (text === '') return [];
-    const value = isList ? text.split(/[\s,]+/) : Number(text);
+    const value = isList ? text.split(/[\s,]+/) : unit === 1 ? Number(text) : Math.round(Number(text) * unit);
     return [{ type, options: { [option]: value } }];
   });
   const kept = before.flatMap((guard) =>
