@@ -98,52 +98,54 @@ function Form({ preset, account }: { preset: Preset; account?: UTAConfig }) {
   };
   const isPaper = preset.engine === 'mock';
   return (
-    <>
-      <p class="quiet">{preset.description}</p>
-      <Engine engine={preset.engine} />
-      <form
-        ref={form}
-        onSubmit={(event) => {
-          event.preventDefault();
-          save.mutate();
-        }}
-      >
-        <label>
-          Name
-          <input name="label" defaultValue={account?.label ?? (isPaper ? 'Paper' : preset.label)} required autocomplete="off" />
-        </label>
-        <SchemaFields schema={preset.schema} {...(account && { values: account.presetConfig })} />
-        {account && (
-          <label class="check">
-            <input type="checkbox" name="enabled" defaultChecked={account.enabled} /> In use
+    <div class="settings">
+      <div class="card">
+        <p class="quiet">{preset.description}</p>
+        <Engine engine={preset.engine} />
+        <form
+          ref={form}
+          onSubmit={(event) => {
+            event.preventDefault();
+            save.mutate();
+          }}
+        >
+          <label>
+            Name
+            <input name="label" defaultValue={account?.label ?? (isPaper ? 'Paper' : preset.label)} required autocomplete="off" />
           </label>
-        )}
-        <label class="check">
-          <input type="checkbox" name="readOnly" defaultChecked={account?.readOnly ?? false} /> Only look: nothing can be ordered
-        </label>
-        <label class="check">
-          <input type="checkbox" name="asVendor" defaultChecked={account?.asVendor ?? true} /> Also use its prices for research
-        </label>
-        <Limits guards={account?.guards ?? []} />
-        <Problem error={test.error ?? save.error} />
-        {test.isSuccess && <p role="status">The broker answers, and the keys are right.</p>}
-        <footer>
+          <SchemaFields schema={preset.schema} {...(account && { values: account.presetConfig })} />
           {account && (
-            <Action run={remove} refresh={['trading']}>
-              Remove
-            </Action>
+            <label class="check">
+              <input type="checkbox" name="enabled" defaultChecked={account.enabled} /> In use
+            </label>
           )}
-          {!isPaper && (
-            <button type="button" disabled={test.isPending} onClick={() => form.current?.reportValidity() && test.mutate()}>
-              Try the connection
+          <label class="check">
+            <input type="checkbox" name="readOnly" defaultChecked={account?.readOnly ?? false} /> Only look: nothing can be ordered
+          </label>
+          <label class="check">
+            <input type="checkbox" name="asVendor" defaultChecked={account?.asVendor ?? true} /> Also use its prices for research
+          </label>
+          <Limits guards={account?.guards ?? []} />
+          <Problem error={test.error ?? save.error} />
+          {test.isSuccess && <p role="status">The broker answers, and the keys are right.</p>}
+          <footer>
+            {account && (
+              <Action run={remove} refresh={['trading']}>
+                Remove
+              </Action>
+            )}
+            {!isPaper && (
+              <button type="button" disabled={test.isPending} onClick={() => form.current?.reportValidity() && test.mutate()}>
+                Try the connection
+              </button>
+            )}
+            <button class="main" disabled={save.isPending}>
+              {account ? 'Save' : 'Add account'}
             </button>
-          )}
-          <button class="main" disabled={save.isPending}>
-            {account ? 'Save' : 'Add account'}
-          </button>
-        </footer>
-      </form>
-    </>
+          </footer>
+        </form>
+      </div>
+    </div>
   );
 }
 
