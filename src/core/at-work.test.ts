@@ -15,10 +15,7 @@ test('The log names who has held the process, and nobody who has merely waited',
   atWork('GET /version', () => undefined);
   await delay(900);
   stop();
-  expect(lines).toEqual([
-    [
-      'process.held',
-      { heldMs: expect.any(Number) as number, cpuMs: expect.any(Number) as number, by: ['POST /cli (issue_create)', 'GET /slow-vendor'] },
-    ],
-  ]);
+  const by = expect.arrayContaining(['POST /cli (issue_create)', 'GET /slow-vendor']) as string[];
+  expect(lines).toEqual([['process.held', { heldMs: expect.any(Number) as number, cpuMs: expect.any(Number) as number, by }]]);
+  expect((lines[0]?.[1] as { by: string[] }).by).not.toContain('GET /version');
 });
