@@ -17,5 +17,5 @@ test('The log names who has held the process, and nobody who has merely waited',
   stop();
   const by = expect.arrayContaining(['POST /cli (issue_create)', 'GET /slow-vendor']) as string[];
   expect(lines).toEqual([['process.held', { heldMs: expect.any(Number) as number, cpuMs: expect.any(Number) as number, by }]]);
-  expect((lines[0]?.[1] as { by: string[] }).by).not.toContain('GET /version');
+  expect(JSON.stringify(lines)).not.toContain('GET /version');
 });

@@ -21,7 +21,12 @@ browserTest('a first start leads to a filled order, and the next one finds all o
     await step(name);
     await primary.click();
   }
-  await page.getByRole('button', { name: 'Go on without' }).click();
+  await step('ai');
+  // Where no agent program is installed, there is nothing to add a key to.
+  await page
+    .getByRole('button', { name: /^(Go on without|Continue)$/, disabled: false })
+    .first()
+    .click();
   await step('broker');
   await primary.click();
   await page.getByRole('heading', { name: 'Paper' }).waitFor();
