@@ -8,7 +8,7 @@ import type { InboxStore } from '../../core/inbox-store.ts';
 import { createPump } from '../../core/pump.ts';
 import { createFileRequests } from './file-requests.ts';
 import type { ReportWorkspaces } from './report-files.ts';
-import { createUtaRequests, type UtaRequestOptions } from './uta-requests.ts';
+import { createUtaRequests, type UtaRequestOptions } from './uta-approvals.ts';
 
 const intervalMs = 1500;
 
