@@ -2,10 +2,15 @@
 import { execFileSync } from 'node:child_process';
 import { closeSync, mkdirSync, openSync, writeFileSync, writeSync } from 'node:fs';
 import { join } from 'node:path';
+import { writeJson } from '@corvask/base/json-file.ts';
+import { accountDir } from '#src/core/account-dir.ts';
+import { utaConfigSchema, writeUTAsConfig } from '#src/core/accounts.ts';
 import { REGISTRY } from '#src/migrations/registry.ts';
+import { MockBroker } from '#uta/domain/trading/brokers/mock/mock-broker.ts';
+import { placing, pushAll, simulatedLedger } from '#uta/domain/trading/git/simulated-ledger-fixture.ts';
 
 /** What one busy year brings. */
-const YEAR = { runs: 40_000, issues: 300, reports: 4900, news: 60_000 };
+const YEAR = { runs: 40_000, issues: 300, reports: 4900, commits: 4000, news: 60_000 };
 const YEAR_MS = 365 * 86_400_000;
 const WORKSPACES = ['desk', 'lab', 'macro', 'crypto', 'notes'];
 /** The Issue that has half of all runs, every quarter of an hour. */
@@ -239,6 +244,16 @@ export function writeYears(home: string, years: number, now = Date.now()): void 
   }
   for (const file of [tasks, identities, ...rosters.values(), provenance, activity, conversations, executions, toolCalls, inbox, news])
     file.close();
+}
+
+/** The paper account of such a home, with the orders of those years in its ledger. */
+export async function writePaperAccount(home: string, years: number): Promise<string> {
+  const id = 'paper';
+  await writeUTAsConfig(() => [utaConfigSchema.parse({ id, presetId: 'mock-simulator' })], home);
+  const past = simulatedLedger(new MockBroker());
+  while (past.commitCount < years * YEAR.commits) await pushAll(past, placing('BUY', 1));
+  if (past.commitCount > 0) await writeJson(join(accountDir(id, home), 'commit.json'), past.exportState());
+  return id;
 }
 
 function writeFile(path: string, content: string): void {

@@ -1,12 +1,15 @@
 import { chmod, readFile } from 'node:fs/promises';
 import { setTimeout as delay } from 'node:timers/promises';
 import { tempHome } from '@corvask/testing/temp-home.ts';
-import { startRuntime } from '../servers.ts';
-import { BUSY, writeYears } from './old-home.ts';
+import { startRuntime, startUTA } from '../servers.ts';
+import { BUSY, writePaperAccount, writeYears } from './old-home.ts';
 
 /** What ten years of busy use may cost beside a fresh home. */
 const LIMITS = { startMs: 1000, memoryMB: 300, answerMs: 100, answerKB: 200 };
 const rounds = 3;
+const approvals = 21;
+/** A long ledger's file follows a while after the answer. */
+const settledMs = 3000;
 
 /** An agent of eight steps. */
 const agent = `#!/bin/sh
@@ -34,6 +37,7 @@ async function measured(years: number) {
   await chmod(home.path('bin/claude'), 0o755);
   const written = performance.now();
   writeYears(home.root, years);
+  const account = await writePaperAccount(home.root, years);
   const generatedMs = performance.now() - written;
   const env = { PATH: `${home.path('bin')}:${process.env['PATH']}` };
   const start = async () => {
@@ -88,8 +92,36 @@ async function measured(years: number) {
     acceptedMs,
     status,
     runMB,
+    approval: await measuredApproval(home.root, account),
     afterMB: await residentMB(runtime.pid),
   };
+}
+
+/** A paper order staged, committed and pushed: the median time of the push, and what all three write until its answer and in all. */
+async function measuredApproval(home: string, account: string) {
+  await using service = await startUTA(home);
+  if (service.child.exitCode !== null) throw new Error(service.output());
+  const wallet = `/api/trading/uta/${account}/wallet`;
+  const order = { nerithId: `${account}|AAPL`, action: 'BUY', orderType: 'MKT', totalQuantity: '1' };
+  const approve = async () => {
+    await service.post(`${wallet}/stage-place-order`, order);
+    await service.post(`${wallet}/commit`, { message: 'Buy one more' });
+    const { pendingHash } = (await service.get(`${wallet}/status`)).body;
+    const began = performance.now();
+    const { status, body } = await service.post(`${wallet}/push`, { expectedPendingHash: pendingHash });
+    const ms = performance.now() - began;
+    if (body.submitted?.[0]?.status !== 'filled') throw new Error(`The order was not filled: ${status} ${JSON.stringify(body)}`);
+    return ms;
+  };
+  await approve(); // warms up
+  await delay(settledMs);
+  const before = await writtenMB(service.pid);
+  const times = [await approve()];
+  const answeredKB = ((await writtenMB(service.pid)) - before) * 1000;
+  await delay(settledMs);
+  const settledKB = ((await writtenMB(service.pid)) - before) * 1000;
+  while (times.length < approvals) times.push(await approve());
+  return { ms: times.toSorted((x, y) => x - y)[(approvals - 1) / 2]!, answeredKB, settledKB };
 }
 
 const residentMB = async (pid: number) => Number(/VmRSS:\s+(\d+)/.exec(await readFile(`/proc/${pid}/status`, 'utf8'))?.[1]) / 1000;
@@ -112,6 +144,10 @@ export default async function benchYears(): Promise<void> {
     );
     console.log(`    start ${home.startMs.toFixed(0)} ms, memory ${home.memoryMB.toFixed(0)} MB, after use ${home.afterMB.toFixed(0)} MB`);
     console.log(`    a run: accepted after ${home.acceptedMs.toFixed(0)} ms, ${home.status}, ${home.runMB.toFixed(2)} MB written`);
+    const { ms: pushMs, answeredKB, settledKB } = home.approval;
+    console.log(
+      `    an approval: pushed in ${pushMs.toFixed(1)} ms, ${answeredKB.toFixed(0)} kB written by then, ${settledKB.toFixed(0)} kB with what follows`,
+    );
     console.log(`    slowest: ${shown(slowest)}`);
     console.log(`    largest: ${shown(largest)}`);
     if (home.startMs - fresh.startMs > LIMITS.startMs)
