@@ -1,6 +1,7 @@
 // What happens to an owner's data within a year, on the real processes. After each step everything is there, or he is told what is not.
+import { spawnSync } from 'node:child_process';
 import { lstatSync } from 'node:fs';
-import { cp, glob, readFile, rename, rm, writeFile } from 'node:fs/promises';
+import { chmod, chown, cp, glob, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { writeJson } from '@corvask/base/json-file.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
@@ -131,6 +132,25 @@ test("an owner's data survives his year", { timeout: 180_000 }, async () => {
   expect(await seen(system)).toEqual({ ...mine, bought });
   await buy(system, 200);
   expect((await seen(system)).bought).toEqual([...bought, 200]);
+  expect((await system.get('/api/notices')).body.notices).toEqual([]);
+});
+
+test.runIf(process.getuid?.() === 0)('an older home starts under another user, who may not enter its old place', async ({ skip }) => {
+  await using disk = await tempHome();
+  const [old, home, bob] = [disk.path('alice/.brivora'), disk.path('bob'), 65_534];
+  await writeOlderHome(old);
+  await copy(old, home);
+  for (const path of ['', ...(await readdir(home, { recursive: true }))]) await chown(join(home, path), bob, bob);
+  await chmod(disk.path('alice'), 0o700);
+  await chmod(disk.root, 0o755);
+  const needed = [join(import.meta.dirname, '../packages/supervisor/src/start.ts'), home];
+  const look = ['-e', 'process.argv.slice(1).forEach((path) => fs.accessSync(path))', ...needed];
+  if (spawnSync(process.execPath, look, { uid: bob, gid: bob }).status !== 0) skip('another user may not read this checkout');
+
+  await using system = await startSystem(home, {}, bob);
+  const [workspace] = (await system.get('/api/workspaces')).body.workspaces;
+  expect(workspace).toMatchObject({ id: 'w1', defaultAgent: 'codex', sessions: [{ resumeId: 'r1' }] });
+  expect((await system.get('/api/trading/config')).status).toBe(200);
   expect((await system.get('/api/notices')).body.notices).toEqual([]);
 });
 

@@ -111,7 +111,7 @@ export async function startConnector(home: string, env: Record<string, string> =
 }
 
 /** All processes of a home, as `npm start` starts them. Throws unless the owner can open the interface. */
-export async function startSystem(home: string, env: Record<string, string> = {}) {
+export async function startSystem(home: string, env: Record<string, string> = {}, user?: number) {
   const [web, uta, connector] = await freePorts(3);
   const system = await startProgram(resolve(root, 'packages/supervisor/src/start.ts'), {
     env: {
@@ -122,6 +122,7 @@ export async function startSystem(home: string, env: Record<string, string> = {}
       BRIVORA_CONNECTOR_PORT: String(connector),
       ...env,
     },
+    user,
     readyLine: 'Brivora is running',
   });
   if (system.child.exitCode !== null) throw new Error(`The system did not start:\n${system.output()}`);

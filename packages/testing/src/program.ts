@@ -6,6 +6,8 @@ export interface ProgramOptions {
   /** Besides the PATH. */
   env?: Record<string, string | undefined>;
   cwd?: string;
+  /** The id of another user whose program it is; only root can start it. */
+  user?: number | undefined;
   /** What the program prints once it is up. */
   readyLine: string;
 }
@@ -13,9 +15,10 @@ export interface ProgramOptions {
 export type Program = Awaited<ReturnType<typeof startProgram>>;
 
 /** Runs a script as a process, with a message channel. Settles when it is up or has ended; it is killed at the end of its scope. */
-export async function startProgram(script: string, { args = [], env = {}, cwd, readyLine }: ProgramOptions) {
+export async function startProgram(script: string, { args = [], env = {}, cwd, user, readyLine }: ProgramOptions) {
   const child = spawn(process.execPath, [script, ...args], {
     cwd,
+    ...(user !== undefined && { uid: user, gid: user }),
     env: { PATH: process.env['PATH'], ...env },
     stdio: ['ignore', 'pipe', 'pipe', 'ipc'],
     serialization: 'advanced',
