@@ -10,7 +10,7 @@ import { freePorts } from '@corvask/testing/free-ports.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import { generateToken } from '#src/services/auth/admin-token.ts';
-import { browserTest, openInterface } from './browser/owner-browser.ts';
+import { browserTest, openBrowser, openInterface } from './browser/owner-browser.ts';
 import { startDesktop } from './desktop/start-desktop.ts';
 import { ask as askWindow, loaded } from './desktop/window-api.ts';
 import { startConnector, startRuntime, startSystem, startUTA } from './servers.ts';
@@ -216,6 +216,32 @@ browserTest('no page but the owner’s own sends his orders, reads his settings 
   expect(probe.asked).toEqual([]);
   expect((await system.get(`${wallet}/status`)).body).toMatchObject({ pendingHash: hash });
   await relay.close();
+});
+
+browserTest('a service worker that another program left at the port goes, and the interface comes', async () => {
+  await using home = await tempHome();
+  const worker = `onfetch = (event) => event.request.mode === 'navigate' &&
+    event.respondWith(new Response('<title>left behind</title>', { headers: { 'content-type': 'text/html' } }))`;
+  const before = await serve(({ url }, answer) => {
+    if (url === '/api/worker') answer.setHeader('content-type', 'text/javascript').setHeader('service-worker-allowed', '/');
+    answer.end(url === '/api/worker' ? worker : '');
+  });
+  const visitor = await openBrowser(`http://127.0.0.1:${before.port}`);
+  try {
+    const opened = await visitor.open('/');
+    await opened.evaluate(
+      `navigator.serviceWorker.register('/api/worker', { scope: '/' }).then(() => navigator.serviceWorker.ready).then(() => 0)`,
+    );
+    before[Symbol.dispose]();
+    await using stops = new AsyncDisposableStack();
+    stops.use(await startSystem(home.root, { BRIVORA_WEB_PORT: String(before.port) }));
+    await opened.goto('/');
+    expect(await opened.title()).toBe('left behind');
+    await opened.getByText('Skip to the content').waitFor({ timeout: 15_000 });
+    expect(await opened.evaluate(`navigator.serviceWorker.getRegistrations().then(({ length }) => length)`)).toBe(0);
+  } finally {
+    await visitor.browser.close();
+  }
 });
 
 browserTest('an agent’s page in a frame of the desktop window changes nothing', async () => {

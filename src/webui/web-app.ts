@@ -11,6 +11,7 @@ import { createAuthMiddleware, type WebPeer } from './auth-middleware.ts';
 import { interfaceFiles } from './interface-files.ts';
 import type { RouteRow } from './routes.ts';
 import { createAuthRoutes } from './routes/auth.ts';
+import { isSurfaceHost } from './surface-host.ts';
 import { surfacesBefore } from './surface-proxy.ts';
 import type { WebSettings } from './web-settings.ts';
 
@@ -29,6 +30,18 @@ export interface WebAppOptions {
 
 /** What listeners serve. */
 export type WebApp = Pick<Hono, 'fetch'>;
+
+/**
+ * The interface has no service worker. One that asks for its next version was left by a program that had this port before, and would
+ * answer in place of the interface for ever. This version takes it away and loads the pages anew.
+ */
+const lastWorker = `
+  addEventListener('install', () => skipWaiting());
+  addEventListener('activate', (event) => event.waitUntil(leave()));
+  async function leave() {
+    await registration.unregister();
+    for (const page of await clients.matchAll({ type: 'window' })) page.navigate(page.url);
+  }`;
 
 /** The web API and the interface behind the login: one application for every listener. */
 export function createWebApp({ project, settings, sessions, home, interfaceBundle, workspaces, routes, cli }: WebAppOptions): WebApp {
@@ -59,7 +72,11 @@ export function createWebApp({ project, settings, sessions, home, interfaceBundl
   return {
     fetch(request, peer) {
       const { incoming } = peer as Pick<WebPeer, 'incoming'>;
-      const { [PROJECT_HEADER]: wanted, 'sec-fetch-mode': mode, origin = '' } = incoming.headers;
+      const { [PROJECT_HEADER]: wanted, 'sec-fetch-mode': mode, origin = '', host } = incoming.headers;
+      if (incoming.headers['service-worker'] === 'script' && !isSurfaceHost(host)) {
+        const headers = { 'content-type': 'text/javascript', 'cache-control': 'no-store', 'service-worker-allowed': '/' };
+        return new Response(lastWorker, { headers });
+      }
       if (isForOtherProject(wanted, project)) return Response.json({ error: otherProjectMessage }, { status: 409 });
       const answer = (caller: Caller) => {
         if (mode === 'navigate' && caller === 'stranger' && isAtName(incoming.headers)) return toAddress(request, peer);
