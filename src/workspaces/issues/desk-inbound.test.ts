@@ -144,8 +144,7 @@ test('a message that nobody can take rests until somebody can, and keeps no disk
   await at.clock.advance(LEASE_MS - 3000);
   expect(at.connector.loans).toBe(1);
   await writeFile(at.home.path('desk/.nerith/issues/telegram-phone-desk.md'), deskFile('telegram', 'assignee: "@resume-ada"'));
-  await at.clock.advance(1500);
-  await expect.poll(() => at.queue).toEqual([]);
+  await at.polled(() => at.queue.length === 0); // its next look may only begin when the last one has ended
   expect([at.connector.loans, at.requests.map(({ prompt }) => prompt)]).toEqual([1, ['Hello?']]);
   await inbound.stop();
 });
