@@ -36,5 +36,6 @@ if (import.meta.main) {
     if (line.startsWith('+')) running.add(Number(line.slice(1)));
     else running.delete(-Number(line));
   }
+  running.delete(process.pid); // its worker has told of this process, too
   await Promise.allSettled([...running].map((pid) => terminateProcessTree(pid)));
 }
