@@ -2,6 +2,7 @@
 // threads with a limit of time and memory. Whoever exceeds it is refused, and nobody else notices.
 import { extname } from 'node:path';
 import { Worker } from 'node:worker_threads';
+import { CodedError } from '@corvask/base/error-code.ts';
 import type { ForeignJobs } from '../foreign-worker.ts';
 import { nameOfWork } from './at-work.ts';
 
@@ -15,9 +16,11 @@ const LIMIT_MS = 5000;
 /** A thread without work ends. */
 const IDLE_MS = 30_000;
 
-export class TooCostlyError extends Error {
+export class TooCostlyError extends CodedError<'too_costly'> {
   override name = 'TooCostlyError';
-  readonly code = 'too_costly';
+  constructor(message: string, options?: ErrorOptions) {
+    super('too_costly', message, options);
+  }
 }
 
 export interface ForeignTask {

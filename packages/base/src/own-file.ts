@@ -14,11 +14,11 @@ export class OwnFile {
   constructor(path: string, onOther: (message: string) => void) {
     this.path = path;
     this.#onOther = onOther;
-    this.#stamp = isReadable(path) ? stampOf(path) : undefined;
+    this.#stamp = isReadable(path) ? fileStamp(path) : undefined;
   }
 
   async replace(content: Parameters<typeof writeFileAtomic>[1], options?: WriteOptions): Promise<void> {
-    const found = stampOf(this.path);
+    const found = fileStamp(this.path);
     if (found !== undefined && found !== this.#stamp) {
       const kept = await setAside(this.path, 'from-elsewhere');
       this.#onOther(
@@ -26,7 +26,7 @@ export class OwnFile {
       );
     }
     await writeFileAtomic(this.path, content, options);
-    this.#stamp = stampOf(this.path);
+    this.#stamp = fileStamp(this.path);
   }
 }
 
@@ -39,7 +39,8 @@ function isReadable(path: string): boolean {
   }
 }
 
-function stampOf(path: string): string | undefined {
-  const found = statSync(path, { throwIfNoEntry: false });
-  return found?.isFile() ? [found.ino, found.size, found.mtimeMs].join(' ') : undefined;
+/** Changes with every file that takes this name. */
+export function fileStamp(path: string): string | undefined {
+  const found = statSync(path, { bigint: true, throwIfNoEntry: false });
+  return found?.isFile() ? `${found.ino} ${found.size} ${found.mtimeNs}` : undefined;
 }

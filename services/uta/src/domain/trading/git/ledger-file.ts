@@ -2,11 +2,12 @@ import { join, resolve } from 'node:path';
 import { setAside } from '@corvask/base/atomic-file.ts';
 import { errorCode, errorMessage } from '@corvask/base/error-code.ts';
 import { inQueue } from '@corvask/base/write-queue.ts';
+import { fileStamp } from '@corvask/base/own-file.ts';
 import type { GitExportState } from '@corvask/uta-protocol/ledger.ts';
 import { accountDir } from '#src/core/account-dir.ts';
 import { ownerNotices } from '#src/core/owner-notices.ts';
 import { LedgerText, NoLedgerError, readLedger, type StoredLedger } from './ledger-text.ts';
-import { LedgerWriter, markOf } from './ledger-writer.ts';
+import { LedgerWriter } from './ledger-writer.ts';
 import { readJournal, type PushJournal } from './push-journal.ts';
 
 /** Where the ledgers of three accounts lay before every account had a directory of its own. Only read. */
@@ -59,7 +60,7 @@ export async function openLedgerFile(
   return inQueue(`open ${path}`, async () => {
     await writers.get(path)?.close();
     const journalPath = `${path}.journal`;
-    const mark = markOf(path);
+    const mark = fileStamp(path);
     const { state: stored, text } = await loadGitState(accountId, path, home, warn);
     const tell = (message: string) => warn(`UTA[${accountId}]: ${message}`);
     const { journalled, unended, isForeign, isGapped } = await readJournal(journalPath, stored?.commits ?? []);

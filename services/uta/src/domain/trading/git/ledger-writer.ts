@@ -1,10 +1,10 @@
-import { statSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { writeFileAtomic } from '@corvask/base/atomic-file.ts';
 import { systemClock } from '@corvask/base/clock.ts';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { JsonLinesWriter } from '@corvask/base/json-lines.ts';
 import { WriteQueue } from '@corvask/base/write-queue.ts';
+import { fileStamp } from '@corvask/base/own-file.ts';
 import type { GitCommit, GitExportState, OperationResult, WireOrder } from '@corvask/uta-protocol/ledger.ts';
 import { readLedger, type LedgerText } from './ledger-text.ts';
 import type { JournalLine, PushJournal, StartedPush } from './push-journal.ts';
@@ -186,7 +186,7 @@ export class LedgerWriter implements PushJournal {
           await this.#checkFile();
           await write();
         }
-        this.#mark = markOf(this.#path);
+        this.#mark = fileStamp(this.#path);
       } catch (error) {
         this.#pauseMs = Math.min(2 * this.#pauseMs, longestPauseMs);
         this.#replaceFileSoon(); // nobody may come to write again
@@ -222,14 +222,14 @@ export class LedgerWriter implements PushJournal {
   }
 
   #isUntouched(): boolean {
-    const mark = markOf(this.#path);
+    const mark = fileStamp(this.#path);
     return mark === undefined || mark === this.#mark;
   }
 
   /** Lets go of a file that holds what this ledger does not know. An older copy of it is none. */
   async #checkFile(): Promise<void> {
     if (this.#isUntouched()) return;
-    const mark = markOf(this.#path);
+    const mark = fileStamp(this.#path);
     const found = await readLedger(this.#path).catch(() => undefined);
     if (this.#replaced !== undefined) return; // another write has met it, too
     if (found && (found.state?.commits ?? []).every(({ hash }, index) => hash === this.#hashes[index])) {
@@ -267,9 +267,3 @@ export class LedgerWriter implements PushJournal {
 }
 
 const journalAt = (path: string): JsonLinesWriter => new JsonLinesWriter(path, { mode: 0o600, sync: true });
-
-/** Changes with every file that takes this name. */
-export function markOf(path: string): string | undefined {
-  const found = statSync(path, { bigint: true, throwIfNoEntry: false });
-  return found && `${found.ino} ${found.size} ${found.mtimeNs}`;
-}
