@@ -70,7 +70,10 @@ test.for([
   expect(await readdir(home.path('data/config')).then((names) => names.filter((file) => file !== '_meta.json'))).toEqual([`${name}.json`]);
 
   using _ = vi.spyOn(console, 'warn').mockReturnValue();
-  expect((await loadConfig(rootsIn(home.root), {}))[name]).toEqual(defaultSection(name));
+  // The owner may have forbidden all orders in it; that holds at later starts as well.
+  const instead = { ...defaultSection(name), ...(name === 'trading' && { mode: 'readonly' }) };
+  const start = async () => (await loadConfig(rootsIn(home.root), {}))[name];
+  expect([await start(), await start()]).toEqual([instead, instead]);
   expect(await ownerNotices(home.root).list()).toMatchObject([{ text: expect.stringContaining(`${home.path(section(name))} could not`) }]);
 });
 

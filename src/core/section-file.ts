@@ -1,4 +1,5 @@
 // Reads and changes the files of the configuration sections: in the file's queue, in one step, with the keys sealed.
+import { existsSync } from 'node:fs';
 import { resolve } from 'node:path';
 import { setAside, writeFileAtomic, type WriteOptions } from '@corvask/base/atomic-file.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
@@ -26,15 +27,26 @@ export async function readSection<N extends SectionName>(name: N, home: string):
   return content === undefined ? undefined : parseContent(name, content, home);
 }
 
-/** For the start: a file that does not fit counts as missing. It is kept under another name, and the owner is told. */
-export const readSectionOrSetAside = <N extends SectionName>(name: N, home: string): Promise<ConfigSections[N] | undefined> =>
-  readStored(sectionPath(name, home), (content) => parseContent(name, content, home), withoutLog(home));
+/**
+ * For the start: a file that does not fit counts as missing. It is kept under another name, and the owner is told. He may have
+ * forbidden all orders in it, so none go out until he has chosen anew.
+ */
+export async function readSectionOrSetAside<N extends SectionName>(name: N, home: string): Promise<ConfigSections[N] | undefined> {
+  const path = sectionPath(name, home);
+  const isThere = existsSync(path);
+  const section = await readStored(path, (content) => parseContent(name, content, home), withoutLog(home));
+  return section === undefined && isThere && name === 'trading' ? seedSection(name, home, { mode: 'readonly' }) : section;
+}
 
 /** Stores the defaults of a section that has no file; whatever has the name by then stays. Gives what the file holds. */
-export async function seedSection<N extends SectionName>(name: N, home: string): Promise<ConfigSections[N]> {
-  const defaults = defaultSection(name);
-  const seeded = await writeFileAtomic(sectionPath(name, home), jsonText(defaults), { ...ownOnly, onlyIfFree: true });
-  return seeded ? defaults : readSectionOrDefaults(name, home);
+export async function seedSection<N extends SectionName>(name: N, home: string, chosen: object = {}): Promise<ConfigSections[N]> {
+  const section = sectionSchemas[name].parse(chosen, asItIs) as ConfigSections[N];
+  const seeded = await writeFileAtomic(sectionPath(name, home), jsonText(section), { ...ownOnly, onlyIfFree: true });
+  return seeded
+    ? section
+    : readSection(name, home)
+        .then((stored) => stored ?? section)
+        .catch(() => section);
 }
 
 export const defaultSection = <N extends SectionName>(name: N): ConfigSections[N] =>
