@@ -2,7 +2,7 @@
 import { createHash } from 'node:crypto';
 import type { ProvenanceMutation } from '../../core/provenance.ts';
 import type { IssueWhen } from '../../core/schedule.ts';
-import type { IssueRecord } from './issue-document.ts';
+import { runSettingsOf, type IssueRecord } from './issue-document.ts';
 
 /** The settings that are compared, in the order in which changes are told, with what the owner reads. */
 const settingLabels = {
@@ -38,19 +38,14 @@ export function issueAuditSnapshot(issue: IssueRecord): IssueAuditSnapshot {
 }
 
 function snapshotOf(issue: IssueRecord): IssueAuditSnapshot {
-  const { title, status, priority, assignee, when, agent, credential, credentialSource, model, effort, timeout, commentPrompt } = issue;
+  const { title, status, priority, assignee, when, commentPrompt } = issue;
   return {
     title,
     status,
     priority,
     assignee,
     ...(when && { schedule: scheduleText(when) }),
-    ...(agent && { agent }),
-    ...(credential && { credential }),
-    ...(credentialSource && { credentialSource }),
-    ...(model && { model }),
-    ...(effort && { effort }),
-    ...(timeout && { timeout }),
+    ...runSettingsOf(issue),
     ...(commentPrompt && { commentPrompt }),
     whatHash: sha256(issue.what),
   };

@@ -1,6 +1,6 @@
 // The Issues of all workspaces, a row each.
 import type { IssueAutomationHealth } from './automation-health.ts';
-import type { IssueRecord } from './issue-document.ts';
+import { runSettingsOf, type IssueRecord, type IssueRunSettings } from './issue-document.ts';
 import type { InvalidIssue } from './workspace-issues.ts';
 
 /** How things stand with the schedule of an Issue. */
@@ -10,8 +10,7 @@ export interface ScheduleStanding {
   automationHealth: IssueAutomationHealth;
 }
 
-type Settings = Pick<IssueRecord, 'id' | 'title' | 'status' | 'priority' | 'assignee'> &
-  Partial<Pick<IssueRecord, 'agent' | 'credential' | 'credentialSource' | 'model' | 'effort' | 'timeout'>>;
+type Settings = Pick<IssueRecord, 'id' | 'title' | 'status' | 'priority' | 'assignee'> & IssueRunSettings;
 
 export interface IssueBoardRow extends Settings, Partial<ScheduleStanding> {
   when?: IssueRecord['when'];
@@ -49,20 +48,8 @@ export interface IssueNameMatch {
 
 /** The settings that every view of an Issue shows; those that it does not have are left out. */
 export function shownSettings(issue: IssueRecord): Settings {
-  const { id, title, status, priority, assignee, agent, credential, credentialSource, model, effort, timeout } = issue;
-  return {
-    id,
-    title,
-    status,
-    priority,
-    assignee,
-    ...(agent && { agent }),
-    ...(credential && { credential }),
-    ...(credentialSource && { credentialSource }),
-    ...(model && { model }),
-    ...(effort && { effort }),
-    ...(timeout && { timeout }),
-  };
+  const { id, title, status, priority, assignee } = issue;
+  return { id, title, status, priority, assignee, ...runSettingsOf(issue) };
 }
 
 export const shownDesk = ({ connectorDesk }: IssueRecord): Pick<IssueBoardRow, 'connectorDesk' | 'telegramConnector'> => ({

@@ -12,6 +12,11 @@ export interface IssueRecord extends Omit<z.output<typeof issueFrontmatterSchema
   what: string;
 }
 
+/** Who does the work, with which access and how long. */
+export type IssueRunSettings = {
+  [key in 'agent' | 'credential' | 'credentialSource' | 'model' | 'effort' | 'timeout']?: NonNullable<IssueRecord[key]>;
+};
+
 export type ParsedIssue = { ok: true; issue: IssueRecord } | { ok: false; error: string };
 
 /** Words, marks and lines. The library compares each key with all others, and takes seconds for what is no size for a file. */
@@ -71,6 +76,16 @@ export function mergeLegacyWhat(legacyWhat: string | undefined, bodyWhat: string
   if (task !== '' && body !== '' && task !== body) return `${task}\n\n## Context\n\n${body}`;
   return task || body || title.trim();
 }
+
+/** Those that the Issue has; the others are left out. */
+export const runSettingsOf = ({ agent, credential, credentialSource, model, effort, timeout }: IssueRecord): IssueRunSettings => ({
+  ...(agent && { agent }),
+  ...(credential && { credential }),
+  ...(credentialSource && { credentialSource }),
+  ...(model && { model }),
+  ...(effort && { effort }),
+  ...(timeout && { timeout }),
+});
 
 export const isTerminalStatus = (status: IssueStatus): boolean => status === 'done' || status === 'canceled';
 

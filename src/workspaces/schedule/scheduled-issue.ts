@@ -1,5 +1,5 @@
 import { computeNextRun, fireBase, type IssueWhen, type ScheduleMarks } from '../../core/schedule.ts';
-import { issueFirePrompt, isTerminalStatus, type IssueRecord } from '../issues/issue-document.ts';
+import { issueFirePrompt, isTerminalStatus, runSettingsOf, type IssueRecord, type IssueRunSettings } from '../issues/issue-document.ts';
 
 export interface ScheduledIssue extends IssueRecord {
   when: IssueWhen;
@@ -8,10 +8,7 @@ export interface ScheduledIssue extends IssueRecord {
 export const isScheduledIssue = (issue: IssueRecord): issue is ScheduledIssue => issue.when !== undefined;
 
 /** One row of the schedule. */
-export interface ScheduledIssueSnapshot extends Pick<
-  ScheduledIssue,
-  'id' | 'when' | 'what' | 'assignee' | 'agent' | 'credential' | 'credentialSource' | 'model' | 'effort' | 'timeout'
-> {
+export interface ScheduledIssueSnapshot extends Pick<ScheduledIssue, 'id' | 'when' | 'what' | 'assignee'>, IssueRunSettings {
   /** The title. */
   issue: string;
   enabled: boolean;
@@ -32,7 +29,7 @@ export const nextIssueRun = (when: IssueWhen, { marks, now, lookbackMs }: Schedu
   computeNextRun(when, fireBase(when, marks, now, lookbackMs));
 
 export function snapshotScheduledIssue(issue: ScheduledIssue, moment: ScheduleMoment): ScheduledIssueSnapshot {
-  const { id, title, when, assignee, agent, credential, credentialSource, model, effort, timeout, status } = issue;
+  const { id, title, when, assignee, status } = issue;
   const next = nextIssueRun(when, moment);
   return {
     id,
@@ -40,12 +37,7 @@ export function snapshotScheduledIssue(issue: ScheduledIssue, moment: ScheduleMo
     when,
     what: issueFirePrompt(issue),
     assignee,
-    ...(agent && { agent }),
-    ...(credential && { credential }),
-    ...(credentialSource && { credentialSource }),
-    ...(model && { model }),
-    ...(effort && { effort }),
-    ...(timeout && { timeout }),
+    ...runSettingsOf(issue),
     enabled: !isTerminalStatus(status),
     lastFiredAtMs: moment.marks.fired ?? null,
     nextDueAtMs: next === null ? null : Math.max(next, moment.now),
