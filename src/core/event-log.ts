@@ -1,7 +1,7 @@
 import { constants } from 'node:fs';
 import { isRecord } from '@corvask/base/is-record.ts';
 import { JsonLinesWriter, readLinesBackwards } from '@corvask/base/json-lines.ts';
-import { isUsable, portionsOf } from './record-log.ts';
+import { isUsable, portionsOf } from './record-portions.ts';
 
 export interface EventLogEntry<P = unknown> {
   /** One more than the number handed out before it, also across restarts. */

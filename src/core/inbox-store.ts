@@ -9,7 +9,8 @@ import { WriteQueue } from '@corvask/base/write-queue.ts';
 import type { InboxOrigin } from './inbox-origin.ts';
 import type { StructuredLogger } from './logger.ts';
 import { readStored, tellOfOthers } from './owner-notices.ts';
-import { portionsOf, RecordLog } from './record-log.ts';
+import { RecordLog } from './record-log.ts';
+import { portionsOf } from './record-portions.ts';
 
 export interface InboxInput {
   workspaceId: string;

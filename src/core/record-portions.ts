@@ -1,0 +1,121 @@
+// The files of a record log: portions of lines, each under its number.
+import { closeSync, constants, existsSync, fstatSync, openSync, readdirSync, readSync, statSync, writeSync } from 'node:fs';
+import { basename, dirname } from 'node:path';
+import { errorCode } from '@corvask/base/error-code.ts';
+import type { RecordPlace } from './record-index.ts';
+
+export interface Portion {
+  /** Empty for one that may not be read, which counts as taken away until the next start. */
+  readonly path: string;
+  /** How much of it the index has. */
+  indexed: number;
+  /** The number of the file that was read. */
+  inode?: number | undefined;
+}
+
+export const PIECE_BYTES = 1 << 20;
+
+/** The files of a log that are there, the newest first: for processes that only look. */
+export const portionsOf = (path: string): string[] =>
+  existsSync(dirname(path)) ? Array.from({ length: portionCount(path) }, (_, number) => portionPath(path, number)).toReversed() : [];
+
+export const portionPath = (path: string, number: number): string =>
+  number === 0 ? path : path.replace(/\.jsonl$/, `.${number + 1}.jsonl`);
+
+/** At least one. One portion that somebody took away counts as empty; a number further off is a copy's, such as "runs.20261225.jsonl". */
+export function portionCount(path: string): number {
+  const [begin, end] = [`${basename(path, '.jsonl')}.`, '.jsonl'];
+  const numbers = readdirSync(dirname(path)).map((name) =>
+    /^\d+$/.test(name.slice(begin.length, -end.length)) && name.startsWith(begin) && name.endsWith(end)
+      ? Number(name.slice(begin.length, -end.length))
+      : 1,
+  );
+  return numbers.toSorted((a, b) => a - b).reduce((last, number) => (number <= last + 2 ? Math.max(last, number) : last), 1);
+}
+
+/** Whether a file was exchanged or cut since it was read. */
+export function isAnother(portion: Portion): boolean {
+  const { path, indexed, inode } = portion;
+  const { ino, size = 0 } = statSync(path, { throwIfNoEntry: false }) ?? {};
+  portion.inode = ino;
+  if (size < indexed || (inode !== undefined && ino !== inode)) return true;
+  using files = new OpenFiles();
+  // What was read ends with a line, or did so until the next one came.
+  return indexed > 0 && !files.text(path, indexed - 1, Math.min(2, size - indexed + 1)).includes('\n') && size > indexed;
+}
+
+/** Reads from several files, and closes them in the end. */
+export class OpenFiles implements Disposable {
+  readonly #files = new Map<string, number | undefined>();
+
+  /** Empty when the file has no such bytes. */
+  text(path: string | undefined, start: number, length: number): string {
+    if (path === undefined) return '';
+    if (!this.#files.has(path)) this.#files.set(path, opened(path));
+    const file = this.#files.get(path);
+    const bytes = Buffer.allocUnsafe(length);
+    return file !== undefined && readSync(file, bytes, 0, length, start) === length ? bytes.toString() : '';
+  }
+
+  [Symbol.dispose](): void {
+    for (const file of this.#files.values()) if (file !== undefined) closeSync(file);
+  }
+}
+
+/** Whether this user may read or write a file; one that is not there yet counts as his, a directory or a pipe does not. */
+export function isUsable(path: string, flags: number): boolean {
+  try {
+    const file = openSync(path, flags | (constants.O_NONBLOCK ?? 0)); // a pipe would else wait for its other end
+    const found = fstatSync(file);
+    closeSync(file);
+    return !found.isDirectory() && !found.isFIFO();
+  } catch (error) {
+    return errorCode(error) === 'ENOENT';
+  }
+}
+
+export const bytesOf = (path: string): number => statSync(path, { throwIfNoEntry: false })?.size ?? 0;
+
+function opened(path: string, flags = 'r'): number | undefined {
+  try {
+    return openSync(path, flags);
+  } catch (error) {
+    if (['ENOENT', 'EACCES', 'EPERM', 'EROFS'].includes(errorCode(error) ?? '')) return undefined;
+    throw error;
+  }
+}
+
+/** Whole lines from a place on, and whether the file ends there. What a crash has cut short is left for the next write to end. */
+export function pieceOf(path: string, from: number): { bytes: Buffer; isEnd: boolean } {
+  const file = opened(path);
+  if (file === undefined) return { bytes: Buffer.alloc(0), isEnd: true };
+  try {
+    const left = fstatSync(file).size - from;
+    for (let size = PIECE_BYTES; ; size *= 2) {
+      const buffer = Buffer.allocUnsafe(Math.max(0, Math.min(size, left)));
+      const bytes = buffer.subarray(0, readSync(file, buffer, 0, buffer.length, from));
+      const isEnd = size >= left;
+      const lineEnd = bytes.lastIndexOf(0x0a) + 1;
+      if (isEnd && parsed(bytes.toString('utf8', lineEnd)) !== undefined) return { bytes, isEnd };
+      if (isEnd || lineEnd > 0) return { bytes: bytes.subarray(0, lineEnd), isEnd };
+    }
+  } finally {
+    closeSync(file);
+  }
+}
+
+/** Takes the text of a line away and leaves all others where they are. */
+export function blank(path: string, { start, length }: RecordPlace): void {
+  const file = opened(path, 'r+');
+  if (file === undefined) return;
+  writeSync(file, Buffer.alloc(length, ' '), 0, length, start);
+  closeSync(file);
+}
+
+export function parsed(line: string): unknown {
+  try {
+    return JSON.parse(line);
+  } catch {
+    return undefined;
+  }
+}
