@@ -315,12 +315,16 @@ test('a purge deletes what is below the home, goes on after a failure, and meets
   expect(await lifecycle.offboard({ id: 'a' })).toMatchObject({ code: 'already_purged' });
 });
 
-test('a full disk keeps nobody from deleting a workspace, and a start finishes what was begun', async () => {
+test('a full disk keeps nobody from sending a workspace away and deleting it, and a start finishes what was begun', async () => {
   await using its = await desk();
   const full = new FileWriteError('workspace-catalog.json', Object.assign(new Error('full'), { code: 'ENOSPC' }));
   const { catalog, lifecycle } = its;
   await lifecycle.recover();
-  await lifecycle.offboard({ id: 'a' });
+  const markDeparted = catalog.markDeparted.bind(catalog);
+  const isFull = () => existsSync(its.home.path('state/spare-room'));
+  catalog.markDeparted = (id) => (isFull() ? Promise.reject(full) : markDeparted(id));
+  expect(await lifecycle.offboard({ id: 'a' })).toMatchObject({ ok: true });
+  expect(its.state()).toEqual(DEPARTED);
   const markPurged = catalog.markPurged.bind(catalog);
   catalog.beginPurging = catalog.markPurged = () => Promise.reject(full);
   await expect(lifecycle.purge('a')).rejects.toThrow('the disk is full');
