@@ -1,4 +1,5 @@
 import { readdir, readFile, stat, writeFile } from 'node:fs/promises';
+import { manualClock } from '@corvask/testing/manual-clock.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { modelEndpoint } from '@corvask/testing/model-endpoint.ts';
 import { expect, test } from 'vitest';
@@ -30,8 +31,8 @@ const fails = () => Promise.reject(new Error('down'));
 
 test('a picker gets the last good list at once, and a failed refresh takes nothing away', async () => {
   await using home = await tempHome();
-  let now = 1000;
-  const open = () => new ProviderModelCatalogStore({ home: home.root, now: () => now });
+  const clock = manualClock(1000);
+  const open = () => new ProviderModelCatalogStore({ home: home.root, clock });
   const provider = new ScriptedProvider();
   provider.answers = [lists('one'), fails, lists('two'), lists('three')];
 
@@ -44,19 +45,20 @@ test('a picker gets the last good list at once, and a failed refresh takes nothi
   // A new process takes the list from the file.
   const next = open();
   expect(await next.read(provider)).toMatchObject({ source: 'snapshot', fetchedAt: 1000, refreshing: false });
-  now += MODEL_CATALOG_TTL_MS;
+  await clock.advance(MODEL_CATALOG_TTL_MS);
   expect(await next.read(provider, true)).toMatchObject({
     models: [{ id: 'one' }],
     error: 'Could not refresh models; keeping the previous catalog.',
   });
-  now += 30_000;
+  clock.set(-1000);
+  await clock.advance(30_000);
   expect((await next.read(provider)).refreshing).toBe(false);
-  now += 30_000;
+  await clock.advance(30_000);
   expect((await next.read(provider)).refreshing).toBe(true);
   expect(await next.read(provider, true)).toMatchObject({ models: [{ id: 'two' }], error: null });
 
   // The clock went back, so the age of the list cannot be told.
-  now = 5;
+  clock.set(-2 * MODEL_CATALOG_TTL_MS);
   const last = open();
   expect((await last.read(provider)).refreshing).toBe(true);
   await last.read(provider, true);

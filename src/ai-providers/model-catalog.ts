@@ -3,6 +3,7 @@ import { readFileSync } from 'node:fs';
 import { mkdir, readFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { writeFileAtomic } from '@corvask/base/atomic-file.ts';
+import { systemClock, type Clock } from '@corvask/base/clock.ts';
 import { inQueue } from '@corvask/base/write-queue.ts';
 import * as z from 'zod';
 import { dataPath } from '#src/core/paths.ts';
@@ -52,12 +53,12 @@ function parseSnapshot(text: string, identity: string): ModelCatalogSnapshot | u
 
 export class ProviderModelCatalogStore {
   readonly #home: string;
-  readonly #now: () => number;
+  readonly #clock: Pick<Clock, 'now' | 'elapsed'>;
   readonly #entries = new Map<string, CatalogEntry>();
 
-  constructor({ home, now = Date.now }: { home: string; now?: () => number }) {
+  constructor({ home, clock = systemClock }: { home: string; clock?: Pick<Clock, 'now' | 'elapsed'> }) {
     this.#home = home;
-    this.#now = now;
+    this.#clock = clock;
   }
 
   /** The models of a provider. Only with `force` does it wait for the endpoint, and it never fails because of it. */
@@ -74,10 +75,9 @@ export class ProviderModelCatalogStore {
     }
     const entry = this.#entry(provider);
     await entry.loaded;
-    const now = this.#now();
-    const age = entry.snapshot && now - entry.snapshot.fetchedAt;
+    const age = entry.snapshot && this.#clock.now() - entry.snapshot.fetchedAt;
     const stale = age === undefined || age < 0 || age >= provider.catalogTtlMs;
-    const rested = entry.attemptedAt === undefined || now - entry.attemptedAt >= RETRY_DELAY_MS;
+    const rested = entry.attemptedAt === undefined || this.#clock.elapsed() - entry.attemptedAt >= RETRY_DELAY_MS;
     if (entry.refresh === undefined && (force || (stale && rested))) {
       entry.refresh = this.#refresh(entry, provider).finally(() => delete entry.refresh);
     }
@@ -110,8 +110,8 @@ export class ProviderModelCatalogStore {
   }
 
   async #refresh(entry: CatalogEntry, provider: AIProvider): Promise<void> {
-    const fetchedAt = this.#now();
-    entry.attemptedAt = fetchedAt;
+    const fetchedAt = this.#clock.now();
+    entry.attemptedAt = this.#clock.elapsed();
     entry.error = null;
     // A refresh for a key that was changed meanwhile must not leave its list behind.
     const current = () => this.#entries.get(provider.catalogSlot) === entry;

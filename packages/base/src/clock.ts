@@ -8,6 +8,9 @@ export interface Clock {
   after(ms: number, task: () => void): () => void;
 }
 
+/** Clocks are set right by some seconds all the time. Only a time that lies further in the future comes from a wrong clock. */
+export const CLOCK_PLAY_MS = 10 * 60_000;
+
 /** The platform fires a longer timer at once. */
 const LONGEST_TIMER_MS = 2 ** 31 - 1;
 

@@ -144,7 +144,7 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
     const key = parseOrderId(orderId)?.key;
     if (found !== undefined || habits.remembersForMs === undefined || key === undefined) return found?.open;
     // It is gone, unless it is so new that not every machine of the exchange knows it.
-    const isNew = clock.now() - (givenAt.get(orderId) ?? -Infinity) < habits.remembersForMs;
+    const isNew = clock.elapsed() - (givenAt.get(orderId) ?? -Infinity) < habits.remembersForMs;
     if (isNew || (await listOpen()).some((open) => open.orderId === orderId)) return undefined;
     return { orderId, contract: describedContract(key, exchange.id), order: copyOrder({}), orderState: { status: 'Cancelled' } };
   }
@@ -234,7 +234,7 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
         assertTaken(sent);
         if (!sent.id) return undefined;
         const orderId = orderIdOf({ id: sent.id, key: symbol, kind });
-        givenAt.set(orderId, clock.now());
+        givenAt.set(orderId, clock.elapsed());
         return { ...accepted({ orderId, orderState: { status: 'Submitted' } }), ...legsOf(sentId, symbol, tpsl) };
       },
       async find(sentId) {

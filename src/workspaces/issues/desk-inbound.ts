@@ -197,9 +197,9 @@ export function startDeskInbound(options: DeskInboundOptions) {
   }
 
   async function tick(): Promise<void> {
-    const began = clock.now();
+    const began = clock.elapsed();
     const { claimId, items } = await connector.claimInbound(stopping.signal);
-    for (const message of items) held.set(message.queueId, { claimId, until: clock.now() + LEASE_MS, message });
+    for (const message of items) held.set(message.queueId, { claimId, until: clock.elapsed() + LEASE_MS, message });
     for (const [id, { until }] of held) if (until <= began) held.delete(id);
     const messagesHeld = Array.from(held.values(), ({ message }) => message);
     const done: string[] = [];

@@ -1,3 +1,4 @@
+import { CLOCK_PLAY_MS } from '@corvask/base/clock.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
 import { SnapshotFile } from '@corvask/base/snapshot-file.ts';
 import * as z from 'zod';
@@ -14,9 +15,6 @@ type ScheduleMarker = {
   /** Why the last scheduled run did not start. */
   refused?: string;
 };
-
-/** Clocks are set right by some seconds all the time. What has just run must not be due again by that. */
-const CLOCK_PLAY_MS = 10 * 60_000;
 
 export interface ScheduleMarkerOptions {
   path: string;

@@ -174,12 +174,16 @@ test('an owner who keeps his Session is not asked for it again at the next scan'
     asked += 1;
     throw new HeadlessResumeError('takeover_declined', 'Session takeover declined by the user');
   };
-  await using home = await scheduler({ 'a/own': `${daily()}\nassignee: "@resume-b"` }, { dispatch });
+  await using home = await scheduler({ 'a/own': `${every4h}\nassignee: "@resume-b"` }, { dispatch });
   const asksAt = async (minutes: number) => {
     await home.at(HOUR + minutes * MINUTE);
     return asked;
   };
   expect([await asksAt(0), await asksAt(1), await asksAt(14), await asksAt(16)]).toEqual([1, 1, 1, 2]);
+  home.clock.set(-365 * 24 * HOUR);
+  await home.clock.advance(16 * MINUTE);
+  await home.scanner.scan();
+  expect(asked).toBe(3);
 });
 
 test.for([

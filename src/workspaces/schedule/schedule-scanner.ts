@@ -95,7 +95,7 @@ export class ScheduleScanner {
   readonly #dispatching = new Set<string>();
   /** The runs that scans are starting, by Issue; one that waits for its Session can take days. */
   readonly #pendingFires = new Map<string, Promise<void>>();
-  /** When an Issue may ask for its Session again, after the owner has said no. */
+  /** When an Issue may ask for its Session again, after the owner has said no; by the time that has elapsed. */
   readonly #declinedUntil = new Map<string, number>();
   #snapshot: ScheduleSnapshot | null = null;
   #scanning = false;
@@ -204,7 +204,7 @@ export class ScheduleScanner {
       if (!isScheduledIssue(issue) || scan.extraDesks.has(keyOf(wsId, issue.id))) continue;
       if (this.#isDue(wsId, issue, scan)) {
         const key = keyOf(wsId, issue.id);
-        const isDeclined = scan.at < (this.#declinedUntil.get(key) ?? 0);
+        const isDeclined = this.#clock.elapsed() < (this.#declinedUntil.get(key) ?? 0);
         if (!this.#stopped && !this.#pendingFires.has(key) && !isDeclined) {
           const fire = this.#startFire(workspace, issue, scan);
           if (scan.waitForDispatch) await fire;
@@ -242,7 +242,7 @@ export class ScheduleScanner {
     } catch (error) {
       const reason = errorMessage(error);
       const key = keyOf(workspace.id, issue.id);
-      if (errorCode(error) === 'takeover_declined') this.#declinedUntil.set(key, this.#clock.now() + DECLINED_MS);
+      if (errorCode(error) === 'takeover_declined') this.#declinedUntil.set(key, this.#clock.elapsed() + DECLINED_MS);
       const waitsForItsTurn = turnCodes.has(errorCode(error)) && scheduleCatchesUp(issue.when);
       if (!waitsForItsTurn) await this.#options.markers.refuse(workspace.id, issue.id, reason.slice(0, 500));
       await this.#noteCronMiss(workspace.id, issue, scan);

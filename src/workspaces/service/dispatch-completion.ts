@@ -35,7 +35,7 @@ export interface DispatchCompletionOptions {
   lastSaid: Pick<LastSaid, 'add'>;
   provenanceStore: Pick<ArtifactProvenanceStore, 'append'>;
   log: StructuredLogger;
-  clock?: Pick<Clock, 'now'> | undefined;
+  clock?: Pick<Clock, 'now' | 'elapsed'> | undefined;
 }
 
 /** A run that is recorded. */
@@ -55,7 +55,7 @@ export type DispatchCompletion = ReturnType<typeof createDispatchCompletion>;
 export function createDispatchCompletion(options: DispatchCompletionOptions) {
   const { registry, headlessTasks, executions, delivery, conversationLog, activityJournal, tracker, observation, log } = options;
   const { provenanceStore, sessionRegistry, lastSaid } = options;
-  const { now } = options.clock ?? systemClock;
+  const { now, elapsed } = options.clock ?? systemClock;
 
   async function completionOf(task: HeadlessTaskRecord, end: TurnEnd): Promise<HeadlessCompletion & { status: HeadlessTaskStatus }> {
     if ('result' in end) return completionOfResult(end.result);
@@ -119,7 +119,7 @@ export function createDispatchCompletion(options: DispatchCompletionOptions) {
         const answer = () => recordIssueCommentReply({ issueWorkspace, ...where, task, assistantText }, provenanceStore);
         await attempt('issue.comment_reply_record_failed', () =>
           answer().catch((err: unknown) => {
-            owed.set(answer, now() + OWED_MS);
+            owed.set(answer, elapsed() + OWED_MS);
             throw err;
           }),
         );
@@ -160,7 +160,7 @@ export function createDispatchCompletion(options: DispatchCompletionOptions) {
       for (const [answer, until] of owed) {
         const isDone = await answer().then(
           () => true,
-          () => now() > until,
+          () => elapsed() > until,
         );
         if (isDone) owed.delete(answer);
       }

@@ -196,7 +196,7 @@ export function createInteractiveSessions(needs: InteractiveNeeds) {
 
   /** What was begun in a terminal is to go on. An agent may take a while to begin its conversation there, and to list it. */
   async function learnConversation(workspace: WorkspaceMeta, record: SessionRecord): Promise<void> {
-    const deadline = Date.now() + LEARN_MS;
+    const deadline = performance.now() + LEARN_MS;
     for (;;) {
       const found = await conversations.learn(workspace, record);
       const live = pool.get(record.id);
@@ -205,7 +205,7 @@ export function createInteractiveSessions(needs: InteractiveNeeds) {
       const now = Date.now();
       const mayBegin = !conversations.isUnused(record.id) && (now - startedAt < BEGINS_MS || now - lastInputAt < LEARN_MS);
       if (found === 'none' && !mayBegin) return;
-      if (now >= deadline)
+      if (performance.now() >= deadline)
         throw new HeadlessResumeError('not_ready', 'The agent has not told yet which conversation this is. Try again in a moment.');
       await delay(LOOK_EVERY_MS);
     }

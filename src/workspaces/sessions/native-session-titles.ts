@@ -51,7 +51,7 @@ export class NativeSessionTitleResolver {
     if (reading !== undefined) return reading;
     const pause = record.title?.trim() ? TITLED_PAUSE_MS : UNTITLED_PAUSE_MS;
     const isOver = record.state === 'paused' && Date.parse(record.lastActiveAt) + TITLED_PAUSE_MS < lastRead;
-    if (now - lastRead < pause || isOver) return Promise.resolve();
+    if (Math.abs(now - lastRead) < pause || isOver) return Promise.resolve();
     const refresh = this.#refresh(workspace, record, () => this.#readAt.set(key, now)).finally(() => this.#reading.delete(key));
     this.#reading.set(key, refresh);
     return refresh;

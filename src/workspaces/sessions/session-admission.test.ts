@@ -41,6 +41,9 @@ test('cooldowns lapse by themselves, and the last one tells when', async () => {
   expect(admission.blocks('amber-fox')).toMatchObject([{ executionId: 'e2' }]);
   await clock.advance(15_000);
   expect([refusal(), refusal('blue-owl')]).toEqual([undefined, undefined]);
+  await admission.cooldown('amber-fox', 'e3', owner);
+  clock.set(-60 * 60_000); // it had been an hour ahead
+  expect(refusal()).toBeUndefined();
 });
 
 test('the third failure in a row blocks a Session until the owner releases it, also after a restart', async () => {

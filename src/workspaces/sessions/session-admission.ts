@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import type { Clock } from '@corvask/base/clock.ts';
+import { CLOCK_PLAY_MS, type Clock } from '@corvask/base/clock.ts';
 import { SnapshotFile } from '@corvask/base/snapshot-file.ts';
 import * as z from 'zod';
 import type { StructuredLogger } from '#src/core/logger.ts';
@@ -20,7 +20,9 @@ const fileSchema = z.strictObject({
 
 const FAILURES_TO_BLOCK = 3;
 
-const isActive = ({ releasedAt, expiresAt = Infinity }: SessionLaunchBlock, at: number) => releasedAt === undefined && expiresAt > at;
+/** A cooldown that begins in the future is from before the machine's clock was set back. */
+const isActive = ({ releasedAt, createdAt, expiresAt }: SessionLaunchBlock, at: number) =>
+  releasedAt === undefined && (expiresAt === undefined || (expiresAt > at && createdAt - at < CLOCK_PLAY_MS));
 
 interface AdmissionOptions {
   path: string;

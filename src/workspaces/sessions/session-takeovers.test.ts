@@ -86,14 +86,15 @@ test.for<[string, Holder | undefined, approved: boolean, waited: boolean, Partia
   expect(takeovers.isHandingOff('amber-fox')).toBe(false);
 });
 
-test('what the owner does in the Session puts the takeover off', async () => {
+test('what the owner does in the Session puts the takeover off, and a clock that is set back does not', async () => {
   await using session = await opened(idle);
   await session.ask();
   await session.clock.advance(50_000);
   session.takeovers.activity('amber-fox');
+  session.clock.set(-365 * 86_400_000);
   await session.clock.advance(59_000);
   expect(session.request()).toMatchObject({ state: 'pending' });
-  await session.clock.advance(1250);
+  await session.clock.advance(1500);
   await session.reaches({ state: 'running' });
 });
 

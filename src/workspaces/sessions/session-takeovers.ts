@@ -271,6 +271,8 @@ export class SessionTakeovers {
     if (blocker === undefined) delete request.blocker;
     else request.blocker = blocker;
     if (blocker === 'queued') return;
+    // Later than one set now, it is from before the machine's clock was set back.
+    request.deadline = Math.min(request.deadline, clock.now() + request.idleSeconds * 1000);
     if (holder !== undefined && !approved && clock.now() < request.deadline) {
       request.state = 'pending';
     } else if (blocker !== undefined) {

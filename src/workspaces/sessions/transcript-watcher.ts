@@ -167,7 +167,7 @@ export class TranscriptWatcher {
     for (const { sessionId, mtime } of listed) {
       if (sighted.has(sessionId)) continue;
       const began = Date.parse(mtime);
-      sighted.set(sessionId, { at: now, began, typedInto: typedInto(watches, began, now), rivals });
+      sighted.set(sessionId, { at: this.#options.clock.elapsed(), began, typedInto: typedInto(watches, began, now), rivals });
     }
     // Somebody else may be about to name one of them, or to say that it is an old one.
     if (rivals.length > 0 || group.watches.some(({ before }) => before === undefined)) return;
@@ -177,7 +177,7 @@ export class TranscriptWatcher {
       if (sighting === undefined) continue;
       const isOpen = group.watches.some((watch) => this.#mayOwn(watch, nativeId)) && !sighting.rivals.some(this.#options.isNameless);
       if (!isOpen) sighted.set(nativeId, undefined);
-      else if (now - sighting.at >= CLAIM_MS) ripe.push([nativeId, sighting]);
+      else if (this.#options.clock.elapsed() - sighting.at >= CLAIM_MS) ripe.push([nativeId, sighting]);
     }
     ripe.sort(([, a], [, b]) => a.began - b.began);
     for (let left = ripe.length; left > 0; left -= 1) {
