@@ -4,7 +4,7 @@ import { researchTool } from './research-tool.ts';
 
 export const createDerivativesTools = (derivatives: MarketDataClient<'derivatives'>) => ({
   cryptoOptionsChains: researchTool(
-    'Get every listed option of an underlying on Deribit: strike, expiration, type, bid and ask, mark, implied volatility, open interest and volume. Needs no key. The chain is large (hundreds of contracts): read a few expiries at a time.',
+    'Get every listed option of an underlying on Deribit: strike, expiration, type, bid and ask, mark, implied volatility, open interest and volume. Prices of BTC and ETH options are in the coin itself, those of PAXG in USDC; the volatility is in percent. Needs no key. The chain is large (hundreds of contracts): read a few expiries at a time.',
     { symbol: z.enum(['BTC', 'ETH', 'PAXG']).describe('Underlying: BTC, ETH, or PAXG (gold token)') },
     { symbol: 'BTC' },
     (input) => derivatives.getOptionsChains({ symbol: input.symbol, provider: 'deribit' }),

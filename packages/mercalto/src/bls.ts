@@ -1,6 +1,7 @@
 // US labour statistics. They come without a key too, but then fewer at a time and a day.
 import * as z from 'zod';
 import { blsSeries } from './bls-series.ts';
+import { figureOf } from './figure.ts';
 import { hubOf } from './keyed-url.ts';
 import { MarketDataError } from './market-data-error.ts';
 import { firstDayOf } from './periods.ts';
@@ -9,13 +10,16 @@ import { optionalCount, optionalDate, text, texts } from './query-fields.ts';
 
 const keyField = 'bls_api_key';
 
-const observation = z.object({ year: z.string(), period: z.string(), value: z.string() });
+const observation = z.object({ year: z.string(), period: z.string(), value: z.unknown() });
 const resultsSchema = z.object({ series: z.array(z.object({ seriesID: z.string(), data: z.array(observation) })).default([]) });
 const answerSchema = z.object({
   status: z.string(),
   message: z.array(z.string()).default([]),
   Results: z.union([resultsSchema, z.array(resultsSchema)]).nullish(),
 });
+
+const refusal = ({ message, status }: Pick<z.infer<typeof answerSchema>, 'message' | 'status'>) =>
+  new MarketDataError('refused', `bls answered: ${message.join(' ') || `${status}, without data`}`);
 
 /** Refusals come with success, and say why in `message`. */
 async function ask(seriesid: string[], [startyear, endyear]: [number, number], call: ProviderCall) {
@@ -30,11 +34,8 @@ async function ask(seriesid: string[], [startyear, endyear]: [number, number], c
     headers: { 'Content-Type': 'application/json' },
     body: JSON.stringify(body),
   });
-  const series = [answer.Results ?? []].flat().flatMap((results) => results.series);
-  if (answer.status !== 'REQUEST_SUCCEEDED' || series.every(({ data }) => data.length === 0)) {
-    throw new MarketDataError('refused', `bls answered: ${answer.message.join(' ') || `${answer.status}, without data`}`);
-  }
-  return series;
+  if (answer.status !== 'REQUEST_SUCCEEDED') throw refusal(answer);
+  return { ...answer, series: [answer.Results ?? []].flat().flatMap((results) => results.series) };
 }
 
 /** As many years, and series, as an answer has without a key. */
@@ -58,16 +59,16 @@ export const bls = (): Provider => ({
       }
       if (parts.length > mostRequests)
         throw new MarketDataError('invalid_query', 'that is too much for bls: ask for fewer years or series');
-      const answers = await Promise.allSettled(parts.map(([ids, years]) => ask(ids, years, call)));
-      // Years before a series began are refused like a series that does not exist.
-      const found = answers.flatMap((answer) => (answer.status === 'fulfilled' ? answer.value : []));
-      const failed = answers.find((answer) => answer.status === 'rejected');
-      if (failed !== undefined && found.length === 0) throw failed.reason;
+      const answers = await Promise.all(parts.map(([ids, years]) => ask(ids, years, call)));
+      const found = answers.flatMap(({ series }) => series);
+      // Years before a series began have no data, and neither has a series that does not exist.
+      const newest = answers.at(-1);
+      if (newest !== undefined && found.every(({ data }) => data.length === 0)) throw refusal(newest);
       return found
         .flatMap(({ seriesID: symbol, data }) =>
           data.flatMap(({ year, period, value: written }) => {
-            const [date, value] = [firstDayOf(`${year}-${period}`), Number(written.replaceAll(',', '') || NaN)];
-            return date === undefined || !Number.isFinite(value) ? [] : [{ date, symbol, value }]; // "-" is missing
+            const [date, value] = [firstDayOf(`${year}-${period}`), figureOf(written)];
+            return date === undefined || value === undefined ? [] : [{ date, symbol, value }];
           }),
         )
         .toSorted((a, b) => a.date.localeCompare(b.date));

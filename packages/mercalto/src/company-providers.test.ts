@@ -53,7 +53,7 @@ test.for<[model: string, params: object, path: string, record: object, row: obje
     'EtfSectors',
     { symbol: 'X' },
     '/stable/etf/sector-weightings?symbol=X',
-    { sector: 'Energy', weightPercentage: 50 },
+    { sector: 'Energy', weightPercentage: '50.00 %' },
     { sector: 'Energy', weight: 0.5 },
   ],
 ])('fmp answers %s', async ([model, params, path, record, row]) => {
@@ -145,7 +145,7 @@ test('twse finds shares of both exchanges, and those of one while the other is s
   const answers: Record<string, object> = {
     STOCK_DAY_ALL: { Code: '2330', Name: '台積電' },
     BWIBBU_ALL: { Code: '2330', PEratio: '-', DividendYield: '0.95', PBratio: '10.17' },
-    t187ap03_L: { 公司代號: '2330', 公司名稱: '台灣積體電路製造股份有限公司' },
+    t187ap03_L: { 公司代號: '2330', 公司名稱: '台灣積體電路製造股份有限公司', 成立日期: '0760221', 上市日期: '19940905' },
     tpex_mainboard_quotes: { SecuritiesCompanyCode: '6488', CompanyName: '環球晶' },
   };
   const { ask, requests } = peer(({ url }) =>
@@ -159,5 +159,7 @@ test('twse finds shares of both exchanges, and those of one while the other is s
   expect(await ask('twse', 'EquityFundamentalMetrics', { symbol: '2330.TW' })).toEqual([
     { symbol: '2330.TW', dividend_yield: 0.0095, price_to_book: 10.17 },
   ]);
-  expect(await ask('twse', 'EquityProfile', { symbol: '2330.TW' })).toMatchObject([{ name: '台灣積體電路製造股份有限公司' }]);
+  expect(await ask('twse', 'EquityProfile', { symbol: '2330.TW' })).toEqual([
+    { symbol: '2330.TW', name: '台灣積體電路製造股份有限公司', founded: '1987-02-21', listed: '1994-09-05' },
+  ]);
 });

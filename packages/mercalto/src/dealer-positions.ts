@@ -1,5 +1,6 @@
 // Net positions of the primary dealers, from the bank in New York: by week, in millions of dollars.
 import * as z from 'zod';
+import { figureOf } from './figure.ts';
 import { keptFor } from './kept-for.ts';
 import { MarketDataError } from './market-data-error.ts';
 import { supply, type Supply } from './provider.ts';
@@ -18,7 +19,7 @@ const kinds = {
 
 const listSchema = z.object({ pd: z.object({ timeseries: z.array(z.object({ keyid: z.string(), description: z.string() })).min(1) }) });
 const seriesSchema = z.object({
-  pd: z.object({ timeseries: z.array(z.object({ asofdate: z.string(), keyid: z.string(), value: z.coerce.string() })) }),
+  pd: z.object({ timeseries: z.array(z.object({ asofdate: z.string(), keyid: z.string(), value: z.unknown() })) }),
 });
 
 export function dealerPositions(): Supply {
@@ -41,11 +42,13 @@ export function dealerPositions(): Supply {
     if (failed !== undefined && answers.every(({ status }) => status === 'rejected')) throw failed.reason;
 
     const weeks = new Map<string, Map<string, number>>();
+    const counted = new Set<string>(); // what is told twice is no second position
     for (const [index, { kind }] of asked.entries()) {
       const answer = answers[index];
-      for (const { asofdate, value } of answer?.status === 'fulfilled' ? answer.value.pd.timeseries : []) {
-        const amount = Number(value || NaN); // "*" is withheld
-        if (asofdate < start_date || asofdate > end_date || !Number.isFinite(amount)) continue;
+      for (const { asofdate, keyid, value } of answer?.status === 'fulfilled' ? answer.value.pd.timeseries : []) {
+        const amount = figureOf(value); // "*" is withheld
+        if (asofdate < start_date || asofdate > end_date || amount === undefined || counted.has(`${asofdate} ${keyid}`)) continue;
+        counted.add(`${asofdate} ${keyid}`);
         const week = weeks.get(asofdate) ?? new Map<string, number>();
         weeks.set(asofdate, week.set(kind, (week.get(kind) ?? 0) + amount));
       }

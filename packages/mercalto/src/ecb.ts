@@ -1,6 +1,6 @@
 // The balance of payments of the euro area with the rest of the world: by quarter, in millions of euros.
 import * as z from 'zod';
-import { daysBefore, firstDayOf, quarterOf } from './periods.ts';
+import { daysBefore, quarterOf } from './periods.ts';
 import { supply, type Provider, type ProviderCall } from './provider.ts';
 import { optionalDate } from './query-fields.ts';
 import { statisticsTable } from './statistics-table.ts';
@@ -19,11 +19,10 @@ const usualArea = 'I9';
 async function ask(area: string, start: string, call: ProviderCall) {
   const key = `Q.N.${area}.W1.S1.S1.T.B.${[...items.keys()].join('+')}._Z._Z._Z.EUR._T._X.N.ALL`;
   const url = `https://data-api.ecb.europa.eu/service/data/BPS/${key}?startPeriod=${quarterOf(start)}&format=csvdata`;
-  const found = await statisticsTable('ecb', url, ['REF_AREA', 'INT_ACC_ITEM', 'TIME_PERIOD', 'OBS_VALUE'], call);
-  return found.flatMap(({ REF_AREA: ofArea, INT_ACC_ITEM: item, TIME_PERIOD: period, OBS_VALUE: written }) => {
-    const [date, field, value] = [firstDayOf(period), items.get(item), Number(written || NaN)];
-    const known = date !== undefined && field !== undefined && Number.isFinite(value) && ofArea.startsWith('I');
-    return known ? [{ ofArea, date, field, value }] : [];
+  const found = await statisticsTable('ecb', url, ['REF_AREA', 'INT_ACC_ITEM'], call);
+  return found.flatMap(({ REF_AREA: ofArea, INT_ACC_ITEM: item, date, value, power = 6 }) => {
+    const field = items.get(item);
+    return field !== undefined && ofArea.startsWith('I') ? [{ ofArea, date, field, value: value * 10 ** (power - 6) }] : [];
   });
 }
 

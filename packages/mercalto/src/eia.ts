@@ -1,5 +1,6 @@
 // US energy: the monthly outlook with its forecasts, and the weekly stocks and production of oil.
 import * as z from 'zod';
+import { figureOf } from './figure.ts';
 import { keyedUrl } from './keyed-url.ts';
 import { MarketDataError } from './market-data-error.ts';
 import { daysBefore, firstDayOf } from './periods.ts';
@@ -30,7 +31,7 @@ const answerSchema = z.object({
     data: z.array(
       z.object({
         period: z.string(),
-        value: z.union([z.string(), z.number(), z.null()]),
+        value: z.unknown(),
         seriesId: z.string().optional(),
         series: z.string().optional(),
         seriesDescription: z.string().optional(),
@@ -49,8 +50,8 @@ async function ask(path: string, query: Record<string, string | number>, [start,
   const { data } = (await call.json(url, answerSchema)).response;
   const rows = data.flatMap((entry) => {
     const date = firstDayOf(entry.period);
-    const value = entry.value === null || entry.value === '' ? NaN : Number(entry.value);
-    if (date === undefined || !Number.isFinite(value) || date < start || (end !== undefined && date > end)) return [];
+    const value = figureOf(entry.value);
+    if (date === undefined || value === undefined || date < start || (end !== undefined && date > end)) return [];
     const title = entry.seriesDescription ?? entry['series-description'];
     return [{ date, symbol: entry.seriesId ?? entry.series, title, value, unit: entry.unit ?? entry.units }];
   });

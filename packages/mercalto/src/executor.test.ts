@@ -17,6 +17,7 @@ const quotes: Provider = {
       await call.json('https://quotes.example/', z.object({ ok: z.boolean() })),
     ]),
     Locked: async (_params, call) => [{ key: call.key('quotes_key') }],
+    Named: async () => [{ symbol: 'A', name: undefined }],
     Stuck: () => new Promise(() => undefined),
   },
 };
@@ -30,7 +31,8 @@ test.for<[name: string, model: string, answer: () => unknown, message: string]>(
   ['quotes', 'Open', refusal(429, {}), 'RATE_LIMITED: quotes takes no more requests for now'],
   ['quotes', 'Open', refusal(404, { a: { error: { code: 'x', description: 'No such symbol' } } }), 'quotes answered 404: No such symbol'],
   ['quotes', 'Open', () => new Response('<p>', { status: 503, statusText: 'Busy' }), 'quotes answered 503: Busy'],
-  ['quotes', 'Open', () => new Response('<p>'), 'quotes answered in an unknown form'],
+  ['quotes', 'Open', () => new Response('\n<p>'), 'quotes answered with a web page in place of data'],
+  ['quotes', 'Named', () => ({}), 'quotes answered nothing that is known here'],
   ['quotes', 'Open', () => ({ ok: 1 }), 'quotes answered in an unknown form (ok: '],
   [
     'quotes',

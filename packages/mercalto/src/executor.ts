@@ -68,8 +68,7 @@ export function createExecutor({ fetch, clock = systemClock, providers = createP
       const call: ProviderCall = {
         fetch: ask,
         json: async (url, schema, init) => {
-          const response = await successOf(name, await ask(url, init));
-          const answer: unknown = await response.json().catch(() => undefined);
+          const answer = jsonOr(await (await successOf(name, await ask(url, init))).text());
           const parsed = schema.safeParse(answer);
           if (parsed.success) return parsed.data;
           throw unknownForm(name, answer, errorMessage(parsed.error));
@@ -84,7 +83,9 @@ export function createExecutor({ fetch, clock = systemClock, providers = createP
         now: () => clock.now(),
       };
       try {
-        return await Promise.race([provider.models[model]?.({ ...params }, call) ?? [], late]);
+        const rows = await Promise.race([provider.models[model]?.({ ...params }, call) ?? [], late]);
+        if (rows.length === 0 || rows.some(isTelling)) return rows;
+        throw new MarketDataError('refused', `${name} answered nothing that is known here`);
       } catch (error) {
         if (error instanceof MarketDataError) {
           for (const key of Object.values(credentials)) if (key.length > 4) error.message = error.message.replaceAll(key, '[REDACTED]');
@@ -114,6 +115,18 @@ export function createExecutor({ fetch, clock = systemClock, providers = createP
     suppliersOf: (model) => providers.filter(({ models }) => Object.hasOwn(models, model)).map(({ name }) => name),
   };
 }
+
+/** The text itself if it is no JSON. */
+function jsonOr(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return text;
+  }
+}
+
+/** A row of nothing but the symbol that was asked for tells nothing: its provider has other names for its fields now, or no data. */
+const isTelling = (row: Row): boolean => Object.entries(row).some(([name, value]) => name !== 'symbol' && value !== undefined);
 
 const keyWanted = ({ name, keys = {} }: Provider, field: string): string =>
   `${name} needs a key: enter ${keys[field] ?? field} in the market-data settings, and start the system again`;

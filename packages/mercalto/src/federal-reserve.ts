@@ -4,6 +4,7 @@ import { isRecord } from '@corvask/base/is-record.ts';
 import * as z from 'zod';
 import { dealerPositions } from './dealer-positions.ts';
 import { fomcDocuments } from './fomc-documents.ts';
+import { figureOf } from './figure.ts';
 import { hubOf, keyedUrl } from './keyed-url.ts';
 import { namedFields } from './named-fields.ts';
 import { daysBefore, firstDayOf } from './periods.ts';
@@ -26,7 +27,7 @@ const foundSchema = z.object({
     }),
   ),
 });
-const observationsSchema = z.object({ observations: z.array(z.object({ date: z.string(), value: z.string() })) });
+const observationsSchema = z.object({ observations: z.array(z.object({ date: z.string(), value: z.unknown() })) });
 
 type Query = Readonly<Record<string, string | number | undefined>>;
 
@@ -52,8 +53,8 @@ async function askSeries(ids: readonly string[], window: Query, call: ProviderCa
   const byDate = new Map<string, Row>();
   for (const [index, { observations }] of answers.entries()) {
     for (const { date, value } of observations) {
-      const number = Number(value);
-      if (value === '' || !Number.isFinite(number)) continue; // "." stands for a day without one
+      const number = figureOf(value);
+      if (number === undefined) continue;
       const row = byDate.get(date) ?? { date };
       byDate.set(date, { ...row, [ids[index] ?? '']: number });
     }
@@ -141,7 +142,7 @@ export const federalReserve = (): Provider => ({
 
 const regionSchema = z.record(
   z.string(),
-  z.array(z.object({ region: z.string(), code: z.string(), value: z.union([z.string(), z.number()]), series_id: z.string().optional() })),
+  z.array(z.object({ region: z.string(), code: z.string(), value: z.unknown(), series_id: z.string().optional() })),
 );
 
 /** The values by date lie under the title, or in `meta`: the second is not confirmed by an answer yet. */
@@ -151,8 +152,8 @@ function regionsOf(answer: Row): Row[] {
   if (!parsed.success) throw unknownForm('federal_reserve', answer, errorMessage(parsed.error));
   return Object.entries(parsed.data).flatMap(([period, regions]) =>
     regions.flatMap(({ value: written, ...region }) => {
-      const value = Number(String(written).replaceAll(',', '') || NaN);
-      return Number.isFinite(value) ? [{ date: firstDayOf(period) ?? period, ...region, value }] : [];
+      const value = figureOf(written);
+      return value !== undefined ? [{ date: firstDayOf(period) ?? period, ...region, value }] : [];
     }),
   );
 }

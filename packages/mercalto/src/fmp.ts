@@ -1,5 +1,6 @@
 // Calendars, ratios and holdings of companies and funds, mainly those of the US.
 import * as z from 'zod';
+import { fractionOf } from './figure.ts';
 import { MarketDataError } from './market-data-error.ts';
 import { namedFields, type FieldNames } from './named-fields.ts';
 import { daysBefore } from './periods.ts';
@@ -118,8 +119,12 @@ const insiderFields = {
 const holdingFields = { symbol: 'asset', name: 'name', shares: 'sharesNumber', value: 'marketValue', weight: 'weightPercentage' };
 const sectorFields = { sector: 'sector', weight: 'weightPercentage' };
 
-/** A percentage as the fraction that all rows have. */
-const asFraction = (row: Row, field: string): Row => (typeof row[field] === 'number' ? { ...row, [field]: row[field] / 100 } : row);
+/** A row with its percentage as the fraction that all rows have. */
+function asFraction(row: Row, field: string): Row {
+  const { [field]: percent, ...others } = row;
+  const fraction = fractionOf(percent);
+  return { ...others, ...(fraction !== undefined && { [field]: fraction }) };
+}
 
 /** The ratios under our names, and all others under theirs. */
 function ratiosOf(record: Row, more: Row = {}): Row {
@@ -147,7 +152,9 @@ export const fmp = (): Provider => ({
       const found =
         symbol === undefined
           ? await between('earnings-calendar', ...daysOf(days, call), call)
-          : (await ask('earnings', { symbol }, call)).filter(({ date }) => String(date) >= start_date && String(date) <= end_date);
+          : (await ask('earnings', { symbol }, call)).filter(
+              ({ date = start_date }) => String(date) >= start_date && String(date) <= end_date,
+            );
       return found.map((row) => namedFields(earningsFields, row));
     }),
     EquityCalendarIpo: calendar('ipos-calendar', ipoFields),

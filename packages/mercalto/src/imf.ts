@@ -1,5 +1,6 @@
 // Ships in the ports and straits of the world, as satellites count them.
 import * as z from 'zod';
+import { figureOf } from './figure.ts';
 import { MarketDataError } from './market-data-error.ts';
 import { namedFields, type FieldNames } from './named-fields.ts';
 import { daysBefore } from './periods.ts';
@@ -94,7 +95,12 @@ const portFacts = {
 };
 
 const window = z.object({ start_date: optionalDate, end_date: optionalDate });
-const total = (row: Row): number => types.reduce((sum, type) => sum + (Number(row[`n_${type}`]) || 0), 0);
+/** All ships; nothing when those of a type are not told. */
+function shipsIn(row: Row): number | undefined {
+  const told = figureOf(row['n_total']);
+  const byTypes = types.flatMap((type) => figureOf(row[`n_${type}`]) ?? []);
+  return told ?? (byTypes.length === types.length ? byTypes.reduce((sum, ships) => sum + ships) : undefined);
+}
 
 export const imf = (): Provider => ({
   name: 'imf',
@@ -107,7 +113,7 @@ export const imf = (): Provider => ({
         date: dateOf(row),
         chokepoint: row.portname,
         chokepoint_id: row.portid,
-        vessels_total: typeof row['n_total'] === 'number' ? row['n_total'] : total(row),
+        vessels_total: shipsIn(row),
         ...namedFields(straitFields, row),
       }));
     }),

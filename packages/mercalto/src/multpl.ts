@@ -1,5 +1,6 @@
 // Multiples of the S&P 500 by month, from pages for people: there is no interface for programs.
 import * as z from 'zod';
+import { figureOf } from './figure.ts';
 import { dayNamed } from './periods.ts';
 import { ownName, unknownForm } from './provider-requests.ts';
 import { supply, type Provider, type ProviderCall } from './provider.ts';
@@ -20,11 +21,12 @@ async function ask(name: SeriesName, call: ProviderCall) {
   const page = await call.text(`https://www.multpl.com/${path}/table/by-month`, { headers: ownName });
   const [, table = ''] = page.split(/<table[^<>]{0,200}id="?datatable/i);
   const rows = (table.split(/<\/table/i)[0] ?? '').split(/<tr/i).flatMap((row) => {
-    const [, day = '', figure = ''] = row.split(/<td/i).map(textOf);
+    const [, day = '', written = '', ...more] = row.split(/<td/i).map(textOf);
     const [, month = '', dayOfMonth = '', year = ''] = /([A-Z][a-z]{2,8}) (\d{1,2}), (\d{4})/.exec(day) ?? [];
     const date = dayNamed(year, month, dayOfMonth);
-    const value = /-?\d[\d,]{0,12}(\.\d{1,9})?/.exec(figure)?.[0].replaceAll(',', '');
-    return date === undefined || value === undefined ? [] : [{ name, date, value: Number(value) / scale }];
+    const value = figureOf(/-?\d[\d,]{0,12}(\.\d{1,9})?/.exec(written)?.[0]);
+    // With a further column, the second one may be something else.
+    return date === undefined || value === undefined || more.length > 0 ? [] : [{ name, date, value: value / scale }];
   });
   if (rows.length === 0) throw unknownForm('multpl', undefined, 'no table of months');
   return rows.toReversed();

@@ -15,11 +15,12 @@ export function namedFields(names: FieldNames, ...answers: unknown[]): Row {
   return row;
 }
 
-/** A number may come with the text to show for it; nothing at all comes as null or an empty record. */
+/** A number may come with the text to show for it; nothing at all comes as null, an empty record or a mark. */
 function plain(value: unknown): unknown {
   const inner = isRecord(value) ? value['raw'] : value;
-  return inner === null || inner === '' ? undefined : inner;
+  return inner === null || (typeof inner === 'string' && noValue.has(inner.trim())) ? undefined : inner;
 }
+const noValue = new Set(['', '.', '-', '--', 'N/A']);
 
 const dayOf = (value: unknown): unknown =>
   typeof value === 'number' && Math.abs(value) < 1e11 ? new Date(value * 1000).toISOString().slice(0, 10) : value;

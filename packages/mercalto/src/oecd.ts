@@ -1,7 +1,7 @@
 // Statistics of countries. Each model is one table, and asks for all countries at once, since only 60 requests an hour are allowed.
 import * as z from 'zod';
 import { MarketDataError } from './market-data-error.ts';
-import { firstDayOf } from './periods.ts';
+import { unknownForm } from './provider-requests.ts';
 import { supply, type Provider, type ProviderCall, type Row } from './provider.ts';
 import { optionalChoice, optionalDate, texts } from './query-fields.ts';
 import { statisticsTable } from './statistics-table.ts';
@@ -50,14 +50,17 @@ async function ask({ country, start_date }: Query, table: Table, call: ProviderC
   const often = flow === prices && (names.has('AUS') || names.has('NZL')) ? 'M+Q' : frequency;
   const since = start_date === undefined ? '' : `startPeriod=${start_date.slice(0, 7)}&`;
   const url = `https://sdmx.oecd.org/public/rest/data/${flow}/${[...names.keys()].join('+')}.${often}.${key}?${since}dimensionAtObservation=AllDimensions&format=csvfile`;
-  const found = await statisticsTable('oecd', url, ['REF_AREA', 'FREQ', 'TIME_PERIOD', 'OBS_VALUE'], call);
+  const found = await statisticsTable('oecd', url, ['REF_AREA', 'FREQ'], call);
   const monthly = new Set(found.filter(({ FREQ }) => FREQ === 'M').map(({ REF_AREA }) => REF_AREA));
   const rows = new Map<string, { country: string; date: string; value: number }>();
-  for (const { REF_AREA: area, FREQ, TIME_PERIOD, OBS_VALUE } of found) {
-    const [name, date, value] = [names.get(area), firstDayOf(TIME_PERIOD), Number(OBS_VALUE)];
-    if (name === undefined || date === undefined || OBS_VALUE === '' || !Number.isFinite(value)) continue;
-    if (FREQ !== 'M' && monthly.has(area)) continue;
-    rows.set(`${area} ${date}`, { country: name, date, value: value / scale });
+  for (const { REF_AREA: area, FREQ, date, value } of found) {
+    const name = names.get(area);
+    if (name === undefined || (FREQ !== 'M' && monthly.has(area))) continue;
+    const row = { country: name, date, value: value / scale };
+    const known = rows.get(`${area} ${date}`);
+    // The open places of a key may let in another measure: nothing tells which of the two was meant.
+    if (known !== undefined && known.value !== row.value) throw unknownForm('oecd', undefined, `two values for ${name} in ${date}`);
+    rows.set(`${area} ${date}`, row);
   }
   return [...rows.values()].toSorted((a, b) => a.date.localeCompare(b.date));
 }

@@ -106,7 +106,11 @@ export async function successOf(provider: string, response: Response): Promise<R
 export function unknownForm(provider: string, answer: unknown, problem: string): MarketDataError {
   const reason = sentenceIn(answer, 2);
   if (reason !== undefined) return new MarketDataError('refused', `${provider} answered: ${reason}`);
-  return new MarketDataError('refused', `${provider} answered in an unknown form (${problem.slice(0, 300)})`);
+  if (typeof answer === 'string' && /^\s*</.test(answer)) {
+    return new MarketDataError('refused', `${provider} answered with a web page in place of data: it may be closed for a while`);
+  }
+  const [first = ''] = problem.split('; ');
+  return new MarketDataError('refused', `${provider} answered in an unknown form (${first.slice(0, 300)})`);
 }
 
 /** The sentence that a refusal gives, wherever the provider puts it. */

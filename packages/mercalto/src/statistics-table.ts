@@ -1,15 +1,25 @@
 // The tables of official statistics: CSV whose first row names the columns, from services that share one way of asking.
 import { turn } from '@corvask/base/turns.ts';
+import { figureOf } from './figure.ts';
+import { firstDayOf } from './periods.ts';
 import { unknownForm, ownName, successOf } from './provider-requests.ts';
 import type { ProviderCall } from './provider.ts';
 
-/** The named columns of what an address answers. Nothing found is an empty list. */
+/** A value with the first day of its period, and the cells of the columns that were asked for. */
+type Observation<C extends string> = Record<C, string> & {
+  date: string;
+  value: number;
+  /** The power of ten that the value is given in, where the table tells it: 6 for millions. */
+  power: number | undefined;
+};
+
+/** What an address answers, without the periods that have no value. Nothing found is an empty list. */
 export async function statisticsTable<C extends string>(
   provider: string,
   url: string,
   columns: readonly C[],
   call: ProviderCall,
-): Promise<Record<C, string>[]> {
+): Promise<Observation<C>[]> {
   const response = await call.fetch(url, { headers: ownName });
   if (response.status === 204) return [];
   if (response.status === 404) {
@@ -17,13 +27,21 @@ export async function statisticsTable<C extends string>(
     // A table that has moved answers 404 too. That nothing was found is told like this: not confirmed by an answer yet.
     if (reason.trim() === '' || /no\s?(records|results)\s?(found|match)/i.test(reason)) return [];
   }
-  const table = await csvRows(await (await successOf(provider, response)).text());
-  if (table === undefined) throw unknownForm(provider, undefined, 'no table');
+  const text = await (await successOf(provider, response)).text();
+  const table = await csvRows(text);
+  if (table === undefined) throw unknownForm(provider, text, 'no table');
   const [names = [], ...rows] = table;
-  const places = columns.map((column) => [column, names.indexOf(column)] as const);
-  const missing = places.find(([, place]) => place === -1);
-  if (missing !== undefined) throw unknownForm(provider, undefined, `no column ${missing[0]}`);
-  return rows.map((row) => Object.fromEntries(places.map(([column, place]) => [column, row[place] ?? ''])) as Record<C, string>);
+  const missing = [...columns, 'TIME_PERIOD', 'OBS_VALUE'].find((column) => !names.includes(column));
+  if (missing !== undefined) throw unknownForm(provider, text, `no column ${missing}`);
+  return rows.flatMap((row) => {
+    const cell = (column: string) => row[names.indexOf(column)] ?? '';
+    const value = figureOf(cell('OBS_VALUE'));
+    if (value === undefined) return [];
+    const date = firstDayOf(cell('TIME_PERIOD'));
+    if (date === undefined) throw unknownForm(provider, undefined, `"${cell('TIME_PERIOD')}" is no period`);
+    const cells = Object.fromEntries(columns.map((column) => [column, cell(column)])) as Record<C, string>;
+    return [{ ...cells, date, value, power: figureOf(cell('UNIT_MULT')) }];
+  });
 }
 
 /** Cells may be quoted, and then hold commas, line breaks and doubled quotes. Undefined for text that is no such table. */

@@ -72,7 +72,10 @@ test.for<[answer: () => Response, rows: [] | string]>([
   [() => new Response(null, { status: 204 }), []],
   [() => new Response('No such dataflow', { status: 404, statusText: 'Not Found' }), 'oecd answered 404: Not Found'],
   [() => csv('AREA,TIME_PERIOD'), 'oecd answered in an unknown form (no column REF_AREA)'],
-  [() => new Response('<p class="x">Maintenance'), 'oecd answered in an unknown form (no table)'],
+  [() => new Response('{"a"}'), 'oecd answered in an unknown form (no table)'],
+  [() => new Response('<p class="x">Maintenance'), 'oecd answered with a web page'],
+  [() => csv('REF_AREA,FREQ,TIME_PERIOD,OBS_VALUE', 'JPN,M,Aug 2026,4'), '"Aug 2026" is no period'],
+  [() => csv('REF_AREA,FREQ,TIME_PERIOD,OBS_VALUE', 'JPN,M,2026-08,4', 'JPN,M,2026-08,104'), 'two values for Japan in 2026-08-01'],
 ])('nothing found is no failure, and a failure is not nothing', async ([answer, rows]) => {
   const asked = peer(answer).ask('oecd', 'RetailPrices', { country: 'japan' });
   await (typeof rows === 'string' ? expect(asked).rejects.toThrow(rows) : expect(asked).resolves.toEqual(rows));
@@ -87,6 +90,9 @@ const visit = (day: number, more = {}) => ({
     portid: 'chokepoint1',
     portname: 'Suez Canal',
     n_container: 3,
+    n_dry_bulk: 0,
+    n_general_cargo: 0,
+    n_roro: 0,
     n_tanker: 4,
     capacity: 900,
     ...more,
@@ -169,7 +175,11 @@ test('dealer positions are added up once each, and a sum without one of its part
   ].map(([keyid, description]) => ({ keyid, description }));
   const { ask, requests } = peer(({ url }) => {
     if (url.pathname.endsWith('/list/timeseries.json')) return { pd: { timeseries: list } };
-    const mortgages = [position('PDPOSMBS-A', '2026-12-09', '5'), position('PDPOSMBS-A', '2026-12-16', '*')];
+    const mortgages = [
+      position('PDPOSMBS-A', '2026-12-09', '5'),
+      position('PDPOSMBS-A', '2026-12-16', '*'),
+      position('PDPOSMBS-A', '2026-12-09', '5'),
+    ];
     const bonds = [
       position('PDPOSGS-B', '2026-12-16', '1'),
       position('PDPOSGS-B', '2026-12-09', '2'),
@@ -235,6 +245,10 @@ test('multpl: the figures of a page, those in percent as fractions', async () =>
     { name: 'earnings_yield_month', date: '2026-01-01', value: 10.04 },
     { name: 'earnings_yield_month', date: '2026-02-16', value: 0.045 },
   ]);
+  const withAverage = page.replaceAll('</td></tr>', '</td><td>7</td></tr>');
+  await expect(peer(() => new Response(withAverage)).ask('multpl', 'IndexSp500Multiples', { series_name: 'pe_month' })).rejects.toThrow(
+    'multpl answered in an unknown form',
+  );
   await expect(
     peer(() => new Response('<'.repeat(100_000))).ask('multpl', 'IndexSp500Multiples', { series_name: 'pe_month' }),
   ).rejects.toThrow('multpl answered in an unknown form');
@@ -292,11 +306,23 @@ test('bls answers without a key, and refuses with success', async () => {
     expect.stringMatching(/v2.*"2010","endyear":"2019","registrationkey":"my-key"/),
     expect.stringMatching(/v2.*"2020","endyear":"2026","registrationkey":"my-key"/),
   ]);
-  const refused = peer(() => ({ status: 'REQUEST_NOT_PROCESSED', message: ['The key is invalid.'], Results: {} }));
-  await expect(refused.ask('bls', 'BlsSeries', { symbol: 'X' })).rejects.toThrow('bls answered: The key is invalid.');
+  // The years that came before the refusal would pass for all there are.
+  const refused = peer(({ body }) =>
+    body.includes('"endyear":"2026"')
+      ? { status: 'REQUEST_NOT_PROCESSED', message: ['No more queries today.'], Results: {} }
+      : { status: 'REQUEST_SUCCEEDED', Results: { series: [{ seriesID: 'X', data }] } },
+  );
+  await expect(refused.ask('bls', 'BlsSeries', { symbol: 'X', start_date: '2010-01-01' })).rejects.toThrow(
+    'bls answered: No more queries today.',
+  );
 });
 
 const payment = (area: string, item: string, quarter: string, value: string) => `x,${area},${item},${quarter},${value},"Balance, ${item}"`;
+
+test('ecb is read in the unit that it names', async () => {
+  const { ask } = peer(() => csv('UNIT_MULT,REF_AREA,INT_ACC_ITEM,TIME_PERIOD,OBS_VALUE', '9,I9,CA,2026-Q2,1.5', '6,I9,G,2026-Q2,7'));
+  expect(await ask('ecb', 'BalanceOfPayments')).toEqual([{ date: '2026-04-01', current_account: 1500, goods: 7 }]);
+});
 
 test('ecb answers a row a quarter, also after the euro area has grown', async () => {
   const { ask, requests } = peer(({ url }) =>

@@ -1,15 +1,26 @@
 // The shares of Taiwan, listed and over the counter. Both exchanges answer the whole market at once, so their lists are kept.
 import * as z from 'zod';
+import { figureOf, fractionOf } from './figure.ts';
 import { keptFor } from './kept-for.ts';
 import { namedFields } from './named-fields.ts';
+import { unknownForm } from './provider-requests.ts';
 import { supply, type Provider, type Row, type Supply } from './provider.ts';
 import { text } from './query-fields.ts';
 
 const listLifeMs = 6 * 3_600_000;
-const rowsSchema = z.array(z.record(z.string(), z.unknown())).min(1);
+const cell = z.unknown().transform((value) => (typeof value === 'string' || typeof value === 'number' ? String(value).trim() : ''));
+const rowsSchema = z.array(z.record(z.string(), cell)).min(1);
 
+/** The rows of a market by the number of their share. */
 const table = (url: string, code: string) =>
-  keptFor(listLifeMs, async (call) => new Map((await call.json(url, rowsSchema)).map((row) => [String(row[code]).trim(), row])));
+  keptFor(listLifeMs, async (call) => {
+    const rows = (await call.json(url, rowsSchema)).flatMap((row) => {
+      const number = row[code];
+      return number ? [[number, row] as const] : [];
+    });
+    if (rows.length === 0) throw unknownForm('twse', undefined, `no field ${code}`);
+    return new Map(rows);
+  });
 
 const listed = 'https://openapi.twse.com.tw/v1';
 const overTheCounter = 'https://www.tpex.org.tw/openapi/v1';
@@ -55,6 +66,12 @@ const markets = () => [
   },
 ];
 
+/** "20260313", or "1150313" in years of the Republic. */
+function isoDay(written: unknown): string | undefined {
+  const [, year, month, day] = /^(\d{3,4})\/?(\d\d)\/?(\d\d)$/.exec(String(written)) ?? [];
+  return year && `${year.length === 4 ? year : Number(year) + 1911}-${month}-${day}`;
+}
+
 const codeOf = (symbol: string): string => symbol.trim().replace(/\.two?$/i, '');
 const one = z.object({ symbol: text });
 
@@ -80,7 +97,7 @@ export function twse(prices: Supply): Provider {
           const answer = answers[index];
           const shares = answer?.status === 'fulfilled' ? [...answer.value] : [];
           return shares.flatMap(([code, row]): Row[] => {
-            const name = String(row[field]).trim();
+            const name = row[field] || code;
             // Longer codes are warrants.
             const isFound = code.length <= 6 && `${code}\n${name}`.toLowerCase().includes(word);
             return isFound ? [{ symbol: code + suffix, name, exchange }] : [];
@@ -93,7 +110,9 @@ export function twse(prices: Supply): Provider {
       EquityProfile: supply(one, async ({ symbol }, call) => {
         const { companies, companyFields } = marketOf(symbol);
         const company = (await companies(call)).get(codeOf(symbol));
-        return company === undefined ? [] : [{ symbol, ...namedFields(companyFields, company) }];
+        if (company === undefined) return [];
+        const { founded, listed: since, ...facts } = namedFields(companyFields, company);
+        return [{ symbol, ...facts, founded: isoDay(founded), listed: isoDay(since) }];
       }),
 
       EquityFundamentalMetrics: supply(one, async ({ symbol }, call) => {
@@ -101,8 +120,8 @@ export function twse(prices: Supply): Provider {
         const found = (await metrics(call)).get(codeOf(symbol));
         // A company with a loss has "-" for a ratio.
         const figures = Object.entries(namedFields(metricFields, found))
-          .map(([name, value]) => [name, Number(value) / (name === 'dividend_yield' ? 100 : 1)] as const)
-          .filter(([, value]) => Number.isFinite(value));
+          .map(([name, value]) => [name, name === 'dividend_yield' ? fractionOf(value) : figureOf(value)] as const)
+          .filter(([, value]) => value !== undefined);
         return figures.length === 0 ? [] : [{ symbol, ...Object.fromEntries(figures) }];
       }),
     },

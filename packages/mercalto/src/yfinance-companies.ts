@@ -48,6 +48,7 @@ const metricFields: FieldNames = {
   debt_to_equity: 'debtToEquity',
   current_ratio: 'currentRatio',
   free_cash_flow: 'freeCashflow',
+  statement_currency: 'financialCurrency', // of the cash flow: a share may be traded in another one
 };
 const shareFields: FieldNames = {
   shares_outstanding: 'sharesOutstanding',
@@ -61,7 +62,7 @@ const shareFields: FieldNames = {
   institution_ownership: 'heldPercentInstitutions',
 };
 const estimateFields: FieldNames = {
-  currency: 'financialCurrency',
+  currency: 'currency',
   current_price: 'currentPrice',
   target_high: 'targetHighPrice',
   target_low: 'targetLowPrice',
@@ -154,7 +155,13 @@ export function yfinanceCompanies(session: YfinanceSession): Record<string, Supp
   }
   const statement = (lines: string) => supply(periods, (query, call) => periodsOf(lines, query, call));
 
-  const metrics = facts(metricFields, 'summaryDetail', 'defaultKeyStatistics', 'financialData');
+  const figures = facts(metricFields, 'summaryDetail', 'defaultKeyStatistics', 'financialData');
+  /** The service tells the debt in percent, which is not confirmed by an answer yet. */
+  const metrics: Supply = async (query, call) =>
+    (await figures(query, call)).map(({ debt_to_equity: debt, ...row }) => ({
+      ...row,
+      ...(typeof debt === 'number' && { debt_to_equity: debt / 100 }),
+    }));
 
   return {
     EquityProfile: supply(one, async ({ symbol }, call) => {
@@ -167,7 +174,7 @@ export function yfinanceCompanies(session: YfinanceSession): Record<string, Supp
     }),
     EquityFundamentalMetrics: metrics,
     EquityOwnershipShareStatistics: facts(shareFields, 'defaultKeyStatistics'),
-    EquityEstimatesConsensus: facts(estimateFields, 'financialData'),
+    EquityEstimatesConsensus: facts(estimateFields, 'price', 'financialData'),
     EquityFundamentalIncome: statement(statements.income),
     EquityFundamentalBalance: statement(statements.balance),
     EquityFundamentalCash: statement(statements.cash),

@@ -1,5 +1,6 @@
 // Searches, screens and currency rates of "yfinance".
 import * as z from 'zod';
+import { figureOf } from './figure.ts';
 import { namedFields, type FieldNames } from './named-fields.ts';
 import { supply, type ProviderCall, type Row, type Supply } from './provider.ts';
 import { optionalCount, text, texts } from './query-fields.ts';
@@ -33,7 +34,7 @@ const screenFields: FieldNames = {
 };
 
 const rateSchema = z.object({
-  quoteResponse: z.object({ result: z.array(z.object({ symbol: z.string(), regularMarketPrice: z.number().positive().optional() })) }),
+  quoteResponse: z.object({ result: z.array(z.object({ symbol: z.string(), regularMarketPrice: z.unknown() })) }),
 });
 
 export function yfinanceLists(session: YfinanceSession): Record<string, Supply> {
@@ -92,7 +93,10 @@ export function yfinanceLists(session: YfinanceSession): Record<string, Supply> 
       const back = ({ to }: { to: string }) => `${to}${from}=X`;
       const symbols = pairs.flatMap((pair) => [pair.there, back(pair)]).join(',');
       const answer = await session.ask('/v7/finance/quote', { symbols }, rateSchema, call, { signed: true });
-      const prices = new Map(answer.quoteResponse.result.map(({ symbol, regularMarketPrice }) => [symbol, regularMarketPrice]));
+      // One pair without a price must not take away the others.
+      const prices = new Map(
+        answer.quoteResponse.result.map(({ symbol, regularMarketPrice }) => [symbol, figureOf(regularMarketPrice) || undefined]),
+      );
       return pairs.flatMap((pair): Row[] => {
         const rate = exactRate(prices.get(pair.there), prices.get(back(pair)));
         return rate === undefined ? [] : [{ base_currency: from, counter_currency: pair.to, last_rate: rate }];

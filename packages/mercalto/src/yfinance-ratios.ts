@@ -41,11 +41,12 @@ const latest = [
   'return_on_assets',
   'return_on_equity',
   'current_ratio',
+  'debt_to_equity',
 ];
 
-/** The ratios of the last twelve months, from the metrics. Their debt is in percent, which is not confirmed by an answer yet. */
+/** The ratios of the last twelve months, from the metrics. */
 export function latestRatios(metrics: Row): Row {
-  const { symbol, currency, debt_to_equity: debt } = metrics;
+  const { symbol, currency } = metrics;
   const known = latest.flatMap((name) => (metrics[name] === undefined ? [] : [[name, metrics[name]]]));
-  return { symbol, period: 'TTM', currency, ...Object.fromEntries(known), ...(typeof debt === 'number' && { debt_to_equity: debt / 100 }) };
+  return { symbol, period: 'TTM', currency, ...Object.fromEntries(known) };
 }

@@ -133,7 +133,7 @@ test('one search serves all asset classes that ask at the same time', async () =
 });
 
 test('rates are as exact as the better of the two ways, and a pair that nobody knows is left out', async () => {
-  const prices = { 'JPYUSD=X': 0.0064, 'USDJPY=X': 156.5, 'JPYEUR=X': 0.0059 };
+  const prices = { 'JPYUSD=X': 0.0064, 'USDJPY=X': 156.5, 'JPYEUR=X': 0.0059, 'EURJPY=X': 0, 'JPYXYZ=X': null };
   const { ask, asked } = yfinance(() => ({
     quoteResponse: { result: Object.entries(prices).map(([symbol, regularMarketPrice]) => ({ symbol, regularMarketPrice })) },
   }));
@@ -192,7 +192,7 @@ const summary = {
     dateShortInterest: at('2029-12-31T00:00:00Z'),
     fundInceptionDate: at('1998-12-16T00:00:00Z'),
   },
-  financialData: { targetMeanPrice: 8 },
+  financialData: { targetMeanPrice: 8, debtToEquity: 150, financialCurrency: 'TWD' },
   insiderTransactions: { transactions: [{ filerName: 'B', shares: 3, startDate: at('2029-12-01T00:00:00Z') }, {}] },
   topHoldings: {
     holdings: [{ symbol: 'X', holdingName: 'Xco', holdingPercent: 0.2 }],
@@ -202,9 +202,9 @@ const summary = {
 
 test.for<[model: string, rows: object[]]>([
   ['EquityProfile', [{ symbol: 'A', name: 'Acme', currency: 'USD', sector: 'Tools', ceo: 'A' }]],
-  ['EquityFundamentalMetrics', [{ symbol: 'A', market_cap: 5, price_to_book: 2 }]],
+  ['EquityFundamentalMetrics', [{ symbol: 'A', market_cap: 5, price_to_book: 2, debt_to_equity: 1.5, statement_currency: 'TWD' }]],
   ['EquityOwnershipShareStatistics', [{ symbol: 'A', shares_short: 7, short_interest_date: '2029-12-31' }]],
-  ['EquityEstimatesConsensus', [{ symbol: 'A', target_consensus: 8 }]],
+  ['EquityEstimatesConsensus', [{ symbol: 'A', currency: 'USD', target_consensus: 8 }]],
   ['EquityOwnershipInsiderTrading', [{ symbol: 'A', owner_name: 'B', shares: 3, date: '2029-12-01' }]],
   ['EtfInfo', [{ symbol: 'A', name: 'Acme', currency: 'USD', total_assets: 9, inception_date: '1998-12-16' }]],
   ['EtfHoldings', [{ symbol: 'X', name: 'Xco', weight: 0.2 }]],
