@@ -23,35 +23,46 @@ export function MarketChart({ barId, interval, children }: MarketChartProps): JS
     queryKey: ['bars', barId, interval],
     async queryFn() {
       const query = new URLSearchParams({ barId, interval, count: String(MARKET_REFERENCE_COUNT) });
-      const { results, error } = await get<{ results: BarSeries['bars'] | null; error?: string }>(`/bars?${query}`);
+      const { results, meta, error } = await get<Partial<BarSeries> & { results: BarSeries['bars'] | null; error?: string }>(
+        `/bars?${query}`,
+      );
       if (results === null) throw new Error(error ?? 'There are no prices.');
-      return results.map(({ date, open, high, low, close, volume }): Candle => {
+      const candles = results.map(({ date, open, high, low, close, volume }): Candle => {
         return { time: (Date.parse(date) / 1000) as UTCTimestamp, open, high, low, close, volume };
       });
+      return { candles, currency: meta?.currency };
     },
   });
   const [pointed, setPointed] = useState<Candle>();
-  const last = bars.data?.at(-1);
+  const last = bars.data?.candles.at(-1);
   return (
     <figure class="prices">
       <figcaption>
         <b>{name}</b>
-        {last && <Last candle={last} before={bars.data?.at(-2)} />}
+        {last && <Last candle={last} before={bars.data?.candles.at(-2)} currency={bars.data?.currency} />}
       </figcaption>
       <div class="row">
         {children}
         {last && <Values candle={pointed ?? last} />}
       </div>
-      <Answer of={bars}>{(candles) => <Chart label={`Prices of ${name}, ${interval}`} candles={candles} onPoint={setPointed} />}</Answer>
+      <Answer of={bars}>
+        {({ candles }) => <Chart label={`Prices of ${name}, ${interval}`} candles={candles} onPoint={setPointed} />}
+      </Answer>
     </figure>
   );
 }
 
-function Last({ candle: { close }, before }: { candle: Candle; before: Candle | undefined }) {
+interface LastProps {
+  candle: Candle;
+  before: Candle | undefined;
+  currency: string | undefined;
+}
+
+function Last({ candle: { close }, before, currency }: LastProps) {
   const changed = before && change(String(close - before.close));
   return (
     <span class="right">
-      <b>{figure(close)}</b>{' '}
+      <b>{figure(close)}</b> {currency}{' '}
       {before && changed && (
         <span class={changed.tone}>
           {changed.text} ({share(close / before.close - 1).replace('-', '−')})

@@ -36,7 +36,7 @@ const answerSchema = z.object({
     result: z
       .array(
         z.object({
-          meta: z.object({ exchangeTimezoneName: z.string(), instrumentType: z.string().optional() }),
+          meta: z.object({ exchangeTimezoneName: z.string(), instrumentType: z.string().optional(), currency: z.string().nullish() }),
           timestamp: z.array(z.number()).max(mostRows).optional(),
           indicators: z.object({ quote: z.array(quoteSchema) }),
         }),
@@ -53,6 +53,8 @@ export interface Bar extends Row {
   low: number | null;
   close: number | null;
   volume: number | null;
+  /** As the exchange quotes it: "GBp" are pence, and "USX" cents. */
+  currency?: string;
 }
 
 /** What the service may call an instrument that is asked for as one of a kind: its "BTC" is a fund, and its "WTI" a share. */
@@ -109,6 +111,7 @@ async function fetchBars(session: YfinanceSession, wanted: Query, call: Provider
   }
   if (series?.timestamp === undefined) return [];
   const quote = series.indicators.quote[0] ?? {};
+  const { currency } = series.meta;
   const local = localTime(series.meta.exchangeTimezoneName);
   const firstDay = isoDay(first);
   const bars: Bar[] = [];
@@ -118,7 +121,7 @@ async function fetchBars(session: YfinanceSession, wanted: Query, call: Provider
     if (day < firstDay || (wanted.end_date !== undefined && day > wanted.end_date)) continue;
     const at = (column: keyof typeof quote) => quote[column]?.[index] ?? null;
     const prices = { open: at('open'), high: at('high'), low: at('low'), close: at('close'), volume: at('volume') };
-    const bar = enclosed({ date: barDate(interval, day, time, seconds), ...prices });
+    const bar = enclosed({ date: barDate(interval, day, time, seconds), ...prices, ...(currency && { currency }) });
     const last = bars.at(-1);
     // The latest trades may come as a row of their own, beside the bar that they belong to.
     const sameBar = last !== undefined && (last.date === bar.date || seconds - began < (intervalSeconds[interval] ?? 0));
@@ -178,7 +181,7 @@ const both = (choose: (a: number, b: number) => number, a: number | null, b: num
 /** One bar of two rows that follow each other. */
 function joined(bar: Bar, later: Bar): Bar {
   return {
-    date: bar.date,
+    ...bar,
     open: bar.open ?? later.open,
     high: both(Math.max, bar.high, later.high),
     low: both(Math.min, bar.low, later.low),

@@ -27,6 +27,7 @@ export async function getSnapshot(barService: Pick<BarService, 'getBars'>, ref: 
     barId: meta.barId,
     source: meta.source,
     barCapability: meta.barCapability,
+    ...(meta.currency !== undefined && { currency: meta.currency }),
     interval,
     asOf,
     isLatestActual,

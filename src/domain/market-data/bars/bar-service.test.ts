@@ -147,7 +147,8 @@ describe('the bars', () => {
       ...row,
       split: 1,
     }));
-    const bars = service({ rows: [...rows, { date: null, close: 7 }].toReversed() });
+    const inPence = rows.map((row) => ({ ...row, currency: 'GBp' }));
+    const bars = service({ rows: [...inPence, { date: null, close: 7 }].toReversed() });
     const answer = await bars.getBars(equity, { interval: '1d', start: '2024-01-02', end: '2024-01-05', count: 2 });
     expect(answer).toEqual({
       bars: [rows[2], rows[3]],
@@ -156,6 +157,7 @@ describe('the bars', () => {
         from: '2024-01-03',
         to: '2024-01-04',
         bars: 2,
+        currency: 'GBp',
         quality: expect.objectContaining({ inspectedRows: 4, excludedRows: 1, latestExcludedRecordAt: '2024-01-05' }),
         interval: '1d',
         limit: 5000,

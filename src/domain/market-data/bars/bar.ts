@@ -46,6 +46,8 @@ export interface BarMeta {
   from: string;
   to: string;
   bars: number;
+  /** Of the prices, where the source tells it: "GBp" are pence, and "USX" cents. */
+  currency?: string;
   quality: BarQuality;
   interval: string;
   limit: number;

@@ -19,20 +19,25 @@ export function toBarSeries({ rows, window, assetClass, source, now, log }: Deli
   const { interval, count } = window;
   const today = dayOf(now);
   const inside = rows.filter((row) => liesInside(row, window, assetClass, today));
-  const whole = inside.filter((row): row is OhlcvBar => invalidOhlcFields(row).length === 0);
+  const whole = inside.filter((row): row is OhlcvBar & { currency?: string } => invalidOhlcFields(row).length === 0);
   if (whole.length > mostBars) {
     log.warn(`[bar-service] result ${whole.length} bars exceeds MAX_BARS=${mostBars}; keeping most recent`);
   }
   const bars = whole.toSorted(byDate).slice(-Math.min(count ?? mostBars, mostBars));
   const [first, last] = [bars[0]?.date ?? '', bars.at(-1)?.date ?? ''];
   const { symbol, source: kind, sourceId, barId, provider, barCapability } = source;
+  const currency = bars.at(-1)?.currency;
   return {
-    bars,
+    bars: bars.map(({ ...bar }) => {
+      delete bar.currency; // told once, beside them
+      return bar;
+    }),
     meta: {
       symbol,
       from: first,
       to: last,
       bars: bars.length,
+      ...(currency !== undefined && { currency }),
       quality: inspectBarQuality(inside),
       interval,
       limit: mostBars,
