@@ -56,7 +56,16 @@ const services: Record<string, (pathname: string) => unknown> = {
     return { observations: [{ date: lastMonth, value: '4.3' }] };
   },
   'financialmodelingprep.com': () => [
-    { symbol: 'AAPL', date: now.toISOString().slice(0, 10), netProfitMargin: 0.2, companyName: 'Apple Inc.' },
+    {
+      symbol: 'AAPL',
+      date: now.toISOString().slice(0, 10),
+      netProfitMargin: 0.2,
+      companyName: 'Apple Inc.',
+      reportingName: 'Ann',
+      asset: 'AAPL',
+      sector: 'Technology',
+      weightPercentage: 7,
+    },
   ],
   'openapi.twse.com.tw': () => [taiwan],
   'www.econdb.com': () => ({ results: [{ dataset: 'CPI', description: 'Prices' }] }),
