@@ -197,13 +197,13 @@ test('a chat whose Session is open elsewhere holds up no other one', async () =>
 
 test.for([
   ['whose agent cannot start', 'assignee: "@resume-nobody"', 'telegram', 0, [/^Brivora could not start the Agent: .*missing-session/]],
-  ['that was turned off', 'status: canceled', 'telegram', 1, []],
+  ['that was turned off', 'status: canceled', 'telegram', 1, [/waits, and no Agent has read it: no workspace answers/]],
   ['of a connector that has no desk', '', 'discord', 0, []],
 ] as const)('a chat %s', async ([, settings, connectorId, left, told]) => {
   await using at = await chat(settings);
   const inbound = at.start();
   at.say('Hello?', connectorId);
-  await at.polled(() => at.queue.length === left);
+  await at.polled(() => at.queue.length === left && at.sent.length >= told.length);
   await at.clock.advance(6000);
   expect([at.queue.length, at.requests]).toEqual([left, []]);
   expect(at.sent).toEqual(told.map((text) => expect.objectContaining({ phase: 'failed', text: expect.stringMatching(text) })));

@@ -30,6 +30,7 @@ export interface DeskInboundOptions {
 const POLL_MS = 1500;
 /** How long the connector service lends a message. What it does not lend again then is gone. */
 const LEASE_MS = 30_000;
+const NO_DESK = 'no workspace answers in this chat. Choose one on the page Connectors.';
 
 type LiveDesk = ConnectorDesk & { dir: string };
 /** Which of the messages need not come again. Those that are `asked` about are settled once the agent was asked. */
@@ -90,11 +91,8 @@ export function startDeskInbound(options: DeskInboundOptions) {
     const last = lastDesks.get(connectorId);
     if (last !== undefined && isBusy(last) && (await isLive(last))) return { done: [] }; // without a look at all the others
     const desk = await findLiveDesk(connectorId);
-    if (desk === undefined) {
-      const trouble = await connectorDeskTrouble(registry.list(), connectorId);
-      if (trouble !== undefined) throw new Error(trouble);
-    }
-    if (desk === undefined || isBusy(desk)) return { done: [] };
+    if (desk === undefined) throw new Error((await connectorDeskTrouble(registry.list(), connectorId)) ?? NO_DESK);
+    if (isBusy(desk)) return { done: [] };
     lastDesks.set(connectorId, desk);
 
     const thread = await readIssueComments(desk.dir, desk.issue.id);
