@@ -1,4 +1,5 @@
 import type { ComponentChildren } from 'preact';
+import { useId, useState } from 'preact/hooks';
 import { Icon, type IconName } from './icon.tsx';
 
 export interface LineProps {
@@ -14,16 +15,19 @@ export interface LineProps {
   children?: ComponentChildren;
 }
 
+const Mark = ({ icon, isTrouble = false, mark }: Pick<LineProps, 'icon' | 'isTrouble' | 'mark'>) =>
+  icon === undefined ? (
+    <>{mark}</>
+  ) : (
+    <span class={isTrouble ? 'needs' : undefined}>
+      <Icon name={icon} />
+    </span>
+  );
+
 /** One of a card of lines. */
-export const Line = ({ icon, isTrouble = false, mark, title, href, about, children }: LineProps) => (
+export const Line = ({ title, href, about, children, ...mark }: LineProps) => (
   <li>
-    {icon === undefined ? (
-      mark
-    ) : (
-      <span class={isTrouble ? 'needs' : undefined}>
-        <Icon name={icon} />
-      </span>
-    )}
+    <Mark {...mark} />
     <div>
       {href === undefined ? (
         <b>{title}</b>
@@ -37,3 +41,49 @@ export const Line = ({ icon, isTrouble = false, mark, title, href, about, childr
     {children}
   </li>
 );
+
+interface OpeningLineProps extends Omit<LineProps, 'href' | 'children'> {
+  /** Made only when somebody looks at it: it may be long. */
+  children: () => ComponentChildren;
+}
+
+/** A line that opens and shows all of it. */
+export function OpeningLine({ title, about, children, ...mark }: OpeningLineProps) {
+  const [isOpen, setOpen] = useState(false);
+  return (
+    <li>
+      <Mark {...mark} />
+      <details onToggle={(event) => setOpen(event.currentTarget.open)}>
+        <summary>
+          <b>{title}</b>
+          <span class="small quiet">{about}</span>
+        </summary>
+        {isOpen && children()}
+      </details>
+    </li>
+  );
+}
+
+interface LinesProps {
+  title: ComponentChildren;
+  /** At the right of the title. */
+  note?: ComponentChildren;
+  /** Below the lines. */
+  foot?: ComponentChildren;
+  children: ComponentChildren;
+}
+
+/** A card of lines under its name. */
+export function Lines({ title, note, foot, children }: LinesProps) {
+  const id = useId();
+  return (
+    <section class="card" aria-labelledby={id}>
+      <header>
+        <h2 id={id}>{title}</h2>
+        {note && <span class="right small quiet">{note}</span>}
+      </header>
+      <ul class="lines">{children}</ul>
+      {foot}
+    </section>
+  );
+}

@@ -1,8 +1,8 @@
 import { moment } from '../format.ts';
 import { issueHref, type ShownIssue } from '../issues/issue-queries.ts';
-import { bubbleWords, moods, useFloor, type Worker } from '../office-queries.ts';
+import { bubbleWords, moods, useFloor, type Worker } from '../office/floor-queries.ts';
 import { useAgentNames } from '../sessions/session-queries.ts';
-import { Line } from '../line.tsx';
+import { Line, Lines } from '../line.tsx';
 
 const isBusy = ({ mood }: Worker) => mood === 'working' || mood === 'talking';
 
@@ -12,30 +12,25 @@ export function AtWork({ next }: { next: ShownIssue | undefined }) {
   const nameOf = useAgentNames();
   const busy = floor?.offices.flatMap(({ employees }) => employees.filter(isBusy));
   return (
-    <section class="card" aria-labelledby="at-work">
-      <header>
-        <h2 id="at-work">At work</h2>
-      </header>
-      <ul class="lines">
-        {busy?.map((worker) => (
-          <Line
-            key={worker.resumeId}
-            mark={<i class="dot busy" />}
-            title={worker.displayName ?? worker.title ?? worker.name}
-            href={worker.sessionRecordId && `/chat/${worker.sessionRecordId}`}
-            about={`${nameOf(worker.agent)} · ${(worker.mood === 'working' && bubbleWords(worker.bubble)) || moods[worker.mood]}`}
-          />
-        ))}
-        {busy?.length === 0 && <Line mark={<i class="dot rest" />} title={<span class="quiet">Nobody is at work</span>} />}
-        {next?.nextDueAtMs != null && (
-          <Line
-            mark={<i class="dot rest" />}
-            title={`Next: ${next.title}`}
-            href={issueHref(next.wsId, next.id)}
-            about={moment(next.nextDueAtMs)}
-          />
-        )}
-      </ul>
-    </section>
+    <Lines title="At work">
+      {busy?.map((worker) => (
+        <Line
+          key={worker.resumeId}
+          mark={<i class="dot busy" />}
+          title={worker.displayName ?? worker.title ?? worker.name}
+          href={worker.sessionRecordId && `/chat/${worker.sessionRecordId}`}
+          about={`${nameOf(worker.agent)} · ${(worker.mood === 'working' && bubbleWords(worker.bubble)) || moods[worker.mood]}`}
+        />
+      ))}
+      {busy?.length === 0 && <Line mark={<i class="dot rest" />} title={<span class="quiet">Nobody is at work</span>} />}
+      {next?.nextDueAtMs != null && (
+        <Line
+          mark={<i class="dot rest" />}
+          title={`Next: ${next.title}`}
+          href={issueHref(next.wsId, next.id)}
+          about={moment(next.nextDueAtMs)}
+        />
+      )}
+    </Lines>
   );
 }

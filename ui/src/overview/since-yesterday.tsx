@@ -9,7 +9,7 @@ import { titleOf } from '../report-title.ts';
 import { tradesQuery, useAccounts } from '../trading-queries.ts';
 import { DAY_MS } from '../trading/worth-queries.ts';
 import { useReports } from '../waiting-queries.ts';
-import { Line } from '../line.tsx';
+import { Line, Lines } from '../line.tsx';
 
 const MOST = 6;
 
@@ -71,15 +71,10 @@ export function SinceYesterday({ issues }: { issues: readonly ShownIssue[] }) {
     .toSorted((a, b) => b.at - a.at)
     .slice(0, MOST);
   return (
-    <section class="card" aria-labelledby="since-yesterday">
-      <header>
-        <h2 id="since-yesterday">Since yesterday</h2>
-      </header>
-      <ul class="lines">
-        {shown.map(({ line }) => line)}
-        {shown.length === 0 && <Line title={<span class="quiet">No trades, reports or runs</span>} />}
-      </ul>
-    </section>
+    <Lines title="Since yesterday">
+      {shown.map(({ line }) => line)}
+      {shown.length === 0 && <Line title={<span class="quiet">No trades, reports or runs</span>} />}
+    </Lines>
   );
 }
 

@@ -13,4 +13,14 @@ export const useWorkspaces = () =>
   });
 
 export const nameOf = ({ displayName, tag }: Pick<Workspace, 'displayName' | 'tag'>): string => displayName ?? tag;
+
+/** By the id, also of one that is no longer there. */
+export function useWorkspaceNames(): (id: string) => string {
+  const { data = [] } = useWorkspaces();
+  return (id) => {
+    const workspace = data.find((one) => one.id === id);
+    return workspace ? nameOf(workspace) : 'a workspace that is gone';
+  };
+}
+
 export const workspaceHref = (id: string, part = ''): string => `/workspaces/${encodeURIComponent(id)}${part && `/${part}`}`;

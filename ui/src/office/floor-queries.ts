@@ -1,10 +1,11 @@
 import { useQuery } from '@tanstack/preact-query';
-import type { OfficeBubble } from '../../src/workspaces/office/floor.ts';
-import type { projectOffice } from '../../src/workspaces/office/rooms.ts';
-import { every, get, SOON } from './api.ts';
+import type { OfficeBubble } from '../../../src/workspaces/office/floor.ts';
+import type { projectOffice } from '../../../src/workspaces/office/rooms.ts';
+import { every, get, SOON } from '../api.ts';
 
 type Floor = NonNullable<Awaited<ReturnType<typeof projectOffice>>>;
-export type Worker = Floor['offices'][number]['employees'][number];
+export type Office = Floor['offices'][number];
+export type Worker = Office['employees'][number];
 
 export const useFloor = () => useQuery({ queryKey: ['floor'], queryFn: () => get<Floor>('/office/floor'), refetchInterval: every(SOON) });
 

@@ -1,0 +1,37 @@
+// Reports of scheduled work that the owner comes back to, to judge whether the plan behind them still holds.
+import { useQuery } from '@tanstack/preact-query';
+import type { InboxEntry } from '../../../src/core/inbox-store.ts';
+import type {
+  RoutineDecision,
+  RoutineDecisionInput,
+  RoutineFollowUp,
+  RoutineFollowUpStore,
+} from '../../../src/workspaces/office/follow-up-store.ts';
+import { del, get, post, put } from '../api.ts';
+
+export const useFollowUps = () =>
+  useQuery({ queryKey: ['follow-ups'], queryFn: () => get<ReturnType<RoutineFollowUpStore['list']>>('/office/routine-follow-ups') });
+
+export const useReport = (id: string) =>
+  useQuery({ queryKey: ['inbox', 'entry', id], queryFn: () => get<{ entry: InboxEntry }>(`/inbox/${encodeURIComponent(id)}`) });
+
+/** Only what nobody has read yet can be kept for later, and an open report is read. */
+export async function comeBackTo(id: string): Promise<void> {
+  const read = `/inbox/${encodeURIComponent(id)}/read`;
+  await del(read);
+  try {
+    await put(`/office/routine-follow-ups/${encodeURIComponent(id)}`);
+  } finally {
+    await put(read);
+  }
+}
+
+export const decide = ({ inboxEntryId }: Pick<RoutineFollowUp, 'inboxEntryId'>, decision: RoutineDecisionInput): Promise<unknown> =>
+  post(`/office/routine-follow-ups/${encodeURIComponent(inboxEntryId)}/decision`, decision);
+
+export const decisionWords = (decision: RoutineDecision): string =>
+  ({
+    'maintain-plan': 'The plan stands',
+    'revise-plan': `The plan changes: ${'note' in decision ? decision.note : ''}`,
+    'evidence-unavailable': 'It could no longer be judged',
+  })[decision.outcome];

@@ -1,0 +1,52 @@
+import { useQuery } from '@tanstack/preact-query';
+import type { JSX } from 'preact';
+import { useState } from 'preact/hooks';
+import type { Page } from '../../src/core/record-log.ts';
+import { Answer } from './answer.tsx';
+import { get } from './api.ts';
+import { Line, Lines } from './line.tsx';
+
+interface LogProps<Entry> {
+  title: string;
+  path: string;
+  /** Says what will be here. Without it an empty log is left out. */
+  empty?: string;
+  pageSize?: number;
+  line: (entry: Entry) => JSX.Element;
+}
+
+/** What was recorded, the newest first, a page at a time. */
+export function Log<Entry>({ title, path, empty, pageSize = 50, line }: LogProps<Entry>) {
+  const [page, setPage] = useState(1);
+  const log = useQuery({
+    queryKey: ['log', path, page],
+    queryFn: () => get<Page<Entry>>(`${path}?page=${page}&pageSize=${pageSize}`),
+    placeholderData: (before) => before,
+  });
+  if (empty === undefined && log.data?.total === 0) return null;
+  return (
+    <Answer of={log}>
+      {({ entries, total, totalPages }) => (
+        <Lines
+          title={title}
+          note={total > pageSize && `${(page - 1) * pageSize + 1} to ${Math.min(total, page * pageSize)} of ${total}`}
+          foot={
+            totalPages > 1 && (
+              <footer>
+                <button type="button" disabled={page <= 1} onClick={() => setPage(page - 1)}>
+                  Newer
+                </button>
+                <button type="button" disabled={page >= totalPages} onClick={() => setPage(page + 1)}>
+                  Older
+                </button>
+              </footer>
+            )
+          }
+        >
+          {entries.length === 0 && <Line title={<span class="quiet">{empty}</span>} />}
+          {entries.map(line)}
+        </Lines>
+      )}
+    </Answer>
+  );
+}

@@ -1,0 +1,68 @@
+import type { ConversationEntry } from '../../../src/workspaces/sessions/conversation-log.ts';
+import { moment } from '../format.ts';
+import type { IconName } from '../icon.tsx';
+import { OpeningLine } from '../line.tsx';
+import { Log } from '../log.tsx';
+import { plainText } from '../report-title.ts';
+import { OpenConversation } from '../sessions/open-conversation.tsx';
+import { useAgentNames } from '../sessions/session-queries.ts';
+import { Text } from '../text.tsx';
+import { useWorkspaceNames } from '../workspaces/workspace-queries.ts';
+
+const ends: Record<ConversationEntry['status'], [icon: IconName, word: string]> = {
+  running: ['waits', 'no answer yet'],
+  done: ['chat', 'answered'],
+  failed: ['refused', 'failed'],
+  interrupted: ['refused', 'was cut off'],
+};
+
+/** What agents have asked one another, and what the owner has asked them about their work. */
+export function AgentConversations() {
+  const agentOf = useAgentNames();
+  const placeOf = useWorkspaceNames();
+  const whoIs = (one: ConversationEntry['source'] | ConversationEntry['target']): string => {
+    if ('kind' in one && one.kind === 'human') return 'You';
+    return 'agent' in one ? `${agentOf(one.agent)} in ${placeOf(one.workspaceId)}` : placeOf(one.workspaceId);
+  };
+  return (
+    <Log
+      title="Asked and answered"
+      path="/agent-conversations"
+      pageSize={10}
+      empty="What your agents ask one another appears here, with the answers."
+      line={({ taskId, source, target, prompt, status, assistantText, error, dispatchedAt }: ConversationEntry) => {
+        const [icon, word] = ends[status];
+        const isTrouble = icon === 'refused';
+        return (
+          <OpeningLine
+            key={taskId}
+            icon={icon}
+            isTrouble={isTrouble}
+            title={<span class="clipped">{plainText(prompt.original)}</span>}
+            about={
+              <>
+                {whoIs(source)} asked {whoIs(target)} · {moment(dispatchedAt)}
+                {status !== 'done' && <span class={isTrouble ? 'needs' : undefined}> · {word}</span>}
+              </>
+            }
+          >
+            {() => (
+              <>
+                {prompt.original.length > 100 && <Text body={prompt.original} workspace={target.workspaceId} under={2} />}
+                {assistantText !== null && (
+                  <blockquote>
+                    <Text body={assistantText} workspace={target.workspaceId} under={2} />
+                  </blockquote>
+                )}
+                {error !== undefined && <p role="alert">{error}</p>}
+                <OpenConversation wsId={target.workspaceId} resumeId={target.resumeId}>
+                  Open the conversation
+                </OpenConversation>
+              </>
+            )}
+          </OpeningLine>
+        );
+      }}
+    />
+  );
+}

@@ -1,0 +1,114 @@
+import type { IconName } from '../icon.tsx';
+import { useFollowUps } from '../inbox/follow-ups.ts';
+import { moment, said } from '../format.ts';
+import { allIssues, issueHref, troubleOf, useIssues } from '../issues/issue-queries.ts';
+import { titleOf } from '../report-title.ts';
+import { sessionTitle } from '../sessions/session-queries.ts';
+import { takeoverWords } from '../sessions/takeover-queries.ts';
+import { useWaiting } from '../waiting-queries.ts';
+
+/** What stays as it is however often the owner looks at it: about whom it is, and how it stands. */
+interface Evidence {
+  subjectKey: string;
+  fingerprint: string;
+}
+
+export interface Duty {
+  /** Stays the same, since the record of the day knows it by this. */
+  id: string;
+  icon: IconName;
+  title: string;
+  about: string;
+  href: string;
+  isTrouble?: boolean;
+  /** Then it is enough for today to have looked at it. */
+  evidence?: Evidence;
+}
+
+/** The record takes a look at something only under this name. */
+const lookedAt = ({ subjectKey, fingerprint }: Evidence): string =>
+  JSON.stringify(['office-duty-v1', 'cadence', 'daily', subjectKey, fingerprint]);
+
+const toLookAt = (duty: Omit<Duty, 'id'> & { evidence: Evidence }): Duty => ({ ...duty, id: lookedAt(duty.evidence) });
+
+/** What waits for the owner, the most urgent first, as far as it is known. */
+export function useDuties(): { duties: Duty[]; isComplete: boolean } {
+  const waiting = useWaiting();
+  const { data: board } = useIssues();
+  const kept = useFollowUps();
+  const { commits = [], questions = [], takeovers = [], offline = [], failed = [], assigned = [], reports = [] } = waiting;
+  const issues = board ? allIssues(board) : [];
+  const duties: Duty[] = [
+    ...commits.map(({ account, wallet }) => ({
+      id: `commit ${account.id} ${wallet.pendingHash}`,
+      icon: 'orders' as const,
+      title: `Decide on ${said(wallet.pendingMessage ?? '')}`,
+      about: `An order for ${account.label}`,
+      href: '/orders',
+    })),
+    ...questions.map(({ session, request }) => ({
+      id: `question ${session.id} ${request.id}`,
+      icon: 'unknown' as const,
+      title: request.title,
+      about: `Asked in “${sessionTitle(session)}”`,
+      href: `/chat/${session.id}`,
+    })),
+    ...takeovers.map((request) => ({
+      id: `takeover ${request.id}`,
+      icon: 'chat' as const,
+      title: takeoverWords(request),
+      about: 'It waits for your word',
+      href: '/',
+    })),
+    ...offline.map(({ id, label, health: { lastSuccessAt } }) =>
+      toLookAt({
+        icon: 'connectors',
+        isTrouble: true,
+        title: `${label} is offline`,
+        about: lastSuccessAt ? `The broker has not answered since ${moment(Date.parse(lastSuccessAt))}` : 'The broker does not answer',
+        href: `/portfolio/${encodeURIComponent(id)}`,
+        evidence: { subjectKey: `account ${id}`, fingerprint: `offline since ${lastSuccessAt ?? 'always'}` },
+      }),
+    ),
+    ...failed.map((issue) =>
+      toLookAt({
+        icon: 'waits',
+        isTrouble: true,
+        title: issue.title,
+        about: `It ${troubleOf(issue)}. ${issue.automationHealth?.message ?? ''}`,
+        href: issueHref(issue.wsId, issue.id),
+        evidence: {
+          subjectKey: `issue ${issue.wsId} ${issue.id}`,
+          fingerprint: `${issue.automationHealth?.state} ${issue.automationHealth?.latestTaskId ?? ''}`.trim(),
+        },
+      }),
+    ),
+    ...(kept.data?.followUps ?? []).map(({ inboxEntryId, issueWorkspaceId, issueId, reportTs }) =>
+      toLookAt({
+        icon: 'inbox',
+        title: `Does the plan of “${issues.find(({ wsId, id }) => wsId === issueWorkspaceId && id === issueId)?.title ?? issueId}” stand?`,
+        about: `You wanted to come back to its report of ${moment(reportTs)}`,
+        href: `/inbox?entry=${encodeURIComponent(inboxEntryId)}`,
+        evidence: { subjectKey: `report ${inboxEntryId}`, fingerprint: 'undecided' },
+      }),
+    ),
+    ...assigned.map(({ wsId, id, title, tag }) => ({
+      id: `issue ${wsId} ${id}`,
+      icon: 'issues' as const,
+      title,
+      about: `Yours to do · ${tag}`,
+      href: issueHref(wsId, id),
+    })),
+    ...reports.map(({ id, body, workspaceLabel, ts }) => ({
+      id: `report ${id}`,
+      icon: 'inbox' as const,
+      title: titleOf(body),
+      about: ['New report', workspaceLabel, moment(ts)].filter(Boolean).join(' · '),
+      href: `/inbox?entry=${encodeURIComponent(id)}`,
+    })),
+  ];
+  return {
+    duties: duties.map((duty) => ({ ...duty, id: duty.id.trim() })), // the record takes no other names
+    isComplete: waiting.isComplete && !kept.isPending,
+  };
+}
