@@ -68,8 +68,8 @@ browserTest('the owner reads reports and Issues: their text shows, nothing of it
   await page.goto('/issue');
   await page.getByRole('link', { name: 'Look at the market' }).click();
   await page.getByText('every 24 hours').waitFor();
-  await page.getByLabel('Comment').fill('Also look at **MSFT**.');
-  await page.getByRole('button', { name: 'Send' }).click();
+  await page.getByLabel('Say something about it').fill('Also look at **MSFT**.');
+  await page.getByRole('button', { name: 'Comment' }).click();
   await page.getByText('Also look at MSFT.').waitFor();
   const isKept = page.waitForResponse((response) => response.request().method() === 'PATCH' && response.ok());
   await page.getByLabel('State').selectOption('In progress');

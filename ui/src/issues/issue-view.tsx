@@ -5,13 +5,16 @@ import type { IssueRunRecord } from '../../../src/workspaces/issues/issue-runs.t
 import { Action, Submit, useAction } from '../action.tsx';
 import { Answer, Problem } from '../answer.tsx';
 import { get, patch, post } from '../api.ts';
-import { when } from '../format.ts';
+import { moment, when } from '../format.ts';
+import { decisionWords, useFollowUps } from '../inbox/follow-ups.ts';
 import { OpenConversation } from '../sessions/open-conversation.tsx';
+import { useAgentNames } from '../sessions/session-queries.ts';
 import { Questions } from '../questions.tsx';
 import { entered } from '../schema-fields.tsx';
 import { Text } from '../text.tsx';
 import { titleOf } from '../report-title.ts';
-import { assigneeName, issuePath, nextRun, priorityNames, statusNames, useIssue } from './issue-queries.ts';
+import { Warning } from '../warning.tsx';
+import { assigneeName, issuePath, nextRun, priorityNames, runWords, statusNames, troubleOf, useIssue } from './issue-queries.ts';
 import { scheduleInWords } from './schedule-words.ts';
 
 export function IssueView({ wsId, id }: { wsId: string; id: string }) {
@@ -85,7 +88,7 @@ function Details({ wsId, detail: { issue, runs, inboxReports, activity, assignee
                   role="img"
                   aria-label={runs
                     .slice(0, LAST_RUNS)
-                    .map(({ status }) => runStates[status])
+                    .map(({ status }) => runWords(status))
                     .join(', ')}
                 >
                   {runs
@@ -101,40 +104,59 @@ function Details({ wsId, detail: { issue, runs, inboxReports, activity, assignee
         </dl>
       </aside>
       <div>
-        {health && health.state !== 'healthy' && health.state !== 'inactive' && <p role="status">{health.message}</p>}
+        {health && health.state !== 'healthy' && health.state !== 'inactive' && (
+          <div role="status">{troubleOf(issue) === undefined ? <p>{health.message}</p> : <Warning>{health.message}</Warning>}</div>
+        )}
         <What wsId={wsId} issue={issue} />
         {runs.length > 0 && <Runs path={path} newest={runs} />}
-        {inboxReports.length > 0 && (
+        {inboxReports.length > 0 && <IssueReports reports={inboxReports} />}
+        {activity.length > 0 && (
           <section>
-            <h3>Reports</h3>
-            <ul class="list">
-              {inboxReports.map((report) => (
-                <li key={report.id}>
-                  <a href={`/inbox?entry=${encodeURIComponent(report.id)}`}>{titleOf(report.body)}</a>
-                  <span class="quiet">{when(report.ts)}</span>
+            <h3>What happened</h3>
+            <ol class="list">
+              {activity.map((entry) => (
+                <li key={`${entry.kind} ${entry.id}`}>
+                  <Happened entry={entry} wsId={wsId} />
                 </li>
               ))}
-            </ul>
+            </ol>
           </section>
         )}
-        <section>
-          <h3>What happened</h3>
-          <ol class="list">
-            {activity.map((entry) => (
-              <li key={`${entry.kind} ${entry.id}`}>
-                <Happened entry={entry} wsId={wsId} />
-              </li>
-            ))}
-          </ol>
-          <Comment path={path} />
-        </section>
         <Questions
           path={`/inquiries${path}`}
+          comment={(text) => post(`${path}/comments`, { text })}
           extra={issue.assignee.startsWith('@') && assigneeSession === undefined ? { relation: 'creator' } : { relation: 'owner' }}
-          hint={assigneeSession === undefined ? 'Asks the Session that made this Issue.' : 'Asks the Session that works on it.'}
+          hint={
+            assigneeSession === undefined
+              ? 'A question goes to the conversation that made this Issue.'
+              : 'A question goes to the conversation that works on it.'
+          }
         />
       </div>
     </div>
+  );
+}
+
+/** With what the owner has decided when he came back to one. */
+function IssueReports({ reports }: { reports: IssueDetail['inboxReports'] }) {
+  const { followUps = [], decisions = [] } = useFollowUps().data ?? {};
+  return (
+    <section>
+      <h3>Reports</h3>
+      <ul class="list">
+        {reports.map(({ id, body, ts }) => {
+          const decision = decisions.find(({ inboxEntryId }) => inboxEntryId === id);
+          return (
+            <li key={id}>
+              <a href={`/inbox?entry=${encodeURIComponent(id)}`}>{titleOf(body)}</a>
+              <span class="quiet">{moment(ts)}</span>
+              {decision && <span>{decisionWords(decision)}</span>}
+              {followUps.some(({ inboxEntryId }) => inboxEntryId === id) && <span class="needs">You want to come back to it</span>}
+            </li>
+          );
+        })}
+      </ul>
+    </section>
   );
 }
 
@@ -205,6 +227,7 @@ function What({ wsId, issue }: { wsId: string; issue: Issue }) {
 const RUNS_AT_ONCE = 50;
 
 function Runs({ path, newest }: { path: string; newest: IssueRunRecord[] }) {
+  const nameOf = useAgentNames();
   const [earlier, setEarlier] = useState<IssueRunRecord[]>([]);
   const [isAll, setIsAll] = useState(newest.length < RUNS_AT_ONCE);
   const runs = [...new Map([...newest, ...earlier].map((run) => [run.taskId, run])).values()];
@@ -220,11 +243,11 @@ function Runs({ path, newest }: { path: string; newest: IssueRunRecord[] }) {
         {runs.map(({ taskId, wsId, resumeId, agent, status, startedAt, durationMs, failure, resumable }) => (
           <li key={taskId} class="row">
             <span>
-              {when(startedAt)}{' '}
-              <span class="quiet">
-                {[agent, runStates[status], durationMs !== undefined && `${Math.round(durationMs / 1000)} s`].filter(Boolean).join(' · ')}
+              {runWords(status, durationMs)}
+              <span class="block small quiet">
+                {nameOf(agent)} · {moment(startedAt)}
               </span>
-              {failure && <div>{failure.message}</div>}
+              {failure && <span class="block needs">{failure.message}</span>}
             </span>
             {resumable && status !== 'running' && (
               <OpenConversation wsId={wsId} resumeId={resumeId}>
@@ -244,13 +267,6 @@ function Runs({ path, newest }: { path: string; newest: IssueRunRecord[] }) {
   );
 }
 
-const runStates: Record<IssueRunRecord['status'], string> = {
-  running: 'at work',
-  done: 'ran well',
-  failed: 'failed',
-  interrupted: 'was cut off',
-};
-
 const actions: Record<string, string> = { created: 'made it', updated: 'changed it', deleted: 'deleted it' };
 
 function Happened({ entry, wsId }: { entry: IssueActivityEntry; wsId: string }) {
@@ -259,7 +275,7 @@ function Happened({ entry, wsId }: { entry: IssueActivityEntry; wsId: string }) 
   const who = origin.kind === 'human' ? 'You' : 'agent' in origin && typeof origin.agent === 'string' ? origin.agent : 'An agent';
   return (
     <span class="quiet">
-      {who} {actions[action] ?? action} · {when(at)}
+      {who} {actions[action] ?? action} · {moment(at)}
     </span>
   );
 }
@@ -275,31 +291,5 @@ function Said({ comment: { author, at, markdown, delivery, via }, wsId }: { comm
       {delivery?.state === 'pending' && <p class="quiet">{delivery.progress?.assistantText ?? 'The agent reads it.'}</p>}
       {delivery?.state === 'failed' && <p role="alert">No answer: {delivery.error}</p>}
     </>
-  );
-}
-
-function Comment({ path }: { path: string }) {
-  const [text, setText] = useState('');
-  const send = useAction(
-    () => post(`${path}/comments`, { text }),
-    ['issues'],
-    () => setText(''),
-  );
-  return (
-    <form
-      class="wide"
-      onSubmit={(event) => {
-        event.preventDefault();
-        send.mutate();
-      }}
-    >
-      <label>
-        Comment
-        <textarea rows={3} required value={text} onInput={(event) => setText(event.currentTarget.value)} />
-      </label>
-      <Submit of={send} disabled={text.trim() === ''}>
-        Send
-      </Submit>
-    </form>
   );
 }

@@ -24,25 +24,24 @@ export function Issues() {
   return (
     <div class="split issues" data-open={id !== ''}>
       <section>
-        <h1>Issues</h1>
+        <header class="title">
+          <h1>Issues</h1>
+          {board.data !== undefined && board.data.workspaces.length > 1 && (
+            <select aria-label="Workspace" value={workspace} onChange={(event) => setWorkspace(event.currentTarget.value)}>
+              <option value="">All workspaces</option>
+              {board.data.workspaces.map((option) => (
+                <option key={option.wsId} value={option.wsId}>
+                  {option.tag}
+                </option>
+              ))}
+            </select>
+          )}
+        </header>
         <Answer of={board}>
           {(snapshot) => {
             const issues = allIssues(snapshot).filter((issue) => workspace === '' || issue.wsId === workspace);
             return (
               <>
-                {snapshot.workspaces.length > 1 && (
-                  <label class="narrow-field">
-                    Workspace
-                    <select value={workspace} onChange={(event) => setWorkspace(event.currentTarget.value)}>
-                      <option value="">All</option>
-                      {snapshot.workspaces.map((option) => (
-                        <option key={option.wsId} value={option.wsId}>
-                          {option.tag}
-                        </option>
-                      ))}
-                    </select>
-                  </label>
-                )}
                 {snapshot.workspaces.map(
                   ({ wsId: invalid, tag, error }) =>
                     error !== undefined && (

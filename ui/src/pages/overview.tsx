@@ -1,15 +1,14 @@
 import type { ComponentChildren } from 'preact';
 import { useState } from 'preact/hooks';
-import { Action } from '../action.tsx';
 import { Outline, Problem } from '../answer.tsx';
-import { post } from '../api.ts';
 import { AgentRequest } from '../conversation/agent-request.tsx';
 import { moment } from '../format.ts';
 import { Icon } from '../icon.tsx';
-import { allIssues, issueHref, issuePath, troubleOf, useIssues, type ShownIssue } from '../issues/issue-queries.ts';
+import { allIssues, issueHref, troubleOf, useIssues, type ShownIssue } from '../issues/issue-queries.ts';
+import { StartRun } from '../issues/start-run.tsx';
 import { useLate } from '../late.ts';
 import { Line, type LineProps } from '../line.tsx';
-import { useFloor } from '../office-queries.ts';
+import { useFloor } from '../office/floor-queries.ts';
 import { OrderCards, OtherOrders } from '../orders/order-cards.tsx';
 import { AtWork } from '../overview/at-work.tsx';
 import { SinceYesterday } from '../overview/since-yesterday.tsx';
@@ -161,7 +160,7 @@ function WaitingList({ waiting, next }: { waiting: WaitingNow; next: ShownIssue 
             href={issueHref(issue.wsId, issue.id)}
             about={`It ${troubleOf(issue)}. ${issue.automationHealth?.message ?? ''}`}
           >
-            <StartAgain issue={issue} />
+            <StartRun issue={issue} />
           </Line>
         ))}
         {assigned.map(({ wsId, id, title, tag }) => (
@@ -197,14 +196,5 @@ function Opening({ isOpen = false, button, children, ...line }: OpeningProps) {
         {button}
       </button>
     </Line>
-  );
-}
-
-function StartAgain({ issue: { wsId, id, automationHealth } }: { issue: ShownIssue }) {
-  const [verb, label] = automationHealth?.state === 'blocked' ? ['run', 'Run now'] : ['retry', 'Try again'];
-  return (
-    <Action run={() => post(`${issuePath(wsId, id)}/${verb}`)} refresh={['issues']}>
-      {label}
-    </Action>
   );
 }
