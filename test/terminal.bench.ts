@@ -12,6 +12,8 @@ const mostMoreMs = 0.1;
 const mostStopMs = 25;
 const mostGrowth = 20;
 const rounds = 11;
+/** Bytes, as measured in a browser. */
+const drawnPerMs = 8000;
 
 /** What terminals cost beside a server that does nothing else, how soon they answer, and the memory that they take. */
 export default async function benchTerminals(): Promise<void> {
@@ -52,7 +54,7 @@ export default async function benchTerminals(): Promise<void> {
   }
 
   const stopMs = await stopOfFloodMs(ours);
-  check(stopMs <= mostStopMs, `Ctrl-C in a flood of 8 MB/s is answered after ${stopMs.toFixed(1)} ms (at most ${mostStopMs})`);
+  check(stopMs <= mostStopMs, `Ctrl-C in a flood is seen after ${stopMs.toFixed(1)} ms (at most ${mostStopMs})`);
 
   const memory = await growthUnwatched(ours, log.file);
   check(memory <= mostGrowth, `200 MB of output that nobody watches leave ${memory.toFixed(0)} MB more in memory (at most ${mostGrowth})`);
@@ -104,11 +106,12 @@ async function echoMs(page: Page): Promise<number> {
 
 async function stopOfFloodMs(server: MeasuredServer): Promise<number> {
   const flood = `const line = 'x'.repeat(79) + '\\n';
-    const timer = setInterval(() => process.stdout.write(line.repeat(1000)), 10);
-    process.on('SIGINT', () => { clearInterval(timer); process.stdout.write('stopped', () => process.exit()); });`;
+    const flood = () => process.stdout.write(line.repeat(100), () => setImmediate(flood));
+    process.on('SIGINT', () => process.stdout.write('stopped', () => process.exit()));
+    flood();`;
   const times: number[] = [];
   for (let round = 0; round < rounds; round += 1) {
-    const page = await openPage(server, `exec ${process.execPath} -e "${flood}"`);
+    const page = await openPage(server, `exec ${process.execPath} -e "${flood}"`, drawnPerMs);
     await page.takes(4e6);
     const began = performance.now();
     page.type('\x03');
@@ -139,26 +142,38 @@ async function growthUnwatched(server: MeasuredServer, file: string): Promise<nu
 type Page = Awaited<ReturnType<typeof attach>>;
 let started = 0;
 
-async function openPage(server: MeasuredServer, script: string): Promise<Page> {
+async function openPage(server: MeasuredServer, script: string, speed?: number): Promise<Page> {
   const id = `t${(started += 1)}`;
   await fetch(`http://127.0.0.1:${server.port}/start/${id}?command=${encodeURIComponent(JSON.stringify(['sh', '-c', script]))}`);
-  const page = await attach(server, id);
+  const page = await attach(server, id, speed);
   await delay(300); // until the program has set its terminal
   return page;
 }
 
-/** A client without a screen, the same for both servers. */
-async function attach({ port }: MeasuredServer, id: string) {
+/** A client without a screen, the same for both servers. With a speed it sees each byte when a page would have drawn it, and tells so. */
+async function attach({ port }: MeasuredServer, id: string, speed?: number) {
   const socket = new WebSocket(`ws://127.0.0.1:${port}/api/workspaces/pty?session=${id}&cols=80&rows=24`, { perMessageDeflate: false });
   let taken = 0;
   let end = '';
   let look: (() => void) | undefined;
-  socket.on('message', (data: Buffer, binary) => {
+  let drawnAt = 0;
+  const show = (data: Buffer, binary: boolean) => {
     if (binary) {
       taken += data.length;
       end = (end + data.toString('latin1', Math.max(0, data.length - 100))).slice(-100);
     }
     look?.();
+  };
+  socket.on('message', (data: Buffer, binary) => {
+    if (!binary || speed === undefined) {
+      show(data, binary);
+      return;
+    }
+    drawnAt = Math.max(drawnAt, performance.now()) + data.length / speed;
+    void delay(drawnAt - performance.now()).then(() => {
+      socket.send(JSON.stringify({ type: 'drawn', bytes: data.length }));
+      show(data, binary);
+    });
   });
   await once(socket, 'open');
   const until = (holds: () => boolean) =>

@@ -37,8 +37,6 @@ export type PtyIpcMessage = { connectionId: string } & (
       takeover?: boolean;
     }
   | { type: 'brivora:pty:client-message' | 'brivora:pty:server-message'; binary: boolean; data: Uint8Array | string }
-  /** The page has got so much more of what was sent to it, in the units of `data.length`. */
-  | { type: 'brivora:pty:client-received'; length: number }
   | { type: 'brivora:pty:client-close' }
   | { type: 'brivora:pty:server-close'; code: number; reason: string }
 );

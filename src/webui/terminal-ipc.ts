@@ -44,11 +44,10 @@ export function attachWorkspacesIpc({ workspaces, channel, log }: TerminalBridge
 
   const onMessage = (message: unknown) => {
     if (!isRecord(message)) return;
-    const { type, connectionId, data, binary, length } = message;
+    const { type, connectionId, data, binary } = message;
     if (typeof connectionId !== 'string' || connectionId === '') return;
     if (type === 'brivora:pty:connect') connect(connectionId, message);
     else if (type === 'brivora:pty:client-message') sockets.get(connectionId)?.receive(data, binary === true);
-    else if (type === 'brivora:pty:client-received') sockets.get(connectionId)?.received(length);
     else if (type === 'brivora:pty:client-close') sockets.get(connectionId)?.clientClosed();
   };
   // Nobody watches any more, which the terminals have to know.
@@ -66,18 +65,14 @@ export function attachWorkspacesIpc({ workspaces, channel, log }: TerminalBridge
   };
 }
 
-/**
- * A terminal connection over the desktop channel, as terminals know it from a WebSocket. The channel takes whatever it is given:
- * only the page's own word tells that something has arrived.
- */
+/** A terminal connection over the desktop channel, as terminals know it from a WebSocket. */
 export class IpcPtySocket extends EventEmitter implements TerminalClientSocket {
   readonly OPEN = 1;
+  /** The channel takes whatever it is given. */
+  readonly bufferedAmount = 0;
+  readonly tellsDrawn = true;
   readonly connectionId: string;
   readonly #channel: ParentChannel;
-  /** What the page has not got yet, in order. */
-  readonly #underway: { end: number; done: () => void }[] = [];
-  #sent = 0;
-  #received = 0;
   #open = true;
 
   constructor(connectionId: string, channel: ParentChannel) {
@@ -90,27 +85,15 @@ export class IpcPtySocket extends EventEmitter implements TerminalClientSocket {
     return this.#open ? this.OPEN : 3;
   }
 
-  get bufferedAmount(): number {
-    return this.#sent - this.#received;
-  }
-
   send(data: Uint8Array | string, options: { binary?: boolean } = {}, done: (error?: Error) => void = () => undefined): void {
     if (!this.#open || !this.#channel.connected) {
       done(new Error('IPC PTY socket is closed'));
       return;
     }
-    this.#sent += data.length;
-    this.#underway.push({ end: this.#sent, done });
     const binary = options.binary ?? typeof data !== 'string';
-    postToParent(this.#channel, { type: 'brivora:pty:server-message', connectionId: this.connectionId, binary, data });
-  }
-
-  /** The page has got so much more. */
-  received(length: unknown): void {
-    if (typeof length !== 'number' || !(length > 0)) return;
-    this.#received = Math.min(this.#sent, this.#received + length);
-    const rest = this.#underway.findIndex(({ end }) => end > this.#received);
-    for (const { done } of this.#underway.splice(0, rest < 0 ? this.#underway.length : rest)) done();
+    postToParent(this.#channel, { type: 'brivora:pty:server-message', connectionId: this.connectionId, binary, data }, (error) =>
+      done(error ?? undefined),
+    );
   }
 
   close(code = 1000, reason = ''): void {

@@ -36,11 +36,11 @@ test('a flood waits for its page, and holds up neither the other terminals nor t
     window.quiet = await open();
     brivora.pty.send(flooded.id, 'yes\\n');
   })()`);
-  await eventually(async () => expect(await desktop.evaluate('flooded.bytes')).toBeGreaterThan(1_000_000));
+  await eventually(async () => expect(await desktop.evaluate('flooded.bytes')).toBeGreaterThan(100_000));
   await desktop.evaluate(`brivora.pty.send(quiet.id, 'echo $((6 * 7))\\n')`);
   await eventually(async () => expect(await desktop.evaluate('quiet.text')).toMatch(/[\r\n]42\r\n/));
   await eventually(async () => expect(await desktop.evaluate('flooded.code')).toBe(1013));
-  expect(await desktop.evaluate('flooded.bytes')).toBeLessThan(2_000_000);
+  expect(await desktop.evaluate('flooded.bytes')).toBeLessThan(400_000);
   expect(await desktop.quit()).toEqual({ code: 0, signal: null });
 });
 

@@ -106,7 +106,7 @@ function hearTerminal(event: TerminalEvent): void {
   const { event: type, data } = event;
   const heard = terminal.messages.tell({ type, data } as TerminalMessage);
   // Without this word the program waits, however fast the page is.
-  void heard.finally(() => tell('pty:client-message', { connectionId, type: 'received', length: data.length }));
+  if (type === 'data') void heard.finally(() => pty.control(connectionId, JSON.stringify({ type: 'drawn', bytes: data.length })));
 }
 
 const pty: RendererBridge['pty'] = {

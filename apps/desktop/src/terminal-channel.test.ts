@@ -81,7 +81,7 @@ test('a page drives its own terminals, and no other page does', async () => {
     ],
     [],
   ]);
-  expect(shell.told()).toEqual([2, 19].map((length) => ['client-received', { connectionId, length }]));
+  expect(shell.told()).toEqual([['client-message', { connectionId, binary: false, data: '{"type":"drawn","bytes":2}' }]]);
 });
 
 test('a terminal ends once, for its page and for the runtime', async () => {

@@ -86,12 +86,11 @@ export function registerTerminalChannel(getNerithProcess: () => ChildProcess | u
   });
 }
 
-function forRuntime(connectionId: string, { type, data, cols, rows, length }: Record<string, unknown>): PtyIpcMessage | undefined {
+function forRuntime(connectionId: string, { type, data, cols, rows }: Record<string, unknown>): PtyIpcMessage | undefined {
   const frame = { type: 'brivora:pty:client-message', connectionId } as const;
   if (type === 'data') return { ...frame, binary: true, data: data as Uint8Array | string };
   if (type === 'resize') return { ...frame, binary: false, data: JSON.stringify({ type, cols, rows }) };
   if (type === 'control' && typeof data === 'string') return { ...frame, binary: false, data };
-  if (type === 'received') return { type: 'brivora:pty:client-received', connectionId, length: length as number };
   return undefined;
 }
 

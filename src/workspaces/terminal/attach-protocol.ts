@@ -7,6 +7,8 @@ const size = z.number().positive();
 const clientControlSchema = z.discriminatedUnion('type', [
   z.object({ type: z.literal('resize'), cols: size, rows: size }),
   z.object({ type: z.literal('terminal-view-attributes'), attributes: terminalViewAttributesSchema }),
+  /** The page has drawn so many more bytes of output. Once it has said so, the program waits for what is not drawn yet. */
+  z.object({ type: z.literal('drawn'), bytes: size }),
 ]);
 
 export type ClientControlMessage = z.infer<typeof clientControlSchema>;

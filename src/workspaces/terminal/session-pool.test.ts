@@ -206,6 +206,23 @@ test('a page that takes nothing holds the program for ten seconds, and never the
   expect(frozen.output.toString().replace(/\s/g, '')).toBe('0'.repeat(4000));
 });
 
+test('a program waits for what its page has not drawn yet, and the page gets all of it', async () => {
+  const flood = run("read go; head -c 1000000 /dev/zero | tr '\\0' 0; printf end; cat");
+  const page = attach(flood);
+  await page.hears('attached');
+  page.tell({ type: 'drawn', bytes: 1 });
+  page.type('\r');
+  for (let drawn = 0, held = 0; drawn < 1_000_000; drawn = held) {
+    await vi.waitFor(() => expect(page.output.length).toBeGreaterThan(Math.min(1_000_000, drawn + 100_000)), patience);
+    await new Promise((done) => setTimeout(done, 20));
+    held = page.output.length;
+    expect(held - drawn).toBeLessThan(200_000);
+    page.tell({ type: 'drawn', bytes: held - drawn });
+  }
+  await page.sees('end');
+  expect(page.output.toString().replace(/\s/g, '')).toBe(`${'0'.repeat(1_000_000)}end`);
+});
+
 const look: TerminalViewAttributes = {
   foreground: [255, 255, 255],
   background: [0, 0, 0],

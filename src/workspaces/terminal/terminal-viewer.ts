@@ -37,6 +37,11 @@ interface ViewerEvents {
 const STALLED_MS = 10_000;
 /** The first frame may hold a whole screen with its scrollback, which takes a slow line a while. */
 const FIRST_FRAME_MS = 60_000;
+/**
+ * What a page has got and not drawn yet when the program has to wait, and when it goes on. All of it is drawn before the answer to
+ * a key: a page draws some 8 MB a second.
+ */
+const [MOST_UNDRAWN, FEW_UNDRAWN] = [128 << 10, 64 << 10];
 const CURSOR_MS = 2000;
 const CURSOR_BYTES = 64 << 10;
 
@@ -48,7 +53,10 @@ export class TerminalViewer {
   #seq = 0;
   /** The position that the client was last told. */
   #toldSeq = 0;
-  #anySent = false;
+  #anyTaken = false;
+  #sentBytes = 0;
+  /** Undefined while the client does not tell. */
+  #drawnBytes: number | undefined;
   #endWait: (() => void) | undefined;
   #endCursor: (() => void) | undefined;
 
@@ -56,6 +64,7 @@ export class TerminalViewer {
     this.owner = options.owner;
     this.#options = options;
     this.#events = events;
+    this.#drawnBytes = options.socket.tellsDrawn ? 0 : undefined;
     options.socket.on('message', events.onMessage).on('close', events.onGone).on('error', events.onGone);
   }
 
@@ -77,6 +86,12 @@ export class TerminalViewer {
     if (this.#seq - this.#toldSeq >= CURSOR_BYTES) this.#cursor();
   }
 
+  /** The client has drawn so much more. */
+  drawn(bytes: number): void {
+    this.#drawnBytes = Math.min(this.#sentBytes, (this.#drawnBytes ?? 0) + bytes);
+    this.#goOn();
+  }
+
   tellExit(code: number, signal: number | undefined): void {
     this.#control({ type: 'lifecycle', kind: 'child-exit', code, signal: signal ?? null });
   }
@@ -92,25 +107,34 @@ export class TerminalViewer {
 
   #sendBytes(bytes: Uint8Array): void {
     const { socket, highWatermarkBytes } = this.#options;
+    this.#sentBytes += bytes.length;
     socket.send(bytes, { binary: true }, this.#sent);
-    if (this.#endWait !== undefined || socket.bufferedAmount < highWatermarkBytes) return;
+    if (this.#endWait !== undefined || (socket.bufferedAmount < highWatermarkBytes && this.#undrawn < MOST_UNDRAWN)) return;
     this.#wait();
     this.#events.onFull();
   }
 
   readonly #sent = (err?: Error): void => {
-    const { socket, lowWatermarkBytes, log } = this.#options;
-    if (err) log.warn('session.send_error', { err });
-    this.#anySent = true;
-    if (err || this.#endWait === undefined) return;
-    this.#endWait();
-    this.#endWait = undefined;
-    if (socket.bufferedAmount > lowWatermarkBytes) this.#wait();
-    else this.#events.onReady();
+    if (err) this.#options.log.warn('session.send_error', { err });
+    else if (this.#drawnBytes === undefined) this.#goOn();
   };
 
+  #goOn(): void {
+    const { socket, lowWatermarkBytes } = this.#options;
+    this.#anyTaken = true;
+    if (this.#endWait === undefined) return;
+    this.#endWait();
+    this.#endWait = undefined;
+    if (socket.bufferedAmount > lowWatermarkBytes || this.#undrawn > FEW_UNDRAWN) this.#wait();
+    else this.#events.onReady();
+  }
+
+  get #undrawn(): number {
+    return this.#drawnBytes === undefined ? 0 : this.#sentBytes - this.#drawnBytes;
+  }
+
   #wait(): void {
-    this.#endWait = this.#options.clock.after(this.#anySent ? STALLED_MS : FIRST_FRAME_MS, this.#events.onStalled);
+    this.#endWait = this.#options.clock.after(this.#anyTaken ? STALLED_MS : FIRST_FRAME_MS, this.#events.onStalled);
   }
 
   #tellCursor(): void {

@@ -14,7 +14,7 @@ export interface TerminalRequest {
 }
 
 export interface TerminalEvents {
-  /** In the desktop window the program waits for what this gives. */
+  /** Gives when the bytes are drawn, for which the program waits. */
   onOutput: (bytes: Uint8Array) => Promise<void> | undefined;
   onControl: (message: ServerControlMessage) => void;
   /** Nothing follows it. It is not called after `close`. */
@@ -26,6 +26,9 @@ export interface TerminalConnection {
   resize(cols: number, rows: number): void;
   close(): void;
 }
+
+/** A program writes pieces of a few kilobytes, and not each of them is worth an answer. */
+const TELL_DRAWN_BYTES = 16 << 10;
 
 /** Names this page to the terminals. A copy of the tab must not have the same. */
 const client = newKey();
@@ -44,11 +47,18 @@ function overWebSocket({ sessionId, cols, rows, since, takeover }: TerminalReque
   const socket = new WebSocket(`${location.origin.replace('http', 'ws')}/api/workspaces/pty?${query}`);
   socket.binaryType = 'arraybuffer';
   const done = new AbortController();
+  let drawn = 0;
+  const tellDrawn = (bytes: number) => {
+    drawn += bytes;
+    if (drawn < TELL_DRAWN_BYTES) return;
+    tell({ type: 'drawn', bytes: drawn });
+    drawn = 0;
+  };
   socket.addEventListener(
     'message',
     ({ data }: MessageEvent<ArrayBuffer | string>) => {
       if (typeof data === 'string') events.onControl(JSON.parse(data) as ServerControlMessage);
-      else void events.onOutput(new Uint8Array(data));
+      else void Promise.resolve(events.onOutput(new Uint8Array(data))).then(() => tellDrawn(data.byteLength));
     },
     done,
   );
@@ -56,12 +66,10 @@ function overWebSocket({ sessionId, cols, rows, since, takeover }: TerminalReque
   const send = (data: Uint8Array<ArrayBuffer> | string) => {
     if (socket.readyState === WebSocket.OPEN) socket.send(data);
   };
+  const tell = (message: ClientControlMessage) => send(JSON.stringify(message));
   return {
     send: (keys) => send(new Uint8Array(keys)),
-    resize(width, height) {
-      const message: ClientControlMessage = { type: 'resize', cols: width, rows: height };
-      send(JSON.stringify(message));
-    },
+    resize: (width, height) => tell({ type: 'resize', cols: width, rows: height }),
     close() {
       done.abort();
       socket.close();
