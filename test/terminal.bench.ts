@@ -170,10 +170,11 @@ async function attach({ port }: MeasuredServer, id: string, speed?: number) {
       return;
     }
     drawnAt = Math.max(drawnAt, performance.now()) + data.length / speed;
-    void delay(drawnAt - performance.now()).then(() => {
+    const draw = () => {
       socket.send(JSON.stringify({ type: 'drawn', bytes: data.length }));
       show(data, binary);
-    });
+    };
+    setTimeout(draw, drawnAt - performance.now());
   });
   await once(socket, 'open');
   const until = (holds: () => boolean) =>

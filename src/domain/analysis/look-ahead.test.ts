@@ -54,6 +54,7 @@ async function answers(known: string, asOf: string, interval: BarInterval) {
       getBarCapabilities: async () => new Map([['account', 'realtime']]),
       searchContracts: async () => [],
     },
+    isVendor: (name) => name === 'v',
     vendorProviders: { equity: 'v', crypto: 'v', currency: 'v', commodity: 'v' },
     clock,
     log: console,

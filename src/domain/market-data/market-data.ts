@@ -47,10 +47,12 @@ export function startMarketData({ homes, config, utaManager, fetch, clock, log }
     equityProvider: config.providers.equity,
     hubBoard,
   });
+  const vendors = new Set(executor.listProviders().map(({ name }) => name));
   const barService = createBarService({
     clients,
     searchSymbols: (query, limit) => aggregateSymbolSearch(marketSearch, query, limit),
     utaManager,
+    isVendor: (name) => vendors.has(name),
     vendorProviders: config.providers,
     clock,
     log,

@@ -43,6 +43,7 @@ function service({ rows = [], accounts = {}, ...others }: Sources = {}) {
       currency: { getHistorical: read('currency') },
       commodity: { getSpotPrices: read('commodity') },
     },
+    isVendor: (name) => name === 'yfinance',
     vendorProviders: { equity: 'yfinance', crypto: 'other', currency: 'yfinance', commodity: 'yfinance' },
     clock,
     log: { warn: (line: string) => warnings.push(line) },
@@ -51,6 +52,7 @@ function service({ rows = [], accounts = {}, ...others }: Sources = {}) {
   return { ...bars, requests, warnings };
 }
 
+const silent = () => new Promise<never>(() => undefined);
 const fails = () => Promise.reject(new Error('RATE_LIMITED: wait'));
 
 describe('a request', () => {
@@ -123,6 +125,12 @@ describe('a request', () => {
     const bars = service({ accounts: { paper: [] } });
     await bars.getBars({ barId: 'paper|AAPL' }, window);
     expect(bars.requests).toEqual([{ nerithId: 'paper|AAPL', ...request }]);
+  });
+
+  test('to a vendor does not wait for the trading accounts', async () => {
+    const bars = service({ utaManager: { get: silent, getBarCapabilities: silent, searchContracts: silent } });
+    await bars.getBars({ barId: 'yfinance|AAPL', assetClass: 'equity' }, { interval: '1d' });
+    expect(bars.requests).toMatchObject([{ provider: 'yfinance', symbol: 'AAPL' }]);
   });
 
   test('to an account without bars, or to a source that fails, says so', async () => {

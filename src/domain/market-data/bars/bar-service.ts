@@ -28,6 +28,8 @@ export interface BarServiceNeeds {
     getBarCapabilities(nerithId?: string): Promise<ReadonlyMap<string, string>>;
     searchContracts(pattern: string): Promise<ContractHit[]>;
   };
+  /** Whether a source is a vendor. It never waits for the trading accounts, whatever they are called. */
+  isVendor: (sourceId: string) => boolean;
   /** The vendor that the settings name for each asset class. */
   vendorProviders: VendorProviders;
   clock: Clock;
@@ -38,7 +40,7 @@ export interface BarServiceNeeds {
 const ACCOUNTS_MS = 6000;
 
 export function createBarService(needs: BarServiceNeeds): BarService {
-  const { clients, searchSymbols, utaManager, vendorProviders, clock, log } = needs;
+  const { clients, searchSymbols, utaManager, isVendor, vendorProviders, clock, log } = needs;
 
   const soon = <T>(answer: Promise<T>) => resultWithin(answer, ACCOUNTS_MS, clock, 'The trading accounts do not answer');
 
@@ -107,7 +109,7 @@ export function createBarService(needs: BarServiceNeeds): BarService {
       }
       const parts = parseBarId(ref.barId);
       if (parts === undefined) throw new Error(`Invalid barId "${ref.barId}" (expected "sourceId|nativeSymbol")`);
-      const account = await utaManager.get(parts.sourceId);
+      const account = isVendor(parts.sourceId) ? undefined : await soon(utaManager.get(parts.sourceId));
       if (account !== undefined) return accountBars(account, parts, assetClass, window);
       const kind = assetClass ?? (await resolveAssetClass(parts));
       return vendorBars({ provider: parts.sourceId, assetClass: kind, symbol: parts.nativeSymbol }, window);
