@@ -3,6 +3,9 @@ import { createInterface } from 'node:readline';
 
 const remembered = 8;
 
+/** Where an error happened is for the log: these lines would push out the one that says what happened. */
+const stackFrame = /^\s+at /;
+
 /** All but the tab: what a child prints may come from anywhere, and must not steer the owner's terminal. */
 // oxlint-disable-next-line no-control-regex
 const controls = /[\u0000-\u0008\u000a-\u001f\u007f-\u009f]/g;
@@ -18,7 +21,7 @@ export function prefixLines(
     const line = raw.replace(controls, '');
     to.write(`${prefix}${line}\n`);
     if (line.trim() === '') return;
-    last.push(line.trim());
+    if (!stackFrame.test(line)) last.push(line.trim());
     if (last.length > remembered) last.shift();
     onLine?.(line);
   });
