@@ -1,7 +1,17 @@
 // Runs one command with the project's own Node and tools first on PATH, installing them when they are missing or older than the
 // lockfile. Plain JavaScript, and nothing newer than Node 12 reads: it must start under whatever Node the machine has.
 import { spawn, spawnSync } from 'node:child_process';
-import { copyFileSync, existsSync, mkdirSync, readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
+import {
+  copyFileSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  symlinkSync,
+  unlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { createHash } from 'node:crypto';
 import { delimiter, dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
@@ -33,6 +43,19 @@ const fail = (message, status) => {
   process.exit(status || 1);
 };
 
+/** Older npm leave out the package for the other processor only after they have made its `node`, and take away this one's with it. */
+function linkNode(directory) {
+  const program = join(`node-linux-${process.arch}`, 'bin', 'node');
+  const link = join(directory, '.bin', 'node');
+  if (process.platform !== 'linux' || existsSync(link) || !existsSync(join(directory, program))) return;
+  try {
+    unlinkSync(link); // it may lead to the other
+  } catch {
+    // or not be there at all
+  }
+  symlinkSync(join('..', program), link);
+}
+
 /** Beside what is there, and put in its place when it is whole: without a network, what worked goes on working. */
 function install() {
   process.stderr.write('Installing the packages named in package-lock.json. The first time, this takes about half a minute ...\n');
@@ -51,10 +74,13 @@ function install() {
     const { status } = spawnSync('npm', [...task, ...quickly, '--no-audit', '--no-fund', '--loglevel=error'], {
       cwd: place,
       env: withTools(made),
-      stdio: ['ignore', 2, 2],
+      stdio: ['ignore', 'ignore', 2],
       shell: windows,
     });
-    if (status === 0) continue;
+    if (status === 0) {
+      linkNode(made);
+      continue;
+    }
     remove(place);
     const older = existsSync(modules) ? ' Those of the version before are still there: go back to it, or' : ' Please';
     fail(
@@ -75,6 +101,7 @@ function remove(place) {
 }
 
 if (!installed()) install();
+linkNode(modules);
 
 // Where no Node came with the packages, it is the machine's own.
 const needed = 24;

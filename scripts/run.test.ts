@@ -1,17 +1,21 @@
-import { spawn } from 'node:child_process';
+import { execFile, spawn } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import { once } from 'node:events';
-import { readFile } from 'node:fs/promises';
-import { join } from 'node:path';
+import { mkdir, readFile, symlink, writeFile } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import { promisify } from 'node:util';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test } from 'vitest';
 
-test('what npm started ends with it', async () => {
-  await using home = await tempHome({
+const checkout = async () =>
+  tempHome({
     'scripts/run.mjs': await readFile(join(import.meta.dirname, 'run.mjs'), 'utf8'),
     'package-lock.json': 'lock',
     'node_modules/.installed-lock': createHash('sha256').update('lock').digest('hex'),
   });
+
+test('what npm started ends with it', async () => {
+  await using home = await checkout();
   const command = `process.on('SIGTERM', () => { console.log('stopped in order'); process.exit(); }); console.log('up'); setTimeout(process.exit, 5000);`;
   // As npm does it: a shell that stays, and dies of a signal without passing it on.
   const shell = spawn('sh', ['-c', '"$@"; true', 'sh', process.execPath, home.path('scripts/run.mjs'), process.execPath, '-e', command], {
@@ -24,4 +28,15 @@ test('what npm started ends with it', async () => {
   shell.kill('SIGTERM');
   await once(shell.stdout, 'end'); // once the last process that could write has gone
   expect(output).toBe('up\nstopped in order\n');
+});
+
+test.skipIf(process.platform !== 'linux')('the Node that came with the packages runs, also where npm took its link away', async () => {
+  await using home = await checkout();
+  const program = home.path(`node_modules/node-linux-${process.arch}/bin/node`);
+  await mkdir(dirname(program), { recursive: true });
+  await writeFile(program, '#!/bin/sh\necho brought along', { mode: 0o755 });
+  await mkdir(home.path('node_modules/.bin'));
+  await symlink('../node-linux-other/bin/node', home.path('node_modules/.bin/node'));
+  const run = promisify(execFile)(process.execPath, [home.path('scripts/run.mjs'), 'node']);
+  expect((await run).stdout).toBe('brought along\n');
 });
