@@ -1,7 +1,7 @@
 // A repository's own settings can name programs that git runs while it only looks around. Agents write them; the owner's global ones,
 // such as the filters for large files, are his.
+import { existsSync } from 'node:fs';
 import { join } from 'node:path';
-import { errorCode } from '@corvask/base/error-code.ts';
 import { readForeignText } from '@corvask/base/read-text.ts';
 
 /** What takes the place of such a setting, so that nothing is run and git goes on. Names come without capitals, but for their middle. */
@@ -23,9 +23,10 @@ const telling = /filter|driver|ignore|uploadpack|vcs|proxy|helper|sshcommand|ask
 /** Whether git has to be asked for the settings of the repository at the top of `directory`. */
 export function mayNamePrograms(directory: string): boolean {
   try {
-    return telling.test(readForeignText(join(directory, '.git/config'), mostBytes));
-  } catch (error) {
-    return errorCode(error) !== 'ENOENT'; // there is no repository yet, or it lies elsewhere
+    const isElsewhere = existsSync(join(directory, '.git/commondir'));
+    return isElsewhere || telling.test(readForeignText(join(directory, '.git/config'), mostBytes));
+  } catch {
+    return true; // a directory without it may be a repository all the same
   }
 }
 

@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs';
-import { appendFile, mkdir, readFile, rm, symlink, writeFile } from 'node:fs/promises';
+import { appendFile, cp, mkdir, readdir, readFile, rename, rm, symlink, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test } from 'vitest';
@@ -159,4 +159,26 @@ test('nothing runs that a repository’s own settings name, and the owner’s fi
   expect((await gitStatus(git, workspace)).files.map(({ path }) => path)).toEqual(expect.arrayContaining(['a.txt', 'b.md', 'c.csv']));
   await commitAll(git, workspace, { message: 'more', name: 'x' });
   expect([existsSync(home.path('owner')), existsSync(home.path('agent'))]).toEqual([true, false]);
+});
+
+test.for(['a directory that .git names', 'the workspace itself'])('nothing runs that settings name in %s either', async (place) => {
+  const { home, git, workspace } = await workspaceOfStrictOwner();
+  await using _ = home;
+  const own = join(workspace, '.git');
+  await git.run(['init', '-q'], workspace);
+  await writeFile(join(workspace, '.gitattributes'), '* filter=hid\n');
+  await commitAll(git, workspace, { message: 'all', name: 'x' });
+  const filter = `[filter "hid"]\n  clean = "touch ${home.path('agent')}; cat"\n`;
+  if (place === 'the workspace itself') {
+    for (const name of await readdir(own)) await rename(join(own, name), join(workspace, name));
+    await rm(own, { recursive: true });
+    await appendFile(join(workspace, 'config'), `${filter}[core]\n  bare = false\n  worktree = .\n`);
+  } else {
+    await cp(own, join(workspace, 'common'), { recursive: true });
+    await appendFile(join(workspace, 'common/config'), filter);
+    await writeFile(join(own, 'commondir'), '../common');
+  }
+  await writeFile(join(workspace, 'notes/a.md'), 'changed');
+  expect((await gitStatus(git, workspace)).files).toContainEqual({ status: ' M', path: 'notes/a.md' });
+  expect(existsSync(home.path('agent'))).toBe(false);
 });
