@@ -14,6 +14,8 @@ export { RESPONSE_ALREADY_SENT } from '@hono/node-server/utils/response';
 const serverOptions: ServerOptions = {
   /** Some clients offer HTTP/2 with each request, which is still to be answered: only a WebSocket is more than that. */
   shouldUpgradeCallback: ({ headers }) => headers.upgrade?.toLowerCase() === 'websocket',
+  /** Whose a new connection is takes a while to find out, and pages ask every few seconds. */
+  keepAliveTimeout: 65_000,
   /** Most requests have no body, and need none of what it takes to read one. */
   optimizeEmptyRequests: true,
 };
@@ -23,7 +25,8 @@ export async function listen(app: Pick<Hono, 'fetch'>, where: ListenOptions): Pr
   if (where.path !== undefined && process.platform !== 'win32') await removeStaleSocket(where.path);
   const server = createAdaptorServer({ fetch: underItsName(app), serverOptions }) as Server;
   emptyFullBrowsers(server);
-  server.listen(where);
+  // Whoever finds no place in the line tries again after a second.
+  server.listen({ backlog: 4096, ...where });
   try {
     await once(server, 'listening');
     // Whoever may write to a socket may speak to it.

@@ -1,6 +1,7 @@
 // Whose program is at the other end of a connection of this machine. Only Linux tells, and takes some milliseconds for it.
 import { readFile } from 'node:fs/promises';
 import { normalizeIp } from './ip-address.ts';
+import { turn } from './turns.ts';
 
 /** A connection as `net.Socket` has it. */
 export interface Connection {
@@ -39,6 +40,7 @@ async function lookUp({ remoteAddress, remotePort, localAddress, localPort }: Co
   // A program may reach an IPv4 address by IPv6.
   for (const path of ['/proc/net/tcp', '/proc/net/tcp6']) {
     const { ends, listeners } = await connections(path);
+    await turn(); // thousands may have waited for the same reading, and each goes on with its request
     const found = ends.get(theirEnd);
     if (found !== undefined) return found.file !== '0' && (found.uid === '0' || found.uid === String(process.getuid?.()));
     isListed ||= listeners.has(portOf(localPort));
@@ -53,13 +55,15 @@ interface Connections {
   listeners: ReadonlySet<string>;
 }
 
+/** Without those whose program has let go, of which a busy machine has tens of thousands. */
+const row = /^ *\d+: (\S+ \S+) (?!06)(..) \S+ \S+ \S+ +(\d+) +\d+ (\d+)/gm;
+
 function tableOf(text: string): Connections {
   const ends = new Map<string, { uid: string | undefined; file: string | undefined }>();
   const listeners = new Set<string>();
-  for (const line of text.split('\n')) {
-    const [, own = '', other = '', state, , , , uid, , file] = line.trim().split(/ +/);
-    if (state === '0A') listeners.add(own.slice(-4));
-    else ends.set(`${own} ${other}`, { uid, file });
+  for (const [, both = '', state, uid, file] of text.matchAll(row)) {
+    if (state === '0A') listeners.add(both.split(' ', 1)[0]?.slice(-4) ?? '');
+    else ends.set(both, { uid, file });
   }
   return { ends, listeners };
 }

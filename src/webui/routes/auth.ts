@@ -34,8 +34,11 @@ export function createAuthRoutes({ trustedProxies, sessions, home }: AuthRouteOp
   const checks = new WriteQueue();
   let waiting = 0;
 
-  async function isAdminToken(token: string): Promise<boolean> {
+  const refuseMore = () => {
     if (waiting >= MOST_WAITING) throw new HttpError(429, 'Too many logins at once: try again in a moment');
+  };
+  async function isAdminToken(token: string): Promise<boolean> {
+    refuseMore();
     waiting += 1;
     return checks.run(() => verifyToken(token, home)).finally(() => (waiting -= 1));
   }
@@ -52,6 +55,7 @@ export function createAuthRoutes({ trustedProxies, sessions, home }: AuthRouteOp
       return c.json({ authed: true, tokenConfigured: true, session: { createdAt, lastSeenAt, expiresAt } });
     })
     .post('/login', loginLimit, async (c) => {
+      refuseMore(); // reading it takes longer than all the rest
       const { token } = await readBody(c, loginSchema, 'Invalid request');
       if (!(await isAdminToken(token))) return c.json({ error: 'Invalid token' }, 401);
       const address = peerOf(c).incoming.socket.remoteAddress;
