@@ -7,6 +7,7 @@ import { chown, mkdir, mkdtemp, rm } from 'node:fs/promises';
 import { delimiter, dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { promisify } from 'node:util';
+import { serverPrograms } from '@corvask/supervisor/made-programs.ts';
 import { checkIsolation, isolated, ordinaryUser } from './try-agents/isolation.ts';
 import { installProgram, openCache, programIds } from './try-agents/programs.ts';
 import type { CheckResult } from './try-agents/trial.ts';
@@ -17,6 +18,7 @@ const trial = join(root, 'scripts/try-agents/trial.ts');
 
 checkIsolation();
 const cache = await openCache();
+await serverPrograms(root); // the agents' user may not write here
 const wanted = process.argv.slice(2);
 for (const word of wanted.length > 0 ? wanted : programIds) {
   const [id = '', chosen] = word.split('@');

@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import { createBuiltinAdapterRegistry } from '#src/workspaces/adapters/builtin.ts';
 import { userHome } from '#src/workspaces/launch/user-paths.ts';
 import { MODEL, openAgentStage, type AgentTurn } from './agent-stage.ts';
+import { tryReport } from './report.ts';
 import { trySecrets } from './secrets.ts';
 import { nameSession } from './session-names.ts';
 import { tryWebConversation } from './web-conversation.ts';
@@ -137,6 +138,8 @@ async function arrivalsOf(prompt: string): Promise<string[]> {
     return form;
   });
 }
+
+await check('report', () => tryReport(adapter.id, userHome(process.env)));
 
 // The last ones, since they leave the owner's files behind.
 await check('key', () => trySecrets(adapter, userHome(process.env), { official: false }));
