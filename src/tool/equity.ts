@@ -1,4 +1,5 @@
 // Research on companies: each tool is one query, with the provider that answers it best.
+import { errorMessage } from '@corvask/base/error-code.ts';
 import type { Row } from '@corvask/mercalto/provider.ts';
 import * as z from 'zod';
 import type { MarketDataClient, Query } from '../domain/market-data/clients/market-data-client.ts';
@@ -15,13 +16,17 @@ const given = (input: Query): Row => Object.fromEntries(Object.entries(input).fi
 
 const taiwanese = /\d{3,6}[a-z]?\.two?$/i;
 
-/** The first row that one of the providers has, asked in order; null when none has any. */
-async function firstRow(ask: (provider: string) => Promise<Row[]>, providers: readonly string[]): Promise<Row | null> {
+/** The first row that one of the providers has, asked in order; null when none has any, with the reasons of those that failed. */
+async function firstRow(ask: (provider: string) => Promise<Row[]>, providers: readonly string[]): Promise<[Row | null, errors: string[]]> {
+  const errors: string[] = [];
   for (const provider of providers) {
-    const rows = await ask(provider).catch(() => []);
-    if (rows[0] !== undefined) return rows[0];
+    const [row] = await ask(provider).catch((error: unknown) => {
+      errors.push(errorMessage(error));
+      return [];
+    });
+    if (row !== undefined) return [row, []];
   }
-  return null;
+  return [null, errors];
 }
 
 /** The first of the two knows more, but wants a key. */
@@ -47,14 +52,15 @@ export const createEquityTools = (equity: EquityClient) => ({
     { symbol: 'AAPL' },
     async (input) => {
       const local = taiwanese.test(input.symbol);
-      const [profile, metrics] = await Promise.all([
+      const [[profile, ...noProfile], [metrics, ...noMetrics]] = await Promise.all([
         firstRow((provider) => equity.getProfile({ symbol: input.symbol, provider }), local ? ['yfinance', 'twse'] : ['yfinance']),
         firstRow(
           (provider) => equity.getKeyMetrics({ symbol: input.symbol, limit: 1, provider }),
           local ? ['twse', 'yfinance'] : ['yfinance'],
         ),
       ]);
-      return { profile, metrics };
+      const errors = [...new Set([...noProfile, ...noMetrics].flat())];
+      return { profile, metrics, ...(errors.length > 0 && { errors }) };
     },
   ),
 

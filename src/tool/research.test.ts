@@ -94,6 +94,7 @@ test.for<[symbol: string, down: string[], profile: string | null, metrics: strin
 ])('%s with %o down: the profile comes from %s, the metrics from %s', async ([ticker, down, profile, metrics]) => {
   expect(await research(failing(...down)).run('equityGetProfile', { symbol: ticker })).toEqual({
     profile: from(profile),
+    ...(profile === null && { errors: ['yfinance is down'] }),
     metrics: from(metrics),
   });
 });

@@ -52,7 +52,13 @@ export const createSnapshotTools = ({ barService, clock }: { barService: BarServ
       const asked = { asOf: asOf || undefined, interval: interval || undefined, count, barsOut: bars };
       const snapshot = await getSnapshot(barService, source.ref, { ...asked, now: clock.now() });
       const { pickedFrom, name } = source;
-      return { ...snapshot, ...(pickedFrom !== undefined && { autoPickedSource: pickedFrom }), ...(name !== undefined && { name }) };
+      const note = `No prices of it around ${snapshot.asOf}. Is the date right? Otherwise call them unknown.`;
+      return {
+        ...snapshot,
+        ...(snapshot.windowBars === 0 && { note }),
+        ...(pickedFrom !== undefined && { autoPickedSource: pickedFrom }),
+        ...(name !== undefined && { name }),
+      };
     },
   }),
 });

@@ -52,6 +52,12 @@ export async function settlePerAccount<T>(accounts: readonly UTAAccountSDK[], re
   return { ok, failed, connecting };
 }
 
+/** For an answer that lacks what these accounts would have said. */
+export const missingAccounts = ({ failed, connecting }: { failed: FailureMarker[]; connecting: FailureMarker[] }) => ({
+  ...(failed.length > 0 && { degraded: failed }),
+  ...(connecting.length > 0 && { connecting }),
+});
+
 /** The answer of a tool that found no account to ask. */
 export async function noAccountsError(manager: UTAManagerSDK, source: string | undefined): Promise<{ error: string }> {
   const accounts = await manager.listUTAs().catch(() => undefined);

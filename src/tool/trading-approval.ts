@@ -5,7 +5,7 @@ import type { UTAAccountSDK } from '../services/uta-client/uta-account-sdk.ts';
 import type { UTAManagerSDK } from '../services/uta-client/uta-manager-sdk.ts';
 import { readByOwner } from '../services/uta-client/worded-operations.ts';
 import { handleBrokerError, named, oneOrAll, optionalSource, requiredSource } from './trading-accounts.ts';
-import { authorName, hasStaged, whatWaits } from './trading-authors.ts';
+import { authorName, hasStaged, whatOthersHave, whatWaits } from './trading-authors.ts';
 import { compactPushResult, compactStatus } from './trading-compact.ts';
 
 /** The accounts with their staging areas as they are now. */
@@ -50,10 +50,13 @@ export function createApprovalTools(manager: UTAManagerSDK, allowAiTrading: () =
         .meta({ examples: [{ message: 'Entry: long AAPL on momentum' }] }),
       execute: async ({ source, message }, { by }) => {
         const committed = [];
+        let others = {};
         for (const account of await named(manager, source, manager.resolveForChange(source))) {
-          if (hasStaged(await account.status(), by)) committed.push({ source: account.id, ...(await account.commit(message, by)) });
+          const status = await account.status();
+          if (hasStaged(status, by)) committed.push({ source: account.id, ...(await account.commit(message, by)) });
+          else others = { ...others, ...whatOthersHave(status, by) };
         }
-        return committed.length > 0 ? oneOrAll(committed) : { message: 'No staged operations to commit.' };
+        return committed.length > 0 ? oneOrAll(committed) : { message: 'No staged operations to commit.', ...others };
       },
     }),
 
@@ -117,10 +120,14 @@ export function createApprovalTools(manager: UTAManagerSDK, allowAiTrading: () =
           const account = await manager.resolveOne(source);
           const status = await account.status();
           if (!hasStaged(status, by))
-            return status.pendingHash ? { error: whatWaits(status, by) } : { message: 'Nothing staged to reject.' };
-          // Only a commit can be rejected.
+            return status.pendingHash
+              ? { error: whatWaits(status, by) }
+              : { message: 'Nothing staged to reject.', ...whatOthersHave(status, by) };
+          // Only a commit can be rejected, and only while the broker answers: one that is made for it must not be left to the owner.
+          if (!status.pendingHash) await account.getAccount();
           const hash = status.pendingHash ?? (await account.commit(reason?.trim() ? reason : 'discarding staged operations', by)).hash;
-          const told = by ? `taken back by ${by}${reason ? `: ${reason}` : ''}` : reason;
+          // The reason is that commit's message already.
+          const told = by ? `taken back by ${by}${reason && status.pendingHash ? `: ${reason}` : ''}` : reason;
           return { source: account.id, ...(await account.reject(told, hash)) };
         } catch (error) {
           return handleBrokerError(error);
@@ -149,7 +156,10 @@ export function createApprovalTools(manager: UTAManagerSDK, allowAiTrading: () =
           const synced = await account.sync(delayMs ? { delayMs } : {});
           if (synced.updatedCount > 0) changed.push({ source: account.id, ...synced });
         }
-        return changed.length > 0 ? oneOrAll(changed) : { message: 'No pending orders to sync.', updatedCount: 0 };
+        if (changed.length > 0) return oneOrAll(changed);
+        const hint =
+          'No order has changed since the last look. `nerith-uta order list` shows the open ones, `order history` what became of the others.';
+        return { message: 'No pending orders to sync.', updatedCount: 0, hint };
       },
     }),
   };

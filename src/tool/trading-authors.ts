@@ -11,6 +11,14 @@ export const hasStaged = ({ staged, stagedBy, pendingHash, pendingBy }: Status, 
 export const authorName = (author: string | null | undefined, by: string | undefined): string =>
   author === by ? 'you' : (author ?? 'the owner');
 
+/** For a caller who has nothing to commit or to take back: what there is of others. */
+export function whatOthersHave(status: Status, by: string | undefined): { others?: string } {
+  if (status.pendingHash !== null) return { others: whatWaits(status, by) };
+  if (status.staged.length === 0) return {};
+  const authors = status.stagedBy?.map((author) => authorName(author, by)).join(', ');
+  return { others: `Drafts by ${authors} stay as they are: only who has staged them can commit or drop them.` };
+}
+
 /** What keeps the account from taking more, and who can do something about it. */
 export function whatWaits({ pendingMessage, pendingBy, pendingSince }: Status, by: string | undefined): string {
   const whose = `A commit is awaiting approval: ${JSON.stringify(pendingMessage)}, by ${authorName(pendingBy, by)}, ${pendingSince}.`;

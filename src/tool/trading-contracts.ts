@@ -11,11 +11,13 @@ import type { UTAManagerSDK } from '../services/uta-client/uta-manager-sdk.ts';
 import {
   contractIdDesc,
   handleBrokerError,
+  missingAccounts,
   noAccountsError,
   oneOrAll,
   optionalSource,
   requiredSource,
   retryAdvice,
+  settlePerAccount,
 } from './trading-accounts.ts';
 import { compactContract, compactContractDetails } from './trading-compact.ts';
 
@@ -76,19 +78,18 @@ export function createContractTools(manager: UTAManagerSDK) {
               'No UTA data sources are enabled. Pass source to search a specific account, or enable data-source participation on a UTA.',
           };
         }
-        const found = await Promise.all(
-          targets.map(async (account) => {
-            const hits = await account.searchContracts(brokerPattern).catch(() => []);
-            return hits.map((hit) => {
-              const contract = compactContract(hit.contract);
-              const expandable = contract.nerithId?.includes('|issuer:') === true;
-              return { source: account.id, ...hit, contract, ...(expandable && { expandable }) };
-            });
-          }),
-        );
-        const results = found.flat();
+        const settled = await settlePerAccount(targets, async (account) => {
+          const hits = await account.searchContracts(brokerPattern);
+          return hits.map((hit) => {
+            const contract = compactContract(hit.contract);
+            const expandable = contract.nerithId?.includes('|issuer:') === true;
+            return { source: account.id, ...hit, contract, ...(expandable && { expandable }) };
+          });
+        });
+        const results = settled.ok.flat();
         if (results.length > 0) return results;
-        return { results, message: `No contracts found matching "${brokerPattern}" (input: "${pattern}").` };
+        const asked = settled.ok.length > 0 && { message: `No contracts found matching "${brokerPattern}" (input: "${pattern}").` };
+        return { results, ...asked, ...missingAccounts(settled) };
       },
     }),
 

@@ -6,7 +6,7 @@ import { Decimal } from 'decimal.js';
 import * as z from 'zod';
 import { tool } from '../core/tool-center.ts';
 import type { FxRateRow, UTAManagerSDK } from '../services/uta-client/uta-manager-sdk.ts';
-import { named, noAccountsError, oneOrAll, optionalSource, retryAdvice, settlePerAccount, type FailureMarker } from './trading-accounts.ts';
+import { missingAccounts, named, noAccountsError, oneOrAll, optionalSource, retryAdvice, settlePerAccount } from './trading-accounts.ts';
 import { compactAccountInfo, compactOrderFields, money, price } from './trading-compact.ts';
 
 const zero = new Decimal(0);
@@ -16,11 +16,6 @@ const subAccount = (scope: string) =>
 /** How answers over several accounts tell of those that are missing. */
 const degradedAdvice = (rows: string): string =>
   `An object with a \`degraded\` array means that reading some accounts failed and \`${rows}\` come only from the healthy ones: ALWAYS tell the user which sources are degraded (transient=false is a permanent failure to fix, not to retry). A \`connecting\` array is separate: those accounts are still connecting, so their ${rows} are pending, not missing — mention them as "connecting" and query again shortly.`;
-
-const missingAccounts = ({ failed, connecting }: { failed: FailureMarker[]; connecting: FailureMarker[] }) => ({
-  ...(failed.length > 0 && { degraded: failed }),
-  ...(connecting.length > 0 && { connecting }),
-});
 
 function amountOf(text: string): Decimal {
   try {

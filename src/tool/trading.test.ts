@@ -65,7 +65,7 @@ test('an agent prepares an order, the owner pushes it, the agent sees what becam
   expect(await call('getOrders')).toMatchObject([{ orderId: 'mock-ord-1', nerithId: 'paper|AAPL', status: 'Submitted', lmtPrice: '95' }]);
   agent.broker().setMarkPrice('AAPL', '95');
   expect(await call('tradingSync', { delayMs: '0' })).toMatchObject({ source: 'paper', updates: [{ currentStatus: 'filled' }] });
-  expect(await call('tradingSync')).toEqual({ message: 'No pending orders to sync.', updatedCount: 0 });
+  expect(await call('tradingSync')).toMatchObject({ message: 'No pending orders to sync.', updatedCount: 0 });
   expect(await call('tradeHistory')).toMatchObject([
     { account: 'paper', quantity: '5', price: '95' },
     { account: 'paper', quantity: '10', price: '100' },
@@ -166,7 +166,10 @@ test('an agent commits, sends and drops only what is its own, and is told whose 
 
   const refusal = expect.stringContaining(`by ${ada}`);
   expect(await agent.call('placeOrder', buy, bob)).toEqual(refusal);
-  expect(await agent.call('tradingCommit', { message: 'Mine' }, bob)).toEqual({ message: 'No staged operations to commit.' });
+  expect(await agent.call('tradingCommit', { message: 'Mine' }, bob)).toEqual({
+    message: 'No staged operations to commit.',
+    others: refusal,
+  });
   expect(await agent.call('tradingReject', { source: 'paper' }, bob)).toEqual({ error: refusal });
   expect(await agent.call('tradingPush', {}, bob)).toMatchObject({ ok: false, results: [{ error: refusal }] });
   expect(await status(ada)).toMatchObject({ awaitingApproval: { ...waiting, by: 'you' } });
@@ -176,9 +179,26 @@ test('an agent commits, sends and drops only what is its own, and is told whose 
     operationCount: 1,
   });
   expect(await status(ada)).toMatchObject({ staged: [{ order: { totalQuantity: '500' } }], stagedBy: [bob], awaitingApproval: null });
-  expect(await agent.call('tradingReject', { source: 'paper' }, ada)).toEqual({ message: 'Nothing staged to reject.' });
+  expect(await agent.call('tradingReject', { source: 'paper' }, ada)).toEqual({
+    message: 'Nothing staged to reject.',
+    others: expect.stringContaining(`Drafts by ${bob} stay`),
+  });
   await agent.call('tradingCommit', { message: 'Bob' }, bob);
   expect(await agent.call('tradingReject', { source: 'paper' })).toMatchObject({ message: '[rejected] Bob' }); // by the owner
+});
+
+const offline = () => Promise.reject(new BrokerError('NETWORK', 'No route'));
+
+test('a broker that does not answer has no say in what it was asked, and leaves no draft to the owner', async () => {
+  await using agent = await tradingAgent();
+  await agent.call('placeOrder', buy);
+  Object.assign(agent.broker(), { getAccount: offline, searchContracts: offline });
+  expect(await agent.call('tradingReject', { source: 'paper', reason: 'Wrong price' })).toMatchObject({ code: 'NETWORK' });
+  expect(await agent.call('tradingStatus')).toMatchObject({ staged: [{}], awaitingApproval: null });
+  expect(await agent.call('searchContracts', { pattern: 'AAPL' })).toEqual({
+    results: [],
+    degraded: [expect.objectContaining({ source: 'paper' })],
+  });
 });
 
 test('an allowed push sends what was read, and nothing that took its place', async () => {

@@ -110,7 +110,10 @@ export class UTAAccountSDK {
   async searchContracts(pattern: string): Promise<ContractDescription[]> {
     const found = (await this.#client.get('/api/trading/contracts/search', { pattern, source: this.id })) as {
       results: ContractSearchHit[];
+      unanswered?: Record<string, string>;
     };
+    const failure = found.unanswered?.[this.id];
+    if (failure !== undefined) throw new Error(failure);
     return found.results.flatMap(({ source, ...hit }) => (source === this.id ? [hit] : []));
   }
   getContractDetails(query: ContractQuery): Promise<ContractDetails | null> {

@@ -36,6 +36,8 @@ export async function wordedOperations(account: WordedAccount, operations: reado
   });
 }
 
+const notFound = ' [unclear: the account shows no such order or position, or could not be read]';
+
 /** What the owner reads of them, for the agent that prepares them. */
 export const readByOwner = async (account: WordedAccount, operations: readonly JsonForm<Operation>[]): Promise<string[]> =>
-  (await wordedOperations(account, operations)).map(sentenceOf);
+  (await wordedOperations(account, operations)).map((words) => sentenceOf(words) + (words.isIncomplete ? notFound : ''));

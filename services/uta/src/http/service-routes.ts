@@ -26,13 +26,16 @@ export const serviceRoutes = ({ utaManager, fxService, loadBrokerEngine }: UTARo
       const { pattern, query, assetClass, source, accountId } = c.req.query();
       const text = (pattern ?? query ?? '').trim();
       if (text === '') return answer({ results: [], count: 0 });
+      const unanswered: Record<string, string> = {};
       const results = await searchTradeableContracts({
         manager: utaManager,
         pattern: text,
         assetClass: assetClassSchema.parse(assetClass),
         source: source ?? accountId,
+        onUnanswered: (id, error) => (unanswered[id] = errorMessage(error)),
       });
-      return answer({ results, count: results.length, utasConfigured: utaManager.size });
+      const isWhole = Object.keys(unanswered).length === 0;
+      return answer({ results, count: results.length, utasConfigured: utaManager.size, ...(!isWhole && { unanswered }) });
     })
     .get('/fx-rates', async () => {
       const currencies = new Set((await Promise.all(utaManager.resolve().map(foreignCurrencies))).flat());

@@ -8,20 +8,22 @@ import type { UTAManager } from './uta-manager.ts';
 const LIMIT_MS = 4000;
 
 /**
- * Searches one account, or all that serve market data. One that fails or is silent has no hits. The asset class only shapes the pattern:
- * hits are not filtered by it.
+ * Searches one account, or all that serve market data. One that fails or is silent has no hits, and `onUnanswered` hears of it. The asset
+ * class only shapes the pattern: hits are not filtered by it.
  */
 export async function searchTradeableContracts({
   manager,
   pattern,
   assetClass = 'unknown',
   source,
+  onUnanswered = () => undefined,
   clock = systemClock,
 }: {
   manager: Pick<UTAManager, 'resolve'>;
   pattern: string;
   assetClass?: AssetClass;
   source?: string | undefined;
+  onUnanswered?: (source: string, error: unknown) => void;
   clock?: Clock;
 }): Promise<ContractSearchHit[]> {
   const text = normalizeBrokerSearchPattern(pattern, assetClass);
@@ -29,7 +31,12 @@ export async function searchTradeableContracts({
   const targets = source ? manager.resolve(source) : manager.resolve().filter(({ asVendor }) => asVendor);
   const hits = await Promise.all(
     targets.map(async (account): Promise<ContractSearchHit[]> => {
-      const found = await resultWithin(account.searchContracts(text), LIMIT_MS, clock, 'silent').catch(() => []);
+      const found = await resultWithin(account.searchContracts(text), LIMIT_MS, clock, 'The account did not answer in time').catch(
+        (error: unknown) => {
+          onUnanswered(account.id, error);
+          return [];
+        },
+      );
       return found.map(({ contract, derivativeSecTypes }) => {
         const kind = account.broker.assetClassFor?.(contract);
         return { source: account.id, contract, ...(derivativeSecTypes && { derivativeSecTypes }), ...(kind && { assetClass: kind }) };
