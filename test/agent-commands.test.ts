@@ -30,6 +30,7 @@ const echo = tool({
       when: z.discriminatedUnion('kind', [z.object({ kind: z.literal('at'), at: z.string() })]).optional(),
       effort: z.enum(['low', 'high']).nullable().optional(),
       stop: z.object({ price: z.string(), limitPrice: z.string() }).optional(),
+      side: z.enum(['BUY', 'SELL']).optional(),
       apply: z.boolean().default(false),
       self: z.union([z.boolean(), z.stringbool()]).optional(),
     })
@@ -48,8 +49,9 @@ async function openCommands() {
   });
   const broken = tool({ inputSchema: z.object({}), execute: () => Promise.reject(new Error('no feed \u001B[2J')) });
   const much = answer({ content: [{ type: 'text', text: 'x'.repeat(1 << 20) }] });
+  const history = answer(Array.from({ length: 500 }, () => ({ symbol: 'AAPL', side: 'buy' })));
   const hostile = answer({ headline: 'Gold \u009B2J\u007F falls' });
-  const tools = { echo, refuse: answer({ ok: false, error: 'no' }), fail: answer({ error: 'offline' }), broken, much, hostile };
+  const tools = { echo, refuse: answer({ ok: false, error: 'no' }), fail: answer({ error: 'offline' }), broken, much, hostile, history };
   const commands = {
     getQuote: tools.echo,
     getAccount: tools.refuse,
@@ -57,6 +59,8 @@ async function openCommands() {
     getPortfolio: tools.broken,
     getOrders: tools.much,
     getMarketClock: tools.hostile,
+    orderHistory: tools.history,
+    marketGetBoard: tool({ inputSchema: z.object({ board: z.string() }), execute: () => undefined }),
   };
   opened.toolCenter.register(commands, 'group');
   const socket = opened.home.path('tools.sock');
@@ -104,8 +108,8 @@ test('flags become arguments, whatever characters they hold', async () => {
       { lmtPrice: null, taskId: ['a', '7'], apply: true, self: true },
     ],
     [
-      ['--when', JSON.stringify(when), '--apply', 'false', '--body=a=b', '--startDate', '1'],
-      { when, apply: false, body: 'a=b', start_date: '1' },
+      ['--when', JSON.stringify(when), '--apply', 'false', '--side', 'buy', '--body=a=b', '--startDate', '1'],
+      { when, apply: false, side: 'BUY', body: 'a=b', start_date: '1' },
     ],
     [['--body', '"Buy\\nthe dip"', '--lmt-price', '"1"'], { body: '"Buy\\nthe dip"', lmtPrice: '"1"' }],
     [['--body-file', '-', '--taskId', '["a","b"]'], { body, taskId: ['a', 'b'] }, body],
@@ -138,6 +142,8 @@ test('the status tells how a command ended, and much output arrives whole', asyn
   const cases: [line: string, status: number, out: RegExp, err: RegExp, env?: Record<string, string>][] = [
     ['nerith signature show', 0, /resume-ada/, /^There are newer/],
     ['nerith-uta order list', 0, /^x{1048576}\n$/, /newer/],
+    ['nerith-uta order history', 0, /^.{7900,8000}\n$/, /Cut to 8000 characters\. rows: the first \d+ of 500\. Add --all/],
+    ['nerith-uta order history --all', 0, /^\[(\{"symbol":"AAPL","side":"buy"\},?){500}\]\n$/, /newer/],
     ['nerith-uta account info', 1, /"ok":false/, /newer/],
     ['nerith-uta account list', 1, /offline/, /newer/],
     ['nerith-uta account portfolio', 1, /^$/, /Error: no feed \[2J$/m],
@@ -146,6 +152,7 @@ test('the status tells how a command ended, and much output arrives whole', asyn
     ['nerith-uta contract quote --no', 2, /^$/, /no flag --no\. The flags are: --body, --lmt-price/],
     ['nerith-uta contract quote --body', 2, /^$/, /--body needs a value/],
     ['nerith-uta contract quote --count x', 2, /^$/, /Validation failed\ncount: /],
+    ['helmspar board get', 2, /^$/, /There must be --board\. The flags are: --board, --all/],
     ['nerith-uta account list', 3, /^$/, /Brivora does not answer/, gone],
     ['nerith-uta account list', 3, /^$/, /Brivora is not running/, { BRIVORA_HOME: '/nowhere' }],
   ];

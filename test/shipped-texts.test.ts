@@ -94,7 +94,8 @@ test('there is every command that the texts show, and it takes the flags', () =>
     const tool = tools.get(name!);
     // Without flags, a text only speaks of the command.
     if (tool === undefined || flags.length === 0 || flags.some(([flag]) => flag === 'help')) continue;
-    const args = flags.map(([flag, value = 'true']) => {
+    const own = flags.filter(([flag]) => flag !== 'all'); // which every command takes
+    const args = own.map(([flag, value = 'true']) => {
       const field = fieldOf(tool, flag) ?? flag;
       const type = fieldsOf(tool)[field]?.type ?? '';
       if (type === 'array') return [field, [value]]; // one of its values

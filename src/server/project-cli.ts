@@ -5,7 +5,7 @@ import { HttpError } from '../core/http-error.ts';
 import type { ToolCenter } from '../core/tool-center.ts';
 import { getExport, isWorkspaceTool } from './cli-commands.ts';
 import { cliManifest } from './cli-manifest.ts';
-import { readToolCall, runToolCall } from './tool-call.ts';
+import { readToolCall, runToolCall, toldOf } from './tool-call.ts';
 
 export function createProjectCliRoutes({ toolCenter, project }: { toolCenter: ToolCenter; project: string }): Hono {
   const manifestOf = (key: string) => {
@@ -22,12 +22,12 @@ export function createProjectCliRoutes({ toolCenter, project }: { toolCenter: To
     .get('/:export/manifest', (c) => c.json({ ...manifestOf(c.req.param('export')), projectId: project }))
     .post('/:export/invoke', async (c) => {
       const { groups } = manifestOf(c.req.param('export'));
-      const { name, args } = await readToolCall(c);
-      const offered = Object.values(groups).some((verbs) => Object.values(verbs).some(({ tool }) => tool === name));
-      const tool = offered ? toolCenter.get(name) : undefined;
+      const call = await readToolCall(c);
+      const offered = Object.values(groups).some((verbs) => Object.values(verbs).some(({ tool }) => tool === call.name));
+      const tool = offered ? toolCenter.get(call.name) : undefined;
       if (tool === undefined) {
         throw new HttpError(404, 'Command unavailable at Project scope; Workspace commands require Workspace context');
       }
-      return c.json(await runToolCall(c, tool, args));
+      return c.json(toldOf(call, await runToolCall(c, tool, call.args, 'somebody outside of the workspaces')));
     });
 }

@@ -1,8 +1,7 @@
+// What the agents' commands print: an agent reads all that it is given, and pays for it.
 import { isRecord } from '@corvask/base/is-record.ts';
-import type { Tool } from '../core/tool-center.ts';
 import type { McpContentBlock } from '../core/tool-execution.ts';
 
-/** An agent reads all that it is given, and pays for it. */
 const MOST_CHARACTERS = 8000;
 /** Whoever gives one of these has said how much he wants. */
 const bounds = ['limit', 'count', 'start', 'start_date', 'from', 'lookback', 'asOf'];
@@ -13,37 +12,51 @@ export interface ShortAnswer {
   warnings?: string[];
 }
 
-/** Leaves out the oldest or last rows of a long answer to a caller who could have said how many he wants, and did not. */
-export function shortAnswer({ inputSchema }: Tool, args: unknown, content: McpContentBlock[]): ShortAnswer {
+/** Leaves rows out of the lists of a long answer, and the ends of its long texts, unless the caller has said how much he wants. */
+export function shortAnswer(args: unknown, content: McpContentBlock[]): ShortAnswer {
   const [block] = content;
-  const flag = ['limit', 'count'].find((name) => Object.hasOwn(inputSchema.shape, name));
   const isBounded = isRecord(args) && bounds.some((name) => args[name] !== undefined);
-  if (block?.type !== 'text' || block.text.length <= MOST_CHARACTERS || flag === undefined || isBounded) return { content };
+  if (block?.type !== 'text' || block.text.length <= MOST_CHARACTERS || isBounded || !/^[[{]/.test(block.text)) return { content };
 
   const answer: unknown = JSON.parse(block.text);
-  const lists = (isRecord(answer) ? Object.values(answer) : [answer]).filter((value) => Array.isArray(value));
-  const sized = lists.map((rows) => ({ rows, sizes: rows.map((row) => JSON.stringify(row).length + 1) }));
-  const [longest] = sized.toSorted((a, b) => sum(b.sizes) - sum(a.sizes));
-  if (longest === undefined) return { content };
-
-  const { rows, sizes } = longest;
-  const total = rows.length;
-  const isOldestFirst = timeOf(rows[0]) < timeOf(rows.at(-1));
-  let length = block.text.length;
-  while (length > MOST_CHARACTERS && rows.length > 1) {
-    length -= (isOldestFirst ? sizes.shift() : sizes.pop()) ?? 0;
-    if (isOldestFirst) rows.shift();
-    else rows.pop();
+  const fits = (mostRows: number) => shortened(answer, mostRows).text.length <= MOST_CHARACTERS;
+  let [most, tooMany] = [1, 2];
+  // Doubled first, so that no try is much longer than what is given.
+  while (tooMany < MOST_CHARACTERS && fits(tooMany)) [most, tooMany] = [tooMany, tooMany * 2];
+  while (tooMany - most > 1) {
+    const middle = Math.floor((most + tooMany) / 2);
+    if (fits(middle)) most = middle;
+    else tooMany = middle;
   }
-  if (rows.length === total) return { content };
-  const warning = `Cut: the ${isOldestFirst ? 'newest' : 'first'} ${rows.length} of ${total} rows. --${flag} ${total} gives all.`;
-  return { content: [{ type: 'text', text: JSON.stringify(answer) }], warnings: [warning] };
+  const { text, cuts } = shortened(answer, most);
+  const parts = Array.from(cuts, ([name, kept]) => `${name}: ${kept}`);
+  const warning = `Cut to ${MOST_CHARACTERS} characters. ${parts.slice(0, 8).join('; ')}. Add --all for everything.`;
+  return { content: [{ type: 'text', text }], warnings: [warning] };
 }
 
-const sum = (numbers: readonly number[]): number => numbers.reduce((total, one) => total + one, 0);
+/** With at most so many rows in each list, and texts that grow with them. `cuts` tells by name what is left of what. */
+function shortened(answer: unknown, mostRows: number): { text: string; cuts: Map<string, string> } {
+  const mostText = 200 + 40 * mostRows;
+  const cuts = new Map<string, string>();
+
+  function cut(value: unknown, name: string): unknown {
+    if (typeof value === 'string' && value.length > mostText) {
+      cuts.set(name, `${mostText} of ${value.length} characters`);
+      return `${value.slice(0, mostText)}…`;
+    }
+    if (Array.isArray(value)) {
+      const isOldestFirst = timeOf(value[0]) < timeOf(value.at(-1));
+      const rows = isOldestFirst ? value.slice(-mostRows) : value.slice(0, mostRows);
+      if (rows.length < value.length) cuts.set(name, `the ${isOldestFirst ? 'newest' : 'first'} ${rows.length} of ${value.length}`);
+      return rows.map((row) => cut(row, name));
+    }
+    return isRecord(value) ? Object.fromEntries(Object.entries(value).map(([key, inner]) => [key, cut(inner, key)])) : value;
+  }
+  return { text: JSON.stringify(cut(answer, 'rows')), cuts };
+}
 
 /** NaN for what has no time, which is neither before nor after anything. */
 function timeOf(row: unknown): number {
-  const { date, time, timestamp } = isRecord(row) ? row : {};
-  return Date.parse(String(date ?? time ?? timestamp));
+  const times = isRecord(row) ? ['date', 'time', 'timestamp', 'at', 'ts', 'createdAt', 'startedAt'].map((name) => row[name]) : [];
+  return new Date((times.find((time) => time !== undefined) ?? NaN) as string | number).getTime();
 }

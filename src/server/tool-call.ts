@@ -7,12 +7,14 @@ import { HttpError, readJson } from '../core/http-error.ts';
 import type { Tool } from '../core/tool-center.ts';
 import { inCommands } from './cli-commands.ts';
 import { shortAnswer, type ShortAnswer } from './short-answer.ts';
-import { toolArguments, wrapToolExecute } from '../core/tool-execution.ts';
+import { toolArguments, wrapToolExecute, type McpContentBlock } from '../core/tool-execution.ts';
 
 export interface ToolCall {
   /** Empty when the request names none. */
   name: string;
   args: unknown;
+  /** Whoever wants it all gets it, however long it is. */
+  all: boolean;
 }
 
 export async function readToolCall(c: Context): Promise<ToolCall> {
@@ -20,10 +22,10 @@ export async function readToolCall(c: Context): Promise<ToolCall> {
     if (error instanceof SyntaxError) return undefined;
     throw error;
   });
-  const { tool, args } = isRecord(body) ? body : {};
+  const { tool, args, all } = isRecord(body) ? body : {};
   const name = typeof tool === 'string' ? tool : '';
   tellOfWork(name);
-  return { name, args: args ?? {} };
+  return { name, args: args ?? {}, all: all === true };
 }
 
 /** What a tool may be given, or what is wrong with it: a line for each argument that does not fit. */
@@ -36,12 +38,20 @@ export function checkArguments(tool: Tool, args: unknown): { data: Record<string
 }
 
 /** What the tool gives. Arguments that do not fit, and a failure of the tool, are thrown as what the caller is answered. */
-export async function runToolCall(c: Context, tool: Tool, args: unknown, by?: string): Promise<ShortAnswer> {
+export async function runToolCall(c: Context, tool: Tool, args: unknown, by: string): Promise<McpContentBlock[]> {
   const checked = checkArguments(tool, args);
   if ('problems' in checked) throw new HttpError(400, 'Validation failed', { details: checked.problems });
   const { content, isError } = await wrapToolExecute(tool)(checked.data, c.req.raw.signal, by);
   const text = content.map((block) => (block.type === 'text' ? block.text : '')).join('\n');
   if (isError) throw new HttpError(500, inCommands(text) || 'tool error');
-  // A tool may also answer what is wrong.
-  return text.startsWith('{"error":') ? { content: [{ type: 'text', text: inCommands(text) }] } : shortAnswer(tool, args, content);
+  return content;
+}
+
+/** What the caller gets of it. */
+export function toldOf({ args, all }: ToolCall, content: McpContentBlock[]): ShortAnswer {
+  // A tool may also answer what is wrong. What stands beside it is data.
+  const told = content.map((block) =>
+    block.type === 'text' ? { ...block, text: block.text.replace(/^\{"error":"(?:[^"\\]|\\.)*"/, inCommands) } : block,
+  );
+  return all ? { content: told } : shortAnswer(args, told);
 }

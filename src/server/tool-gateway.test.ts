@@ -119,6 +119,9 @@ test('outside of a workspace there are the commands that need none, for whoever 
   expect(await gateway.call('/project/uta/invoke', quote, own)).toEqual([200, { content: [{ type: 'text', text: '{"nerithId":"x"}' }] }]);
   const unavailable = { error: 'Command unavailable at Project scope; Workspace commands require Workspace context' };
   expect(await gateway.call('/project/data/invoke', { tool: 'inbox_push' }, own)).toEqual([404, unavailable]);
+  // An agent that has lost its environment is not the owner.
+  const [, ordered] = await gateway.call('/project/uta/invoke', { tool: 'placeOrder' }, own);
+  expect(JSON.parse(ordered.content[0].text).by).toBe('somebody outside of the workspaces');
   expect((await gateway.call('/project/none/manifest', undefined, own))[0]).toBe(404);
   const mismatch = { error: 'Project identity mismatch; reconnect to the selected Project' };
   expect(await gateway.call('/project/uta/invoke', quote)).toEqual([409, mismatch]);

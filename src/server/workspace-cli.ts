@@ -9,7 +9,7 @@ import { isCliGroupEnabled, readNerithHarnessConfig, type NerithHarnessConfig } 
 import { sessionSignature } from '../workspaces/issues/issue-assignee.ts';
 import { CLI_EXPORTS, getExport, isWorkspaceTool, policyCommands, toolNamesOf, type CliExport } from './cli-commands.ts';
 import { cliManifest, type CliManifest } from './cli-manifest.ts';
-import { readToolCall, runToolCall } from './tool-call.ts';
+import { readToolCall, runToolCall, toldOf } from './tool-call.ts';
 import { recordTradeDecisions } from './trade-provenance.ts';
 import type { WorkspaceTools } from './workspace-tools.ts';
 
@@ -71,7 +71,8 @@ export function createWorkspaceCli({ toolCenter, workspaceTools, log }: Workspac
       })
       .post('/:wsId/:export/invoke', async (c) => {
         const { workspaceTools: tools, workspace, cliExport } = resolve(c.req.param('wsId'), c.req.param('export'));
-        const { name, args } = await readToolCall(c);
+        const call = await readToolCall(c);
+        const { name, args } = call;
         const groups = Object.entries(cliExport.groups).filter(([, { commands }]) => Object.values(commands).includes(name));
         if (groups.length === 0) throw new HttpError(404, `Unknown CLI command tool: ${name || '(none)'}`);
         const allowed = allowedBy(await readPolicy(workspace.dir), cliExport);
@@ -83,13 +84,13 @@ export function createWorkspaceCli({ toolCenter, workspaceTools, log }: Workspac
         if (tool === undefined) throw new HttpError(404, `Tool not available: ${name}`);
         const origin = sessionOriginFromInboxOrigin(workspace.id, caller);
         const by = `${origin ? sessionSignature(origin.resumeId) : 'somebody'} in ${workspace.id}`;
-        const answer = await runToolCall(c, tool, args, by);
+        const content = await runToolCall(c, tool, args, by);
         if (origin !== null) {
-          await recordTradeDecisions(tools.service.provenanceStore, { tool: name, content: answer.content, origin, at: Date.now() }).catch(
-            (err: unknown) => log.warn('trade_decision_provenance.append_failed', { err }),
+          await recordTradeDecisions(tools.service.provenanceStore, { tool: name, content, origin, at: Date.now() }).catch((err: unknown) =>
+            log.warn('trade_decision_provenance.append_failed', { err }),
           );
         }
-        return c.json(answer);
+        return c.json(toldOf(call, content));
       }),
   };
 }

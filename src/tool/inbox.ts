@@ -110,7 +110,7 @@ const cutBody = <T extends { id: string; body: string }>(entry: T, room: number)
     : {
         ...entry,
         body: `${entry.body.slice(0, room)}…`,
-        cut: `${room} of ${entry.body.length} characters; whole: nerith inbox read --id ${entry.id}`,
+        cut: `${room} of ${entry.body.length} characters; whole: nerith inbox read --id ${entry.id} --all`,
       };
 
 async function shownEntry(entry: InboxEntry, { workspaceId, resolveWorkspace, resolveInboxOrigin }: WorkspaceToolContext) {

@@ -199,15 +199,18 @@ export const issueCreateFactory = workspaceTool({
   async execute(input, context) {
     const workspace = ownWorkspace(context);
     const { when } = input;
+    const now = Date.now();
+    const due = when && computeNextRun(when, fireBase(when, {}, now, 0));
     // Nobody would notice that the work is never done.
-    if (when && computeNextRun(when, fireBase(when, {}, Date.now(), 0)) === null) {
-      throw new ToolRefusal(`this schedule never comes due: ${JSON.stringify(when)}`);
-    }
+    if (due === null) throw new ToolRefusal(`this schedule never comes due: ${JSON.stringify(when)}`);
     const owner = input.assignee === undefined ? defaultAssignee(when !== undefined, context) : resolveAssignee(input.assignee, context);
     const by = { workspaceId: workspace.id, origin: provenanceOriginOf(context) };
     const created = await context.issueTracker.change(by, () => createIssue(workspace.dir, { ...input, assignee: owner }));
     const waitsForOwner = when !== undefined && input.assignee === undefined && issueAssigneeResumeId(owner) !== undefined;
-    if (created.ok) return { issue: rowOf(created.issue), ...(waitsForOwner && { hint: OWN_SCHEDULE_HINT }) };
+    if (created.ok) {
+      const firstRun = due !== undefined && (due > now ? new Date(due).toISOString() : 'now');
+      return { issue: rowOf(created.issue), ...(firstRun && { firstRun }), ...(waitsForOwner && { hint: OWN_SCHEDULE_HINT }) };
+    }
     throw new ToolRefusal(created.reason === 'conflict' ? `issue already exists: ${created.id}` : created.error);
   },
 });

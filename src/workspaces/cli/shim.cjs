@@ -118,6 +118,8 @@ function typesOf(schema) {
 
 /** Text stays text, so that "0.10" remains a price and a quotation keeps its quotes. It becomes anything else only where the field takes that. */
 function valueOf(text, schema) {
+  const choices = (schema.enum || []).filter((choice) => String(choice).toLowerCase() === text.toLowerCase());
+  if (choices.length === 1) return choices[0];
   const types = typesOf(schema);
   const value = parsed(text);
   const type = value === null ? 'null' : Array.isArray(value) ? 'array' : typeof value;
@@ -130,7 +132,7 @@ const plain = (name) => name.replace(/[-_]/g, '').toLowerCase();
 const flagOf = (name) => `--${name.replace(/_/g, '-').replace(/[A-Z]/g, (letter) => `-${letter.toLowerCase()}`)}`;
 
 /** The arguments that the flags of a command mean; undefined when they ask for help. */
-function readFlags(flags, { properties = {} }) {
+function readFlags(flags, { properties = {}, required = [] }) {
   const fields = new Map(Object.keys(properties).map((name) => [plain(name), name]));
   const args = new Map();
   const misused = (message) => new Refusal(MISUSED, `${message} The flags are: ${[...fields.values()].map(flagOf).join(', ') || 'none'}`);
@@ -158,6 +160,8 @@ function readFlags(flags, { properties = {} }) {
       args.set(name, fromFile ? readFileSync(given === '-' ? 0 : given, 'utf8') : valueOf(given, schema));
     }
   }
+  const missing = required.filter((name) => !args.has(name)).map(flagOf);
+  if (missing.length > 0) throw misused(`There must be ${missing.join(' and ')}.`);
   return Object.fromEntries(args);
 }
 
@@ -204,6 +208,9 @@ function commandHelp(command, { description, schema: { properties = {}, required
   return lines;
 }
 
+/** A flag of every command. */
+const everything = { all: { type: 'boolean', description: 'Everything: a long answer is cut otherwise, and says so' } };
+
 const asksForHelp = (word) => [undefined, '--help', '-h', 'help'].includes(word);
 
 function choose(options, name, problem) {
@@ -246,12 +253,14 @@ async function main() {
     return;
   }
   const command = choose(commands, verb, `${group} ${verb} is no command.`);
-  const args = readFlags(flags, command.schema);
-  if (args === undefined) {
+  Object.assign((command.schema.properties ||= {}), everything);
+  const given = readFlags(flags, command.schema);
+  if (given === undefined) {
     print(commandHelp(`${program} ${group} ${verb}`, command));
     return;
   }
-  const { content, warnings: notes = [] } = await request(system, 'POST', 'invoke', { tool: command.tool, args });
+  const { all, ...args } = given;
+  const { content, warnings: notes = [] } = await request(system, 'POST', 'invoke', { tool: command.tool, args, all });
   for (const note of notes) say(note);
   const texts = content.filter(({ type }) => type === 'text').map(({ text }) => text);
   print(texts);
