@@ -26,8 +26,11 @@ test.for<[ReturnType<typeof asked>, string | undefined]>([
   [asked('CRYPTO', 'TRAIL', { auxPrice: one }), 'the trailing field auxPrice is not possible here for CRYPTO TRAIL: use trailingPercent.'],
   [asked('STK', 'LMT', { ocaGroup: 'a' }), 'the tie to other orders ocaGroup is not possible here for STK LMT: leave it out.'],
   // Each is possible, but no row holds both.
-  [asked('STK', 'LMT', { outsideRth: true }, { stopLoss }), 'the flag outsideRth is not possible here for STK LMT: leave it out.'],
-  [asked('STK', 'LMT', {}, { stopLoss }), 'the time in force DAY is not possible here for STK LMT: use GTC.'],
+  [
+    asked('STK', 'LMT', { outsideRth: true }, { stopLoss }),
+    'the flag outsideRth is not possible here for STK LMT with stopLoss: leave it out.',
+  ],
+  [asked('STK', 'LMT', {}, { stopLoss }), 'the time in force DAY is not possible here for STK LMT with stopLoss: use GTC.'],
   [
     asked('STK', 'LMT', {}, { stopLoss: { ...stopLoss, limitPrice: '1' } }),
     'the exit stopLossLimit is not possible here for STK LMT: use takeProfit, stopLoss.',

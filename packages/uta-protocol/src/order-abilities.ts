@@ -112,6 +112,7 @@ export function abilityProblem(abilities: readonly OrderAbility[], asked: AskedO
     }
     rows = fitting;
     if (['kind of instrument', 'order type'].includes(name)) agreed.push(...wanted);
+    if (name === 'exit' && wanted.length > 0) agreed.push(`with ${wanted.join(' and ')}`);
   }
   return undefined;
 }
