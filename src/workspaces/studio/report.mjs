@@ -6,6 +6,10 @@ const problems = [
   ...strategies.flatMap(({ id, problems: own }) => own.map((problem) => `strategies/${id}/${problem}`)),
   ...(forecasts?.problems ?? []),
 ];
+const today = new Date().toLocaleDateString('sv');
+const open = forecasts?.forecasts.filter(({ outcome }) => !outcome) ?? [];
+const idsOf = (some) => some.map(({ id }) => id);
+const shown = 20;
 const summary = {
   ...(strategies.length > 0 && {
     strategies: strategies.map(({ id, status, results }) => ({
@@ -14,8 +18,12 @@ const summary = {
       results: results.map((result) => ({ ...result, curve: undefined })),
     })),
   }),
-  ...(forecasts && { record: forecasts.record }),
-  problems,
+  ...(forecasts && {
+    due: idsOf(open.filter(({ deadline }) => deadline <= today)),
+    open: idsOf(open.filter(({ deadline }) => deadline > today)),
+    record: forecasts.record,
+  }),
+  problems: problems.length > shown ? [...problems.slice(0, shown), `and ${problems.length - shown} more`] : problems,
 };
 console.log(JSON.stringify(summary, null, 2));
 process.exitCode = problems.length > 0 ? 1 : 0;

@@ -71,6 +71,8 @@ test('forecasts are scored by what was said first, last and by the base rate', a
     'forecasts/d.md': forecast('void', 50, '- 2026-01-10: 99 %'),
     'forecasts/e.md': forecast('', 50, '- 2026-01-10: 120 %'),
     'forecasts/f.md': forecast('maybe', 50, '- 2026-01-10: 50 %'),
+    'forecasts/late.md': forecast('', 50, '- 2026-01-10: 50 %').replace('2026-03-01', '2020-03-01'),
+    'forecasts/open.md': forecast('', 50, '- 2026-01-10: 50 %').replace('2026-03-01', '2999-03-01'),
   });
   const { forecasts } = await studioData(home.root);
   expect(forecasts.record).toEqual({
@@ -83,7 +85,7 @@ test('forecasts are scored by what was said first, last and by the base rate', a
   expect(forecasts.problems).toEqual([expect.stringMatching(/^forecasts\/e.md .*120/), expect.stringMatching(/^forecasts\/f.md .*maybe/)]);
   const report = spawnSync(process.execPath, [program('report.mjs')], { cwd: home.root, encoding: 'utf8' });
   expect(report.status).toBe(1);
-  expect(JSON.parse(report.stdout)).toEqual({ record: forecasts.record, problems: forecasts.problems });
+  expect(JSON.parse(report.stdout)).toEqual({ due: ['late'], open: ['open'], record: forecasts.record, problems: forecasts.problems });
 });
 
 test('the Studio ends when the runtime that started it was killed', async () => {
