@@ -29,7 +29,7 @@ const LONGEST = 300_000;
 
 function draw(body: string, workspace: string | undefined, level: number): ComponentChildren {
   const plain = <pre>{body}</pre>;
-  if (body.length > LONGEST) return plain;
+  if (body.length > LONGEST || isEndless(body)) return plain;
   const source = body.replace(/[\uE000\uE001]/g, '\uFFFD');
   const { references } = parseContentReferences(source);
   let marked = '';
@@ -50,6 +50,17 @@ function draw(body: string, workspace: string | undefined, level: number): Compo
 /** Longer ones are no paragraphs. The time for one grows faster than its length, as it does for the whole text. */
 const LONGEST_PARAGRAPH = 5000;
 const MOST_MS = 200;
+const MOST_LINES = 2000;
+const NESTED = /^(?:[ \t]*(?:>|(?:[*+-]|\d{1,9}[.)])(?=[ \t]))){50}/;
+
+/** Whether the blocks alone would take seconds: what nobody means has lines in lists in lists, or thousands without a blank one. */
+function isEndless(text: string): boolean {
+  let run = 0;
+  return text.split('\n').some((line) => {
+    run = line.trim() === '' ? 0 : run + 1;
+    return run > MOST_LINES || NESTED.test(line);
+  });
+}
 
 /** What takes too long to read stands there as it was written: an agent could stop the page with one report. */
 function tokensOf(text: string): Token[] {
