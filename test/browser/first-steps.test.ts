@@ -51,6 +51,7 @@ browserTest('the guide leads from a new home over an agent that answers to a pap
   await checked('broker');
   await primary.click();
   await page.getByRole('heading', { name: 'Paper' }).waitFor();
+  await page.locator('[name=text]:focus').waitFor(); // he goes on by typing what to buy
   await setPrice(page, 'AAPL', '100');
   await buyAapl(page, '5', 'Paper');
   await page.getByRole('row', { name: /Bought AAPL 5 100/ }).waitFor();

@@ -86,7 +86,7 @@ function BrokerStep() {
       return account;
     },
     ['trading', 'look'],
-    ({ id }) => route(`/portfolio/${encodeURIComponent(id)}`),
+    ({ id }) => route(`/portfolio/${encodeURIComponent(id)}#order`),
   );
   const connect = useAction<void>(leaveGuide, ['look'], () => route('/portfolio/add'));
   return (

@@ -104,7 +104,7 @@ function AccountCard({ account, last }: AccountCardProps) {
           <Reconnect accountId={id} />
         ) : (
           readOnly === undefined && (
-            <a class="button" href={`/portfolio/${encodeURIComponent(id)}`}>
+            <a class="button" href={`/portfolio/${encodeURIComponent(id)}#order`}>
               Place an order
             </a>
           )

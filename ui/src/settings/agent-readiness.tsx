@@ -24,23 +24,25 @@ const inGeneral = /^The runtime [^.:]*[.:] ?/;
 export const probe = (agent?: string): Promise<unknown> => post('/agent-runtimes/readiness/probe', { agent });
 
 /** How each of them comes to the computer that Brivora runs on. */
-export const InstallOne = ({ of }: { of: readonly { id: string; displayName: string }[] }) => (
-  <>
-    <p>There is no agent on this computer yet. Install one of them in a terminal, and come back.</p>
-    <ul class="list">
-      {of.map(({ id, displayName }) => (
-        <li key={id}>
-          {displayName}
-          {agentPackages[id] === undefined ? (
-            <span class="quiet">as its maker tells it</span>
-          ) : (
-            <code>npm install --global {agentPackages[id]}</code>
-          )}
-        </li>
-      ))}
-    </ul>
-  </>
-);
+export function InstallOne({ of }: { of: readonly { id: string; displayName: string }[] }) {
+  const others = of.filter(({ id }) => agentPackages[id] === undefined).map(({ displayName }) => displayName);
+  return (
+    <>
+      <p>There is no agent on this computer yet. Install one of them in a terminal, and come back.</p>
+      <ul class="list">
+        {of
+          .filter(({ id }) => agentPackages[id] !== undefined)
+          .map(({ id, displayName }) => (
+            <li key={id}>
+              {displayName}
+              <code>npm install --global {agentPackages[id]}</code>
+            </li>
+          ))}
+      </ul>
+      {others.length > 0 && <p class="small quiet">Or, as their makers tell it: {others.join(', ')}.</p>}
+    </>
+  );
+}
 
 /** Which agents are there and answer, be it with their own login or with a key from here. */
 export function AgentReadiness() {
