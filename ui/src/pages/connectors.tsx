@@ -35,7 +35,7 @@ export function Connectors() {
       <p class="quiet">
         {connectors.data?.config.serviceEnabled === false
           ? 'No chat is reached as long as this is off.'
-          : 'Bots of your own bring you reports, and let you answer on the phone.'}
+          : 'Bots of your own bring you reports, and let you answer on the phone. Their keys stay on this computer, encrypted.'}
       </p>
       <Answer of={connectors}>
         {({ definitions, config, health }) => (
@@ -94,7 +94,7 @@ interface ConnectorProps {
 }
 
 function Connector({ definition, config, health }: ConnectorProps) {
-  const { id, label, description, fields, setup, setupLinks = [], capabilities = [] } = definition;
+  const { id, label, fields, setup, setupLinks = [], capabilities = [] } = definition;
   const path = `/connectors/${id}`;
   const isOn = config?.enabled ?? false;
   const [state, dot] = isOn ? (health ? states[health.status] : ['not reached', 'wrong']) : states.disabled;
@@ -124,7 +124,7 @@ function Connector({ definition, config, health }: ConnectorProps) {
           {state}
         </span>
       </header>
-      <p>{description}</p>
+      <p>Brings you reports, and orders to decide on{capabilities.includes('desk') && '. An agent can answer what you write there'}.</p>
       {isOn && health?.detail !== undefined && <p role="status">{health.detail}</p>}
       {isOn && health?.lastError !== undefined && <p role="alert">{health.lastError}</p>}
       <details open={isOn && !isReady}>
@@ -158,12 +158,7 @@ function Connector({ definition, config, health }: ConnectorProps) {
           ))}
           <Submit of={save}>{isReady || isOn ? undefined : 'Switch on'}</Submit>
         </form>
-        {(isOn || isLinked) &&
-          learned.map(({ key, label: name, description: hint }) => (
-            <p key={key}>
-              {name}: {config?.settings[key] ?? 'not linked yet'} <span class="quiet">{hint}</span>
-            </p>
-          ))}
+        {isLinked && <p class="quiet">It obeys only the account {config?.settings['ownerUserId']}, which sent it the code.</p>}
       </details>
       {isOn && capabilities.includes('desk') && <Desk path={path} />}
       <footer>
@@ -198,11 +193,15 @@ interface FieldProps {
   isStored: boolean | undefined;
 }
 
-function Field({
-  field: { key, label, description, kind, options, placeholder, required, defaultValue },
-  value = defaultValue,
-  isStored,
-}: FieldProps) {
+/** How a key begins, where it says so: "xoxb-…". */
+const beginning = /^\S+…/;
+/** Where a chat needs other words than the page. */
+const fieldWords = new Map([
+  ['inboxPush', { label: 'Send each new report at once', description: 'Otherwise it waits until you ask for it with /inbox.' }],
+]);
+
+function Field({ field, value = field.defaultValue, isStored }: FieldProps) {
+  const { key, label, description, kind, options, placeholder, required } = { ...field, ...fieldWords.get(field.key) };
   const hint = description !== undefined && <span class="quiet">{description}</span>;
   if (kind === 'boolean') {
     return (
@@ -227,7 +226,11 @@ function Field({
           ))}
         </select>
       ) : kind === 'secret' ? (
-        <input type="password" {...common} placeholder={isStored ? 'Stored. Enter another one to replace it.' : placeholder} />
+        <input
+          type="password"
+          {...common}
+          placeholder={isStored ? 'Stored. Enter another one to replace it.' : beginning.exec(placeholder ?? '')?.[0]}
+        />
       ) : (
         <input inputMode={kind === 'number' ? 'numeric' : 'text'} {...common} defaultValue={String(value ?? '')} />
       )}
