@@ -4,6 +4,7 @@ import type { ComponentChildren, JSX } from 'preact';
 import { useEffect, useState } from 'preact/hooks';
 import { Starting } from './api.ts';
 import { clock } from './format.ts';
+import { useLate } from './late.ts';
 import { Warning } from './warning.tsx';
 
 /** Shows what a query has brought; old content stays when the server no longer answers. */
@@ -16,11 +17,24 @@ export function Answer<T>({ of, children }: { of: UseQueryResult<T>; children: (
 export const Outline = (): JSX.Element => <div class="outline" role="status" aria-label="Loading" />;
 
 /** Stands beside what failed, with the server's own sentence. */
-export const Problem = ({ error }: { error: Error | null | undefined }): JSX.Element | null =>
-  error ? <p role="alert">{error.message}</p> : null;
+export function Problem({ error }: { error: Error | null | undefined }): JSX.Element | null {
+  if (!error) return null;
+  const told = <p role="alert">{error.message}</p>;
+  return error instanceof Starting ? <Patience title={error.title}>{told}</Patience> : told;
+}
 
 /** On a busy computer. */
 const USUAL_START_MS = 60_000;
+
+/** What is starting is no trouble, and needs no more than a word until it takes too long. */
+const Patience = ({ title, children }: { title: string; children: ComponentChildren }): JSX.Element =>
+  useLate(USUAL_START_MS) ? (
+    <>{children}</>
+  ) : (
+    <p role="status" class="quiet">
+      {title}
+    </p>
+  );
 
 /** One line for the whole page, while any part of what it shows is no longer kept up to date. */
 export function Staleness(): JSX.Element | null {
@@ -33,18 +47,12 @@ export function Staleness(): JSX.Element | null {
   useEffect(() => cache.subscribe(() => setFound(oldest())), [cache]);
   if (found === undefined) return null;
   const { error, dataUpdatedAt } = found;
-  if (error instanceof Starting && Date.now() - dataUpdatedAt < USUAL_START_MS) {
-    return (
-      <p role="status" class="quiet">
-        {error.title}
-      </p>
-    );
-  }
-  return (
+  const told = (
     <div class="stale" role="status">
       <Warning>
         {error?.message} What you see of it is from {clock(dataUpdatedAt)}; it goes on by itself as soon as it can.
       </Warning>
     </div>
   );
+  return error instanceof Starting ? <Patience title={error.title}>{told}</Patience> : told;
 }

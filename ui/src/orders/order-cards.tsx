@@ -96,9 +96,8 @@ function Note({ first, others }: { first: Pending; others: number }) {
   const { deed, total } = useDeed(first);
   return (
     <a class="warning waiting-note" href="/orders">
-      <MoneyTag of={first.account} />
       <span>
-        <b>{deed}</b>
+        <MoneyTag of={first.account} /> <b>{deed}</b>
         {total && `, ${total},`} waits for you{others > 0 && `, and ${others} more`}
       </span>
       <span class="right">Decide</span>

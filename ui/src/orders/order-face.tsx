@@ -65,9 +65,9 @@ export function OrderFace({ account, weighed, id, reason }: OrderFaceProps) {
   );
 }
 
-/** Nothing while no price is known. */
-function Amount({ of: { amount, bound, currency } }: { of: Weighed }) {
-  if (amount === undefined) return null;
+/** Nothing where no price is known, but its place while one is coming. */
+function Amount({ of: { amount, bound, currency, isComing } }: { of: Weighed }) {
+  if (amount === undefined) return isComing ? <span class="coming" /> : null;
   const text = money(String(amount), currency);
   return (
     <span>
@@ -100,13 +100,15 @@ const Fact = ({ name, text, more }: { name: string; text: ComponentChildren; mor
 
 /** While more of them are coming, they keep the place: what stands below must not move under the owner's hand. */
 function Facts({ one, effect, isComing }: { one: Weighed; effect: Effect; isComing: boolean }) {
-  const { operation, words, last, limit, currency, position, side, quantity } = one;
+  const { operation, words, last, limit, currency, position, side, quantity, amount } = one;
+  /** Its total says all that there is to say. */
+  const isPlainShare = (amount !== undefined || isComing) && words.instrument === `share, ${currency}`;
   const gain =
     side === 'SELL' && position?.side === 'long' && last !== undefined && quantity !== undefined
       ? (last - Number(position.avgCost)) * Math.min(quantity, Number(position.quantity)) * (Number(position.multiplier) || 1)
       : undefined;
   return (
-    <dl class="facts" aria-busy={isComing}>
+    <dl class={`facts ${side === 'BUY' ? 'buys' : ''}`} aria-busy={isComing}>
       {last !== undefined && (
         <Fact
           name="Price now"
@@ -133,7 +135,7 @@ function Facts({ one, effect, isComing }: { one: Weighed; effect: Effect; isComi
           more={`now ${money(String(effect.cash.now))}`}
         />
       )}
-      {words.instrument && <Fact name="Instrument" text={words.instrument} />}
+      {words.instrument && !isPlainShare && <Fact name="Instrument" text={words.instrument} />}
       {effect.share && side === 'BUY' && <Share of={effect.share} />}
     </dl>
   );

@@ -141,7 +141,9 @@ function WhereItIs({ worth: { total, cash, isOld }, accounts }: { worth: Worth; 
   if (parts.length === 0) return null;
   return (
     <>
-      <h2>Where it is</h2>
+      <h2>
+        Where it is <span class="small quiet">in USD</span>
+      </h2>
       <div class="bar-of-parts" aria-hidden="true">
         {parts.map(({ name, value, isCash }) => (
           <i key={name} class={isCash ? 'cash' : undefined} style={{ flex: value }} />
