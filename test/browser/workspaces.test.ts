@@ -41,7 +41,22 @@ browserTest('the owner makes two workspaces, takes one over into the other, and 
   await page.getByRole('heading', { name: 'Sent away' }).waitFor({ state: 'detached' });
   await page.getByRole('link', { name: 'new', exact: true }).click();
   await page.getByRole('link', { name: 'History' }).click();
-  await page.getByText('1 file is not committed').waitFor();
+  await page.getByText('1 file', { exact: true }).waitFor();
+
+  // A skill is taken from the agents of the workspace, and a group of commands.
+  await page.getByRole('link', { name: 'Skills' }).click();
+  const skill = page.getByRole('listitem').filter({ hasText: 'helmspar' });
+  await skill.getByRole('button', { name: 'Take it away' }).click();
+  await page.getByRole('button', { name: 'Apply' }).click();
+  await skill.getByRole('button', { name: 'Give it back' }).waitFor();
+  await page.getByLabel('sim', { exact: true }).uncheck();
+  await page.getByRole('button', { name: 'Save' }).click();
+  await page.getByText('Saved.').waitFor();
+  await page.reload();
+  await page.getByLabel('sim', { exact: true }).waitFor();
+  expect(await page.getByLabel('sim', { exact: true }).isChecked()).toBe(false);
+  expect(await faultsOf(page)).toEqual([]);
+  await pictured(page, 'skills');
 
   // A key that agents begin with here is deleted.
   const { post, put, get } = owner.system;

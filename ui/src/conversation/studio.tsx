@@ -51,10 +51,10 @@ export function StudioFrame({ workspaceId }: { workspaceId: string }) {
                 />
               );
             }
-            if (phase === 'starting' || phase === 'stopping') return <p role="status">It is {phase}.</p>;
+            if (phase === 'starting' || phase === 'stopping') return <p role="status">The Studio is {phase}.</p>;
             return (
-              <>
-                <p class="quiet">It shows what the agents have found out, with charts and results.</p>
+              <div class="card">
+                <p>It shows what the agents have found out, with charts and results.</p>
                 {error !== undefined && <p role="alert">{error}</p>}
                 {error !== undefined && logs !== '' && (
                   <details>
@@ -62,8 +62,8 @@ export function StudioFrame({ workspaceId }: { workspaceId: string }) {
                     <pre>{logs}</pre>
                   </details>
                 )}
-                <p>{verb('start', phase === 'failed' ? 'Start again' : 'Start the Studio')}</p>
-              </>
+                <footer>{verb('start', phase === 'failed' ? 'Start again' : 'Start the Studio')}</footer>
+              </div>
             );
           }}
         </Answer>

@@ -14,34 +14,49 @@ import { Sessions } from './sessions.tsx';
 interface Kind {
   path: string;
   name: string;
+  /** The name says nothing to somebody who comes here for the first time. */
+  about: string;
   template: string;
   /** Below the workspaces of the web API. */
   route: string;
 }
 
-const verdane: Kind = { path: '/verdane', name: 'Verdane', template: 'verdane-v2', route: '/workspaces/verdane' };
-const prediction: Kind = { path: '/prediction', name: 'Prediction', template: 'auto-prediction', route: '/workspaces/auto-prediction' };
+const verdane: Kind = {
+  path: '/verdane',
+  name: 'Verdane',
+  about: 'Trades by written rules, which are tested and followed without money first.',
+  template: 'verdane-v2',
+  route: '/workspaces/verdane',
+};
+const prediction: Kind = {
+  path: '/prediction',
+  name: 'Prediction',
+  about: 'Makes forecasts with a deadline, and counts how often they come true.',
+  template: 'auto-prediction',
+  route: '/workspaces/auto-prediction',
+};
 
 export const Verdane = (): JSX.Element => <Research kind={verdane} />;
 export const Prediction = (): JSX.Element => <Research kind={prediction} />;
 
 function Research({ kind }: { kind: Kind }) {
-  const { path, name, template, route } = kind;
+  const { path, name, about, template, route } = kind;
   const chosen = useQuery({
     queryKey: ['default-workspace', template],
     queryFn: () => get<{ defaultWorkspaceId: string | null }>(`${route}/default-workspace`),
   });
   return (
     <Sessions path={path} name={name} template={template}>
+      <p class="lead">{about}</p>
       <Answer of={chosen}>
         {({ defaultWorkspaceId }) =>
           defaultWorkspaceId === null ? (
             <Choice kind={kind} />
           ) : (
-            <>
+            <div class="research">
               <QuickStart template={template} path={path} />
               <StudioFrame workspaceId={defaultWorkspaceId} />
-            </>
+            </div>
           )
         }
       </Answer>
@@ -59,13 +74,15 @@ function Choice({ kind: { name, template, route } }: { kind: Kind }) {
         const candidates = all.filter((group) => group.template === template);
         if (candidates.length > 0) return <Candidates name={name} route={route} candidates={candidates} />;
         return (
-          <>
+          <div class="card">
             <WorkspaceSetup />
             <p>{name} works in a workspace of its own, with a Studio that shows the results.</p>
-            <Action run={() => post(`${route}/initialize`)} refresh={refresh} main>
-              Prepare it
-            </Action>
-          </>
+            <footer>
+              <Action run={() => post(`${route}/initialize`)} refresh={refresh} main>
+                Prepare it
+              </Action>
+            </footer>
+          </div>
         );
       }}
     </Answer>

@@ -4,9 +4,10 @@ import { useState } from 'preact/hooks';
 import type { TemplateMeta } from '../../../src/workspaces/lifecycle/template-registry.ts';
 import type { WorkspaceCatalogRecord } from '../../../src/workspaces/lifecycle/workspace-catalog.ts';
 import { Action, useAction } from '../action.tsx';
-import { Answer, Problem } from '../answer.tsx';
+import { Answer, Outline, Problem } from '../answer.tsx';
 import { del, get, post } from '../api.ts';
 import { confirmed, Dialog } from '../dialog.tsx';
+import { Line, Lines } from '../line.tsx';
 import { entered } from '../schema-fields.tsx';
 import { nameOf, useWorkspaces, workspaceHref, type Workspace } from '../workspaces/workspace-queries.ts';
 import { WorkspacePage } from '../workspaces/workspace-page.tsx';
@@ -17,6 +18,7 @@ export function Workspaces() {
   const workspaces = useWorkspaces();
   const { route } = useLocation();
   const [isCreating, setIsCreating] = useState(false);
+  const templates = useTemplates();
   if (id !== '') {
     return (
       <Answer of={workspaces}>
@@ -36,13 +38,19 @@ export function Workspaces() {
         </button>
       </header>
       <Answer of={workspaces}>
-        {(all) => (
-          <ul class="tiles">
-            {all.map((workspace) => (
-              <Row key={workspace.id} workspace={workspace} />
-            ))}
-          </ul>
-        )}
+        {(all) =>
+          templates.isPending ? (
+            <Outline />
+          ) : all.length === 0 ? (
+            <p class="quiet">Agents work in workspaces: each has its files, its conversations and its Issues. Make the first one.</p>
+          ) : (
+            <ul class="tiles">
+              {all.map((workspace) => (
+                <Row key={workspace.id} workspace={workspace} templates={templates.data?.templates} />
+              ))}
+            </ul>
+          )
+        }
       </Answer>
       <Departed />
       {isCreating && (
@@ -65,37 +73,47 @@ const Gone = () => (
   </>
 );
 
-function Row({ workspace }: { workspace: Workspace }) {
-  const { id, description, template, upgradeAvailable, sessions } = workspace;
+function Row({ workspace, templates = [] }: { workspace: Workspace; templates: Template[] | undefined }) {
+  const { id, template, upgradeAvailable, sessions } = workspace;
+  const made = templates.find(({ name }) => name === template);
+  const description = workspace.description ?? made?.description;
   const busy = sessions.filter(({ atWork }) => atWork).length;
   return (
     <li class="card">
       <h2>
         <a href={workspaceHref(id)}>{nameOf(workspace)}</a>
       </h2>
-      {description && <p>{description}</p>}
-      <span class="small quiet">
-        {[
-          template && `made for ${template}`,
-          sessions.length > 0 && `${sessions.length} ${sessions.length === 1 ? 'Session' : 'Sessions'}`,
-          busy > 0 && `${busy} at work`,
-          upgradeAvailable && `version ${upgradeAvailable.to} is there`,
-        ]
-          .filter(Boolean)
-          .join(' · ')}
-      </span>
+      {description && <p class="clipped">{description}</p>}
+      <p class="small quiet">
+        {busy > 0 && (
+          <span class="state">
+            <i class="dot busy" /> {busy} at work ·{' '}
+          </span>
+        )}
+        {sessions.length === 0 ? 'No conversations yet' : `${sessions.length} ${sessions.length === 1 ? 'conversation' : 'conversations'}`}
+        {made?.displayName && ` · ${made.displayName}`}
+        {upgradeAvailable && (
+          <>
+            {' · '}
+            <a href={workspaceHref(id, 'updates')}>version {upgradeAvailable.to} is there</a>
+          </>
+        )}
+      </p>
     </li>
   );
 }
 
 type Template = Pick<TemplateMeta, 'name' | 'displayName' | 'description'>;
 
-function Create({ onClose, onCreated }: { onClose: () => void; onCreated: (id: string) => void }) {
-  const templates = useQuery({
+const useTemplates = () =>
+  useQuery({
     queryKey: ['templates'],
     queryFn: () => get<{ templates: Template[] }>('/workspaces/templates'),
     refetchInterval: false,
   });
+
+function Create({ onClose, onCreated }: { onClose: () => void; onCreated: (id: string) => void }) {
+  const templates = useTemplates();
   const [template, setTemplate] = useState<string>();
   const create = useAction(
     (wish: { tag: string; template: string }) => post<{ workspace: Workspace }>('/workspaces', wish),
@@ -157,25 +175,24 @@ function Departed() {
   const kept = data?.workspaces.filter(({ lifecycle }) => lifecycle !== 'purged') ?? [];
   if (kept.length === 0) return null;
   return (
-    <section>
-      <h2>Sent away</h2>
-      <ul class="list">
+    <div class="departed">
+      <Lines title="Sent away">
         {kept.map((record) => (
-          <li key={record.id} class="row">
-            <span>
-              {record.tag} {record.lifecycle !== 'departed' && <span class="quiet">{record.lifecycle}</span>}
-            </span>
-            <span class="actions">
-              <Action run={() => post(`/workspaces/departed/${record.id}/restore`)} refresh={['workspaces', 'sessions']}>
-                Bring it back
-              </Action>
-              <Action run={() => purge(record)} refresh={['workspaces']}>
-                Delete for good
-              </Action>
-            </span>
-          </li>
+          <Line
+            key={record.id}
+            icon="workspaces"
+            title={record.tag}
+            about={record.lifecycle === 'departed' ? 'Its files are kept' : record.lifecycle}
+          >
+            <Action run={() => post(`/workspaces/departed/${record.id}/restore`)} refresh={['workspaces', 'sessions']}>
+              Bring it back
+            </Action>
+            <Action run={() => purge(record)} refresh={['workspaces']}>
+              Delete for good
+            </Action>
+          </Line>
         ))}
-      </ul>
-    </section>
+      </Lines>
+    </div>
   );
 }

@@ -15,7 +15,7 @@ import { nameOf, useWorkspaces, type Workspace } from './workspace-queries.ts';
 export function Updates({ workspace }: { workspace: Workspace }) {
   const { id, template, harnessSource } = workspace;
   return (
-    <>
+    <div class="sides">
       {harnessSource ? (
         <SourceUpgrade id={id} />
       ) : (
@@ -24,7 +24,7 @@ export function Updates({ workspace }: { workspace: Workspace }) {
       <ManagedFiles id={id} kind="nerith-harness-upgrade" title="Skills for the system's tools" />
       {template === 'chat' && <Stickers id={id} />}
       <Absorb workspace={workspace} />
-    </>
+    </div>
   );
 }
 
@@ -49,48 +49,69 @@ interface Found<Plan> {
   reason: string;
 }
 
-function ManagedFiles({ id, kind, title }: { id: string; kind: 'template-upgrade' | 'nerith-harness-upgrade'; title: string }) {
+function ManagedFiles({ title, ...of }: ManagedPlanProps & { title: string }) {
+  return (
+    <section class="card">
+      <h2>{title}</h2>
+      <ManagedPlan {...of} />
+    </section>
+  );
+}
+
+interface ManagedPlanProps {
+  id: string;
+  kind: 'template-upgrade' | 'nerith-harness-upgrade';
+  /** Concerns nothing else than this skill. */
+  projection?: { skill: string; action: 'install' | 'update' | 'remove' | 'restore' };
+  onApplied?: () => void;
+}
+
+/** What would change in files that the system has given to a workspace, and the button that does it. */
+export function ManagedPlan({ id, kind, projection, onApplied }: ManagedPlanProps) {
   const path = `/workspaces/${id}/${kind}`;
-  const { data, error } = usePlan(path, () => get<{ plan: TemplateUpgradePlan }>(path));
+  const asked = projection ? `${path}?${new URLSearchParams(projection)}` : path;
+  const { data, error } = usePlan(asked, () => get<{ plan: TemplateUpgradePlan }>(asked));
   const apply = useAction(
-    (resolutions: object) => post(path, { planDigest: data?.plan?.planDigest, resolutions }),
-    ['plan', 'workspaces', 'git', 'files'],
+    (resolutions: object) => post(path, { planDigest: data?.plan?.planDigest, resolutions, projection }),
+    ['plan', 'workspaces', 'git', 'files', 'skills'],
+    onApplied,
   );
   const plan = data?.plan;
   const changed = plan?.files.filter(({ status }) => status !== 'unchanged') ?? [];
   const count = (plan?.summary.ready ?? 0) + (plan?.summary.conflicts ?? 0);
+  if (plan === undefined) return data?.reason ? <p class="quiet">{data.reason}</p> : <Problem error={error} />;
+  if (count === 0) return <p class="quiet">Up to date, version {versionWords(plan.toVersion)}.</p>;
   return (
-    <section class="card">
-      <h2>{title}</h2>
-      <Problem error={error} />
-      {data?.reason && <p class="quiet">{data.reason}</p>}
-      {plan && count === 0 && <p class="quiet">Up to date, version {plan.toVersion}.</p>}
-      {plan && count > 0 && (
-        <>
-          <p>
-            From version {plan.fromVersion} to {plan.toVersion}. What only you changed stays as it is.
-          </p>
-          <FileChoices
-            files={changed.map(
-              ({ path: file, status, operation, currentPreview, templatePreview, mergedPreview, canUseTemplate, note }): PlannedFile => ({
-                path: file,
-                about: note ?? (status === 'preserved' ? 'yours, stays' : operation),
-                before: currentPreview,
-                after: mergedPreview ?? templatePreview,
-                choices:
-                  status === 'conflict' ? { workspace: 'Keep mine', ...(canUseTemplate && { template: 'Take the new one' }) } : undefined,
-              }),
-            )}
-            blockers={plan.blockers.map((blocker) => blocked[blocker])}
-            isPending={apply.isPending}
-            error={apply.error}
-            apply={(resolutions) => apply.mutate(resolutions)}
-          />
-        </>
+    <>
+      {plan.fromVersion !== plan.toVersion && (
+        <p>
+          From version {versionWords(plan.fromVersion)} to {versionWords(plan.toVersion)}. What only you changed stays as it is.
+        </p>
       )}
-    </section>
+      <FileChoices
+        files={changed.map(
+          ({ path: file, status, operation, currentPreview, templatePreview, mergedPreview, canUseTemplate, note }): PlannedFile => ({
+            path: file,
+            about: status === 'preserved' ? 'yours, stays' : status === 'conflict' && note ? note : (operations[operation] ?? operation),
+            before: currentPreview,
+            after: mergedPreview ?? templatePreview,
+            choices:
+              status === 'conflict' ? { workspace: 'Keep mine', ...(canUseTemplate && { template: 'Take the new one' }) } : undefined,
+          }),
+        )}
+        blockers={plan.blockers.map((blocker) => blocked[blocker])}
+        isPending={apply.isPending}
+        error={apply.error}
+        apply={(resolutions) => apply.mutate(resolutions)}
+      />
+    </>
   );
 }
+
+const operations: Record<string, string> = { add: 'comes', update: 'changes', remove: 'goes' };
+
+/** Without the fingerprint of the files. */
+const versionWords = (version: string): string => version.split('+', 1)[0] ?? version;
 
 const blocked: Record<string, string> = {
   active_sessions: 'Pause its Sessions and background work first.',

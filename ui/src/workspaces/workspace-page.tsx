@@ -5,12 +5,14 @@ import { NewSession } from '../sessions/new-session.tsx';
 import { Changes } from './changes.tsx';
 import { Files } from './files.tsx';
 import { WorkspaceSettings } from './settings.tsx';
+import { Skills } from './skills.tsx';
 import { Updates } from './updates.tsx';
 import { nameOf, workspaceHref, type Workspace } from './workspace-queries.ts';
 
 const parts: Record<string, { name: string; Content: ComponentType<{ workspace: Workspace }> }> = {
   '': { name: 'Files', Content: Files },
   history: { name: 'History', Content: Changes },
+  skills: { name: 'Skills', Content: Skills },
   updates: { name: 'Updates', Content: Updates },
   settings: { name: 'Settings', Content: WorkspaceSettings },
 };
@@ -21,14 +23,16 @@ export function WorkspacePage({ workspace, part }: { workspace: Workspace; part:
   const [isStarting, setStarting] = useState(false);
   return (
     <>
-      <a href="/workspaces">All workspaces</a>
+      <a class="small quiet" href="/workspaces">
+        All workspaces
+      </a>
       <header class="title">
         <h1>{nameOf(workspace)}</h1>
         <button type="button" class="main" onClick={() => setStarting(true)}>
           Start work here
         </button>
       </header>
-      {workspace.description !== undefined && <p>{workspace.description}</p>}
+      {workspace.description !== undefined && <p class="quiet">{workspace.description}</p>}
       <nav class="parts" aria-label="Parts of this workspace">
         {Object.entries(parts).map(([path, { name: title }]) => (
           <a key={path} href={workspaceHref(workspace.id, path)} aria-current={title === name ? 'page' : undefined}>

@@ -1,0 +1,132 @@
+import { useQueries, useQuery } from '@tanstack/preact-query';
+import { useState } from 'preact/hooks';
+import type { HarnessSkillProjection, HarnessStatus } from '../../../src/workspaces/upgrades/harness-views.ts';
+import { Submit, useAction } from '../action.tsx';
+import { Answer, Outline } from '../answer.tsx';
+import { get, put } from '../api.ts';
+import { Line, Lines } from '../line.tsx';
+import { ManagedPlan } from './updates.tsx';
+import type { Workspace } from './workspace-queries.ts';
+
+/** What the system teaches the agents of a workspace, and which of its commands they may use. */
+export function Skills({ workspace: { id } }: { workspace: Workspace }) {
+  const status = useQuery({ queryKey: ['skills', id], queryFn: () => get<HarnessStatus>(`/workspaces/${id}/nerith-harness`) });
+  const names = Object.keys(status.data?.skillDefaults ?? {});
+  const skills = useQueries({
+    queries: names.map((name) => ({
+      queryKey: ['skills', id, name],
+      queryFn: () => get<HarnessSkillProjection>(`/workspaces/${id}/nerith-harness/skills/${name}`),
+      refetchInterval: false as const, // each reads all the files of the skill
+    })),
+  });
+  if (skills.some(({ isPending }) => isPending)) return <Outline />;
+  return (
+    <Answer of={status}>
+      {(known) => (
+        <div class="sides">
+          <Lines title="Skills">
+            {skills.map(({ data, error }, index) =>
+              data ? (
+                <Skill key={names[index]} id={id} skill={data} />
+              ) : (
+                <Line key={names[index]} title={names[index]} about={error?.message} />
+              ),
+            )}
+          </Lines>
+          <Commands id={id} status={known} />
+        </div>
+      )}
+    </Answer>
+  );
+}
+
+const actions = { install: 'Give it back', remove: 'Take it away', update: 'Take the newer one', restore: 'As it was given' } as const;
+type SkillAction = keyof typeof actions;
+
+function Skill({ id, skill }: { id: string; skill: HarnessSkillProjection }) {
+  const { name, enabled, installed, customized, sourceChanged, mirrorDiverged, files } = skill;
+  const [action, setAction] = useState<SkillAction>();
+  const isThere = enabled && installed;
+  const states = isThere
+    ? [customized && 'changed here', sourceChanged && 'a newer one is there', mirrorDiverged && 'not all agents read the same']
+    : ['the agents do not have it'];
+  const possible: SkillAction[] = isThere
+    ? [...(sourceChanged ? (['update'] as const) : []), ...(customized || mirrorDiverged ? (['restore'] as const) : []), 'remove']
+    : ['install'];
+  const text = files.find(({ path }) => path.endsWith('/SKILL.md'))?.sourcePreview ?? '';
+  return (
+    <Line
+      icon={isThere ? 'done' : 'refused'}
+      title={/^# (.+)$/m.exec(text)?.[1] ?? name}
+      about={
+        <>
+          <code>{name}</code>
+          {states.filter(Boolean).map((state) => ` · ${state}`)}
+        </>
+      }
+    >
+      {possible.map((one) => (
+        <button key={one} type="button" aria-expanded={one === action} onClick={() => setAction(one === action ? undefined : one)}>
+          {actions[one]}
+        </button>
+      ))}
+      {action && (
+        <div class="below">
+          <ManagedPlan
+            key={action}
+            id={id}
+            kind="nerith-harness-upgrade"
+            projection={{ skill: name, action }}
+            onApplied={() => setAction(undefined)}
+          />
+        </div>
+      )}
+    </Line>
+  );
+}
+
+/** An agent may be kept from whole groups of commands. */
+function Commands({ id, status: { commands, config } }: { id: string; status: HarnessStatus }) {
+  const save = useAction(
+    (form: HTMLFormElement) => {
+      const chosen = new FormData(form);
+      const cli = Object.entries(commands).map(([program, groups]) => [
+        program,
+        { groups: Object.fromEntries(groups.map((group) => [group, chosen.has(`${program} ${group}`)])) },
+      ]);
+      return put(`/workspaces/${id}/nerith-harness/config`, { ...config, cli: Object.fromEntries(cli) });
+    },
+    ['skills', 'git', 'plan'],
+  );
+  return (
+    <section class="card" aria-labelledby="commands">
+      <h2 id="commands">Commands</h2>
+      <p class="quiet">What the agents of this workspace may ask the system for. It is a wish, not a lock: an agent can change the file.</p>
+      <form
+        class="wide"
+        onInput={() => save.reset()}
+        onSubmit={(event) => {
+          event.preventDefault();
+          save.mutate(event.currentTarget);
+        }}
+      >
+        {Object.entries(commands).map(([program, groups]) => (
+          <fieldset key={program} class="checks">
+            <legend>{program}</legend>
+            {groups.map((group) => (
+              <label key={group} class="check">
+                <input
+                  type="checkbox"
+                  name={`${program} ${group}`}
+                  defaultChecked={config.cli[program]?.enabled !== false && config.cli[program]?.groups?.[group] !== false}
+                />{' '}
+                {group}
+              </label>
+            ))}
+          </fieldset>
+        ))}
+        <Submit of={save} />
+      </form>
+    </section>
+  );
+}
