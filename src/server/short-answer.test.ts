@@ -13,6 +13,7 @@ test.for<[what: string, answer: unknown, args: object, warning: RegExp | undefin
   ['each list keeps some', { cards }, {}, /cards: the first \d of 12; points: the newest \d of 400\./],
   ['long texts lose their ends', { runs, id: 'x' }, {}, /runs: the first 11 of 30; prompt: 640 of 5000 characters\./],
   ['one text does so too', { ok: true, body: 'é'.repeat(90_000) }, {}, /body: 7\d{3} of 90000 characters\./],
+  ['what is kept by name is a list', Object.fromEntries(days.map((day) => [`d${day}`, rows([day])])), {}, /rows: the first 7\d of 400\./],
   ['who asks for many gets them', rows(days), { limit: 400 }, undefined],
   ['a short answer stays', rows(days.slice(0, 5)), {}, undefined],
   ['a text that is no JSON stays', 'x'.repeat(9000), {}, undefined],

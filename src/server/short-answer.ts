@@ -3,8 +3,10 @@ import { isRecord } from '@corvask/base/is-record.ts';
 import type { McpContentBlock } from '../core/tool-execution.ts';
 
 const MOST_CHARACTERS = 8000;
+/** More than any answer is made of. */
+const MOST_PARTS = 12;
 /** Whoever gives one of these has said how much he wants. */
-const bounds = ['limit', 'count', 'start', 'start_date', 'from', 'lookback', 'asOf'];
+const bounds = ['limit', 'count', 'bars', 'start', 'start_date'];
 
 export interface ShortAnswer {
   content: McpContentBlock[];
@@ -50,7 +52,12 @@ function shortened(answer: unknown, mostRows: number): { text: string; cuts: Map
       if (rows.length < value.length) cuts.set(name, `the ${isOldestFirst ? 'newest' : 'first'} ${rows.length} of ${value.length}`);
       return rows.map((row) => cut(row, name));
     }
-    return isRecord(value) ? Object.fromEntries(Object.entries(value).map(([key, inner]) => [key, cut(inner, key)])) : value;
+    if (!isRecord(value)) return value;
+    const entries = Object.entries(value);
+    // What is kept by name, such as orders by contract, is a list as well.
+    const most = entries.every(([, inner]) => typeof inner === 'object') ? Math.max(mostRows, MOST_PARTS) : Infinity;
+    if (entries.length > most) cuts.set(name, `the first ${most} of ${entries.length}`);
+    return Object.fromEntries(entries.slice(0, most).map(([key, inner]) => [key, cut(inner, key)]));
   }
   return { text: JSON.stringify(cut(answer, 'rows')), cuts };
 }
