@@ -26,16 +26,24 @@ export function isValidScheduleTimezone(zone: string): boolean {
  * Takes 40 microseconds. Whoever named a zone for this process meant that one.
  */
 export function followLocalTimezone(): void {
+  localZone = undefined;
   if (process.env['TZ'] !== undefined) return;
   process.env['TZ'] = 'UTC';
   delete process.env['TZ'];
 }
 
+/** As the platform has told it for that variable: asking takes longer than finding the next run. */
+let localZone: { variable: string | undefined; name: string } | undefined;
+
 /** The time zone to reckon in; "UTC" when the machine reports none that the platform knows. */
 export function resolveScheduleTimezone(zone?: string): string {
   if (zone !== undefined && zone !== LOCAL_SCHEDULE_TIMEZONE) return zone;
-  const local: string | undefined = new Intl.DateTimeFormat('en-US').resolvedOptions().timeZone; // undefined for an unknown TZ
-  return local && isValidScheduleTimezone(local) ? local : 'UTC';
+  const variable = process.env['TZ'];
+  if (localZone === undefined || localZone.variable !== variable) {
+    const local: string | undefined = new Intl.DateTimeFormat('en-US').resolvedOptions().timeZone; // undefined for an unknown TZ
+    localZone = { variable, name: local && isValidScheduleTimezone(local) ? local : 'UTC' };
+  }
+  return localZone.name;
 }
 
 const text = z.string().min(1);
@@ -72,15 +80,31 @@ export function computeNextRun(when: IssueWhen, base: number): number | null {
   return at !== null && at > base ? at : null;
 }
 
+const MOST_KNOWN = 10_000;
+/** By expression and time zone, the run last found: it is the next one for every moment since the one that it was sought from. */
+const known = new Map<string, { from: number; next: number }>();
+
 export function nextCronFire(expression: string, base: number, timezone?: string): number | null {
+  if (timezone !== undefined && !isValidScheduleTimezone(timezone)) return null;
+  const zone = resolveScheduleTimezone(timezone);
+  const key = `${zone} ${expression}`;
+  const before = known.get(key);
+  if (before !== undefined && before.from <= base && base < before.next) return before.next;
+  const next = findCronFire(expression, base, zone);
+  if (next !== null) known.set(key, { from: base, next });
+  if (known.size > MOST_KNOWN) known.delete(known.keys().next().value!);
+  return next;
+}
+
+function findCronFire(expression: string, base: number, timezone: string): number | null {
   const fields = expression.trim().split(/\s+/);
-  if (fields.length !== 5 || (timezone !== undefined && !isValidScheduleTimezone(timezone))) return null;
+  if (fields.length !== 5) return null;
   try {
     const cron = new Cron(fields.join(' '), {
       mode: '5-part',
       sloppyRanges: true, // "5/15"
       fixedTimeRule: 'no-wildcard', // a time that daylight saving skips or repeats comes once
-      timezone: resolveScheduleTimezone(timezone),
+      timezone,
     });
     return cron.nextRun(new Date(base))?.getTime() ?? null;
   } catch {

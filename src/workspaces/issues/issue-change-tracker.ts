@@ -83,8 +83,9 @@ export class IssueChangeTracker {
   }
 
   /** Takes in the Issues of a workspace as they were just read; what changed since is recorded as the origin's. */
-  observeWorkspace(observation: IssueObservation): Promise<void> {
-    return this.#queue.run(() => this.#observe(observation));
+  async observeWorkspace(observation: IssueObservation): Promise<void> {
+    const hasChanged = await this.#queue.run(() => this.#observe(observation));
+    if (hasChanged) await this.#file.save(); // one write for all workspaces that are seen at once
   }
 
   /**
@@ -114,7 +115,8 @@ export class IssueChangeTracker {
     });
   }
 
-  async #observe(observation: IssueObservation): Promise<void> {
+  /** Gives whether anything is to be written. */
+  async #observe(observation: IssueObservation): Promise<boolean> {
     const { workspaceId, issues, invalid = [], origin, now: at = this.#options.clock.now() } = observation;
     const known = this.#seen.get(workspaceId);
     // A file that somebody is just saving, or has to repair, is no new Issue afterwards.
@@ -134,9 +136,8 @@ export class IssueChangeTracker {
       if (before === undefined) await this.#recordCreated(act);
       else await this.#recordUpdated(act, mutation, row);
     }
-    if (!changed) return;
-    this.#seen.set(workspaceId, rows);
-    await this.#file.save();
+    if (changed) this.#seen.set(workspaceId, rows);
+    return changed;
   }
 
   /** Whether the Issue was read before its last `change`, and is only told of now. */

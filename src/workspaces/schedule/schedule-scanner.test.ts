@@ -168,6 +168,23 @@ test('what does not start is tried again, unless its schedule has it wait', asyn
   expect(home.markers.marks('a', 'strict')).toEqual({ fired: start + 25 * HOUR });
 });
 
+test('of more Issues than can run, each has its turn', async () => {
+  const ran: unknown[] = [];
+  let places = 0;
+  const dispatch = async ({ origin }: IssueRunRequest) => {
+    places -= 1;
+    if (places < 0) throw new HeadlessCapacityError(1);
+    ran.push(origin.issueId);
+    return { taskId: 'run', resumeId: 'resume' };
+  };
+  await using home = await scheduler({ 'a/1': 'when: {kind: every, every: 1m}', 'a/2': every4h, 'b/3': every4h }, { dispatch });
+  for (const minute of [1, 2, 3, 4]) {
+    places = 1;
+    await home.at(minute * MINUTE);
+  }
+  expect(ran).toEqual(['1', '2', '3', '1']);
+});
+
 test('an owner who keeps his Session is not asked for it again at the next scan', async () => {
   let asked = 0;
   const dispatch = async () => {

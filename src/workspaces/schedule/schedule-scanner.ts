@@ -82,7 +82,12 @@ interface Scan {
   at: number;
   lookbackMs: number;
   extraDesks: ReadonlySet<string>;
-  waitForDispatch: boolean;
+}
+
+interface DueIssue {
+  workspace: WorkspaceMeta;
+  issue: ScheduledIssue;
+  since: number;
 }
 
 /** Starts each scheduled Issue when it is due, and runs and answers of Issues that somebody asks for. */
@@ -159,14 +164,19 @@ export class ScheduleScanner {
         // The last scan may be long ago, as after a sleep of the machine; a new Issue's first time must not fall in between.
         lookbackMs: Math.max(this.#intervalMs, at - (this.#lastScanAt ?? at)),
         extraDesks: extraConnectorDeskKeys(connectorDesksOf(workspaces)),
-        waitForDispatch,
       };
-      const rows = await Promise.all(workspaces.map(({ workspace, read }) => this.#scanWorkspace(workspace, read, scan)));
+      const looks = await Promise.all(workspaces.map(({ workspace, read }) => this.#look(workspace, read, scan)));
+      // Where there are more than can run, each has its turn.
+      for (const { workspace, issue } of looks.flatMap(({ due }) => due).toSorted((a, b) => a.since - b.since)) {
+        if (this.#stopped) break;
+        const fire = this.#startFire(workspace, issue, scan);
+        if (waitForDispatch) await fire;
+      }
       // Programs that replace a file, Git among them, remove it first: only what two scans have missed is gone.
       const [before, isKept] = [this.#lastKept, this.#keptMarkers(workspaces, scan)];
       this.#lastKept = isKept;
       await markers.prune((key) => isKept(key) || before(key));
-      this.#snapshot = { workspaces: rows };
+      this.#snapshot = { workspaces: looks.map(({ row }) => row()) };
       this.#lastScanAt = at;
     } finally {
       this.#scanning = false;
@@ -189,38 +199,38 @@ export class ScheduleScanner {
     return (key) => kept.has(key) || unread.some((prefix) => key.startsWith(prefix));
   }
 
-  async #scanWorkspace(workspace: WorkspaceMeta, read: WorkspaceIssues, scan: Scan): Promise<ScheduleSnapshot['workspaces'][number]> {
+  /** Gives what is to run now, and how the schedule of the workspace stands once that has begun. */
+  async #look(
+    workspace: WorkspaceMeta,
+    read: WorkspaceIssues,
+    { at, lookbackMs, extraDesks }: Scan,
+  ): Promise<{ due: DueIssue[]; row: () => ScheduleSnapshot['workspaces'][number] }> {
     const { log, markers } = this.#options;
     const { id: wsId, tag } = workspace;
     if (!read.ok) {
-      if (read.reason === 'absent') return { wsId, tag, status: 'absent', tasks: [] };
+      if (read.reason === 'absent') return { due: [], row: () => ({ wsId, tag, status: 'absent', tasks: [] }) };
       log.warn('schedule.declaration_invalid', { wsId, error: read.error });
-      return { wsId, tag, status: 'invalid', error: read.error, tasks: [] };
+      return { due: [], row: () => ({ wsId, tag, status: 'invalid', error: read.error, tasks: [] }) };
     }
     if (read.invalid.length > 0) log.warn('schedule.issue_files_invalid', { wsId, invalid: read.invalid.map(({ id }) => id) });
     await this.#options.observeIssues(workspace, read).catch((err: unknown) => log.warn('schedule.observation_failed', { wsId, err }));
-    const tasks: ScheduledIssueSnapshot[] = [];
-    for (const issue of read.issues) {
-      if (!isScheduledIssue(issue) || scan.extraDesks.has(keyOf(wsId, issue.id))) continue;
-      if (this.#isDue(wsId, issue, scan)) {
-        const key = keyOf(wsId, issue.id);
-        const isDeclined = this.#clock.elapsed() < (this.#declinedUntil.get(key) ?? 0);
-        if (!this.#stopped && !this.#pendingFires.has(key) && !isDeclined) {
-          const fire = this.#startFire(workspace, issue, scan);
-          if (scan.waitForDispatch) await fire;
-        }
+    const scheduled = read.issues.filter(isScheduledIssue).filter(({ id }) => !extraDesks.has(keyOf(wsId, id)));
+    const moment = ({ id }: ScheduledIssue) => ({ marks: markers.marks(wsId, id), now: at, lookbackMs });
+    const due: DueIssue[] = [];
+    for (const issue of scheduled) {
+      const since = isFireable(issue) ? nextIssueRun(issue.when, moment(issue)) : null;
+      if (since !== null && since <= at) {
+        if (this.#mayFire(keyOf(wsId, issue.id))) due.push({ workspace, issue, since });
       } else if (issue.when.kind === 'cron' && markers.marks(wsId, issue.id).fired === undefined) {
-        await markers.moveOn(wsId, issue.id, scan.at);
+        await markers.moveOn(wsId, issue.id, at);
       }
-      tasks.push(snapshotScheduledIssue(issue, { marks: markers.marks(wsId, issue.id), now: scan.at, lookbackMs: scan.lookbackMs }));
     }
-    return { wsId, tag, status: 'ok', tasks };
+    const tasks = () => scheduled.map((issue) => snapshotScheduledIssue(issue, moment(issue)));
+    return { due, row: () => ({ wsId, tag, status: 'ok', tasks: tasks() }) };
   }
 
-  #isDue(wsId: string, issue: ScheduledIssue, { at, lookbackMs }: Scan): boolean {
-    if (!isFireable(issue)) return false;
-    const next = nextIssueRun(issue.when, { marks: this.#options.markers.marks(wsId, issue.id), now: at, lookbackMs });
-    return next !== null && next <= at;
+  #mayFire(key: string): boolean {
+    return !this.#pendingFires.has(key) && this.#clock.elapsed() >= (this.#declinedUntil.get(key) ?? 0);
   }
 
   #startFire(workspace: WorkspaceMeta, issue: ScheduledIssue, scan: Scan): Promise<void> {
