@@ -61,6 +61,9 @@ function yahoo(pathname: string, query: URLSearchParams): unknown {
       symbol: 'AAPL',
       longName: 'Apple Inc.',
       regularMarketPrice: 100,
+      regularMarketChangePercent: -1.5,
+      marketCap: 3_000_000_000,
+      currency: 'USD',
       regularMarketVolume: 30,
       averageDailyVolume3Month: 20,
     };

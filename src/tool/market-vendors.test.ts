@@ -8,7 +8,6 @@ import { createVendorTools } from './market-vendors.ts';
 
 const vendor = (name: string, more: Partial<Provider> = {}): Provider => ({
   name,
-  reprName: name.toUpperCase(),
   website: 'w',
   vendorMeta: { coverage: 'c', howToUse: 'h' },
   models: {},
@@ -32,9 +31,9 @@ test('a vendor is switched on for the next search, whatever the case of its name
     id: 'Taiwan',
     enabled: true,
     vendors: [
-      { id: 'main', name: 'MAIN', alwaysOn: true, enabled: true, keyless: true, ...note },
-      { id: 'Taiwan', name: 'TAIWAN', alwaysOn: false, enabled: true, keyless: false, ...note },
-      { id: 'china', name: 'CHINA', alwaysOn: false, enabled: false, keyless: true, ...note },
+      { id: 'main', name: 'main', alwaysOn: true, enabled: true, keyless: true, ...note },
+      { id: 'Taiwan', name: 'Taiwan', alwaysOn: false, enabled: true, keyless: false, ...note },
+      { id: 'china', name: 'china', alwaysOn: false, enabled: false, keyless: true, ...note },
     ],
   });
   await Promise.all([set('china', true), set('TAIWAN', true)]);

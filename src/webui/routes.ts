@@ -86,7 +86,7 @@ export function webRoutes(inputs: RouteInputs): RouteRow[] {
     ['/api/market', createMarketRoutes({ config, ...market })],
     ['/api/news', createNewsRoutes(context.newsProvider)],
     ['/api/bars', createBarsRoutes(market)],
-    ['/api/reference', createReferenceRoutes(market.reference)],
+    ['/api/reference', createReferenceRoutes(market)],
     ['/api/market-data-v1', createMarketDataQueryRoutes({ config, executor: market.executor })],
     ['/api/ui-layout', createUiLayoutRoutes(uiLayoutPath(home))],
     // Asking the process for each variable takes longer than the rest of the answer.

@@ -1,19 +1,55 @@
 import { tempHome } from '@corvask/testing/temp-home.ts';
+import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
-import { outsideMarket } from '../outside-market.ts';
-import { browserTest, openInterface, pictured } from './owner-browser.ts';
+import { marketAnswer, outsideMarket } from '../outside-market.ts';
+import { outsideWorld } from '@corvask/testing/outside-world.ts';
+import { browserTest, faultsOf, openInterface, phone, pictured } from './owner-browser.ts';
 
-browserTest('the boards show their figures, and why some are missing', async () => {
+browserTest('the boards show their figures, and what is missing for others', async () => {
   await using home = await tempHome();
   await using world = await outsideMarket();
   await using owner = await openInterface({ home: home.root, env: world.env });
   const page = await owner.open('/market?board=global-macro');
-  await expect.poll(() => page.getByRole('row', { name: /Japan/ }).textContent()).toContain('2.5');
+  await expect.poll(() => page.getByRole('row', { name: /Japan/ }).textContent()).toContain('2.5%');
   await pictured(page, 'market-world');
   await page.getByRole('button', { name: 'Central bank' }).click();
-  await page.getByText(/Balance sheet: federal_reserve needs a key/i).waitFor();
+  await page.getByText(/Balance sheet: FRED needs a key/).waitFor();
+  await page.getByRole('row', { name: /Dealer Net Treasuries/ }).waitFor();
   await pictured(page, 'market-fed');
-  await page.getByRole('button', { name: 'Calendar' }).click();
-  await page.getByText(/fmp needs a key/).waitFor();
-  expect(await page.getByText('There is nothing on this board now.').count()).toBe(0);
+  expect(await faultsOf(page)).toEqual([]);
+  expect(await page.getByRole('button', { name: 'Calendar' }).count()).toBe(0);
+  const more = page.getByText('Calendar (Financial Modeling Prep), Economy (FRED)');
+  await more.getByRole('link').click();
+  await page.getByRole('heading', { name: 'Market data' }).waitFor();
+  expect(await page.getByRole('combobox', { name: 'Stocks' }).locator('option:checked').textContent()).toBe('Yahoo Finance');
+});
+
+/** How much of what was seen has moved by itself. */
+const movedOn = (page: Page) =>
+  page.evaluate<number>(`new Promise((done) => {
+    let sum = 0;
+    new PerformanceObserver((list) => { for (const { value } of list.getEntries()) sum += value; }).observe({ type: 'layout-shift', buffered: true });
+    setTimeout(() => done(sum), 100);
+  })`);
+
+browserTest('nothing moves while the page of the market comes, with data and without', async () => {
+  let isDown = false;
+  await using home = await tempHome();
+  await using world = await outsideWorld((request) => {
+    if (isDown) throw new Error('down');
+    return marketAnswer(request);
+  });
+  await using owner = await openInterface({ home: home.root, env: world.env });
+  const moved: [string, number][] = [];
+  for (isDown of [true, false]) {
+    for (const options of [{}, phone]) {
+      for (const path of ['/market', '/market?search=apple', '/market?search=apple&bar=yfinance%7CAAPL']) {
+        const page = await owner.open(path, options);
+        await page.waitForLoadState('networkidle');
+        moved.push([path, await movedOn(page)]);
+        await page.close();
+      }
+    }
+  }
+  expect(moved.filter(([, sum]) => sum >= 0.05)).toEqual([]);
 });

@@ -8,6 +8,7 @@ import { Answer } from './answer.tsx';
 import { get } from './api.ts';
 import { Chart, type Candle } from './chart.tsx';
 import { calendarDay, change, figure, share, when } from './format.ts';
+import { namingSources } from './source-names.ts';
 
 interface MarketChartProps {
   barId: string;
@@ -26,7 +27,7 @@ export function MarketChart({ barId, interval, children }: MarketChartProps): JS
       const { results, meta, error } = await get<Partial<BarSeries> & { results: BarSeries['bars'] | null; error?: string }>(
         `/bars?${query}`,
       );
-      if (results === null) throw new Error(error ?? 'There are no prices.');
+      if (results === null) throw new Error(namingSources(error ?? 'There are no prices.'));
       const candles = results.map(({ date, open, high, low, close, volume }): Candle => {
         return { time: (Date.parse(date) / 1000) as UTCTimestamp, open, high, low, close, volume };
       });

@@ -19,9 +19,12 @@ interface FieldSchema {
 const isNumber = (type: string | undefined) => type === 'number' || type === 'integer';
 const isSecret = (name: string) => /key|secret|password|token/i.test(name);
 
-/** "apiKey" as a reader would write it. */
+/** "apiKey" or "api_key" as a reader would write it. */
 export const readable = (name: string): string => {
-  const words = name.replace(/([a-z])([A-Z])/g, '$1 $2').toLowerCase();
+  const words = name
+    .replace(/([a-z])([A-Z])/g, '$1 $2')
+    .replaceAll('_', ' ')
+    .toLowerCase();
   return `${words.charAt(0).toUpperCase()}${words.slice(1)}`.replace(/^Api\b/, 'API');
 };
 

@@ -45,7 +45,6 @@ const mostRequests = 12;
 
 export const bls = (): Provider => ({
   name: 'bls',
-  reprName: 'US Bureau of Labor Statistics',
   website: 'https://www.bls.gov/data',
   models: {
     BlsSeries: supply(z.object({ symbol: texts, start_date: optionalDate, end_date: optionalDate }), async (query, call) => {

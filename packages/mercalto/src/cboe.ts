@@ -54,7 +54,6 @@ const indices: readonly [symbol: string, name: string, description: string][] = 
 
 export const cboe = (): Provider => ({
   name: 'cboe',
-  reprName: 'Cboe',
   website: 'https://www.cboe.com',
   models: {
     IndexSearch: supply(z.object({ query: optionalText }), async ({ query = '' }) => {

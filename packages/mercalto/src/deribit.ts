@@ -61,7 +61,6 @@ function expiryOf(term = ''): string | undefined {
 
 export const deribit = (): Provider => ({
   name: 'deribit',
-  reprName: 'Deribit',
   website: 'https://www.deribit.com',
   models: {
     DerivativesFuturesCurve: supply(one, async ({ symbol }, call) =>

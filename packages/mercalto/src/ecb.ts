@@ -28,7 +28,6 @@ async function ask(area: string, start: string, call: ProviderCall) {
 
 export const ecb = (): Provider => ({
   name: 'ecb',
-  reprName: 'European Central Bank',
   website: 'https://data.ecb.europa.eu',
   models: {
     BalanceOfPayments: supply(z.object({ start_date: optionalDate }), async ({ start_date }, call) => {

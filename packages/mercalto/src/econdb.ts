@@ -6,7 +6,6 @@ const answerSchema = z.object({ results: z.array(z.object({ dataset: z.string(),
 
 export const econdb = (): Provider => ({
   name: 'econdb',
-  reprName: 'EconDB',
   website: 'https://www.econdb.com',
   keys: { [keyField]: 'the key "econdb" (free at econdb.com)' },
   models: {

@@ -64,7 +64,6 @@ const window = z.object({ start_date: optionalDate, end_date: optionalDate });
 
 export const eia = (): Provider => ({
   name: 'eia',
-  reprName: 'US Energy Information Administration',
   website: 'https://www.eia.gov/opendata',
   keys: { [keyField]: 'the key "eia" (free at eia.gov/opendata)' },
   models: {

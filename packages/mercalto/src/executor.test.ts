@@ -9,7 +9,6 @@ import { optionalCount } from './query-fields.ts';
 
 const quotes: Provider = {
   name: 'quotes',
-  reprName: 'Quotes',
   website: 'https://quotes.example',
   keys: { quotes_key: 'the key "quotes"' },
   models: {

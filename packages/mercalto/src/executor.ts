@@ -5,6 +5,7 @@ import { MarketDataError } from './market-data-error.ts';
 import { providerFetch, successOf, Turns, unknownForm } from './provider-requests.ts';
 import type { Provider, ProviderCall, Row, VendorMeta } from './provider.ts';
 import { createProviders } from './providers.ts';
+import { sourceNames } from './source-names.ts';
 
 /** Values of credential fields. */
 export type Credentials = Readonly<Record<string, string>>;
@@ -98,9 +99,9 @@ export function createExecutor({ fetch, clock = systemClock, providers = createP
     },
 
     listProviders: () =>
-      providers.map(({ name, reprName, keys = {}, website, vendorMeta }) => ({
+      providers.map(({ name, keys = {}, website, vendorMeta }) => ({
         name,
-        reprName,
+        reprName: sourceNames.get(name) ?? name,
         credentials: Object.keys(keys),
         website,
         ...(vendorMeta && { vendorMeta }),

@@ -96,7 +96,6 @@ const groupSchema = z.object({
 
 export const federalReserve = (): Provider => ({
   name: 'federal_reserve',
-  reprName: 'FRED, Federal Reserve Bank of St. Louis',
   website: 'https://fred.stlouisfed.org',
   keys: { [keyField]: 'the key "fred" (free at fredaccount.stlouisfed.org)' },
   models: {

@@ -143,7 +143,6 @@ function someOf(rows: Row[], what: string): Row[] {
 
 export const fmp = (): Provider => ({
   name: 'fmp',
-  reprName: 'Financial Modeling Prep',
   website: 'https://site.financialmodelingprep.com',
   keys: { [keyField]: 'the key "fmp" (free at site.financialmodelingprep.com)' },
   models: {

@@ -104,7 +104,6 @@ function shipsIn(row: Row): number | undefined {
 
 export const imf = (): Provider => ({
   name: 'imf',
-  reprName: 'IMF PortWatch',
   website: 'https://portwatch.imf.org',
   models: {
     ShippingChokepointVolume: supply(window.extend({ chokepoint: optionalText }), async ({ chokepoint, ...dates }, call) => {

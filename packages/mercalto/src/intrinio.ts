@@ -9,7 +9,6 @@ const answerSchema = z.object({
 
 export const intrinio = (): Provider => ({
   name: 'intrinio',
-  reprName: 'Intrinio',
   website: 'https://intrinio.com',
   keys: { [keyField]: 'the key "intrinio" (from intrinio.com)' },
   models: {

@@ -41,7 +41,6 @@ const textOf = (cell: string): string =>
 
 export const multpl = (): Provider => ({
   name: 'multpl',
-  reprName: 'Multpl',
   website: 'https://www.multpl.com',
   models: {
     IndexSp500Multiples: supply(

@@ -79,7 +79,6 @@ const one = (table: Table) => supply(query, (wanted, call) => ask(wanted, table,
 
 export const oecd = (): Provider => ({
   name: 'oecd',
-  reprName: 'OECD',
   website: 'https://data-explorer.oecd.org',
   models: {
     Cpi: supply(

@@ -31,7 +31,6 @@ export interface VendorMeta {
 /** A source of market data: one file each. */
 export interface Provider {
   name: string;
-  reprName: string;
   website: string;
   /** The credential fields that it needs, each with the setting that the owner fills in. */
   keys?: Readonly<Record<string, string>>;

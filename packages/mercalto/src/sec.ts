@@ -11,7 +11,6 @@ const listingSchema = z.object({
 /** The regulator turns away programs that do not name whom to write to. */
 export const sec = (contact: string): Provider => ({
   name: 'sec',
-  reprName: 'SEC EDGAR',
   website: 'https://www.sec.gov',
   models: {
     EquitySearch: supply(z.object({ query: optionalText }), async ({ query = '' }, call) => {

@@ -81,7 +81,6 @@ export function twse(prices: Supply): Provider {
   const marketOf = (symbol: string) => (/\.two$/i.test(symbol) ? both[1] : both[0])!;
   return {
     name: 'twse',
-    reprName: 'Taiwan Stock Exchange',
     website: 'https://www.twse.com.tw',
     vendorMeta: {
       coverage: 'Shares and funds of Taiwan, listed and over the counter.',

@@ -6,7 +6,6 @@ import type { YfinanceSession } from './yfinance-session.ts';
 
 export const yfinance = (session: YfinanceSession): Provider => ({
   name: 'yfinance',
-  reprName: 'Yahoo Finance',
   website: 'https://finance.yahoo.com',
   vendorMeta: {
     coverage: 'Shares, funds and indices of most exchanges of the world, crypto, currencies and commodity futures; delayed.',

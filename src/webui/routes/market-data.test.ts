@@ -9,10 +9,9 @@ import { createMarketDataRoutes } from './market-data.ts';
 
 const fred: Provider = {
   name: 'federal_reserve',
-  reprName: 'FRED',
   website: '',
   keys: { federal_reserve_api_key: 'fred' },
-  models: { FredSearch: async ({ limit }, call) => (call.key('federal_reserve_api_key') === 'good-key' ? [{ limit }] : []) },
+  models: { FredSearch: async ({ limit }, call) => (call.key('federal_reserve_api_key') === 'good-key' ? [{ id: 'GDP', limit }] : []) },
 };
 const config = { marketData: marketDataSchema.parse({ providerKeys: { fred: 'good-key' }, hub: { baseUrl: 'http://hub.example/' } }) };
 const { fetch, requests } = peerFetch(({ url }) => (url.host === 'hub.example' ? { meta: {} } : {}));
@@ -43,7 +42,10 @@ test('the hub is tried at the configured address or another one', async () => {
 
 test('every query is served with the keys and providers of now', async () => {
   const call = routeClient(createMarketDataQueryRoutes({ config, executor }));
-  expect(await call('GET', '/economy/fred_search?limit=3')).toEqual([200, { results: [{ limit: '3' }], provider: 'federal_reserve' }]);
+  expect(await call('GET', '/economy/fred_search?limit=3')).toEqual([
+    200,
+    { results: [{ id: 'GDP', limit: '3' }], provider: 'federal_reserve' },
+  ]);
   expect(await call('GET', '/equity/price/quote')).toEqual([
     404,
     { error: 'not_supplied', message: 'yfinance does not supply EquityPriceQuote' },

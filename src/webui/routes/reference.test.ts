@@ -12,9 +12,11 @@ const reference = new Proxy({} as ReferenceBoardService, {
     return { name, ...(options && { options }), meta };
   },
 });
+const missingKey = (provider: string) => (provider === 'fmp' ? undefined : `${provider} needs a key`);
 const options = { toolCallId: '', messages: [] };
 
 test.for<[path: string, status: number, answer: object]>([
+  ['/', 200, { macro: 'federal_reserve' }],
   ['/movers', 200, { name: 'movers', meta }],
   ['/term-structure', 200, { name: 'termStructure', meta }],
   ['/shipping', 200, { name: 'shipping', meta }],
@@ -28,7 +30,7 @@ test.for<[path: string, status: number, answer: object]>([
   ['/calendar?days=-5', 200, { name: 'calendar', options: { days: 1 }, meta }],
   ['/calendar?days=2.5', 200, { name: 'calendar', options: { days: 2.5 }, meta }],
 ])('GET %s answers %i', async ([path, status, answer]) =>
-  expect(await routeClient(createReferenceRoutes(reference))('GET', path)).toEqual([status, answer]),
+  expect(await routeClient(createReferenceRoutes({ reference, missingKey }))('GET', path)).toEqual([status, answer]),
 );
 
 test('agents read the same boards', async () => {

@@ -1,11 +1,14 @@
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { Hono } from 'hono';
 import { failures, HttpError } from '../../core/http-error.ts';
-import type { ReferenceBoardService } from '../../domain/market-data/reference/reference-data.ts';
+import type { MarketData } from '../../domain/market-data/market-data.ts';
+import { keyedBoards } from '../../domain/market-data/reference/reference-data.ts';
 
-export const createReferenceRoutes = (reference: ReferenceBoardService) =>
+export const createReferenceRoutes = ({ reference, missingKey }: Pick<MarketData, 'reference' | 'missingKey'>) =>
   new Hono()
     .onError(failures({}, (error) => new HttpError(502, errorMessage(error))))
+    /** The boards that wait for a key, with the provider that wants it. */
+    .get('/', (c) => c.json(Object.fromEntries(Object.entries(keyedBoards).filter(([, provider]) => missingKey(provider) !== undefined))))
     .get('/movers', async (c) => c.json(await reference.movers()))
     .get('/calendar', async (c) => {
       const asked = c.req.query('days');

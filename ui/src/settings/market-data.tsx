@@ -5,21 +5,22 @@ import { useAction } from '../action.tsx';
 import { Problem } from '../answer.tsx';
 import { get, post } from '../api.ts';
 import { entered } from '../schema-fields.tsx';
+import { namingSources, sourceName } from '../source-names.ts';
 import { SectionForm } from './section-form.tsx';
 
 /** What each key opens; nothing asks those without it yet. */
-const keys: Record<ProviderKeyName, { name: string; opens?: string }> = {
-  fred: { name: 'FRED', opens: 'The US economy, and the balance sheet of its central bank' },
-  fmp: { name: 'Financial Modeling Prep', opens: 'Dates of earnings, dividends and new shares; ratios of companies' },
-  eia: { name: 'EIA', opens: 'US stocks, production and prices of energy' },
-  bls: { name: 'BLS', opens: 'More US prices and jobs a day than come without a key' },
-  econdb: { name: 'EconDB', opens: 'Its list of indicators' },
-  intrinio: { name: 'Intrinio', opens: 'Another search for stocks' },
-  nasdaq: { name: 'Nasdaq Data Link' },
-  tradingeconomics: { name: 'Trading Economics' },
-  benzinga: { name: 'Benzinga' },
-  tiingo: { name: 'Tiingo' },
-  biztoc: { name: 'BizToc' },
+const keys: Record<ProviderKeyName, string | undefined> = {
+  fred: 'The US economy, and the balance sheet of its central bank',
+  fmp: 'Dates of earnings, dividends and new shares; ratios of companies',
+  eia: 'US stocks, production and prices of energy',
+  bls: 'More US prices and jobs a day than come without a key',
+  econdb: 'Its list of indicators',
+  intrinio: 'Another search for stocks',
+  nasdaq: undefined,
+  tradingeconomics: undefined,
+  benzinga: undefined,
+  tiingo: undefined,
+  biztoc: undefined,
 };
 const providerKeys = Object.keys(keys) as ProviderKeyName[];
 /** With the query that gives prices of the class. */
@@ -102,13 +103,13 @@ function FirstSource({ name, stored }: { name: keyof typeof classes; stored: str
         {title}
         <select name={`from ${name}`}>
           {[...new Set([stored, ...(sources ?? [])])].map((source) => (
-            <option key={source} selected={source === stored}>
-              {source}
+            <option key={source} value={source} selected={source === stored}>
+              {sourceName(source)}
             </option>
           ))}
         </select>
       </label>
-      {!isKnown && <Problem error={new Error(`“${stored}” has no such prices. Choose another source.`)} />}
+      {!isKnown && <Problem error={new Error(`“${sourceName(stored)}” has no such prices. Choose another source.`)} />}
     </>
   );
 }
@@ -125,7 +126,7 @@ function MoreSources({ stored, first }: { stored: string[]; first: string }) {
       <legend>Search stocks here too</legend>
       {sources.map((source) => (
         <label key={source} class="check">
-          <input type="checkbox" name="extraVendor" value={source} defaultChecked={stored.includes(source)} /> {source}
+          <input type="checkbox" name="extraVendor" value={source} defaultChecked={stored.includes(source)} /> {sourceName(source)}
         </label>
       ))}
     </fieldset>
@@ -134,11 +135,11 @@ function MoreSources({ stored, first }: { stored: string[]; first: string }) {
 
 function Key({ name, stored }: { name: ProviderKeyName; stored: string | undefined }) {
   const input = useRef<HTMLInputElement>(null);
-  const { name: title, opens } = keys[name];
+  const [title, opens] = [sourceName(name), keys[name]];
   const test = useAction(async () => {
     const key = input.current?.value.trim() || stored;
     const { ok, error } = await post<{ ok: boolean; error?: string }>('/market-data/test-provider', { provider: name, key });
-    if (!ok) throw new Error(error ?? 'The key was refused.');
+    if (!ok) throw new Error(namingSources(error ?? 'The key was refused.'));
   }, []);
   return (
     <div>

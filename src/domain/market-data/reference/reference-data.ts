@@ -23,6 +23,9 @@ export interface ReferenceDataOptions {
 
 export type ReferenceBoardService = ReturnType<typeof createReferenceData>;
 
+/** The boards that have nothing to show without a key, and who wants it. */
+export const keyedBoards = { calendar: 'fmp', macro: 'federal_reserve' } as const;
+
 const minute = 60_000;
 const calendarDays = 14;
 

@@ -1,0 +1,28 @@
+/** What people call the sources of market data, by their names in settings, bar ids and answers. Keys and boards name some in another way. */
+export const sourceNames: ReadonlyMap<string, string> = new Map(
+  Object.entries({
+    yfinance: 'Yahoo Finance',
+    federal_reserve: 'FRED',
+    fred: 'FRED',
+    'fred+nyfed+federalreserve.gov': 'the Federal Reserve',
+    fmp: 'Financial Modeling Prep',
+    eia: 'US Energy Information Administration',
+    bls: 'US Bureau of Labor Statistics',
+    oecd: 'OECD',
+    imf: 'IMF PortWatch',
+    'imf-portwatch': 'IMF PortWatch',
+    ecb: 'European Central Bank',
+    sec: 'SEC EDGAR',
+    multpl: 'Multpl',
+    deribit: 'Deribit',
+    cboe: 'Cboe',
+    twse: 'Taiwan Stock Exchange',
+    econdb: 'EconDB',
+    intrinio: 'Intrinio',
+    nasdaq: 'Nasdaq Data Link',
+    tradingeconomics: 'Trading Economics',
+    benzinga: 'Benzinga',
+    tiingo: 'Tiingo',
+    biztoc: 'BizToc',
+  }),
+);
