@@ -159,6 +159,12 @@ export const issueCommentFactory = workspaceTool({
 const OWN_SCHEDULE_HINT =
   'This work belongs to your own conversation, and waits for as long as the owner has that open. To give it one of its own: nerith issue update --id ID --assignee @new-then-resume';
 
+const scheduleForms = {
+  at: 'a time looks like 2026-04-30T14:00:00+02:00',
+  every: 'a distance looks like 30m, 4h or 2h15m',
+  cron: 'cron has minute, hour, day, month and weekday, as in "30 8 * * 1-5"',
+};
+
 export const issueCreateFactory = workspaceTool({
   name: 'issue_create',
   description: [
@@ -202,13 +208,13 @@ export const issueCreateFactory = workspaceTool({
     const now = Date.now();
     const due = when && computeNextRun(when, fireBase(when, {}, now, 0));
     // Nobody would notice that the work is never done.
-    if (due === null) throw new ToolRefusal(`this schedule never comes due: ${JSON.stringify(when)}`);
+    if (when && due === null) throw new ToolRefusal(`this schedule never comes due: ${JSON.stringify(when)}; ${scheduleForms[when.kind]}`);
     const owner = input.assignee === undefined ? defaultAssignee(when !== undefined, context) : resolveAssignee(input.assignee, context);
     const by = { workspaceId: workspace.id, origin: provenanceOriginOf(context) };
     const created = await context.issueTracker.change(by, () => createIssue(workspace.dir, { ...input, assignee: owner }));
     const waitsForOwner = when !== undefined && input.assignee === undefined && issueAssigneeResumeId(owner) !== undefined;
     if (created.ok) {
-      const firstRun = due !== undefined && (due > now ? new Date(due).toISOString() : 'now');
+      const firstRun = typeof due === 'number' && (due > now ? new Date(due).toISOString() : 'now');
       return { issue: rowOf(created.issue), ...(firstRun && { firstRun }), ...(waitsForOwner && { hint: OWN_SCHEDULE_HINT }) };
     }
     throw new ToolRefusal(created.reason === 'conflict' ? `issue already exists: ${created.id}` : created.error);

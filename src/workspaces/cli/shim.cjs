@@ -208,6 +208,15 @@ function commandHelp(command, { description, schema: { properties = {}, required
   return lines;
 }
 
+/** A refusal with what the flags take that did not fit, so that nobody has to ask for it. */
+function explained(error, { properties }) {
+  const wrong = Object.entries(properties).filter(([name]) => [':', '.'].some((end) => error.message.includes(`\n${name}${end}`)));
+  // Of choices, all have been named.
+  const hints = wrong.map(([name, field]) => (field.enum ? '' : `\n${flagOf(name)}: ${field.description || ''} (${whatFits(field)})`));
+  if (error.exitCode === MISUSED) error.message += hints.join('');
+  return error;
+}
+
 /** A flag of every command. */
 const everything = { all: { type: 'boolean', description: 'Everything: a long answer is cut otherwise, and says so' } };
 
@@ -260,7 +269,9 @@ async function main() {
     return;
   }
   const { all, ...args } = given;
-  const { content, warnings: notes = [] } = await request(system, 'POST', 'invoke', { tool: command.tool, args, all });
+  const { content, warnings: notes = [] } = await request(system, 'POST', 'invoke', { tool: command.tool, args, all }).catch((error) => {
+    throw explained(error, command.schema);
+  });
   for (const note of notes) say(note);
   const texts = content.filter(({ type }) => type === 'text').map(({ text }) => text);
   print(texts);
