@@ -13,6 +13,7 @@ import { WorkspaceOperationGuard } from '#src/workspaces/lifecycle/operation-gua
 import { WorkspaceCatalog } from '#src/workspaces/lifecycle/workspace-catalog.ts';
 import type { WorkspaceMeta } from '#src/workspaces/lifecycle/workspace-registry.ts';
 import { createDispatchCompletion } from '#src/workspaces/service/dispatch-completion.ts';
+import { createFirstPrompts } from '#src/workspaces/service/first-prompt.ts';
 import { createHeadlessDispatch, type HeadlessDispatchRequest } from '#src/workspaces/service/dispatch.ts';
 import { HeadlessPlaces } from '#src/workspaces/service/headless-places.ts';
 import { createHeadlessRuns } from '#src/workspaces/service/agent-turns.ts';
@@ -30,6 +31,7 @@ import { SessionWaits } from '#src/workspaces/service/session-waits.ts';
 import { SessionRegistry } from '#src/workspaces/session-registry.ts';
 import { AgentConversationLog } from '#src/workspaces/sessions/conversation-log.ts';
 import { DispatchDelivery } from '#src/workspaces/sessions/dispatch-delivery.ts';
+import type { LostConversation } from '#src/workspaces/sessions/session-admission.ts';
 import { SessionExecutionManager } from '#src/workspaces/sessions/execution-manager.ts';
 import { ResumeRegistry } from '#src/workspaces/sessions/resume-registry.ts';
 import { ProductSessionCoordinator } from '#src/workspaces/sessions/session-coordinator.ts';
@@ -75,11 +77,17 @@ export async function headlessService(root: string, spawn: HeadlessProbeOptions[
   const tracker = await IssueChangeTracker.load({ path: state('issue-audit-snapshots.json'), provenance: provenanceStore, log });
   const adapters = new AdapterRegistry();
   for (const id of ['claude', 'pi']) adapters.register(scriptedAdapter(id));
+  const firstPrompts = createFirstPrompts({ resolveRuntimeWorkspace: registry.get, adapters, sessionRegistry, resumeRegistry });
+  const questions = new Map<string, LostConversation>();
+  const lostConversation = createLostConversations({ registry, adapters, sessionRegistry, resumeRegistry, headlessTasks });
   const executions = await SessionExecutionManager.open({
     path: state('session-executions.json'),
     home: root,
-    project: (record) => sessionRegistry.projectExecution(record),
-    lostConversation: createLostConversations({ registry, adapters, sessionRegistry, resumeRegistry, headlessTasks }),
+    project: async (record) => {
+      await sessionRegistry.projectExecution(record);
+      await firstPrompts.follow(record);
+    },
+    lostConversation: (resumeId) => questions.get(resumeId) ?? lostConversation(resumeId),
     log,
   });
   const coordinator = new ProductSessionCoordinator({ resumeRegistry, sessionRegistry, log });
@@ -99,7 +107,7 @@ export async function headlessService(root: string, spawn: HeadlessProbeOptions[
   const delivery = new DispatchDelivery({ tasks: headlessTasks, connector, log });
   const observation = createIssueObservation({ registry, sessionRegistry, headlessTasks, tracker });
   const replaceRuntime = createRuntimeReplacement({ launch, resumeRegistry, sessionRegistry, log });
-  const headlessSessions = createHeadlessSessions({ home: root, resumeRegistry, coordinator, replaceRuntime });
+  const headlessSessions = createHeadlessSessions({ home: root, resumeRegistry, firstPrompts, coordinator, replaceRuntime });
   const [guard, places, claims, waits] = [new WorkspaceOperationGuard(), new HeadlessPlaces(), new ResumeClaims(), new SessionWaits()];
   const activity = new WorkspaceHeadlessActivityTracker();
   const stores = {
@@ -140,7 +148,7 @@ export async function headlessService(root: string, spawn: HeadlessProbeOptions[
 
   const rememberConversation = createNativeConversations({ sessionRegistry, resumeRegistry, log });
   const alone = { isLoose: () => false, isUnused: () => false };
-  const conversations = createSessionConversations({ ...stores, adapters, rememberConversation, ...alone });
+  const conversations = createSessionConversations({ ...stores, firstPrompts, questions, adapters, rememberConversation, ...alone });
 
   const desk = workspaces[0]!;
   const adapter = adapters.resolve('claude');

@@ -10,6 +10,7 @@ import type { WorkspaceMeta } from '#src/workspaces/lifecycle/workspace-registry
 import type { WebLaunchOptions } from '#src/workspaces/service/interactive.ts';
 import type { SpawnInputs } from '#src/workspaces/service/launch.ts';
 import { createNativeConversations } from '#src/workspaces/service/native-conversation.ts';
+import { createFirstPrompts } from '#src/workspaces/service/first-prompt.ts';
 import { createSessionConversations } from '#src/workspaces/service/session-conversations.ts';
 import { HeadlessResumeError, ResumeClaims } from '#src/workspaces/service/resume-claims.ts';
 import { createSessionPresence } from '#src/workspaces/service/session-presence.ts';
@@ -115,6 +116,9 @@ export async function sessionWorkspaces({
   const service: SessionService = {
     lastSaid: { read: async () => [{ role: 'user', content: 'Good morning' }], remove: async () => undefined },
     conversations: createSessionConversations({
+      firstPrompts: createFirstPrompts({ resolveRuntimeWorkspace: active, adapters, sessionRegistry, resumeRegistry }),
+      questions: new Map(),
+      sessionRegistry,
       adapters,
       executions: manager,
       resumeRegistry,

@@ -27,6 +27,8 @@ interface Session {
   id: string;
   resumeId: string;
   turns: Turn[];
+  /** What a terminal was started with. However early that was paused, it stands before all that comes later. */
+  first?: Turn;
 }
 /** What the system answers, read by whoever knows it. */
 // oxlint-disable-next-line typescript/no-explicit-any
@@ -83,6 +85,8 @@ await mkdir(join(user, '.codex'), { recursive: true });
 await writeFile(join(user, '.codex/config.toml'), trusted);
 const projects = Object.fromEntries(workspaces.map(({ dir }) => [dir, { hasTrustDialogAccepted: true }]));
 await writeFile(join(user, '.claude.json'), JSON.stringify({ hasCompletedOnboarding: true, projects }));
+await mkdir(join(user, '.claude'), { recursive: true });
+await writeFile(join(user, '.claude/settings.json'), JSON.stringify({ skipDangerousModePermissionPrompt: true }));
 
 let lastTurn = 0;
 /** A prompt that can be told from all others wherever it turns up. */
@@ -113,7 +117,7 @@ async function create(surface: 'terminal' | 'headless'): Promise<void> {
   const { sessionId: id, resumeId } = await call('POST', `/${workspace.id}/sessions/spawn`, body);
   const session: Session = { wsId: workspace.id, agent, id, resumeId, turns: [] };
   sessions.push(session);
-  if (initialPrompt) accepted(text, session);
+  if (initialPrompt) session.first = accepted(text, session);
 }
 
 /** A run that counts as done has been answered, and one that is over is told as such. */
@@ -255,12 +259,25 @@ async function observer(): Promise<void> {
   }
 }
 
+/** A request with an answered turn in it knows what its Session was begun with. */
+function checkBeginnings(): void {
+  const asked = endpoint.requests.map(({ body }) => JSON.stringify(userTexts(body['messages'] ?? body['input'])));
+  for (const { first, turns: own, agent, resumeId } of sessions) {
+    const later = own.filter((turn) => turn !== first && turn.isAnswered);
+    if (first === undefined || later.length === 0) continue;
+    const isThere = asked.some((text) => text.includes(first.text) && later.some((turn) => text.includes(turn.text)));
+    if (isThere) count(counts, 'Session that goes on from its first prompt');
+    else fault(`${agent} ${resumeId} went on without its first prompt ${first.text}`);
+  }
+}
+
 const userTexts = (messages: unknown): string[] =>
   Array.isArray(messages)
     ? messages.flatMap((message: { role?: unknown }) => (message.role === 'user' ? [JSON.stringify(message)] : []))
     : [];
 
 await Promise.all([...Array.from({ length: CLIENTS }, client), owner(), killer(), observer()]);
+checkBeginnings();
 await runtime.stop();
 for (const left of agentsAtWork()) fault(`an agent is left: ${left.slice(0, 200)}`);
 console.log(

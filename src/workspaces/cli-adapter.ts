@@ -103,7 +103,10 @@ export interface NativeSessionFile {
 
 export type InteractiveSetupStatus = 'runtime-onboarding-required' | 'workspace-trust-required' | 'ready' | 'unknown';
 
-/** The decoders and `readSessionTitle`, `listOnDisk` and `extractSessionId` never fail on foreign input: they give nothing. */
+/**
+ * The decoders and `readSessionTitle`, `listOnDisk` and `extractSessionId` never fail on foreign input: they give nothing. A program
+ * that has to be asked for its conversations may not answer, which says nothing about them: then `listOnDisk` fails.
+ */
 export interface CliAdapter {
   id: string;
   displayName: string;
@@ -143,6 +146,8 @@ export interface CliAdapter {
   transcriptFileRe?: RegExp;
   extractSessionId?(fileName: string): string | undefined;
   listOnDisk?(cwd: string): Promise<NativeSessionFile[]>;
+  /** How a conversation begins, in JSON. It tells whose it is where several began at once. */
+  readBeginning?(cwd: string, session: NativeSessionFile): Promise<string>;
   /** The conversation that the program with this process id, started then, is in now. It may change while the program runs. */
   readLiveSession?(pid: number, startedAt: number): Promise<string | undefined>;
   /**

@@ -25,6 +25,8 @@ export const sessionRecordSchema = z.object({
   title: optionalText,
   /** Shown while there is no `title`; as a rule the first prompt. */
   fallbackTitle: optionalText,
+  /** What its owner began it with in a terminal, until its agent is known to have it. */
+  firstPrompt: optionalText,
   /** The headless run that was the first execution. */
   sourceRunId: optionalText,
   /** The agent's own id of the conversation. */

@@ -10,7 +10,10 @@ export const MAX_SESSION_TITLE = 200;
 
 /** What may change on a record besides its state; a field given as undefined is cleared. */
 export type SessionPatch = Partial<
-  Pick<SessionRecord, 'lastActiveAt' | 'surface' | 'title' | 'fallbackTitle' | 'sourceRunId' | 'resumeHint' | 'scrollbackFile'>
+  Pick<
+    SessionRecord,
+    'lastActiveAt' | 'surface' | 'title' | 'fallbackTitle' | 'firstPrompt' | 'sourceRunId' | 'resumeHint' | 'scrollbackFile'
+  >
 >;
 
 /** What a record takes over from an execution of its Session; times are epoch milliseconds. */

@@ -11,12 +11,15 @@ const subjectOf = ({ wsId: workspaceId, resumeId, agent, id: sessionRecordId }: 
   sessionRecordId,
 });
 
+const isOpen = ({ pool, web }: SessionRouteOptions['service'], { id }: SessionRecord): boolean =>
+  pool.get(id) !== undefined || web.get(id) !== null;
+
 /** Ends what runs in the Session, which can be resumed afterwards. Gives whether something ran. */
 export async function pauseSession({ service, log }: SessionRouteOptions, record: SessionRecord, via: 'pause' | 'stop'): Promise<boolean> {
   const { id: sessionId, wsId, resumeId, agent } = record;
   const isHeld = service.claimResume(resumeId);
-  // A conversation that is being opened is held by its own start, which a silent agent can draw out for minutes.
-  if (!isHeld && service.web.get(sessionId) === null) throw resumeBusy('A background turn owns this Session');
+  // What the owner opens is held by its own start, which a silent agent can draw out for minutes.
+  if (!isHeld && !isOpen(service, record)) throw resumeBusy('A background turn owns this Session');
   try {
     const terminal = service.pool.get(sessionId);
     const output = agent === 'shell' ? terminal?.dumpReplayBuffer() : undefined;
@@ -67,7 +70,12 @@ export async function resumeSession(options: SessionRouteOptions, record: Sessio
     if (isRunning()) return { alreadyRunning: true };
     assertAvailable(service.resumeRegistry.get(record.resumeId));
     // Before its AI access is looked up: a change meanwhile would be shown, but not used.
-    if (!service.claimResume(record.resumeId)) throw resumeBusy('this conversation already has a running headless turn');
+    if (!service.claimResume(record.resumeId)) {
+      const isOpening = isOpen(service, record);
+      throw resumeBusy(
+        isOpening ? 'This Session is being opened. Pause it first.' : 'this conversation already has a running headless turn',
+      );
+    }
     try {
       return await startTerminal(options, record);
     } finally {
@@ -89,14 +97,14 @@ async function startTerminal({ service, launch, log }: SessionRouteOptions, reco
   if (sessionRuntime !== undefined && identity?.runtimeBinding === undefined) {
     await service.resumeRegistry.ensure({ resumeId, wsId, agent, runtimeBinding: sessionRuntime.binding });
   }
-  if ((await service.conversations.learn(workspace, record)) === 'unclear')
-    log.warn('workspace.session_conversation_unclear', { wsId, sessionId, agent });
+  await service.conversations.learn(workspace, record);
   const resume = service.conversations.resume(record);
+  const initialPrompt = service.conversations.unsaid(resumeId);
   await launch.prepareWorkspace(adapter, workspace);
   const initialReplayBytes = scrollbackFile === undefined ? undefined : await service.scrollbackStore.read(scrollbackFile);
   const subject = subjectOf(record);
   try {
-    const context = { resume, agentId: agent, recordId: sessionId, recordName: name, sessionRuntime, initialReplayBytes };
+    const context = { resume, initialPrompt, agentId: agent, recordId: sessionId, recordName: name, sessionRuntime, initialReplayBytes };
     const { pid, startedAt } = await service.executions.terminal(wsId, context, { kind: 'user', entry: 'session-resume' });
     if (scrollbackFile !== undefined) {
       await service.scrollbackStore.remove(scrollbackFile);

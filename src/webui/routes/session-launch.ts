@@ -160,6 +160,7 @@ export function createSessionLaunch({ service, home, log }: SessionLaunchOptions
           metadata: resumeId === undefined && createdBy ? { createdBy } : undefined,
           surface,
           fallbackTitle: request.title?.trim() || initialPrompt,
+          firstPrompt: surface === 'terminal' ? initialPrompt : undefined,
           sourceRunId,
         })
         .catch((error: unknown) => {
@@ -176,8 +177,16 @@ export function createSessionLaunch({ service, home, log }: SessionLaunchOptions
           if (initialPrompt !== undefined) await service.web.prompt(session.id, initialPrompt);
           return { ...summary, pid: pid ?? 0, startedAt, title, surface };
         }
-        const resume = identity && { sessionId: identity.agentSessionId };
-        const context = { resume, agentId: agent, initialPrompt, recordId: session.id, recordName: session.name, sessionRuntime };
+        const firstPrompt = identity === undefined ? initialPrompt : service.conversations.unsaid(identity.resumeId);
+        const resume = identity && service.conversations.resume(session);
+        const context = {
+          resume,
+          agentId: agent,
+          initialPrompt: firstPrompt,
+          recordId: session.id,
+          recordName: session.name,
+          sessionRuntime,
+        };
         const { pid, startedAt } = await executions.terminal(wsId, context, origin);
         if (isFresh && sessionRuntime !== undefined && existsSync(dir)) {
           await rememberWorkspaceRuntimeBinding(dir, 'interactive', agent, sessionRuntime.binding).catch((err: unknown) => {

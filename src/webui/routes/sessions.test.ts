@@ -34,6 +34,7 @@ test('a Session lives from its first prompt to its end', async () => {
   expect(await call('POST', `${path}/pause`)).toEqual([200, { ok: true, wasRunning: true }]);
   expect(await call('POST', `${path}/stop`)).toEqual([200, { ok: true, wasRunning: false }]);
   await service.resumeRegistry.ensure({ resumeId, wsId: 'desk', agent: 'claude', agentSessionId: 'native' });
+  await service.sessionRegistry.update('desk', sessionId, { firstPrompt: undefined }); // the agent has it
   expect(await call('POST', `${path}/resume`)).toMatchObject([200, { ok: true, sessionId, resumeId, pid: 7, title: 'Look at BTC' }]);
   expect(starts[1]).toMatchObject({ origin: 'session-resume', resume: { sessionId: 'native' }, sessionRuntime: { binding } });
   expect(await call('DELETE', path)).toEqual([200, { ok: true, wasRunning: true }]);
@@ -53,6 +54,16 @@ test('a Session lives from its first prompt to its end', async () => {
   await call('POST', '/desk/sessions/spawn', {});
   expect(starts[2]?.sessionRuntime?.binding).toEqual(binding);
   expect(world.isFree(resumeId)).toBe(true);
+});
+
+test('a Session whose agent was ended before it began gets its first prompt at the next start', async () => {
+  await using world = await resting({ initialPrompt: 'Look at BTC' });
+  const { call, starts, path, resumeId } = world;
+  await call('POST', `${path}/resume`); // Claude Code has no conversation of that id
+  await call('POST', `${path}/pause`);
+  await call('POST', '/desk/sessions/spawn', { resumeId });
+  const start = { initialPrompt: 'Look at BTC', resume: undefined };
+  expect(starts).toMatchObject([start, start]);
 });
 
 test('an existing Session is continued by its identity, as it is', async () => {

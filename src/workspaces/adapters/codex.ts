@@ -11,6 +11,7 @@ import { listRollouts, readCodexSessionTitleIndex } from './codex-sessions.ts';
 import { adoptThread } from './codex-threads.ts';
 import { ensureTrustedProject } from './codex-trust.ts';
 import { onEverySurface, SESSION_KEY_VARIABLE } from './launch-arguments.ts';
+import { readBeginning } from './native-sessions.ts';
 import { tomlString } from './toml.ts';
 
 /** The provider name of a Session's own credential. */
@@ -81,6 +82,7 @@ export function createCodexAdapter({ env }: Pick<AdapterContext, 'env'>): CliAda
 
     adoptSession: (context, sessionId) => adoptThread(appServer(context), context, sessionId),
     listOnDisk: (cwd) => listRollouts(codexHome(cwd, userCodexHome), cwd),
+    readBeginning,
     readSessionTitle: async (cwd, sessionId) => (await readCodexSessionTitleIndex(codexHome(cwd, userCodexHome))).get(sessionId),
   };
 }

@@ -1,5 +1,5 @@
 // What the programs that keep a file or a directory for each conversation have in common.
-import { readdir, stat } from 'node:fs/promises';
+import { open, readdir, stat } from 'node:fs/promises';
 import { resolve } from 'node:path';
 import type { NativeSessionFile } from '../cli-adapter.ts';
 import { canonicalPath } from '@corvask/base/canonical-path.ts';
@@ -21,6 +21,15 @@ export async function nativeSessionFile(
   // A file that was put back is younger than what it holds, and not every disk tells when one was made.
   const began = Math.min(found.birthtimeMs || Infinity, found.mtimeMs);
   return { sessionId, file, mtime: new Date(began).toISOString(), sizeBytes: found.size };
+}
+
+/** As much holds what the program is told about itself, and the first prompt. */
+const BEGINNING_BYTES = 1 << 20;
+
+export async function readBeginning(_cwd: string, { file }: NativeSessionFile): Promise<string> {
+  await using handle = await open(file);
+  const { buffer, bytesRead } = await handle.read(Buffer.alloc(BEGINNING_BYTES), 0, BEGINNING_BYTES, 0);
+  return buffer.toString('utf8', 0, bytesRead);
 }
 
 /** The conversations that stand in these directories, each once; `read` gives the one behind an entry. */

@@ -2,6 +2,7 @@ import type { AdapterContext, AdapterLaunchContext, CliAdapter } from '../cli-ad
 import { ompModels } from './omp-models.ts';
 import { ANY_WIRE_PROVIDER } from './any-wire-provider.ts';
 import { assertEffort, onEverySurface, resumeArgs } from './launch-arguments.ts';
+import { readBeginning } from './native-sessions.ts';
 import { listOmpOnDisk, readOmpSessionTitle } from './omp-sessions.ts';
 import { piThinkingLevel } from './pi-binding.ts';
 import { extractHeadlessAssistantText, extractHeadlessSessionId, extractOmpOutputEvents, keepHeadlessDiagnosticLine } from './pi-output.ts';
@@ -70,6 +71,7 @@ export const createOmpAdapter = ({ env, appHome }: AdapterContext): CliAdapter =
   keepHeadlessDiagnosticLine,
 
   listOnDisk: (cwd) => listOmpOnDisk(cwd, env),
+  readBeginning,
   readSessionTitle: (cwd, sessionId) => readOmpSessionTitle(cwd, sessionId, env),
 });
 

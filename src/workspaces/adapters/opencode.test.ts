@@ -187,11 +187,17 @@ describe('sessions', () => {
     expect((await readFile(home.path('calls'), 'utf8')).split('\n')).toHaveLength(3);
   });
 
-  test.for([`console.log('[]x')`, `console.log('{}')`, `console.log('[{"id":"a"}]'); process.exitCode = 1`])(
-    'are none when it answers with %s',
+  test('are none when it prints nothing', async () => {
+    await using home = await installed('');
+    expect(await home.adapter.listOnDisk?.(home.root)).toEqual([]);
+  });
+
+  test.for([`console.log('[]x')`, `console.log('[{"id":"a"}]'); process.exitCode = 1`])(
+    'are not known when it answers with %s',
     async (script) => {
       await using home = await installed(script);
-      expect(await home.adapter.listOnDisk?.(home.root)).toEqual([]);
+      await expect(home.adapter.listOnDisk?.(home.root)).rejects.toThrow();
+      expect(await home.adapter.readSessionTitle?.(home.root, 'a')).toBeUndefined();
     },
   );
 });

@@ -1,3 +1,4 @@
+import { errorCode } from '@corvask/base/error-code.ts';
 import type { AdapterContext, CliAdapter, NativeSessionFile } from '../cli-adapter.ts';
 import { queryAgent } from '../launch/agent-query.ts';
 import { buildSpawnEnv } from '../launch/agent-environment.ts';
@@ -91,8 +92,10 @@ export function createOpencodeAdapter({ env }: Pick<AdapterContext, 'env'>): Cli
     readAiConfig,
 
     listOnDisk: async (cwd) => (await readOpenCodeSessionRows(cwd)).flatMap(sessionFile),
+    readBeginning: (cwd, { sessionId }) =>
+      queryAgent({ argv: ['opencode', 'export', sessionId], cwd, env: buildSpawnEnv(env, offline, cwd), parse: String }),
     readSessionTitle: async (cwd, sessionId) => {
-      const row = (await readOpenCodeSessionRows(cwd)).find(({ id }) => id === sessionId);
+      const row = (await readOpenCodeSessionRows(cwd).catch(() => [])).find(({ id }) => id === sessionId);
       return asText(row?.['title'])?.trim() || undefined;
     },
   };
@@ -118,18 +121,24 @@ const messageArgs = (prompt: string): string[] => [
 ];
 
 /**
- * The sessions of a directory; none when opencode does not answer. It names those of all copies of a repository, and without a
+ * The sessions of a directory; fails when opencode does not answer. It names those of all copies of a repository, and without a
  * repository those of all directories.
  */
 async function querySessions(cwd: string, env: NodeJS.ProcessEnv): Promise<ForeignObject[]> {
   const argv = ['opencode', 'session', 'list', '--format', 'json'];
-  const rows = await queryAgent<unknown>({ argv, cwd, env, parse: JSON.parse, timeoutMs: 30_000 }).catch(() => undefined);
+  const rows = await queryAgent({ argv, cwd, env, parse: rowsIn, timeoutMs: 30_000 }).catch((error: unknown) => {
+    if (errorCode(error) === 'ENOENT') return []; // it is not installed
+    throw error;
+  });
   const own = workspaceSpellings(cwd);
   return (Array.isArray(rows) ? rows : [])
     .map(asObject)
     .filter((row) => row !== undefined)
     .filter(({ directory }) => own.includes(asText(directory) ?? ''));
 }
+
+/** It prints nothing where it has none. */
+const rowsIn = (text: string): unknown => (text.trim() === '' ? [] : JSON.parse(text));
 
 function sessionFile({ id, updated, created }: ForeignObject): NativeSessionFile[] {
   if (typeof id !== 'string') return [];

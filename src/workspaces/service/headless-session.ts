@@ -11,6 +11,7 @@ import type { WorkspaceMeta } from '../lifecycle/workspace-registry.ts';
 import type { ResumeIdentityRecord, ResumeRegistry } from '../sessions/resume-registry.ts';
 import type { SessionCreatedBy } from '../sessions/session-birth.ts';
 import type { ProductSessionCoordinator } from '../sessions/session-coordinator.ts';
+import type { FirstPrompts } from './first-prompt.ts';
 import { HeadlessResumeError } from './resume-claims.ts';
 import type { ReplaceSessionRuntime } from './session-runtime.ts';
 import { workspaceRuntime } from './workspace-runtime.ts';
@@ -43,11 +44,13 @@ export type HeadlessSessions = ReturnType<typeof createHeadlessSessions>;
 export function createHeadlessSessions({
   home,
   resumeRegistry,
+  firstPrompts,
   coordinator,
   replaceRuntime,
 }: {
   home: string;
   resumeRegistry: Pick<ResumeRegistry, 'get'>;
+  firstPrompts: Pick<FirstPrompts, 'unsaid'>;
   coordinator: Pick<ProductSessionCoordinator, 'ensure'>;
   replaceRuntime: ReplaceSessionRuntime;
 }) {
@@ -81,6 +84,8 @@ export function createHeadlessSessions({
     if (wsId !== workspace.id) throw new HeadlessResumeError('wrong_workspace', 'resume conversation belongs to another workspace');
     if (agent !== adapter.id) throw new HeadlessResumeError('wrong_agent', `resume conversation belongs to ${agent}`);
     if (!agentSessionId) throw new HeadlessResumeError('not_ready', 'runtime session id has not been captured yet');
+    if (firstPrompts.unsaid(resumeId) !== undefined)
+      throw new HeadlessResumeError('not_ready', 'the agent has not begun yet with what the owner told it first');
     return { ...identity, agentSessionId };
   }
 

@@ -108,6 +108,13 @@ test('one process at a time runs in a Session, wherever its owner talks to it', 
   ]);
 });
 
+test('a chat begins with the first prompt of its Session where no agent has taken that', async () => {
+  await using service = await rested();
+  const terminal = { wsId: 'desk', agent: 'claude', namePrefix: 'c', surface: 'terminal', firstPrompt: 'Look at BTC' } as const;
+  const { session } = await service.coordinator.ensure(terminal);
+  expect(await service.web(service.desk, session, origin)).toMatchObject({ phase: 'working' });
+});
+
 test('a conversation that opens slowly keeps only its own Session', async () => {
   await using service = await rested();
   const { record, agent, webHost, guard } = service;

@@ -118,7 +118,7 @@ interface InteractiveNeeds extends LaunchNeeds {
   home: string;
   executions: SessionExecutionManager;
   pool: Pick<SessionPool, 'spawn' | 'get'>;
-  conversations: Pick<SessionConversations, 'learn' | 'isUnused'>;
+  conversations: Pick<SessionConversations, 'learn' | 'isUnused' | 'unsaid'>;
   lastSaid: Pick<LastSaid, 'keep'>;
   webHost: Pick<WebSessionHost, 'get' | 'start' | 'stop' | 'prompt' | 'respond'>;
   resumeRegistry: Pick<ResumeRegistry, 'get' | 'ensure'>;
@@ -174,12 +174,12 @@ export function createInteractiveSessions(needs: InteractiveNeeds) {
   ): Promise<WebSessionSnapshot> {
     const origin = executionOriginSchema.parse(by);
     const { resumeId } = record;
-    admission.assertAllowed(resumeId);
     if (!claims.claim(resumeId)) throw new HeadlessResumeError('busy', 'this conversation already has a running turn');
     let release: (() => void) | undefined;
     try {
       if (takeovers.isHandingOff(resumeId)) throw handingOff();
       await learnConversation(workspace, record);
+      admission.assertAllowed(resumeId);
       const lease = await operationGuard.acquireForStart(workspace.id, 'web-session-start');
       if (lease === null) throw new Error(`workspace is busy with ${operationGuard.current(workspace.id)}`);
       release = lease.release;
@@ -187,7 +187,10 @@ export function createInteractiveSessions(needs: InteractiveNeeds) {
       if (adapter === undefined) throw new Error(`unknown agent runtime: ${record.agent}`);
       if (options.runtimeSelection !== undefined) await changeRuntime(workspace, record, adapter, options.runtimeSelection);
       const live = webHost.get(record.id);
-      return live?.pid ? live : await startWeb(workspace, record, adapter, origin, options, release);
+      if (live?.pid) return live;
+      const firstPrompt = conversations.unsaid(resumeId);
+      const opened = await startWeb(workspace, record, adapter, origin, options, release);
+      return firstPrompt === undefined ? opened : await webHost.prompt(record.id, firstPrompt);
     } finally {
       release?.();
       claims.release(resumeId);
@@ -197,9 +200,11 @@ export function createInteractiveSessions(needs: InteractiveNeeds) {
   /** What was begun in a terminal is to go on. An agent may take a while to begin its conversation there, and to list it. */
   async function learnConversation(workspace: WorkspaceMeta, record: SessionRecord): Promise<void> {
     const deadline = performance.now() + LEARN_MS;
+    const asked = pool.get(record.id);
     for (;;) {
       const found = await conversations.learn(workspace, record);
       const live = pool.get(record.id);
+      if (live !== asked) throw new HeadlessResumeError('busy', 'The Session was paused meanwhile.');
       if (found === 'known' || live === undefined) return;
       const { startedAt, lastInputAt = 0 } = live;
       const now = Date.now();

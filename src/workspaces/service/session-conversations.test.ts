@@ -13,12 +13,13 @@ async function opened() {
   const adapter = adapters.resolve('claude');
   adapter.capabilities = { ...adapter.capabilities, resumeLast: true };
   adapter.listOnDisk = async () => listed;
+  adapter.readBeginning = async (_cwd, { sessionId }) => JSON.stringify({ said: sessionId });
   const ends = new Map<string, () => void>();
   return Object.assign(service, {
     begin: (sessionId: string, at = Date.now()) =>
       void listed.push({ sessionId, file: '', mtime: new Date(at).toISOString(), sizeBytes: 1 }),
-    enter: async (): Promise<SessionRecord> => {
-      const { session } = await coordinator.ensure({ wsId: 'desk', agent: 'claude', namePrefix: 'c', surface: 'terminal' });
+    enter: async (firstPrompt?: string): Promise<SessionRecord> => {
+      const { session } = await coordinator.ensure({ wsId: 'desk', agent: 'claude', namePrefix: 'c', surface: 'terminal', firstPrompt });
       const { resumeId, id: recordId } = session;
       const over = Promise.withResolvers<ExecutionOutcome>();
       ends.set(recordId, () => over.resolve({ reason: 'child-exit:0', failed: false }));
@@ -57,4 +58,41 @@ test('a Session goes on with the conversation that only it can have begun, and n
   it.rememberConversation(third, 'n-2');
   expect([await conversations.learn(desk, second), await conversations.learn(desk, third)]).toEqual(['none', 'known']);
   expect(conversations.resume(second)).toBeUndefined();
+});
+
+test('where several began at once, the first prompts tell whose conversation is whose, and one that was never taken is said again', async () => {
+  await using it = await opened();
+  const { conversations, desk, enter, leave, begin } = it;
+  const [first, second, early] = [await enter('Buy "A"\nnow'), await enter('Sell B'), await enter('Look at C')];
+  begin('Sell B');
+  begin('Buy "A"\nnow');
+  for (const session of [first, second, early]) await leave(session);
+  expect(await conversations.learn(desk, early)).toBe('none');
+  expect([conversations.resume(early), conversations.unsaid(early.resumeId)]).toEqual([undefined, 'Look at C']);
+  expect([await conversations.learn(desk, first), await conversations.learn(desk, second)]).toEqual(['known', 'known']);
+  expect([first, second].map((session) => conversations.resume(session))).toEqual([{ sessionId: 'Buy "A"\nnow' }, { sessionId: 'Sell B' }]);
+  expect(conversations.unsaid(first.resumeId)).toBeUndefined();
+});
+
+test('a Session that may have a conversation begins another one only when its owner allows it', async () => {
+  await using it = await opened();
+  const { conversations, desk, enter, leave, begin, executions, adapters } = it;
+  const { admission } = executions;
+  const [first, second] = [await enter('Go'), await enter('Go')];
+  begin('Go');
+  expect(await conversations.learn(desk, first)).toBe('unclear');
+  admission.assertAllowed(first.resumeId); // at work, it may tell by itself
+  await leave(first);
+  expect(await conversations.learn(desk, first)).toBe('unclear');
+  expect(() => admission.assertAllowed(first.resumeId)).toThrow('Others worked with claude at the same time');
+  const [block] = admission.blocks(first.resumeId);
+  await admission.release(first.resumeId, block!.id, { kind: 'user', entry: 'session-control' });
+  expect(await conversations.learn(desk, first)).toBe('unclear');
+  admission.assertAllowed(first.resumeId);
+  expect([conversations.resume(first), conversations.unsaid(first.resumeId)]).toEqual([undefined, undefined]);
+
+  await leave(second);
+  adapters.resolve('claude').listOnDisk = () => Promise.reject(new Error('no answer'));
+  expect(await conversations.learn(desk, second)).toBe('unclear');
+  expect(() => admission.assertAllowed(second.resumeId)).toThrow('claude gave no answer');
 });

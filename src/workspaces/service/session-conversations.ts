@@ -6,13 +6,21 @@ import type { ResumeIntent } from '../cli-adapter.ts';
 import type { WorkspaceMeta } from '../lifecycle/workspace-registry.ts';
 import type { SessionRecord } from '../session-record.ts';
 import type { SessionExecutionManager } from '../sessions/execution-manager.ts';
-import type { SessionExecutionRecord } from '../sessions/execution.ts';
+import { isFinished, type SessionExecutionRecord } from '../sessions/execution.ts';
 import type { ResumeRegistry } from '../sessions/resume-registry.ts';
+import type { LostConversation } from '../sessions/session-admission.ts';
+import { whoBegan } from '../sessions/who-began.ts';
+import type { SessionRegistry } from '../session-registry.ts';
+import type { FirstPrompts } from './first-prompt.ts';
 
 export interface SessionConversationsOptions {
   adapters: Pick<AdapterRegistry, 'get'>;
   executions: Pick<SessionExecutionManager, 'list' | 'live'>;
+  sessionRegistry: Pick<SessionRegistry, 'findById'>;
   resumeRegistry: Pick<ResumeRegistry, 'get' | 'findByAgentSessionId' | 'isOnly'>;
+  firstPrompts: Pick<FirstPrompts, 'unsaid'>;
+  /** What its owner is to be asked before a Session begins another conversation, by resume id. */
+  questions: Map<string, LostConversation>;
   /** Keeps the agent's own id of a Session's conversation. */
   rememberConversation: (record: SessionRecord, nativeId: string) => void;
   /** Whether a conversation belongs to no Session, such as that of a trial. */
@@ -25,13 +33,16 @@ export interface SessionConversationsOptions {
 export type SessionConversations = ReturnType<typeof createSessionConversations>;
 
 export function createSessionConversations(options: SessionConversationsOptions) {
-  const { adapters, executions, resumeRegistry, rememberConversation, isLoose, isUnused, clock = systemClock } = options;
+  const { adapters, executions, sessionRegistry, resumeRegistry, firstPrompts, questions } = options;
+  const { rememberConversation, isLoose, isUnused, clock = systemClock } = options;
 
   const isUnnamed = (resumeId: string): boolean => resumeRegistry.get(resumeId)?.agentSessionId === undefined;
   const ranAt =
     (time: number) =>
     ({ requestedAt, startedAt = requestedAt, finishedAt = clock.now() }: SessionExecutionRecord): boolean =>
       time >= startedAt && time <= finishedAt;
+
+  const unsaid = (resumeId: string): string | undefined => (questions.has(resumeId) ? undefined : firstPrompts.unsaid(resumeId));
 
   return {
     isUnused,
@@ -46,13 +57,16 @@ export function createSessionConversations(options: SessionConversationsOptions)
     /** Whether a Session has ended without naming its conversation. */
     isNameless: (resumeId: string): boolean => resumeRegistry.get(resumeId) !== undefined && isUnnamed(resumeId),
 
-    /** Looks once more for a conversation that is not known: the one that began while only this Session can have begun it. */
+    /**
+     * Looks once more for a conversation that is not known: the one that began while only this Session can have begun it, or that begins
+     * with its first prompt. Where that stays unclear and the Session rests, its owner is asked before it begins another one.
+     */
     async learn({ dir }: Pick<WorkspaceMeta, 'dir'>, record: SessionRecord): Promise<'known' | 'none' | 'unclear'> {
-      const { wsId, resumeId, agent, resumeHint } = record;
+      const { wsId, id: recordId, resumeId, agent, resumeHint } = record;
+      questions.delete(resumeId);
       if (resumeHint !== undefined || !isUnnamed(resumeId)) return 'known';
       const adapter = adapters.get(agent);
-      const listed = await adapter?.listOnDisk?.(dir);
-      if (listed === undefined) return 'none';
+      if (adapter?.listOnDisk === undefined) return 'none';
       const own = await executions.list(resumeId);
       const others = (await executions.list()).filter(
         (other) =>
@@ -62,19 +76,44 @@ export function createSessionConversations(options: SessionConversationsOptions)
           isUnnamed(other.resumeId) &&
           !isUnused(other.recordId),
       );
+      const ask = (id: string, problem: string) => {
+        const reason = `${problem} Allow the Session to begin anew; ${adapter.displayName}'s own list still has what was said.`;
+        if (own.every(isFinished)) questions.set(resumeId, { id, reason });
+        return 'unclear' as const;
+      };
+      const listed = await adapter.listOnDisk(dir).catch(() => undefined);
+      if (listed === undefined)
+        return ask(recordId, `${adapter.displayName} gave no answer when it was asked for the conversation of this Session.`);
       const begun = listed
-        .map(({ sessionId, mtime }) => ({ sessionId, time: Date.parse(mtime) }))
-        .filter(({ sessionId, time }) => own.some(ranAt(time)) && !isLoose(sessionId) && !resumeRegistry.findByAgentSessionId(sessionId))
+        .map((session) => ({ session, time: Date.parse(session.mtime) }))
+        .filter(({ session: { sessionId: id }, time }) => own.some(ranAt(time)) && !isLoose(id) && !resumeRegistry.findByAgentSessionId(id))
         .toSorted((a, b) => a.time - b.time);
-      if (begun.some(({ time }) => others.some(ranAt(time)))) return 'unclear';
-      const last = begun.at(-1);
-      if (last === undefined) return 'none';
-      rememberConversation(record, last.sessionId);
-      return 'known';
+      let last: string | undefined;
+      let unclear: string | undefined;
+      for (const { session, time } of begun) {
+        const rivals = new Set(others.filter(ranAt(time)).map((other) => other.recordId));
+        const firstPrompt = (id: string) => sessionRegistry.findById(id)?.firstPrompt;
+        const owners = rivals.size === 0 ? [recordId] : await whoBegan(adapter, dir, session, [recordId, ...rivals], firstPrompt);
+        if (owners.length !== 1) unclear = session.sessionId;
+        else if (owners[0] === recordId) last = session.sessionId;
+      }
+      if (last !== undefined) rememberConversation(record, last);
+      else if (unclear !== undefined) {
+        const problem = `Others worked with ${adapter.displayName} at the same time, and it does not tell which conversation is this Session's.`;
+        return ask(unclear, problem);
+      }
+      return last === undefined ? 'none' : 'known';
     },
 
-    /** How a Session goes on; undefined for a fresh start. The last conversation of the directory is its own when no other can own it. */
+    /** The first prompt of a Session, as long as its agent cannot have had it. */
+    unsaid,
+
+    /**
+     * How a Session goes on; undefined for a fresh start. The last conversation of the directory is its own when it has begun one and no
+     * other can own it.
+     */
     resume({ resumeId, agent, resumeHint }: Pick<SessionRecord, 'resumeId' | 'agent' | 'resumeHint'>): ResumeIntent | undefined {
+      if (unsaid(resumeId) !== undefined) return undefined;
       const { resumeById, resumeLast } = adapters.get(agent)?.capabilities ?? {};
       const sessionId = resumeRegistry.get(resumeId)?.agentSessionId ?? resumeHint?.value;
       if (resumeById && sessionId) return { sessionId };

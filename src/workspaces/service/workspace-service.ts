@@ -61,6 +61,7 @@ import { createManagerWorkspaceMeta, MANAGER_WORKSPACE_ID } from '../workspace-m
 import { createAgentDetection } from './agent-availability.ts';
 import { createConnectorDesks } from './desks.ts';
 import { createDispatchCompletion } from './dispatch-completion.ts';
+import { createFirstPrompts } from './first-prompt.ts';
 import { createHeadlessDispatch } from './dispatch.ts';
 import { HeadlessPlaces, MAX_CONCURRENT_HEADLESS } from './headless-places.ts';
 import { createHeadlessRuns } from './agent-turns.ts';
@@ -74,6 +75,7 @@ import { createLastSaid } from './last-said.ts';
 import { createAgentLaunch, type LaunchOptions } from './launch.ts';
 import { settleLeftOpen } from './left-open.ts';
 import { createLostConversations } from './lost-conversation.ts';
+import type { LostConversation } from '../sessions/session-admission.ts';
 import { createNativeConversations } from './native-conversation.ts';
 import { createPublicView } from './public-view.ts';
 import { createAgentReadiness } from './readiness.ts';
@@ -192,19 +194,25 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
     },
     shouldRetain: ({ wsId }) => !['purging', 'purged'].includes(catalog.get(wsId)?.lifecycle ?? ''),
   });
-  const executions = await SessionExecutionManager.open({
-    path: state('session-executions.json'),
-    home,
-    project: (record) => sessionRegistry.projectExecution(record),
-    log: logOf('session-executions'),
-    onProgress: onStep('Reading what has run'),
-    lostConversation: createLostConversations(stores),
-  });
-  await executions.recoverOrphans(sessionRegistry.running());
-  const titles = new NativeSessionTitleResolver({ ...stores, log: logOf('session-title'), clock });
   const managerWorkspace: WorkspaceMeta = createManagerWorkspaceMeta(launcherRoot);
   await mkdir(managerWorkspace.dir, { recursive: true });
   const resolveRuntimeWorkspace = (id: string) => (id === MANAGER_WORKSPACE_ID ? managerWorkspace : registry.get(id));
+  const firstPrompts = createFirstPrompts({ ...stores, resolveRuntimeWorkspace });
+  const questions = new Map<string, LostConversation>();
+  const lostConversation = createLostConversations(stores);
+  const executions = await SessionExecutionManager.open({
+    path: state('session-executions.json'),
+    home,
+    project: async (record) => {
+      await sessionRegistry.projectExecution(record);
+      await firstPrompts.follow(record);
+    },
+    log: logOf('session-executions'),
+    onProgress: onStep('Reading what has run'),
+    lostConversation: (resumeId) => questions.get(resumeId) ?? lostConversation(resumeId),
+  });
+  await executions.recoverOrphans(sessionRegistry.running());
+  const titles = new NativeSessionTitleResolver({ ...stores, log: logOf('session-title'), clock });
   const refreshSessionTitles = (workspace: WorkspaceMeta) => titles.refreshWorkspace(workspace);
 
   // Agents: how they are launched, and what may not happen at the same time.
@@ -222,6 +230,8 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
   const conversations = createSessionConversations({
     ...stores,
     executions,
+    firstPrompts,
+    questions,
     rememberConversation,
     isLoose: (nativeId) => transcriptWatcher.isLoose(nativeId),
     isUnused: (recordId) => transcriptWatcher.isUnused(recordId),
@@ -282,7 +292,12 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
   // Turns that nobody watches, and all that follows them.
   const delivery = new DispatchDelivery({ tasks: headlessTasks, connector, log: logOf('dispatch-delivery') });
   const observation = createIssueObservation({ ...stores, tracker });
-  const headlessSessions = createHeadlessSessions({ ...stores, coordinator: sessionCoordinator, replaceRuntime: replaceSessionRuntime });
+  const headlessSessions = createHeadlessSessions({
+    ...stores,
+    firstPrompts,
+    coordinator: sessionCoordinator,
+    replaceRuntime: replaceSessionRuntime,
+  });
   const headlessRuns = createHeadlessRuns({
     ...stores,
     config,

@@ -10,6 +10,8 @@ export interface LaunchedSession extends IdentityRequest {
   surface?: SessionRecord['surface'];
   /** Shown until the agent has named the conversation. */
   fallbackTitle?: string | undefined;
+  /** What a new Session begins with in its terminal. */
+  firstPrompt?: string | undefined;
   /** The headless run that the Session goes on from. */
   sourceRunId?: string | undefined;
   /** Begins the Session's short name. */
@@ -120,7 +122,7 @@ export class ProductSessionCoordinator {
     row: Omit<LaunchedSession, keyof IdentityRequest | 'now'> & Pick<IdentityRequest, 'agentSessionId'>,
     now: number,
   ): Promise<{ session: SessionRecord; created: boolean }> {
-    const { surface, sourceRunId, agentSessionId, namePrefix } = row;
+    const { surface, firstPrompt, sourceRunId, agentSessionId, namePrefix } = row;
     const fallbackTitle = normalizeSessionTitle(row.fallbackTitle);
     const resumeHint = agentSessionId ? ({ kind: 'agent-session-id', value: agentSessionId } as const) : undefined;
     // From here to the change of the roster nothing else gets a turn: two launches at once find or make one row.
@@ -155,6 +157,7 @@ export class ProductSessionCoordinator {
       state: 'paused',
       surface: surface ?? 'headless',
       ...(fallbackTitle && { fallbackTitle }),
+      ...(firstPrompt && { firstPrompt }),
       ...(sourceRunId && { sourceRunId }),
       ...(resumeHint && { resumeHint }),
     };

@@ -21,6 +21,7 @@ async function watched(told = false) {
     id: 'codex',
     capabilities: { transcriptDiscovery: 'subprocess' },
     listOnDisk: async () => [...listed],
+    readBeginning: async (_cwd: string, { sessionId }: { sessionId: string }) => sessionId,
     ...(told && { readLiveSession: async (pid: number) => live.get(pid) }),
   } as unknown as CliAdapter;
   /** Sessions at work that have not named their conversation. */
@@ -35,7 +36,7 @@ async function watched(told = false) {
     clock,
   });
   const at = new Date(clock.now()).toISOString();
-  async function open(recordId: string, { known, isPrompted = false }: { known?: string; isPrompted?: boolean } = {}) {
+  async function open(recordId: string, { known, prompt }: { known?: string; prompt?: string } = {}) {
     const row = { wsId: 'w', agent: 'codex', name: recordId, createdAt: at, lastActiveAt: at, state: 'paused' } as const;
     const hint = known === undefined ? {} : { resumeHint: { kind: 'agent-session-id', value: known } as const };
     await sessionRegistry.create({ ...row, id: recordId, resumeId: recordId, ...hint });
@@ -48,7 +49,7 @@ async function watched(told = false) {
       lastInputAt: undefined,
       setAgentSessionId: () => undefined,
     };
-    await watcher.register(terminal, adapter, isPrompted);
+    await watcher.register(terminal, adapter, prompt);
     return terminal as { -readonly [Key in keyof WatchedTerminal]: WatchedTerminal[Key] };
   }
   return {
@@ -95,6 +96,18 @@ test('terminals that were started with a prompt get theirs in the order of their
   begin('n2');
   await clock.advance(6000);
   expect([known('a'), known('b')]).toEqual(['n1', 'n2']);
+});
+
+test('terminals get the conversations that begin with their prompts, whichever began first', async () => {
+  await using world = await watched();
+  const { clock, open, begin, known } = world;
+  await open('a', { prompt: 'Buy' });
+  await open('b', { prompt: 'Sell' });
+  begin('Sell');
+  await clock.advance(1);
+  begin('Buy');
+  await clock.advance(6000);
+  expect([known('a'), known('b')]).toEqual(['Buy', 'Sell']);
 });
 
 test('no terminal gets the conversation of a background run, a probe or another Session', async () => {
@@ -151,7 +164,7 @@ test('a terminal gets nothing that was there before it, however long its agent t
     await listed.promise;
     return list(cwd);
   };
-  const opening = open('second', { isPrompted: true });
+  const opening = open('second', { prompt: 'Go' });
   await asked.promise;
   await clock.advance(1);
   begin('new');

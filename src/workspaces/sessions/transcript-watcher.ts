@@ -2,6 +2,7 @@ import type { Clock } from '@corvask/base/clock.ts';
 import type { StructuredLogger } from '#src/core/logger.ts';
 import type { CliAdapter, NativeSessionFile } from '../cli-adapter.ts';
 import type { SessionRegistry } from '../session-registry.ts';
+import { whoBegan } from './who-began.ts';
 
 const PAUSE_MS = 1500;
 /** How long a conversation that begins by itself is looked for. */
@@ -41,14 +42,15 @@ interface Watch {
   terminal: WatchedTerminal;
   /** The conversation that it is in, as far as that is known. */
   nativeId: string | undefined;
-  /** It was started with a prompt. */
-  isPrompted: boolean;
-  /** The conversations that were there before the terminal; undefined until they are known. */
+  /** What it was started with. */
+  prompt: string | undefined;
+  /** The conversations that were there before the terminal; undefined until the agent has told them. */
   before: ReadonlySet<string> | undefined;
 }
 
 /** A conversation that was not there before. */
 interface Sighting {
+  session: NativeSessionFile;
   /** When it was seen first, and when it began. */
   at: number;
   began: number;
@@ -71,7 +73,8 @@ interface Group {
 
 /**
  * Learns which conversation of its agent a terminal is in. Some agents tell it by the process. Of the others the conversations
- * that are new in the directory are shared out: to whom somebody has just typed, else in the order of the starts.
+ * that are new in the directory are shared out: to whose first prompt they begin with, to whom somebody has just typed, else in the
+ * order of the starts.
  */
 export class TranscriptWatcher {
   readonly #options: TranscriptWatcherOptions;
@@ -96,22 +99,32 @@ export class TranscriptWatcher {
   /** Whether nobody has said anything in the terminal of that row since it was started. */
   isUnused(recordId: string): boolean {
     const watches = [...this.#groups.values()].flatMap((group) => group.watches);
-    return watches.some(({ terminal, isPrompted }) => terminal.recordId === recordId && !isPrompted && terminal.lastInputAt === undefined);
+    return watches.some(
+      ({ terminal, prompt }) => terminal.recordId === recordId && prompt === undefined && terminal.lastInputAt === undefined,
+    );
   }
 
-  async register(terminal: WatchedTerminal, adapter: CliAdapter, isPrompted: boolean): Promise<void> {
+  async register(terminal: WatchedTerminal, adapter: CliAdapter, prompt?: string): Promise<void> {
     const isTold = adapter.readLiveSession !== undefined;
     if (!isTold && (adapter.listOnDisk === undefined || adapter.capabilities.transcriptDiscovery !== 'subprocess')) return;
     const key = `${adapter.id}\0${terminal.cwd}`;
     const group: Group = this.#groups.get(key) ?? { adapter, cwd: terminal.cwd, watches: [], sighted: new Map(), busy: false };
     this.#groups.set(key, group);
     const nativeId = this.#options.sessionRegistry.get(terminal.wsId, terminal.recordId)?.resumeHint?.value;
-    const watch: Watch = { terminal, nativeId, isPrompted, before: undefined };
+    const watch: Watch = { terminal, nativeId, prompt, before: undefined };
     group.watches.push(watch);
     this.#cancelTimer ??= this.#options.clock.after(PAUSE_MS, () => this.#tick());
     if (isTold) return;
+    const { clock } = this.#options;
+    const from = clock.elapsed();
+    const isWatched = () => this.#groups.get(key) === group && group.watches.includes(watch);
+    let listed = await this.#list(group);
+    while (listed === undefined && isWatched() && clock.elapsed() - from < STARTUP_MS) {
+      await new Promise<void>((resolve) => void clock.after(PAUSE_MS, resolve));
+      listed = await this.#list(group);
+    }
     // While the list was made, the terminal may have begun its own.
-    const older = (await this.#list(group)).filter(({ mtime }) => !(Date.parse(mtime) >= terminal.startedAt));
+    const older = (listed ?? []).filter(({ mtime }) => !(Date.parse(mtime) >= terminal.startedAt));
     watch.before = new Set(older.map(({ sessionId }) => sessionId));
   }
 
@@ -161,13 +174,14 @@ export class TranscriptWatcher {
 
   async #lookForNew(group: Group): Promise<void> {
     const { adapter, watches, sighted } = group;
-    const listed = await this.#list(group);
+    const listed = (await this.#list(group)) ?? [];
     const now = this.#options.clock.now();
     const rivals = watches.slice(0, 1).flatMap(({ terminal }) => this.#options.unnamed(terminal.wsId, adapter.id));
-    for (const { sessionId, mtime } of listed) {
+    for (const session of listed) {
+      const { sessionId, mtime } = session;
       if (sighted.has(sessionId)) continue;
       const began = Date.parse(mtime);
-      sighted.set(sessionId, { at: this.#options.clock.elapsed(), began, typedInto: typedInto(watches, began, now), rivals });
+      sighted.set(sessionId, { session, at: this.#options.clock.elapsed(), began, typedInto: typedInto(watches, began, now), rivals });
     }
     // Somebody else may be about to name one of them, or to say that it is an old one.
     if (rivals.length > 0 || group.watches.some(({ before }) => before === undefined)) return;
@@ -182,11 +196,9 @@ export class TranscriptWatcher {
     ripe.sort(([, a], [, b]) => a.began - b.began);
     for (let left = ripe.length; left > 0; left -= 1) {
       const [nativeId, sighting] = ripe[left - 1]!;
-      const watch = ownerAmong(
-        group.watches.filter((each) => this.#mayOwn(each, nativeId)),
-        left,
-        sighting,
-      );
+      const open = group.watches.filter((each) => this.#mayOwn(each, nativeId));
+      const began = open.length > 1 ? await whoBegan(adapter, group.cwd, sighting.session, open, ({ prompt }) => prompt) : [];
+      const watch = ownerAmong(began.length > 0 ? began : open, left, sighting);
       if (watch !== undefined && this.#give(watch, nativeId)) this.unregister(watch.terminal);
       sighted.set(nativeId, undefined);
     }
@@ -216,12 +228,13 @@ export class TranscriptWatcher {
     return true;
   }
 
-  async #list({ adapter, cwd }: Group): Promise<NativeSessionFile[]> {
+  /** Undefined when the agent does not answer. */
+  async #list({ adapter, cwd }: Group): Promise<NativeSessionFile[] | undefined> {
     try {
       return (await adapter.listOnDisk?.(cwd)) ?? [];
     } catch (err) {
       this.#options.log.warn('transcript_watch.list_on_disk_failed', { agent: adapter.id, cwd, err });
-      return [];
+      return undefined;
     }
   }
 }
@@ -238,7 +251,7 @@ const typedInto = (watches: readonly Watch[], began: number, now: number): Watch
 function ownerAmong(open: readonly Watch[], count: number, sighting: Sighting): Watch | undefined {
   const typed = sighting.typedInto.filter((watch) => open.includes(watch));
   const waiting = open.filter(({ nativeId }) => nativeId === undefined);
-  const prompted = waiting.filter(({ isPrompted }) => isPrompted);
+  const prompted = waiting.filter(({ prompt }) => prompt !== undefined);
   const inOrder = prompted.length > 0 ? prompted : waiting;
   return typed.findLast((watch) => waiting.includes(watch)) ?? inOrder[Math.min(count, inOrder.length) - 1] ?? typed.at(-1);
 }

@@ -38,7 +38,7 @@ export interface LiveTerminalSession {
 
 /** Learns the agents' own ids of their conversations. */
 interface SpawnWatcher {
-  register(session: PersistentSession, adapter: CliAdapter, isPrompted: boolean): Promise<void>;
+  register(session: PersistentSession, adapter: CliAdapter, prompt: string | undefined): Promise<void>;
   unregister(session: PersistentSession): void;
 }
 
@@ -109,7 +109,7 @@ export class SessionPool {
       forWorkspace: this.liveSessionCount(wsId),
     });
     watcher
-      ?.register(session, adapter, Boolean(context.initialPrompt))
+      ?.register(session, adapter, context.initialPrompt || undefined)
       .catch((err: unknown) => log.warn('pool.watch_failed', { wsId, recordId, err }));
     return session;
   }
