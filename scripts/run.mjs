@@ -27,6 +27,12 @@ const withTools = (directory) => Object.assign({}, env, { [pathName]: [join(dire
 // A start takes less when its sources were compiled before.
 env.NODE_COMPILE_CACHE = env.NODE_COMPILE_CACHE || join(root, '.cache', 'compiled');
 
+const needed = 24;
+/** Its npm can install the packages, and with them the Node that is needed. */
+const oldest = 16;
+const major = Number(process.version.slice(1).split('.')[0]);
+const fromWhere = `Install Node ${needed} or newer from https://nodejs.org`;
+
 const wanted = createHash('sha256')
   .update(readFileSync(join(root, 'package-lock.json')))
   .digest('hex');
@@ -82,11 +88,12 @@ function install() {
       continue;
     }
     remove(place);
-    const older = existsSync(modules) ? ' Those of the version before are still there: go back to it, or' : ' Please';
-    fail(
-      `The packages could not be installed; see the messages above.${older} try again once the package registry can be reached.`,
-      status,
-    );
+    const before = existsSync(modules) ? ' Those of the version before are still there: go back to it, or' : ' Please';
+    const again =
+      major < oldest
+        ? ` The npm of Node ${process.version} is too old for them. ${fromWhere}, and try again.`
+        : `${before} try again once the package registry can be reached.`;
+    fail(`The packages could not be installed; see the messages above.${again}`, status);
   }
   writeFileSync(join(made, '.installed-lock'), wanted);
   if (existsSync(modules)) renameSync(modules, join(place, 'before'));
@@ -104,9 +111,8 @@ if (!installed()) install();
 linkNode(modules);
 
 // Where no Node came with the packages, it is the machine's own.
-const needed = 24;
-if (!existsSync(join(modules, '.bin', windows ? 'node.cmd' : 'node')) && Number(process.version.slice(1).split('.')[0]) < needed) {
-  fail(`Brivora needs Node ${needed} or newer, and this is ${process.version}. Install it from https://nodejs.org and try again.`);
+if (!existsSync(join(modules, '.bin', windows ? 'node.cmd' : 'node')) && major < needed) {
+  fail(`Brivora needs Node ${needed} or newer, and this is ${process.version}. ${fromWhere}, and try again.`);
 }
 
 const [command, ...args] = process.argv.slice(2);

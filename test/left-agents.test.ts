@@ -1,8 +1,8 @@
-import { execFileSync } from 'node:child_process';
 import { chmod } from 'node:fs/promises';
 import { writeJson } from '@corvask/base/json-file.ts';
 import { startedForHome } from '@corvask/base/started-for-home.ts';
 import { eventually } from '@corvask/testing/eventually.ts';
+import { runningProcesses } from '@corvask/testing/machine-tools.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test } from 'vitest';
 import { hostileAgent } from './hostile-agent.ts';
@@ -18,8 +18,8 @@ test.runIf(process.platform === 'linux')('agents end with a runtime that was kil
   expect((await system.post('/api/workspaces/desk/headless', { prompt: 'stay', agent: 'claude' })).status).toBe(202);
   const agents = () => startedForHome(home.root, (session) => session !== undefined);
   await eventually(() => expect(agents()).not.toEqual([]));
-  const runtime = Number(execFileSync('pgrep', ['-P', String(system.pid), '-f', 'nerith.mjs'], { encoding: 'utf8' }));
-  process.kill(runtime, 'SIGKILL');
+  const runtime = runningProcesses().find(({ parent, command }) => parent === system.pid && command.includes('nerith.mjs'));
+  process.kill(runtime!.pid, 'SIGKILL');
   await system.ended;
   expect(agents()).toEqual([]);
 });

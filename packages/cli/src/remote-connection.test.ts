@@ -3,6 +3,7 @@ import { createServer } from 'node:http';
 import { once } from 'node:events';
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { hasCurl } from '@corvask/testing/machine-tools.ts';
 import { remoteMachine } from '@corvask/testing/remote-machine.ts';
 import { afterAll, expect, test } from 'vitest';
 import { CLI_VERSION, type InstallSource } from './install-source.ts';
@@ -11,6 +12,8 @@ import { connectRemote, type RemoteStage } from './remote-connection.ts';
 import { parseRemoteArgs } from './remote-options.ts';
 import type { RemotePageOptions } from './remote-page.ts';
 import { SshCommandError } from './ssh-connect.ts';
+
+const withCurl = test.skipIf(!hasCurl);
 
 /** The installer puts the launcher where the real one does, and says what it was told. */
 const installer = `#!/bin/bash
@@ -108,7 +111,7 @@ const dropping = (run: (command: string) => Promise<string>, part: string, isDon
   throw new SshCommandError('the connection broke');
 };
 
-test('an empty machine gets the release, starts it, and is reached at the same port from then on', async () => {
+withCurl('an empty machine gets the release, starts it, and is reached at the same port from then on', async () => {
   await using far = await farMachine();
   expect(await far.connect('--plan')).toBe(0);
   expect(await far.connect('', { answer: false })).toBe(0);
@@ -128,7 +131,7 @@ test('an empty machine gets the release, starts it, and is reached at the same p
   expect(far.printed.join('\n')).toContain('reuse compatible remote Runtime; open local SSH tunnel');
 });
 
-test('an installation whose connection broke after it was done goes on; one that was cut off fails', async () => {
+withCurl('an installation whose connection broke after it was done goes on; one that was cut off fails', async () => {
   await using far = await farMachine();
   await expect(far.connect('--yes', { act: dropping(far.run, 'brivora-install', false) })).rejects.toThrow('the connection broke');
   expect(await far.connect('--yes', { act: dropping(far.run, 'brivora-install', true) })).toBe(0);
@@ -148,7 +151,7 @@ test('a system whose start outlives the connection is waited for', async () => {
   expect(far.printed).toContain('The remote Server became ready before the disconnect; continuing from detected state.');
 });
 
-test('an installer whose checksum is known runs only when it is the right one', async () => {
+withCurl('an installer whose checksum is known runs only when it is the right one', async () => {
   await using far = await farMachine();
   const command = (expectedInstallerSha256: string) =>
     buildRemoteInstallCommand({
@@ -161,7 +164,7 @@ test('an installer whose checksum is known runs only when it is the right one', 
   expect(await far.run(command(createHash('sha256').update(installer).digest('hex')))).toContain('--no-modify-path --channel dev');
 });
 
-test('an update restarts the system that ran before, at its own port and without a second question', async () => {
+withCurl('an update restarts the system that ran before, at its own port and without a second question', async () => {
   await using far = await farMachine();
   await far.install();
   const before = { ...running(far.prefix), endpoints: { web: 'http://127.0.0.1:47400' } };
@@ -179,7 +182,7 @@ test('an update restarts the system that ran before, at its own port and without
   expect(actions).toEqual(['server stop --wait 120', 'server start --port 47400 --wait 120']);
 });
 
-test.for([
+withCurl.for([
   ['while the release was installed', 'brivora-install', 'owner changed during the CLI update', []],
   ['while it was stopped', 'server stop', 'owner changed while the previous Runtime was stopping', ['server stop --wait 120']],
 ] as const)('whoever took over %s is left alone', async ([, part, message, stops]) => {
@@ -196,7 +199,7 @@ test.for([
   expect((await far.calls()).filter((call) => /server st(?:art|op)/.test(call))).toEqual(stops);
 });
 
-test('a machine that has changed since the approval is shown again before anything else happens there', async () => {
+withCurl('a machine that has changed since the approval is shown again before anything else happens there', async () => {
   await using far = await farMachine();
   const act = async (command: string) => {
     const output = await far.run(command);

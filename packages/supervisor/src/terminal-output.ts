@@ -9,8 +9,12 @@ const frame = /^nerith +\| ═+$/;
 
 export function terminalOutput(home: string, show: (line: string) => void = console.log) {
   const path = join(home, 'logs', 'server.log');
-  mkdirSync(join(home, 'logs'), { recursive: true });
-  if ((statSync(path, { throwIfNoEntry: false })?.size ?? 0) > MOST_BYTES) renameSync(path, `${path}.1`);
+  try {
+    mkdirSync(join(home, 'logs'), { recursive: true });
+    if ((statSync(path, { throwIfNoEntry: false })?.size ?? 0) > MOST_BYTES) renameSync(path, `${path}.1`);
+  } catch {
+    // a home that cannot be used is told where it is taken
+  }
   const file = createWriteStream(path, { flags: 'a', mode: 0o600 });
   file.on('error', () => undefined); // a full disk keeps no system from running
   let isFramed = false;
