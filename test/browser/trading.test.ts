@@ -19,6 +19,16 @@ browserTest('the owner opens a paper account, trades in it, and finds everything
   await page.getByRole('heading', { name: 'Practice' }).waitFor();
   await page.getByText('No positions.').waitFor();
 
+  await page.getByLabel('What to trade').fill('Bitcoin');
+  await page.getByRole('button', { name: 'Search' }).click();
+  await page.getByRole('button', { name: /^BTC/ }).click();
+  const madeUp = page.getByText('On paper everything costs 100.00 until you set its price');
+  await madeUp.waitFor();
+  await pictured(page, 'ticket');
+  await setPrice(page, 'BTC', '90000');
+  await madeUp.waitFor({ state: 'detached' });
+  await page.getByRole('button', { name: 'Another one' }).click();
+
   await setPrice(page, 'AAPL', '100');
   expect(await buyAapl(page, '5', 'Practice')).toContain('Bought 5 AAPL at 100.00500.00 USD');
   await page.getByRole('row', { name: /^AAPL 5 100/ }).waitFor();

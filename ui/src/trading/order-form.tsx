@@ -13,6 +13,7 @@ import { quoteQuery, useWorth } from '../orders/situation.ts';
 import { entered } from '../schema-fields.tsx';
 import { usePositions, type Account } from '../trading-queries.ts';
 import { Warning } from '../warning.tsx';
+import { venueQuery } from './paper-prices.tsx';
 
 type Instrument = JsonForm<ContractSearchHit>['contract'];
 
@@ -110,6 +111,8 @@ function Ticket({ account, instrument, done }: { account: Account; instrument: I
   const [read, setRead] = useState<Record<string, string | undefined>>({});
   const [order, setOrder] = useState<OwnOrderProps['operation']>();
   const quote = useQuery(quoteQuery(account.id, instrument.nerithId));
+  const venue = useQuery({ ...venueQuery(account.id), enabled: account.simulated === true });
+  const isUnpriced = venue.data?.markPrices.every(({ nativeKey }) => instrument.nerithId !== `${account.id}|${nativeKey}`);
   const held = usePositions(account.id).data?.positions.find(({ contract }) => contract.nerithId === instrument.nerithId);
   const { data: worth } = useWorth(account.id);
   const { name, detail } = instrumentWords(instrument, wordFormats());
@@ -149,6 +152,11 @@ function Ticket({ account, instrument, done }: { account: Account; instrument: I
             </span>
           )}
         </div>
+        {quote.data && isUnpriced && (
+          <p class="quiet">
+            On paper everything costs {price(quote.data.last)} until you set its price, under “Prices of the simulated market”.
+          </p>
+        )}
         <div class="choice" role="group" aria-label="Side">
           {(['BUY', 'SELL'] as const).map((side) => (
             <button key={side} type="button" aria-pressed={action === side} onClick={() => setAction(side)}>

@@ -7,11 +7,16 @@ import { DecimalField, enteredDecimal } from '../decimal-field.tsx';
 import { number } from '../format.ts';
 import { entered } from '../schema-fields.tsx';
 
+const venueOf = (id: string) => `/simulator/uta/${encodeURIComponent(id)}`;
+export const venueQuery = (id: string) => ({
+  queryKey: ['trading', 'simulator', id],
+  queryFn: () => get<SimulatorState>(`${venueOf(id)}/state`),
+});
+
 /** A paper account's prices are what the owner says they are. */
 export function PaperPrices({ id }: { id: string }) {
-  const path = `/simulator/uta/${encodeURIComponent(id)}`;
-  const venue = useQuery({ queryKey: ['trading', 'simulator', id], queryFn: () => get<SimulatorState>(`${path}/state`) });
-  const set = useAction((price: { nativeKey: string; price: string }) => post(`${path}/mark-price`, price), ['trading']);
+  const venue = useQuery(venueQuery(id));
+  const set = useAction((price: { nativeKey: string; price: string }) => post(`${venueOf(id)}/mark-price`, price), ['trading']);
   return (
     <section class="card">
       <h2>Prices of the simulated market</h2>
