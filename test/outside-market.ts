@@ -71,7 +71,8 @@ function yahoo(pathname: string, query: URLSearchParams): unknown {
   }
   if (kind === 'quoteSummary') {
     const topHoldings = { holdings: [{ symbol: 'AAPL', holdingName: 'Apple Inc.', holdingPercent: 0.2 }] };
-    return { quoteSummary: { result: [{ price: { longName: `${symbol} Inc.` }, topHoldings }] } };
+    const figures = { defaultKeyStatistics: { sharesShort: 7 }, financialData: { targetMeanPrice: 110 } };
+    return { quoteSummary: { result: [{ price: { longName: `${symbol} Inc.` }, topHoldings, ...figures }] } };
   }
   if (pathname.includes('/timeseries/')) {
     const value = { asOfDate: '2025-09-30', currencyCode: 'USD', reportedValue: { raw: 7 } };
