@@ -142,7 +142,7 @@ function Table({ token, context }: { token: Tokens.Table; context: Context }): J
         <thead>
           <tr>
             {token.header.map((cell, index) => (
-              <th key={index} scope="col">
+              <th key={index} scope="col" style={{ textAlign: cell.align }}>
                 {blocks(cell.tokens, context)}
               </th>
             ))}
@@ -152,7 +152,9 @@ function Table({ token, context }: { token: Tokens.Table; context: Context }): J
           {token.rows.map((row, line) => (
             <tr key={line}>
               {row.map((cell, index) => (
-                <td key={index}>{blocks(cell.tokens, context)}</td>
+                <td key={index} style={{ textAlign: cell.align }}>
+                  {blocks(cell.tokens, context)}
+                </td>
               ))}
             </tr>
           ))}

@@ -9,6 +9,7 @@ import { get } from '../api.ts';
 import { ShowBeside } from '../file-link.tsx';
 import { WaitingNote } from '../orders/order-cards.tsx';
 import { sessionPath, type Session } from '../sessions/session-queries.ts';
+import { isTouched } from '../touch.ts';
 import { Warning } from '../warning.tsx';
 import { FileContent } from '../workspaces/files.tsx';
 import { AgentRequest } from './agent-request.tsx';
@@ -185,9 +186,14 @@ function Prompt({ session, snapshot: { phase, wire } }: { session: Session; snap
     setText(words);
   };
   const field = useRef<HTMLTextAreaElement>(null);
+  const write = () => {
+    if (!isTouched()) field.current?.focus();
+  };
+  useEffect(write, []);
+  const isAsked = phase === 'awaiting-input';
   useEffect(() => {
-    if (matchMedia('(hover: hover)').matches) field.current?.focus(); // elsewhere a keyboard would cover half of the talk
-  }, []);
+    if (!isAsked && document.activeElement === document.body) write(); // the button of his answer has gone
+  }, [isAsked]);
   const send = useAction(
     (message: string) => act(session, 'prompt', { message }),
     ['conversation'],
@@ -216,7 +222,7 @@ function Prompt({ session, snapshot: { phase, wire } }: { session: Session; snap
         onInput={(event) => type(event.currentTarget.value)}
         onKeyDown={(event) => {
           // On a phone the key begins a new line.
-          if (event.key !== 'Enter' || event.shiftKey || matchMedia('(pointer: coarse)').matches) return;
+          if (event.key !== 'Enter' || event.shiftKey || isTouched()) return;
           // The key that confirms a Chinese or Japanese word; Safari tells it by the number alone.
           if (event.isComposing || event.keyCode === 229) return;
           event.preventDefault();

@@ -4,6 +4,7 @@ import { WebglAddon } from '@xterm/addon-webgl';
 import { Terminal } from '@xterm/xterm';
 import { confirmed } from '../dialog.tsx';
 import { onLookChange } from '../look.ts';
+import { isTouched } from '../touch.ts';
 import { terminalTheme } from './colours.ts';
 import type { Attached, LinkedScreen } from './link.ts';
 
@@ -98,7 +99,7 @@ export class TerminalScreen implements LinkedScreen {
     this.catchUp(screen);
     // What a drawn screen does not hold.
     this.#terminal.write(`\x1b[=${kittyKeyboardFlags};1u${colorSchemeUpdatesSubscribed ? '\x1b[?2031h' : ''}`);
-    if (matchMedia('(hover: hover)').matches) this.#terminal.focus(); // elsewhere a keyboard would cover half of it
+    if (!isTouched()) this.#terminal.focus();
   }
 
   catchUp(missed: Uint8Array): void {
