@@ -6,6 +6,7 @@ import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
 import type { WalletStatus } from '@corvask/uta-protocol/ledger.ts';
 import type { BUILTIN_BROKER_PRESETS } from '@corvask/uta-protocol/presets.ts';
 import { useQuery } from '@tanstack/preact-query';
+import type { SimulatorState } from '../../services/uta/src/domain/trading/brokers/mock/mock-venue.ts';
 import type { UTAConfig } from '../../src/core/accounts.ts';
 import type { TradingModePolicy } from '../../src/services/trading-mode.ts';
 import { every, get, queries, SOON, Starting } from './api.ts';
@@ -49,12 +50,17 @@ export const useTradingMode = () =>
     queryFn: () => get<Pick<TradingModePolicy, 'mode' | 'envLocked'>>('/trading/status'),
   });
 
+/** As the owner entered it, or as his broker has it otherwise. */
+function settingOf(name: string, stored: UTAConfig | undefined, presets: Preset[]): unknown {
+  const preset = presets.find(({ id }) => id === stored?.presetId);
+  return stored?.presetConfig[name] ?? preset?.schema.properties?.[name]?.default;
+}
+
 /** Only a mode that is plainly another one makes money unreal. */
 function moneyOf({ simulated }: Summary, stored: UTAConfig | undefined, presets: Preset[]): string {
   if (simulated) return 'Paper money';
-  const { mode, sandbox, demoTrading } = stored?.presetConfig ?? {};
-  const preset = presets.find(({ id }) => id === stored?.presetId);
-  const given = mode ?? preset?.schema.properties?.['mode']?.default;
+  const { sandbox, demoTrading } = stored?.presetConfig ?? {};
+  const given = settingOf('mode', stored, presets);
   if (typeof given === 'string' && given !== 'live') return `Practice money (${given})`;
   return sandbox === true || demoTrading === true ? 'Practice money' : 'Real money';
 }
@@ -116,12 +122,22 @@ export async function readPending(): Promise<Pending[]> {
 /** The accounts with a commit that waits for the owner. */
 export const usePendingCommits = () => useQuery({ queryKey: ['trading', 'pending'], refetchInterval: every(SOON), queryFn: readPending });
 
-/** The paper accounts that hold something: it lives in the trading service's memory alone. */
-async function readPaperHoldings(accountId?: string): Promise<Account[]> {
-  const accounts = await queries.fetchQuery({ ...accountsQuery, staleTime: SOON });
+/** The paper accounts in which something has happened: it lives in the trading service's memory alone. */
+async function readUsedPaper(accountId?: string): Promise<Account[]> {
+  const [accounts, { utas: stored }, presets] = await Promise.all([
+    queries.fetchQuery({ ...accountsQuery, staleTime: SOON }),
+    queries.fetchQuery({ ...storedQuery, staleTime: SOON }),
+    queries.fetchQuery(presetsQuery),
+  ]);
   const paper = accounts.filter(({ id, simulated }) => simulated && (accountId === undefined || id === accountId));
-  const held = await Promise.all(paper.map(({ id }) => get<{ positions: unknown[] }>(`${accountPath(id)}/positions`)));
-  return paper.filter((_, index) => held[index]?.positions.length !== 0);
+  const isUsed = await Promise.all(
+    paper.map(async ({ id }) => {
+      const { cash, positions, pendingOrders } = await get<SimulatorState>(`/simulator/uta/${encodeURIComponent(id)}/state`);
+      const own = stored.find((account) => account.id === id);
+      return positions.length + pendingOrders.length > 0 || Number(cash) !== Number(settingOf('cash', own, presets));
+    }),
+  );
+  return paper.filter((_, index) => isUsed[index]);
 }
 
 /**
@@ -129,13 +145,14 @@ async function readPaperHoldings(accountId?: string): Promise<Account[]> {
  * from its first day. Says whether to go on, and asks only when something would be lost.
  */
 export async function mayStartAnew(accountId?: string): Promise<boolean> {
-  const [pending, paper] = await Promise.all([readPending().catch(() => []), readPaperHoldings(accountId).catch(() => [])]);
+  const [pending, paper] = await Promise.all([readPending().catch(() => []), readUsedPaper(accountId).catch(() => [])]);
   const waiting = pending.filter(({ account }) => accountId === undefined || account.id === accountId);
   if (waiting.length === 0 && paper.length === 0) return true;
   const names = waiting.map(({ account, wallet }) => `${said(wallet.pendingMessage ?? '')} for ${account.label}`).join(', ');
   const text = [
     names && `Nothing was sent yet of what waits for your word: ${names}. Decide on it first, or go on without it.`,
-    paper.length > 0 && `${paper.map(({ label }) => label).join(', ')} would lose all positions and begin anew with the starting cash.`,
+    paper.length > 0 &&
+      `${paper.map(({ label }) => label).join(', ')} would lose its positions, orders and gains, and begin anew with the starting cash.`,
   ];
   return confirmed({
     title: waiting.length > 0 ? 'This drops what waits for your word' : 'This empties your paper account',

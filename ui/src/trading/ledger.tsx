@@ -13,6 +13,18 @@ import { accountPath, tradesQuery } from '../trading-queries.ts';
 
 const PAGE = 20;
 
+/** How the ledger marks what nobody has just asked for. */
+const marks = new Map([
+  ['sync', 'From the broker: '],
+  ['found', 'Found again: '],
+  ['observed', 'Seen at the broker: '],
+  ['rejected', 'Rejected: '],
+  ['dropped', 'Never decided: '],
+  ['gap', ''],
+]);
+const messageWords = (message: string): string =>
+  inOneLine(message).replace(/^\[([a-z]+)\] /, (whole, mark: string) => marks.get(mark) ?? whole);
+
 /** Everything that was ever decided for an account, the newest first, and what it was filled at. */
 export function Ledger({ id }: { id: string }) {
   const [limit, setLimit] = useState(PAGE);
@@ -32,7 +44,7 @@ export function Ledger({ id }: { id: string }) {
               <ul class="list">
                 {commits.map((commit) => (
                   <li key={commit.hash}>
-                    <span>{inOneLine(commit.message)}</span>
+                    <span>{messageWords(commit.message)}</span>
                     <span class="quiet">
                       {when(commit.timestamp)} · <code>{commit.hash.slice(0, 12)}</code>
                     </span>

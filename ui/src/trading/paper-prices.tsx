@@ -4,7 +4,7 @@ import { useAction } from '../action.tsx';
 import { Answer, Problem } from '../answer.tsx';
 import { get, post } from '../api.ts';
 import { DecimalField, enteredDecimal } from '../decimal-field.tsx';
-import { number } from '../format.ts';
+import { price as priceOf } from '../format.ts';
 import { entered } from '../schema-fields.tsx';
 
 const venueOf = (id: string) => `/simulator/uta/${encodeURIComponent(id)}`;
@@ -29,7 +29,7 @@ export function PaperPrices({ id }: { id: string }) {
               {markPrices.map(({ nativeKey, price }) => (
                 <li key={nativeKey} class="row">
                   {nativeKey}
-                  <span>{number(price)}</span>
+                  <span>{priceOf(price)}</span>
                 </li>
               ))}
             </ul>
