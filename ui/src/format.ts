@@ -1,5 +1,5 @@
-import { truncate } from '@corvask/base/truncate.ts';
 import { formatsOf, inOneLine, quoted, type NumberFormats } from '@corvask/uta-protocol/order-words.ts';
+import { plainText } from './report-title.ts';
 
 /** Formats a decimal text exactly, and a time for a reader of today. */
 const allFormats = (locale?: string) => ({
@@ -34,7 +34,7 @@ export const money = (decimal: string, currency = ''): string =>
 export const price = (decimal: string): string => minus(formats.words.price(decimal));
 export const number = (decimal: string): string => minus(formats.words.number(decimal));
 /** What an agent has written about an order. It may be as long as he likes; every field has it whole. */
-export const said = (text: string): string => quoted(truncate(inOneLine(text), 400));
+export const said = (text: string): string => quoted(plainText(inOneLine(text)));
 /** Of 1. */
 export const share = (part: number): string => formats.share.format(part);
 /** For reading, not for money. */

@@ -1,11 +1,12 @@
-const LONGEST = 300;
+import { truncate } from '@corvask/base/truncate.ts';
+
+const LONGEST = 400;
 
 /** The first line of a report stands for it in lists, without the signs of Markdown. */
 export const titleOf = (body: string): string => plainText(body.trim().split('\n', 1)[0] ?? '').replace(/^[#>*+-]+\s+/, '') || 'Report';
 
 /** What an agent wrote in Markdown, for a single line. */
 export const plainText = (text: string): string =>
-  text
-    .slice(0, LONGEST)
+  truncate(text, LONGEST)
     .replace(/!?\[([^[\]]*)\]\([^()]*\)/g, '$1')
     .replace(/\[\[|\]\]|\*\*|__|`/g, '');

@@ -151,7 +151,10 @@ function told({ operation, words, status, result, row }: ToldOf): [icon: IconNam
     case 'user-rejected':
       return ['refused', 'quiet', 'You rejected it', `Nothing was sent. ${whole}`];
     case 'rejected':
-      if (error.startsWith('Not sent')) return ['refused', 'loss', `Not sent: ${words.deed}`, error];
+      if (error.startsWith('Not sent')) {
+        const why = error.replace(/^Not sent: (.)/, (_, first: string) => first.toUpperCase());
+        return ['refused', 'loss', `Not sent: ${words.deed}`, why];
+      }
       return ['refused', 'loss', `Refused: ${words.deed}`, `${error ? `“${error}” ` : ''}Nothing was changed.`];
     case 'unknown':
       break;

@@ -2,6 +2,7 @@ import { Outline } from '../answer.tsx';
 import { change, money } from '../format.ts';
 import { MoneyTag } from '../money-tag.tsx';
 import { Curve } from '../trading/curve.tsx';
+import { Total } from '../trading/total.tsx';
 import { DAY_MS, type useWorths } from '../trading/worth-queries.ts';
 import { changeSince, type Worth } from '../trading/worth.ts';
 
@@ -35,24 +36,19 @@ function Tile({ worth }: { worth: Worth }) {
     <a href="/portfolio" class={isReal ? 'real' : 'practice'}>
       <div>
         <MoneyTag of={worth} />
-        <p class="figure">
-          {money(String(total))} <small>USD</small>
-        </p>
+        <Total of={worth} />
         {told && (
           <p class="small">
             <span class={told.tone}>{told.text}</span> <span class="quiet">since yesterday</span>
           </p>
         )}
-        {isOld ? (
-          <p class="small needs">This is what was known last: nobody answers.</p>
-        ) : (
+        {!isOld &&
           missing.map(({ account, last }) => (
             <p key={account.id} class="small quiet">
               without {account.label}
               {last !== undefined && `: last ${money(String(last), 'USD')}`}
             </p>
-          ))
-        )}
+          ))}
       </div>
       <Curve points={isOld ? past : [...past, { at: Date.now(), value: total }]} />
     </a>

@@ -9,6 +9,7 @@ import { Answer } from '../answer.tsx';
 import { get } from '../api.ts';
 import { money, number, price, shownLocale, when } from '../format.ts';
 import { everyField } from '../orders/every-field.tsx';
+import { plainText } from '../report-title.ts';
 import { accountPath, tradesQuery } from '../trading-queries.ts';
 
 const PAGE = 20;
@@ -23,7 +24,7 @@ const marks = new Map([
   ['gap', ''],
 ]);
 const messageWords = (message: string): string =>
-  inOneLine(message).replace(/^\[([a-z]+)\] /, (whole, mark: string) => marks.get(mark) ?? whole);
+  plainText(inOneLine(message)).replace(/^\[([a-z]+)\] /, (whole, mark: string) => marks.get(mark) ?? whole);
 
 /** Everything that was ever decided for an account, the newest first, and what it was filled at. */
 export function Ledger({ id }: { id: string }) {

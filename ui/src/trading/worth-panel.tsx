@@ -5,6 +5,7 @@ import { MoneyTag } from '../money-tag.tsx';
 import { positionsQuery, type Account } from '../trading-queries.ts';
 import { Curve, rangeOf } from './curve.tsx';
 import { partsOf } from './parts.ts';
+import { Total } from './total.tsx';
 import { DAY_MS, useWorths } from './worth-queries.ts';
 import type { PastWorth, Worth } from './worth.ts';
 
@@ -35,20 +36,18 @@ export function WorthPanel() {
               {isOld ? 0 : counted} of {isOld ? counted : counted + missing.length} accounts
             </span>
           )}
-          <span class="choice right" role="group" aria-label="Time">
-            {(Object.keys(spans) as Span[]).map((name) => (
-              <button key={name} type="button" aria-pressed={name === span} onClick={() => setSpan(name)}>
-                {name}
-              </button>
-            ))}
-          </span>
+          {past.length > 0 && (
+            <span class="choice right" role="group" aria-label="Time">
+              {(Object.keys(spans) as Span[]).map((name) => (
+                <button key={name} type="button" aria-pressed={name === span} onClick={() => setSpan(name)}>
+                  {name}
+                </button>
+              ))}
+            </span>
+          )}
         </header>
-        <p class="figure">
-          {money(String(total))} <small>USD</small>
-        </p>
-        {isOld ? (
-          <p class="needs">This is what was known last: nobody answers.</p>
-        ) : (
+        <Total of={worth} />
+        {!isOld && (
           <p class="quiet">
             {first && changed && (
               <>
