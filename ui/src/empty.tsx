@@ -1,11 +1,13 @@
 import type { ComponentChildren, JSX } from 'preact';
+import { Icon, type IconName } from './icon.tsx';
 
 /** Says what will appear here, and leads to the agents, who make it so. */
-export const Empty = ({ children }: { children: ComponentChildren }): JSX.Element => (
-  <>
-    <p class="quiet">{children}</p>
+export const Empty = ({ icon, children }: { icon: IconName; children: ComponentChildren }): JSX.Element => (
+  <div class="card nothing empty">
+    <Icon name={icon} />
+    <p>{children}</p>
     <a class="button" href="/chat">
       Ask an agent
     </a>
-  </>
+  </div>
 );

@@ -28,7 +28,7 @@ export function Automation() {
             <div class="desk">
               {scheduled.length === 0 ? (
                 <section>
-                  <Empty>Issues with a schedule appear here, such as what is to be done every morning.</Empty>
+                  <Empty icon="waits">Issues with a schedule appear here, such as what is to be done every morning.</Empty>
                 </section>
               ) : (
                 <Lines title="Runs by itself">

@@ -33,7 +33,7 @@ export function Inbox() {
         <Answer of={reports}>
           {() => (
             <>
-              {entries.length === 0 && <Empty>What your agents report appears here.</Empty>}
+              {entries.length === 0 && <Empty icon="inbox">What your agents report appears here.</Empty>}
               {followUps.length > 0 && (
                 <details open>
                   <summary class="needs">To come back to · {followUps.length}</summary>

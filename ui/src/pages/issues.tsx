@@ -57,7 +57,7 @@ export function Issues() {
                     </p>
                   )),
                 )}
-                {issues.length === 0 && <Empty>What your agents write down to be done appears here.</Empty>}
+                {issues.length === 0 && <Empty icon="issues">What your agents write down to be done appears here.</Empty>}
                 <div class="columns">
                   <Column name="Needs you" isUrgent issues={issues.filter(needsOwner)} openId={`${wsId}/${id}`} />
                   {Object.entries(statusNames).map(([status, name]) => (

@@ -17,7 +17,7 @@ export function Orders() {
       <div class="order-cards">
         <OrderCards />
       </div>
-      {data?.length === 0 && <Empty>What agents want to trade appears here. Nothing is sent before you do.</Empty>}
+      {data?.length === 0 && <Empty icon="orders">What agents want to trade appears here. Nothing is sent before you do.</Empty>}
     </>
   );
 }

@@ -74,8 +74,7 @@ function Skill({ id, skill }: { id: string; skill: HarnessSkillProjection }) {
         <div class="below">
           <ManagedPlan
             key={action}
-            id={id}
-            kind="nerith-harness-upgrade"
+            path={`/workspaces/${id}/nerith-harness-upgrade`}
             projection={{ skill: name, action }}
             onApplied={() => setAction(undefined)}
           />

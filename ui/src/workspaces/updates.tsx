@@ -1,11 +1,12 @@
-import { useQuery, type UseQueryResult } from '@tanstack/preact-query';
+import { useQueries, useQuery } from '@tanstack/preact-query';
 import { useState } from 'preact/hooks';
 import type { WorkspaceAbsorbPlan } from '../../../src/workspaces/upgrades/absorb-plan.ts';
 import type { HarnessSourceUpgradePlan } from '../../../src/workspaces/upgrades/source-upgrades.ts';
 import type { TemplateUpgradePlan } from '../../../src/workspaces/upgrades/upgrade-plan.ts';
 import { useAction } from '../action.tsx';
-import { Problem } from '../answer.tsx';
+import { Outline, Problem } from '../answer.tsx';
 import { ApiError, get, post } from '../api.ts';
+import { useLate } from '../late.ts';
 import { entered } from '../schema-fields.tsx';
 import { FileChoices, type PlannedFile } from './file-choices.tsx';
 import { Stickers } from './stickers.tsx';
@@ -14,14 +15,20 @@ import { nameOf, useWorkspaces, type Workspace } from './workspace-queries.ts';
 /** Everything that changes a workspace's own files is a plan first, which the owner reads before it is applied. */
 export function Updates({ workspace }: { workspace: Workspace }) {
   const { id, template, harnessSource } = workspace;
+  const skills = `/workspaces/${id}/nerith-harness-upgrade`;
+  const own = `/workspaces/${id}/${harnessSource ? 'source' : 'template'}-upgrade`;
+  // They take their time, and what stands below them would move.
+  const plans = useQueries({ queries: [planAt(skills), planAt(own)] });
+  const isLate = useLate();
+  if (!isLate && plans.some(({ isPending }) => isPending)) return <Outline />;
   return (
     <div class="sides">
       {harnessSource ? (
-        <SourceUpgrade id={id} />
+        <SourceUpgrade path={own} />
       ) : (
-        template !== undefined && <ManagedFiles id={id} kind="template-upgrade" title="Instructions of its template" />
+        template !== undefined && <ManagedFiles path={own} title="Instructions of its template" />
       )}
-      <ManagedFiles id={id} kind="nerith-harness-upgrade" title="Skills for the system's tools" />
+      <ManagedFiles path={skills} title="Skills for the system's tools" />
       {template === 'chat' && <Stickers id={id} />}
       <Absorb workspace={workspace} />
     </div>
@@ -29,20 +36,18 @@ export function Updates({ workspace }: { workspace: Workspace }) {
 }
 
 /** "not there" is no failure: many workspaces have nothing to update. */
-const usePlan = <Plan,>(path: string, read: () => Promise<{ plan: Plan }>, enabled = true): UseQueryResult<Found<Plan>> =>
-  useQuery({
-    queryKey: ['plan', path],
-    async queryFn() {
-      try {
-        return { plan: (await read()).plan, reason: '' };
-      } catch (error) {
-        if (error instanceof ApiError && error.status < 500) return { plan: undefined, reason: error.message };
-        throw error;
-      }
-    },
-    enabled,
-    refetchInterval: false,
-  });
+const planAt = <Plan,>(path: string) => ({
+  queryKey: ['plan', path],
+  async queryFn(): Promise<Found<Plan>> {
+    try {
+      return { plan: (await get<{ plan: Plan }>(path)).plan, reason: '' };
+    } catch (error) {
+      if (error instanceof ApiError && error.status < 500) return { plan: undefined, reason: error.message };
+      throw error;
+    }
+  },
+  refetchInterval: false as const,
+});
 
 interface Found<Plan> {
   plan: Plan | undefined;
@@ -59,18 +64,17 @@ function ManagedFiles({ title, ...of }: ManagedPlanProps & { title: string }) {
 }
 
 interface ManagedPlanProps {
-  id: string;
-  kind: 'template-upgrade' | 'nerith-harness-upgrade';
+  /** Where the plan is given and carried out. */
+  path: string;
   /** Concerns nothing else than this skill. */
   projection?: { skill: string; action: 'install' | 'update' | 'remove' | 'restore' };
   onApplied?: () => void;
 }
 
 /** What would change in files that the system has given to a workspace, and the button that does it. */
-export function ManagedPlan({ id, kind, projection, onApplied }: ManagedPlanProps) {
-  const path = `/workspaces/${id}/${kind}`;
+export function ManagedPlan({ path, projection, onApplied }: ManagedPlanProps) {
   const asked = projection ? `${path}?${new URLSearchParams(projection)}` : path;
-  const { data, error } = usePlan(asked, () => get<{ plan: TemplateUpgradePlan }>(asked));
+  const { data, error } = useQuery(planAt<TemplateUpgradePlan>(asked));
   const apply = useAction(
     (resolutions: object) => post(path, { planDigest: data?.plan?.planDigest, resolutions, projection }),
     ['plan', 'workspaces', 'git', 'files', 'skills'],
@@ -83,9 +87,12 @@ export function ManagedPlan({ id, kind, projection, onApplied }: ManagedPlanProp
   if (count === 0) return <p class="quiet">Up to date, version {versionWords(plan.toVersion)}.</p>;
   return (
     <>
-      {plan.fromVersion !== plan.toVersion && (
+      {projection === undefined && (
         <p>
-          From version {versionWords(plan.fromVersion)} to {versionWords(plan.toVersion)}. What only you changed stays as it is.
+          {versionWords(plan.fromVersion) === versionWords(plan.toVersion)
+            ? 'Newer texts are there.'
+            : `From version ${versionWords(plan.fromVersion)} to ${versionWords(plan.toVersion)}.`}{' '}
+          What only you changed stays as it is.
         </p>
       )}
       <FileChoices
@@ -125,9 +132,8 @@ const blocked: Record<string, string> = {
   target_staged_changes: 'Commit what is staged in this workspace first.',
 };
 
-function SourceUpgrade({ id }: { id: string }) {
-  const path = `/workspaces/${id}/source-upgrade`;
-  const { data, error } = usePlan(path, () => get<{ plan: HarnessSourceUpgradePlan }>(path));
+function SourceUpgrade({ path }: { path: string }) {
+  const { data, error } = useQuery(planAt<HarnessSourceUpgradePlan>(path));
   const plan = data?.plan;
   const apply = useAction(
     () => post(path, { planDigest: plan?.planDigest, targetVersion: plan?.toVersion }),
@@ -166,7 +172,7 @@ function Absorb({ workspace }: { workspace: Workspace }) {
   const [source, setSource] = useState('');
   const others = useWorkspaces().data?.filter((other) => other.id !== id) ?? [];
   const path = `/workspaces/${id}/absorb/${source}`;
-  const { data, error } = usePlan(path, () => get<{ plan: WorkspaceAbsorbPlan }>(path), source !== '');
+  const { data, error } = useQuery({ ...planAt<WorkspaceAbsorbPlan>(path), enabled: source !== '' });
   const plan = data?.plan;
   const apply = useAction(
     (resolutions: object) => post(path, { planDigest: plan?.planDigest, resolutions }),
