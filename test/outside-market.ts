@@ -71,8 +71,9 @@ function yahoo(pathname: string, query: URLSearchParams): unknown {
   }
   if (kind === 'quoteSummary') {
     const topHoldings = { holdings: [{ symbol: 'AAPL', holdingName: 'Apple Inc.', holdingPercent: 0.2 }] };
-    const figures = { defaultKeyStatistics: { sharesShort: 7 }, financialData: { targetMeanPrice: 110 } };
-    return { quoteSummary: { result: [{ price: { longName: `${symbol} Inc.` }, topHoldings, ...figures }] } };
+    const financialData = { targetMeanPrice: 110, financialCurrency: 'USD' };
+    const price = { longName: `${symbol} Inc.`, currency: 'USD' };
+    return { quoteSummary: { result: [{ price, topHoldings, financialData, defaultKeyStatistics: { sharesShort: 7 } }] } };
   }
   if (pathname.includes('/timeseries/')) {
     const value = { asOfDate: '2025-09-30', currencyCode: 'USD', reportedValue: { raw: 7 } };
@@ -95,5 +96,5 @@ function chart(from: number, to: number, interval: string) {
     close,
     volume: close.map(() => 1000),
   };
-  return { chart: { result: [{ meta: { exchangeTimezoneName: 'UTC' }, timestamp, indicators: { quote: [quote] } }] } };
+  return { chart: { result: [{ meta: { exchangeTimezoneName: 'UTC', currency: 'USD' }, timestamp, indicators: { quote: [quote] } }] } };
 }

@@ -31,7 +31,7 @@ test.for<[name: string, model: string, answer: () => unknown, message: string]>(
   ['quotes', 'Open', refusal(404, { a: { error: { code: 'x', description: 'No such symbol' } } }), 'quotes answered 404: No such symbol'],
   ['quotes', 'Open', () => new Response('<p>', { status: 503, statusText: 'Busy' }), 'quotes answered 503: Busy'],
   ['quotes', 'Open', () => new Response('\n<p>'), 'quotes answered with a web page in place of data'],
-  ['quotes', 'Named', () => ({}), 'quotes answered nothing that is known here'],
+  ['quotes', 'Named', () => ({}), 'quotes gave none of the figures that were asked for'],
   ['quotes', 'Open', () => ({ ok: 1 }), 'quotes answered in an unknown form (ok: '],
   [
     'quotes',

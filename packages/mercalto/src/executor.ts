@@ -86,7 +86,7 @@ export function createExecutor({ fetch, clock = systemClock, providers = createP
       try {
         const rows = await Promise.race([provider.models[model]?.({ ...params }, call) ?? [], late]);
         if (rows.length === 0 || rows.some(isTelling)) return rows;
-        throw new MarketDataError('refused', `${name} answered nothing that is known here`);
+        throw new MarketDataError('refused', `${name} gave none of the figures that were asked for`);
       } catch (error) {
         if (error instanceof MarketDataError) {
           for (const key of Object.values(credentials)) if (key.length > 4) error.message = error.message.replaceAll(key, '[REDACTED]');

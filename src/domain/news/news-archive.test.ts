@@ -126,6 +126,20 @@ test.for([
 
 const feed = (name: string, enabled = true) => ({ name, url: `https://${name}/`, source: name, enabled });
 
+const datedItems = (host: string, year: number) =>
+  Array.from({ length: 30 }, (_, index) => `<item><title>${host} ${index}</title><pubDate>1 Dec ${year} 12:00:00 GMT</pubDate></item>`);
+
+test('a feed of the future leaves room for the others', async () => {
+  await using home = await tempHome();
+  const archive = await open(home.root);
+  const { fetch } = peerFetch(({ url }) => new Response(datedItems(url.host, url.host === 'later' ? 2030 : 2026).join('')));
+  const clock = manualClock(Date.UTC(2026, 11, 25));
+  const log = { info: () => undefined, warn: () => undefined };
+  const { fetchAll } = createNewsCollector({ archive, feeds: [feed('later'), feed('fresh')], intervalMs: 60_000, fetch, clock, log });
+  expect(await fetchAll()).toEqual({ total: 60, new: 50 });
+  expect(await fetchAll()).toEqual({ total: 60, new: 0 });
+});
+
 test('a feed that fails holds up no other, and passes never overlap', async () => {
   await using home = await tempHome();
   const archive = await open(home.root);

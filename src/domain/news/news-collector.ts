@@ -17,6 +17,9 @@ interface NewsCollectorOptions {
   log: Pick<Console, 'info' | 'warn'>;
 }
 
+/** News without a date, or with one that is still to come, counts as news of now. So much of it from one feed hides no other. */
+const mostOfNow = 20;
+
 /** Items that the feeds had, and those that the archive did not. */
 interface PassCounts {
   total: number;
@@ -32,8 +35,10 @@ export function createNewsCollector(options: NewsCollectorOptions) {
   async function fetchFeed({ url, source, categories }: NewsFeed, counts: PassCounts): Promise<void> {
     const items = await fetchAndParseFeed(url, { fetch, clock });
     counts.total += items.length;
+    let ofNow = 0;
     for (const item of items) {
       const { title, content, link, guid, pubDate, image } = item;
+      if ((pubDate === null || pubDate.getTime() > clock.now()) && (ofNow += 1) > mostOfNow) continue;
       const dedupKey = computeDedupKey(item);
       const about = { ...(categories && { categories: categories.join(',') }), ...(image !== undefined && { image }) };
       const metadata = { source, link, guid, ingestSource: 'rss', dedupKey, ...about };

@@ -12,7 +12,7 @@ import { SectionForm } from './section-form.tsx';
 const keys: Record<ProviderKeyName, string | undefined> = {
   fred: 'The US economy, and the balance sheet of its central bank',
   fmp: 'Dates of earnings, dividends and new shares; ratios of companies',
-  eia: 'US stocks, production and prices of energy',
+  eia: 'Energy in the US: what is in store, production and prices',
   bls: 'More US prices and jobs a day than come without a key',
   econdb: 'Its list of indicators',
   intrinio: 'Another search for stocks',
