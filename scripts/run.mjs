@@ -31,14 +31,17 @@ const needed = 24;
 /** Its npm can install the packages, and with them the Node that is needed. */
 const oldest = 16;
 const major = Number(process.version.slice(1).split('.')[0]);
-const fromWhere = `Install Node ${needed} or newer from https://nodejs.org`;
+const fromWhere = `Install Node ${needed} or newer from https://nodejs.org, and try again.`;
+/** Where the right Node comes with the packages, any can install them. */
+const comesAlong = process.platform === 'linux' && ['x64', 'arm64'].includes(process.arch);
+const hasNode = (directory) => major >= needed || existsSync(join(directory, '.bin', 'node'));
 
 const wanted = createHash('sha256')
   .update(readFileSync(join(root, 'package-lock.json')))
   .digest('hex');
 const installed = () => {
   try {
-    return readFileSync(join(modules, '.installed-lock'), 'utf8') === wanted;
+    return readFileSync(join(modules, '.installed-lock'), 'utf8') === wanted && hasNode(modules);
   } catch {
     return false;
   }
@@ -53,7 +56,7 @@ const fail = (message, status) => {
 function linkNode(directory) {
   const program = join(`node-linux-${process.arch}`, 'bin', 'node');
   const link = join(directory, '.bin', 'node');
-  if (process.platform !== 'linux' || existsSync(link) || !existsSync(join(directory, program))) return;
+  if (!comesAlong || existsSync(link) || !existsSync(join(directory, program))) return;
   try {
     unlinkSync(link); // it may lead to the other
   } catch {
@@ -65,7 +68,13 @@ function linkNode(directory) {
 /** Beside what is there, and put in its place when it is whole: without a network, what worked goes on working. */
 function install() {
   process.stderr.write('Installing the packages named in package-lock.json. The first time, this takes about half a minute ...\n');
-  const place = join(root, '.cache', `install-${process.pid}`);
+  const cache = join(root, '.cache');
+  const place = join(cache, `install-${process.pid}`);
+  mkdirSync(place, { recursive: true });
+  // Whoever was cut off has left hundreds of megabytes.
+  for (const name of readdirSync(cache)) {
+    if (name.startsWith('install-') && !isRunning(Number(name.slice('install-'.length)))) remove(join(cache, name));
+  }
   const files = ['package.json', 'package-lock.json'];
   const packages = existsSync(join(root, 'packages')) ? readdirSync(join(root, 'packages')) : [];
   files.push(...packages.map((name) => join('packages', name, 'package.json')).filter((file) => existsSync(join(root, file))));
@@ -77,28 +86,36 @@ function install() {
   // npm leaves out optional packages that its Node is too old for; the second time it runs on the one that came with the first.
   for (const task of [['ci'], ['install', '--no-save']]) {
     const quickly = ['--fetch-retries=1', '--fetch-retry-mintimeout=2000', '--fetch-timeout=60000'];
-    const { status } = spawnSync('npm', [...task, ...quickly, '--no-audit', '--no-fund', '--loglevel=error'], {
+    const { status, error } = spawnSync('npm', [...task, ...quickly, '--no-audit', '--no-fund', '--loglevel=error'], {
       cwd: place,
-      env: withTools(made),
+      env: Object.assign(withTools(made), { NODE_NO_WARNINGS: '1' }), // an older npm on a newer Node has some
       stdio: ['ignore', 'ignore', 2],
       shell: windows,
     });
-    if (status === 0) {
-      linkNode(made);
-      continue;
-    }
+    if (error) fail(`npm could not be started: ${error.message}. Install it and try again.`);
+    linkNode(made);
+    // npm goes on without an optional package that it could not fetch.
+    if (status === 0 && hasNode(made)) continue;
     remove(place);
     const before = existsSync(modules) ? ' Those of the version before are still there: go back to it, or' : ' Please';
     const again =
       major < oldest
-        ? ` The npm of Node ${process.version} is too old for them. ${fromWhere}, and try again.`
+        ? ` The npm of Node ${process.version} is too old for them. ${fromWhere}`
         : `${before} try again once the package registry can be reached.`;
-    fail(`The packages could not be installed; see the messages above.${again}`, status);
+    fail(`The packages could not be installed${status === 0 ? ': their Node is missing.' : '; see the messages above.'}${again}`, status);
   }
   writeFileSync(join(made, '.installed-lock'), wanted);
   if (existsSync(modules)) renameSync(modules, join(place, 'before'));
   renameSync(made, modules);
   remove(place);
+}
+
+function isRunning(pid) {
+  try {
+    return process.kill(pid, 0);
+  } catch (error) {
+    return error.code === 'EPERM';
+  }
 }
 
 /** By a process of its own, since some 40,000 files take a while. */
@@ -107,13 +124,9 @@ function remove(place) {
   spawn(process.execPath, ['-e', script, place], { detached: true, stdio: 'ignore' }).unref();
 }
 
-if (!installed()) install();
+if (!comesAlong && major < needed) fail(`This is Node ${process.version}, which is too old for Brivora. ${fromWhere}`);
 linkNode(modules);
-
-// Where no Node came with the packages, it is the machine's own.
-if (!existsSync(join(modules, '.bin', windows ? 'node.cmd' : 'node')) && major < needed) {
-  fail(`Brivora needs Node ${needed} or newer, and this is ${process.version}. ${fromWhere}, and try again.`);
-}
+if (!installed()) install();
 
 const [command, ...args] = process.argv.slice(2);
 const child = spawn(command, args, { cwd: process.cwd(), env: withTools(modules), stdio: 'inherit', shell: windows });
