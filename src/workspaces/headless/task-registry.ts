@@ -262,7 +262,7 @@ export class HeadlessTaskRegistry {
 }
 
 const UNDELIVERED = 'undelivered';
-/** How the lists of runs are named. Names of workspaces and Issues have no blanks. */
+/** How the lists of runs are named. Ids of workspaces and comments have no blanks, names of Issues may. */
 const listNames = {
   session: (resumeId: string) => `session ${resumeId}`,
   status: (status: HeadlessTaskStatus, wsId = '') => `${status} ${wsId}`,

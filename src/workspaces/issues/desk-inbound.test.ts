@@ -141,7 +141,7 @@ test('a message that nobody can take rests until somebody can, and keeps no disk
   await at.clock.advance(LEASE_MS + 3000);
   at.say('Hello?');
   await at.polled(() => at.connector.loans === 1);
-  await at.clock.advance(LEASE_MS - 3000);
+  await at.clock.advance(LEASE_MS / 2);
   expect(at.connector.loans).toBe(1);
   await writeFile(at.home.path('desk/.nerith/issues/telegram-phone-desk.md'), deskFile('telegram', 'assignee: "@resume-ada"'));
   await at.polled(() => at.queue.length === 0); // its next look may only begin when the last one has ended

@@ -1,4 +1,5 @@
 import { execFileSync } from 'node:child_process';
+import { symlink } from 'node:fs/promises';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test } from 'vitest';
 import { parseIssueContent } from './issue-document.ts';
@@ -86,14 +87,17 @@ test('a workspace gives its Issues by file name and says what is wrong with the 
     'old/.nerith/issue.json': '{}',
     'none/x': '',
   });
-  if (process.platform !== 'win32') execFileSync('mkfifo', [home.path('w/.nerith/issues/pipe.md')]);
+  if (process.platform !== 'win32') {
+    execFileSync('mkfifo', [home.path('w/.nerith/issues/pipe.md')]);
+    await symlink('loop.md', home.path('w/.nerith/issues/loop.md'));
+  }
   const read = await readWorkspaceIssues(home.path('w'));
   expect(read.ok && read.issues.map(({ id }) => id)).toEqual(['C', 'a 2', 'full']);
   expect(read.ok && read.invalid.map(({ id, error }) => `${id}: ${error}`)).toEqual([
     ': the file needs a name before its ending',
     expect.stringMatching(/^dir: .*not a regular file/),
     'larger: issue file too large (65537 bytes)',
-    ...(process.platform === 'win32' ? [] : [expect.stringMatching(/^pipe: .*not a regular file/)]),
+    ...(process.platform === 'win32' ? [] : [/^loop: ELOOP/, /^pipe: .*not a regular file/].map((told) => expect.stringMatching(told))),
     'b: connectorDesk: only one feishu phone-desk Issue is allowed in this Nerith Project',
   ]);
   expect(await readWorkspaceIssues(home.path('none'))).toEqual({ ok: false, reason: 'absent' });

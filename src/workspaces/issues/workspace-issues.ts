@@ -1,4 +1,4 @@
-import { existsSync, statSync } from 'node:fs';
+import { existsSync, statSync, type BigIntStats } from 'node:fs';
 import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
@@ -87,7 +87,7 @@ const known = new Map<string, { stamp: string; read: OneIssue | undefined }>();
 
 async function readUnlessKnown(workspace: string, directory: string, name: string): Promise<OneIssue | undefined> {
   const path = join(directory, name);
-  const found = statSync(path, { bigint: true, throwIfNoEntry: false });
+  const found = statNow(path);
   const stamp = [found?.ino, found?.size, found?.mtimeNs, found?.ctimeNs].join(' ');
   const before = known.get(path);
   if (before?.stamp === stamp) return before.read;
@@ -97,6 +97,15 @@ async function readUnlessKnown(workspace: string, directory: string, name: strin
   if (isSettled && found.size <= MOST_KNOWN_BYTES) known.set(path, { stamp, read });
   if (known.size > MOST_KNOWN) known.delete(known.keys().next().value!);
   return read;
+}
+
+/** Undefined also for a link that leads nowhere or to itself; reading it tells what is wrong. */
+function statNow(path: string): BigIntStats | undefined {
+  try {
+    return statSync(path, { bigint: true });
+  } catch {
+    return undefined;
+  }
 }
 
 /** One file of the Issues directory, undefined when there is none. Never throws. */

@@ -89,6 +89,8 @@ export function createDispatchCompletion(options: DispatchCompletionOptions) {
       }
     };
 
+    // First, since nobody does it after a stop, and the chat may take its time.
+    if (trigger !== undefined) await attempt('issue.oneshot_complete_failed', () => completeOneShot(task));
     await attempt('dispatch.delivery_finish_failed', () => delivery.finish(task, assistantText));
     await attempt('dispatch.conversation_end_failed', async () => {
       if (conversation !== undefined)
@@ -127,7 +129,6 @@ export function createDispatchCompletion(options: DispatchCompletionOptions) {
     }
     if (trigger !== undefined) {
       await attempt('desk.fire_stamp_failed', () => stampDeskFire({ task, assistantText }, { registry, provenanceStore }));
-      await attempt('issue.oneshot_complete_failed', () => completeOneShot(task));
     }
     await attempt('issue.headless_change_observation_failed', () => observation.observeHeadlessIssueChanges(task, workspace));
   }
