@@ -111,7 +111,7 @@ export const createEquityTools = (equity: EquityClient) => ({
   ),
 
   equityGetShortInterest: researchTool(
-    `Get shares outstanding, float, shares short (current and prior month), short percent of float and days to cover. Needs no key. Rising short interest with high days to cover reads as a crowded short.\n\n${findFirst}`,
+    `Get shares outstanding, float, shares short (current and prior month), short percent of float (0.13 is 13%) and days to cover. Needs no key. Rising short interest with high days to cover reads as a crowded short.\n\n${findFirst}`,
     { symbol },
     { symbol: 'GME' },
     (input) => equity.getShareStatistics({ symbol: input.symbol, provider: 'yfinance' }),

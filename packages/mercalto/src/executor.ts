@@ -72,7 +72,7 @@ export function createExecutor({ fetch, clock = systemClock, providers = createP
           const answer = jsonOr(await (await successOf(name, await ask(url, init))).text());
           const parsed = schema.safeParse(answer);
           if (parsed.success) return parsed.data;
-          throw unknownForm(name, answer, errorMessage(parsed.error));
+          throw unknownForm(name, answer, typeof answer === 'string' ? 'no JSON' : errorMessage(parsed.error));
         },
         text: async (url, init) => (await successOf(name, await ask(url, init))).text(),
         key: (field) => keyOf(provider, field, credentials),

@@ -1,5 +1,13 @@
 import type { Clock } from '@corvask/base/clock.ts';
+import { isRecord } from '@corvask/base/is-record.ts';
 import type { ReferenceBoard } from './reference-board.ts';
+
+/** What was missing for a moment must not be missing for hours. Much more often, some providers would refuse. */
+const partialTtlMs = 30 * 60_000;
+
+const isPartial = ({ errors, rows }: ReferenceBoard): boolean =>
+  errors !== undefined ||
+  (Array.isArray(rows) && rows.some((row) => isRecord(row) && Object.values(row).some((cell) => isRecord(cell) && 'error' in cell)));
 
 /**
  * Keeps a board for a while. Callers that come while it is fetched share that fetch; when it fails, they get the last
@@ -33,7 +41,7 @@ export function cachedBoard(
 
   return async () => {
     const age = kept === undefined ? Infinity : clock.now() - kept.storedAt;
-    if (kept !== undefined && age >= 0 && age < ttlMs) return copy(kept);
+    if (kept !== undefined && age >= 0 && age < (isPartial(kept.board) ? Math.min(ttlMs, partialTtlMs) : ttlMs)) return copy(kept);
     running ??= refresh();
     return running;
   };

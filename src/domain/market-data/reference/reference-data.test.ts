@@ -48,6 +48,20 @@ test('a board is fetched once for all callers, kept for its time, and served sta
   expect((await reference.macro()).meta).not.toHaveProperty('cachedAt');
 });
 
+test('a board with a part missing is made anew within the hour', async () => {
+  let failing: string | undefined = 'InterestRates';
+  const { reference, clock, calls } = boards((model, params) =>
+    model === failing ? down(model, params) : [{ country: 'Japan', date: '2030-02-01', value: 2 }],
+  );
+  await reference.globalMacro();
+  failing = undefined;
+  await clock.advance(30 * 60_000);
+  expect(JSON.stringify(await reference.globalMacro())).not.toContain('is down');
+  await clock.advance(30 * 60_000);
+  await reference.globalMacro();
+  expect(calls).toHaveLength(10);
+});
+
 test('what the hub has finished is not made again', async () => {
   const { reference, calls } = boards(down, async (name) => ({ name, meta: { provider: 'x', asOf, origin: 'hub' } }));
   expect(await reference.globalMacro()).toMatchObject({ name: 'global-macro', meta: { origin: 'hub' } });
