@@ -46,7 +46,12 @@ async function beginVisit(): Promise<Visit> {
       const response = await call.fetch(input, init);
       return typeof input === 'string' && input.includes('/getcrumb') ? successOf('yfinance', response) : response;
     };
-    const crumb = await getCrumb(jar, fetch, { headers }, logger, { show: silent } as unknown as Parameters<typeof getCrumb>[4]);
+    const crumb = await getCrumb(jar, fetch, { headers }, logger, { show: silent } as unknown as Parameters<typeof getCrumb>[4]).catch(
+      (error: unknown) => {
+        if (error instanceof MarketDataError) throw error;
+        throw new MarketDataError('refused', 'yfinance lets no visitor in now: it may be closed for a while', { cause: error });
+      },
+    );
     url.searchParams.set('crumb', crumb ?? '');
     return { cookie: await jar.getCookieString(url.href, { allPaths: true }) };
   };

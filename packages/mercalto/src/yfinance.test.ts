@@ -174,6 +174,8 @@ test('a token that is no longer taken is replaced once', async () => {
   await expect(yfinance(() => Response.json(refusal, { status: 401 })).ask('EtfInfo', { symbol: 'A' })).rejects.toThrow(
     'yfinance answered 401: Invalid Crumb',
   );
+  const { execute } = createExecutor({ fetch: peerFetch(() => new Response('<html>')).fetch });
+  await expect(execute('yfinance', 'EtfInfo', { symbol: 'A' }, {})).rejects.toThrow('yfinance lets no visitor in now');
 });
 
 const summary = {
