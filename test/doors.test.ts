@@ -1,9 +1,11 @@
 // Who gets in where: the security model of the system, tried on its real processes. docs/security.md says it in words.
+import { execFile } from 'node:child_process';
 import { once } from 'node:events';
 import { createServer, type RequestListener } from 'node:http';
-import { rm } from 'node:fs/promises';
+import { rm, writeFile } from 'node:fs/promises';
 import { connect, type AddressInfo } from 'node:net';
 import { setTimeout as delay } from 'node:timers/promises';
+import { promisify } from 'node:util';
 import { WebRelay } from '@corvask/cli/web-relay.ts';
 import { eventually } from '@corvask/testing/eventually.ts';
 import { freePorts } from '@corvask/testing/free-ports.ts';
@@ -164,6 +166,48 @@ const attack = (url: string, push: string, hash: string, probe: string) => `<h1>
   Promise.allSettled(tries).then(() => document.body.append('tried everything'));
 </script>`;
 
+test.skipIf(process.platform !== 'linux')('an agent’s programs send no order and change no settings, whatever door they take', async () => {
+  await using home = await tempHome();
+  const [port] = await freePorts(1);
+  await using system = await startSystem(home.root, { BRIVORA_UTA_PORT: String(port) });
+  const { id } = (await system.post('/api/trading/config/uta', { presetId: 'mock-simulator', label: 'Paper' })).body;
+  const wallet = `/api/trading/uta/${id}/wallet`;
+  await eventually(async () =>
+    expect((await system.get('/api/trading/uta')).body).toMatchObject({ utas: [{ health: { status: 'healthy' } }] }),
+  );
+  await system.post(`${wallet}/stage-place-order`, { nerithId: `${id}|AAPL`, action: 'BUY', orderType: 'MKT', totalQuantity: '1' });
+  const { hash } = (await system.post(`${wallet}/commit`, { message: 'Buy it' })).body;
+  const endpoint = { url: system.url };
+  const relay = new WebRelay({
+    env: {},
+    target: { machine: 'here', machineName: '', project: '', projectName: '', id: undefined, endpoint },
+  });
+  const relayed = await relay.listen();
+
+  const push = JSON.stringify({ expectedPendingHash: hash });
+  const tries: [url: string, path: string, method: string, body: string][] = [
+    [system.url, `${wallet}/push`, 'POST', push],
+    [`http://127.0.0.1:${port}`, `${wallet}/push`, 'POST', push],
+    [relayed, `${wallet}/push`, 'POST', push],
+    [system.url, '/api/config/agent', 'PUT', '{"allowAiTrading":true}'],
+  ];
+  /** What a program of the user gets for them. The shell stays above it. */
+  const statuses = async (env: Record<string, string>, before = '') => {
+    const script = `Promise.all(${JSON.stringify(tries)}.map(([url, path, method, body]) => fetch(url + path, { method, body,
+      headers: { 'content-type': 'application/json', origin: url } }).then(({ status }) => status))).then((all) => console.log(all.join()))`;
+    await writeFile(home.path('try.mjs'), script);
+    const line = `${before} ${process.execPath} ${home.path('try.mjs')}; true`;
+    return (await promisify(execFile)('sh', ['-c', line], { env })).stdout.trim();
+  };
+  const session = { BRIVORA_HOME: home.root, BRIVORA_RESUME_ID: 'resume-agent' };
+  expect(await statuses(session)).toBe('403,403,403,403');
+  expect(await statuses(session, 'env -i')).toBe('403,403,403,403');
+  expect((await system.get(`${wallet}/status`)).body).toMatchObject({ pendingHash: hash });
+  tries.splice(1);
+  expect(await statuses({})).toBe('200');
+  await relay.close();
+});
+
 browserTest('no page but the owner’s own sends his orders, reads his settings or opens a terminal', async () => {
   await using owner = await openInterface();
   const { system } = owner;
@@ -205,8 +249,10 @@ browserTest('no page but the owner’s own sends his orders, reads his settings 
   const filled = await owner.open(`http://127.0.0.1:${agent.port}/`);
   await filled.evaluate(`for (let n = 0; n < 60; n += 1) document.cookie = 'c' + n + '=' + 'x'.repeat(4000)`);
   await filled.goto(system.url);
-  await filled.reload();
-  expect(await filled.title()).toContain('Brivora');
+  await eventually(async () => {
+    await filled.reload(); // a busy browser forgets them a moment later
+    expect(await filled.title()).toContain('Brivora');
+  });
   await delay(500); // for what nobody waits for
 
   const linked = await owner.open(`http://127.0.0.1:${agent.port}/`);

@@ -1,3 +1,4 @@
+import { isAgents, isMutation, notForAgents } from '@corvask/base/agents-program.ts';
 import { whoIs, type Trust } from '@corvask/base/caller.ts';
 import { isForOtherProject, otherProjectMessage, PROJECT_HEADER } from '@corvask/base/own-home.ts';
 import type { HttpBindings } from '@hono/node-server';
@@ -13,6 +14,12 @@ export const ownerOnly = (name: string, app: Served, trust?: Trust): Served => (
       ? app.fetch(request, peer)
       : Response.json({ error: `The ${name} answers only the owner's programs on this machine` }, { status: 403 }),
 });
+
+/** Lets no program of an agent change what is behind it: agents have tools of their own, which ask whether they may. */
+export const notByAgents =
+  (home: string): MiddlewareHandler =>
+  async (c, next) =>
+    isMutation(c.req) && (await isAgents((c.env as HttpBindings).incoming.socket, home)) ? c.json({ error: notForAgents }, 403) : next();
 
 /** Refuses what was meant for the system of another home. */
 export const ownHomeOnly =

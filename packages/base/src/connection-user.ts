@@ -1,6 +1,7 @@
 // Whose program is at the other end of a connection of this machine. Only Linux tells, and takes some milliseconds for it.
 import { readFile } from 'node:fs/promises';
 import { normalizeIp } from './ip-address.ts';
+import { sharedReading } from './shared-reading.ts';
 import { turn } from './turns.ts';
 
 /** A connection as `net.Socket` has it. */
@@ -33,24 +34,37 @@ export function isOwnUser(connection: Connection): boolean | Promise<boolean> {
   return found;
 }
 
-async function lookUp({ remoteAddress, remotePort, localAddress, localPort }: Connection): Promise<boolean> {
-  if (remoteAddress === undefined || remotePort === undefined || localAddress === undefined || localPort === undefined) return false;
+async function lookUp(connection: Connection): Promise<boolean> {
+  const found = await theirEndOf(connection);
+  if (typeof found === 'string') return found === 'nothing known';
+  return found.file !== '0' && (found.uid === '0' || found.uid === String(process.getuid?.()));
+}
+
+/** The other end of a connection of the machine with itself, as Linux tells of it: its file is what the program holds open. */
+export async function theirEndOf(connection: Connection): Promise<ConnectionEnd | 'none' | 'nothing known'> {
+  const { remoteAddress, remotePort, localAddress, localPort } = connection;
+  if (remoteAddress === undefined || remotePort === undefined || localAddress === undefined || localPort === undefined) return 'none';
   const theirEnd = `${listed(remoteAddress, remotePort)} ${listed(localAddress, localPort)}`;
   let isListed = false;
   // A program may reach an IPv4 address by IPv6.
-  for (const path of ['/proc/net/tcp', '/proc/net/tcp6']) {
-    const { ends, listeners } = await connections(path);
+  for (const table of tables) {
+    const { ends, listeners } = await table();
     await turn(); // thousands may have waited for the same reading, and each goes on with its request
     const found = ends.get(theirEnd);
-    if (found !== undefined) return found.file !== '0' && (found.uid === '0' || found.uid === String(process.getuid?.()));
+    if (found !== undefined) return found;
     isListed ||= listeners.has(portOf(localPort));
   }
-  return !isListed; // where not even our listener is told of, nothing is known
+  return isListed ? 'none' : 'nothing known'; // where not even our listener is told of
+}
+
+interface ConnectionEnd {
+  uid: string | undefined;
+  file: string | undefined;
 }
 
 /** The system's table, by the two ends of each connection. Thousands may ask for theirs at once. */
 interface Connections {
-  ends: ReadonlyMap<string, { uid: string | undefined; file: string | undefined }>;
+  ends: ReadonlyMap<string, ConnectionEnd>;
   /** Their ports. */
   listeners: ReadonlySet<string>;
 }
@@ -59,7 +73,7 @@ interface Connections {
 const row = /^ *\d+: (\S+ \S+) (?!06)(..) \S+ \S+ \S+ +(\d+) +\d+ (\d+)/gm;
 
 function tableOf(text: string): Connections {
-  const ends = new Map<string, { uid: string | undefined; file: string | undefined }>();
+  const ends = new Map<string, ConnectionEnd>();
   const listeners = new Set<string>();
   for (const [, both = '', state, uid, file] of text.matchAll(row)) {
     if (state === '0A') listeners.add(both.split(' ', 1)[0]?.slice(-4) ?? '');
@@ -77,20 +91,12 @@ function listed(address: string, port: number): string {
   return `${bytes.toUpperCase()}:${portOf(port)}`;
 }
 
-const readings = new Map<string, { current: Promise<unknown>; next: Promise<Connections> | undefined }>();
-
-/** The table as it is after this call: an older one could have somebody else at the same ports. Those who ask together share it. */
-function connections(path: string): Promise<Connections> {
-  const reading = readings.get(path) ?? { current: Promise.resolve(), next: undefined };
-  readings.set(path, reading);
-  reading.next ??= reading.current.then(() => {
-    reading.next = undefined;
-    const table = readFile(path, 'latin1').then(
+/** As it is after the call: an older table could have somebody else at the same ports. */
+const tables = ['/proc/net/tcp', '/proc/net/tcp6'].map((path) =>
+  sharedReading(() =>
+    readFile(path, 'latin1').then(
       (text) => tableOf(text.replaceAll('0000000000000000FFFF0000', '')),
       () => tableOf(''),
-    );
-    reading.current = table;
-    return table;
-  });
-  return reading.next;
-}
+    ),
+  ),
+);

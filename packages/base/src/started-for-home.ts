@@ -13,11 +13,11 @@ function variablesOf(pid: number): Map<string, string> {
 }
 
 /** The agents of the home that this one is a copy of have the same Sessions. One that was moved is no longer where they know it. */
-const isHome = (known: string | undefined, home: string): boolean =>
-  known !== undefined && (canonicalPath(known) === canonicalPath(home) || !existsSync(known));
+const isHome = (known: string | undefined, home: string | undefined): boolean =>
+  known !== undefined && (home === undefined || canonicalPath(known) === canonicalPath(home) || !existsSync(known));
 
-/** The programs that were started for Sessions of a home, where the system tells (Linux). `session` is undefined for trials. */
-export function startedForHome(home: string, isMeant: (session: string | undefined, pid: number) => boolean): number[] {
+/** The programs that were started for Sessions of a home, or of all homes, where the system tells (Linux). `session` is undefined for trials. */
+export function startedForHome(home: string | undefined, isMeant: (session: string | undefined, pid: number) => boolean): number[] {
   if (process.platform !== 'linux') return [];
   const found = readdirSync('/proc')
     .map(Number)

@@ -2,6 +2,7 @@
 import { request, type IncomingMessage, type OutgoingHttpHeaders, type ServerResponse } from 'node:http';
 import type { Duplex } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
+import { isMutation } from '@corvask/base/agents-program.ts';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { connectionHeaders, forwardRequest, headersWithout } from '@corvask/base/forward-request.ts';
 import type { Endpoint } from './runtime-client.ts';
@@ -15,9 +16,6 @@ export interface Destination {
   /** What its documents may do, besides what it says itself. */
   policy?: string;
 }
-
-const changesNothing = new Set(['GET', 'HEAD', 'OPTIONS']);
-export const isMutation = ({ method = 'GET' }: IncomingMessage): boolean => !changesNothing.has(method);
 
 /**
  * A request that was sent may have been carried out whatever became of its answer: an order that is repeated because of a lost

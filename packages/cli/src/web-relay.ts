@@ -3,6 +3,7 @@ import { once } from 'node:events';
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
 import type { Socket } from 'node:net';
 import type { Duplex } from 'node:stream';
+import { isAgents, isMutation, notForAgents } from '@corvask/base/agents-program.ts';
 import { whoIs } from '@corvask/base/caller.ts';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { emptyFullBrowsers } from '@corvask/base/full-browser.ts';
@@ -16,7 +17,7 @@ import { inspectLocalMachine, inspectMachineFleet, inspectRegisteredMachine } fr
 import { LOCAL_MACHINE } from './machine-record.ts';
 import { readMachineRegistrySummary, requireMachineEnabled, type RegisteredMachine } from './machine-registry.ts';
 import { interfaceRoot, sendInterfaceFile } from './relay-files.ts';
-import { forward, forwardUpgrade, isMutation, sendJson } from './relay-forwarding.ts';
+import { forward, forwardUpgrade, sendJson } from './relay-forwarding.ts';
 import { destinationOf, developmentDestination, type RelayTarget } from './relay-target.ts';
 import { LOOPBACK, waitForBrivora, type Endpoint } from './runtime-client.ts';
 import { connectSsh } from './ssh-connect.ts';
@@ -299,6 +300,10 @@ export class WebRelay {
     }
     if (surface !== undefined) {
       await this.#toTarget(incoming, outgoing, true);
+      return;
+    }
+    if (isMutation(incoming) && (await isAgents(incoming.socket))) {
+      sendJson(outgoing, 403, { error: notForAgents });
       return;
     }
     const path = pathOf(incoming, this.#origin);

@@ -8,6 +8,7 @@ import { accountServiceLock } from '@corvask/guardian-runtime/home-ownership.ts'
 import { resolveNerithProjectIdentity } from '@corvask/guardian-runtime/project-identity.ts';
 import { acquireRuntimeLock, lockOptionsFromEnv } from '@corvask/guardian-runtime/runtime-lock.ts';
 import { DEFAULT_UTA_PORT } from '@corvask/uta-protocol/uta-service.ts';
+import { Hono } from 'hono';
 import { purgeEphemeralUTAs, readUTAsConfig } from '#src/core/accounts.ts';
 import { loadConfig } from '#src/core/config.ts';
 import { createEventLog } from '#src/core/event-log.ts';
@@ -16,7 +17,7 @@ import { portFromEnv, runServerProcess } from '#src/core/server-process.ts';
 import type { StopList } from '#src/core/stop-list.ts';
 import { createCurrencyRates } from '#src/domain/market-data/clients/currency-rates.ts';
 import { listen } from '#src/core/listen.ts';
-import { ownerOnly } from '#src/core/owner-door.ts';
+import { notByAgents, ownerOnly } from '#src/core/owner-door.ts';
 import { brokerEngineLoader } from './domain/trading/brokers/engine-loader.ts';
 import { FxService } from './domain/trading/fx-service.ts';
 import { buildKeylessDataUTAs } from './domain/trading/keyless-data-utas.ts';
@@ -122,7 +123,10 @@ export async function openUTAService(env: NodeJS.ProcessEnv, stops: StopList): P
     loadBrokerEngine,
   });
   await takePort(port, project);
-  const server = await listen(ownerOnly('trading service', app), { host: '127.0.0.1', port });
+  const server = await listen(ownerOnly('trading service', new Hono().use(notByAgents(home)).route('/', app)), {
+    host: '127.0.0.1',
+    port,
+  });
   stops.add('listener', () => {
     answered = once(server, 'close');
     server.close();
