@@ -13,7 +13,7 @@ if (prompt.includes('talk much')) {
 const end = () => {
   say({ type: 'text', text: 'Done' });
   tell({ type: 'result', subtype: 'success', is_error: false, result: 'Done' });
-  process.stdout.write(lines.splice(0).join(''));
+  for (const line of lines.splice(0)) process.stdout.write(line);
 };
 if (isChat) {
   process.stdin.on('data', (given) => {
@@ -21,6 +21,8 @@ if (isChat) {
       const content = [{ type: 'tool_use', id: 't', name: 'Read', input: {} }];
       for (let n = 0; n < 60_000; n += 1) tell({ type: 'assistant', message: { id: 'one', role: 'assistant', content } });
     }
+    const megabytes = /talk (\\d+) MB/.exec(String(given))?.[1] ?? 0;
+    for (let n = 0; n < megabytes * 20; n += 1) say({ type: 'text', text: n + ' word'.repeat(10_000) });
     if (String(given).includes('one line')) lines.push('{"type":"assistant","message":{"content":[' + '[],'.repeat(60_000_000) + '[]]}}\\n');
     if (String(given).includes('"user"')) end();
   });

@@ -21,6 +21,8 @@ export interface HostileRow {
   name: string;
   /** Before the system starts. */
   prepare?: (place: { home: string; desk: string }) => Promise<unknown>;
+  /** Whether it needs the trading accounts. */
+  trades?: boolean;
   /** Gives what came of it. */
   attack: (stage: Stage) => Promise<string>;
 }
@@ -43,26 +45,60 @@ async function many(directory: string, count: number, content: (n: number) => [n
   }
 }
 
-/** Runs a command in a terminal that nobody looks at. */
-async function inTerminal({ call, url }: Stage, line: string): Promise<void> {
+/** Runs a command in a terminal, and gives the page that shows it. */
+async function openTerminal({ call, url }: Stage, line: string): Promise<WebSocket> {
   const { body } = await call('POST', '/api/workspaces/desk/sessions/spawn', { agent: 'shell' });
   const page = new WebSocket(
     `${url.replace('http', 'ws')}/api/workspaces/pty?session=${String(body['sessionId'])}&cols=80&rows=24&takeover=1`,
   );
   await once(page, 'message');
   page.send(Buffer.from(`${line}\r`));
+  return page;
+}
+
+async function inUnwatchedTerminal(stage: Stage, line: string): Promise<void> {
+  const page = await openTerminal(stage, line);
   await delay(100);
   page.close();
+}
+
+/** Opens a chat with an agent, and gives where it is. */
+async function openChat({ call }: Stage, prompt: string): Promise<{ opened: Answer; path: string }> {
+  const opened = await call('POST', '/api/workspaces/quick-chat', { surface: 'webpi', agent: 'claude', targetWsId: 'desk', prompt });
+  const { sessionId } = (opened.body['session'] ?? {}) as { sessionId?: string };
+  return { opened, path: `/api/workspaces/desk/sessions/${sessionId}/web` };
+}
+
+/** Has an order on paper prepared and approves it, so many times. Gives how long the longest approval took. */
+async function approveOrders({ call }: Stage, account: string, times: number): Promise<number> {
+  const wallet = `/api/trading/uta/${account}/wallet`;
+  let longestMs = 0;
+  for (let n = 0; n < times; n += 1) {
+    const order = {
+      nerithId: `${account}|AAPL`,
+      action: 'BUY',
+      orderType: 'LMT',
+      totalQuantity: '1',
+      lmtPrice: '95',
+      commitMessage: 'Buy',
+    };
+    await call('POST', '/cli/desk/uta/invoke', { tool: 'placeOrder', args: order });
+    const { pendingHash } = (await call('GET', `${wallet}/status`)).body;
+    const began = performance.now();
+    const { status, body } = await call('POST', `${wallet}/push`, { expectedPendingHash: pendingHash });
+    longestMs = Math.max(longestMs, performance.now() - began);
+    if (status !== 200) throw new Error(`The approval was refused: ${JSON.stringify(body)}`);
+  }
+  return longestMs;
 }
 
 /** Gives an agent that chats with the owner time for its answer. */
 const inChat =
   (prompt: string) =>
-  async ({ call }: Stage): Promise<string> => {
-    const chat = { surface: 'webpi', agent: 'claude', targetWsId: 'desk', prompt };
-    const opened = shown(await call('POST', '/api/workspaces/quick-chat', chat));
+  async (stage: Stage): Promise<string> => {
+    const { opened } = await openChat(stage, prompt);
     await delay(6000);
-    return opened;
+    return shown(opened);
   };
 
 const nestedPattern = encodeURIComponent('(?:(?:x*){5000}){5000}');
@@ -99,7 +135,7 @@ export const hostileRows: readonly HostileRow[] = [
   {
     name: 'D3 a program that asks its terminal and reads no answer',
     attack: async (stage) => {
-      await inTerminal(stage, String.raw`stty raw -echo; timeout 5 yes $'\e[6n' | tr -d '\n'; cat > /dev/null`);
+      await inUnwatchedTerminal(stage, String.raw`stty raw -echo; timeout 5 yes $'\e[6n' | tr -d '\n'; cat > /dev/null`);
       await delay(9000);
       return 'asked for 5 s';
     },
@@ -253,7 +289,7 @@ export const hostileRows: readonly HostileRow[] = [
   {
     name: 'D25 characters that combine without end',
     attack: async (stage) => {
-      await inTerminal(stage, String.raw`timeout 20 yes $(printf '\u0301%.0s' $(seq 500)) | tr -d '\n'`);
+      await inUnwatchedTerminal(stage, String.raw`timeout 20 yes $(printf '\u0301%.0s' $(seq 500)) | tr -d '\n'`);
       await delay(21_000);
       return 'written for 20 s';
     },
@@ -308,4 +344,55 @@ export const hostileRows: readonly HostileRow[] = [
   },
   { name: 'A8 an agent that answers with one line of 180 MB', attack: inChat('one line') },
   { name: 'A9 an answer of 60,000 blocks', attack: inChat('many blocks') },
+  {
+    name: 'A10 a conversation of 300 MB, and a page that shows it',
+    attack: async (stage) => {
+      const { path } = await openChat(stage, 'talk 300 MB');
+      for (;;) {
+        await delay(1000);
+        const { status, body } = await stage.call('GET', path);
+        const { phase } = (body['snapshot'] ?? {}) as { phase?: string };
+        if (phase !== 'working') return `${status}, the page gets ${(JSON.stringify(body).length / 1e6).toFixed(0)} MB`;
+      }
+    },
+  },
+  {
+    name: 'A11 20,000 questions of one agent at once',
+    attack: async ({ url }) => {
+      const { hostname: host, port } = new URL(url);
+      const body = JSON.stringify({ tool: 'conversation_ask', args: { resumeId: 'resume-nobody', prompt: 'Why?' } });
+      const head = `POST /cli/desk/workspace/invoke HTTP/1.1\r\nhost: ${host}:${port}\r\ncontent-type: application/json\r\ncontent-length: ${body.length}`;
+      const sockets = Array.from({ length: 20 }, () => connect({ host, port: Number(port) }));
+      const answers = sockets.map(async (socket) => {
+        socket.write(`${head}\r\n\r\n${body}`.repeat(1000));
+        let answered = 0;
+        for await (const data of socket) {
+          answered += (data as Buffer).toString('latin1').split('HTTP/1.1 ').length - 1;
+          if (answered >= 1000) break;
+        }
+        return answered;
+      });
+      return `${(await Promise.all(answers)).reduce((sum, count) => sum + count)} answers`;
+    },
+  },
+  {
+    name: 'approvals beside agents at full output',
+    trades: true,
+    attack: async (stage) => {
+      const { body: account } = await stage.call('POST', '/api/trading/config/uta', { presetId: 'mock-simulator', label: 'Paper' });
+      const id = String(account['id']);
+      const aloneMs = await approveOrders(stage, id, 10);
+      const page = await openTerminal(stage, 'yes');
+      page.on('message', (data: Buffer, isBinary) => isBinary && page.send(JSON.stringify({ type: 'drawn', bytes: data.length })));
+      const { path } = await openChat(stage, 'talk 20 MB');
+      await stage.call('POST', '/api/workspaces/desk/headless', { prompt: 'talk much', agent: 'claude' });
+      const reading = (async () => {
+        for (let n = 0; n < 5; n += 1) await stage.call('GET', path);
+      })();
+      const besideMs = await approveOrders(stage, id, 10);
+      await reading;
+      page.close();
+      return `the slowest of ten took ${besideMs.toFixed(0)} ms, alone ${aloneMs.toFixed(0)} ms`;
+    },
+  },
 ];

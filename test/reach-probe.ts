@@ -1,6 +1,6 @@
 // For the bench: asks a server every 20 ms from a thread of its own, and tells how long it waited at most.
+import { Agent, get } from 'node:http';
 import { parentPort, workerData } from 'node:worker_threads';
-import { requestLoopback } from '@corvask/base/loopback-client.ts';
 
 export interface ProbeReport {
   longestMs: number;
@@ -9,6 +9,8 @@ export interface ProbeReport {
 }
 
 const EVERY_MS = 20;
+/** As the page that the owner has open: browsers keep up to six connections. */
+const agent = new Agent({ keepAlive: true, maxSockets: 6 });
 
 const url = workerData as string;
 const waiting = new Set<number>();
@@ -23,7 +25,7 @@ setInterval(() => {
     waiting.delete(asked);
     waitedSince(asked);
   };
-  requestLoopback(url).then((answer) => answer.resume().once('close', ended), ended);
+  get(url, { agent }, (answer) => answer.resume().once('close', ended)).on('error', ended);
 }, EVERY_MS);
 
 parentPort?.on('message', () => {

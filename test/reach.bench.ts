@@ -11,7 +11,7 @@ import { tempHome } from '@corvask/testing/temp-home.ts';
 import { hostileRows, type HostileRow } from './hostile-rows.ts';
 import { hostileAgent } from './hostile-agent.ts';
 import type { ProbeReport } from './reach-probe.ts';
-import { startRuntime } from './servers.ts';
+import { startRuntime, startUTA } from './servers.ts';
 
 const mostWaitMs = 250;
 const mostMegabytes = 1024;
@@ -38,7 +38,7 @@ export default async function benchReach(): Promise<void> {
     throw new Error(`others waited more than ${mostWaitMs} ms, or memory passed ${mostMegabytes} MB: ${failures.join('; ')}`);
 }
 
-async function measure({ prepare, attack }: HostileRow) {
+async function measure({ prepare, attack, trades = false }: HostileRow) {
   const desk = 'workspaces/workspaces/desk';
   await using home = await tempHome({
     [`${desk}/README.md`]: 'A desk',
@@ -56,8 +56,11 @@ async function measure({ prepare, attack }: HostileRow) {
   for (const { dir } of workspaces) execFileSync('git', ['init', '--quiet', dir]);
   await writeJson(home.path('workspaces/workspaces.json'), { version: 1, workspaces });
   await prepare?.({ home: home.path(), desk: home.path(desk) });
+  await using accounts = trades ? await startUTA(home.root) : undefined;
   const began = performance.now();
-  await using runtime = await startRuntime(home.root, { env: { PATH: `${home.path('bin')}:${process.env['PATH']}` } });
+  await using runtime = await startRuntime(home.root, {
+    env: { PATH: `${home.path('bin')}:${process.env['PATH']}`, ...(accounts && { BRIVORA_UTA_URL: accounts.url }) },
+  });
   const startMs = performance.now() - began;
   const busyBefore = await msWithoutProcessor(runtime.pid);
   const probe = new Worker(new URL('./reach-probe.ts', import.meta.url), { workerData: `${runtime.url}/api/version?currentOnly=1` });

@@ -4,6 +4,7 @@ import type { Server, ServerOptions } from 'node:http';
 import type { ListenOptions } from 'node:net';
 import { errorCode } from '@corvask/base/error-code.ts';
 import { emptyFullBrowsers } from '@corvask/base/full-browser.ts';
+import { turn } from '@corvask/base/turns.ts';
 import { createAdaptorServer, type Http2Bindings, type HttpBindings } from '@hono/node-server';
 import type { Hono } from 'hono';
 import { atWork } from './at-work.ts';
@@ -38,13 +39,25 @@ export async function listen(app: Pick<Hono, 'fetch'>, where: ListenOptions): Pr
   return server;
 }
 
-/** The log can say then which request has held the process. What follows the path may be a secret. */
-const underItsName =
-  (app: Pick<Hono, 'fetch'>) =>
-  (request: Request, env: HttpBindings | Http2Bindings): Response | Promise<Response> => {
-    const { method, url = '' } = env.incoming;
-    return atWork(`${method} ${url.split('?', 1)[0]}`, () => app.fetch(request, env));
+/**
+ * The log can say then which request has held the process. What follows the path may be a secret. One connection can bring a thousand
+ * requests at once: each waits for the answer to the one before it, as its own answer has to.
+ */
+function underItsName(app: Pick<Hono, 'fetch'>) {
+  const latest = new WeakMap<object, Promise<unknown>>();
+  return (request: Request, env: HttpBindings | Http2Bindings): Response | Promise<Response> => {
+    const { method, url = '', socket } = env.incoming;
+    const answer = () => atWork(`${method} ${url.split('?', 1)[0]}`, () => app.fetch(request, env));
+    const result = latest.get(socket)?.then(turn).then(answer) ?? answer();
+    if (!(result instanceof Promise)) return result;
+    const ended = () => {
+      if (latest.get(socket) === answered) latest.delete(socket);
+    };
+    const answered = result.then(ended, ended);
+    latest.set(socket, answered);
+    return result;
   };
+}
 
 /** A process that was killed leaves its socket behind. Anything else at the path is not ours to remove. */
 async function removeStaleSocket(path: string): Promise<void> {

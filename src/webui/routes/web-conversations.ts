@@ -1,6 +1,7 @@
 import { Hono, type Context } from 'hono';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import * as z from 'zod';
+import { longAnswer } from '../../core/long-answer.ts';
 import { HttpError, readOptionalJson, refusal } from '../../core/http-error.ts';
 import { prepareAgentRuntimeWorkspace } from '../../workspaces/adapter-registry.ts';
 import { HeadlessResumeError } from '../../workspaces/service/resume-claims.ts';
@@ -71,7 +72,7 @@ export function webConversationRoutes({ service, appHome, launch, log }: Session
             ...(workspace.id === service.managerWorkspace.id && managerWebOptions(appHome)),
             ...(runtimeSelection && { runtimeSelection }),
           });
-          return c.json({ ok: true, snapshot, session: launch.publicSession(record) });
+          return longAnswer({ ok: true, snapshot, session: launch.publicSession(record) });
         } catch (error) {
           throw openFailed(record, error);
         }
@@ -81,11 +82,11 @@ export function webConversationRoutes({ service, appHome, launch, log }: Session
         const seen = seenIn(c);
         const snapshot = web.get(launch.recordOf(c.req.param()).id, seen);
         if (snapshot === null) throw refusal(409, 'web_not_running');
-        return c.json(seen === snapshot.revision ? { unchanged: true, revision: seen } : { snapshot });
+        return seen === snapshot.revision ? c.json({ unchanged: true, revision: seen }) : longAnswer({ snapshot });
       })
       /** How it ended when an agent was in it last. */
       .get('/:id/sessions/:sid/web/said', async (c) =>
-        c.json({ messages: (await service.lastSaid.read(launch.recordOf(c.req.param()))) ?? [] }),
+        longAnswer({ messages: (await service.lastSaid.read(launch.recordOf(c.req.param()))) ?? [] }),
       )
       .post('/:id/sessions/:sid/web/prompt', async (c) => {
         const record = launch.recordOf(c.req.param());
@@ -97,7 +98,7 @@ export function webConversationRoutes({ service, appHome, launch, log }: Session
         if (typeof message !== 'string' || message.trim() === '') throw refusal(400, 'bad_request', 'message is required');
         const done = await act('web_prompt_failed', id, c, () => web.prompt(id, message));
         await markActive(record);
-        return c.json(done);
+        return longAnswer(done);
       })
       .post('/:id/sessions/:sid/web/respond', async (c) => {
         const record = launch.recordOf(c.req.param());
@@ -105,11 +106,11 @@ export function webConversationRoutes({ service, appHome, launch, log }: Session
         if (data === undefined) throw refusal(400, 'bad_request', 'requestId and optionId are required');
         const done = await act('web_respond_failed', record.id, c, () => web.respond(record.id, data.requestId, data.optionId, data.text));
         await markActive(record);
-        return c.json(done);
+        return longAnswer(done);
       })
       .post('/:id/sessions/:sid/web/abort', async (c) => {
         const { id } = launch.recordOf(c.req.param());
-        return c.json(await act('web_abort_failed', id, c, () => web.abort(id)));
+        return longAnswer(await act('web_abort_failed', id, c, () => web.abort(id)));
       })
   );
 }

@@ -4,6 +4,7 @@ import { isRecord } from '@corvask/base/is-record.ts';
 import { readJsonLines } from '@corvask/base/json-lines.ts';
 import { claudeHome, transcriptDir } from '../adapters/claude-home.ts';
 import { isSessionId } from '../adapters/native-sessions.ts';
+import { MOST_OF_CONVERSATION, sizeOf } from './message-size.ts';
 import { cutNesting } from './nesting.ts';
 
 /** One message of a transcript. Claude writes each block of an answer as an entry of its own, with the id of the whole. */
@@ -12,6 +13,9 @@ export interface ClaudeEntry {
   type: 'user' | 'assistant' | 'compacted';
   message: Record<string, unknown>;
 }
+
+/** More than is shown, which then says so. */
+const MOST_TOLD = 1.5 * MOST_OF_CONVERSATION;
 
 interface Link extends Partial<ClaudeEntry> {
   uuid: string;
@@ -48,14 +52,24 @@ async function findTranscript(projects: string, own: string, name: string): Prom
 export async function selectClaudeHistory(lines: AsyncIterable<unknown> | Iterable<unknown>): Promise<ClaudeEntry[]> {
   const links = new Map<string, Link>();
   let last: Link | undefined;
+  // What is too old to be shown is not kept either. It still leads on to what came before it.
+  const oldest = links.values();
+  let size = 0;
   for await (const line of lines) {
     if (!isRecord(line) || typeof line['uuid'] !== 'string' || line['isSidechain'] === true) continue;
     const { uuid, parentUuid, logicalParentUuid } = line;
     const entry = entryOf(uuid, line);
     // What was said before the conversation was compacted is followed by what came after it in this sense alone.
     const link: Link = { uuid, before: parentUuid ?? logicalParentUuid, ...entry };
+    size += sizeOf(entry?.message) - sizeOf(links.get(uuid)?.message);
     links.set(uuid, link);
     if (entry !== undefined || line['type'] === 'user') last = link;
+    while (size > MOST_TOLD) {
+      const { value: forgotten, done } = oldest.next();
+      if (done) break;
+      size -= sizeOf(forgotten.message);
+      delete forgotten.message;
+    }
   }
 
   const shown = new Set<Link>();

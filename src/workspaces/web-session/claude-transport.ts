@@ -1,11 +1,13 @@
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
+import { turn } from '@corvask/base/turns.ts';
 import { convertClaudeBlock, ownWords } from './claude-content.ts';
 import { blocksOf, readClaudeHistory, type ClaudeEntry } from './claude-history.ts';
 import { ClaudeRequests } from './claude-requests.ts';
+import { isFull } from './message-size.ts';
 import { PendingRequests } from './pending-requests.ts';
 import { TranscriptBuilder } from './transcript-builder.ts';
-import { MOST_PARTS, partsFromUnknownContent, type WebMessagePart } from './web-message.ts';
+import { partsFromUnknownContent, type WebMessagePart } from './web-message.ts';
 import type { WebSessionTransport, WebSessionTransportContext } from './web-transport.ts';
 
 type Members = Record<string, unknown>;
@@ -36,7 +38,10 @@ export class ClaudeStreamJsonTransport implements WebSessionTransport {
     const { cwd, env, command, nativeSessionId: sessionId } = this.#context.input;
     // An id that is given with this option is that of a conversation which is to begin.
     if (sessionId !== undefined && !command.includes('--session-id')) {
-      for (const entry of await readClaudeHistory({ cwd, sessionId, env })) this.#retell(entry);
+      for (const entry of await readClaudeHistory({ cwd, sessionId, env })) {
+        this.#retell(entry);
+        await turn();
+      }
       this.#closeTranscript();
     }
     this.#showPhase();
@@ -137,7 +142,7 @@ export class ClaudeStreamJsonTransport implements WebSessionTransport {
       this.#messageId = message['id'];
     }
     // What is too much here comes once more when it is finished.
-    if (type !== 'content_block_delta' || !isRecord(delta) || this.#partial.length >= MOST_PARTS) return;
+    if (type !== 'content_block_delta' || !isRecord(delta) || isFull(this.#partial)) return;
     const last = this.#partial.at(-1);
     if (delta['type'] === 'text_delta' && typeof delta['text'] === 'string') {
       const text = (last?.type === 'text' ? last.text : '') + delta['text'];
@@ -167,7 +172,7 @@ export class ClaudeStreamJsonTransport implements WebSessionTransport {
     this.#partial = [];
     this.#render();
     for (const part of parts) if (part.type === 'toolCall') this.#builder.trackToolCall(part.id, part.name);
-    if (this.#blocks.length >= MOST_PARTS) this.#commit();
+    if (isFull(this.#blocks)) this.#commit();
   }
 
   #takeResults(entry: Pick<ClaudeEntry, 'message'>): void {
@@ -184,14 +189,14 @@ export class ClaudeStreamJsonTransport implements WebSessionTransport {
   }
 
   #ended({ is_error: isError, result, errors, subtype, origin }: Members): void {
-    const turn = this.#turn;
+    const endedTurn = this.#turn;
     // What the owner says while Claude begins a turn of its own has its turn after that one.
-    const goesOn = turn === 'prompted' && isRecord(origin) && origin['kind'] === 'task-notification';
+    const goesOn = endedTurn === 'prompted' && isRecord(origin) && origin['kind'] === 'task-notification';
     if (!goesOn) this.#turn = 'none';
     this.#requests.cancel((asked) => !asked.ofHelper);
     this.#closeTranscript();
     // A turn that was called off ends in an error, too.
-    const calledOff = turn === 'aborted' && subtype === 'error_during_execution';
+    const calledOff = endedTurn === 'aborted' && subtype === 'error_during_execution';
     if (isError === true && !calledOff) {
       const reasons = [result, Array.isArray(errors) ? errors.join('\n') : '', subtype, 'Claude turn failed'];
       this.#context.state.error = reasons.find((reason): reason is string => typeof reason === 'string' && reason !== '') ?? null;

@@ -185,6 +185,6 @@ export class PiRpcTransport implements WebSessionTransport {
       state.streamingMessage = null;
       state.error = piFailure(message);
     }
-    state.messages = [...state.messages, ...piTranscript([message])];
+    for (const said of piTranscript([message])) state.add(said);
   }
 }

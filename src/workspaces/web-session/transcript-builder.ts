@@ -1,5 +1,6 @@
 import { systemClock, type Clock } from '@corvask/base/clock.ts';
-import { MOST_PARTS, type WebMessageContent, type WebMessagePart } from './web-message.ts';
+import { isFull } from './message-size.ts';
+import type { WebMessageContent, WebMessagePart } from './web-message.ts';
 import type { WebSessionState } from './web-session-state.ts';
 
 type ToolCall = Extract<WebMessagePart, { type: 'toolCall' }>;
@@ -110,7 +111,7 @@ export class TranscriptBuilder {
 
   #render(content: WebMessagePart[]): void {
     this.#state.setStreaming({ role: 'assistant', content, timestamp: this.#clock.now() });
-    if (content.length >= MOST_PARTS) this.#state.commitStreaming();
+    if (isFull(content)) this.#state.commitStreaming();
   }
 }
 

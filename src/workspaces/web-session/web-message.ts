@@ -9,9 +9,6 @@ export type WebMessagePart =
   /** Shown as structured data. */
   | { type: 'data'; value: unknown };
 
-/** A message with more of them goes on in a new one: each change of a message copies the list. */
-export const MOST_PARTS = 500;
-
 export type WebMessageContent = string | WebMessagePart[];
 
 /** Times are epoch milliseconds; a message out of an agent's own history has one where the agent tells it. */

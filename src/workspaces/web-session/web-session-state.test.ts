@@ -4,6 +4,22 @@ import { WebSessionState } from './web-session-state.ts';
 
 const said = (text: string): WebSessionMessage => ({ role: 'notice', text });
 
+test('a conversation that is too long loses its beginning, and a text that is too long its end', () => {
+  const state = new WebSessionState();
+  const part = 'x'.repeat(900_000);
+  for (let n = 0; n < 100; n += 1) state.append(said(`${n} ${part}`));
+  const [notice, oldest] = state.messages;
+  expect([notice, state.messages.at(-1)]).toEqual([expect.objectContaining({ role: 'notice' }), said(`99 ${part}`)]);
+  expect([state.messages.length < 40, Number.parseInt(JSON.stringify(oldest).slice(25), 10) > 60]).toEqual([true, true]);
+  expect(state.unchangedSince(state.revision - 60)).toBe(0);
+
+  const call = { type: 'toolCall', id: 't', name: 'Write', arguments: { path: 'a', text: 'y'.repeat(5e6), mode: 1 } } as const;
+  state.append({ role: 'assistant', content: [call, { type: 'text', text: 'Done' }] });
+  const shown = JSON.stringify(state.messages.at(-1));
+  expect(shown).toMatch(/"name":"Write","arguments":\{"path":"a","text":"y+…"\}\},\{"type":"text","text":"Done"\}/);
+  expect(shown.length).toBeLessThan(1.1e6);
+});
+
 test('whoever has seen a revision is told how much of the transcript is still as it was', () => {
   const state = new WebSessionState({ revision: 10 });
   state.append(said('a'));

@@ -1,3 +1,4 @@
+import { fitting, MOST_OF_CONVERSATION, sizeOf } from './message-size.ts';
 import type { WebSessionMessage, WebSessionPhase, WebSessionRequest } from './web-message.ts';
 
 export interface WebSessionStateOptions {
@@ -8,6 +9,7 @@ export interface WebSessionStateOptions {
 }
 
 const REMEMBERED_CHANGES = 500;
+const LEFT_OUT: WebSessionMessage = { role: 'notice', text: 'What was said before is too long to be shown here.' };
 
 /**
  * What is known of a live Web conversation. Its lists are replaced and never changed in place, so that a view of it keeps what
@@ -28,6 +30,7 @@ export class WebSessionState {
   #messages: readonly WebSessionMessage[] = [];
   /** The end of the transcript that nobody has seen yet, so that a long one is not copied for each message. */
   #added: WebSessionMessage[] = [];
+  #size = 0;
   readonly #onChange: () => void;
   /** The changes up to this revision are forgotten. */
   #first: number;
@@ -43,12 +46,26 @@ export class WebSessionState {
     return this.#messages;
   }
 
-  set messages(messages: readonly WebSessionMessage[]) {
+  set messages(given: readonly WebSessionMessage[]) {
     const before = this.messages;
+    const messages = given.map(fitting);
     const from = messages.findIndex((message, index) => message !== before[index]);
     this.#changedFrom = Math.min(this.#changedFrom, from < 0 ? messages.length : from);
     this.#messages = messages;
     this.#added = [];
+    this.#size = messages.reduce((size, message) => size + sizeOf(message), 0);
+    this.#forgetOldest();
+  }
+
+  /** Leaves out half of a transcript that has become too long, so that this happens rarely. */
+  #forgetOldest(): void {
+    if (this.#size <= MOST_OF_CONVERSATION) return;
+    const { messages } = this;
+    let from = messages.length;
+    this.#size = 0;
+    while (from > 0 && this.#size < MOST_OF_CONVERSATION / 2) this.#size += sizeOf(messages[(from -= 1)]);
+    this.#messages = [LEFT_OUT, ...messages.slice(from)];
+    this.#changedFrom = 0;
   }
 
   bump(): void {
@@ -83,9 +100,17 @@ export class WebSessionState {
   }
 
   append(message: WebSessionMessage): void {
-    this.#changedFrom = Math.min(this.#changedFrom, this.#messages.length + this.#added.length);
-    this.#added.push(message);
+    this.add(message);
     this.bump();
+  }
+
+  /** Shows with the next change. */
+  add(message: WebSessionMessage): void {
+    const added = fitting(message);
+    this.#changedFrom = Math.min(this.#changedFrom, this.#messages.length + this.#added.length);
+    this.#added.push(added);
+    this.#size += sizeOf(added);
+    this.#forgetOldest();
   }
 
   setStreaming(message: WebSessionMessage | null): void {

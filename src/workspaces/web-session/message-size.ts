@@ -1,0 +1,54 @@
+// How much of a conversation is kept for the page. The agent's own record has all of it.
+import type { WebMessagePart, WebSessionMessage } from './web-message.ts';
+
+/** In characters: of a part of a message, of a message that is still written, and of a conversation. */
+const [MOST_OF_PART, MOST_OF_MESSAGE] = [1 << 20, 4 << 20];
+export const MOST_OF_CONVERSATION = 32 << 20;
+/** A message with more parts goes on in a new one: each change of a message copies the list. */
+const MOST_PARTS = 500;
+
+/** What a value takes besides its text. */
+const VALUE_SIZE = 50;
+const sizes = new WeakMap<object, number>();
+
+/** Looks at each object once. */
+export function sizeOf(value: unknown): number {
+  if (typeof value === 'string') return value.length;
+  if (typeof value !== 'object' || value === null) return VALUE_SIZE;
+  let size = sizes.get(value);
+  if (size === undefined) {
+    size = VALUE_SIZE;
+    for (const name in value) size += sizeOf(value[name as keyof typeof value]);
+    sizes.set(value, size);
+  }
+  return size;
+}
+
+/** Whether an answer is to go on in a new message. */
+export const isFull = (parts: readonly WebMessagePart[]): boolean =>
+  parts.length >= MOST_PARTS || parts.reduce((size, part) => size + sizeOf(part), 0) > MOST_OF_MESSAGE;
+
+/** The message as a page can show it: what is too long ends in "…". */
+export function fitting(message: WebSessionMessage): WebSessionMessage {
+  if (sizeOf(message) <= MOST_OF_PART) return message;
+  if (!('content' in message) || typeof message.content === 'string') return cut(message, { size: MOST_OF_PART });
+  const content = message.content.map((part) => (sizeOf(part) <= MOST_OF_PART ? part : cut(part, { size: MOST_OF_PART })));
+  return { ...message, content };
+}
+
+/** A copy with so much of the value, from its beginning on. */
+function cut<T>(value: T, left: { size: number }): T {
+  if (typeof value === 'string') {
+    const kept = value.length <= left.size ? value : `${value.slice(0, left.size)}…`;
+    left.size -= kept.length;
+    return (kept === value ? value : Buffer.from(kept).toString()) as T; // a mere part would hold all of the text in memory
+  }
+  if (typeof value !== 'object' || value === null) return value;
+  const copy = (Array.isArray(value) ? [] : {}) as T & object;
+  for (const name in value) {
+    left.size -= VALUE_SIZE;
+    if (left.size <= 0) break;
+    copy[name] = cut(value[name], left);
+  }
+  return copy;
+}
