@@ -7,12 +7,14 @@ import {
   mkdirSync,
   readdirSync,
   readFileSync,
+  readlinkSync,
   renameSync,
   symlinkSync,
   unlinkSync,
   writeFileSync,
 } from 'node:fs';
 import { createHash } from 'node:crypto';
+import Module from 'node:module';
 import { delimiter, dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 
@@ -28,10 +30,7 @@ const withTools = (directory) => Object.assign({}, env, { [pathName]: [join(dire
 env.NODE_COMPILE_CACHE = env.NODE_COMPILE_CACHE || join(root, '.cache', 'compiled');
 
 const needed = 24;
-/** Its npm can install the packages, and with them the Node that is needed. */
-const oldest = 16;
 const major = Number(process.version.slice(1).split('.')[0]);
-const fromWhere = `Install Node ${needed} or newer from https://nodejs.org, and try again.`;
 /** Where the right Node comes with the packages, any can install them. */
 const comesAlong = process.platform === 'linux' && ['x64', 'arm64'].includes(process.arch);
 const hasNode = (directory) => major >= needed || existsSync(join(directory, '.bin', 'node'));
@@ -52,17 +51,18 @@ const fail = (message, status) => {
   process.exit(status || 1);
 };
 
-/** Older npm leave out the package for the other processor only after they have made its `node`, and take away this one's with it. */
+/** Both Node packages bring a `node`. Older npm make it that of the wrong one, or take it away when they leave that one out. */
 function linkNode(directory) {
-  const program = join(`node-linux-${process.arch}`, 'bin', 'node');
+  const program = join('..', `node-linux-${process.arch}`, 'bin', 'node');
   const link = join(directory, '.bin', 'node');
-  if (!comesAlong || existsSync(link) || !existsSync(join(directory, program))) return;
+  if (!comesAlong || !existsSync(join(directory, '.bin', program))) return;
   try {
-    unlinkSync(link); // it may lead to the other
+    if (readlinkSync(link) === program) return;
+    unlinkSync(link);
   } catch {
-    // or not be there at all
+    // there is none
   }
-  symlinkSync(join('..', program), link);
+  symlinkSync(program, link);
 }
 
 /** Beside what is there, and put in its place when it is whole: without a network, what worked goes on working. */
@@ -88,7 +88,8 @@ function install() {
     const quickly = ['--fetch-retries=1', '--fetch-retry-mintimeout=2000', '--fetch-timeout=60000'];
     const { status, error } = spawnSync('npm', [...task, ...quickly, '--no-audit', '--no-fund', '--loglevel=error'], {
       cwd: place,
-      env: Object.assign(withTools(made), { NODE_NO_WARNINGS: '1' }), // an older npm on a newer Node has some
+      // Debian's npm has its parts where only the machine's own Node looks; the newer one warns of old code in them.
+      env: Object.assign(withTools(made), { NODE_PATH: Module.globalPaths.join(delimiter), NODE_NO_WARNINGS: '1' }),
       stdio: ['ignore', 'ignore', 2],
       shell: windows,
     });
@@ -98,11 +99,8 @@ function install() {
     if (status === 0 && hasNode(made)) continue;
     remove(place);
     const before = existsSync(modules) ? ' Those of the version before are still there: go back to it, or' : ' Please';
-    const again =
-      major < oldest
-        ? ` The npm of Node ${process.version} is too old for them. ${fromWhere}`
-        : `${before} try again once the package registry can be reached.`;
-    fail(`The packages could not be installed${status === 0 ? ': their Node is missing.' : '; see the messages above.'}${again}`, status);
+    const why = status === 0 ? ': their Node is missing.' : '; see the messages above.';
+    fail(`The packages could not be installed${why}${before} try again once the package registry can be reached.`, status);
   }
   writeFileSync(join(made, '.installed-lock'), wanted);
   if (existsSync(modules)) renameSync(modules, join(place, 'before'));
@@ -124,7 +122,10 @@ function remove(place) {
   spawn(process.execPath, ['-e', script, place], { detached: true, stdio: 'ignore' }).unref();
 }
 
-if (!comesAlong && major < needed) fail(`This is Node ${process.version}, which is too old for Brivora. ${fromWhere}`);
+if (!comesAlong && major < needed)
+  fail(
+    `This is Node ${process.version}, which is too old for Brivora. Install Node ${needed} or newer from https://nodejs.org, and try again.`,
+  );
 linkNode(modules);
 if (!installed()) install();
 
