@@ -65,7 +65,8 @@ export async function findCommit(
   limits: Limits = {},
   range = 'HEAD',
 ): Promise<string | undefined> {
-  const { stdout } = await git.exec(['log', '--no-show-signature', '-50', '--pretty=tformat:%H %B%x00', range], workspace, limits);
+  const args = ['log', '--no-show-signature', '-50', '--pretty=tformat:%H %B%x00', '--end-of-options', range];
+  const { stdout } = await git.exec(args, workspace, limits);
   const commit = stdout.split('\0').find((entry) => entry.includes(text));
   return commit?.trim().split(' ', 1)[0];
 }

@@ -26,7 +26,7 @@ const journalSchema = z.object({
   schemaVersion: z.literal(1),
   workspaceId: z.string(),
   fromReceipt: z.custom<HarnessSourceReceipt>(),
-  target: z.object({ version: z.string(), commit: z.string(), verified: z.boolean() }),
+  target: z.object({ version: z.string(), commit: z.string().regex(/^[0-9a-f]{40}$/), verified: z.boolean() }),
   planDigest: z.string(),
   preparedAt: z.string(),
 });

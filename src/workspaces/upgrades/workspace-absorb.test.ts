@@ -260,7 +260,8 @@ test('a cut-off absorb is undone before the next one, and keeps what somebody ha
   const before = new Map(await Promise.all(replaced.map(async (path) => [path, await entry('into', path)] as const)));
   const journal = { sourceWorkspaceId: 'from-source', targetWorkspaceId: 'into', targetHead, planDigest: 'digest-of-plan', touchedPaths };
   await openAbsorbTransaction(into, journal, before);
-  await its.lifecycle.offboard({ id: 'from-source' });
+  const notes = 'User files were reviewed and copied by Workspace Absorb plan digest-of-plan.';
+  await its.lifecycle.offboard({ id: 'from-source', notes });
   for (const { path } of touchedPaths) await its.write('into', path, SOURCE[path as keyof typeof SOURCE]);
   await its.write('into', 'data/theirs.csv', 'edited');
   await its.write('into', 'run.sh', 'edited');
@@ -279,4 +280,15 @@ test('a cut-off absorb is undone before the next one, and keeps what somebody ha
   expect(next.taken().find(({ msg }) => msg === 'workspace_absorb.rolled_back')).toMatchObject({ edited: ['data/theirs.csv', 'run.sh'] });
   await its.apply(next, { ...RESOLUTIONS, 'run.sh': 'source' });
   expect(next.catalog.get('from-source')?.absorbedIntoWorkspaceId).toBe('into');
+});
+
+test('a journal that an agent has written brings no other workspace back, and has git write no file', async () => {
+  await using its = await desk();
+  await its.lifecycle.offboard({ id: 'from-source' });
+  await its.add('other');
+  const written = its.home.path('written');
+  const journal = { sourceWorkspaceId: 'from-source', targetWorkspaceId: 'into', planDigest: 'none', touchedPaths: [] };
+  await openAbsorbTransaction(its.active('into'), { ...journal, targetHead: `--output=${written}` }, new Map());
+  await its.absorb.plan('into', 'other');
+  expect([its.registry.hasId('from-source'), existsSync(`${written}..HEAD`)]).toEqual([false, false]);
 });

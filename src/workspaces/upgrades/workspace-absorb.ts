@@ -58,6 +58,8 @@ export interface WorkspaceAbsorbOptions {
 }
 
 const TRAILER = 'Brivora-Absorb-Plan: ';
+/** What the catalogue knows of an absorb. The journal lies where an agent can write it, and may name any workspace. */
+const notesOf = (planDigest: string): string => `User files were reviewed and copied by Workspace Absorb plan ${planDigest}.`;
 
 export type WorkspaceAbsorbManager = ReturnType<typeof createWorkspaceAbsorb>;
 
@@ -114,7 +116,7 @@ export function createWorkspaceAbsorb({ registry, catalog, lifecycle, guard, git
       const left = await lifecycle.offboardWithinOperation({
         id: sourceWorkspaceId,
         reason: `Absorbed into ${target.tag}`,
-        notes: `User files were reviewed and copied by Workspace Absorb plan ${planDigest}.`,
+        notes: notesOf(planDigest),
       });
       departedDir = left.ok ? left.workspace.departedDir : undefined;
       if (departedDir === undefined) {
@@ -161,14 +163,14 @@ export function createWorkspaceAbsorb({ registry, catalog, lifecycle, guard, git
       return undefined;
     }
     const { sourceWorkspaceId, planDigest, targetHead } = journal;
+    const source = catalog.get(sourceWorkspaceId);
+    const hasLeft = source?.lifecycle !== 'active' && source?.handoff?.notes === notesOf(planDigest);
     await journaled.clearStaleLocks(dir);
     const commit = await findCommit(git, dir, TRAILER + planDigest, ABSORB_GIT_LIMITS, `${targetHead}..HEAD`);
     if (commit !== undefined) {
-      if (catalog.get(sourceWorkspaceId)?.lifecycle === 'departed') {
-        await catalog.markAbsorbed({ id: sourceWorkspaceId, targetWorkspaceId, commit });
-      }
+      if (hasLeft && source.lifecycle === 'departed') await catalog.markAbsorbed({ id: sourceWorkspaceId, targetWorkspaceId, commit });
     } else {
-      const [undone, back] = await Promise.allSettled([undoTarget(dir, journal), bringBack(journal, held)]);
+      const [undone, back] = await Promise.allSettled([undoTarget(dir, journal), hasLeft ? bringBack(journal, held) : undefined]);
       if (undone.status === 'rejected') throw undone.reason;
       if (back.status === 'rejected') throw back.reason;
       log.warn('workspace_absorb.rolled_back', { sourceWorkspaceId, targetWorkspaceId, edited: undone.value });
