@@ -30,6 +30,7 @@ export interface VendorMeta {
 
 /** A source of market data: one file each. */
 export interface Provider {
+  /** What people call it stands in `source-names.ts`. */
   name: string;
   website: string;
   /** The credential fields that it needs, each with the setting that the owner fills in. */

@@ -116,11 +116,17 @@ async function fetchBars(session: YfinanceSession, wanted: Query, call: Provider
   const firstDay = isoDay(first);
   const bars: Bar[] = [];
   let began = -Infinity;
-  for (const [index, seconds] of series.timestamp.entries()) {
+  /** Nobody gives a share away: the service writes 0 for a price that it lacks. Rates and futures do reach it. */
+  const isPrice = (value: number) => value !== 0 || type === 'INDEX' || type === 'FUTURE';
+  for (const [index, seconds] of [...series.timestamp.entries()].toSorted(([, a], [, b]) => a - b)) {
     const [day = '', time = ''] = local(seconds * 1000);
     if (day < firstDay || (wanted.end_date !== undefined && day > wanted.end_date)) continue;
     const at = (column: keyof typeof quote) => quote[column]?.[index] ?? null;
-    const prices = { open: at('open'), high: at('high'), low: at('low'), close: at('close'), volume: at('volume') };
+    const priceAt = (column: keyof typeof quote) => {
+      const value = at(column);
+      return value !== null && isPrice(value) ? value : null;
+    };
+    const prices = { open: priceAt('open'), high: priceAt('high'), low: priceAt('low'), close: priceAt('close'), volume: at('volume') };
     const bar = enclosed({ date: barDate(interval, day, time, seconds), ...prices, ...(currency && { currency }) });
     const last = bars.at(-1);
     // The latest trades may come as a row of their own, beside the bar that they belong to.

@@ -91,6 +91,21 @@ test('the latest day of an open market belongs to its week, and is told once amo
   expect(await yfinance(() => twice).ask('EquityPriceHistorical', { symbol: 'A' })).toMatchObject([{ date: '2030-01-09', close: 8 }]);
 });
 
+test.for([
+  ['ETF', null],
+  ['FUTURE', 0],
+] as const)('a price of 0 is one that is missing, but not for each thing: %s', async ([instrumentType, low]) => {
+  const answer = chart('UTC', [
+    ['2030-01-08T00:00:00Z', 5, 6, 0, 5, 0],
+    ['2030-01-07T00:00:00Z', 4, 5, 4, 5, 1],
+  ]);
+  Object.assign(answer.chart.result[0]!.meta, { instrumentType, currency: 'GBp' });
+  expect(await yfinance(() => answer).ask('EquityPriceHistorical', { symbol: 'A' })).toMatchObject([
+    { date: '2030-01-07', low: 4, currency: 'GBp' },
+    { date: '2030-01-08', low, volume: 0 },
+  ]);
+});
+
 test('intraday bars tell the moment, and no more is asked for than there is', async () => {
   const { ask, asked } = yfinance(() =>
     chart('Asia/Kolkata', [
