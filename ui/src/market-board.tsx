@@ -77,10 +77,10 @@ const views: Record<string, (rows: Row[]) => Table[]> = {
       rows,
       columns: {
         Name: ({ label }) => shown(label),
-        Past: ({ points }) => past(points, 'value'),
         Latest: (row) => shown(row['latest'], unitOf(row)),
         'Since the one before': (row) => signed(row['change'], unitOf(row)),
         Date: ({ latestDate }) => day(latestDate),
+        Past: ({ points }) => past(points, 'value'),
       },
     },
   ],
@@ -124,10 +124,10 @@ const views: Record<string, (rows: Row[]) => Table[]> = {
               rows: ships,
               columns: {
                 Strait: ({ name }: Row) => shown(name),
-                Past: ({ points }: Row) => past(points, 'tons'),
                 'Ships a day': ({ latest }: Row) => isRow(latest) && shown(latest['vessels']),
                 'Tons a day': ({ latest }: Row) => isRow(latest) && shown(latest['tons']),
                 Date: ({ latest }: Row) => isRow(latest) && day(latest['date']),
+                Past: ({ points }: Row) => past(points, 'tons'),
               },
             },
           ]),

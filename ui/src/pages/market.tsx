@@ -145,10 +145,19 @@ function Found({ text, hrefOf }: { text: string; hrefOf: (barId: string) => stri
             {error !== undefined && <Problem error={new Error(namingSources(error))} />}
             {candidates.length === 0 && error === undefined && <p class="quiet">Nothing is named “{text}”.</p>}
             <ul class="picks hits">
-              {candidates.map(({ barId, label }) => (
+              {candidates.map(({ barId, source, sourceId, symbol, name, assetClass, label }) => (
                 <li key={barId}>
                   <a href={hrefOf(barId)}>
-                    <span class="clip">{namingSources(label)}</span>
+                    {source === 'uta' || name === undefined ? (
+                      <span class="clip">{namingSources(label)}</span>
+                    ) : (
+                      <span class="clip">
+                        {name}{' '}
+                        <span class="quiet">
+                          {[assetClass !== 'commodity' && symbol, sourceName(sourceId)].filter(Boolean).join(' · ')}
+                        </span>
+                      </span>
+                    )}
                   </a>
                 </li>
               ))}
