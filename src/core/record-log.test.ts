@@ -69,6 +69,23 @@ test('records are found by id and in their lists, whatever has become of them an
   expect(shown((await opened(path)).log)).toEqual(now);
 });
 
+test('a list has an end while records go back in it, as after a clock that was ahead', async () => {
+  await using home = await tempHome();
+  const { log } = await opened(home.path('runs.jsonl'));
+  for (const [id, at] of [
+    ['a', 8],
+    ['b', 9],
+    ['c', 9],
+  ] as const)
+    await log.put({ id, at, of: 'x' });
+  const puts = [log.put({ id: 'd', at: 1, of: 'x' }), log.put({ id: 'b', at: 2, of: 'x' })];
+  const rest = () => ['c', 'a', 'b', 'd'].map((before) => ids(log.newest({ list: 'x', before, limit: 9 })));
+  expect(rest()).toEqual(['abd', 'bd', 'd', '']);
+  await Promise.all(puts);
+  expect(rest()).toEqual(['abd', 'bd', 'd', '']);
+  await log.close();
+});
+
 test.for([
   ['a line that a crash has cut short', (path: string) => appendFile(path, '{"id":"c","at":3'), 'dba'],
   ['lines of others', (path: string) => appendFile(path, '{"id":"c","at":3,"of":"x"}\n?\n[]\n{"id":7}'), 'dcba'],

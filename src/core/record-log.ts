@@ -135,21 +135,28 @@ export class RecordLog<T extends object> {
     return held === undefined ? this.#stored(this.#index.find(id)) : held.record;
   }
 
-  /** The newest first. */
+  /** The newest first; of one moment those first that the index may not have. */
   newest({ list = '', before, until, limit }: RecordQuery): T[] {
-    const { id } = this.#options;
     const at = (record: T) => this.#at(record);
     const isListed = (record: T) => this.#listsOf(record).has(list);
-    const held = [...this.#held.values()].flatMap(({ record }) => (record !== undefined && isListed(record) ? [record] : [])).toReversed();
-    const last = before === undefined ? (until === undefined ? undefined : { at: until, seq: Infinity }) : this.#index.find(before);
-    if (before !== undefined && last === undefined) {
-      const skipped = held.findIndex((record) => id(record) === before) + 1;
-      return skipped === 0 ? [] : this.newest({ list, limit: limit + skipped }).slice(skipped);
-    }
-    const stored = this.#read(this.#index.newest(list, last, limit + this.#held.size));
-    const newer = held.filter((record) => last === undefined || at(record) < last.at || at(record) === until);
-    const others = stored.filter((record) => !this.#held.has(id(record)) && isListed(record));
+    const held = [...this.#held.values()].toReversed();
+    const last = before === undefined ? { at: until ?? Infinity, seq: Infinity, place: -1 } : this.#placeOf(before, held);
+    if (last === undefined) return [];
+    const newer = held.flatMap(({ record }, place) => {
+      const isLater = record !== undefined && (at(record) < last.at || (at(record) === last.at && place > last.place));
+      return isLater && isListed(record) ? [record] : [];
+    });
+    const stored = this.#read(this.#index.newest(list, last, limit + held.length));
+    const others = stored.filter((record) => !this.#held.has(this.#options.id(record)) && isListed(record));
     return (newer.length === 0 ? others : [...newer, ...others].toSorted((a, b) => at(b) - at(a))).slice(0, limit);
+  }
+
+  /** Where a record stands now: it may have gone back since it was indexed, as the machine's clock does. */
+  #placeOf(id: string, held: readonly Held<T>[]): { at: number; seq: number; place: number } | undefined {
+    const own = this.#held.get(id);
+    if (own?.record !== undefined) return { at: this.#at(own.record), seq: Infinity, place: held.indexOf(own) };
+    const indexed = this.#index.find(id);
+    return indexed && { ...indexed, place: Infinity };
   }
 
   /** Those whose `at` is above the given one, the oldest first: for whoever has seen all before. */
