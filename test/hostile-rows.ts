@@ -383,7 +383,12 @@ export const hostileRows: readonly HostileRow[] = [
       const id = String(account['id']);
       const aloneMs = await approveOrders(stage, id, 10);
       const page = await openTerminal(stage, 'yes');
-      page.on('message', (data: Buffer, isBinary) => isBinary && page.send(JSON.stringify({ type: 'drawn', bytes: data.length })));
+      let drawnAt = 0;
+      page.on('message', ({ length: bytes }: Buffer, isBinary) => {
+        if (!isBinary) return;
+        drawnAt = Math.max(drawnAt, performance.now()) + bytes / 8000; // as fast as a browser
+        setTimeout(() => page.send(JSON.stringify({ type: 'drawn', bytes })), Math.max(0, drawnAt - performance.now()));
+      });
       const { path } = await openChat(stage, 'talk 20 MB');
       await stage.call('POST', '/api/workspaces/desk/headless', { prompt: 'talk much', agent: 'claude' });
       const reading = (async () => {

@@ -17,9 +17,9 @@ test.runIf(process.platform === 'linux')('agents end with a runtime that was kil
   await using system = await startSystem(home.root, env);
   expect((await system.post('/api/workspaces/desk/headless', { prompt: 'stay', agent: 'claude' })).status).toBe(202);
   const agents = () => startedForHome(home.root, (session) => session !== undefined);
-  await eventually(() => expect(agents()).not.toEqual([]));
+  await eventually(async () => expect(await agents()).not.toEqual([]));
   const runtime = runningProcesses().find(({ parent, command }) => parent === system.pid && command.includes('nerith.mjs'));
   process.kill(runtime!.pid, 'SIGKILL');
   await system.ended;
-  expect(agents()).toEqual([]);
+  expect(await agents()).toEqual([]);
 });

@@ -28,7 +28,7 @@ const readings = new Map<string | undefined, () => Promise<ReadonlySet<string | 
 
 /** What agents and the programs below them hold open. */
 async function filesOfAgents(home: string | undefined): Promise<ReadonlySet<string | undefined>> {
-  const agents = new Set(startedForHome(home, (session) => session !== undefined));
+  const agents = new Set(await startedForHome(home, (session) => session !== undefined));
   const files = new Set<string | undefined>();
   if (agents.size === 0) return files;
   const isOne = (pid: number): boolean => agents.has(pid) || (pid > 1 && isOne(linuxProcess(pid)?.parent ?? 0));

@@ -42,6 +42,8 @@ async function lookUp(connection: Connection): Promise<boolean> {
 
 /** The other end of a connection of the machine with itself, as Linux tells of it: its file is what the program holds open. */
 export async function theirEndOf(connection: Connection): Promise<ConnectionEnd | 'none' | 'nothing known'> {
+  const seen = knownEnds.get(connection);
+  if (seen !== undefined) return seen;
   const { remoteAddress, remotePort, localAddress, localPort } = connection;
   if (remoteAddress === undefined || remotePort === undefined || localAddress === undefined || localPort === undefined) return 'none';
   const theirEnd = `${listed(remoteAddress, remotePort)} ${listed(localAddress, localPort)}`;
@@ -51,11 +53,17 @@ export async function theirEndOf(connection: Connection): Promise<ConnectionEnd 
     const { ends, listeners } = await table();
     await turn(); // thousands may have waited for the same reading, and each goes on with its request
     const found = ends.get(theirEnd);
-    if (found !== undefined) return found;
+    if (found !== undefined) {
+      if (found.file !== '0') knownEnds.set(connection, found);
+      return found;
+    }
     isListed ||= listeners.has(portOf(localPort));
   }
   return isListed ? 'none' : 'nothing known'; // where not even our listener is told of
 }
+
+/** A connection has the same file for as long as it lives. */
+const knownEnds = new WeakMap<Connection, ConnectionEnd>();
 
 interface ConnectionEnd {
   uid: string | undefined;

@@ -1,11 +1,14 @@
 import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { canonicalPath } from './canonical-path.ts';
 import { terminateProcessTree } from './process-tree.ts';
+import { turn } from './turns.ts';
 
 /** The environment that a process was started with; empty for one that is gone or another user's. */
 function variablesOf(pid: number): Map<string, string> {
   try {
-    const lines = readFileSync(`/proc/${pid}/environ`, 'utf8').split('\0');
+    const text = readFileSync(`/proc/${pid}/environ`, 'utf8');
+    if (!text.includes('BRIVORA_')) return new Map(); // as nearly all are
+    const lines = text.split('\0');
     return new Map(lines.map((line) => [line.slice(0, line.indexOf('=')), line.slice(line.indexOf('=') + 1)]));
   } catch {
     return new Map();
@@ -17,20 +20,23 @@ const isHome = (known: string | undefined, home: string | undefined): boolean =>
   known !== undefined && (home === undefined || canonicalPath(known) === canonicalPath(home) || !existsSync(known));
 
 /** The programs that were started for Sessions of a home, or of all homes, where the system tells (Linux). `session` is undefined for trials. */
-export function startedForHome(home: string | undefined, isMeant: (session: string | undefined, pid: number) => boolean): number[] {
+export async function startedForHome(
+  home: string | undefined,
+  isMeant: (session: string | undefined, pid: number) => boolean,
+): Promise<number[]> {
   if (process.platform !== 'linux') return [];
-  const found = readdirSync('/proc')
-    .map(Number)
-    .filter((pid) => {
-      if (!(pid > 0)) return false;
-      const variables = variablesOf(pid);
-      return isMeant(variables.get('BRIVORA_RESUME_ID'), pid) && isHome(variables.get('BRIVORA_HOME'), home);
-    });
+  const found: number[] = [];
+  for (const pid of readdirSync('/proc').map(Number)) {
+    if (!(pid > 0)) continue;
+    await turn();
+    const variables = variablesOf(pid);
+    if (isMeant(variables.get('BRIVORA_RESUME_ID'), pid) && isHome(variables.get('BRIVORA_HOME'), home)) found.push(pid);
+  }
   return found.includes(process.pid) ? [] : found; // started by hand in such a Session, this process would end what started it
 }
 
 /** For a runtime that could not end its agents itself: they would work on with nobody to stop or to show them. */
 export async function endAgentsOf(home: string): Promise<void> {
-  const left = startedForHome(home, (session) => session !== undefined);
+  const left = await startedForHome(home, (session) => session !== undefined);
   await Promise.allSettled(left.map((pid) => terminateProcessTree(pid, { graceMs: 2000 })));
 }

@@ -8,7 +8,7 @@ const TOLERANCE_MS = 2000;
 
 /** Throws when one cannot be ended. `home` is the data home whose execution it is. */
 export async function endLeftProcess(record: SessionExecutionRecord, home: string): Promise<void> {
-  const left = process.platform === 'linux' ? launchedFor(record, home) : notedIn(record);
+  const left = process.platform === 'linux' ? await launchedFor(record, home) : notedIn(record);
   await Promise.all(left.map((pid) => terminateProcessTree(pid, { graceMs: 2000 })));
 }
 
@@ -16,7 +16,7 @@ export async function endLeftProcess(record: SessionExecutionRecord, home: strin
  * Agents know their home and their Session, which holds whatever became of the clock since. This also finds one whose runtime was
  * killed before it could note the process, and one that outlived the script that had launched it. Trials know no Session.
  */
-const launchedFor = ({ pid: noted, resumeId }: SessionExecutionRecord, home: string): number[] =>
+const launchedFor = ({ pid: noted, resumeId }: SessionExecutionRecord, home: string): Promise<number[]> =>
   startedForHome(home, (session, pid) => session === resumeId || (session === undefined && pid === noted));
 
 /** Process ids are given out again: one that began at another time is somebody else's. */
