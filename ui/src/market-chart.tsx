@@ -53,6 +53,9 @@ export function MarketChart({ barId, interval, children }: MarketChartProps): JS
   );
 }
 
+/** Some exchanges quote in them, and their names differ from those of the whole ones by a letter's size. */
+const smallUnits: Record<string, string> = { GBp: 'pence', USX: 'US cents', ZAc: 'South African cents', ILA: 'agorot' };
+
 interface LastProps {
   candle: Candle;
   before: Candle | undefined;
@@ -63,7 +66,7 @@ function Last({ candle: { close }, before, currency }: LastProps) {
   const changed = before && change(String(close - before.close));
   return (
     <span class="right">
-      <b>{figure(close)}</b> {currency}{' '}
+      <b>{figure(close)}</b> {smallUnits[currency ?? ''] ?? currency}{' '}
       {before && changed && (
         <span class={changed.tone}>
           {changed.text} ({share(close / before.close - 1).replace('-', '−')})

@@ -109,6 +109,13 @@ const statements = {
     'NetIssuancePaymentsOfDebt RepurchaseOfCapitalStock CashDividendsPaid FinancingCashFlow FreeCashFlow EndCashPosition',
 };
 
+/** Where shares are quoted in pence and the like, what companies and funds are worth is told in pounds. Not confirmed by an answer yet. */
+const wholeUnits = new Map<unknown, string>([
+  ['GBp', 'GBP'],
+  ['ZAc', 'ZAR'],
+  ['ILA', 'ILS'],
+]);
+
 const summarySchema = z.object({ quoteSummary: z.object({ result: z.array(z.record(z.string(), z.unknown())).min(1) }) });
 const point = z.object({
   asOfDate: z.string(),
@@ -129,7 +136,9 @@ export function yfinanceCompanies(session: YfinanceSession): Record<string, Supp
   const facts = (names: FieldNames, ...modules: string[]) =>
     supply(one, async ({ symbol }, call) => {
       const found = await summary(symbol, modules.join(','), call);
-      return [{ symbol, ...namedFields(names, ...modules.map((module) => found[module])) }];
+      const row = namedFields(names, ...modules.map((module) => found[module]));
+      const whole = wholeUnits.get(row['currency']);
+      return [{ symbol, ...row, ...(whole && { currency_of_totals: whole }) }];
     });
 
   async function periodsOf(lines: string, { symbol, period = 'annual', limit = 5 }: z.infer<typeof periods>, call: ProviderCall) {

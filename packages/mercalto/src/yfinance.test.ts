@@ -202,7 +202,7 @@ const summary = {
       { name: 'A', title: 'Chief Executive Officer' },
     ],
   },
-  summaryDetail: { marketCap: { raw: 5, fmt: '5' }, trailingPE: {}, totalAssets: 9 },
+  summaryDetail: { currency: 'GBp', marketCap: { raw: 5, fmt: '5' }, trailingPE: {}, totalAssets: 9 },
   defaultKeyStatistics: {
     priceToBook: 2,
     sharesShort: 7,
@@ -217,9 +217,10 @@ const summary = {
   },
 };
 
+const currencies = { currency: 'GBp', currency_of_totals: 'GBP', statement_currency: 'TWD' };
 test.for<[model: string, rows: object[]]>([
   ['EquityProfile', [{ symbol: 'A', name: 'Acme', currency: 'USD', sector: 'Tools', ceo: 'A' }]],
-  ['EquityFundamentalMetrics', [{ symbol: 'A', market_cap: 5, price_to_book: 2, debt_to_equity: 1.5, statement_currency: 'TWD' }]],
+  ['EquityFundamentalMetrics', [{ symbol: 'A', market_cap: 5, price_to_book: 2, debt_to_equity: 1.5, ...currencies }]],
   ['EquityOwnershipShareStatistics', [{ symbol: 'A', shares_short: 7, short_interest_date: '2029-12-31' }]],
   ['EquityEstimatesConsensus', [{ symbol: 'A', currency: 'USD', target_consensus: 8 }]],
   ['EquityOwnershipInsiderTrading', [{ symbol: 'A', owner_name: 'B', shares: 3, date: '2029-12-01' }]],
