@@ -1,3 +1,4 @@
+import { createProviders } from '@corvask/mercalto/providers.ts';
 import { outsideMarket } from '#test/outside-market.ts';
 import { execFile } from 'node:child_process';
 import { fileURLToPath } from 'node:url';
@@ -13,6 +14,8 @@ test('every provider is asked through the proxy of the environment, and told apa
   }).catch((error: { code: number; stdout: string }) => error);
   const lines = failed.stdout.split('\n').filter((line) => /^\S/.test(line));
   expect(lines.filter((line) => !line.startsWith('ok '))).toEqual(['FAILED deribit DerivativesOptionsChains {"symbol":"PAXG"}']);
-  expect(lines.length).toBeGreaterThan(50);
+  const asked = new Set(lines.map((line) => line.split(/ +/).slice(1, 3).join(' ')));
+  const supplied = createProviders().flatMap(({ name, models }) => Object.keys(models).map((model) => `${name} ${model}`));
+  expect(supplied.filter((model) => !asked.has(model))).toEqual([]);
   expect(failed).toMatchObject({ code: 1 });
 });

@@ -70,10 +70,16 @@ function yahoo(pathname: string, query: URLSearchParams): unknown {
     return { finance: { result: [{ quotes: [quote] }] } };
   }
   if (kind === 'quoteSummary') {
-    const topHoldings = { holdings: [{ symbol: 'AAPL', holdingName: 'Apple Inc.', holdingPercent: 0.2 }] };
+    const topHoldings = {
+      holdings: [{ symbol: 'AAPL', holdingName: 'Apple Inc.', holdingPercent: 0.2 }],
+      sectorWeightings: [{ technology: 0.3 }],
+    };
+    const insiderTransactions = { transactions: [{ filerName: 'Ann', shares: 3 }] };
     const financialData = { targetMeanPrice: 110, financialCurrency: 'USD' };
     const price = { longName: `${symbol} Inc.`, currency: 'USD' };
-    return { quoteSummary: { result: [{ price, topHoldings, financialData, defaultKeyStatistics: { sharesShort: 7 } }] } };
+    return {
+      quoteSummary: { result: [{ price, topHoldings, insiderTransactions, financialData, defaultKeyStatistics: { sharesShort: 7 } }] },
+    };
   }
   if (pathname.includes('/timeseries/')) {
     const value = { asOfDate: '2025-09-30', currencyCode: 'USD', reportedValue: { raw: 7 } };
