@@ -2,7 +2,7 @@
 import { refusal } from '../../core/http-error.ts';
 import type { SessionRecord } from '../../workspaces/session-record.ts';
 import { sessionPreferredTitle } from '../../workspaces/session-registry.ts';
-import { assertAvailable, resumeBusy, workspaceBusy, type SessionRouteOptions } from './session-launch.ts';
+import { assertAvailable, isOpen, resumeHeld, workspaceBusy, type SessionRouteOptions } from './session-launch.ts';
 
 const subjectOf = ({ wsId: workspaceId, resumeId, agent, id: sessionRecordId }: SessionRecord) => ({
   workspaceId,
@@ -11,15 +11,12 @@ const subjectOf = ({ wsId: workspaceId, resumeId, agent, id: sessionRecordId }: 
   sessionRecordId,
 });
 
-const isOpen = ({ pool, web }: SessionRouteOptions['service'], { id }: SessionRecord): boolean =>
-  pool.get(id) !== undefined || web.get(id) !== null;
-
 /** Ends what runs in the Session, which can be resumed afterwards. Gives whether something ran. */
 export async function pauseSession({ service, log }: SessionRouteOptions, record: SessionRecord, via: 'pause' | 'stop'): Promise<boolean> {
   const { id: sessionId, wsId, resumeId, agent } = record;
   const isHeld = service.claimResume(resumeId);
   // What the owner opens is held by its own start, which a silent agent can draw out for minutes.
-  if (!isHeld && !isOpen(service, record)) throw resumeBusy('A background turn owns this Session');
+  if (!isHeld && !isOpen(service, record)) throw resumeHeld(service, record);
   try {
     const terminal = service.pool.get(sessionId);
     const output = agent === 'shell' ? terminal?.dumpReplayBuffer() : undefined;
@@ -70,12 +67,7 @@ export async function resumeSession(options: SessionRouteOptions, record: Sessio
     if (isRunning()) return { alreadyRunning: true };
     assertAvailable(service.resumeRegistry.get(record.resumeId));
     // Before its AI access is looked up: a change meanwhile would be shown, but not used.
-    if (!service.claimResume(record.resumeId)) {
-      const isOpening = isOpen(service, record);
-      throw resumeBusy(
-        isOpening ? 'This Session is being opened. Pause it first.' : 'this conversation already has a running headless turn',
-      );
-    }
+    if (!service.claimResume(record.resumeId)) throw resumeHeld(service, record);
     try {
       return await startTerminal(options, record);
     } finally {

@@ -260,6 +260,14 @@ export function assertAvailable(identity: Pick<ResumeIdentityRecord, 'lifecycle'
   if (identity?.presence === 'deleted') throw refusal(409, 'resume_deleted', 'This Session is no longer available');
 }
 
+/** Whether the Session is in a terminal or a chat, or on its way there. */
+export const isOpen = ({ pool, web }: Pick<SessionService, 'pool' | 'web'>, { id }: Pick<SessionRecord, 'id'>): boolean =>
+  pool.get(id) !== undefined || web.get(id) !== null;
+
+/** The answer to whoever wants to open a Session that somebody holds. */
+export const resumeHeld = (service: Pick<SessionService, 'pool' | 'web'>, record: Pick<SessionRecord, 'id'>): HttpError =>
+  resumeBusy(isOpen(service, record) ? 'This Session is being opened. Pause it first.' : 'A background turn is at work in this Session.');
+
 export const resumeBusy = (message = 'this conversation already has a running turn'): HttpError => refusal(409, 'resume_busy', message);
 
 export const workspaceBusy = (operation: string | null): HttpError =>

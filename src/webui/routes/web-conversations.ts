@@ -8,7 +8,7 @@ import { HeadlessResumeError } from '../../workspaces/service/resume-claims.ts';
 import type { SessionRecord } from '../../workspaces/session-record.ts';
 import { SessionAdmissionError } from '../../workspaces/sessions/launch-block.ts';
 import type { WebSessionSnapshot } from '../../workspaces/web-session/web-transport.ts';
-import { assertAvailable, resumeBusy, type SessionRouteOptions } from './session-launch.ts';
+import { assertAvailable, resumeBusy, resumeHeld, type SessionRouteOptions } from './session-launch.ts';
 import { parseAiChoice, safeJson } from './session-request.ts';
 import { managerWebOptions } from './workspace-manager.ts';
 
@@ -59,7 +59,7 @@ export function webConversationRoutes({ service, appHome, launch, log }: Session
           throw refusal(409, 'unsupported_surface', message);
         }
         assertAvailable(service.resumeRegistry.get(resumeId));
-        if (service.isResumeActive(resumeId)) throw resumeBusy('this conversation has a running headless turn');
+        if (service.isResumeActive(resumeId)) throw resumeHeld(service, record);
         const choice = await readOptionalJson(c).catch((error: unknown) => {
           throw error instanceof SyntaxError ? refusal(400, 'bad_request') : error;
         });

@@ -200,11 +200,14 @@ export function createInteractiveSessions(needs: InteractiveNeeds) {
   /** What was begun in a terminal is to go on. An agent may take a while to begin its conversation there, and to list it. */
   async function learnConversation(workspace: WorkspaceMeta, record: SessionRecord): Promise<void> {
     const deadline = performance.now() + LEARN_MS;
-    const asked = pool.get(record.id);
+    const live = pool.get(record.id);
+    const ended = live?.completed.then(() => {
+      throw new HeadlessResumeError('busy', 'The Session was paused meanwhile.');
+    });
+    ended?.catch(() => undefined); // it also ends when the chat takes its place
+    const unlessEnded = <T>(task: Promise<T>): Promise<T> => (ended === undefined ? task : Promise.race([task, ended]));
     for (;;) {
-      const found = await conversations.learn(workspace, record);
-      const live = pool.get(record.id);
-      if (live !== asked) throw new HeadlessResumeError('busy', 'The Session was paused meanwhile.');
+      const found = await unlessEnded(conversations.learn(workspace, record));
       if (found === 'known' || live === undefined) return;
       const { startedAt, lastInputAt = 0 } = live;
       const now = Date.now();
@@ -212,7 +215,7 @@ export function createInteractiveSessions(needs: InteractiveNeeds) {
       if (found === 'none' && !mayBegin) return;
       if (performance.now() >= deadline)
         throw new HeadlessResumeError('not_ready', 'The agent has not told yet which conversation this is. Try again in a moment.');
-      await delay(LOOK_EVERY_MS);
+      await unlessEnded(delay(LOOK_EVERY_MS));
     }
   }
 
