@@ -264,9 +264,13 @@ export function assertAvailable(identity: Pick<ResumeIdentityRecord, 'lifecycle'
 export const isOpen = ({ pool, web }: Pick<SessionService, 'pool' | 'web'>, { id }: Pick<SessionRecord, 'id'>): boolean =>
   pool.get(id) !== undefined || web.get(id) !== null;
 
-/** The answer to whoever wants to open a Session that somebody holds. */
-export const resumeHeld = (service: Pick<SessionService, 'pool' | 'web'>, record: Pick<SessionRecord, 'id'>): HttpError =>
-  resumeBusy(isOpen(service, record) ? 'This Session is being opened. Pause it first.' : 'A background turn is at work in this Session.');
+/** The answer to whoever wants something of a Session that somebody holds. */
+export const resumeHeld = ({ headlessTasks }: Pick<SessionService, 'headlessTasks'>, { resumeId }: Pick<SessionRecord, 'resumeId'>) =>
+  resumeBusy(
+    headlessTasks.latestForResumeId(resumeId)?.status === 'running'
+      ? 'A background turn is at work in this Session.'
+      : 'This Session is being opened. Pause it, or try again in a moment.',
+  );
 
 export const resumeBusy = (message = 'this conversation already has a running turn'): HttpError => refusal(409, 'resume_busy', message);
 
