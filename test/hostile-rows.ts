@@ -101,6 +101,8 @@ const inChat =
     return shown(opened);
   };
 
+/** The conversation of the hostile agent. */
+const KNOWN = '11111111-2222-4333-8444-555555555555';
 const nestedPattern = encodeURIComponent('(?:(?:x*){5000}){5000}');
 
 async function manyEvents({ home }: { home: string }): Promise<void> {
@@ -373,6 +375,47 @@ export const hostileRows: readonly HostileRow[] = [
         return answered;
       });
       return `${(await Promise.all(answers)).reduce((sum, count) => sum + count)} answers`;
+    },
+  },
+  {
+    name: 'A12 a message to a terminal of nothing but brackets',
+    attack: async (stage) => {
+      const page = await openTerminal(stage, 'cat');
+      const closed = once(page, 'close');
+      page.send(`{"type":"resize","cols":[${'[],'.repeat(30_000_000)}[]]}`);
+      const [code] = await Promise.race([closed, delay(8000, ['taken'])]);
+      return String(code);
+    },
+  },
+  {
+    name: 'A13 a gigabyte of keys for a program that reads none',
+    attack: async (stage) => {
+      const page = await openTerminal(stage, 'stty raw -echo; sleep 1000');
+      const closed = once(page, 'close');
+      const keys = Buffer.alloc(1 << 20, 'x');
+      let sent = 0;
+      const send = (async () => {
+        for (; sent < 1000 && page.readyState === page.OPEN; sent += 1) {
+          await Promise.race([new Promise((done) => page.send(keys, done)), closed]);
+        }
+      })();
+      await Promise.race([send, delay(8000)]);
+      return `${sent} MB were taken`;
+    },
+  },
+  {
+    name: 'A14 a transcript with a line of 180 MB',
+    prepare: async ({ home }) => {
+      const project = join(home, '.claude/projects/other');
+      const line = { type: 'user', uuid: 'a', parentUuid: null, message: { role: 'user', content: 'Hello' } };
+      await many(project, 1, () => [`${KNOWN}.jsonl`, `${JSON.stringify(line)}\n{"uuid":"b","content":[${'[],'.repeat(60_000_000)}[]]}\n`]);
+    },
+    attack: async (stage) => {
+      const { opened } = await openChat(stage, 'short');
+      const { sessionId } = opened.body['session'] as { sessionId: string };
+      await delay(1000);
+      await stage.call('POST', `/api/workspaces/desk/sessions/${sessionId}/pause`);
+      return shown(await stage.call('POST', `/api/workspaces/desk/sessions/${sessionId}/web/open`));
     },
   },
   {

@@ -18,6 +18,9 @@ import {
 import { refuseUpgrade, type UpgradeTaker } from './upgrades.ts';
 import type { WebSettings } from './web-settings.ts';
 
+/** What is pasted comes in one message, which is held whole. */
+const MAX_MESSAGE_BYTES = 16 << 20;
+
 type Caller = Record<'origin' | 'host' | 'remoteAddress', string | null>;
 
 interface TerminalEndpoint {
@@ -35,7 +38,7 @@ interface TerminalEndpoint {
 
 /** Takes the WebSockets with which browsers watch and drive terminals. */
 export function attachWorkspacesWS({ project, settings, sessions, workspaces, log }: TerminalEndpoint): UpgradeTaker {
-  const sockets = new WebSocketServer({ noServer: true, clientTracking: false });
+  const sockets = new WebSocketServer({ noServer: true, clientTracking: false, maxPayload: MAX_MESSAGE_BYTES });
 
   /** The status with which an upgrade is refused, if it is. */
   const refusalOf = async (request: IncomingMessage, caller: Caller, page: string | undefined): Promise<string | undefined> => {

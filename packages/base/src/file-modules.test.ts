@@ -160,6 +160,17 @@ test('reading a long line takes no longer than reading many short ones', async (
   expect(process.cpuUsage(began).user / 1000).toBeLessThan(5000);
 });
 
+test('a line that is longer than any of ours counts as none, and its neighbours are read', async () => {
+  await using home = await tempHome({ 'a.jsonl': `1\n2\n"${'x'.repeat(65 << 20)}"\n3\n4\n` });
+  const [forwards, backwards] = [[], []] as unknown[][];
+  for await (const value of readJsonLines(home.path('a.jsonl'))) forwards?.push(value);
+  for await (const value of readJsonLinesBackwards(home.path('a.jsonl'))) backwards?.push(value);
+  expect([forwards, backwards]).toEqual([
+    [1, 2, 3, 4],
+    [4, 3, 2, 1],
+  ]);
+});
+
 test('what replaces a log takes what came before it and nothing that comes after', async () => {
   await using home = await tempHome({ 'a.jsonl': '{"n":1}\n{"n":' });
   const log = new JsonLinesWriter(home.path('a.jsonl'), { sync: true });

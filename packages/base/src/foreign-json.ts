@@ -26,13 +26,21 @@ const [quote, backslash, comma, bracket, brace] = Array.from('"\\,[{', (mark) =>
 
 function hasMoreValues(json: string, most: number): boolean {
   let values = 0;
-  let inText = false;
   for (let at = 0; at < json.length; at += 1) {
     const mark = json.charCodeAt(at);
-    if (mark === quote) inText = !inText;
-    else if (inText) at += Number(mark === backslash);
+    if (mark === quote) at = endOfText(json, at + 1);
     else if (mark === comma || mark === bracket || mark === brace) values += 1;
     if (values > most) return true;
   }
   return false;
+}
+
+/** Where the quote is that ends a text. */
+function endOfText(json: string, start: number): number {
+  for (let end = json.indexOf('"', start); end >= 0; end = json.indexOf('"', end + 1)) {
+    let before = end - 1;
+    while (before >= start && json.charCodeAt(before) === backslash) before -= 1;
+    if ((end - before) % 2 === 1) return end;
+  }
+  return json.length;
 }

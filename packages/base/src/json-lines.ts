@@ -4,6 +4,7 @@ import { mkdir, open, type FileHandle } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { FileWriteError, syncDirectory, writeFileAtomic } from './atomic-file.ts';
 import { errorCode } from './error-code.ts';
+import { parseForeignJson } from './foreign-json.ts';
 import { namingFile, openForeign } from './read-text.ts';
 
 export interface JsonLinesOptions {
@@ -127,17 +128,26 @@ export async function* readJsonLines(path: string, onBadLine?: (line: string) =>
   for await (const lines of linePieces(path, 0)) yield* parsed(lines, onBadLine);
 }
 
+/** The same of a log that another program keeps, without the lines that hold more than anything that means something. */
+export async function* readForeignJsonLines(path: string): AsyncGenerator<unknown> {
+  for await (const lines of linePieces(path, 0)) yield* parsed(lines, undefined, (line) => parseForeignJson(line, MOST_VALUES));
+}
+
 /** The same from the newest value to the oldest. Who stops early leaves the rest of the file unread. */
 export async function* readJsonLinesBackwards(path: string): AsyncGenerator<unknown> {
   for await (const lines of linePiecesBackwards(path)) yield* parsed(lines);
 }
 
-function* parsed(lines: readonly string[], onBadLine?: (line: string) => void): Generator<unknown> {
+function* parsed(
+  lines: readonly string[],
+  onBadLine?: (line: string) => void,
+  parse: (line: string) => unknown = JSON.parse,
+): Generator<unknown> {
   for (const line of lines) {
     if (line.trim() === '') continue;
     let value: unknown;
     try {
-      value = JSON.parse(line);
+      value = parse(line);
     } catch {
       onBadLine?.(line);
       continue;
@@ -147,19 +157,26 @@ function* parsed(lines: readonly string[], onBadLine?: (line: string) => void): 
 }
 
 const pieceBytes = 1 << 16;
+/** No log of ours has such a line. In that of another program it counts as a blank one: it might not even fit into a text. */
+const MAX_LINE = 64 << 20;
+const MOST_VALUES = 500_000;
 
 /** The lines as they come off the disk, many at once: waiting for each line would cost more than parsing it. */
 async function* linePieces(path: string, start: number): AsyncGenerator<string[]> {
   /** What was read of the line that goes on in a later piece; joined once, since a line may be as long as the file. */
   let rest: string[] = [];
+  let length = 0;
   try {
     for await (const chunk of createReadStream(path, { fd: openForeign(path), encoding: 'utf8', start, highWaterMark: pieceBytes })) {
       const [first = '', ...lines] = String(chunk).split('\n');
-      rest.push(first);
+      length += first.length;
+      if (length <= MAX_LINE) rest.push(first);
+      else rest = [];
       const last = lines.pop();
       if (last === undefined) continue;
       yield [rest.join(''), ...lines];
       rest = [last];
+      ({ length } = last);
     }
   } catch (error) {
     if (errorCode(error) === 'ENOENT') return;
@@ -174,20 +191,25 @@ async function* linePiecesBackwards(path: string): AsyncGenerator<string[]> {
     await using file = await open(path);
     /** What was read of the line whose beginning comes with a later piece. */
     let rest: Buffer[] = [];
+    let length = 0;
     for (let end = (await file.stat()).size; end > 0; end -= pieceBytes) {
       const start = Math.max(0, end - pieceBytes);
       const { buffer, bytesRead } = await file.read(Buffer.alloc(end - start), 0, end - start, start);
       const piece = buffer.subarray(0, bytesRead);
       const lineEnd = piece.indexOf(0x0a);
+      length += piece.length - (lineEnd + 1);
+      if (length > MAX_LINE) rest = [];
       if (lineEnd === -1) {
-        rest.unshift(piece);
+        if (length <= MAX_LINE) rest.push(piece);
         continue;
       }
-      const lines = Buffer.concat([piece.subarray(lineEnd + 1), ...rest]).toString();
+      const known = length <= MAX_LINE ? piece.length : piece.lastIndexOf(0x0a) + 1;
+      const lines = Buffer.concat([piece.subarray(lineEnd + 1, known), ...rest.toReversed()]).toString();
       rest = [piece.subarray(0, lineEnd)];
+      length = lineEnd;
       yield lines.split('\n').toReversed();
     }
-    yield [Buffer.concat(rest).toString()];
+    yield [Buffer.concat(rest.toReversed()).toString()];
   } catch (error) {
     if (errorCode(error) === 'ENOENT') return;
     throw namingFile(error, path);

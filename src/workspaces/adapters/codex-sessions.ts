@@ -1,7 +1,7 @@
 // Codex files its conversations by day, those of all directories together, and keeps their titles in an index beside them.
 import { readdir } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
-import { readJsonLines, readLines } from '@corvask/base/json-lines.ts';
+import { readForeignJsonLines, readLines } from '@corvask/base/json-lines.ts';
 import type { NativeSessionFile } from '../cli-adapter.ts';
 import { isRegularFile } from '../launch/agent-detection.ts';
 import { asObject, asText, parseObject } from './foreign-json.ts';
@@ -68,7 +68,7 @@ async function buildTitleIndex(codexHome: string): Promise<Map<string, string>> 
     if (typeof id === 'string' && text) titles.set(id, text);
   };
   try {
-    for await (const entry of readJsonLines(join(codexHome, 'session_index.jsonl'))) {
+    for await (const entry of readForeignJsonLines(join(codexHome, 'session_index.jsonl'))) {
       const { id, thread_name: name } = asObject(entry) ?? {};
       add(id, name);
     }

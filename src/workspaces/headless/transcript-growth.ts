@@ -1,6 +1,7 @@
 // What an agent has added to its own records of conversations, which are files of JSON lines in one directory.
 import { readdir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
+import { parseForeignJson } from '@corvask/base/foreign-json.ts';
 import { readLinesBackwards } from '@corvask/base/json-lines.ts';
 
 const TAIL_ENTRIES = 6;
@@ -53,7 +54,7 @@ async function lastEntries(path: string): Promise<unknown[]> {
 
 function parsed(line: string): unknown {
   try {
-    return JSON.parse(line);
+    return parseForeignJson(line);
   } catch {
     return line;
   }

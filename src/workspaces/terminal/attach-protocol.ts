@@ -13,10 +13,14 @@ const clientControlSchema = z.discriminatedUnion('type', [
 
 export type ClientControlMessage = z.infer<typeof clientControlSchema>;
 
+/** The colours of a terminal take some kilobytes. */
+const MAX_CONTROL_BYTES = 64 << 10;
+
 /** Undefined for anything else, which a terminal ignores. */
-export function readClientControl(text: string): ClientControlMessage | undefined {
+export function readClientControl(text: Buffer): ClientControlMessage | undefined {
+  if (text.length > MAX_CONTROL_BYTES) return undefined;
   try {
-    return clientControlSchema.safeParse(JSON.parse(text)).data;
+    return clientControlSchema.safeParse(JSON.parse(text.toString())).data;
   } catch {
     return undefined;
   }
@@ -45,6 +49,7 @@ export type ServerControlMessage =
 /** Why a terminal closes a client. */
 export const closings = {
   tooSlow: [1013, 'Terminal consumer is too slow; reconnect to resume'],
+  unread: [1009, 'The program has not read what was typed before'],
   displaced: [4001, 'kicked by new attach'],
   locked: [4409, 'session locked by another controller'],
 } as const;

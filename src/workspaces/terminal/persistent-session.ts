@@ -260,10 +260,10 @@ export class PersistentSession {
   #onMessage(data: Buffer, binary: boolean): void {
     if (binary) {
       if (isTyped(data)) this.#lastInputAt = this.#options.clock.now();
-      this.#child.write(data);
+      if (!this.#child.write(data)) this.#detach(closings.unread);
       return;
     }
-    const message = readClientControl(data.toString());
+    const message = readClientControl(data);
     if (message?.type === 'resize') this.#resize(message.cols, message.rows);
     if (message?.type === 'drawn') this.#viewer?.drawn(message.bytes);
     if (message?.type === 'terminal-view-attributes') this.#options.onViewAttributes(message.attributes);

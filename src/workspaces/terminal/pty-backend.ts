@@ -27,8 +27,8 @@ export interface PtyChild {
   onData(handler: (chunk: Buffer) => void): void;
   /** After all output. */
   onExit(handler: (exit: PtyExit) => void): void;
-  /** Keys and pasted text; none of it is lost, however long the program does not read. */
-  write(data: Uint8Array | string): void;
+  /** Keys and pasted text; none of it is lost, however long the program does not read. Gives false for more than anybody types or pastes. */
+  write(data: Uint8Array | string): boolean;
   /** What the terminal itself answers. A program that asks on and on without reading gets only the first of it. */
   answer(text: string): void;
   resize(cols: number, rows: number): void;
@@ -63,6 +63,7 @@ const RETRY_MS = 5;
 /** Then others have their turn: a program may read as fast as it is written to. */
 const TURN_BYTES = 64 << 10;
 const MOST_ANSWERS_BYTES = 64 << 10;
+const MOST_KEYS_BYTES = 64 << 20;
 /** Short pieces are put together, since there may be very many. */
 const PIECE_BYTES = 16 << 10;
 /** The library drops held output 200 ms after the program's end. */
@@ -102,7 +103,8 @@ class LibraryChild implements PtyChild {
     });
   }
 
-  write(data: Uint8Array | string): void {
+  write(data: Uint8Array | string): boolean {
+    if (this.#waitingBytes > MOST_KEYS_BYTES) return false;
     const bytes = Buffer.from(data as string);
     if (this.#fd === undefined) this.#terminal.write(bytes);
     else {
@@ -112,6 +114,7 @@ class LibraryChild implements PtyChild {
       if (joined && joined.length <= PIECE_BYTES) this.#waiting[last] = joined;
       else if (this.#waiting.push(bytes) === 1) this.#writeWaiting(this.#fd);
     }
+    return true;
   }
 
   answer(text: string): void {

@@ -1,7 +1,7 @@
 import { readdir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { isRecord } from '@corvask/base/is-record.ts';
-import { readJsonLines } from '@corvask/base/json-lines.ts';
+import { readForeignJsonLines } from '@corvask/base/json-lines.ts';
 import { claudeHome, transcriptDir } from '../adapters/claude-home.ts';
 import { isSessionId } from '../adapters/native-sessions.ts';
 import { MOST_OF_CONVERSATION, sizeOf } from './message-size.ts';
@@ -33,7 +33,7 @@ export async function readClaudeHistory({ cwd, sessionId, env }: ClaudeConversat
   if (!isSessionId(sessionId)) throw new Error('Claude requires a valid native session id');
   const home = claudeHome(env);
   const file = await findTranscript(join(home.directory, 'projects'), transcriptDir(home, cwd), `${sessionId}.jsonl`);
-  if (file !== undefined) return selectClaudeHistory(readJsonLines(file));
+  if (file !== undefined) return selectClaudeHistory(readForeignJsonLines(file));
   const advice = 'Open the original Session in the terminal to check its location.';
   throw new Error(`Claude session history was not found for this workspace. ${advice}`);
 }
