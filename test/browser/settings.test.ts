@@ -105,7 +105,7 @@ browserTest('the owner sets up his system, and no key is shown again', async () 
   expect(body.marketData).toMatchObject({ providers, providerKeys: { tiingo: '****oken', biztoc: '****-key' } });
 
   await open('Trading');
-  await page.getByRole('combobox', { name: 'Trading' }).selectOption('Only look: accounts are read, nothing is ordered');
+  await page.getByRole('combobox', { name: 'Trading' }).selectOption('Only look: nothing is ordered');
   await page.getByRole('button', { name: 'Save', exact: true }).first().click();
   await saved.waitFor();
   expect(await stored('trading')).toMatchObject({ mode: 'readonly', observeExternalOrdersEvery: '15m' });

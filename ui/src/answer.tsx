@@ -48,11 +48,13 @@ export function Staleness(): JSX.Element | null {
   if (found === undefined) return null;
   const { error, dataUpdatedAt } = found;
   const told = (
+    <Warning>
+      {error?.message} What you see of it is from {clock(dataUpdatedAt)}; it goes on by itself as soon as it can.
+    </Warning>
+  );
+  return (
     <div class="stale" role="status">
-      <Warning>
-        {error?.message} What you see of it is from {clock(dataUpdatedAt)}; it goes on by itself as soon as it can.
-      </Warning>
+      {error instanceof Starting ? <Patience title={error.title}>{told}</Patience> : told}
     </div>
   );
-  return error instanceof Starting ? <Patience title={error.title}>{told}</Patience> : told;
 }

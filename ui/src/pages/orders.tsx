@@ -1,3 +1,4 @@
+import { Problem } from '../answer.tsx';
 import { OrderCards } from '../orders/order-cards.tsx';
 import { Empty } from '../empty.tsx';
 import { usePendingCommits } from '../trading-queries.ts';
@@ -13,7 +14,7 @@ export function Orders() {
           <span class="quiet small">Agents call this page “Zivuzid uv Ivu”</span>
         </header>
       </header>
-      {error && <p role="alert">{error.message}</p>}
+      {data === undefined && <Problem error={error} />}
       <div class="order-cards">
         <OrderCards />
       </div>

@@ -45,7 +45,7 @@ export function Overview() {
       <WorthCard of={worth} />
       {isReady ? (
         <div class="desk">
-          <section aria-labelledby="waiting">
+          <section aria-label="Waiting for you">
             <WaitingList waiting={waiting} next={next} />
           </section>
           <AtWork next={next} />
@@ -93,19 +93,18 @@ function WaitingList({ waiting, next }: { waiting: WaitingNow; next: ShownIssue 
     error,
   } = waiting;
   if (!isKnown) return <Outline />;
-  const isEmpty = total === 0 && !error;
   return (
     <>
-      {!isEmpty && (
+      {total > 0 && (
         <header class="row">
-          <h2 id="waiting">Waiting for you</h2> {total > 0 && <span class="count">{total}</span>}
+          <h2>Waiting for you</h2> <span class="count">{total}</span>
         </header>
       )}
       <OrderCards isFirstOnly />
-      {isEmpty && (
+      {total === 0 && !error && (
         <div class="card nothing">
           <Icon name="done" />
-          <h2 id="waiting">Nothing waits for you</h2>
+          <h2>Nothing waits for you</h2>
           {next?.nextDueAtMs != null && (
             <p class="quiet">
               “{next.title}” runs {moment(next.nextDueAtMs)}.

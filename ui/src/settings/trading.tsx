@@ -6,7 +6,7 @@ import { SectionForm } from './section-form.tsx';
 
 const modes: Record<TradingMode, string> = {
   lite: 'Off: no broker is connected',
-  readonly: 'Only look: accounts are read, nothing is ordered',
+  readonly: 'Only look: nothing is ordered',
   pro: 'On: as each account allows',
 };
 const modeNames = Object.entries(modes) as [TradingMode, string][];
@@ -57,7 +57,7 @@ export function TradingSettings() {
                 Trading
                 <select name="mode">
                   {/* There is no way back to it: the system would follow only from its next start. */}
-                  {mode === undefined && <option value="">By itself: on as soon as there is an account</option>}
+                  {mode === undefined && <option value="">By itself: with the first account</option>}
                   {modeNames.map(([known, name]) => (
                     <option key={known} value={known} selected={known === mode}>
                       {name}
