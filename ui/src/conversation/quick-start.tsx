@@ -92,6 +92,7 @@ function QuickStartForm({ agents, preferences, template, path }: QuickStartFormP
   );
   return (
     <form
+      class="quick-start"
       onSubmit={(event) => {
         event.preventDefault();
         start.mutate(event.currentTarget);

@@ -14,6 +14,7 @@ import {
   interfacePreferencesPath,
   readInterfacePreferences,
 } from '#src/core/interface-preferences.ts';
+import { emptyPreferences } from '#src/core/preferences.ts';
 import { defaultUiLayout, type ActivityPageId, type UiLayout } from '#src/core/ui-layout.ts';
 import { listWorkspaceFiles, readWorkspaceFile } from '../workspace-files.ts';
 // It speaks the runtime's side of the window's channel.
@@ -57,7 +58,10 @@ const answers: Record<string, object> = {
   '/workspaces/project-setup': { schemaVersion: 1, pending: [], errors: {}, phase: 'idle' },
   '/workspaces/agents': { agents: AGENTS },
   '/workspaces/agent-requests': { requests: [] },
+  '/workspaces/templates': { templates: [] },
+  '/preferences/quick-chat': emptyPreferences().quickChat,
   '/office/floor': FLOOR,
+  '/office/routine-follow-ups': { followUps: [], decisions: [] },
   '/headless': { tasks: [] },
   '/notices': { notices: [] },
   '/workspaces/departed': { workspaces: [] },
