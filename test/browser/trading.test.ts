@@ -1,7 +1,7 @@
 import { rename, writeFile } from 'node:fs/promises';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect } from 'vitest';
-import { browserTest, faultsOf, openInterface, pictured } from './owner-browser.ts';
+import { browserTest, faultsOf, openInterface, phone, pictured } from './owner-browser.ts';
 import { buyAapl, setPrice } from './paper-order.ts';
 
 browserTest('the owner opens a paper account, trades in it, and finds everything in its ledger', async () => {
@@ -36,8 +36,12 @@ browserTest('the owner opens a paper account, trades in it, and finds everything
   await pictured(page, 'account');
   expect(await faultsOf(page)).toEqual([]);
 
-  await page.reload(); // what was refused is told, and nothing is bought
+  // What was refused is told, also on a phone, and nothing is bought.
+  const size = page.viewportSize() ?? phone.viewport;
+  await page.setViewportSize(phone.viewport);
+  await page.reload();
   expect(await buyAapl(page, '900', 'Practice')).toMatch(/Refused: Buy 900 AAPL.*equity/);
+  await page.setViewportSize(size);
 
   // What would outlive the position is named, and cancelled with it.
   const { utas } = (await owner.system.get('/api/trading/uta')).body as { utas: { id: string }[] };
