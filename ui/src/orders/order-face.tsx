@@ -98,11 +98,14 @@ const Fact = ({ name, text, more }: { name: string; text: ComponentChildren; mor
   </div>
 );
 
+/** What the amount doesn't say already: nothing of a plain share. */
+const instrumentOf = ({ words: { instrument }, amount, isComing, currency }: Weighed): string =>
+  (amount !== undefined || isComing) && instrument === `share, ${currency}` ? '' : instrument;
+
 /** While more of them are coming, they keep the place: what stands below must not move under the owner's hand. */
 function Facts({ one, effect, isComing }: { one: Weighed; effect: Effect; isComing: boolean }) {
-  const { operation, words, last, limit, currency, position, side, quantity, amount } = one;
-  /** Its total says all that there is to say. */
-  const isPlainShare = (amount !== undefined || isComing) && words.instrument === `share, ${currency}`;
+  const { operation, words, last, limit, currency, position, side, quantity } = one;
+  const instrument = instrumentOf(one);
   const gain =
     side === 'SELL' && position?.side === 'long' && last !== undefined && quantity !== undefined
       ? (last - Number(position.avgCost)) * Math.min(quantity, Number(position.quantity)) * (Number(position.multiplier) || 1)
@@ -135,7 +138,7 @@ function Facts({ one, effect, isComing }: { one: Weighed; effect: Effect; isComi
           more={`now ${money(String(effect.cash.now))}`}
         />
       )}
-      {words.instrument && !isPlainShare && <Fact name="Instrument" text={words.instrument} />}
+      {instrument && <Fact name="Instrument" text={instrument} />}
       {effect.share && side === 'BUY' && <Share of={effect.share} />}
     </dl>
   );
@@ -171,8 +174,8 @@ function Operations({ weighed, effect }: { weighed: readonly Weighed[]; effect: 
     <>
       <ol class="operations">
         {weighed.map((one, index) => {
-          const { deed, price: at, instrument, terms, order } = one.words;
-          const rest = [at, ...terms.map(({ name, text }) => `${name} ${text}`), instrument, order].filter(Boolean).join(' · ');
+          const { deed, price: at, terms, order } = one.words;
+          const rest = [at, ...terms.map(({ name, text }) => `${name} ${text}`), instrumentOf(one), order].filter(Boolean).join(' · ');
           return (
             <li key={index}>
               <span>
