@@ -16,7 +16,7 @@ const quotes: Provider = {
       await call.json('https://quotes.example/', z.object({ ok: z.boolean() })),
     ]),
     Locked: async (_params, call) => [{ key: call.key('quotes_key') }],
-    Named: async () => [{ symbol: 'A', name: undefined }],
+    Named: async ({ symbol }) => [{ symbol, name: undefined }],
     Stuck: () => new Promise(() => undefined),
   },
 };

@@ -85,7 +85,7 @@ export function createExecutor({ fetch, clock = systemClock, providers = createP
       };
       try {
         const rows = await Promise.race([provider.models[model]?.({ ...params }, call) ?? [], late]);
-        if (rows.length === 0 || rows.some(isTelling)) return rows;
+        if (rows.length === 0 || rows.some((row) => tellsMoreThan(params, row))) return rows;
         throw new MarketDataError('refused', `${name} gave none of the figures that were asked for`);
       } catch (error) {
         if (error instanceof MarketDataError) {
@@ -126,8 +126,9 @@ function jsonOr(text: string): unknown {
   }
 }
 
-/** A row of nothing but the symbol that was asked for tells nothing: its provider has other names for its fields now, or no data. */
-const isTelling = (row: Row): boolean => Object.entries(row).some(([name, value]) => name !== 'symbol' && value !== undefined);
+/** A row of nothing but the symbol that was asked for: its provider has other names for its fields now, or no data. */
+const tellsMoreThan = ({ symbol }: Row, row: Row): boolean =>
+  Object.entries(row).some(([name, value]) => value !== undefined && !(name === 'symbol' && value === symbol));
 
 const keyWanted = ({ name, keys = {} }: Provider, field: string): string =>
   `${name} needs a key: enter ${keys[field] ?? field} in the market-data settings, and start the system again`;

@@ -90,15 +90,24 @@ export function Market() {
 }
 
 function Boards({ open, choose }: { open: string; choose: (board: string) => void }) {
-  const keyless = useQuery({ queryKey: ['boards-without-key'], queryFn: () => get<Record<string, string>>('/reference') });
+  const keyless = useQuery({
+    queryKey: ['boards-without-key'],
+    queryFn: () => get<Record<string, string>>('/reference'),
+    refetchInterval: false,
+  });
   return (
     <Answer of={keyless}>
       {(wanted) => {
-        const waiting = Object.entries(boards).filter(([name]) => name in wanted && name !== open);
-        const ready = Object.entries(boards).filter(([name]) => !(name in wanted) || name === open);
+        const waits = ([name]: [string, string]) => name in wanted && name !== open;
+        const waiting = Object.entries(boards).filter(waits);
         return (
           <>
-            <Choice label="Board" names={Object.fromEntries(ready)} value={open} choose={choose} />
+            <Choice
+              label="Board"
+              names={Object.fromEntries(Object.entries(boards).filter((board) => !waits(board)))}
+              value={open}
+              choose={choose}
+            />
             {waiting.length > 0 && (
               <p class="small quiet">
                 More with a key or a data hub: {waiting.map(([name, title]) => `${title} (${sourceName(wanted[name] ?? '')})`).join(', ')}.{' '}
@@ -145,10 +154,10 @@ function Found({ text, hrefOf }: { text: string; hrefOf: (barId: string) => stri
             {error !== undefined && <Problem error={new Error(namingSources(error))} />}
             {candidates.length === 0 && error === undefined && <p class="quiet">Nothing is named “{text}”.</p>}
             <ul class="picks hits">
-              {candidates.map(({ barId, source, sourceId, symbol, name, assetClass, label }) => (
+              {candidates.map(({ barId, sourceId, symbol, name, assetClass, label }) => (
                 <li key={barId}>
                   <a href={hrefOf(barId)}>
-                    {source === 'uta' || name === undefined ? (
+                    {name === undefined ? (
                       <span class="clip">{namingSources(label)}</span>
                     ) : (
                       <span class="clip">
