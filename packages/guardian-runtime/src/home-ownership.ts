@@ -8,6 +8,7 @@ import { lockHolder, type DirectoryLock, type LockOwner } from '@corvask/base/di
 import { errorCode } from '@corvask/base/error-code.ts';
 import { processAlive } from '@corvask/base/process-identity.ts';
 import { terminateProcessTree } from '@corvask/base/process-tree.ts';
+import { spareRoom } from '@corvask/base/spare-room.ts';
 import { hasLostItsSupervisor, readLockRecord, usedElsewhere } from './lock-record.ts';
 import { acquireRuntimeLock, RuntimeAlreadyRunningError, runtimeOwner, type RuntimeLockOptions } from './runtime-lock.ts';
 
@@ -37,10 +38,12 @@ export const connectorServiceLock = (home: string): string => resolve(home, 'dat
 export const takeoverRequested = (env: Record<string, string | undefined>): boolean => env['BRIVORA_TAKEOVER'] === '1';
 
 /** Makes this process the home's runtime. Its own supervisor, named by process id and start time, is no obstacle. */
-export const acquireBrivoraRuntimeLocks = (options: OwnershipOptions): Promise<OwnershipLock> => own('runtime', 'guardian', options);
+export const acquireBrivoraRuntimeLocks = (options: OwnershipOptions): Promise<OwnershipLock> =>
+  spareRoom(options.launcherRoot).use(() => own('runtime', 'guardian', options));
 
 /** Makes this process the home's supervisor, which starts the runtime and the other services. */
-export const acquireGuardianRuntime = (options: OwnershipOptions): Promise<OwnershipLock> => own('guardian', 'runtime', options);
+export const acquireGuardianRuntime = (options: OwnershipOptions): Promise<OwnershipLock> =>
+  spareRoom(options.launcherRoot).use(() => own('guardian', 'runtime', options));
 
 /** Whoever finds the home on another computer learns this way when it was last open here. */
 const signOfLifeMs = 5 * 60_000;

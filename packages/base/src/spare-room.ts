@@ -1,0 +1,38 @@
+import { randomBytes } from 'node:crypto';
+import { existsSync } from 'node:fs';
+import { rm, statfs, writeFile } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import { errorCode } from './error-code.ts';
+
+/** The lists of workspaces and Sessions are written anew beside the old ones. */
+const SPARE_BYTES = 4 * 1024 * 1024;
+
+export const isDiskFull = (error: unknown): boolean => ['ENOSPC', 'EDQUOT'].includes(errorCode(error) ?? '');
+
+/** A file that only takes up room, so that a full disk has some left for a start, and for sending workspaces away. */
+export function spareRoom(launcherRoot: string) {
+  const file = join(launcherRoot, 'state', 'spare-room');
+  return {
+    /** Where little is left, others need it more. */
+    async keep(): Promise<void> {
+      if (existsSync(file)) return;
+      try {
+        const { bavail, bsize } = await statfs(dirname(file));
+        // Some file systems store what repeats itself in no room at all.
+        if (bavail * bsize > 10 * SPARE_BYTES) await writeFile(file, randomBytes(SPARE_BYTES));
+      } catch {
+        await rm(file, { force: true });
+      }
+    },
+    /** Does a task a second time, with the room given up, when the disk was full. */
+    async use<T>(task: () => Promise<T>): Promise<T> {
+      try {
+        return await task();
+      } catch (error) {
+        if (!isDiskFull(error) || !existsSync(file)) throw error;
+        await rm(file);
+        return task();
+      }
+    },
+  };
+}
