@@ -22,7 +22,7 @@ const called = ({ seq, name, status, durationMs, timestamp, input, output }: Too
     key={seq}
     icon={status === 'ok' ? 'done' : 'refused'}
     isTrouble={status !== 'ok'}
-    title={name}
+    title={<span class="clipped">{name}</span>}
     about={`${status === 'ok' ? 'Answered' : 'Failed'} after ${(durationMs / 1000).toFixed(1)} s · ${moment(timestamp)}`}
   >
     {() => <Recorded value={{ input, output }} />}

@@ -44,7 +44,7 @@ export function Inbox() {
                   </ul>
                 </details>
               )}
-              <ul class="picks long">
+              <ul class="picks">
                 {shown.map((entry) => (
                   <Pick key={entry.id} entry={entry} isOpen={entry.id === openId} />
                 ))}
@@ -167,7 +167,7 @@ function Report({ entry }: { entry: InboxEntry }) {
   return (
     <>
       <header>
-        <span class="small quiet">{[workspaceLabel, moment(ts)].filter(Boolean).join(' · ')}</span>
+        <span class="small quiet clipped">{[workspaceLabel, moment(ts)].filter(Boolean).join(' · ')}</span>
         <span class="actions">
           <ComeBack entry={entry} />
           <button type="button" disabled={remove.isPending} onClick={() => void askToRemove()}>

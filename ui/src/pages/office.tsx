@@ -102,7 +102,7 @@ function Employee({ employee }: { employee: Worker }) {
   return (
     <Line
       mark={<i class={`dot ${marks[mood] ?? 'rest'}`} />}
-      title={<span class="clipped">{plainText(displayName ?? title ?? name)}</span>}
+      title={<span class="clipped">{plainText(displayName ?? title ?? '').trim() || name}</span>}
       href={sessionRecordId && `/chat/${sessionRecordId}`}
       about={
         <>

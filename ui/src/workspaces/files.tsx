@@ -3,7 +3,7 @@ import { useLocation } from 'preact-iso';
 import { Fragment } from 'preact';
 import type { DirectoryEntry, DirectoryListing } from '@corvask/base/inside-directory.ts';
 import { Answer } from '../answer.tsx';
-import { get } from '../api.ts';
+import { ApiError, get } from '../api.ts';
 import { FileItself } from '../file-link.tsx';
 import { stamp } from '../format.ts';
 import { Icon } from '../icon.tsx';
@@ -54,7 +54,7 @@ export function Files({ workspace }: { workspace: Workspace }) {
         <Answer of={listing}>
           {({ entries, more }) => (
             <>
-              <ul class="picks long">{entries.filter((entry) => !isHidden(entry)).map(row)}</ul>
+              <ul class="picks">{entries.filter((entry) => !isHidden(entry)).map(row)}</ul>
               {entries.length === 0 && <p class="quiet">Nothing lies here.</p>}
               {more > 0 && <p class="small quiet">and {more} more</p>}
               {entries.some(isHidden) && (
@@ -91,8 +91,10 @@ interface FileProps {
   path: string;
 }
 
-const WholeFile = ({ id, path }: FileProps) => (
-  <FileItself path={path} href={`/api/workspaces/${id}/content?${new URLSearchParams({ path })}`}>
+const contentOf = ({ id, path }: FileProps): string => `/api/workspaces/${id}/content?${new URLSearchParams({ path })}`;
+
+const WholeFile = (file: FileProps) => (
+  <FileItself path={file.path} href={contentOf(file)}>
     Open the file itself
   </FileItself>
 );
@@ -105,18 +107,30 @@ export const FileContent = (file: FileProps) => (
 );
 
 function FileText({ id, path }: FileProps) {
+  const isPicture = /\.(png|jpe?g|gif|webp)$/i.test(path);
   const file = useQuery({
     queryKey: ['file', id, path],
     queryFn: () => get<{ content: string }>(`/workspaces/${id}/file?${new URLSearchParams({ path })}`),
+    enabled: !isPicture,
   });
+  if (isPicture) return <img class="picture" src={contentOf({ id, path })} alt={path} />;
+  const reason = file.error instanceof ApiError ? unshown[String(file.error.answer['error'])] : undefined;
+  if (reason !== undefined) return <p class="quiet">{reason}</p>;
   return (
     <Answer of={file}>
-      {({ content }) =>
-        /\.md$/i.test(path) ? <Text body={withoutHead(content)} workspace={id} under={2} /> : <pre class="file">{content}</pre>
-      }
+      {({ content }) => {
+        if (content.includes('\0')) return <p class="quiet">It is no text.</p>;
+        if (/\.md$/i.test(path)) return <Text body={withoutHead(content)} workspace={id} under={2} />;
+        return <pre class="file">{content}</pre>;
+      }}
     </Answer>
   );
 }
+
+const unshown: Record<string, string> = {
+  file_too_large: 'It is too large to be shown here.',
+  file_not_found: 'It is no longer there.',
+};
 
 /** What programs write above a text is not for reading. */
 const withoutHead = (text: string): string => text.replace(/^---\r?\n[^]*?\n---\r?\n/, '');
