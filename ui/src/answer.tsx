@@ -2,7 +2,7 @@
 import { useQueryClient, type UseQueryResult } from '@tanstack/preact-query';
 import type { ComponentChildren, JSX } from 'preact';
 import { useEffect, useState } from 'preact/hooks';
-import { Starting } from './api.ts';
+import { ApiError, Starting } from './api.ts';
 import { clock } from './format.ts';
 import { useLate } from './late.ts';
 import { Warning } from './warning.tsx';
@@ -10,7 +10,16 @@ import { Warning } from './warning.tsx';
 /** Shows what a query has brought; old content stays when the server no longer answers. */
 export function Answer<T>({ of, children }: { of: UseQueryResult<T>; children: (data: T) => ComponentChildren }): JSX.Element {
   if (of.data !== undefined) return <>{children(of.data)}</>;
-  return of.error ? <Problem error={of.error} /> : <Outline />;
+  if (!of.error) return <Outline />;
+  if (of.error instanceof Starting) return <Problem error={of.error} />;
+  return (
+    <div class="failed">
+      <Problem error={of.error} />
+      <button type="button" disabled={of.isFetching} onClick={() => void of.refetch()}>
+        Try again
+      </button>
+    </div>
+  );
 }
 
 /** Shows itself when loading takes longer than the owner notices. */
@@ -49,7 +58,8 @@ export function Staleness(): JSX.Element | null {
   const { error, dataUpdatedAt } = found;
   const told = (
     <Warning>
-      {error?.message} What you see of it is from {clock(dataUpdatedAt)}; it goes on by itself as soon as it can.
+      {error?.message} What you see of it is from {clock(dataUpdatedAt)}
+      {error instanceof ApiError && error.status === 404 ? '.' : '; it goes on by itself as soon as it can.'}
     </Warning>
   );
   return (

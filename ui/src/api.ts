@@ -4,6 +4,12 @@ import { PAGE_HEADER } from '@corvask/base/page-header.ts';
 import { QueryClient } from '@tanstack/preact-query';
 import { pageKey } from './page-key.ts';
 
+/** Some refusals are told by their code alone. */
+function inWords(told: string): string {
+  if (told === 'not_found') return 'It is no longer there.';
+  return /^[a-z]+(_[a-z]+)+$/.test(told) ? `${told.charAt(0).toUpperCase()}${told.slice(1).replaceAll('_', ' ')}.` : told;
+}
+
 /** A refusal as the server told it. */
 export class ApiError extends Error {
   readonly status: number;
@@ -13,11 +19,10 @@ export class ApiError extends Error {
     const { message, error, details } = answer;
     const [issue] = Array.isArray(details) ? (details as { path?: unknown[]; message?: string }[]) : [];
     const field = issue?.path?.join(' ');
-    super(
-      ([issue?.message && (field ? `${field}: ${issue.message}` : issue.message), message, error].find(
-        (text) => typeof text === 'string' && text !== '',
-      ) as string | undefined) ?? `The server answered ${status}`,
+    const told = [issue?.message && (field ? `${field}: ${issue.message}` : issue.message), message, error].find(
+      (text) => typeof text === 'string' && text !== '',
     );
+    super(typeof told === 'string' ? inWords(told) : `The server answered ${status}`);
     this.status = status;
     this.answer = answer;
   }

@@ -8,6 +8,7 @@ import { every, get, post, SOON } from './api.ts';
 import { ApplicationMenu } from './application-menu.tsx';
 import { Computers } from './computers.tsx';
 import { Icon } from './icon.tsx';
+import { useLate } from './late.ts';
 import { Login } from './login.tsx';
 import { fitWindow, useLook } from './look.ts';
 import { FileNotices, Notices } from './notices.tsx';
@@ -24,6 +25,7 @@ export function App() {
     refetchInterval: (query) => (query.state.data === undefined ? every(SOON)(query) : false),
   });
   const look = useLook(login.data?.authed ?? false);
+  const isLate = useLate();
   useEffect(fitWindow, []);
   if (!isPlaced) return null;
   if (login.data === undefined) {
@@ -36,7 +38,7 @@ export function App() {
     );
   }
   if (!login.data.authed) return <Login />;
-  return look.isPending ? null : <Frame />; // so that it does not change its colours before the owner's eyes
+  return look.isPending && !isLate ? null : <Frame />; // so that it does not change its colours before the owner's eyes
 }
 
 function Frame() {

@@ -21,12 +21,15 @@ export function Workspaces() {
   const templates = useTemplates();
   if (id !== '') {
     return (
-      <Answer of={workspaces}>
-        {(all) => {
-          const workspace = all.find((candidate) => candidate.id === id);
-          return workspace ? <WorkspacePage workspace={workspace} part={part} /> : <Gone />;
-        }}
-      </Answer>
+      <>
+        {workspaces.data === undefined && <h1>Workspaces</h1>}
+        <Answer of={workspaces}>
+          {(all) => {
+            const workspace = all.find((candidate) => candidate.id === id);
+            return workspace ? <WorkspacePage workspace={workspace} part={part} /> : <Gone />;
+          }}
+        </Answer>
+      </>
     );
   }
   return (
@@ -70,6 +73,7 @@ const Gone = () => (
   <>
     <h1>Workspaces</h1>
     <p role="alert">This workspace is no longer there.</p>
+    <a href="/workspaces">All workspaces</a>
   </>
 );
 
