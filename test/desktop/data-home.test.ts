@@ -38,6 +38,7 @@ test('a home that is moved away while the window is open is told, and nothing ta
   await mkdir(mine);
   await using first = await startDesktop({ root: machine.root, answers: ['Choose another folder', mine], hasBrowser: false });
   await eventually(async () => expect(await currentHome(first)).toBe(mine));
+  await eventually(() => expect(first.output()).toContain('engine: started'));
   await rename(mine, machine.path('moved'));
   expect(await first.ended).toMatchObject({ code: 0 });
   expect(first.output()).toContain('runtime ownership lost');
