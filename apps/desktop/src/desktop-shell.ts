@@ -78,8 +78,7 @@ export function desktopShell({ env, takeover }: DesktopOptions) {
       onOwnershipLost(error) {
         console.error('[guardian] runtime ownership lost:', error);
         diagnostics.write('guardian', `runtime ownership lost: ${errorDetails(error)}`);
-        const why = 'It was moved, its drive was disconnected, or another Brivora has taken it over.';
-        void shutdown(undefined, () => dialog.showErrorBox('Brivora has lost its data location', `${home}\n\n${why}`));
+        void shutdown(undefined, () => dialog.showErrorBox('Brivora has lost its data location', error.message));
       },
       onRuntimeExit(wasReady) {
         if (end.hasBegun() || running.connections?.isSeparated()) return;

@@ -25,6 +25,8 @@ export interface OwnershipOptions extends RuntimeLockOptions {
 }
 
 export interface OwnershipLock {
+  /** Looks at once. When the home is somebody else's, `onOwnershipLost` has been told of it. */
+  isHeld(): Promise<boolean>;
   release(): Promise<void>;
 }
 
@@ -107,16 +109,21 @@ async function own(role: 'runtime' | 'guardian', other: 'runtime' | 'guardian', 
     clearInterval(timer);
     clearInterval(signs);
   };
-  const check = async () => {
+  const isHeld = async () => {
     // A look that fails tells nothing; the next one will.
     const held = await Promise.all(locks.map((lock) => lock.held())).catch(() => [true]);
-    if (!watching || held.every(Boolean)) return;
-    stopWatching();
-    onOwnershipLost(new Error(`${options.userDataHome} is no longer owned by this process: its lock was taken away`));
+    if (held.every(Boolean)) return true;
+    if (watching) {
+      stopWatching();
+      const why = 'It was moved, its drive was disconnected, or another Brivora has taken it over.';
+      onOwnershipLost(new Error(`${options.userDataHome} is no longer owned by this process. ${why}`));
+    }
+    return false;
   };
-  const timer = setInterval(() => void check(), checkEveryMs).unref();
+  const timer = setInterval(() => void isHeld(), checkEveryMs).unref();
   const signs = setInterval(() => locks.forEach((lock) => lock.touch()), signOfLifeMs).unref();
   return {
+    isHeld,
     release: async () => {
       stopWatching();
       await releaseAll();

@@ -140,6 +140,11 @@ export function localSystem(options: LocalSystemOptions) {
     return { trading, ports: chosen };
   };
 
+  /** It looks after the home as well, and may have seen first that it is gone. */
+  const runtimeEnded = async (wasReady: boolean): Promise<void> => {
+    if ((await ownership?.isHeld()) !== false) options.onRuntimeExit(wasReady);
+  };
+
   /** Comes back once the runtime answers. */
   const run = async (): Promise<void> => {
     if (children === undefined || ports === undefined) throw new Error('The servers of this system have not been prepared.');
@@ -155,7 +160,7 @@ export function localSystem(options: LocalSystemOptions) {
       connectorUrl: ports.connectorUrl,
       lastLines,
       log: note,
-      onRuntimeExit: () => options.onRuntimeExit(state === 'running'),
+      onRuntimeExit: () => void runtimeEnded(state === 'running'),
     });
     servers = started;
     startServers(started, { home, env, mode, signal });
