@@ -419,6 +419,16 @@ export const hostileRows: readonly HostileRow[] = [
     },
   },
   {
+    name: 'A15 a terminal that changes its size 100,000 times',
+    attack: async (stage) => {
+      const page = await openTerminal(stage, 'seq 1 20000; cat');
+      await delay(500);
+      for (let n = 1; n < 100_000; n += 1) page.send(JSON.stringify({ type: 'resize', cols: n % 1000 || 1, rows: (n * 7) % 1000 || 1 }));
+      await delay(5000);
+      return 'done';
+    },
+  },
+  {
     name: 'approvals beside agents at full output',
     trades: true,
     attack: async (stage) => {

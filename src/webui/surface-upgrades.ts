@@ -13,7 +13,12 @@ const highWatermark = 1 << 20;
 
 /** Joins the WebSockets of surface pages to their surfaces. A page is answered once its surface has answered, so nothing of it has to wait here. */
 export function attachHarnessSurfaceWS(workspaces: SurfaceLookup): UpgradeTaker {
-  const sockets = new WebSocketServer({ noServer: true, clientTracking: false, maxPayload: MAX_MESSAGE_BYTES });
+  const sockets = new WebSocketServer({
+    noServer: true,
+    clientTracking: false,
+    allowSynchronousEvents: false, // others have their turn between a thousand small messages
+    maxPayload: MAX_MESSAGE_BYTES,
+  });
   return (request, socket, head) => {
     const target = workspaces.harnessSurfaces.resolveHost(request.headers.host);
     if (!target) return false;
@@ -58,6 +63,7 @@ function connect(request: IncomingMessage, { host, port }: SurfaceTarget): WebSo
     headers: { ...(headers['user-agent'] !== undefined && { 'user-agent': headers['user-agent'] }) },
     ...(origin !== undefined && { origin }),
     perMessageDeflate: false,
+    allowSynchronousEvents: false,
     handshakeTimeout: OPENS_WITHIN_MS,
     maxPayload: MAX_MESSAGE_BYTES,
   });

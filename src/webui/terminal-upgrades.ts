@@ -38,7 +38,12 @@ interface TerminalEndpoint {
 
 /** Takes the WebSockets with which browsers watch and drive terminals. */
 export function attachWorkspacesWS({ project, settings, sessions, workspaces, log }: TerminalEndpoint): UpgradeTaker {
-  const sockets = new WebSocketServer({ noServer: true, clientTracking: false, maxPayload: MAX_MESSAGE_BYTES });
+  const sockets = new WebSocketServer({
+    noServer: true,
+    clientTracking: false,
+    allowSynchronousEvents: false, // others have their turn between a thousand small messages
+    maxPayload: MAX_MESSAGE_BYTES,
+  });
 
   /** The status with which an upgrade is refused, if it is. */
   const refusalOf = async (request: IncomingMessage, caller: Caller, page: string | undefined): Promise<string | undefined> => {
