@@ -1,7 +1,7 @@
 // How the owner wants to see the interface. It is kept in the home, so that it is the same on all his devices.
 import { useQuery } from '@tanstack/preact-query';
 import type { InterfacePreferences } from '../../src/core/interface-preferences.ts';
-import { get } from './api.ts';
+import { get, patch } from './api.ts';
 import { desktop } from './desktop-bridge.ts';
 import { writeAsIn } from './format.ts';
 
@@ -14,6 +14,9 @@ async function readLook(): Promise<InterfacePreferences> {
 
 /** Reading it puts it into force. */
 export const useLook = (isWanted = true) => useQuery({ queryKey: ['look'], queryFn: readLook, refetchInterval: false, enabled: isWanted });
+
+/** From then on the first page is the owner's, also without an account. */
+export const leaveGuide = (): Promise<unknown> => patch('/preferences/interface', { guideLeft: true });
 
 /** Calls back whenever the page has changed its look, whether by the system's setting or by the owner's choice. */
 export function onLookChange(callback: () => void): () => void {

@@ -10,6 +10,7 @@ import { AccountForm } from '../trading/account-form.tsx';
 import { AccountPage } from '../trading/account-page.tsx';
 import { AccountTitle } from '../trading/account-title.tsx';
 import { ClosedAccounts } from '../trading/closed-accounts.tsx';
+import { FirstAccount } from '../trading/first-account.tsx';
 import { IdleAccounts } from '../trading/idle-accounts.tsx';
 import { Positions } from '../trading/positions.tsx';
 import { Reconnect } from '../trading/reconnect.tsx';
@@ -70,7 +71,7 @@ function AccountCards({ known, missing }: { known: readonly Account[]; missing: 
           <AccountCard key={account.id} account={account} last={missing.find((one) => one.account.id === account.id)?.last} />
         ))}
       <IdleAccounts running={known}>
-        <p class="quiet">Your accounts appear here. A paper account needs no key and moves no money.</p>
+        <FirstAccount />
       </IdleAccounts>
     </>
   );
