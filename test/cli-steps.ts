@@ -17,8 +17,8 @@ export type CliStep =
   | { warn: string }
   | { wait: number }
   | { exit: number | NodeJS.Signals }
-  /** For processes: closes the standard input, takes no notice of SIGTERM, or leaves a child that holds the pipes. */
-  | { act: 'close-input' | 'ignore-sigterm' | 'leave-child' };
+  /** For processes: closes the standard input or output, takes no notice of SIGTERM, or leaves a child that holds the pipes. */
+  | { act: 'close-input' | 'close-output' | 'ignore-sigterm' | 'leave-child' };
 
 export type CliAct = Extract<CliStep, { act: unknown }>['act'];
 export const BROKEN_SCRIPT = 64;

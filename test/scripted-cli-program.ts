@@ -12,6 +12,7 @@ const ending = await playSteps(JSON.parse(readFileSync(file, 'utf8')) as CliStep
   received: (line) => appendFileSync(`${file}.received`, `${JSON.stringify(line)}\n`),
   act(what) {
     if (what === 'close-input') closeSync(0);
+    if (what === 'close-output') closeSync(1);
     if (what === 'ignore-sigterm') process.on('SIGTERM', () => undefined);
     if (what !== 'leave-child') return;
     const child = spawn(process.execPath, ['-e', 'setTimeout(() => undefined, 60_000)'], { stdio: 'inherit' });

@@ -91,6 +91,7 @@ export class LiveWebSession {
     });
     const outputRead = Promise.race([once(child.stdout, 'end'), once(child.stdout, 'close')]).catch(() => undefined);
     child.on('exit', (code, signal) => void this.#end(code, signal, outputRead));
+    void outputRead.then(() => this.#endSilent());
     child.stderr.on('error', () => undefined);
     child.stderr.on('data', (chunk: Buffer) => {
       this.#errors.write(chunk);
@@ -187,6 +188,15 @@ export class LiveWebSession {
       if (this.#exited) return;
     }
     throw new Error('Web process did not exit; background handoff was not started');
+  }
+
+  /** An agent that has closed its output can never answer. One that has ended does so a moment before its exit is told. */
+  async #endSilent(): Promise<void> {
+    await this.#within(STOP_LIMIT_MS, this.#exit.promise);
+    if (this.#exited || this.#stopped) return;
+    const { input, child, log } = this.#options;
+    this.#state.error = `${input.agent} has closed its connection`;
+    await child.terminateTree?.().catch((error: unknown) => log.warn('web_session.silent_not_ended', { error }));
   }
 
   async #end(code: number | null, signal: NodeJS.Signals | null, outputRead: Promise<unknown>): Promise<void> {

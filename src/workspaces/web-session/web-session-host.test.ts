@@ -182,6 +182,17 @@ test('what a killed agent leaves at work is ended before its row is free', async
   await expect.poll(() => host.has('row')).toBe(false);
 });
 
+test('an agent that can no longer answer is ended, and why is told', async () => {
+  await using home = await tempHome();
+  const { logger, taken } = recordedLogger();
+  const host = new WebSessionHost({ log: logger, transports });
+  const { command } = await scriptedProgram(home.path('steps.json'), [ready, { act: 'close-output' }, { wait: 60_000 }]);
+  const input = { recordId: 'row', wsId: 'ws', resumeId: 'r', agent: 'agent', wire: 'acp', cwd: home.root, env: process.env } as const;
+  await host.start({ ...input, command: [...command] });
+  await expect.poll(() => host.has('row'), { timeout: 10_000 }).toBe(false);
+  expect(taken().at(-1)).toMatchObject({ msg: 'web_session.exited', error: 'agent has closed its connection' });
+});
+
 test('a process that survives being killed is not taken for gone', async () => {
   const clock = manualClock();
   const signals: string[] = [];
