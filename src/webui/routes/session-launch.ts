@@ -265,9 +265,12 @@ export const isOpen = ({ pool, web }: Pick<SessionService, 'pool' | 'web'>, { id
   pool.get(id) !== undefined || web.get(id) !== null;
 
 /** The answer to whoever wants something of a Session that somebody holds. */
-export const resumeHeld = ({ headlessTasks }: Pick<SessionService, 'headlessTasks'>, { resumeId }: Pick<SessionRecord, 'resumeId'>) =>
+export const resumeHeld = (
+  { headlessTasks, isAtWork }: Pick<SessionService, 'headlessTasks' | 'isAtWork'>,
+  { resumeId }: Pick<SessionRecord, 'resumeId'>,
+) =>
   resumeBusy(
-    headlessTasks.latestForResumeId(resumeId)?.status === 'running'
+    isAtWork(resumeId) || headlessTasks.latestForResumeId(resumeId)?.status === 'running'
       ? 'A background turn is at work in this Session.'
       : 'This Session is being opened. Pause it, or try again in a moment.',
   );

@@ -211,6 +211,7 @@ export class LiveWebSession {
     const intentional = this.#stopped;
     this.#channel.close();
     const detail = intentional ? '' : this.#errors.tail().trim().slice(-EXIT_DETAIL_CHARS);
+    const known = detail || (state.error ?? '');
     if (!intentional && state.error === null) {
       state.error = `${input.agent} exited (code=${code}, signal=${signal})${detail && `: ${detail}`}`;
     }
@@ -220,7 +221,7 @@ export class LiveWebSession {
     state.bump();
     log.info('web_session.exited', { code, signal, intentional, ...(!intentional && { error: state.error }) });
     const failed = !intentional && code !== 0;
-    const words = failed && detail && `: ${detail.slice(-REASON_CHARS)}`; // nobody can ask a conversation that is over
+    const words = failed && known && `: ${known.slice(-REASON_CHARS)}`; // nobody can ask a conversation that is over
     const outcome = { reason: `child-exit:${code}:${signal ?? 'none'}${words || ''}`, failed };
     this.#over.resolve(signal === null || intentional ? outcome : this.#endRest(outcome));
     onExit({ code, signal, intentional, startupFailed: !this.#started });
