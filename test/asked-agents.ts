@@ -1,7 +1,7 @@
 // For tests: two workspaces with real files and stores, whose agents are asked as in the running system, and answer when the
 // test says so.
 import { ArtifactProvenanceStore } from '#src/core/provenance-store.ts';
-import { ProductActivityJournal } from '#src/workspaces/agent-runtime-log.ts';
+import { ProductActivityJournal } from '#src/workspaces/activity-journal.ts';
 import type { CliAdapter } from '#src/workspaces/cli-adapter.ts';
 import { createWorkspaceConversationControl, type ConversationService } from '#src/workspaces/conversation-control.ts';
 import { buildDispatchCommunication } from '#src/workspaces/dispatch-communication.ts';

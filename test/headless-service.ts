@@ -3,7 +3,7 @@
 import { createCallerProofs } from '#src/core/caller-proof.ts';
 import { ArtifactProvenanceStore } from '#src/core/provenance-store.ts';
 import { AdapterRegistry } from '#src/workspaces/adapter-registry.ts';
-import { ProductActivityJournal } from '#src/workspaces/agent-runtime-log.ts';
+import { ProductActivityJournal } from '#src/workspaces/activity-journal.ts';
 import type { CliAdapter } from '#src/workspaces/cli-adapter.ts';
 import { HeadlessTaskRegistry } from '#src/workspaces/headless/task-registry.ts';
 import type { HeadlessProbeOptions } from '#src/workspaces/headless/diagnostic-probe.ts';
@@ -16,7 +16,7 @@ import { createDispatchCompletion } from '#src/workspaces/service/dispatch-compl
 import { createFirstPrompts } from '#src/workspaces/service/first-prompt.ts';
 import { createHeadlessDispatch, type HeadlessDispatchRequest } from '#src/workspaces/service/dispatch.ts';
 import { HeadlessPlaces } from '#src/workspaces/service/headless-places.ts';
-import { createHeadlessRuns } from '#src/workspaces/service/agent-turns.ts';
+import { createHeadlessRuns } from '#src/workspaces/service/headless-runs.ts';
 import { createHeadlessSessions } from '#src/workspaces/service/headless-session.ts';
 import { createIssueObservation } from '#src/workspaces/service/issue-observation.ts';
 import { createAgentLaunch } from '#src/workspaces/service/launch.ts';

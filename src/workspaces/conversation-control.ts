@@ -4,7 +4,7 @@ import type { StructuredLogger } from '../core/logger.ts';
 import { preferencesPath, readPreferences, rememberRecentChatWorkspace } from '../core/preferences.ts';
 import type { ArtifactProvenanceStore } from '../core/provenance-store.ts';
 import { isAgentRuntime, type AdapterRegistry } from './adapter-registry.ts';
-import { conversationCause, type ProductActivityJournal } from './agent-runtime-log.ts';
+import { conversationCause, type ProductActivityJournal } from './activity-journal.ts';
 import type { CliAdapter } from './cli-adapter.ts';
 import { resolveConversationTarget, whyWorkspaceIsGone, type ConversationRecords } from './conversation-resolution.ts';
 import type { ConversationDispatch, ConversationResolution, ConversationTarget } from './conversation.ts';

@@ -3,7 +3,7 @@ import { expect, test } from 'vitest';
 import { recordedLogger } from '#test/recorded-logger.ts';
 import { routeClient } from '#test/route-client.ts';
 import { openToolCallLog } from '../../core/tool-call-log.ts';
-import { ProductActivityJournal } from '../../workspaces/agent-runtime-log.ts';
+import { ProductActivityJournal } from '../../workspaces/activity-journal.ts';
 import { createAgentConversationRoutes } from './agent-conversations.ts';
 import { createAgentRuntimeLogRoutes } from './agent-runtime.ts';
 import { createAgentStatusRoutes } from './agent-status.ts';

@@ -1,7 +1,7 @@
 import { Hono } from 'hono';
 import * as z from 'zod';
 import { readBody } from '../../core/http-error.ts';
-import { isAgentRuntimeEventType, type ActivityPayload, type ProductActivityJournal } from '../../workspaces/agent-runtime-log.ts';
+import { isAgentRuntimeEventType, type ActivityPayload, type ProductActivityJournal } from '../../workspaces/activity-journal.ts';
 import { positiveInteger } from './page-query.ts';
 
 type Journal = Pick<ProductActivityJournal, 'read' | 'query' | 'lastSeq' | 'record' | 'registerTypes'>;

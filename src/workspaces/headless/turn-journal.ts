@@ -1,6 +1,6 @@
 // What an agent does in a headless run, as events of the activity journal: one for each new or changed block of its output.
 import { WriteQueue } from '@corvask/base/write-queue.ts';
-import type { ActivityPayload, ActivityRecorder } from '../agent-runtime-log.ts';
+import type { ActivityPayload, ActivityRecorder } from '../activity-journal.ts';
 import { clipBlock, clipReply, MAX_PROGRESS_BLOCKS, type HeadlessTurnProgress } from './run-progress.ts';
 import type { HeadlessStructuredOutput, RunStep } from './structured-output.ts';
 

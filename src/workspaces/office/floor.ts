@@ -1,5 +1,5 @@
 // Each workspace as a room, with its Sessions at their desks: what each is doing, by what the activity journal tells of it.
-import type { ActivityEvent } from '../agent-runtime-log.ts';
+import type { ActivityEvent } from '../activity-journal.ts';
 
 /** How long a finished run is shown for review, and how long a conversation seems to go on after its last event. */
 const HOLD_MS = 30_000;

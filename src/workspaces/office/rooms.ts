@@ -1,7 +1,7 @@
 // The rooms of the office, as the owner sees them now or saw them at an earlier event.
 import { systemClock, type Clock } from '@corvask/base/clock.ts';
 import type { ArtifactProvenanceStore } from '#src/core/provenance-store.ts';
-import type { ProductActivityJournal } from '../agent-runtime-log.ts';
+import type { ProductActivityJournal } from '../activity-journal.ts';
 import type { HeadlessTaskRegistry } from '../headless/task-registry.ts';
 import type { WorkspaceMeta, WorkspaceRegistry } from '../lifecycle/workspace-registry.ts';
 import { sessionPreferredTitle, type SessionRegistry } from '../session-registry.ts';

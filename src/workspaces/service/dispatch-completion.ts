@@ -3,7 +3,7 @@ import { systemClock, type Clock } from '@corvask/base/clock.ts';
 import { errorCode, errorMessage } from '@corvask/base/error-code.ts';
 import type { StructuredLogger } from '#src/core/logger.ts';
 import type { ArtifactProvenanceStore } from '#src/core/provenance-store.ts';
-import type { ActivityPayload, ProductActivityJournal } from '../agent-runtime-log.ts';
+import type { ActivityPayload, ProductActivityJournal } from '../activity-journal.ts';
 import type { ConversationDispatch } from '../conversation.ts';
 import { headlessFailureSummary } from '../headless/run-failure.ts';
 import type { HeadlessCompletion, HeadlessTaskRecord, HeadlessTaskRegistry, HeadlessTaskStatus } from '../headless/task-registry.ts';

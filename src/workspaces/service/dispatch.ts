@@ -1,7 +1,7 @@
 // Every background turn of an agent starts here: it is admitted, recorded and then followed to its end, which nobody waits for.
 import { systemClock, type Clock } from '@corvask/base/clock.ts';
 import type { StructuredLogger } from '#src/core/logger.ts';
-import { conversationCause, issueCause, type ProductActivityJournal } from '../agent-runtime-log.ts';
+import { conversationCause, issueCause, type ProductActivityJournal } from '../activity-journal.ts';
 import { buildDispatchCommunication, dispatchReply } from '../dispatch-communication.ts';
 import { createProgressPublisher, projectTurnProgress, type HeadlessTurnProgress } from '../headless/run-progress.ts';
 import type { HeadlessTaskRecord, HeadlessTaskRegistry } from '../headless/task-registry.ts';
@@ -21,7 +21,7 @@ import type { SessionCreatedBy } from '../sessions/session-birth.ts';
 import { SessionTakeoverDeclinedError, type ReleaseSession, type TurnNeeds } from '../sessions/session-takeovers.ts';
 import type { DispatchCompletion, DispatchedTurn, TurnEnd } from './dispatch-completion.ts';
 import type { HeadlessPlaces } from './headless-places.ts';
-import { assertActive, composeHeadlessCommandOf, type HeadlessRuns } from './agent-turns.ts';
+import { assertActive, composeHeadlessCommandOf, type HeadlessRuns } from './headless-runs.ts';
 import type { HeadlessSession, HeadlessSessions } from './headless-session.ts';
 import { HeadlessResumeError, type ResumeClaims } from './resume-claims.ts';
 import type { SessionWaits } from './session-waits.ts';

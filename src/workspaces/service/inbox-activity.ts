@@ -1,6 +1,6 @@
 import { inboxFiles } from '@corvask/connector-protocol/content-references.ts';
 import type { InboxEntry, InboxStore } from '#src/core/inbox-store.ts';
-import type { ProductActivityJournal } from '../agent-runtime-log.ts';
+import type { ProductActivityJournal } from '../activity-journal.ts';
 
 const SUMMARY_CHARS = 240;
 

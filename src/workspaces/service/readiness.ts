@@ -11,7 +11,7 @@ import type { WorkspaceResolver } from '../lifecycle/default-workspaces.ts';
 import type { WorkspaceMeta } from '../lifecycle/workspace-registry.ts';
 import type { SessionExecutionManager } from '../sessions/execution-manager.ts';
 import type { AgentDetection } from './agent-availability.ts';
-import { headlessOutcome, probeExecution } from './agent-turns.ts';
+import { headlessOutcome, probeExecution } from './headless-runs.ts';
 import type { AgentLaunch } from './launch.ts';
 import { workspaceRuntime } from './workspace-runtime.ts';
 

@@ -1,5 +1,5 @@
 import type { ToolCallRecord } from '../../../src/core/tool-call-log.ts';
-import type { ActivityEvent } from '../../../src/workspaces/agent-runtime-log.ts';
+import type { ActivityEvent } from '../../../src/workspaces/activity-journal.ts';
 import { moment } from '../format.ts';
 import { OpeningLine } from '../line.tsx';
 import { Log } from '../log.tsx';

@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import { expect, test } from 'vitest';
 import { tempHome } from '@corvask/testing/temp-home.ts';
-import { ProductActivityJournal, type ActivityQuery } from './agent-runtime-log.ts';
+import { ProductActivityJournal, type ActivityQuery } from './activity-journal.ts';
 import { recordedLogger } from '../../test/recorded-logger.ts';
 
 const { logger, taken } = recordedLogger();
