@@ -59,7 +59,7 @@ const runStates: Record<HeadlessTaskStatus, string> = {
 export function runWords(status: HeadlessTaskStatus, durationMs?: number): string {
   if (durationMs === undefined || status === 'running') return runStates[status];
   const seconds = Math.round(durationMs / 1000);
-  return `${runStates[status]} after ${seconds < 120 ? `${seconds} s` : `${Math.round(seconds / 60)} min`}`;
+  return `${runStates[status]} ${status === 'done' ? 'in' : 'after'} ${seconds < 120 ? `${seconds} s` : `${Math.round(seconds / 60)} min`}`;
 }
 
 /** What goes on only with the owner. */

@@ -108,8 +108,8 @@ function Details({ wsId, detail: { issue, runs, inboxReports, activity, assignee
           <div role="status">{troubleOf(issue) === undefined ? <p>{health.message}</p> : <Warning>{health.message}</Warning>}</div>
         )}
         <What wsId={wsId} issue={issue} />
-        {runs.length > 0 && <Runs path={path} newest={runs} />}
         {inboxReports.length > 0 && <IssueReports reports={inboxReports} />}
+        {runs.length > 0 && <Runs path={path} newest={runs} />}
         {activity.length > 0 && (
           <section>
             <h3>What happened</h3>

@@ -2,7 +2,7 @@ import { useQuery, useQueryClient } from '@tanstack/preact-query';
 import { useEffect } from 'preact/hooks';
 import type { OfficeDayStore } from '../../../src/workspaces/office/day-store.ts';
 import { Action } from '../action.tsx';
-import { Problem } from '../answer.tsx';
+import { Outline, Problem } from '../answer.tsx';
 import { get, post } from '../api.ts';
 import { clock } from '../format.ts';
 import { Line, Lines } from '../line.tsx';
@@ -49,18 +49,29 @@ export function Today() {
   return (
     <Lines title="Today" note={shift && shift.slots.length > 0 && `${shift.slots.length - pending.length} of ${shift.slots.length} done`}>
       <Problem error={today.error} />
+      {!isKnown && !today.error && pending.length === 0 && (
+        <li>
+          <Outline />
+        </li>
+      )}
       {pending.map(({ id, evidence, ...line }, index) => (
         <Line key={id} {...line}>
-          {shift && evidence && (
-            <Action run={() => command({ type: 'review-evidence', dutyId: id, ...evidence })} refresh={['office-day']}>
-              Seen for today
-            </Action>
-          )}
-          {shift && index === 0 && pending.length > 1 && (
-            <Action run={() => command({ type: 'defer-duty', dutyId: id })} refresh={['office-day']}>
-              Later
-            </Action>
-          )}
+          <span class="actions">
+            {evidence && (
+              <Action
+                run={() => command({ type: 'review-evidence', dutyId: id, ...evidence })}
+                refresh={['office-day']}
+                disabled={shift === undefined}
+              >
+                Seen for today
+              </Action>
+            )}
+            {index === 0 && pending.length > 1 && (
+              <Action run={() => command({ type: 'defer-duty', dutyId: id })} refresh={['office-day']} disabled={shift === undefined}>
+                Later
+              </Action>
+            )}
+          </span>
         </Line>
       ))}
       {isDone && (

@@ -7,6 +7,10 @@ import { get, post, put } from '../api.ts';
 import { QuickStart } from '../conversation/quick-start.tsx';
 import { StudioFrame } from '../conversation/studio.tsx';
 import { WorkspaceSetup } from '../conversation/workspace-setup.tsx';
+import { moment } from '../format.ts';
+import { Line, Lines } from '../line.tsx';
+import { titleOf } from '../report-title.ts';
+import type { Reports as InboxPage } from '../waiting-queries.ts';
 import { entered } from '../schema-fields.tsx';
 import { useSessionGroups, workspaceName, type SessionGroup } from '../sessions/session-queries.ts';
 import { Sessions } from './sessions.tsx';
@@ -55,12 +59,33 @@ function Research({ kind }: { kind: Kind }) {
           ) : (
             <div class="research">
               <QuickStart template={template} path={path} />
-              <StudioFrame workspaceId={defaultWorkspaceId} />
+              <div>
+                <StudioFrame workspaceId={defaultWorkspaceId} />
+                <Reports workspace={defaultWorkspaceId} />
+              </div>
             </div>
           )
         }
       </Answer>
     </Sessions>
+  );
+}
+
+const MOST_REPORTS = 6;
+
+function Reports({ workspace }: { workspace: string }) {
+  const { data } = useQuery({
+    queryKey: ['inbox', 'workspace', workspace],
+    queryFn: () =>
+      get<InboxPage>(`/inbox/history?${new URLSearchParams({ brief: '1', limit: String(MOST_REPORTS), workspaceId: workspace })}`),
+  });
+  if (data === undefined || data.entries.length === 0) return null;
+  return (
+    <Lines title="Last reports">
+      {data.entries.map(({ id, body, ts }) => (
+        <Line key={id} icon="inbox" title={titleOf(body)} href={`/inbox?entry=${encodeURIComponent(id)}`} about={moment(ts)} />
+      ))}
+    </Lines>
   );
 }
 

@@ -188,12 +188,14 @@ function Departed() {
             title={record.tag}
             about={record.lifecycle === 'departed' ? 'Its files are kept' : record.lifecycle}
           >
-            <Action run={() => post(`/workspaces/departed/${record.id}/restore`)} refresh={['workspaces', 'sessions']}>
-              Bring it back
-            </Action>
-            <Action run={() => purge(record)} refresh={['workspaces']}>
-              Delete for good
-            </Action>
+            <span class="actions">
+              <Action run={() => post(`/workspaces/departed/${record.id}/restore`)} refresh={['workspaces', 'sessions']}>
+                Bring it back
+              </Action>
+              <Action run={() => purge(record)} refresh={['workspaces']}>
+                Delete for good
+              </Action>
+            </span>
           </Line>
         ))}
       </Lines>

@@ -65,11 +65,13 @@ function Skill({ id, skill }: { id: string; skill: HarnessSkillProjection }) {
         </>
       }
     >
-      {possible.map((one) => (
-        <button key={one} type="button" aria-expanded={one === action} onClick={() => setAction(one === action ? undefined : one)}>
-          {actions[one]}
-        </button>
-      ))}
+      <span class="actions">
+        {possible.map((one) => (
+          <button key={one} type="button" aria-expanded={one === action} onClick={() => setAction(one === action ? undefined : one)}>
+            {actions[one]}
+          </button>
+        ))}
+      </span>
       {action && (
         <div class="below">
           <ManagedPlan
