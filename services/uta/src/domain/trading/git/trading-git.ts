@@ -102,6 +102,9 @@ const pushResult = (hash: string, message: string, results: OperationResult[]): 
   rejected: results.filter((result) => !isAccepted(result)),
 });
 
+/** Nobody reads more of them before he decides, and each look at the account tells them all. */
+const MOST_STAGED = 1000;
+
 export class TradingGit {
   readonly #config: TradingGitConfig;
   readonly #clock: Clock;
@@ -156,6 +159,9 @@ export class TradingGit {
     this.#assertIdle();
     if (this.#pending) {
       throw new PendingHashConflictError('A commit is awaiting approval. Push or reject it before staging more operations.');
+    }
+    if (this.#stagingArea.length >= MOST_STAGED) {
+      throw new Error(`${MOST_STAGED} operations are staged already. Commit or reject them before staging more.`);
     }
     this.#stagingArea.push(operation);
     return { staged: true, index: this.#stagingArea.length - 1, operation };
