@@ -26,7 +26,7 @@ export function createEtfTools(etf: MarketDataClient<'etf'>) {
       `Get an ETF's issuer, category, inception date, assets under management (total_assets), NAV and average volume. Read the assets as a gauge of how much capital a theme has attracted.\n\n${findFirst}`,
       { symbol: z.string().describe('ETF ticker, e.g. "XLK", "SMH", "BOTZ"') },
       { symbol: 'SMH' },
-      async (input) => (await etf.getInfo({ symbol: input.symbol, provider: 'yfinance' }).catch(() => []))[0] ?? null,
+      async (input) => (await etf.getInfo({ symbol: input.symbol, provider: 'yfinance' }))[0] ?? null,
     ),
 
     etfGetHoldings: researchTool(

@@ -1,12 +1,26 @@
+import { MarketDataError } from '@corvask/mercalto/market-data-error.ts';
 import * as z from 'zod';
 import { tool, type Tool } from '../core/tool-center.ts';
 
-/** A tool with one example of its input. */
+/** A tool with one example of its input. Of several series it gives those that came, and says what is missing. */
 export const researchTool = <Shape extends z.ZodRawShape>(
   description: string,
   fields: Shape,
   example: Record<string, unknown>,
-  execute: (input: z.output<z.ZodObject<Shape>>) => unknown,
-): Tool => tool({ description, inputSchema: z.object(fields).meta({ examples: [example] }), execute });
+  ask: (input: z.output<z.ZodObject<Shape>>) => unknown,
+): Tool =>
+  tool({
+    description,
+    inputSchema: z.object(fields).meta({ examples: [example] }),
+    async execute(input) {
+      try {
+        return await ask(input);
+      } catch (error) {
+        if (!(error instanceof MarketDataError) || error.partial === undefined) throw error;
+        const { rows, missing } = error.partial;
+        return { warning: `Without ${missing.join(', ')}: ${error.message}`, rows };
+      }
+    },
+  });
 
 export const wholeNumber = z.number().int().min(1);

@@ -1,5 +1,6 @@
 import { systemClock } from '@corvask/base/clock.ts';
 import { errorCode, errorMessage } from '@corvask/base/error-code.ts';
+import { MarketDataError } from '@corvask/mercalto/market-data-error.ts';
 import { peerFetch } from '@corvask/testing/peer-fetch.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test } from 'vitest';
@@ -104,8 +105,18 @@ test('funds and insiders have a second source, and its failure is told', async (
     expect(await research(failing('fmp')).run(name, { symbol }), name).toMatchObject([{ provider: 'yfinance' }]);
     await expect(research(failing('fmp', 'yfinance')).run(name, { symbol }), name).rejects.toThrow('yfinance is down');
   }
-  expect(await research(failing('yfinance')).run('etfGetInfo', { symbol })).toBeNull();
-  await expect(research(failing('yfinance')).run('equityGetEstimates', { symbol })).rejects.toThrow('yfinance is down');
+  for (const name of ['etfGetInfo', 'equityGetEstimates']) {
+    await expect(research(failing('yfinance')).run(name, { symbol }), name).rejects.toThrow('yfinance is down');
+  }
+});
+
+test('of several series those that came are given, with what is missing', async () => {
+  const rows = [{ date: '2030-02-01', DFF: 4 }];
+  const refused = Object.assign(new MarketDataError('refused', 'no such series'), { partial: { rows, missing: ['DFX'] } });
+  const answer = await research(() => {
+    throw refused;
+  }).run('economyFredSeries', { symbol: 'DFF,DFX' });
+  expect(answer).toEqual({ warning: 'Without DFX: no such series', rows });
 });
 
 test('stocks are ranked by volume, those without it last and in their order', async () => {

@@ -154,7 +154,10 @@ function failuresOf({ errors, rows }: Row): [reason: string, parts: string[]][] 
   const cells = rowsOf(rows).flatMap((row) => Object.entries(row));
   const failed = cells.flatMap(([name, cell]) => (isRow(cell) && cell['error'] !== undefined ? [[name, cell['error']] as const] : []));
   const byReason = Map.groupBy([...Object.entries(isRow(errors) ? errors : {}), ...failed], ([, reason]) => String(reason));
-  return [...byReason].map(([reason, parts]) => [reason, [...new Set(parts.map(([name]) => measures[name]?.[0] ?? readable(name)))]]);
+  return [...byReason].map(([reason, parts]) => [
+    reason,
+    [...new Set(parts.map(([name]) => measures[name]?.[0] ?? (name.includes(' ') ? name : readable(name))))],
+  ]);
 }
 
 /** A board of market data: a table for each list in it. */

@@ -52,7 +52,8 @@ export function createExecutor({ fetch, clock = systemClock, providers = createP
       const end = new AbortController();
       const { signal } = end;
       const late = new Promise<never>((_resolve, reject) => {
-        signal.addEventListener('abort', () => reject(signal.reason as Error), { once: true });
+        // A moment later, so that a provider can still give what has come.
+        signal.addEventListener('abort', () => setImmediate(() => reject(signal.reason as Error)), { once: true });
       });
       let stopTimer: (() => void) | undefined;
       const limit = (ms: number, message: string) => {

@@ -2,6 +2,7 @@
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
 import * as z from 'zod';
+import { askEach } from './ask-each.ts';
 import { dealerPositions } from './dealer-positions.ts';
 import { fomcDocuments } from './fomc-documents.ts';
 import { figureOf } from './figure.ts';
@@ -41,22 +42,24 @@ const ask = <S extends z.ZodType>(path: string, query: Query, schema: S, call: P
 const atOnce = 4;
 
 /** One row a date, the oldest first, with a member for each series that has a value then. */
-async function askSeries(ids: readonly string[], window: Query, call: ProviderCall): Promise<Row[]> {
+async function askSeries(ids: readonly string[], window: Query, call: ProviderCall, form = (rows: Row[]) => rows): Promise<Row[]> {
   const others = Math.max(ids.length - atOnce, 1);
   const spacingMs = hubOf(call.key(keyField)) === undefined ? Math.min(500, 6000 / others) : 0;
-  const answers = await Promise.all(
-    ids.map(async (id, index) => {
-      if (index >= atOnce && spacingMs > 0) await call.pause((index - atOnce + 1) * spacingMs);
-      return ask('fred/series/observations', { series_id: id, ...window }, observationsSchema, call);
-    }),
-  );
+  const askOne = async (id: string, index: number) => {
+    if (index >= atOnce && spacingMs > 0) await call.pause((index - atOnce + 1) * spacingMs);
+    return ask('fred/series/observations', { series_id: id, ...window }, observationsSchema, call);
+  };
+  return askEach(ids, askOne, (answers) => form(rowsByDate(answers)));
+}
+
+function rowsByDate(answers: ReadonlyMap<string, z.output<typeof observationsSchema>>): Row[] {
   const byDate = new Map<string, Row>();
-  for (const [index, { observations }] of answers.entries()) {
+  for (const [id, { observations }] of answers) {
     for (const { date, value } of observations) {
       const number = figureOf(value);
       if (number === undefined) continue;
       const row = byDate.get(date) ?? { date };
-      byDate.set(date, { ...row, [ids[index] ?? '']: number });
+      byDate.set(date, { ...row, [id]: number });
     }
   }
   return [...byDate.values()].toSorted((a, b) => String(a['date']).localeCompare(String(b['date'])));
@@ -116,8 +119,9 @@ export const federalReserve = (): Provider => ({
     /** In millions of dollars, as of Wednesdays. With a date, the week that was the latest then. */
     CentralBankHoldings: supply(z.object({ date: optionalDate }), async ({ date }, call) => {
       const start = daysBefore(date === undefined ? call.now() : Date.parse(date), date === undefined ? 730 : 14);
-      const rows = await askSeries(Object.values(holdings), { observation_start: start, observation_end: date }, call);
-      return rows.slice(date === undefined ? 0 : -1).map((row) => ({ date: row['date'], ...namedFields(holdings, row) }));
+      return askSeries(Object.values(holdings), { observation_start: start, observation_end: date }, call, (rows) =>
+        rows.slice(date === undefined ? 0 : -1).map((row) => ({ date: row['date'], ...namedFields(holdings, row) })),
+      );
     }),
 
     FredRegional: supply(regionalQuery, async ({ symbol, region_type: region, date, start_date }, call) => {

@@ -1,4 +1,5 @@
 import { CodedError } from '@corvask/base/error-code.ts';
+import type { Row } from './provider.ts';
 
 export type MarketDataErrorCode = 'not_supplied' | 'invalid_query' | 'key_missing' | 'rate_limited' | 'unreachable' | 'refused';
 
@@ -10,6 +11,8 @@ export class MarketDataError extends CodedError<MarketDataErrorCode> {
   override name = 'MarketDataError';
   /** The HTTP status of a refusal. */
   readonly status: number | undefined;
+  /** What came all the same, when only some of several series are missing. */
+  partial?: { rows: Row[]; missing: string[] };
   constructor(code: MarketDataErrorCode, message: string, { status, cause }: { status?: number; cause?: unknown } = {}) {
     super(code, (heads[code] ?? '') + message, { cause });
     this.status = status;

@@ -1,5 +1,6 @@
 // Multiples of the S&P 500 by month, from pages for people: there is no interface for programs.
 import * as z from 'zod';
+import { askEach } from './ask-each.ts';
 import { figureOf } from './figure.ts';
 import { dayNamed } from './periods.ts';
 import { ownName, unknownForm } from './provider-requests.ts';
@@ -45,8 +46,12 @@ export const multpl = (): Provider => ({
   models: {
     IndexSp500Multiples: supply(
       z.object({ series_name: texts.pipe(z.array(z.enum(names))), start_date: optionalDate }),
-      async ({ series_name: wanted, start_date: start = '' }, call) =>
-        (await Promise.all(wanted.map((name) => ask(name, call)))).flat().filter(({ date }) => date >= start),
+      ({ series_name: wanted, start_date: start = '' }, call) =>
+        askEach(
+          wanted,
+          (name) => ask(name, call),
+          (answers) => [...answers.values()].flat().filter(({ date }) => date >= start),
+        ),
     ),
   },
 });

@@ -148,6 +148,26 @@ test('the balance sheet of the Federal Reserve has a row a week, and one for a g
   expect(requests.at(-1)?.url.searchParams.get('observation_end')).toBe('2026-12-20');
 });
 
+test('one series that fails, or hangs, keeps none of the others back', async () => {
+  const clock = manualClock(Date.UTC(2026, 11, 25));
+  const { fetch } = peerFetch(({ url, signal }) => {
+    const id = url.searchParams.get('series_id');
+    if (id === 'DGS2') return Response.json({ error_message: 'Bad Request. fred-key' }, { status: 400 });
+    if (id === 'DFF') return new Promise((_resolve, reject) => signal?.addEventListener('abort', () => reject(signal.reason as Error)));
+    return { observations: [{ date: '2026-12-01', value: '4' }] };
+  });
+  const { execute } = createExecutor({ fetch, clock });
+  const ask = (symbol: string) => execute('federal_reserve', 'FredSeries', { symbol }, keys);
+  const rows = [{ date: '2026-12-01', UNRATE: 4 }];
+  const refused = { message: 'federal_reserve answered 400: Bad Request. [REDACTED]', partial: { rows, missing: ['DGS2'] } };
+  await expect(ask('DGS2,UNRATE')).rejects.toMatchObject(refused);
+  await expect(ask('DGS2')).rejects.toMatchObject({ partial: undefined });
+  const late = expect(ask('DFF,UNRATE')).rejects.toMatchObject({ code: 'unreachable', partial: { rows, missing: ['DFF'] } });
+  await settled();
+  await clock.advance(10_000);
+  await late;
+});
+
 const position = (keyid: string, asofdate: string, value: string) => ({ keyid, asofdate, value });
 
 test('many series are asked for one after another, as the service wants it, and a hub at once', async () => {

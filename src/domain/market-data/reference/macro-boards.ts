@@ -4,7 +4,7 @@ import type { MarketDataClient } from '../clients/market-data-client.ts';
 import { monthsAgo, textOrder } from './board-dates.ts';
 import type { ReferenceBoard } from './reference-board.ts';
 import { pointsOf, seriesCard, textOf, type SeriesPoint, type SeriesUnit } from './series-card.ts';
-import { settleAll } from './settled-calls.ts';
+import { settleAll, type SettledCalls } from './settled-calls.ts';
 
 type Series = readonly [id: string, label: string, unit: SeriesUnit, scale?: number];
 
@@ -30,16 +30,29 @@ const mostPoints = 90;
 
 export async function fetchMacroBoard(economy: Pick<MarketDataClient<'economy'>, 'fredSeries'>, now: number): Promise<ReferenceBoard> {
   const ids = macroSeries.map(([id]) => id).filter((id) => id !== inflation);
-  const rows = await economy.fredSeries({
-    provider: 'federal_reserve',
-    symbol: [...ids, priceIndex].join(','),
-    start_date: monthsAgo(24, now),
-  });
+  const query = { provider: 'federal_reserve', symbol: [...ids, priceIndex].join(','), start_date: monthsAgo(24, now) };
+  const { rows, ...errors } = await askForSeries(economy.fredSeries(query), [...macroSeries, [priceIndex, 'CPI YoY']]);
   const cards = macroSeries.map(([id, label, unit, scale]) => {
     const points = id === inflation ? yearOverYear(pointsOf(rows, priceIndex)) : pointsOf(rows, id, scale);
     return seriesCard(id, label, unit, points, mostPoints);
   });
-  return { cards, meta: { provider: 'federal_reserve', asOf: new Date(now).toISOString() } };
+  return { cards, ...errors, meta: { provider: 'federal_reserve', asOf: new Date(now).toISOString() } };
+}
+
+type Labels = readonly (readonly [id: string, label: string, ...unknown[]])[];
+
+/** All rows that came, and why some series are missing. */
+async function askForSeries(answer: Promise<Row[]>, series: Labels) {
+  const { answers, ...failed } = await settleAll([['rows', answer]]);
+  return { rows: answers.rows ?? [], ...byLabel(failed, series) };
+}
+
+/** The errors by what the cards are called. */
+function byLabel({ errors }: Pick<SettledCalls<string>, 'errors'>, series: Labels): Pick<SettledCalls<string>, 'errors'> {
+  const labels = new Map(series.map(([id, label]) => [id, label]));
+  return errors === undefined
+    ? {}
+    : { errors: Object.fromEntries(Object.entries(errors).map(([id, reason]) => [labels.get(id) ?? id, reason])) };
 }
 
 /** The change in percent against the point of the same day a year before, where there is one. */
@@ -63,17 +76,14 @@ export async function fetchValuationStrip(
   index: Pick<MarketDataClient<'index'>, 'getSP500Multiples'>,
   now: number,
 ): Promise<ReferenceBoard> {
-  const rows = await index.getSP500Multiples({
-    provider: 'multpl',
-    series_name: valuationSeries.map(([id]) => id).join(','),
-    start_date: monthsAgo(60, now),
-  });
+  const query = { provider: 'multpl', series_name: valuationSeries.map(([id]) => id).join(','), start_date: monthsAgo(60, now) };
+  const { rows, ...errors } = await askForSeries(index.getSP500Multiples(query), valuationSeries);
   const cards = valuationSeries.map(([id, label, unit, scale]) => {
     const own = rows.filter(({ name }) => name === id);
     const points = pointsOf(own, 'value', scale).toSorted((a, b) => textOrder(a.date, b.date));
     return seriesCard(id, label, unit, points, 60);
   });
-  return { cards, meta: { provider: 'multpl', asOf: new Date(now).toISOString() } };
+  return { cards, ...errors, meta: { provider: 'multpl', asOf: new Date(now).toISOString() } };
 }
 
 const mostDocuments = 12;
@@ -95,7 +105,7 @@ type FedClient = Pick<MarketDataClient<'economy'>, 'getCentralBankHoldings' | 'g
 
 export async function fetchFedBoard(economy: FedClient, now: number): Promise<ReferenceBoard> {
   const provider = 'federal_reserve';
-  const { answers, ...errors } = await settleAll<'balanceSheet' | 'dealers' | 'documents', Row[]>([
+  const { answers, ...failed } = await settleAll<'balanceSheet' | 'dealers' | 'documents'>([
     ['balanceSheet', economy.getCentralBankHoldings({ provider })],
     ['dealers', economy.getPrimaryDealerPositioning({ provider, start_date: monthsAgo(24, now) })],
     ['documents', economy.getFomcDocuments({ provider })],
@@ -112,7 +122,7 @@ export async function fetchFedBoard(economy: FedClient, now: number): Promise<Re
   return {
     cards: [...cardsOf('balanceSheet'), ...cardsOf('dealers')],
     documents,
-    ...errors,
+    ...byLabel(failed, fedCards.balanceSheet),
     meta: { provider: 'fred+nyfed+federalreserve.gov', asOf: new Date(now).toISOString() },
   };
 }

@@ -1,3 +1,4 @@
+import { MarketDataError } from '@corvask/mercalto/market-data-error.ts';
 import { manualClock } from '@corvask/testing/manual-clock.ts';
 import { expect, test } from 'vitest';
 import { marketDataSchema } from '#src/core/config-sections.ts';
@@ -136,6 +137,19 @@ test('macro: one card a series, with inflation worked out from the price index',
     change: null,
   });
   expect(calls[0]?.[1]).toMatchObject({ start_date: '2028-03-01', symbol: expect.stringMatching(/^DFF,.*,DRTSCILM,CPIAUCSL$/) as string });
+});
+
+test('a series that is missing is named by its card, and the others are shown', async () => {
+  const refused = Object.assign(new MarketDataError('refused', 'no such series'), {
+    partial: { rows: [{ date: '2030-02-01', DFF: 4, total_assets: 7 }], missing: ['CPIAUCSL', 'TREAST'] },
+  });
+  const { reference } = boards(() => Promise.reject(refused));
+  const reason = 'no such series';
+  expect(await reference.macro()).toMatchObject({
+    cards: [{ id: 'DFF', latest: 4 }, ...Array(13).fill({})],
+    errors: { 'CPI YoY': reason },
+  });
+  expect(await reference.fed()).toMatchObject({ cards: [{ latest: 7e6 }, {}, {}, {}, {}], errors: { 'Treasuries Held': reason } });
 });
 
 test('valuation: yields in percent, the oldest first', async () => {

@@ -73,7 +73,7 @@ async function fetchMovers(equity: MarketDataClient<'equity'>, provider: string,
 }
 
 /** An empty list may be a failure: then `errors` tells of it. */
-const moversBoard = ({ answers, ...errors }: SettledCalls<ListName, Row[]>, provider: string, now: number): ReferenceBoard => ({
+const moversBoard = ({ answers, ...errors }: SettledCalls<ListName>, provider: string, now: number): ReferenceBoard => ({
   ...Object.fromEntries(listNames.map((name) => [name, (answers[name] ?? []).slice(0, mostMovers)])),
   ...errors,
   meta: { provider, asOf: new Date(now).toISOString() },
@@ -82,7 +82,7 @@ const moversBoard = ({ answers, ...errors }: SettledCalls<ListName, Row[]>, prov
 async function fetchCalendar(equity: MarketDataClient<'equity'>, days: number, now: number): Promise<ReferenceBoard> {
   const [start, end] = [isoDay(now), isoDay(now + days * dayMs)];
   const query = { provider: 'fmp', start_date: start, end_date: end };
-  const { answers, ...errors } = await settleAll<'earnings' | 'ipos' | 'dividends', Row[]>([
+  const { answers, ...errors } = await settleAll<'earnings' | 'ipos' | 'dividends'>([
     ['earnings', equity.getCalendarEarnings(query)],
     ['ipos', equity.getCalendarIpo(query)],
     ['dividends', equity.getCalendarDividend(query)],

@@ -1,0 +1,24 @@
+import { MarketDataError } from './market-data-error.ts';
+import type { Row } from './provider.ts';
+
+/** The rows of several series that are asked for at once. When some can't be had, the error has those of the others. */
+export async function askEach<Name extends string, Answer>(
+  names: readonly Name[],
+  ask: (name: Name, index: number) => Promise<Answer>,
+  rowsOf: (answers: ReadonlyMap<Name, Answer>) => Row[],
+): Promise<Row[]> {
+  const answers = new Map<Name, Answer>();
+  const failures: unknown[] = [];
+  const settled = await Promise.allSettled(names.map(async (name, index) => [name, await ask(name, index)] as const));
+  for (const result of settled) {
+    if (result.status === 'fulfilled') answers.set(...result.value);
+    else failures.push(result.reason);
+  }
+  const rows = rowsOf(answers);
+  const [failure] = failures;
+  if (failures.length === 0) return rows;
+  if (answers.size > 0 && failure instanceof MarketDataError) {
+    failure.partial = { rows, missing: names.filter((name) => !answers.has(name)) };
+  }
+  throw failure;
+}
