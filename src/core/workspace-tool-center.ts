@@ -26,7 +26,7 @@ export interface WorkspaceToolContext {
 
   log: Pick<StructuredLogger, 'warn'>;
   inboxStore: Pick<InboxStore, 'append' | 'read' | 'get'>;
-  entityStore: Pick<EntityStore, 'upsert' | 'search'>;
+  entityStore: Pick<EntityStore, 'get' | 'upsert' | 'search'>;
   /** The Markdown files of all workspaces that link to these names. */
   notesOn: (names: readonly string[]) => Promise<Backlinks>;
   provenanceStore: Pick<ArtifactProvenanceStore, 'append' | 'list'>;
@@ -64,8 +64,8 @@ export interface WorkspaceToolContext {
     detail(workspaceId: string, issueId: string): Promise<IssueDetail | undefined>;
     /** By id or title, in any letter case. */
     resolveByName(name: string): Promise<IssueNameMatch[]>;
-    /** The runs of Issues that came to no good end since then, the newest first. */
-    failedRuns(since: number): HeadlessTaskRecord[];
+    /** The runs of Issues that came to no good end since then, the newest first, each with a later one that did. */
+    failedRuns(since: number): { run: HeadlessTaskRecord; madeGoodBy?: string | undefined }[];
   };
   issueTracker: Pick<IssueChangeTracker, 'change'>;
   issueDiscussion: Pick<IssueDiscussion, 'post'>;

@@ -87,10 +87,15 @@ export function workspaceToolContext({ service, workspace, origin, ...shared }: 
       snapshot: () => service.issuesSnapshot(),
       detail: (workspaceId, issueId) => service.issueDetail(workspaceId, issueId),
       resolveByName: (name) => service.resolveIssuesByName(name),
-      failedRuns: (since) =>
-        headlessTasks
-          .list({ limit: RECENT_RUNS })
-          .filter(({ status, trigger, startedAt }) => trigger && startedAt >= since && (status === 'failed' || status === 'interrupted')),
+      failedRuns(since) {
+        const runs = headlessTasks.list({ limit: RECENT_RUNS }).filter(({ trigger, startedAt }) => trigger && startedAt >= since);
+        const goodRuns = new Map<string, string>();
+        return runs.flatMap((run) => {
+          const issue = `${run.trigger?.workspaceId}/${run.trigger?.issueId}`;
+          if (run.status === 'done') goodRuns.set(issue, run.taskId);
+          return run.status === 'failed' || run.status === 'interrupted' ? [{ run, madeGoodBy: goodRuns.get(issue) }] : [];
+        });
+      },
     },
     issueTracker: service.issueTracker,
     issueDiscussion: service.issueDiscussion,

@@ -17,7 +17,7 @@ export type WorkspaceTools = ReturnType<typeof createWorkspaceTools>;
 /** The tools of workspaces, and who calls them. */
 export function createWorkspaceTools({ center, proofs, ...context }: WorkspaceToolsOptions) {
   const { service } = context;
-  const notesOn = createBacklinks(service.registry);
+  const notesOn = createBacklinks(service.registry, { patienceMs: 1000 });
   return {
     service,
 

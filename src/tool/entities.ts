@@ -40,8 +40,10 @@ export const entityUpsertFactory = workspaceTool({
       .describe('One line: what this is, disambiguating the short name. e.g. "Vistra, Texas independent power producer".'),
   }),
   async execute(entity, { entityStore }) {
-    const { name, createdAt } = await entityStore.upsert(entity);
-    return { name, link: `[[${name}]]`, createdAt };
+    const before = await entityStore.get(entity.name);
+    const { name, description, createdAt } = await entityStore.upsert(entity);
+    const replaced = before?.description === description ? undefined : before?.description;
+    return { name, link: `[[${name}]]`, createdAt, ...(replaced !== undefined && { replaced }) };
   },
 });
 

@@ -5,6 +5,7 @@ import { open } from 'node:fs/promises';
 import { inboxFiles } from '@corvask/connector-protocol/content-references.ts';
 import * as z from 'zod';
 import { MAX_REPORT, MAX_REPORT_REFERENCES } from '../core/door.ts';
+import { localTime } from '../core/local-time.ts';
 import type { InboxEntry } from '../core/inbox-store.ts';
 import type { WorkspaceToolContext } from '../core/workspace-tool-center.ts';
 import { resolveInboxFile } from '../workspaces/inbox-file.ts';
@@ -121,7 +122,7 @@ async function shownEntry(entry: InboxEntry, { workspaceId, resolveWorkspace, re
   });
   return {
     id: entry.id,
-    ts: new Date(entry.ts).toISOString(),
+    ts: localTime(entry.ts),
     mine: entry.workspaceId === workspaceId,
     workspaceId: entry.workspaceId,
     workspace: entry.workspaceLabel ?? entry.workspaceId,

@@ -2,6 +2,7 @@
 import { isRecord } from '@corvask/base/is-record.ts';
 import { errorCode, errorMessage } from '@corvask/base/error-code.ts';
 import * as z from 'zod';
+import { localTime } from '../core/local-time.ts';
 import type { ToolCallOptions } from '../core/tool-center.ts';
 import type { WorkspaceToolContext } from '../core/workspace-tool-center.ts';
 import { flattenBoardRows, type FlatIssueRow, type InvalidBoardWorkspace } from '../workspaces/issues/issue-board.ts';
@@ -52,10 +53,11 @@ export const issueListFactory = workspaceTool({
     const { rows, invalid } = flattenBoardRows(await board.snapshot());
     const sorted = rows.toSorted(compareRows);
     if (mode === 'detailed') return { mode, count: rows.length, issues: sorted, invalid };
-    const failed = board.failedRuns(Date.now() - WEEK_MS).map(({ trigger, taskId, startedAt, error }) => {
-      return { issue: trigger?.issueId, workspaceId: trigger?.workspaceId, taskId, at: new Date(startedAt).toISOString(), error };
+    const failed = board.failedRuns(Date.now() - WEEK_MS).map(({ run: { trigger, taskId, startedAt, error }, madeGoodBy }) => {
+      return { issue: trigger?.issueId, workspaceId: trigger?.workspaceId, taskId, at: localTime(startedAt), error, madeGoodBy };
     });
-    const failedRunsOfThisWeek = { count: failed.length, latest: failed.slice(0, MAX_FAILED) };
+    const madeGood = failed.filter(({ madeGoodBy }) => madeGoodBy !== undefined).length;
+    const failedRunsOfThisWeek = { count: failed.length, madeGood, latest: failed.slice(0, MAX_FAILED) };
     return { ...summaryOf(sorted, invalid, { workspaceId, limit }), ...(failed.length > 0 && { failedRunsOfThisWeek }) };
   },
 });
@@ -120,7 +122,7 @@ export const issueShowFactory = workspaceTool({
 
 /** Models misread epoch milliseconds, which the stores keep. */
 function dated(value: unknown, key = ''): unknown {
-  if (typeof value === 'number') return /^(at|ts)$|At(Ms)?$/.test(key) ? new Date(value).toISOString() : value;
+  if (typeof value === 'number') return /^(at|ts)$|At(Ms)?$/.test(key) ? localTime(value) : value;
   if (Array.isArray(value)) return value.map((item) => dated(item));
   if (!isRecord(value)) return value;
   return Object.fromEntries(Object.entries(value).map(([name, item]) => [name.replace(/AtMs$/, 'At'), dated(item, name)]));

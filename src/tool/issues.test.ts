@@ -80,6 +80,7 @@ test.for<[tool: string, args: object, error: string | RegExp, workspace?: string
   ['issue_create', { title: 'X', assignee: 'NEW' }, 'NEW is deprecated; use @new-then-resume'],
   ['issue_create', { title: 'X', when: { kind: 'every', every: '4 hours' } }, /^this schedule never comes due: .*"4 hours"/],
   ['issue_create', { title: 'X', when: { kind: 'cron', cron: '0 9 * *' } }, /^this schedule never comes due/],
+  ['issue_create', { title: 'X', when: { kind: 'at', at: '2020-01-04T09:00:00Z' } }, /^2020-01-04T09:00:00Z has passed: it is 20/],
   ['issue_show', { id: 'tin' }, 'no such issue: tin'],
   ['issue_show', { id: 'broken' }, /frontmatter/],
   ['issue_run', { id: 'tin' }, 'Issue not found'],
@@ -149,12 +150,23 @@ test('an Issue is shown by its name, wherever it is, and its runs can be started
   await agents.end(failing!.taskId, { status: 'failed', error: 'no credit' });
   expect(await again).toMatchObject({ ok: false, status: 'failed', error: 'no credit' });
   const failure = { issue: 'gold', workspaceId: 'desk', taskId: failing!.taskId, error: 'no credit' };
-  expect((await tools.call('issue_list')).failedRunsOfThisWeek).toMatchObject({ count: 1, latest: [failure] });
+  expect((await tools.call('issue_list')).failedRunsOfThisWeek).toMatchObject({ count: 1, madeGood: 0, latest: [failure] });
+  const mended = tools.call('issue_run', { id: 'weekly', await: true });
+  await expect.poll(() => agents.headlessTasks.runningCount()).toBe(1);
+  const [good] = agents.headlessTasks.list({ status: 'running' });
+  await agents.end(good!.taskId, { text: 'Gold rose.' });
+  await mended;
+  const made = { count: 1, madeGood: 1, latest: [{ ...failure, madeGoodBy: good!.taskId }] };
+  expect((await tools.call('issue_list')).failedRunsOfThisWeek).toMatchObject(made);
 
   const shown = await tools.call('issue_show', { id: 'gold' });
-  expect(shown).toMatchObject({ mode: 'summary', issue: { what: 'Look.' }, runs: [{ taskId: failing!.taskId }, { taskId: run!.taskId }] });
+  expect(shown).toMatchObject({
+    mode: 'summary',
+    issue: { what: 'Look.' },
+    runs: [{ taskId: good!.taskId }, { taskId: failing!.taskId }, { taskId: run!.taskId }],
+  });
   expect(shown.runs[0]).not.toHaveProperty('prompt');
-  expect((await tools.call('issue_show', { id: 'gold', mode: 'detailed' })).runs).toMatchObject([{ prompt: 'Look.' }, {}]);
+  expect((await tools.call('issue_show', { id: 'gold', mode: 'detailed' })).runs).toMatchObject([{ prompt: 'Look.' }, {}, {}]);
 
   const asked = await tools.call('issue_ask', { id: 'weekly', runId: run!.taskId, prompt: 'Why?' });
   const subject = { kind: 'issue', id: 'gold', workspaceId: 'desk', relation: 'run', runId: run!.taskId };

@@ -1,6 +1,7 @@
 // How agents write the Issues of their own workspace.
 import * as z from 'zod';
 import { MODEL_REASONING_EFFORTS } from '../ai-providers/model-semantics.ts';
+import { localTime } from '../core/local-time.ts';
 import { computeNextRun, fireBase, issueWhenSchema } from '../core/schedule.ts';
 import type { WorkspaceToolContext } from '../core/workspace-tool-center.ts';
 import {
@@ -159,6 +160,9 @@ export const issueCommentFactory = workspaceTool({
 const OWN_SCHEDULE_HINT =
   'This work belongs to your own conversation, and waits for as long as the owner has that open. To give it one of its own: nerith issue update --id ID --assignee @new-then-resume';
 
+/** Whoever names a time that was longer ago has mistaken the day or the year. */
+const LATE_MS = 3_600_000;
+
 const scheduleForms = {
   at: 'a time looks like 2026-04-30T14:00:00+02:00',
   every: 'a distance looks like 30m, 4h or 2h15m',
@@ -209,12 +213,13 @@ export const issueCreateFactory = workspaceTool({
     const due = when && computeNextRun(when, fireBase(when, {}, now, 0));
     // Nobody would notice that the work is never done.
     if (when && due === null) throw new ToolRefusal(`this schedule never comes due: ${JSON.stringify(when)}; ${scheduleForms[when.kind]}`);
+    if (when?.kind === 'at' && due && due < now - LATE_MS) throw new ToolRefusal(`${when.at} has passed: it is ${localTime(now)}`);
     const owner = input.assignee === undefined ? defaultAssignee(when !== undefined, context) : resolveAssignee(input.assignee, context);
     const by = { workspaceId: workspace.id, origin: provenanceOriginOf(context) };
     const created = await context.issueTracker.change(by, () => createIssue(workspace.dir, { ...input, assignee: owner }));
     const waitsForOwner = when !== undefined && input.assignee === undefined && issueAssigneeResumeId(owner) !== undefined;
     if (created.ok) {
-      const firstRun = typeof due === 'number' && (due > now ? new Date(due).toISOString() : 'now');
+      const firstRun = typeof due === 'number' && (due > now ? localTime(due) : 'now');
       return { issue: rowOf(created.issue), ...(firstRun && { firstRun }), ...(waitsForOwner && { hint: OWN_SCHEDULE_HINT }) };
     }
     throw new ToolRefusal(created.reason === 'conflict' ? `issue already exists: ${created.id}` : created.error);

@@ -19,7 +19,7 @@ const candidate = (barId: string, barCapability?: string, more: Partial<BarCandi
 };
 
 /** The tools and the routes over a bar service that has the closes 1 to `count`, a day each, and remembers what it was asked. */
-function market({ candidates = [] as BarCandidate[], count = 60 } = {}) {
+function market({ candidates = [] as BarCandidate[], count = 60, behind = 0 } = {}) {
   const asked: unknown[] = [];
   const barService: BarService = {
     async searchBarSources(...call) {
@@ -32,6 +32,7 @@ function market({ candidates = [] as BarCandidate[], count = 60 } = {}) {
       const bars = Array.from({ length: count }, (_, i) => ({ close: i + 1 }));
       return barSeries(bars, {
         interval: window.interval,
+        ...(behind > 0 && { isLatestActual: false, staleTradingDays: behind }),
         ...(window.asOf && { asOf: window.asOf, isLatestActual: false, staleTradingDays: 2 }),
       });
     },
@@ -147,6 +148,17 @@ test('a snapshot tells the last print, the levels, and that the data is old', as
       { interval: '1d', count: 90, end: '2024-03-04', asOf: '2024-03-04' },
     ],
   ]);
+});
+
+test('the last close before a holiday is no old price', async () => {
+  for (const [behind, note] of [
+    [0, undefined],
+    [1, expect.stringContaining('call it "close of 2024-02-29"')],
+    [3, undefined],
+  ] as const) {
+    const snapshot = (await market({ behind }).call('marketSnapshot', { barId: 'a|X' })) as { note?: string };
+    expect(snapshot.note).toEqual(note);
+  }
 });
 
 test.for([

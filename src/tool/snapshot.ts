@@ -52,10 +52,17 @@ export const createSnapshotTools = ({ barService, clock }: { barService: BarServ
       const asked = { asOf: asOf || undefined, interval: interval || undefined, count, barsOut: bars };
       const snapshot = await getSnapshot(barService, source.ref, { ...asked, now: clock.now() });
       const { pickedFrom, name } = source;
-      const note = `No prices of it around ${snapshot.asOf}. Is the date right? Otherwise call them unknown.`;
+      const { windowBars, staleTradingDays, latest } = snapshot;
+      const missing = windowBars === 0 && `No prices of it around ${snapshot.asOf}. Is the date right? Otherwise call them unknown.`;
+      const closed =
+        !asOf &&
+        staleTradingDays > 0 &&
+        staleTradingDays <= 2 &&
+        `Every weekday counts, also a holiday and one on which trading hasn't begun. Then this is the latest price: call it "close of ${latest?.date}".`;
+      const note = missing || closed;
       return {
         ...snapshot,
-        ...(snapshot.windowBars === 0 && { note }),
+        ...(note && { note }),
         ...(pickedFrom !== undefined && { autoPickedSource: pickedFrom }),
         ...(name !== undefined && { name }),
       };

@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto';
-import { symlink } from 'node:fs/promises';
+import { symlink, writeFile } from 'node:fs/promises';
 import { expect, test } from 'vitest';
+import { localTime } from '#src/core/local-time.ts';
 import { toolWorkspaces, type ToolWorkspacesOptions } from '#test/tool-workspaces.ts';
 import { workspaceToolFactories } from './workspace-tools.ts';
 
@@ -23,7 +24,7 @@ test('a report is signed and names its files as they were, and everybody can rea
     { relativePath: 'link.txt', absolutePath: null },
   ];
   const origin = { kind: 'interactive', sessionId: 'sess-1', resumeId: 'resume-ada', agent: 'claude' };
-  const entry = { id: entryId, ts: new Date(ts).toISOString(), workspaceId: 'desk', workspace: 'desk-tag', body, files, origin };
+  const entry = { id: entryId, ts: localTime(ts), workspaceId: 'desk', workspace: 'desk-tag', body, files, origin };
   expect(await tools.call('inbox_read')).toEqual({ ok: true, count: 1, hasMore: false, entries: [{ ...entry, mine: true }] });
 
   // Of one who cannot be told, there is only what he says.
@@ -133,10 +134,14 @@ test('what is followed can be found again', async () => {
     link: '[[stock-vst]]',
     createdAt: expect.any(Number),
   });
+  expect(await tools.call('entity_upsert', { ...vst, description: 'Vistra Corp' })).toMatchObject({ replaced: 'Vistra' });
+  expect(await tools.call('entity_upsert', vst)).toMatchObject({ replaced: 'Vistra Corp' });
   expect(await tools.call('entity_search')).toEqual({
     ok: true,
     entities: [{ ...vst, notes: [tools.home.path('desk/reports/power.md')] }],
   });
+  await writeFile(tools.home.path('desk/reports/texas.md'), '[[stock-vst]]');
+  expect((await tools.call('entity_search')).entities[0].notes).toHaveLength(2);
 });
 
 test.for<[tool: string, args: object, error: string, workspace?: string]>([

@@ -12,12 +12,19 @@ const LIMIT_MS = 60_000;
 interface Look {
   names: ReadonlySet<string>;
   links: Backlinks;
+  tookMs: number;
   freshUntil: number;
 }
 
+interface BacklinkOptions {
+  clock?: Pick<Clock, 'elapsed'>;
+  /** Who has just written a note wants to find it: a look that takes no longer than this is made for each call. */
+  patienceMs?: number;
+}
+
 /** Gives what the last look for these names has found, and looks again in the background when that is a while ago. */
-export function createBacklinks(registry: Pick<WorkspaceRegistry, 'list'>, clock: Pick<Clock, 'elapsed'> = systemClock) {
-  let latest: Look = { names: new Set(), links: new Map(), freshUntil: Infinity };
+export function createBacklinks(registry: Pick<WorkspaceRegistry, 'list'>, { clock = systemClock, patienceMs = 0 }: BacklinkOptions = {}) {
+  let latest: Look = { names: new Set(), links: new Map(), tookMs: 0, freshUntil: Infinity };
   let looking: { names: ReadonlySet<string>; links: Promise<Backlinks> } | undefined;
 
   async function look(names: ReadonlySet<string>): Promise<Backlinks> {
@@ -25,7 +32,8 @@ export function createBacklinks(registry: Pick<WorkspaceRegistry, 'list'>, clock
     const workspaces = registry.list().map(({ id, tag, dir }) => ({ id, tag, dir }));
     const links = await foreignWork('scanLinks', { workspaces, names }, { limitMs: LIMIT_MS });
     const now = clock.elapsed();
-    latest = { names, links, freshUntil: now + Math.max(FRESH_MS, (now - began) / MOST_OF_TIME) };
+    const tookMs = now - began;
+    latest = { names, links, tookMs, freshUntil: now + Math.max(FRESH_MS, tookMs / MOST_OF_TIME) };
     return links;
   }
 
@@ -38,7 +46,7 @@ export function createBacklinks(registry: Pick<WorkspaceRegistry, 'list'>, clock
 
   return async (wanted: readonly string[]): Promise<Backlinks> => {
     const names = new Set(wanted.map(linkKey));
-    if (!names.isSubsetOf(latest.names)) return lookOnce(names);
+    if (!names.isSubsetOf(latest.names) || latest.tookMs < patienceMs) return lookOnce(names);
     if (clock.elapsed() >= latest.freshUntil) lookOnce(names).catch(() => undefined);
     return latest.links;
   };

@@ -59,7 +59,7 @@ test('shows tracked entities with the notes and Issues that mention them', async
 test('looks for new links now and then, and answers at once meanwhile', async () => {
   await using home = await tempHome({ 'ws/a.md': '[[x]]' });
   const clock = manualClock();
-  const backlinks = createBacklinks(registryOf(home.path('ws')), clock);
+  const backlinks = createBacklinks(registryOf(home.path('ws')), { clock });
   expect((await backlinks(['x'])).get('x')).toHaveLength(1);
   await writeFile(home.path('ws/b.md'), '[[X]]');
   await clock.advance(29_999);

@@ -1,4 +1,5 @@
 // The Issues of all workspaces, a row each.
+import { localTime } from '#src/core/local-time.ts';
 import type { IssueAutomationHealth } from './automation-health.ts';
 import { runSettingsOf, type IssueRecord, type IssueRunSettings } from './issue-document.ts';
 import type { InvalidIssue } from './workspace-issues.ts';
@@ -106,5 +107,5 @@ export function flattenBoardRows({ workspaces }: Pick<IssueBoardSnapshot, 'works
 
 function flatRow(row: IssueBoardRow, workspace: FlatIssueRow['workspace']): FlatIssueRow {
   const { when, lastFiredAtMs: _fired, nextDueAtMs, connectorDesk: _desk, telegramConnector: _telegram, ...shown } = row;
-  return { ...shown, scheduled: when !== undefined, ...(nextDueAtMs && { nextDueAt: new Date(nextDueAtMs).toISOString() }), workspace };
+  return { ...shown, scheduled: when !== undefined, ...(nextDueAtMs && { nextDueAt: localTime(nextDueAtMs) }), workspace };
 }

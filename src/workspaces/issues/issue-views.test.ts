@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { localTime } from '#src/core/local-time.ts';
 import type { ProvenanceOrigin, ProvenanceRecord } from '../../core/provenance.ts';
 import {
   issueAutomationHealth,
@@ -42,7 +43,7 @@ test('a board shows what each Issue has, and titles that several workspaces use'
     assignee: '@new-then-resume',
     model: 'big',
     scheduled: true,
-    nextDueAt: '1970-01-01T00:00:00.005Z',
+    nextDueAt: localTime(5),
     automationHealth: health,
     workspace: { wsId: 'a', tag: 'a' },
     nameCollision: true,

@@ -146,7 +146,7 @@ test('a series that is missing is named by its card, and the others are shown', 
   const { reference } = boards(() => Promise.reject(refused));
   const reason = 'no such series';
   expect(await reference.macro()).toMatchObject({
-    cards: [{ id: 'DFF', latest: 4 }, ...Array(13).fill({})],
+    cards: [{ id: 'DFF', latest: 4 }, ...Array.from({ length: 13 }, () => ({}))],
     errors: { 'CPI YoY': reason },
   });
   expect(await reference.fed()).toMatchObject({ cards: [{ latest: 7e6 }, {}, {}, {}, {}], errors: { 'Treasuries Held': reason } });

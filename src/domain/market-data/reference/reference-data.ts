@@ -1,7 +1,6 @@
 // The boards of market context. The hub is asked for each first; without it, they are made here from the providers.
 import { systemClock, type Clock } from '@corvask/base/clock.ts';
 import { errorMessage } from '@corvask/base/error-code.ts';
-import type { Row } from '@corvask/mercalto/provider.ts';
 import type { MarketDataClient } from '../clients/market-data-client.ts';
 import type { MarketDataClients } from '../clients/market-data-clients.ts';
 import { markLocal, type HubBoard } from '../hub.ts';
