@@ -178,11 +178,15 @@ test('of more Issues than can run, each has its turn', async () => {
     return { taskId: 'run', resumeId: 'resume' };
   };
   await using home = await scheduler({ 'a/1': 'when: {kind: every, every: 1m}', 'a/2': every4h, 'b/3': every4h }, { dispatch });
-  for (const minute of [1, 2, 3, 4]) {
-    places = 1;
+  const runAt = async (minute: number, free: number) => {
+    places = free;
     await home.at(minute * MINUTE);
-  }
-  expect(ran).toEqual(['1', '2', '3', '1']);
+    return ran.splice(0);
+  };
+  expect([await runAt(1, 1), await runAt(2, 1), await runAt(3, 1), await runAt(4, 1)]).toEqual([['1'], ['2'], ['3'], ['1']]);
+  for (const name of ['a/5', 'a/6', 'a/7']) await home.write(name, every4h);
+  await home.write('b/8', 'when: { kind: at, at: "2029-12-31" }');
+  expect(await runAt(5, 2)).toEqual(['5', '8']);
 });
 
 test('an owner who keeps his Session is not asked for it again at the next scan', async () => {

@@ -90,6 +90,12 @@ interface DueIssue {
   since: number;
 }
 
+/** Where there are more than can run: those first that wait longest, and one of each workspace before a second one of any. */
+const inTurn = (dueByWorkspace: readonly DueIssue[][]): DueIssue[] =>
+  dueByWorkspace
+    .flatMap((due) => due.toSorted((a, b) => a.since - b.since).map((issue, turn) => ({ ...issue, turn })))
+    .toSorted((a, b) => a.turn - b.turn || a.since - b.since);
+
 /** Starts each scheduled Issue when it is due, and runs and answers of Issues that somebody asks for. */
 export class ScheduleScanner {
   readonly #options: Omit<ScheduleScannerOptions, 'clock' | 'intervalMs'>;
@@ -166,8 +172,7 @@ export class ScheduleScanner {
         extraDesks: extraConnectorDeskKeys(connectorDesksOf(workspaces)),
       };
       const looks = await Promise.all(workspaces.map(({ workspace, read }) => this.#look(workspace, read, scan)));
-      // Where there are more than can run, each has its turn.
-      for (const { workspace, issue } of looks.flatMap(({ due }) => due).toSorted((a, b) => a.since - b.since)) {
+      for (const { workspace, issue } of inTurn(looks.map(({ due }) => due))) {
         if (this.#stopped) break;
         const fire = this.#startFire(workspace, issue, scan);
         if (waitForDispatch) await fire;
