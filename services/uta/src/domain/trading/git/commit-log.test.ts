@@ -28,7 +28,7 @@ test('the log shows the newest commits, and with a symbol only what touches it',
   ]);
 });
 
-test('each line names the order that it is about as it was then, and what came of it', async () => {
+test('each line names the order that it is about as it was then, and what has become of it since', async () => {
   const broker = new MockBroker();
   const git = simulatedLedger(broker);
   const limit = placing('BUY', 3, 'AAPL', { orderType: 'LMT', lmtPrice: new Decimal(90) });
@@ -38,8 +38,9 @@ test('each line names the order that it is about as it was then, and what came o
   const [three, changed] = ['90', '91'].map((price) => `Buy 3 AAPL (share, MOCK, USD) at ${price} USD or less, valid today`);
   expect(git.log().map(({ operations }) => operations.map(({ change }) => change))).toEqual([
     [`Cancel: ${changed} → cancelled`],
-    [`Change, limit price 91 instead of 90: ${three} → waits at the broker`],
-    [`${three} → waits at the broker`, 'Buy 1 AAPL (share, MOCK, USD) at the market, valid today → filled: 1 at 100'],
+    [`Change, limit price 91 instead of 90: ${three} → changed, and since then cancelled`],
+    [`${three} → cancelled`, 'Buy 1 AAPL (share, MOCK, USD) at the market, valid today → filled: 1 at 100'],
   ]);
+  expect(git.log({ symbol: 'aapl' })).toEqual(git.log());
   expect(git.log({ limit: 1, formats: formatsOf('de') })[0]?.operations[0]?.change).toContain('91,00 USD');
 });

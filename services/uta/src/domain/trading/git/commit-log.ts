@@ -21,18 +21,24 @@ export interface LogOptions {
 interface Lookup extends LogOptions {
   /** The order that an operation or a result names by its id. */
   orderOf?: (named: Operation<WireOrder> | OperationResult) => WordedOrder | undefined;
+  /** The result with what has become of its order since. */
+  upToDate?: (operation: Operation<WireOrder>, result: OperationResult) => OperationResult;
 }
 
 const isSame = (one: string, other: string): boolean => one.toUpperCase() === other.toUpperCase();
 
+/** Cancellations and changes name an order, not its instrument. */
+const symbolOf = (operation: Operation<WireOrder>, orderOf: Lookup['orderOf']): string =>
+  ('orderId' in operation && orderOf?.(operation)?.contract.symbol) || getOperationSymbol(operation);
+
 /** Newest first. */
 export function commitLog(commits: GitCommit<WireOrder>[], options: Lookup): CommitLogEntry[] {
-  const { limit = 10, symbol } = options;
+  const { limit = 10, symbol, orderOf } = options;
   const entries: CommitLogEntry[] = [];
   for (let index = commits.length - 1; index >= 0 && entries.length < limit; index -= 1) {
     const commit = commits[index];
     if (commit === undefined) continue;
-    if (symbol !== undefined && !commit.operations.some((operation) => isSame(getOperationSymbol(operation), symbol))) continue;
+    if (symbol !== undefined && !commit.operations.some((operation) => isSame(symbolOf(operation, orderOf), symbol))) continue;
     const { hash, parentHash, message, timestamp, round } = commit;
     const operations = summaries(commit, options);
     entries.push({ hash, parentHash, message, timestamp, ...(round !== undefined && { round }), operations });
@@ -45,13 +51,14 @@ function summaries({ operations, results }: GitCommit<WireOrder>, { symbol: want
   for (let index = 0; index < Math.max(operations.length, results.length); index += 1) {
     const operation = operations[index] ?? operations[0]; // a synchronisation has one operation for all its results
     if (operation === undefined) continue;
-    const result = results[index];
-    const symbol = result?.symbol || getOperationSymbol(operation);
+    const recorded = results[index];
+    const result = recorded && lookup.upToDate ? lookup.upToDate(operation, recorded) : recorded;
+    const symbol = recorded?.symbol || symbolOf(operation, lookup.orderOf);
     if (wanted !== undefined && !isSame(symbol, wanted)) continue;
     found.push({
       symbol,
       action: operation.action,
-      change: changeWords(operation, result, lookup),
+      change: changeWords(operation, recorded, result, lookup),
       status: result?.status ?? 'rejected',
       ...(operation.action === 'placeOrder' && { order: orderSummary(operation.order) }),
     });
@@ -59,16 +66,18 @@ function summaries({ operations, results }: GitCommit<WireOrder>, { symbol: want
   return found;
 }
 
-/** What was to be done, and what came of it. */
+/** What was to be done, and what has come of it. */
 function changeWords(
   operation: Operation<WireOrder>,
+  recorded: OperationResult | undefined,
   result: OperationResult | undefined,
   { formats = plainFormats, orderOf }: Lookup,
 ): string {
-  const settled = operation.action === 'syncOrders' && result ? orderOf?.(result) : undefined;
+  const settled = operation.action === 'syncOrders' && recorded ? orderOf?.(recorded) : undefined;
   const words = settled ? orderInWords(settled, formats) : inWords(operation, { order: orderOf?.(operation), formats });
   if (operation.action === 'reconcileBalance') return words;
-  return `${words} → ${result === undefined ? 'no outcome' : outcomeWords(result, formats)}`;
+  const since = operation.action === 'modifyOrder' && result?.status !== recorded?.status ? 'changed, and since then ' : '';
+  return `${words} → ${since}${result === undefined ? 'no outcome' : outcomeWords(result, formats)}`;
 }
 
 function orderSummary(order: WireOrder) {

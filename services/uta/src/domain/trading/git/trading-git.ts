@@ -341,7 +341,11 @@ export class TradingGit {
   }
 
   log(options: LogOptions = {}): CommitLogEntry[] {
-    return commitLog(this.#commits, { ...options, orderOf: (named) => this.#orders.concernedBy(named) });
+    return commitLog(this.#commits, {
+      ...options,
+      orderOf: (named) => this.#orders.concernedBy(named),
+      upToDate: (operation, result) => this.#orders.upToDate(operation, result),
+    });
   }
 
   show(hash: string): GitCommit<WireOrder> | null {
