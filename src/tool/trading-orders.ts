@@ -60,7 +60,9 @@ async function stageAndMaybeCommit(
   const before = await account.status();
   if (before.pendingHash !== null) throw new Error(whatWaits(before, by));
   const result = await stage();
-  const staged = { ...compactStageResult(result), ownerReads: await readByOwner(account, [result.operation]) };
+  const drafts = before.staged.filter((_, index) => !by || before.stagedBy?.[index] === by);
+  const ownerReads = (await readByOwner(account, [...drafts, result.operation])).slice(-1);
+  const staged = { ...compactStageResult(result), ownerReads };
   if (!message) return staged;
   const committed = await account.commit(message, by).catch((cause: unknown) => {
     const advice = 'the operation is staged; do not place it again, use tradingCommit or tradingReject';

@@ -21,9 +21,11 @@ export const positionOf = <P extends { contract: Named; avgCostSource?: string }
 /** An open order, also as it arrives from the trading service. */
 interface Waiting {
   contract: Named;
-  order: { action: string; totalQuantity?: Amount; filledQuantity?: Amount };
+  order: { action: string; totalQuantity?: Amount; filledQuantity?: Amount; ocaGroup?: string };
   endsWithPosition?: true;
 }
+
+const restOf = ({ totalQuantity, filledQuantity }: Waiting['order']) => amountOf(totalQuantity).sub(amountOf(filledQuantity));
 
 const amountOf = (amount: Amount = '0') => (UNSET_DECIMAL.eq(amount) ? new Decimal(0) : new Decimal(amount));
 
@@ -37,11 +39,28 @@ export const ordersOutliving = <O extends Waiting>(
 ): O[] =>
   orders.filter(
     ({ contract: ordered, order, endsWithPosition }) =>
-      endsWithPosition !== true &&
-      order.action === action &&
-      holdingOf(ordered) === holdingOf(contract) &&
-      amountOf(order.totalQuantity).sub(amountOf(order.filledQuantity)).gt(rest),
+      endsWithPosition !== true && order.action === action && holdingOf(ordered) === holdingOf(contract) && restOf(order).gt(rest),
   );
+
+/** The orders that end a position already, when one more would end more of it than there is. Many brokers refuse that one. */
+export function ordersInTheWay<O extends Waiting>(
+  orders: readonly O[],
+  { contract, order }: Waiting,
+  position: { side: 'long' | 'short'; quantity: Amount } | null | undefined,
+): O[] {
+  if (!position || order.action !== (position.side === 'short' ? 'BUY' : 'SELL')) return [];
+  const others = ordersOutliving(orders, { contract, action: order.action, rest: '0' }).filter(
+    (other) => !order.ocaGroup || other.order.ocaGroup !== order.ocaGroup,
+  );
+  const wanted = [...others, { order }].reduce((sum, one) => sum.add(restOf(one.order)), new Decimal(0));
+  return wanted.gt(amountOf(position.quantity)) ? others : [];
+}
+
+/** Those that an operation still meets after the ones before it in its commit. */
+export const ordersAfter = <O extends { orderId: string }>(
+  orders: readonly O[],
+  before: readonly { action: string; orderId?: string }[],
+): O[] => orders.filter(({ orderId }) => !before.some((operation) => operation.action === 'cancelOrder' && operation.orderId === orderId));
 
 /** The orders that would go on once a position is closed, or a part of it. */
 export function ordersLeftBehind<O extends Waiting>(

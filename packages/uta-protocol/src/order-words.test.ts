@@ -80,6 +80,16 @@ test.for<[WordedOperation, string, WordsContext?]>([
   ],
   [stop, 'Sell 10 AAPL (share, NASDAQ, USD) once the price falls to 80 USD, then at the market, valid until cancelled'],
   [
+    placing({ action: 'SELL', totalQuantity: '3' }),
+    'Sell 3 AAPL (share, NASDAQ, USD) at the market, valid today, promised to open orders already, which must be cancelled before this one: Sell 10 AAPL (share, NASDAQ, USD) once the price falls to 80 USD, then at the market, valid until cancelled',
+    { position: { side: 'long', quantity: '12' }, working: [stop] },
+  ],
+  [
+    placing({ action: 'SELL', totalQuantity: '3' }),
+    'Sell 3 AAPL (share, NASDAQ, USD) at the market, valid today',
+    { position: { side: 'long', quantity: '13' }, working: [stop] },
+  ],
+  [
     { action: 'modifyOrder', orderId: '7', changes: { auxPrice: '50', tif: 'DAY' } },
     'Change, stop price 50 instead of 80, valid today instead of until cancelled: Sell 10 AAPL (share, NASDAQ, USD) once the price falls to 80 USD, then at the market, valid until cancelled',
     { order: stop },

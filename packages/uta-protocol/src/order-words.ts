@@ -2,6 +2,8 @@
 // he reads, so whatever an order would do is named, and nothing that somebody else wrote can look like another line.
 import type { Contract } from '@corvask/ibkr/contract.ts';
 import { UNSET_DOUBLE } from '@corvask/ibkr/unset.ts';
+import type { Decimal } from 'decimal.js';
+import { ordersInTheWay } from './holding.ts';
 import type { JsonForm } from './json-form.ts';
 import type { Operation, OperationResult, WireOrder } from './ledger.ts';
 
@@ -21,7 +23,7 @@ export interface WordsContext {
   /** The order that a cancellation or a change concerns. */
   order?: WordedOrder | undefined;
   /** What is held of the instrument; null when it is known that nothing is. */
-  position?: { side: 'long' | 'short'; quantity: { toString(): string } } | null | undefined;
+  position?: { side: 'long' | 'short'; quantity: Decimal | string } | null | undefined;
   /** The orders that wait at the broker. A new one may cancel some of them, or depend on one. */
   working?: readonly WordedOrder[] | undefined;
   /** A paper account, which keeps no exits. */
@@ -88,7 +90,7 @@ export function sentenceOf({ deed, price, instrument, terms, order }: OperationW
 
 export function wordsOf(
   operation: WordedOperation,
-  { order, position, working, isPaper = false, formats = plainFormats }: WordsContext = {},
+  { order, position, working = [], isPaper = false, formats = plainFormats }: WordsContext = {},
 ): OperationWords {
   const bare = { price: '', instrument: '', terms: [], isIncomplete: false };
   switch (operation.action) {
@@ -98,6 +100,13 @@ export function wordsOf(
       const held = position?.side === 'long' ? String(position.quantity) : '0';
       if (action === 'SELL' && position !== undefined && operation.contract.secType !== 'CRYPTO' && Number(totalQuantity) > Number(held)) {
         words.terms.push({ name: 'held', text: `${formats.number(held)} now: selling more opens a short position` });
+      }
+      const inTheWay = ordersInTheWay(working, operation, position).map((other) => orderInWords(other, formats));
+      if (inTheWay.length > 0) {
+        words.terms.push({
+          name: 'promised',
+          text: `to open orders already, which must be cancelled before this one: ${inTheWay.join('; ')}`,
+        });
       }
       if (isPaper && operation.order.cashQty !== undefined) {
         words.terms.push({ name: 'this', text: 'trades nothing: the paper account takes quantities only' });

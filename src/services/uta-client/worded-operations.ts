@@ -1,4 +1,4 @@
-import { ordersLeftBehind, positionOf } from '@corvask/uta-protocol/holding.ts';
+import { ordersAfter, ordersLeftBehind, positionOf } from '@corvask/uta-protocol/holding.ts';
 import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
 import type { Operation } from '@corvask/uta-protocol/ledger.ts';
 import { orderInWords, sentenceOf, wordsOf, type OperationWords } from '@corvask/uta-protocol/order-words.ts';
@@ -10,16 +10,17 @@ type WordedAccount = Pick<UTAAccountSDK, 'getOrders' | 'getPositions' | 'simulat
 export async function wordedOperations(account: WordedAccount, operations: readonly JsonForm<Operation>[]): Promise<OperationWords[]> {
   const orderIds = operations.flatMap((operation) => ('orderId' in operation ? [operation.orderId] : []));
   const closes = operations.some(({ action }) => action === 'closePosition');
-  const needsOthers =
-    closes || operations.some((operation) => 'order' in operation && (operation.order.ocaGroup || operation.order.parentId));
   const needsHeld = closes || operations.some((operation) => 'order' in operation && operation.order.action === 'SELL');
+  const needsOthers =
+    needsHeld || operations.some((operation) => 'order' in operation && (operation.order.ocaGroup || operation.order.parentId));
   // A broker that does not answer keeps nobody from reading the rest; the words say what is missing.
-  const [named, positions, working] = await Promise.all([
+  const [named, positions, open] = await Promise.all([
     orderIds.length === 0 ? [] : account.getOrders(orderIds).catch(() => []),
     needsHeld ? account.getPositions().catch(() => undefined) : undefined,
     needsOthers ? account.getOrders().catch(() => []) : [],
   ]);
-  return operations.map((operation) => {
+  return operations.map((operation, index) => {
+    const working = ordersAfter(open, operations.slice(0, index));
     const isPaper = account.simulated;
     if ('orderId' in operation) return wordsOf(operation, { isPaper, order: named.find(({ orderId }) => orderId === operation.orderId) });
     const position = positions && 'contract' in operation ? (positionOf(positions, operation.contract) ?? null) : undefined;

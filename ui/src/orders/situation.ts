@@ -1,6 +1,6 @@
 // What an order means for its account: what it moves, and what is left after it. Whatever is not known stays out.
 import type { AccountInfo, OpenOrder, Quote } from '@corvask/uta-protocol/broker.ts';
-import { ordersLeftBehind, positionOf } from '@corvask/uta-protocol/holding.ts';
+import { ordersAfter, ordersLeftBehind, positionOf } from '@corvask/uta-protocol/holding.ts';
 import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
 import type { Operation } from '@corvask/uta-protocol/ledger.ts';
 import { wordsOf, type OperationWords } from '@corvask/uta-protocol/order-words.ts';
@@ -66,10 +66,11 @@ export function useWeighed(account: Account, operations: readonly ShownOperation
 
   return traded.map(({ operation, order, contract }, index) => {
     const position = contract && positionOf(held?.positions ?? [], contract);
+    const open = ordersAfter(working?.orders ?? [], operations.slice(0, index));
     const isClose = operation.action === 'closePosition';
     const words = wordsOf(operation, {
       order,
-      working: working?.orders,
+      working: open,
       formats: wordFormats(),
       isPaper: account.simulated,
       position: held && contract ? (position ?? null) : undefined,
@@ -89,7 +90,7 @@ export function useWeighed(account: Account, operations: readonly ShownOperation
     if (isClose) {
       const quantity = Number(operation.quantity ?? position?.quantity) || undefined;
       const side = position && (position.side === 'short' ? 'BUY' : 'SELL');
-      const outliving = ordersLeftBehind(working?.orders ?? [], operation, position);
+      const outliving = ordersLeftBehind(open, operation, position);
       return { ...common, side, quantity, outliving, amount: product(quantity, last, operation.contract.multiplier) };
     }
     const placed = operation.action === 'placeOrder' ? operation.order : operation.action === 'modifyOrder' && order?.order;

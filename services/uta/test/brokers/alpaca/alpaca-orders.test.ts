@@ -111,3 +111,64 @@ test('an order that was changed is not cancelled or changed by its old id', asyn
   expect(rejected).toMatchObject([{ error }, { error }]);
   expect(alpaca.orders.map(({ status }) => status)).toEqual(['replaced', 'new']);
 });
+
+const stop = { ...limit, action: 'SELL', orderType: 'STP', lmtPrice: undefined, auxPrice: '80' } as const;
+const notTaken = /^Not sent: an order before it, .* was not taken/;
+
+test.for<[string, (account: Opened['account'], oldStop: string) => void, waiting: string[], refused: unknown[]]>([
+  [
+    'is kept when the new one is refused',
+    (account, orderId) => {
+      account.stagePlaceOrder({ ...stop, auxPrice: '85' });
+      account.stageCancelOrder({ orderId });
+    },
+    ['80'],
+    [/insufficient qty/, notTaken],
+  ],
+  [
+    'is kept when the position cannot be closed',
+    (account, orderId) => {
+      account.stageClosePosition({ nerithId: limit.nerithId });
+      account.stageCancelOrder({ orderId });
+    },
+    ['80'],
+    [/insufficient qty/, notTaken],
+  ],
+  [
+    'is replaced when it is cancelled first',
+    (account, orderId) => {
+      account.stageCancelOrder({ orderId });
+      account.stagePlaceOrder({ ...stop, auxPrice: '85' });
+    },
+    ['85'],
+    [],
+  ],
+  [
+    'is told to be gone when the new one is refused after it',
+    (account, orderId) => {
+      account.stageCancelOrder({ orderId });
+      account.stagePlaceOrder({ ...stop, totalQuantity: '7' });
+    },
+    [],
+    [/guards the position no more/],
+  ],
+  [
+    'is cancelled although a purchase is refused',
+    (account, orderId) => {
+      account.stagePlaceOrder({ ...limit, totalQuantity: '99999' });
+      account.stageCancelOrder({ orderId });
+    },
+    [],
+    [/buying power/],
+  ],
+])('a stop %s', async ([, stage, waiting, refused]) => {
+  await using opened = await openAccount();
+  const { alpaca, account, push } = opened;
+  account.stagePlaceOrder({ ...limit, orderType: 'MKT', lmtPrice: undefined, tif: 'DAY' });
+  account.stagePlaceOrder(stop);
+  const oldStop = (await push()).submitted[1]?.orderId ?? '';
+  stage(account, oldStop);
+  const { rejected } = await push();
+  expect(rejected.map(({ error }) => error)).toEqual(refused.map((error) => expect.stringMatching(error as RegExp)));
+  expect(alpaca.orders.filter(({ status }) => status === 'new').map(({ stop: price }) => String(price))).toEqual(waiting);
+});

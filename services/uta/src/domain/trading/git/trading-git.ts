@@ -39,6 +39,7 @@ import {
 } from './commit-record.ts';
 import { CostBook, type CostBasis } from './cost-basis.ts';
 import { parseOperationResult, refused } from './operation-result.ts';
+import { closeSide } from './fills.ts';
 import { OrderIndex } from './order-index.ts';
 import { PendingHashConflictError } from './pending-hash-conflict.ts';
 import { simulatePriceChange } from './price-simulation.ts';
@@ -90,6 +91,10 @@ const generateCommitHash = (content: object): string =>
     .update(JSON.stringify({ ...content, nonce: randomUUID() }))
     .digest('hex')
     .slice(0, 8);
+
+const keptGuard =
+  'Not sent: an order before it, which was to guard or end the same position, was not taken. So the old one stays; cancel it by itself if it is to go.';
+const lostGuard = 'The order that was cancelled before it guards the position no more: see whether another one does';
 
 /** Some venues take an order and then refuse it. */
 const isAccepted = ({ success, status }: OperationResult): boolean => success && status !== 'rejected';
@@ -430,9 +435,13 @@ export class TradingGit {
     return pushResult(hash, message, results);
   }
 
-  /** The only way out: each staged operation goes once, in order. When the account is closed or the disk fails, the rest stays here. */
+  /**
+   * The only way out: each staged operation goes once, in order. When the account is closed or the disk fails, the rest stays here. So does
+   * a cancellation that would leave a position alone, since the order that was to guard or end it was refused.
+   */
   async #sendStaged(): Promise<OperationResult[]> {
     const results: OperationResult[] = [];
+    const guarded = this.#stagingArea.map((operation) => this.#guardedBy(operation));
     let stopped: string | undefined;
     for (const [index, operation] of this.#stagingArea.entries()) {
       stopped ??= await this.#announce(index);
@@ -440,11 +449,26 @@ export class TradingGit {
         results.push(refused(operation.action, `Not sent: ${stopped}.`));
         continue;
       }
-      const result = await this.#execute(operation);
+      const before = results.filter((_, earlier) => guarded[index] !== undefined && guarded[earlier] === guarded[index]);
+      const isCancel = operation.action === 'cancelOrder';
+      const isKept = isCancel && before.some((earlier) => earlier.action !== 'cancelOrder' && !isAccepted(earlier));
+      const result = isKept ? refused(operation.action, keptGuard) : await this.#execute(operation);
+      if (!isCancel && !isAccepted(result) && before.some((earlier) => earlier.action === 'cancelOrder' && isAccepted(earlier))) {
+        result.error = [result.error, lostGuard].filter(Boolean).join('. ');
+      }
       this.#config.journal?.settled(index, result);
       results.push(result);
     }
     return results;
+  }
+
+  /** What is held of the instrument, for an operation that ends a position or guards it. */
+  #guardedBy(operation: Operation): string | undefined {
+    const { orderId } = { orderId: undefined, ...operation };
+    const trade = orderId === undefined ? operation : (this.getWaitingOrder(orderId) ?? this.#orders.placed(orderId));
+    if (trade === undefined || !('contract' in trade)) return undefined;
+    const isOpening = 'order' in trade && trade.order.action !== closeSide(trade.contract, this.#commits.at(-1));
+    return isOpening ? undefined : this.holdingOf(trade.contract);
   }
 
   /** Has the disk know that an operation is about to go out. Gives the reason when it must not. */
