@@ -187,6 +187,26 @@ test('an agent commits, sends and drops only what is its own, and is told whose 
   expect(await agent.call('tradingReject', { source: 'paper' })).toMatchObject({ message: '[rejected] Bob' }); // by the owner
 });
 
+test('an agent hears of what cannot be closed, replaced or sold before the owner does', async () => {
+  await using agent = await tradingAgent();
+  const { call } = agent;
+  const close = { nerithId: buy.nerithId, qty: '11' };
+  expect(await call('closePosition', close)).toContain('no open position found for AAPL');
+  await call('placeOrder', buy);
+  expect(await call('closePosition', close)).toMatchObject({ staged: true }); // the draft before it may bring enough
+  await call('tradingReject', { source: 'paper' });
+  const stop = { ...buy, action: 'SELL', orderType: 'STP', auxPrice: '90', tif: 'GTC' };
+  for (const order of [buy, stop]) await call('placeOrder', order);
+  const { hash } = await call('tradingCommit', { message: 'Entry' });
+  const pushed = await agent.utaManager.get('paper')?.push(hash);
+  expect(await call('closePosition', close)).toContain('exceeds the open AAPL position size 10');
+  const higher = { ...stop, auxPrice: '95' };
+  expect((await call('placeOrder', higher)).ownerReads[0]).toContain('promised to open orders already, which must be cancelled before');
+  await call('tradingReject', { source: 'paper' });
+  await call('cancelOrder', { source: 'paper', orderId: pushed?.submitted[1]?.orderId });
+  expect((await call('placeOrder', higher)).ownerReads[0]).not.toContain('promised');
+});
+
 const offline = () => Promise.reject(new BrokerError('NETWORK', 'No route'));
 
 test('a broker that does not answer has no say in what it was asked, and leaves no draft to the owner', async () => {
@@ -293,6 +313,9 @@ test.for<[args: object, answer: unknown]>([
   [{ totalQuantity: '', cashQty: '50' }, { operation: { order: { cashQty: '50' } } }],
   [{ totalQuantity: '' }, 'Error: placeOrder (MKT): requires totalQuantity (shares) or cashQty (notional).'],
   [{ orderType: 'TRAIL', trailingPercent: '4' }, 'Error: placeOrder (TRAIL): this account takes only MKT, LMT, STP, STP LMT.'],
+  // The price is 100, and nothing is held.
+  [{ stopLoss: { price: '110' } }, expect.stringContaining('would sell at once what was bought at 100')],
+  [{ orderType: 'STP', auxPrice: '90' }, expect.stringContaining('the price is 100 now, so a stop at 90 would buy at once')],
   [{ quantity: '1' }, expect.stringContaining('Unrecognized key')],
   [{ stopLoss: { price: '90', limit: '89' } }, expect.stringContaining('Unrecognized key: "limit"')],
   [{ nerithId: 'AAPL' }, expect.stringContaining('Invalid nerithId')],

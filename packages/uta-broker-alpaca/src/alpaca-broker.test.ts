@@ -135,7 +135,7 @@ test.for<[string, string, string, Amounts, Partial<Order>, RegExp]>([
   ['AAPL', 'BUY', 'LMT', { ...one, lmtPrice: '90.001' }, {}, /the nearest is 90 or 90.01/],
   ['PENY', 'BUY', 'LMT', { ...one, lmtPrice: '0.45678' }, {}, /the nearest is 0.4567 or 0.4568/],
   ['WHOL', 'BUY', 'MKT', { totalQuantity: '1.5' }, {}, /no multiple of 1: the nearest is 1 or 2/],
-  ['AAPL', 'BUY', 'LMT', { ...limit, totalQuantity: '1.5' }, { tif: 'GTC' }, /no whole number of shares/],
+  ['AAPL', 'BUY', 'LMT', { ...limit, totalQuantity: '1.5' }, { tif: 'GTC' }, /GTC is not possible here for STK LMT in fractions: use DAY/],
   ['BTC/USD', 'BUY', 'MKT', { totalQuantity: '0.00001' }, { tif: 'GTC' }, /below the smallest order of 0.0001/],
   ['NONE', 'BUY', 'MKT', one, {}, /no NONE that can be traded/],
 ])('%s %s %s %o %o is refused before it is sent', async ([key, action, orderType, amounts, more, reason]) => {

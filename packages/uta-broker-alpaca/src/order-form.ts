@@ -7,7 +7,7 @@ import { accepted, orderProblem } from '@corvask/uta-protocol/order-sending.ts';
 import { parsePlainDecimal } from '@corvask/uta-protocol/plain-decimal.ts';
 import type { trading } from '@alpacahq/alpaca-trade-api/rest';
 import type { Decimal } from 'decimal.js';
-import { describedContract, isCoin, stepsOf, symbolFrom, type Asset } from './instruments.ts';
+import { describedContract, stepsOf, symbolFrom, type Asset } from './instruments.ts';
 
 /** What Alpaca cannot do exactly as it was approved. */
 export class OrderRefused extends Error {
@@ -25,12 +25,15 @@ const shares = { secTypes: ['STK'], amounts: ['quantity'] } as const;
 const coins = { secTypes: ['CRYPTO'], amounts: ['quantity'] } as const;
 
 export const orderAbilities: readonly OrderAbility[] = [
-  { ...shares, orderTypes: Object.keys(types), trails: ['auxPrice', 'trailingPercent'], forces: ['DAY', 'GTC'] },
-  { ...shares, orderTypes: ['MKT', 'LMT'], forces: ['IOC', 'FOK'] },
+  { ...shares, inWhole: true, orderTypes: Object.keys(types), trails: ['auxPrice', 'trailingPercent'], forces: ['DAY', 'GTC'] },
+  { ...shares, inWhole: true, orderTypes: ['MKT', 'LMT'], forces: ['IOC', 'FOK'] },
+  // Parts of a share are traded during one day only.
+  { ...shares, orderTypes: ['MKT', 'LMT', 'STP', 'STP LMT'], forces: ['DAY'] },
   { ...shares, orderTypes: ['MKT'], amounts: ['cash'], forces: ['DAY'] },
-  { ...shares, orderTypes: ['LMT'], forces: ['DAY', 'GTC'], outsideHours: true },
+  { ...shares, orderTypes: ['LMT'], forces: ['DAY'], outsideHours: true },
+  { ...shares, inWhole: true, orderTypes: ['LMT'], forces: ['GTC'], outsideHours: true },
   // The exits end when their order would, and "DAY" would leave the position alone overnight.
-  { ...shares, orderTypes: ['MKT', 'LMT'], forces: ['GTC'], exits: ['takeProfit', 'stopLoss', 'stopLossLimit'] },
+  { ...shares, inWhole: true, orderTypes: ['MKT', 'LMT'], forces: ['GTC'], exits: ['takeProfit', 'stopLoss', 'stopLossLimit'] },
   { ...coins, orderTypes: ['MKT', 'LMT'], forces: ['GTC', 'IOC'] },
   { ...coins, orderTypes: ['STP LMT'], forces: ['GTC'] },
   { ...coins, orderTypes: ['MKT'], amounts: ['cash'], forces: ['GTC', 'IOC'] },
@@ -48,9 +51,7 @@ export function orderRequest(asset: Asset, order: Order, tpsl: Tpsl = {}): tradi
   const { orderType, lmtPrice, auxPrice, trailingPercent, totalQuantity, cashQty, outsideRth } = order;
   const { takeProfit, stopLoss } = tpsl;
   const problem =
-    abilityProblem(orderAbilities, { contract: describedContract(asset.symbol), order, tpsl }) ??
-    orderProblem(order, tpsl, stepsOf(asset)) ??
-    partProblem(asset, order);
+    abilityProblem(orderAbilities, { contract: describedContract(asset.symbol), order, tpsl }) ?? orderProblem(order, tpsl, stepsOf(asset));
   if (problem !== undefined) refuse(problem);
   const hasExits = takeProfit !== undefined || stopLoss !== undefined;
   return given({
@@ -69,13 +70,6 @@ export function orderRequest(asset: Asset, order: Order, tpsl: Tpsl = {}): tradi
     takeProfit: takeProfit && { limitPrice: takeProfit.price },
     stopLoss: stopLoss && given({ stopPrice: stopLoss.price, limitPrice: stopLoss.limitPrice }),
   }) as trading.CreateOrderRequest;
-}
-
-/** Alpaca trades parts of a share during one day only. */
-function partProblem(asset: Asset, { totalQuantity, tif, orderType }: Order): string | undefined {
-  if (isCoin(asset) || !isSetDecimal(totalQuantity) || totalQuantity.isInteger()) return undefined;
-  if (tif === 'DAY' && orderType !== 'TRAIL') return undefined;
-  return `The quantity ${totalQuantity.toFixed()} is no whole number of shares: it needs the time in force "DAY", no exits, and no trailing stop`;
 }
 
 type Told = trading.Order | trading.OrderLeg;

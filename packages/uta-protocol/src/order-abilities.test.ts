@@ -1,11 +1,19 @@
 import { copyOrder, type Order } from '@corvask/ibkr/order.ts';
 import { Decimal } from 'decimal.js';
 import { expect, test } from 'vitest';
-import { abilityProblem, changeProblem, stagedForce, type OrderAbility } from './order-abilities.ts';
+import type { Tpsl } from './broker.ts';
+import { abilityProblem, changeProblem, exitProblem, stagedForce, type OrderAbility } from './order-abilities.ts';
 
 const abilities: OrderAbility[] = [
   { secTypes: ['STK'], orderTypes: ['MKT', 'LMT'], amounts: ['quantity'], forces: ['DAY', 'GTC'], outsideHours: true },
-  { secTypes: ['STK'], orderTypes: ['MKT', 'LMT'], amounts: ['quantity'], forces: ['GTC'], exits: ['takeProfit', 'stopLoss'] },
+  {
+    secTypes: ['STK'],
+    orderTypes: ['MKT', 'LMT'],
+    amounts: ['quantity'],
+    inWhole: true,
+    forces: ['GTC'],
+    exits: ['takeProfit', 'stopLoss'],
+  },
   { secTypes: ['CRYPTO'], actions: ['BUY'], orderTypes: ['MKT'], amounts: ['cash'], forces: ['GTC'] },
   { secTypes: ['CRYPTO'], orderTypes: ['LMT', 'TRAIL'], amounts: ['quantity'], trails: ['trailingPercent'], forces: ['GTC', 'IOC'] },
 ];
@@ -35,6 +43,14 @@ test.for<[ReturnType<typeof asked>, string | undefined]>([
     asked('STK', 'LMT', {}, { stopLoss: { ...stopLoss, limitPrice: '1' } }),
     'the exit stopLossLimit is not possible here for STK LMT: use takeProfit, stopLoss.',
   ],
+  [
+    asked('STK', 'LMT', { totalQuantity: new Decimal('21.6') }, { stopLoss }),
+    'the quantity 21.6 is not possible here for STK LMT with stopLoss: use a whole number, such as 21.',
+  ],
+  [
+    asked('STK', 'LMT', { totalQuantity: new Decimal('21.6'), tif: 'IOC' }),
+    'the time in force IOC is not possible here for STK LMT in fractions: use DAY, GTC.',
+  ],
 ])('%o: %s', ([order, problem]) => {
   expect(abilityProblem(abilities, order)).toBe(problem);
 });
@@ -47,6 +63,25 @@ test.for<[ReturnType<typeof asked>, string]>([
   [asked('STK', 'LMT', {}, { stopLoss }), 'DAY'], // refused: it would wait for longer than was asked
 ])('%o is staged as %s', ([order, force]) => {
   expect(stagedForce(abilities, order)).toBe(force);
+});
+
+const at = (price: string) => ({ price });
+test.for<[Partial<Order>, Tpsl, string | undefined]>([
+  [{ orderType: 'LMT', lmtPrice: new Decimal(230) }, { stopLoss: at('229'), takeProfit: at('231') }, undefined],
+  [{ orderType: 'LMT', lmtPrice: new Decimal(230) }, { stopLoss: at('230') }, 'sell at once what was bought at 230: it belongs below'],
+  [{ orderType: 'LMT', lmtPrice: new Decimal(230) }, { takeProfit: at('225') }, 'sell at once what was bought at 230: it belongs above'],
+  [{ orderType: 'STP LMT', lmtPrice: new Decimal(230) }, { stopLoss: at('240') }, 'it belongs below'],
+  [
+    { orderType: 'STP', auxPrice: new Decimal(230), action: 'SELL' },
+    { stopLoss: at('220') },
+    'buy back at once what was sold at 230: it belongs above',
+  ],
+  [{ orderType: 'MKT' }, { stopLoss: at('240'), takeProfit: at('220') }, 'the take profit belongs above the stop loss.'],
+  [{ orderType: 'MKT', action: 'SELL' }, { stopLoss: at('240'), takeProfit: at('220') }, undefined],
+])('%o with the exits %o: %s', ([order, tpsl, problem]) => {
+  const found = exitProblem(copyOrder({ action: 'BUY', ...order }), tpsl);
+  if (problem === undefined) expect(found).toBeUndefined();
+  else expect(found).toContain(problem);
 });
 
 test('a change is held against what it makes of the order, not against what the order was', () => {

@@ -3,6 +3,7 @@
 import type { Contract } from '@corvask/ibkr/contract.ts';
 import { copyOrder, type Order } from '@corvask/ibkr/order.ts';
 import { isSetDecimal, UNSET_DECIMAL } from '@corvask/ibkr/unset.ts';
+import { Decimal } from 'decimal.js';
 import type { OrderChanges, Tpsl } from './broker.ts';
 
 /** Every combination of what a row lists is carried out exactly. What a row leaves out, it doesn't hold. */
@@ -14,6 +15,8 @@ export interface OrderAbility {
   orderTypes: readonly string[];
   /** By `totalQuantity`, or by `cashQty`. */
   amounts: readonly ('quantity' | 'cash')[];
+  /** No part of a share. */
+  inWhole?: boolean;
   /** What a trailing order may give. */
   trails?: readonly ('auxPrice' | 'trailingPercent' | 'trailStopPrice')[];
   /** Times in force. "GTD" is the one that ends at `goodTillDate`. */
@@ -35,8 +38,30 @@ const withLimit = ['LMT', 'STP LMT', 'TRAIL LIMIT'];
 const withStop = ['STP', 'STP LMT', 'TRAIL', 'TRAIL LIMIT'];
 const known = ['MKT', ...new Set([...withLimit, ...withStop])];
 
-/** What an order of this type has no use for: a broker would leave it out, and buy at any price where a limit was approved. */
-export function fieldProblem({ orderType, tif, goodTillDate, ...amounts }: Order): string | undefined {
+/**
+ * Exits that would end the position the moment it is there. An order that names no price is held against the last one, where the caller
+ * knows it.
+ */
+export function exitProblem({ action, orderType, lmtPrice, auxPrice }: Order, tpsl: Tpsl, last?: Decimal): string | undefined {
+  const stated = { LMT: lmtPrice, 'STP LMT': lmtPrice, STP: auxPrice }[orderType];
+  const entry = isSetDecimal(stated) ? stated : last;
+  const buys = action.toUpperCase() === 'BUY';
+  const [profit, loss] = [tpsl.takeProfit, tpsl.stopLoss].map((exit) => exit && new Decimal(exit.price));
+  for (const [name, price, isAbove] of [['stop loss', loss, !buys] as const, ['take profit', profit, buys] as const]) {
+    if (!price || !entry || (isAbove ? price.gt(entry) : price.lt(entry))) continue;
+    const deed = buys ? 'sell at once what was bought' : 'buy back at once what was sold';
+    return `a ${name} at ${price.toFixed()} would ${deed} at ${entry.toFixed()}: it belongs ${isAbove ? 'above' : 'below'} that price.`;
+  }
+  if (!profit || !loss || (buys ? profit.gt(loss) : profit.lt(loss))) return undefined;
+  return `the take profit belongs ${buys ? 'above' : 'below'} the stop loss.`;
+}
+
+/**
+ * What an order of this type has no use for: a broker would leave it out, and buy at any price where a limit was approved. Then what
+ * contradicts itself.
+ */
+export function fieldProblem(order: Order, tpsl: Tpsl = {}): string | undefined {
+  const { orderType, tif, goodTillDate, ...amounts } = order;
   const isGiven = (...names: (keyof typeof amounts)[]) => names.some((name) => isSetDecimal(amounts[name]));
   if (known.includes(orderType)) {
     if (isGiven('lmtPrice') && !withLimit.includes(orderType)) return `an order of type ${orderType} has no limit price (lmtPrice).`;
@@ -46,7 +71,8 @@ export function fieldProblem({ orderType, tif, goodTillDate, ...amounts }: Order
     }
   }
   if (goodTillDate !== '' && tif !== 'GTD') return 'only an order with the time in force "GTD" ends at a goodTillDate.';
-  return goodTillDate === '' && tif === 'GTD' ? 'the time in force "GTD" requires a goodTillDate.' : undefined;
+  if (goodTillDate === '' && tif === 'GTD') return 'the time in force "GTD" requires a goodTillDate.';
+  return exitProblem(order, tpsl);
 }
 
 interface Aspect {
@@ -64,6 +90,7 @@ function aspectsOf({ contract: { secType }, order, tpsl: { takeProfit, stopLoss 
   const trails = (['auxPrice', 'trailingPercent', 'trailStopPrice'] as const).filter((name) => isSetDecimal(order[name]));
   const stop = stopLoss?.limitPrice === undefined ? 'stopLoss' : 'stopLossLimit';
   const leaveOut = 'leave it out';
+  const isPart = isSetDecimal(order.totalQuantity) && !order.totalQuantity.isInteger();
   return [
     { name: 'kind of instrument', asked: flag(secType !== '', secType), held: (row) => row.secTypes, otherwise: 'none is traded' },
     { name: 'order type', asked: [orderType], held: (row) => row.orderTypes, otherwise: 'none is taken' },
@@ -93,13 +120,19 @@ function aspectsOf({ contract: { secType }, order, tpsl: { takeProfit, stopLoss 
       otherwise: leaveOut,
     },
     { name: 'flag', asked: flag(outsideRth, 'outsideRth'), held: (row) => flag(row.outsideHours, 'outsideRth'), otherwise: leaveOut },
+    {
+      name: 'quantity',
+      asked: flag(isPart, order.totalQuantity.toFixed()),
+      held: (row) => flag(!row.inWhole, order.totalQuantity.toFixed()),
+      otherwise: `use a whole number${order.totalQuantity.gt(1) ? `, such as ${order.totalQuantity.floor().toFixed()}` : ''}`,
+    },
     { name: 'time in force', asked: [order.tif || 'DAY'], held: (row) => row.forces, otherwise: 'none is taken' },
   ];
 }
 
 /** Why the order would not be carried out as it reads, and what to ask for instead; nothing when it would. */
 export function abilityProblem(abilities: readonly OrderAbility[], asked: AskedOrder): string | undefined {
-  const useless = fieldProblem(asked.order);
+  const useless = fieldProblem(asked.order, asked.tpsl);
   if (useless !== undefined) return useless;
   let rows = abilities;
   const agreed: string[] = [];
@@ -113,6 +146,7 @@ export function abilityProblem(abilities: readonly OrderAbility[], asked: AskedO
     rows = fitting;
     if (['kind of instrument', 'order type'].includes(name)) agreed.push(...wanted);
     if (name === 'exit' && wanted.length > 0) agreed.push(`with ${wanted.join(' and ')}`);
+    if (name === 'quantity' && wanted.length > 0) agreed.push('in fractions');
   }
   return undefined;
 }
@@ -147,7 +181,7 @@ export function changeProblem(
   { order, ...rest }: AskedOrder,
   changes: OrderChanges,
 ): string | undefined {
-  const problemOf = (asked: Order) => (abilities ? abilityProblem(abilities, { order: asked, ...rest }) : fieldProblem(asked));
+  const problemOf = (asked: Order) => (abilities ? abilityProblem(abilities, { order: asked, ...rest }) : fieldProblem(asked, rest.tpsl));
   const problem = problemOf(changedOrder(order, changes));
   return problem === problemOf(order) ? undefined : problem;
 }

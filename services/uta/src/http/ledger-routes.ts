@@ -19,7 +19,7 @@ export function ledgerRoutes(context: UTARouteContext) {
     const uta = account(c);
     const fields = await readFields(c);
     return answerOrFail(400, async () => {
-      if (typeof fields['nerithId'] === 'string') await uta.learnInstrument(fields['nerithId']);
+      if (typeof fields['nerithId'] === 'string') await uta.foresee(fields as never);
       const staged = stage(uta, fields);
       if (typeof fields['by'] === 'string') uta.git.sign(staged, fields['by']);
       return staged;

@@ -1,15 +1,12 @@
 // Turns each staged operation of a push into one call to the broker. Nothing is ever sent a second time.
 import type { Clock } from '@corvask/base/clock.ts';
 import { errorMessage } from '@corvask/base/error-code.ts';
-import type { Contract } from '@corvask/ibkr/contract.ts';
 import { BrokerError, isTransportFailure } from '@corvask/uta-protocol/broker-error.ts';
-import type { IBroker, OpenOrder, PlaceOrderResult, Position } from '@corvask/uta-protocol/broker.ts';
+import type { IBroker, PlaceOrderResult, Position } from '@corvask/uta-protocol/broker.ts';
 import type { Operation } from '@corvask/uta-protocol/ledger.ts';
-import type { Decimal } from 'decimal.js';
-import { holdingOf } from '@corvask/uta-protocol/holding.ts';
+import { assertFitsPosition } from './feasible-operation.ts';
 import { endedFill, sideOf } from './open-order.ts';
 import { outlivingWarning } from './outliving-orders.ts';
-import { toDecimal } from './position.ts';
 import { endsWithin } from '@corvask/base/time-limit.ts';
 
 /** The order has gone out: asking for its price must not hold the push. */
@@ -71,10 +68,8 @@ export function brokerDispatcher(options: BrokerDispatcherOptions) {
   };
 
   return async (operation: Operation): Promise<unknown> => {
-    if (operation.action === 'closePosition' && operation.quantity !== undefined) {
-      assertCloseQuantity(broker, operation.contract, operation.quantity, await readPositions());
-    }
-    if (operation.action === 'placeOrder' && operation.tpsl) assertOpens(broker, operation, await readPositions());
+    const isBound = operation.action === 'closePosition' ? operation.quantity : operation.action === 'placeOrder' && operation.tpsl;
+    if (isBound) assertFitsPosition(broker, operation, await readPositions());
     assertMaySend(operation);
     // What a pack answers is checked by nobody before the ledger.
     let answer: Partial<PlaceOrderResult> | null | undefined;
@@ -104,33 +99,3 @@ export function brokerDispatcher(options: BrokerDispatcherOptions) {
 /** Whether the broker says yes or no. Anything else, such as nothing or the text of a web page, refuses no order. */
 const isAnswer = (answer: Partial<PlaceOrderResult> | null | undefined): answer is Partial<PlaceOrderResult> =>
   typeof answer?.success === 'boolean' || Boolean(answer?.error);
-
-function positionIn(broker: IBroker, contract: Contract, positions: Position[]): Position | undefined {
-  const key = broker.getNativeKey(contract);
-  return (
-    positions.find((held) => broker.getNativeKey(held.contract) === key) ??
-    positions.find((held) => held.avgCostSource === 'wallet' && holdingOf(held.contract) === holdingOf(contract))
-  );
-}
-
-/** Exits are for the whole order: where a part of it ends a position, they would later open one that nobody approved. */
-function assertOpens(broker: IBroker, { contract, order }: Pick<OpenOrder, 'contract' | 'order'>, positions: Position[]): void {
-  const side = positionIn(broker, contract, positions)?.side;
-  if (side !== (order.action === 'BUY' ? 'short' : 'long')) return;
-  throw new Error(
-    `placeOrder: the order would first end a ${side} position, which its exits would outlive. Close that one, then place it.`,
-  );
-}
-
-/** A close that is larger than its position would open one in the other direction. */
-function assertCloseQuantity(broker: IBroker, contract: Contract, quantity: Decimal, positions: Position[]): void {
-  const name = contract.symbol || contract.localSymbol || broker.getNativeKey(contract);
-  const position = positionIn(broker, contract, positions);
-  if (position === undefined) {
-    throw new Error(`closePosition: no open position found for ${name}. Refresh positions before retrying.`);
-  }
-  const size = toDecimal(position.quantity).abs();
-  if (quantity.lte(size)) return;
-  const advice = `Use a quantity no greater than ${size.toFixed()}, or omit qty to close the full position.`;
-  throw new Error(`closePosition: quantity ${quantity.toFixed()} exceeds the open ${name} position size ${size.toFixed()}. ${advice}`);
-}

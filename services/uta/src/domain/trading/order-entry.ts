@@ -46,9 +46,9 @@ export function readPlaceOrder(input: PlaceOrderParams) {
     parentId: Number(parentId ?? 0),
     ocaGroup: ocaGroup ?? '',
   });
-  const useless = fieldProblem(order);
-  if (useless !== undefined) refuse(useless);
   const tpsl = readExits(params);
+  const useless = fieldProblem(order, tpsl);
+  if (useless !== undefined) refuse(useless);
   return { nerithId, subAccountId, order, ...(tpsl && { tpsl }) };
 }
 

@@ -47,6 +47,7 @@ import type { LedgerFile } from './git/ledger-file.ts';
 import { projectOrderHistory } from './git/order-history.ts';
 import { projectTradeHistory } from './git/trade-history.ts';
 import { TradingGit } from './git/trading-git.ts';
+import { assertFeasible } from './feasible-operation.ts';
 import { createGuardPipeline, resolveGuards, type GuardConfig } from './guards/guard-pipeline.ts';
 import { assertChangeable, orderToStage, readCancelOrder, readClosePosition, readModifyOrder, readPlaceOrder } from './order-entry.ts';
 import { OrderSync } from './order-sync.ts';
@@ -241,13 +242,32 @@ export class UnifiedTradingAccount {
     if (!contract.secType) await this.getContractDetails(contract);
   }
 
+  /** Comes before a trade that the owner has yet to read: refuses what can be known to fail. */
+  async foresee(params: PlaceOrderParams | ClosePositionParams): Promise<void> {
+    await this.learnInstrument(params.nerithId);
+    const { trade } = 'orderType' in params ? this.#placing(params) : this.#closing(params);
+    await assertFeasible(trade, {
+      broker: this.broker,
+      clock: this.#clock,
+      drafts: this.git.draftsOf(),
+      readPositions: () => this.#call(() => this.broker.getPositions()),
+      readDetails: () => this.getContractDetails(trade.contract),
+      readQuote: () => this.getQuote(trade.contract),
+    });
+  }
+
   /** `wasRead`: the owner has read the order and sees it no more before it goes out, so nothing of it may change. */
-  stagePlaceOrder(params: PlaceOrderParams, { wasRead = false } = {}): AddResult {
+  stagePlaceOrder(params: PlaceOrderParams, options: { wasRead?: boolean } = {}): AddResult {
+    const { trade, subAccountId } = this.#placing(params, options);
+    return this.#stage(trade, this.#subAccounts.resolveForWrite(trade.contract, subAccountId));
+  }
+
+  #placing(params: PlaceOrderParams, { wasRead = false } = {}) {
     this.#assertFunded();
     const { nerithId, subAccountId, ...placement } = readPlaceOrder(params);
     const contract = this.#contractToTrade(nerithId);
     const order = orderToStage(this.broker, { contract, ...placement }, wasRead && Boolean(params.tif));
-    return this.#stage({ action: 'placeOrder', contract, ...placement, order }, this.#subAccounts.resolveForWrite(contract, subAccountId));
+    return { trade: { action: 'placeOrder' as const, contract, ...placement, order }, subAccountId };
   }
 
   stageModifyOrder(params: ModifyOrderParams): AddResult {
@@ -258,10 +278,15 @@ export class UnifiedTradingAccount {
   }
 
   stageClosePosition(params: ClosePositionParams): AddResult {
+    const { trade, subAccountId } = this.#closing(params);
+    return this.#stage(trade, this.#subAccounts.resolveForWrite(trade.contract, subAccountId));
+  }
+
+  #closing(params: ClosePositionParams) {
     this.#assertFunded();
     const { nerithId, subAccountId, ...close } = readClosePosition(params);
     const contract = this.#contractToTrade(nerithId);
-    return this.#stage({ action: 'closePosition', contract, ...close }, this.#subAccounts.resolveForWrite(contract, subAccountId));
+    return { trade: { action: 'closePosition' as const, contract, ...close }, subAccountId };
   }
 
   stageCancelOrder(params: CancelOrderParams): AddResult {

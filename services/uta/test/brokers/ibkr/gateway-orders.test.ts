@@ -30,7 +30,7 @@ test('exits that would outlive their position are told, and cancelled with the c
   const buy = { nerithId: share, action: 'BUY', orderType: 'MKT', totalQuantity: '2' } as const;
   const exits = { takeProfit: { price: '120' }, stopLoss: { price: '80' } };
   account.stagePlaceOrder({ ...buy, ...exits });
-  account.stagePlaceOrder({ ...buy, orderType: 'LMT', lmtPrice: '70', ...exits }); // what belongs to this one waits for it
+  account.stagePlaceOrder({ ...buy, orderType: 'LMT', lmtPrice: '70', ...exits, stopLoss: { price: '60' } }); // what belongs to this one waits for it
   const [bought] = (await push()).submitted;
   const ids = bought!.legs!.map(({ orderId }) => orderId);
   account.stageClosePosition({ nerithId: share });

@@ -1,0 +1,100 @@
+// What speaks against a trade and only its broker can tell: the position, the price, the smallest amounts.
+import type { Clock } from '@corvask/base/clock.ts';
+import { endsWithin } from '@corvask/base/time-limit.ts';
+import type { Contract, ContractDetails } from '@corvask/ibkr/contract.ts';
+import type { IBroker, OpenOrder, Position, Quote } from '@corvask/uta-protocol/broker.ts';
+import { holdingOf } from '@corvask/uta-protocol/holding.ts';
+import type { Operation } from '@corvask/uta-protocol/ledger.ts';
+import { exitProblem } from '@corvask/uta-protocol/order-abilities.ts';
+import { orderProblem, type OrderSteps } from '@corvask/uta-protocol/order-sending.ts';
+import type { Decimal } from 'decimal.js';
+import { toDecimal } from './position.ts';
+
+export type Trade = Extract<Operation, { action: 'placeOrder' | 'closePosition' }>;
+
+/** An order is staged all the same when its broker takes longer than this to tell. */
+const foresightMs = 3000;
+
+interface Foresight {
+  broker: IBroker;
+  clock: Clock;
+  /** What is staged already, and goes out before it. */
+  drafts: readonly Operation[];
+  readPositions: () => Promise<Position[]>;
+  readDetails: () => Promise<ContractDetails | null>;
+  readQuote: () => Promise<Quote>;
+}
+
+/** Refuses, before the owner reads it, what would be refused after he has approved it, or would trade otherwise than it reads. */
+export async function assertFeasible(trade: Trade, { broker, clock, drafts, ...read }: Foresight): Promise<void> {
+  const told = async <T>(reading: Promise<T>): Promise<T | undefined> => {
+    const answer = reading.catch(() => undefined);
+    return (await endsWithin(answer, foresightMs, clock)) ? answer : undefined;
+  };
+  const isMoved = drafts.some((draft) => 'contract' in draft && holdingOf(draft.contract) === holdingOf(trade.contract));
+  const [positions, details, quote] = await Promise.all([
+    isMoved ? undefined : told(read.readPositions()),
+    told(read.readDetails()),
+    dependsOnPrice(trade) ? told(read.readQuote()) : undefined,
+  ]);
+  if (positions) assertFitsPosition(broker, trade, positions);
+  const last = toDecimal(quote?.last);
+  const totalQuantity = trade.action === 'closePosition' ? trade.quantity : trade.order.totalQuantity;
+  const problem =
+    (totalQuantity && orderProblem({ totalQuantity }, undefined, stepsOf(details))) ??
+    (trade.action === 'placeOrder' && last.gt(0) ? priceProblem(trade, last) : undefined);
+  if (problem !== undefined) throw new Error(`${trade.action}: ${problem}`);
+}
+
+const dependsOnPrice = (trade: Trade): boolean =>
+  trade.action === 'placeOrder' &&
+  (trade.order.orderType.startsWith('STP') || (trade.order.orderType === 'MKT' && trade.tpsl !== undefined));
+
+function stepsOf(details: ContractDetails | null | undefined): OrderSteps {
+  const { sizeIncrement, minSize }: Partial<ContractDetails> = details ?? {};
+  return { ...(sizeIncrement ? { quantityStep: String(sizeIncrement) } : {}), ...(minSize ? { minQuantity: String(minSize) } : {}) };
+}
+
+function priceProblem({ order, tpsl = {} }: Pick<OpenOrder, 'order' | 'tpsl'>, last: Decimal): string | undefined {
+  const { action, orderType, auxPrice } = order;
+  if (orderType === 'MKT') return exitProblem(order, tpsl, last);
+  const buys = action === 'BUY';
+  if (!orderType.startsWith('STP') || (buys ? auxPrice.gt(last) : auxPrice.lt(last))) return undefined;
+  return `the price is ${last.toFixed()} now, so a stop at ${auxPrice.toFixed()} would ${buys ? 'buy' : 'sell'} at once: it belongs ${buys ? 'above' : 'below'} the price.`;
+}
+
+/** Positions change: this is asked when a trade is staged, and again right before it goes out. */
+export function assertFitsPosition(broker: IBroker, operation: Operation, positions: Position[]): void {
+  if (operation.action === 'closePosition') assertCloseQuantity(broker, operation.contract, operation.quantity, positions);
+  if (operation.action === 'placeOrder' && operation.tpsl) assertOpens(broker, operation, positions);
+}
+
+function positionIn(broker: IBroker, contract: Contract, positions: Position[]): Position | undefined {
+  const key = broker.getNativeKey(contract);
+  return (
+    positions.find((held) => broker.getNativeKey(held.contract) === key) ??
+    positions.find((held) => held.avgCostSource === 'wallet' && holdingOf(held.contract) === holdingOf(contract))
+  );
+}
+
+/** Exits are for the whole order: where a part of it ends a position, they would later open one that nobody approved. */
+function assertOpens(broker: IBroker, { contract, order }: Pick<OpenOrder, 'contract' | 'order'>, positions: Position[]): void {
+  const side = positionIn(broker, contract, positions)?.side;
+  if (side !== (order.action === 'BUY' ? 'short' : 'long')) return;
+  throw new Error(
+    `placeOrder: the order would first end a ${side} position, which its exits would outlive. Close that one, then place it.`,
+  );
+}
+
+/** A close that is larger than its position would open one in the other direction. */
+function assertCloseQuantity(broker: IBroker, contract: Contract, quantity: Decimal | undefined, positions: Position[]): void {
+  const name = contract.symbol || contract.localSymbol || broker.getNativeKey(contract);
+  const position = positionIn(broker, contract, positions);
+  if (position === undefined) {
+    throw new Error(`closePosition: no open position found for ${name}. Refresh positions before retrying.`);
+  }
+  const size = toDecimal(position.quantity).abs();
+  if (quantity === undefined || quantity.lte(size)) return;
+  const advice = `Use a quantity no greater than ${size.toFixed()}, or omit qty to close the full position.`;
+  throw new Error(`closePosition: quantity ${quantity.toFixed()} exceeds the open ${name} position size ${size.toFixed()}. ${advice}`);
+}
