@@ -11,6 +11,15 @@ export const hasStaged = ({ staged, stagedBy, pendingHash, pendingBy }: Status, 
 export const authorName = (author: string | null | undefined, by: string | undefined): string =>
   author === by ? 'you' : (author ?? 'the owner');
 
+/** So that nobody places an order again whose draft is out of the way only until the waiting commit is decided. */
+export function keptDrafts({ asideBy = [] }: Status, by: string | undefined): string | undefined {
+  const count = asideBy.filter((author) => (author ?? undefined) === by).length;
+  if (count === 0) return undefined;
+  return count === 1
+    ? 'Your 1 draft is kept and comes back after that decision. Do not place it again.'
+    : `Your ${count} drafts are kept and come back after that decision. Do not place them again.`;
+}
+
 /** For a caller who has nothing to commit or to take back: what there is of others. */
 export function whatOthersHave(status: Status, by: string | undefined): { others?: string } {
   if (status.pendingHash !== null) return { others: whatWaits(status, by) };
@@ -20,8 +29,10 @@ export function whatOthersHave(status: Status, by: string | undefined): { others
 }
 
 /** What keeps the account from taking more, and who can do something about it. */
-export function whatWaits({ pendingMessage, pendingBy, pendingSince }: Status, by: string | undefined): string {
+export function whatWaits(status: Status, by: string | undefined): string {
+  const { pendingMessage, pendingBy, pendingSince } = status;
   const whose = `A commit is awaiting approval: ${JSON.stringify(pendingMessage)}, by ${authorName(pendingBy, by)}, ${pendingSince}.`;
   const isOwn = by === undefined || pendingBy === by;
-  return `${whose} The owner decides; tell him.${isOwn ? ' You can take it back with `nerith-uta git reject`.' : ' Nobody else may send, change or drop it.'}`;
+  const rights = isOwn ? 'You can take it back with `nerith-uta git reject`.' : 'Nobody else may send, change or drop it.';
+  return [whose, 'The owner decides; tell him.', rights, keptDrafts(status, by)].filter(Boolean).join(' ');
 }

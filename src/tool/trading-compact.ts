@@ -1,6 +1,7 @@
 // Short forms of what the trading service answers: an agent pays for every field it reads, and most of them were never set.
 import { isRecord } from '@corvask/base/is-record.ts';
 import { UNSET_INTEGER } from '@corvask/ibkr/unset.ts';
+import type { CommitPrepareResult } from '@corvask/uta-protocol/ledger.ts';
 import { parsePlainDecimal } from '@corvask/uta-protocol/plain-decimal.ts';
 import { Decimal } from 'decimal.js';
 
@@ -120,6 +121,12 @@ export const compactStatus = view(({ staged, pendingMessage, pendingHash, head, 
 }));
 
 export const compactStageResult = view(({ staged, index, operation }) => ({ staged, index, operation: compactOperation(operation) }));
+
+/** What a commit leads to. */
+export const awaitingApproval = ({ hash, message, operationCount }: CommitPrepareResult) => ({
+  committed: { hash, message, operationCount },
+  nextStep: 'Awaiting user approval — they approve in the Web UI (push executes there).',
+});
 
 export const compactPushResult = view(({ hash, message, operationCount, submitted, rejected }) => ({
   hash,

@@ -11,7 +11,7 @@ import type { UTAManagerSDK } from '../services/uta-client/uta-manager-sdk.ts';
 import { readByOwner } from '../services/uta-client/worded-operations.ts';
 import { contractIdDesc, optionalSource, requiredSource } from './trading-accounts.ts';
 import { whatWaits } from './trading-authors.ts';
-import { compactStageResult } from './trading-compact.ts';
+import { awaitingApproval, compactStageResult } from './trading-compact.ts';
 
 /** Texts, because a small quantity of a coin does not survive as a number. An empty one counts as absent. */
 const positiveNumeric = z
@@ -68,11 +68,7 @@ async function stageAndMaybeCommit(
     const advice = 'the operation is staged; do not place it again, use tradingCommit or tradingReject';
     throw new Error(`${errorMessage(cause)} — ${advice}`, { cause });
   });
-  return {
-    ...staged,
-    committed: { hash: committed.hash, message: committed.message, operationCount: committed.operationCount },
-    nextStep: 'Awaiting user approval — they approve in the Web UI (push executes there).',
-  };
+  return { ...staged, ...awaitingApproval(committed) };
 }
 
 export function createOrderTools(manager: UTAManagerSDK) {

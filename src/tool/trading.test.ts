@@ -56,7 +56,8 @@ test('an agent prepares an order, the owner pushes it, the agent sees what becam
     commitCount: 0,
   };
   expect(await call('tradingStatus')).toMatchObject(waiting);
-  expect(await call('tradingPush')).toMatchObject({ ...manualApproval, pending: [waiting] });
+  const { awaitingApproval } = waiting;
+  expect(await call('tradingPush')).toMatchObject({ ...manualApproval, pending: [{ source: 'paper', ...awaitingApproval }] });
   expect(agent.requests.filter((request) => unsent.test(request))).toEqual([]);
 
   await agent.utaManager.get('paper')?.push(committed.hash);
@@ -65,7 +66,7 @@ test('an agent prepares an order, the owner pushes it, the agent sees what becam
   expect(await call('getOrders')).toMatchObject([{ orderId: 'mock-ord-1', nerithId: 'paper|AAPL', status: 'Submitted', lmtPrice: '95' }]);
   agent.broker().setMarkPrice('AAPL', '95');
   expect(await call('tradingSync', { delayMs: '0' })).toMatchObject({ source: 'paper', updates: [{ currentStatus: 'filled' }] });
-  expect(await call('tradingSync')).toMatchObject({ message: 'No pending orders to sync.', updatedCount: 0 });
+  expect(await call('tradingSync')).toMatchObject({ message: 'Nothing has changed. No orders are open.', updatedCount: 0 });
   expect(await call('tradeHistory')).toMatchObject([
     { account: 'paper', quantity: '5', price: '95' },
     { account: 'paper', quantity: '10', price: '100' },
@@ -167,17 +168,19 @@ test('an agent commits, sends and drops only what is its own, and is told whose 
   const refusal = expect.stringContaining(`by ${ada}`);
   expect(await agent.call('placeOrder', buy, bob)).toEqual(refusal);
   expect(await agent.call('tradingCommit', { message: 'Mine' }, bob)).toEqual({
-    message: 'No staged operations to commit.',
-    others: refusal,
+    source: 'paper',
+    ok: false,
+    message: expect.stringMatching(/^Not committed: .* Your 1 draft is kept and comes back after that decision. Do not place it again.$/),
   });
   expect(await agent.call('tradingReject', { source: 'paper' }, bob)).toEqual({ error: refusal });
   expect(await agent.call('tradingPush', {}, bob)).toMatchObject({ ok: false, results: [{ error: refusal }] });
   expect(await status(ada)).toMatchObject({ awaitingApproval: { ...waiting, by: 'you' } });
 
   expect(await agent.call('tradingReject', { source: 'paper', reason: 'too late' }, ada)).toMatchObject({
-    message: `[rejected] Trim — taken back by ${ada}: too late`,
+    message: '[withdrawn] Trim — too late',
     operationCount: 1,
   });
+  expect(await agent.call('orderHistory')).toMatchObject([{ status: 'withdrawn', by: ada, error: 'too late' }]);
   expect(await status(ada)).toMatchObject({ staged: [{ order: { totalQuantity: '500' } }], stagedBy: [bob], awaitingApproval: null });
   expect(await agent.call('tradingReject', { source: 'paper' }, ada)).toEqual({
     message: 'Nothing staged to reject.',
@@ -299,7 +302,7 @@ test('an order is staged once, however its commit ends', async () => {
     error: 'No UTA matched source "other"',
     transient: false,
   });
-  expect(await agent.call('tradingCommit', { message: 'm' })).toEqual({ message: 'No staged operations to commit.' });
+  expect(await agent.call('tradingCommit', { message: 'm' })).toEqual({ ok: false, message: 'No staged operations to commit.' });
 });
 
 const refused = 'Validation failed: must be a positive numeric string (e.g. "0.001", "150")';

@@ -24,6 +24,8 @@ export interface CommitLogEntry {
   message: string;
   timestamp: string;
   round?: number;
+  /** The agent that prepared it. */
+  by?: string;
   operations: OperationSummary[];
 }
 
@@ -57,6 +59,8 @@ export interface OrderHistoryEntry {
   source: 'nerith' | 'external';
   commitHash: string;
   message: string;
+  /** The agent that prepared it. */
+  by?: string;
   error?: string;
   /** What an order was sent under whose answer was lost. */
   clientOrderId?: string;

@@ -36,8 +36,11 @@ export type Operation<O extends WireOrder = Order> =
   | { action: 'reconcileBalance'; nerithId: string; quantityDelta: string; markPrice: string };
 
 export type OperationAction = Operation['action'];
-/** "unknown": it has gone out, and the broker may have taken it. */
-export type OperationStatus = 'submitted' | 'filled' | 'cancelled' | 'rejected' | 'user-rejected' | 'unknown';
+/**
+ * "user-rejected": by the owner, before it was sent. "withdrawn": by the agent that had prepared it. "unknown": it has gone out, and the
+ * broker may have taken it.
+ */
+export type OperationStatus = 'submitted' | 'filled' | 'cancelled' | 'rejected' | 'user-rejected' | 'withdrawn' | 'unknown';
 
 export interface OperationResult {
   action: OperationAction;
@@ -78,6 +81,8 @@ export interface GitCommit<O extends WireOrder = Order> {
   stateAfter: GitState;
   timestamp: string;
   round?: number;
+  /** The agent that prepared it. */
+  by?: string;
 }
 
 /** What the ledger file holds. */

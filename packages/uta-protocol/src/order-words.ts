@@ -181,6 +181,8 @@ export function outcomeWords(result: Outcome, { number, price }: NumberFormats =
       return error ? `refused: ${reasonWords(error)}` : 'refused';
     case 'user-rejected':
       return 'rejected before it was sent';
+    case 'withdrawn':
+      return 'withdrawn by the agent before it was sent';
     case 'unknown':
       break;
   }

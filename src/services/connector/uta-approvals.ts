@@ -153,7 +153,7 @@ function refusalOf(error: unknown): Refusal {
 async function outcomeOf(account: DecidedAccount, hash: string): Promise<ConnectorUtaResult | undefined> {
   const results = (await account.show(hash))?.results;
   if (results === undefined) return undefined;
-  const isRejected = results.length > 0 && results.every(({ status }) => status === 'user-rejected');
+  const isRejected = results.length > 0 && results.every(({ status }) => status === 'user-rejected' || status === 'withdrawn');
   return isRejected ? rejectedOf(account, hash) : pushedOf(account, hash, results);
 }
 

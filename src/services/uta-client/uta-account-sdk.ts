@@ -143,7 +143,7 @@ export class UTAAccountSDK {
     return (await this.#get<{ trades: TradeHistoryEntry[] }>('trade-history', { limit })).trades;
   }
 
-  /** `by` says which agent stages or commits; without it, the owner does. A commit takes only the drafts of who makes it. */
+  /** `by` says which agent stages, commits or takes back; without it, the owner does. A commit takes only the drafts of who makes it. */
   stagePlaceOrder(params: PlaceOrderParams, by?: string): Promise<JsonForm<AddResult>> {
     return this.#post('wallet/stage-place-order', { ...params, by });
   }
@@ -168,8 +168,8 @@ export class UTAAccountSDK {
       throw new Error(`${errorMessage(error)} — ${outcomeUnknown}`, { cause: error });
     }
   }
-  reject(reason: string | undefined, expectedPendingHash: string): Promise<RejectResult> {
-    return this.#post('wallet/reject', { reason, expectedPendingHash });
+  reject(reason: string | undefined, expectedPendingHash: string, by?: string): Promise<RejectResult> {
+    return this.#post('wallet/reject', { reason, expectedPendingHash, by });
   }
   sync(options: { delayMs?: number } = {}): Promise<SyncResult> {
     return this.#post('sync', options);

@@ -150,6 +150,8 @@ function told({ operation, words, status, result, row }: ToldOf): [icon: IconNam
       ];
     case 'user-rejected':
       return ['refused', 'quiet', 'You rejected it', `Nothing was sent. ${whole}`];
+    case 'withdrawn':
+      return ['refused', 'quiet', 'The agent has withdrawn it', `Nothing was sent. ${whole}`];
     case 'rejected':
       if (error.startsWith('Not sent')) {
         const why = error.replace(/^Not sent: (.)/, (_, first: string) => first.toUpperCase());

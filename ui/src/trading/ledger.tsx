@@ -20,6 +20,7 @@ const marks = new Map([
   ['found', 'Found again: '],
   ['observed', 'Seen at the broker: '],
   ['rejected', 'Rejected: '],
+  ['withdrawn', 'Withdrawn by the agent: '],
   ['dropped', 'Never decided: '],
   ['gap', ''],
 ]);

@@ -85,8 +85,8 @@ export function ledgerRoutes(context: UTARouteContext) {
     })
     .post('/uta/:id/wallet/reject', async (c) => {
       const { uta, hash, fields } = await readApproval(c, account(c), 'reject');
-      const { reason } = fields;
-      return answerWrite(() => uta.reject(typeof reason === 'string' ? reason : undefined, hash));
+      const { reason, by } = fields;
+      return answerWrite(() => uta.reject(typeof reason === 'string' ? reason : undefined, hash, typeof by === 'string' ? by : undefined));
     });
 }
 

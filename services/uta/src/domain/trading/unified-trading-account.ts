@@ -322,8 +322,8 @@ export class UnifiedTradingAccount {
     }
   }
 
-  async reject(reason?: string, expectedPendingHash?: string): Promise<RejectResult> {
-    const result = await this.git.reject(reason, expectedPendingHash);
+  async reject(reason?: string, expectedPendingHash?: string, by?: string): Promise<RejectResult> {
+    const result = await this.git.reject(reason, expectedPendingHash, by);
     this.#run(this.#onPostReject);
     return result;
   }

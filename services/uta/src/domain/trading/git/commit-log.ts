@@ -39,9 +39,9 @@ export function commitLog(commits: GitCommit<WireOrder>[], options: Lookup): Com
     const commit = commits[index];
     if (commit === undefined) continue;
     if (symbol !== undefined && !commit.operations.some((operation) => isSame(symbolOf(operation, orderOf), symbol))) continue;
-    const { hash, parentHash, message, timestamp, round } = commit;
+    const { hash, parentHash, message, timestamp, round, by } = commit;
     const operations = summaries(commit, options);
-    entries.push({ hash, parentHash, message, timestamp, ...(round !== undefined && { round }), operations });
+    entries.push({ hash, parentHash, message, timestamp, ...(round !== undefined && { round }), ...(by && { by }), operations });
   }
   return entries;
 }

@@ -6,6 +6,8 @@ import {
   type GitCommit,
   type GitState,
   type Operation,
+  type OperationResult,
+  type OperationStatus,
   type WireOrder,
 } from '@corvask/uta-protocol/ledger.ts';
 import type { Order } from '@corvask/ibkr/order.ts';
@@ -66,9 +68,15 @@ export const keptOperations = (operations: Operation<WireOrder>[]): Operation<Wi
 export const reviveCommit = (stored: GitCommit<WireOrder>): GitCommit<WireOrder> => ({
   ...stored,
   operations: stored.operations.map(reviveOperation),
-  results: stored.results.map((result) => (isOutcomeUnknown(result) ? { ...result, status: 'unknown' } : result)),
+  results: stored.results.map((result) => ({ ...result, status: statusOf(result) })),
   stateAfter: reviveState(stored.stateAfter),
 });
+
+/** Older ledgers tell some of it in the error only. */
+function statusOf(result: OperationResult): OperationStatus {
+  if (isOutcomeUnknown(result)) return 'unknown';
+  return result.status === 'user-rejected' && result.error?.startsWith('taken back by ') ? 'withdrawn' : result.status;
+}
 
 const reviveState = (stored: GitState): GitState => ({
   ...stored,

@@ -89,6 +89,7 @@ function orderRow(
     source: operation.action === 'observeExternalOrder' ? 'external' : 'nerith',
     commitHash: commit.hash,
     message: commit.message,
+    ...(commit.by && { by: commit.by }),
     ...(result?.error && { error: result.error }),
     // Until it is found, nothing else tells it from another one of its commit.
     ...(result?.status === 'unknown' && operation.clientOrderId && { clientOrderId: operation.clientOrderId }),

@@ -77,7 +77,10 @@ interface PendingCommit {
   by: string | undefined;
 }
 
-type NewCommit = Pick<GitCommit<WireOrder>, 'hash' | 'message' | 'operations' | 'results' | 'stateAfter'> & { timestamp?: string };
+type NewCommit = Pick<GitCommit<WireOrder>, 'hash' | 'message' | 'operations' | 'results' | 'stateAfter'> & {
+  timestamp?: string;
+  by?: string | undefined;
+};
 
 /** How long a broker is asked what an order has filled that ended or was replaced; some never tell. */
 const lateFillMs = 10 * 60_000;
@@ -221,9 +224,9 @@ export class TradingGit {
     return this.#exclusively('push', expectedPendingHash, (pending) => this.#push(pending));
   }
 
-  /** Records the pending commit as refused by the owner; nothing is sent. */
-  reject(reason: string | undefined, expectedPendingHash: string | undefined): Promise<RejectResult> {
-    return this.#exclusively('reject', expectedPendingHash, (pending) => this.#reject(pending, reason));
+  /** Records the pending commit as refused by the owner, or as withdrawn by an agent; nothing is sent. */
+  reject(reason: string | undefined, expectedPendingHash: string | undefined, by?: string): Promise<RejectResult> {
+    return this.#exclusively('reject', expectedPendingHash, (pending) => this.#reject(pending, reason, by));
   }
 
   /**
@@ -409,7 +412,7 @@ export class TradingGit {
     }
   }
 
-  async #push({ hash, message }: PendingCommit): Promise<PushResult> {
+  async #push({ hash, message, by }: PendingCommit): Promise<PushResult> {
     this.#stagingArea = this.#stagingArea.map((operation) =>
       operation.action === 'placeOrder' || operation.action === 'closePosition'
         ? { ...operation, clientOrderId: newClientId() }
@@ -427,7 +430,7 @@ export class TradingGit {
       failures.push(error);
       return lastKnownState(this.#commits);
     });
-    await this.#append({ hash, message, operations, results, stateAfter }).catch((error: unknown) => failures.push(error));
+    await this.#append({ hash, message, operations, results, stateAfter, by }).catch((error: unknown) => failures.push(error));
     this.#clearStaging();
     if (failures.length > 0) {
       throw new Error(`${errorMessage(failures[0])} (orders were sent, see commit ${hash})`, { cause: failures[0] });
@@ -497,18 +500,22 @@ export class TradingGit {
     return state ? keptState(state) : lastKnownState(this.#commits);
   }
 
-  async #reject({ hash, message: pendingMessage }: PendingCommit, reason: string | undefined): Promise<RejectResult> {
+  async #reject(
+    { hash, message: pendingMessage, by }: PendingCommit,
+    reason: string | undefined,
+    withdrawnBy: string | undefined,
+  ): Promise<RejectResult> {
     const operations = this.#stagingArea.map((operation) => projectOperation(operation));
-    const message = `[rejected] ${pendingMessage}${reason ? ` — ${reason}` : ''}`;
+    const message = `[${withdrawnBy ? 'withdrawn' : 'rejected'}] ${pendingMessage}${reason ? ` — ${reason}` : ''}`;
     const results = operations.map(({ action }): OperationResult => ({
       action,
       success: false,
-      status: 'user-rejected',
-      error: reason || 'Rejected by user',
+      status: withdrawnBy ? 'withdrawn' : 'user-rejected',
+      error: reason || (withdrawnBy ? `Withdrawn by ${withdrawnBy}` : 'Rejected by user'),
     }));
     const stateAfter = keptState(await this.#config.getGitState());
     try {
-      await this.#append({ hash, message, operations, results, stateAfter });
+      await this.#append({ hash, message, operations, results, stateAfter, by });
     } catch (error) {
       throw new Error(`${errorMessage(error)} (nothing was sent, see commit ${hash})`, { cause: error });
     } finally {
@@ -527,7 +534,7 @@ export class TradingGit {
   }
 
   /** The commit is part of the ledger at once, whatever becomes of the hook. */
-  async #append({ hash, message, operations, results, stateAfter, timestamp = this.#now() }: NewCommit): Promise<void> {
+  async #append({ hash, message, operations, results, stateAfter, timestamp = this.#now(), by }: NewCommit): Promise<void> {
     this.#keep({
       hash,
       parentHash: this.#head,
@@ -537,6 +544,7 @@ export class TradingGit {
       stateAfter,
       timestamp,
       ...(this.#currentRound !== undefined && { round: this.#currentRound }),
+      ...(by && { by }),
     });
     await this.#config.onCommit?.(this.exportState());
   }
