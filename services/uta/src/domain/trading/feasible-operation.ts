@@ -50,10 +50,12 @@ const dependsOnPrice = (trade: Trade): boolean =>
   trade.action === 'placeOrder' &&
   (trade.order.orderType.startsWith('STP') || (trade.order.orderType === 'MKT' && trade.tpsl !== undefined));
 
-function stepsOf(details: ContractDetails | null | undefined): OrderSteps {
-  const { sizeIncrement, minSize }: Partial<ContractDetails> = details ?? {};
-  return { ...(sizeIncrement ? { quantityStep: String(sizeIncrement) } : {}), ...(minSize ? { minQuantity: String(minSize) } : {}) };
-}
+const amountOf = (value: unknown) => (typeof value === 'string' || typeof value === 'number' ? String(value) : undefined);
+
+const stepsOf = (details: ContractDetails | null | undefined): OrderSteps => ({
+  quantityStep: amountOf(details?.['sizeIncrement']),
+  minQuantity: amountOf(details?.['minSize']),
+});
 
 function priceProblem({ order, tpsl = {} }: Pick<OpenOrder, 'order' | 'tpsl'>, last: Decimal): string | undefined {
   const { action, orderType, auxPrice } = order;
