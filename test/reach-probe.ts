@@ -10,23 +10,25 @@ export interface ProbeReport {
 
 const EVERY_MS = 20;
 /** As the page that the owner has open: browsers keep up to six connections. */
-const agent = new Agent({ keepAlive: true, maxSockets: 6 });
+const CONNECTIONS = 6;
+const agent = new Agent({ keepAlive: true, maxSockets: CONNECTIONS });
 
 const url = workerData as string;
 const waiting = new Set<number>();
 let longestMs = 0;
 
-const waitedSince = (asked: number) => (longestMs = Math.max(longestMs, performance.now() - asked));
+const ask = () => new Promise<void>((ended) => get(url, { agent }, (answer) => answer.resume().once('close', ended)).on('error', ended));
 
-setInterval(() => {
+async function askAndWait(): Promise<void> {
   const asked = performance.now();
   waiting.add(asked);
-  const ended = () => {
-    waiting.delete(asked);
-    waitedSince(asked);
-  };
-  get(url, { agent }, (answer) => answer.resume().once('close', ended)).on('error', ended);
-}, EVERY_MS);
+  await ask();
+  waiting.delete(asked);
+  longestMs = Math.max(longestMs, performance.now() - asked);
+}
+
+await Promise.all(Array.from({ length: CONNECTIONS }, ask));
+setInterval(() => void askAndWait(), EVERY_MS);
 
 parentPort?.on('message', () => {
   const [oldest] = waiting;

@@ -75,11 +75,11 @@ async function measure({ prepare, attack, trades = false }: HostileRow) {
   };
   const stage = { ...runtime, desk: home.path(desk), call };
   const end: { outcome?: string } = {};
+  let report = await ask(); // the page is open by then
   void attack(stage).then(
     (text) => delay(afterMs).then(() => (end.outcome = text)),
     (error: unknown) => (end.outcome = String(error)),
   );
-  let report = await ask();
   while (end.outcome === undefined && report.waitingMs < lostMs && runtime.child.exitCode === null) {
     await delay(50);
     report = await ask();
