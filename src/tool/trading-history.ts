@@ -53,12 +53,15 @@ export function createHistoryTools(manager: UTAManagerSDK) {
     }),
 
     tradingShow: tool({
-      description: 'View details of a specific trading commit (like "git show <hash>").',
+      description:
+        'View details of a specific trading commit (like "git show <hash>"): the results of that moment, and what has become of the orders today.',
       inputSchema: z.object({ hash: z.string().describe('Commit hash (8 characters)') }).meta({ examples: [{ hash: '00000000' }] }),
       execute: async ({ hash }) => {
         for (const account of await manager.resolve()) {
           const commit = await account.show(hash);
-          if (commit) return { source: account.id, ...compactCommit(commit) };
+          if (commit === undefined) continue;
+          const [entry] = await account.log({ hash, limit: 1 });
+          return { source: account.id, ...compactCommit(commit), today: entry?.operations.map(({ change }) => change) };
         }
         return { error: `Commit ${hash} not found in any account` };
       },

@@ -4,10 +4,12 @@ import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
 import type { AddResult } from '@corvask/uta-protocol/ledger.ts';
 import { parseNerithId } from '@corvask/uta-protocol/nerith-id.ts';
 import { parsePlainDecimal } from '@corvask/uta-protocol/plain-decimal.ts';
+import { UTAHttpError } from '@corvask/uta-protocol/uta-http-error.ts';
 import * as z from 'zod';
 import { tool } from '../core/tool-center.ts';
 import type { UTAAccountSDK } from '../services/uta-client/uta-account-sdk.ts';
 import type { UTAManagerSDK } from '../services/uta-client/uta-manager-sdk.ts';
+import { mayHaveArrived } from '../services/uta-client/lost-answer.ts';
 import { readByOwner } from '../services/uta-client/worded-operations.ts';
 import { contractIdDesc, optionalSource, requiredSource } from './trading-accounts.ts';
 import { whatWaits } from './trading-authors.ts';
@@ -59,7 +61,10 @@ async function stageAndMaybeCommit(
   if (message && !message.trim()) throw new Error('commitMessage is blank. Nothing was staged.');
   const before = await account.status();
   if (before.pendingHash !== null) throw new Error(whatWaits(before, by));
-  const result = await stage();
+  const result = await stage().catch((cause: unknown) => {
+    if (cause instanceof UTAHttpError || !mayHaveArrived(cause)) throw cause;
+    throw new Error(`${errorMessage(cause)} — it may be staged all the same: look at tradingStatus before you place it again`, { cause });
+  });
   const drafts = before.staged.filter((_, index) => !by || before.stagedBy?.[index] === by);
   const ownerReads = (await readByOwner(account, [...drafts, result.operation])).slice(-1);
   const staged = { ...compactStageResult(result), ownerReads };

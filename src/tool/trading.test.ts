@@ -81,7 +81,12 @@ test('an agent prepares an order, the owner pushes it, the agent sees what becam
       percentageOfPortfolio: '100.0%',
     },
   ]);
-  expect(await call('tradingShow', { hash: committed.hash })).toMatchObject({ source: 'paper', message: 'Entry', results: [{}, {}] });
+  expect(await call('tradingShow', { hash: committed.hash })).toMatchObject({
+    source: 'paper',
+    message: 'Entry',
+    results: [{ status: 'submitted' }, {}],
+    today: [expect.stringMatching(/→ filled: 5 at 95$/), expect.any(String)],
+  });
   expect(await call('tradingShow', { hash: 'none' })).toEqual({ error: 'Commit none not found in any account' });
 });
 
@@ -204,7 +209,7 @@ test('an agent hears of what cannot be closed, replaced or sold before the owner
   const pushed = await agent.utaManager.get('paper')?.push(hash);
   expect(await call('closePosition', close)).toContain('exceeds the open AAPL position size 10');
   const higher = { ...stop, auxPrice: '95' };
-  expect((await call('placeOrder', higher)).ownerReads[0]).toContain('promised to open orders already, which must be cancelled before');
+  expect((await call('placeOrder', higher)).ownerReads[0]).toContain('promised to open orders already');
   await call('tradingReject', { source: 'paper' });
   await call('cancelOrder', { source: 'paper', orderId: pushed?.submitted[1]?.orderId });
   expect((await call('placeOrder', higher)).ownerReads[0]).not.toContain('promised');

@@ -122,7 +122,7 @@ export class UTAAccountSDK {
 
   // The ledger
 
-  async log(options: { limit?: number; symbol?: string } = {}): Promise<CommitLogEntry[]> {
+  async log(options: { limit?: number; symbol?: string; hash?: string } = {}): Promise<CommitLogEntry[]> {
     return (await this.#get<{ commits: CommitLogEntry[] }>('wallet/log', options)).commits;
   }
   async show(hash: string): Promise<JsonForm<GitCommit> | undefined> {

@@ -32,7 +32,7 @@ export async function wordedOperations(account: WordedAccount, operations: reado
     const words = wordsOf(operation, { isPaper, position });
     const left = ordersLeftBehind(working, operation, position ?? undefined);
     if (left.length === 0) return words;
-    const text = `behind what could open a new position: ${left.map((order) => orderInWords(order)).join('; ')}`;
+    const text = `behind what could open a new position, unless it is cancelled before: ${left.map((order) => orderInWords(order)).join('; ')}`;
     return { ...words, terms: [...words.terms, { name: 'leaves', text }] };
   });
 }

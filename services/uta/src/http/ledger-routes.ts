@@ -15,12 +15,11 @@ const priceChangesSchema = z.array(z.object({ symbol: z.string(), change: z.stri
 /** An account's ledger: what was done, and the way from a staged operation to a sent one. */
 export function ledgerRoutes(context: UTARouteContext) {
   const account = (c: Context) => accountOf(context, c);
-  const staging = (stage: (uta: UnifiedTradingAccount, fields: Fields) => AddResult) => async (c: Context) => {
+  const staging = (stage: (uta: UnifiedTradingAccount, fields: Fields) => AddResult | Promise<AddResult>) => async (c: Context) => {
     const uta = account(c);
     const fields = await readFields(c);
     return answerOrFail(400, async () => {
-      if (typeof fields['nerithId'] === 'string') await uta.foresee(fields as never);
-      const staged = stage(uta, fields);
+      const staged = await stage(uta, fields);
       if (typeof fields['by'] === 'string') uta.git.sign(staged, fields['by']);
       return staged;
     });
@@ -42,8 +41,8 @@ export function ledgerRoutes(context: UTARouteContext) {
       }
     })
     .get('/uta/:id/wallet/log', (c) => {
-      const { symbol, locale } = c.req.query();
-      const options = { limit: limitOf(c, 20), ...(symbol && { symbol }) };
+      const { symbol, hash, locale } = c.req.query();
+      const options = { limit: limitOf(c, 20), hash, ...(symbol && { symbol }) };
       return answerOrFail(400, () => ({ commits: account(c).log({ ...options, ...(locale && { formats: formatsOf(locale) }) }) }));
     })
     .get('/uta/:id/order-history', (c) => answer({ orders: account(c).orderHistory(limitOf(c, 50)) }))
@@ -56,7 +55,10 @@ export function ledgerRoutes(context: UTARouteContext) {
     .get('/uta/:id/wallet/status', (c) => answer(account(c).status()))
     .post(
       '/uta/:id/wallet/stage-place-order',
-      staging((uta, fields) => uta.stagePlaceOrder(fields as never)),
+      staging(async (uta, fields) => {
+        await uta.foresee({ place: fields as never });
+        return uta.stagePlaceOrder(fields as never);
+      }),
     )
     .post(
       '/uta/:id/wallet/stage-modify-order',
@@ -64,7 +66,10 @@ export function ledgerRoutes(context: UTARouteContext) {
     )
     .post(
       '/uta/:id/wallet/stage-close-position',
-      staging((uta, fields) => uta.stageClosePosition(fields as never)),
+      staging(async (uta, fields) => {
+        await uta.foresee({ close: fields as never });
+        return uta.stageClosePosition(fields as never);
+      }),
     )
     .post(
       '/uta/:id/wallet/stage-cancel-order',

@@ -32,17 +32,16 @@ export async function assertFeasible(trade: Trade, { broker, clock, drafts, ...r
     return (await endsWithin(answer, foresightMs, clock)) ? answer : undefined;
   };
   const isMoved = drafts.some((draft) => 'contract' in draft && holdingOf(draft.contract) === holdingOf(trade.contract));
-  const [positions, details, quote] = await Promise.all([
+  const [positions, details, last] = await Promise.all([
     isMoved ? undefined : told(read.readPositions()),
     told(read.readDetails()),
-    dependsOnPrice(trade) ? told(read.readQuote()) : undefined,
+    dependsOnPrice(trade) ? told(read.readQuote().then((quote) => toDecimal(quote.last))) : undefined,
   ]);
   if (positions) assertFitsPosition(broker, trade, positions);
-  const last = toDecimal(quote?.last);
   const totalQuantity = trade.action === 'closePosition' ? trade.quantity : trade.order.totalQuantity;
   const problem =
     (totalQuantity && orderProblem({ totalQuantity }, undefined, stepsOf(details))) ??
-    (trade.action === 'placeOrder' && last.gt(0) ? priceProblem(trade, last) : undefined);
+    (trade.action === 'placeOrder' && last?.gt(0) ? priceProblem(trade, last) : undefined);
   if (problem !== undefined) throw new Error(`${trade.action}: ${problem}`);
 }
 

@@ -243,9 +243,9 @@ export class UnifiedTradingAccount {
   }
 
   /** Comes before a trade that the owner has yet to read: refuses what can be known to fail. */
-  async foresee(params: PlaceOrderParams | ClosePositionParams): Promise<void> {
-    await this.learnInstrument(params.nerithId);
-    const { trade } = 'orderType' in params ? this.#placing(params) : this.#closing(params);
+  async foresee(trading: { place: PlaceOrderParams } | { close: ClosePositionParams }): Promise<void> {
+    await this.learnInstrument('place' in trading ? trading.place.nerithId : trading.close.nerithId);
+    const { trade } = 'place' in trading ? this.#placing(trading.place) : this.#closing(trading.close);
     await assertFeasible(trade, {
       broker: this.broker,
       clock: this.#clock,

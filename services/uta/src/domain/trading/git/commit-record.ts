@@ -68,7 +68,7 @@ export const keptOperations = (operations: Operation<WireOrder>[]): Operation<Wi
 export const reviveCommit = (stored: GitCommit<WireOrder>): GitCommit<WireOrder> => ({
   ...stored,
   operations: stored.operations.map(reviveOperation),
-  results: stored.results.map((result) => ({ ...result, status: statusOf(result) })),
+  results: stored.results.map((result) => (statusOf(result) === result.status ? result : { ...result, status: statusOf(result) })),
   stateAfter: reviveState(stored.stateAfter),
 });
 

@@ -456,8 +456,12 @@ export class TradingGit {
       const isCancel = operation.action === 'cancelOrder';
       const isKept = isCancel && before.some((earlier) => earlier.action !== 'cancelOrder' && !isAccepted(earlier));
       const result = isKept ? refused(operation.action, keptGuard) : await this.#execute(operation);
-      if (!isCancel && !isAccepted(result) && before.some((earlier) => earlier.action === 'cancelOrder' && isAccepted(earlier))) {
-        result.error = [result.error, lostGuard].filter(Boolean).join('. ');
+      if (
+        !isCancel &&
+        !isAccepted(result) &&
+        before.some((earlier) => earlier.action === 'cancelOrder' && earlier.status === 'cancelled')
+      ) {
+        result.error = `${result.error?.replace(/\.$/, '') ?? 'Refused'}. ${lostGuard}`;
       }
       this.#config.journal?.settled(index, result);
       results.push(result);
