@@ -178,6 +178,7 @@ export function outcomeWords(result: Outcome, { number, price }: NumberFormats =
     case 'cancelled':
       return fill ? `cancelled after it had filled ${fill}` : 'cancelled';
     case 'rejected':
+      if (error?.startsWith('Not sent')) return reasonWords(error).replace(/^N/, 'n');
       return error ? `refused: ${reasonWords(error)}` : 'refused';
     case 'user-rejected':
       return 'rejected before it was sent';
