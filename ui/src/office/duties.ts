@@ -1,3 +1,4 @@
+import { ApiError } from '../api.ts';
 import type { IconName } from '../icon.tsx';
 import { useFollowUps } from '../inbox/follow-ups.ts';
 import { moment, said } from '../format.ts';
@@ -109,6 +110,7 @@ export function useDuties(): { duties: Duty[]; isComplete: boolean } {
   ];
   return {
     duties: duties.map((duty) => ({ ...duty, id: duty.id.trim() })), // the record takes no other names
-    isComplete: waiting.isComplete && !kept.isPending,
+    // Where the store itself refuses, it does so until the next start.
+    isComplete: waiting.isComplete && (kept.data !== undefined || kept.error instanceof ApiError),
   };
 }

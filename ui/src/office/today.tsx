@@ -48,7 +48,11 @@ export function Today() {
   const isDone = isKnown && pending.length === 0;
   return (
     <Lines title="Today" note={shift && shift.slots.length > 0 && `${shift.slots.length - pending.length} of ${shift.slots.length} done`}>
-      <Problem error={today.error} />
+      {today.error && (
+        <li>
+          <Problem error={today.error} />
+        </li>
+      )}
       {!isKnown && !today.error && pending.length === 0 && (
         <li>
           <Outline />

@@ -91,10 +91,11 @@ function Commands({ id, status: { commands, config } }: { id: string; status: Ha
   const save = useAction(
     (form: HTMLFormElement) => {
       const chosen = new FormData(form);
-      const cli = Object.entries(commands).map(([program, groups]) => [
-        program,
-        { groups: Object.fromEntries(groups.map((group) => [group, chosen.has(`${program} ${group}`)])) },
-      ]);
+      // Only what is withheld: a release may drop a group, and a name that it does not know makes the whole file unusable.
+      const cli = Object.entries(commands).flatMap(([program, groups]) => {
+        const withheld = groups.filter((group) => !chosen.has(`${program} ${group}`));
+        return withheld.length === 0 ? [] : [[program, { groups: Object.fromEntries(withheld.map((group) => [group, false])) }]];
+      });
       return put(`/workspaces/${id}/nerith-harness/config`, { ...config, cli: Object.fromEntries(cli) });
     },
     ['skills', 'git', 'plan'],
