@@ -54,7 +54,7 @@ export function alpacaBroker({ id, label, settings, fetch, clock }: AlpacaBroker
         contract: describedContract(asset.symbol, asset.exchange),
         longName: asset.name,
         minTick: asset.priceIncrement ?? '0.01',
-        sizeIncrement: String(quantityStep),
+        ...(quantityStep !== undefined && { sizeIncrement: String(quantityStep) }),
         ...(minQuantity !== undefined && { minSize: String(minQuantity) }),
       };
     },

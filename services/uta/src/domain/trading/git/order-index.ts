@@ -94,10 +94,13 @@ export class OrderIndex {
         const placed = placementOf(operation, before);
         if (placed) order.placed = placed;
         if (result.success) order.told = result;
-        if ('clientOrderId' in operation && operation.clientOrderId) this.#sent.set(operation.clientOrderId, order);
+        if (operation.action === 'observeExternalOrder' && operation.clientOrderId) this.#sent.set(operation.clientOrderId, order);
         const changed = operation.action === 'modifyOrder' && result.status !== 'rejected' && this.#orders.get(operation.orderId);
         if (changed) this.#replaced.set(changed, timestamp);
-        if (changed && changed !== order) changed.next = order;
+        if (changed && changed !== order) {
+          changed.next = order;
+          delete order.next; // whatever a venue answers, the way to the newest one ends
+        }
         this.#replaced.delete(order);
         if (result.status === 'submitted') this.#pending.add(order);
         else this.#pending.delete(order);

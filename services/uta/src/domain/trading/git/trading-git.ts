@@ -472,7 +472,7 @@ export class TradingGit {
   /** What is held of the instrument, for an operation that ends a position or guards it. */
   #guardedBy(operation: Operation): string | undefined {
     const { orderId } = { orderId: undefined, ...operation };
-    const trade = orderId === undefined ? operation : (this.getWaitingOrder(orderId) ?? this.#orders.placed(orderId));
+    const trade = orderId === undefined ? operation : this.#orders.placed(orderId);
     if (trade === undefined || !('contract' in trade)) return undefined;
     const isOpening = 'order' in trade && trade.order.action !== closeSide(trade.contract, this.#commits.at(-1));
     return isOpening ? undefined : this.holdingOf(trade.contract);
