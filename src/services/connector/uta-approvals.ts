@@ -12,7 +12,7 @@ import {
   type ConnectorUtaResult,
 } from '@corvask/connector-protocol/uta-review.ts';
 import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
-import type { OperationResult } from '@corvask/uta-protocol/ledger.ts';
+import type { OperationResult, OperationStatus } from '@corvask/uta-protocol/ledger.ts';
 import { reasonWords, whyNotCancelled } from '@corvask/uta-protocol/order-words.ts';
 import { UTAHttpError } from '@corvask/uta-protocol/uta-http-error.ts';
 import { WRITE_TOO_LATE } from '@corvask/uta-protocol/venue-writes.ts';
@@ -153,17 +153,18 @@ function refusalOf(error: unknown): Refusal {
 async function outcomeOf(account: DecidedAccount, hash: string): Promise<ConnectorUtaResult | undefined> {
   const results = (await account.show(hash))?.results;
   if (results === undefined) return undefined;
-  const isRejected = results.length > 0 && results.every(({ status }) => status === 'user-rejected' || status === 'withdrawn');
-  return isRejected ? rejectedOf(account, hash) : pushedOf(account, hash, results);
+  const isAll = (wanted: OperationStatus) => results.length > 0 && results.every(({ status }) => status === wanted);
+  if (isAll('withdrawn')) return rejectedOf(account, hash, 'Withdrawn by the agent:');
+  return isAll('user-rejected') ? rejectedOf(account, hash) : pushedOf(account, hash, results);
 }
 
 type NamedAccount = Pick<DecidedAccount, 'id' | 'label'>;
 const told = ({ id, label }: NamedAccount, hash: string) => `${inOneLine(label, 80) || id} · ${hash}`;
 
-const rejectedOf = (account: NamedAccount, hash: string): ConnectorUtaResult => ({
+const rejectedOf = (account: NamedAccount, hash: string, deed = 'Rejected'): ConnectorUtaResult => ({
   kind: 'rejected',
   utaId: account.id,
-  message: `Rejected ${told(account, hash)}`,
+  message: `${deed} ${told(account, hash)}`,
 });
 
 /** With what the broker warns of, and why it refused something. */
