@@ -75,8 +75,8 @@ const empty = (sentence, ...requests) =>
 
 // Strategies
 
-const stages = { testing: 'in the test', paper: 'in a simulated account', live: 'with real money' };
-const phases = { test: 'Test', paper: 'Simulated', live: 'Real money', no: 'Not traded' };
+const stages = { testing: 'in the test', paper: 'on paper', live: 'with real money' };
+const phases = { test: 'Test', paper: 'On paper', live: 'Real money', no: 'Not traded' };
 
 const draw = (name, attributes, ...children) => {
   const element = document.createElementNS('http://www.w3.org/2000/svg', name);
@@ -96,6 +96,8 @@ function course(curve) {
   return draw('svg', { width, height, 'aria-hidden': true }, zero, draw('polyline', { points: values.map(at).join(' ') }));
 }
 
+const priced = (price) => (price === undefined ? 'the next opening' : plain.format(price));
+
 function strategy({ id, name, status, version, universe, tested, costs, text, last, signalCount, signals, results, problems }) {
   const resultRows = results.map(({ phase, trades, won, average, sum, fall, curve }) => [
     phases[phase],
@@ -110,13 +112,13 @@ function strategy({ id, name, status, version, universe, tested, costs, text, la
     day(opened),
     `${symbol} ${side}`,
     result === undefined ? 'open' : percent(result),
-    plain.format(price),
+    priced(price),
     phases[traded],
     note,
   ]);
   const lastSignal = last && [
     day(last.opened),
-    `, ${last.symbol} ${last.side} at ${plain.format(last.price)}, ${phases[last.traded].toLowerCase()}`,
+    `, ${last.symbol} ${last.side} at ${priced(last.price)}, ${phases[last.traded].toLowerCase()}`,
   ];
   return el(
     'article',
@@ -125,7 +127,7 @@ function strategy({ id, name, status, version, universe, tested, costs, text, la
     problemList(problems),
     resultRows.length > 0 && [
       table([' ', 'Trades', 'Won', 'Sum', 'Deepest fall', 'Average', 'Course'], resultRows),
-      el('p.quiet.small', `Equal stakes, after costs of ${plain.format(costs ?? 0)} % a trade.`, tested && ` Tested on ${tested}.`),
+      el('p.quiet.small', `Equal stakes, added up, after costs of ${plain.format(costs ?? 0)} % a trade.`, tested && ` Tested on ${tested}.`),
     ],
     text && more(`${id}/rules`, 'Rules', prose(text)),
     signalRows.length > 0 &&

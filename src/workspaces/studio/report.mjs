@@ -10,13 +10,17 @@ const today = new Date().toLocaleDateString('sv');
 const open = forecasts?.forecasts.filter(({ outcome }) => !outcome) ?? [];
 const idsOf = (some) => some.map(({ id }) => id);
 const shown = 20;
+const rounded = (value) => Math.round(value * 100) / 100;
+const resultOf = ({ phase, trades, won, average, sum, fall }) => {
+  return { phase, trades, won, average: rounded(average), sum: rounded(sum), fall: rounded(fall) };
+};
 const summary = {
   ...(strategies.length > 0 && {
-    strategies: strategies.map(({ id, status, results }) => ({
-      id,
-      status,
-      results: results.map((result) => ({ ...result, curve: undefined })),
-    })),
+    strategies: strategies.map(({ id, status, open: running, results }) => {
+      return { id, status, open: running.slice(0, shown), results: results.map(resultOf) };
+    }),
+    units:
+      'Results of closed trades, in percent of one stake, after costs. They are added up, not compounded: "fall", the deepest from a high, can pass 100.',
   }),
   ...(forecasts && {
     due: idsOf(open.filter(({ deadline }) => deadline <= today)),

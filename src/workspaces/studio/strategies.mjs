@@ -43,6 +43,7 @@ async function readStrategy(directory, id) {
     last: newestFirst.find(({ traded }) => traded !== 'test'),
     signalCount: signals.length,
     signals: newestFirst.slice(0, latest),
+    open: newestFirst.filter(({ traded, closed }) => traded !== 'test' && closed === undefined),
     results: phases.flatMap((phase) => resultOf(phase, signals)),
     problems,
   };
@@ -68,9 +69,11 @@ function readSignal({ cell }, costs) {
   if (side !== 'long' && side !== 'short') throw new Error(`side "${side}" is neither long nor short`);
   const traded = cell('traded') ?? 'no';
   if (!phases.includes(traded)) throw new Error(`traded "${traded}" is none of ${phases.join(', ')}`);
-  const price = readNumber(cell('price') ?? '', 'price');
+  const isOpen = !cell('closed') && !cell('exit');
+  // A signal is written down before there is a price to buy at.
+  const price = isOpen && !cell('price') ? undefined : readNumber(cell('price') ?? '', 'price');
   const signal = { opened, version: cell('version'), symbol: cell('symbol') ?? '?', side, traded, price, note: cell('note') };
-  if (!cell('closed') && !cell('exit')) return signal;
+  if (isOpen) return signal;
   const exit = readNumber(cell('exit') ?? '', 'exit');
   if (price <= 0) throw new Error('price must be above 0');
   const change = ((exit - price) / price) * 100;

@@ -33,7 +33,7 @@ test('results are counted after costs, apart for test, simulation and missed sig
       'opened,version,symbol,side,price,traded,closed,exit,note',
       '2026-01-05,1,GLD,short,100,test,2026-01-08,110,',
       '2026-01-02,1,GLD,long,100,test,2026-01-03,110,"bought late, sold late"',
-      '2026-02-01T15:30:00Z,1,GLD,long,100,paper,,,',
+      '2026-02-01T15:30:00Z,1,GLD,long,,paper,,,',
       '2026-02-02,1,IAU,long,50,no,2026-02-04,49,',
       '2026-02-30,1,GLD,long,100,no,,,',
       '2026-03-01,1,GLD,long,"1,000",no,,,',
@@ -58,6 +58,8 @@ test('results are counted after costs, apart for test, simulation and missed sig
     { id: 'idea', problems: [expect.stringMatching(/^rules.md does not begin/), 'signals.csv is no regular file'], results: [] },
   ]);
   expect(strategies[0].signals.at(-1)).toMatchObject({ opened: '2026-01-02', note: 'bought late, sold late' });
+  const report = JSON.parse(spawnSync(process.execPath, [program('report.mjs')], { cwd: home.root, encoding: 'utf8' }).stdout);
+  expect(report.strategies[0].open).toEqual([{ opened: '2026-02-01', version: '1', symbol: 'GLD', side: 'long', traded: 'paper' }]);
 });
 
 const forecast = (outcome: string, baseRate: number, ...steps: string[]) =>

@@ -256,6 +256,13 @@ describe('the asset class of a vendor symbol', () => {
     expect(asked).toEqual(queries);
   });
 
+  test('is known by the symbol of a future, too', async () => {
+    const searchSymbols = async () => [{ assetClass: 'commodity' as const, id: 'copper', aliases: ['HG=F'], sourceId: 'v' }];
+    const bars = service({ searchSymbols });
+    await bars.getBars({ barId: 'v|HG=F' }, { interval: '1d' });
+    expect(bars.requests).toMatchObject([{ client: 'commodity', symbol: 'HG=F' }]);
+  });
+
   test('must be the only one', async () => {
     const hits = (['crypto', 'equity'] as const).map((assetClass) => ({ assetClass, id: 'X', sourceId: 'v' }));
     const searchSymbols = async () => hits;

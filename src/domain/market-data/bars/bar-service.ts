@@ -72,11 +72,12 @@ export function createBarService(needs: BarServiceNeeds): BarService {
   /** What kind of instrument a vendor's symbol is, if the search knows it as one kind only. */
   async function resolveAssetClass({ sourceId, nativeSymbol }: BarIdParts): Promise<BarAssetClass> {
     const found = await Promise.all(symbolQueries(nativeSymbol).map((query) => searchSymbols(query, 100)));
-    const same = found
-      .flat()
-      .map((hit) => vendorInstrument(hit, vendorProviders))
-      .filter(({ symbol, provider }) => symbol === nativeSymbol && provider === sourceId);
-    const [assetClass, ...others] = new Set(same.map((instrument) => instrument.assetClass));
+    const classes = found.flat().flatMap((hit) => {
+      const { symbol, provider, assetClass } = vendorInstrument(hit, vendorProviders);
+      const aliases = Array.isArray(hit['aliases']) ? hit['aliases'] : [];
+      return provider === sourceId && [symbol, ...aliases].includes(nativeSymbol) ? [assetClass] : [];
+    });
+    const [assetClass, ...others] = new Set(classes);
     if (assetClass !== undefined && others.length === 0) return assetClass;
     const barId = formatBarId({ sourceId, nativeSymbol });
     const advice = 'Use market search-bars and an exact barId, or pass assetClass explicitly.';
