@@ -127,7 +127,11 @@ function strategy({ id, name, status, version, universe, tested, costs, text, la
     problemList(problems),
     resultRows.length > 0 && [
       table([' ', 'Trades', 'Won', 'Sum', 'Deepest fall', 'Average', 'Course'], resultRows),
-      el('p.quiet.small', `Equal stakes, added up, after costs of ${plain.format(costs ?? 0)} % a trade.`, tested && ` Tested on ${tested}.`),
+      el(
+        'p.quiet.small',
+        `Equal stakes, added up, after costs of ${plain.format(costs ?? 0)} % a trade.`,
+        tested && ` Tested on ${tested}.`,
+      ),
     ],
     text && more(`${id}/rules`, 'Rules', prose(text)),
     signalRows.length > 0 &&

@@ -19,6 +19,8 @@ const summary = {
     strategies: strategies.map(({ id, status, open: running, results }) => {
       return { id, status, open: running.slice(0, shown), results: results.map(resultOf) };
     }),
+  }),
+  ...(strategies.some(({ results }) => results.length > 0) && {
     units:
       'Results of closed trades, in percent of one stake, after costs. They are added up, not compounded: "fall", the deepest from a high, can pass 100.',
   }),

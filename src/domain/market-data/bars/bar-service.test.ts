@@ -324,7 +324,9 @@ describe('a search', () => {
     expect(await service({ ...needs, searchSymbols: fails }).searchBarSources('aapl')).toHaveLength(4);
     const without = { ...needs.utaManager, getBarCapabilities: fails };
     expect(await service({ ...needs, utaManager: without }).searchBarSources('aapl')).toHaveLength(3);
-    const nobody = service({ searchSymbols: fails, utaManager: { ...without, searchContracts: fails } });
-    await expect(nobody.searchBarSources('aapl')).rejects.toThrow();
+    for (const searchSymbols of [fails, async () => []]) {
+      const nobody = service({ searchSymbols, utaManager: { ...without, searchContracts: fails } });
+      await expect(nobody.searchBarSources('aapl')).rejects.toThrow();
+    }
   });
 });

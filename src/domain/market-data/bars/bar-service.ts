@@ -96,7 +96,8 @@ export function createBarService(needs: BarServiceNeeds): BarService {
       const atVendors = symbols.status === 'fulfilled' ? symbols.value.map((hit) => vendorCandidate(hit, vendorProviders)) : [];
       const atAccounts = contracts.status === 'fulfilled' ? contracts.value.flatMap((hit) => accountCandidate(hit, known) ?? []) : [];
       const found = rankCandidates(query, [...atVendors, ...atAccounts]).slice(0, most);
-      if (found.length === 0 && symbols.status === 'rejected') throw symbols.reason;
+      const failed = [symbols, contracts].find(({ status }) => status === 'rejected');
+      if (found.length === 0 && failed?.status === 'rejected') throw failed.reason;
       return found;
     },
 
