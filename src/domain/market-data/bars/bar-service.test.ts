@@ -257,8 +257,8 @@ describe('the asset class of a vendor symbol', () => {
   });
 
   test('is known by the symbol of a future, too', async () => {
-    const searchSymbols = async () => [{ assetClass: 'commodity' as const, id: 'copper', aliases: ['HG=F'], sourceId: 'v' }];
-    const bars = service({ searchSymbols });
+    const hits: SymbolSearchResult[] = [{ assetClass: 'commodity', id: 'copper', aliases: ['HG=F'], sourceId: 'v' }];
+    const bars = service({ searchSymbols: async () => hits });
     await bars.getBars({ barId: 'v|HG=F' }, { interval: '1d' });
     expect(bars.requests).toMatchObject([{ client: 'commodity', symbol: 'HG=F' }]);
   });
