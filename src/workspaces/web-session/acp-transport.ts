@@ -208,7 +208,6 @@ export class AcpTransport implements WebSessionTransport {
     const name = toolTitle(call);
     const requestId = `acp-${id}`;
     return new Promise((answer) => {
-      this.#permissions.set(requestId, (outcome) => answer({ outcome }));
       state.addRequest({
         id: requestId,
         kind: 'permission',
@@ -218,6 +217,7 @@ export class AcpTransport implements WebSessionTransport {
         options: permissionOptions(params['options']),
         createdAt: clock.now(),
       });
+      this.#permissions.set(requestId, (outcome) => answer({ outcome }));
     });
   }
 

@@ -42,7 +42,6 @@ export class ClaudeRequests {
       return;
     }
     const id = `claude-${claudeId}`;
-    this.#waiting.set(id, asked);
     state.addRequest({
       id,
       kind: 'permission',
@@ -55,6 +54,7 @@ export class ClaudeRequests {
       ],
       createdAt: clock.now(),
     });
+    this.#waiting.set(id, asked);
   }
 
   async respond(requestId: string, optionId: string, text: string | undefined): Promise<void> {

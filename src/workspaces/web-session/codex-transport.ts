@@ -320,8 +320,8 @@ export class CodexTransport implements WebSessionTransport {
     this.#asked += 1;
     const id = `codex-${this.#asked}`;
     return new Promise((answer) => {
-      this.#answers.set(id, answer);
       state.addRequest({ id, ...question, createdAt: clock.now() });
+      this.#answers.set(id, answer);
     });
   }
 

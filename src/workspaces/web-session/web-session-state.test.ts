@@ -37,3 +37,14 @@ test('whoever has seen a revision is told how much of the transcript is still as
   for (let more = 0; more < 600; more += 1) state.append(said('x'));
   expect([state.unchangedSince(seen), state.unchangedSince(state.revision - 2)]).toEqual([undefined, 603]);
 });
+
+test('an agent cannot ask for more than anybody answers', () => {
+  const state = new WebSessionState();
+  const ask = (id: number) => state.addRequest({ id: `${id}`, kind: 'permission', title: '', description: '', options: [], createdAt: 0 });
+  for (let id = 0; id < 100; id += 1) ask(id);
+  expect(() => ask(100)).toThrow('100 requests wait for an answer already');
+  ask(0);
+  state.removeRequest('1');
+  ask(100);
+  expect(state.requests).toHaveLength(100);
+});

@@ -9,6 +9,8 @@ export interface WebSessionStateOptions {
 }
 
 const REMEMBERED_CHANGES = 500;
+/** Nobody answers more than that, and each page asks for all of them again and again. */
+const MOST_REQUESTS = 100;
 const LEFT_OUT: WebSessionMessage = { role: 'notice', text: 'What was said before is too long to be shown here.' };
 
 /**
@@ -127,9 +129,11 @@ export class WebSessionState {
     else this.append(message);
   }
 
-  /** One with the id of a pending request takes its place. */
+  /** One with the id of a pending request takes its place. Throws when too many wait already. */
   addRequest(request: WebSessionRequest): void {
-    this.requests = [...this.requests.filter(({ id }) => id !== request.id), request];
+    const others = this.requests.filter(({ id }) => id !== request.id);
+    if (others.length >= MOST_REQUESTS) throw new Error(`${MOST_REQUESTS} requests wait for an answer already`);
+    this.requests = [...others, request];
     this.setPhase('awaiting-input');
   }
 
