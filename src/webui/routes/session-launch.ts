@@ -1,6 +1,6 @@
 // Every new Session, and every one that is continued by its identity, starts here. What is thrown is the answer to the owner.
 import { existsSync } from 'node:fs';
-import { errorMessage } from '@corvask/base/error-code.ts';
+import { errorCode, errorMessage } from '@corvask/base/error-code.ts';
 import { HttpError, refusal } from '../../core/http-error.ts';
 import type { StructuredLogger } from '../../core/logger.ts';
 import { isAgentRuntime, prepareAgentRuntimeWorkspace } from '../../workspaces/adapter-registry.ts';
@@ -214,6 +214,8 @@ export function createSessionLaunch({ service, home, log }: SessionLaunchOptions
 
   /** Tells the journal, and gives the answer. */
   function startFailed(code: 'spawn_failed' | 'resume_failed', err: unknown, subject: Record<string, unknown>): HttpError {
+    const paused = pausedMeanwhile(err);
+    if (paused !== undefined) return paused;
     const error = errorMessage(err);
     log.error(`workspace.session_${code}`, { ...subject, err });
     void service.recordAgentRuntime('runtime.spawn_failed', { ...subject, cause: { kind: 'ui' }, error });
@@ -274,6 +276,10 @@ export const resumeHeld = (
       ? 'A background turn is at work in this Session.'
       : 'This Session is being opened. Pause it, or try again in a moment.',
   );
+
+/** The answer to a start that has ended because the Session was stopped, which is no failure. */
+export const pausedMeanwhile = (error: unknown): HttpError | undefined =>
+  errorCode(error) === 'startup_interrupted' ? resumeBusy('The Session was paused meanwhile.') : undefined;
 
 export const resumeBusy = (message = 'this conversation already has a running turn'): HttpError => refusal(409, 'resume_busy', message);
 

@@ -8,7 +8,7 @@ import { HeadlessResumeError } from '../../workspaces/service/resume-claims.ts';
 import type { SessionRecord } from '../../workspaces/session-record.ts';
 import { SessionAdmissionError } from '../../workspaces/sessions/launch-block.ts';
 import type { WebSessionSnapshot } from '../../workspaces/web-session/web-transport.ts';
-import { assertAvailable, resumeBusy, resumeHeld, type SessionRouteOptions } from './session-launch.ts';
+import { assertAvailable, pausedMeanwhile, resumeBusy, resumeHeld, type SessionRouteOptions } from './session-launch.ts';
 import { parseAiChoice, safeJson } from './session-request.ts';
 import { managerWebOptions } from './workspace-manager.ts';
 
@@ -30,6 +30,8 @@ export function webConversationRoutes({ service, appHome, launch, log }: Session
       return new HttpError(409, code, { message, blocks, retryAt });
     }
     if (error instanceof HeadlessResumeError) return resumeBusy(error.message);
+    const paused = pausedMeanwhile(error);
+    if (paused !== undefined) return paused;
     if (web.get(id) !== null) return refusal(400, 'web_open_failed', errorMessage(error));
     log.error('web_session.open_failed', { wsId, recordId: id, err: error });
     return refusal(500, 'web_open_failed', errorMessage(error));
