@@ -5,6 +5,8 @@ export interface FxRate {
   updatedAt: string;
   /** Only on "cached" rates. */
   stale?: true;
+  /** Nobody knows the currency: it counts 1:1. */
+  isUnknown?: true;
 }
 
 export interface UsdAmount {

@@ -17,6 +17,11 @@ export interface FxServiceOptions {
   warn?: (line: string) => void;
 }
 
+/** No market is closed for so long. */
+const oldMs = 5 * 86_400_000;
+/** By how many times a rate may differ from the built-in one. Beyond lies a rate the wrong way round, or a point in the wrong place. */
+const mostTimes = 10;
+
 /**
  * What currencies are worth in USD: from its short memory, the hub, a market-data vendor, its expired memory or a built-in
  * table, in this order. A currency that is found nowhere counts 1:1, with a warning.
@@ -43,7 +48,7 @@ export class FxService implements FxConverter {
     if (code === 'USD') return { rate: 1, source: 'live', updatedAt: this.#now() };
     const known = this.#cache.get(code);
     if (known !== undefined && this.#clock.elapsed() - known.fetchedAt < this.#cacheMs) return live(known);
-    const found = (await this.#askHub?.(code)) ?? (await this.#askVendor(code));
+    const found = plausible(code, await this.#askHub?.(code)) ?? plausible(code, await this.#askVendor(code));
     if (found !== undefined) {
       this.#cache.set(code, { ...found, fetchedAt: this.#clock.elapsed() });
       return live(found);
@@ -57,7 +62,9 @@ export class FxService implements FxConverter {
     if (value.isZero()) return { usd: '0' };
     const { rate, source, updatedAt } = await this.getRate(currency);
     const usd = value.mul(rate).toString();
-    return source === 'default' ? { usd, fxWarning: `${currency}: using default rate ${rate} (last updated ${updatedAt})` } : { usd };
+    if (source === 'default') return { usd, fxWarning: `${currency}: using default rate ${rate} (last updated ${updatedAt})` };
+    const isOld = this.#clock.now() - Date.parse(updatedAt) > oldMs;
+    return isOld ? { usd, fxWarning: `${currency}: using the rate ${rate} of ${updatedAt.slice(0, 10)}` } : { usd };
   }
 
   async #askVendor(code: string): Promise<HubRate | undefined> {
@@ -81,7 +88,7 @@ export class FxService implements FxConverter {
           : `FxService: using default rate for ${code}/USD = ${rate} (from ${updatedAt})`,
       );
     }
-    return { rate: rate ?? 1, source: 'default', updatedAt };
+    return { rate: rate ?? 1, source: 'default', updatedAt, ...(rate === undefined && { isUnknown: true }) };
   }
 
   #now(): string {
@@ -90,3 +97,10 @@ export class FxService implements FxConverter {
 }
 
 const live = ({ rate, updatedAt }: HubRate): FxRate => ({ rate, source: 'live', updatedAt });
+
+function plausible(code: string, found: HubRate | undefined): HubRate | undefined {
+  const usual = DEFAULT_RATES.get(code);
+  if (found === undefined || usual === undefined) return found;
+  const times = found.rate / usual;
+  return times < mostTimes && times > 1 / mostTimes ? found : undefined;
+}

@@ -48,6 +48,7 @@ import { projectOrderHistory } from './git/order-history.ts';
 import { projectTradeHistory } from './git/trade-history.ts';
 import { TradingGit } from './git/trading-git.ts';
 import { assertFeasible } from './feasible-operation.ts';
+import type { GuardContext } from './guards/trading-guard.ts';
 import { createGuardPipeline, resolveGuards, type GuardConfig } from './guards/guard-pipeline.ts';
 import { assertChangeable, orderToStage, readCancelOrder, readClosePosition, readModifyOrder, readPlaceOrder } from './order-entry.ts';
 import { OrderSync } from './order-sync.ts';
@@ -62,6 +63,8 @@ type AccountHook = (accountId: string) => unknown;
 
 export interface UnifiedTradingAccountOptions {
   guards?: readonly GuardConfig[];
+  /** What the guards value other currencies with. */
+  fx?: GuardContext['fx'];
   /** Public data only: no key, no money, no orders. */
   keyless?: boolean;
   /** Nothing is ever changed at the broker. */
@@ -153,7 +156,7 @@ export class UnifiedTradingAccount {
     const ledger = {
       ...file,
       clock,
-      executeOperation: createGuardPipeline(dispatch, broker, resolveGuards(guards, { clock, warn })),
+      executeOperation: createGuardPipeline(dispatch, broker, resolveGuards(guards, { clock, warn }), options.fx),
       getGitState: () => this.getState(),
     };
     this.git = savedState ? TradingGit.restore(savedState, ledger) : new TradingGit(ledger);

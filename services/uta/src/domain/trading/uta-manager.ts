@@ -92,6 +92,7 @@ export class UTAManager {
       this.#assertOpen(); // an account connects as soon as it is made
       const account = new UnifiedTradingAccount(broker, {
         guards: config.guards,
+        fx: this.#fxService,
         keyless: config.keyless,
         readOnly: config.readOnly || config.keyless,
         asVendor: config.asVendor,

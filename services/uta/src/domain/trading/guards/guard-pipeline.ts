@@ -36,12 +36,13 @@ export function createGuardPipeline(
   dispatch: Dispatch,
   broker: Pick<IBroker, 'getPositions' | 'getAccount'> & GuardContext['broker'],
   guards: readonly TradingGuard[],
+  fx?: GuardContext['fx'],
 ): Dispatch {
   if (guards.length === 0) return dispatch;
   return async (operation) => {
     const [positions, account] = await Promise.all([broker.getPositions(), broker.getAccount()]);
     for (const guard of guards) {
-      const refusal = await guard.check({ operation, positions, account, broker });
+      const refusal = await guard.check({ operation, positions, account, broker, fx });
       if (refusal !== undefined) return { success: false, error: `[guard:${guard.name}] ${refusal}` };
     }
     return dispatch(operation);

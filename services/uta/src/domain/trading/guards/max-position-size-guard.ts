@@ -35,11 +35,15 @@ export class MaxPositionSizeGuard implements TradingGuard {
     const before = isByCash ? value : size;
     if (before.mul(direction).lt(0) && amount.abs().lte(before.abs())) return undefined;
 
-    const unit = isByCash ? worthOf(context, contract.currency) : await unitValue(context, asked, own);
+    const unit = isByCash ? await worthOf(context, contract.currency) : await unitValue(context, asked, own);
     if (unit === undefined) return `Nobody tells a price of ${contract.symbol}, so the size of the position is not known`;
-    const others = alike.filter((held) => held !== own).reduce((sum, held) => sum.add(held.marketValue), new Decimal(0));
+    const held = own ? value.mul(await worthOf(context, own.currency)) : value;
+    let others = new Decimal(0);
+    for (const other of alike) {
+      if (other !== own) others = others.add(toDecimal(other.marketValue).mul(await worthOf(context, other.currency)));
+    }
     const waiting = await waitingValue(context, asked);
-    const percent = value.add(amount.mul(unit)).add(waiting.mul(direction)).abs().add(others).div(equity).mul(100);
+    const percent = held.add(amount.mul(unit)).add(waiting.mul(direction)).abs().add(others).div(equity).mul(100);
     if (percent.lte(this.#maxPercent)) return undefined;
     const refusal = `Position for ${contract.symbol} would be ${percent.toFixed(1)}% of equity (limit: ${this.#maxPercent.toFixed()}%)`;
     return waiting.isZero() ? refusal : `${refusal}, with the orders that wait for it`;
@@ -71,7 +75,7 @@ async function waitingValue(context: GuardContext, { contract, order }: Asked): 
     const own = positions.find((held) => isSame(context, held, open.contract));
     const rest = isSetDecimal(filledQuantity) ? new Decimal(totalQuantity).sub(filledQuantity) : new Decimal(totalQuantity);
     if (isSetDecimal(totalQuantity)) sum = sum.add(rest.mul((await unitValue(context, open, own)) ?? 0));
-    else if (isSetDecimal(cashQty)) sum = sum.add(new Decimal(cashQty).mul(worthOf(context, open.contract.currency)));
+    else if (isSetDecimal(cashQty)) sum = sum.add(new Decimal(cashQty).mul(await worthOf(context, open.contract.currency)));
   }
   return sum;
 }
@@ -83,18 +87,33 @@ const isSame = ({ broker }: GuardContext, held: Position, contract: Contract): b
 const signed = (held: Position | undefined, amount: Decimal | string = '0'): Decimal =>
   toDecimal(amount).mul(held?.side === 'short' ? -1 : 1);
 
+/** Coins are no such money: one that is not held, such as a stablecoin, counts as the account's own. */
+const currencies = new Set(Intl.supportedValuesOf('currency'));
+
 /** What one unit of a currency is worth to the account. A coin may be paid with another one, which has a price itself. */
-const worthOf = ({ positions }: GuardContext, currency: string): Decimal =>
-  toDecimal(positions.find(({ contract }) => contract.secType === 'CRYPTO' && contract.symbol === currency)?.marketPrice ?? '1');
+async function worthOf({ positions, account, fx }: GuardContext, currency: string): Promise<Decimal> {
+  const own = account.baseCurrency || 'USD';
+  const coin = positions.find(({ contract }) => contract.secType === 'CRYPTO' && contract.symbol === currency);
+  if (coin) return toDecimal(coin.marketPrice);
+  if (fx === undefined || currency === own || !currencies.has(currency)) return new Decimal(1);
+  const [theirs, ours] = await Promise.all(
+    [currency, own].map(async (code) => {
+      const { rate, isUnknown } = await fx.getRate(code);
+      if (isUnknown) throw new Error(`Nobody tells what ${code} is worth, so the size of the position is not known`);
+      return rate;
+    }),
+  );
+  return new Decimal(theirs!).div(ours!);
+}
 
 /** The most that one unit can come to: a purchase costs its limit at most, a sale may bring more than that. */
 async function unitValue(context: GuardContext, { contract, order }: Asked, own: Position | undefined): Promise<Decimal | undefined> {
-  const rate = worthOf(context, contract.currency);
+  const rate = await worthOf(context, contract.currency);
   const limit = isSetDecimal(order.lmtPrice) ? order.lmtPrice.mul(rate) : undefined;
   const multiplier = multiplierToDecimal(contract.multiplier);
   if (limit && orderSide(order) === 'BUY') return limit.mul(multiplier);
   const quoted = async () => toDecimal((await context.broker.getQuote(contract).catch(() => undefined))?.last).mul(rate);
-  const market = own ? toDecimal(own.marketPrice) : await quoted();
+  const market = own ? toDecimal(own.marketPrice).mul(await worthOf(context, own.currency)) : await quoted();
   const stop = order.orderType.startsWith('STP') && isSetDecimal(order.auxPrice) ? order.auxPrice.mul(rate) : 0;
   const price = Decimal.max(market, limit ?? 0, stop);
   return price.gt(0) ? price.mul(multiplier) : undefined;

@@ -1,4 +1,5 @@
 import type { AccountInfo, IBroker, Position } from '@corvask/uta-protocol/broker.ts';
+import type { FxConverter } from '@corvask/uta-protocol/fx.ts';
 import type { Operation } from '@corvask/uta-protocol/ledger.ts';
 import { parsePlainDecimal } from '@corvask/uta-protocol/plain-decimal.ts';
 import type { Decimal } from 'decimal.js';
@@ -8,6 +9,8 @@ export interface GuardContext {
   positions: Position[];
   account: AccountInfo;
   broker: Pick<IBroker, 'getNativeKey' | 'getOrder' | 'getQuote' | 'getOpenOrders'>;
+  /** For what is traded in another currency than the account's. Without it, all count alike. */
+  fx?: Pick<FxConverter, 'getRate'> | undefined;
 }
 
 /** A risk rule of one account. It sees every operation of a push before the broker does. */
