@@ -25,13 +25,17 @@ function amountOf(text: string): Decimal {
   }
 }
 
-const percentOf = (part: Decimal, whole: Decimal): string => `${(whole.gt(0) ? part.div(whole).times(100) : zero).toFixed(1)}%`;
+const percentOf = (part: Decimal | undefined, whole: Decimal | undefined): string =>
+  part === undefined || whole === undefined ? 'unknown' : `${(whole.gt(0) ? part.div(whole).times(100) : zero).toFixed(1)}%`;
 
-/** Values amounts in USD. A currency without a rate counts as USD: only percentages are made of it. */
-function usdConverter(rates: readonly FxRateRow[]) {
-  const byCurrency = new Map(rates.map(({ currency, rate }) => [currency, rate]));
-  return (amount: string, currency: string): Decimal =>
-    currency === 'USD' ? amountOf(amount) : amountOf(amount).times(byCurrency.get(currency) ?? 1);
+/** Makes amounts in several currencies comparable. Nothing for one that has no rate; a single currency needs none. */
+function comparableAmounts(rates: readonly FxRateRow[], currencies: readonly string[]) {
+  const known = new Map([['USD', 1], ...rates.flatMap(({ currency, rate, isUnknown }) => (isUnknown ? [] : [[currency, rate] as const]))]);
+  const isOne = new Set(currencies).size === 1;
+  return (amount: string, currency: string): Decimal | undefined => {
+    const rate = isOne ? 1 : known.get(currency);
+    return rate === undefined ? undefined : amountOf(amount).times(rate);
+  };
 }
 
 function positionRow(source: string, { contract, risk, ...position }: JsonForm<Position>, shares: { equity: string; portfolio: string }) {
@@ -123,15 +127,15 @@ export function createHoldingTools(manager: UTAManagerSDK) {
         const accounts = await manager.resolve(source, { tradingOnly: true });
         if (accounts.length === 0) return { positions: [], ...(await noAccountsError(manager, source)) };
         const rates = await manager.getFxRates().catch(() => []);
-        const inUsd = usdConverter(rates);
         const wanted = symbol === 'all' ? undefined : symbol?.toUpperCase();
         let held = 0;
         const settled = await settlePerAccount(accounts, async (account) => {
           const positions = await account.getPositions(subAccountId);
           const { netLiquidation, baseCurrency } = await account.getAccount(subAccountId);
-          const equity = inUsd(netLiquidation, baseCurrency);
-          const valued = positions.map((position) => ({ position, value: inUsd(position.marketValue, position.currency) }));
-          const total = valued.reduce((sum, { value }) => sum.plus(value), zero);
+          const comparable = comparableAmounts(rates, [baseCurrency, ...positions.map(({ currency }) => currency)]);
+          const equity = comparable(netLiquidation, baseCurrency);
+          const valued = positions.map((position) => ({ position, value: comparable(position.marketValue, position.currency) }));
+          const total = valued.reduce<Decimal | undefined>((sum, { value }) => value && sum?.plus(value), zero);
           held += positions.length;
           return valued
             .filter(({ position }) => !wanted || position.contract.symbol?.toUpperCase() === wanted)

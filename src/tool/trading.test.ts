@@ -392,12 +392,15 @@ test('accounts that do not answer are told apart from those that hold nothing', 
   expect(await agent.call('getMarketClock')).toMatchObject({ code: 'CONNECTING' });
 });
 
-test('without rates, foreign holdings count as USD', async () => {
+test('without rates, nobody claims to know the share of foreign holdings', async () => {
   await using agent = await tradingAgent({
-    accounts: { paper: { getPositions: async () => [holding('SAP', 'EUR', '1000')] } },
+    accounts: { paper: { getPositions: async () => [holding('SAP', 'EUR', '1000'), holding('AAPL', 'USD', '1000')] } },
     onRequest: (request) => request === 'GET fx-rates' && Response.json({ error: 'No rates' }, { status: 500 }),
   });
-  expect(await agent.call('getPortfolio')).toMatchObject([{ percentageOfEquity: '1.0%', percentageOfPortfolio: '100.0%' }]);
+  expect(await agent.call('getPortfolio')).toMatchObject([
+    { percentageOfEquity: 'unknown', percentageOfPortfolio: 'unknown' },
+    { percentageOfEquity: '1.0%', percentageOfPortfolio: 'unknown' },
+  ]);
 });
 
 /** What trying again cannot mend. */

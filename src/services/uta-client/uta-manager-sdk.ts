@@ -31,6 +31,8 @@ export interface FxRateRow {
   rate: number;
   source: string;
   updatedAt: string;
+  /** Nobody knows the currency, and the rate means nothing. */
+  isUnknown?: true;
 }
 
 const reloadRetryMs = 500;

@@ -41,8 +41,8 @@ export const serviceRoutes = ({ utaManager, fxService, loadBrokerEngine }: UTARo
       const currencies = new Set((await Promise.all(utaManager.resolve().map(foreignCurrencies))).flat());
       const rates = [];
       for (const currency of currencies) {
-        const { rate, source, updatedAt } = await fxService.getRate(currency);
-        rates.push({ currency, rate, source, updatedAt });
+        const { rate, source, updatedAt, isUnknown } = await fxService.getRate(currency);
+        rates.push({ currency, rate, source, updatedAt, ...(isUnknown && { isUnknown }) });
       }
       return answer({ rates });
     })

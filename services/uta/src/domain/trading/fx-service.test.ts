@@ -68,3 +68,21 @@ test('the hub is asked once for all currencies, the vendor for those it lacks', 
   answer = { counter: 'USD', rates: { EUR: { rate: 3 } } };
   expect(await rateOf('EUR')).toEqual([3, 'live']);
 });
+
+test('a rate that cannot be is not taken, and an old one is told', async () => {
+  const clock = manualClock();
+  let isUp = true;
+  const getSnapshots = async ({ base }: Record<string, unknown>) => {
+    if (!isUp) throw new Error('down');
+    return [{ counter_currency: 'USD', last_rate: base === 'JPY' ? 149.2 : 1.1 }]; // yen for a dollar, the wrong way round
+  };
+  const fx = new FxService({ clock, currencyClient: { getSnapshots }, warn: () => undefined });
+  expect(await fx.getRate('JPY')).toMatchObject({ rate: 0.0067, source: 'default' });
+  expect(await fx.convertToUsd('10', 'EUR')).toEqual({ usd: '11' });
+  const day = new Date(clock.now()).toISOString().slice(0, 10);
+  isUp = false;
+  await clock.advance(3 * 24 * 60 * minute);
+  expect(await fx.convertToUsd('10', 'EUR')).toEqual({ usd: '11' });
+  await clock.advance(3 * 24 * 60 * minute);
+  expect(await fx.convertToUsd('10', 'EUR')).toEqual({ usd: '11', fxWarning: `EUR: using the rate 1.1 of ${day}` });
+});
