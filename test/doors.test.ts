@@ -192,19 +192,24 @@ test.skipIf(process.platform !== 'linux')('an agent’s programs send no order a
     [system.url, '/api/config/agent', 'PUT', '{"allowAiTrading":true}'],
   ];
   /** What a program of the user gets for them. The shell stays above it. */
-  const statuses = async (env: Record<string, string>, before = '') => {
+  const statuses = async (env: Record<string, string>, { before = '', headers = {}, after = '' } = {}) => {
     const script = `Promise.all(${JSON.stringify(tries)}.map(([url, path, method, body]) => fetch(url + path, { method, body,
-      headers: { 'content-type': 'application/json', origin: url } }).then(({ status }) => status))).then((all) => console.log(all.join()))`;
+      headers: { 'content-type': 'application/json', origin: url, ...${JSON.stringify(headers)} } }).then(({ status }) => status))).then((all) => console.log(all.join()))`;
     await writeFile(home.path('try.mjs'), script);
-    const line = `${before} ${process.execPath} ${home.path('try.mjs')}; true`;
+    const line = `${before} ${process.execPath} ${home.path('try.mjs')} ${after}; true`;
     return (await promisify(execFile)('sh', ['-c', line], { env })).stdout.trim();
   };
   const session = { BRIVORA_HOME: home.root, BRIVORA_RESUME_ID: 'resume-agent' };
   expect(await statuses(session)).toBe('403,403,403,403');
-  expect(await statuses(session, 'env -i')).toBe('403,403,403,403');
+  expect(await statuses(session, { before: 'env -i' })).toBe('403,403,403,403');
+  const headers = { 'sec-fetch-site': 'same-origin' }; // as browsers say of the page that a door serves
+  expect(await statuses(session, { headers, after: '--remote-debugging-port=0' })).toBe('403,403,403,403');
   expect((await system.get(`${wallet}/status`)).body).toMatchObject({ pendingHash: hash });
-  tries.splice(1);
+  tries.splice(0, 3);
   expect(await statuses({})).toBe('200');
+  // The owner's browser may have been opened by an agent.
+  tries[0] = [relayed, `${wallet}/push`, 'POST', push];
+  expect(await statuses(session, { headers })).toBe('200');
   await relay.close();
 });
 

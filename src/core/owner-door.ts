@@ -19,7 +19,7 @@ export const ownerOnly = (name: string, app: Served, trust?: Trust): Served => (
 export const notByAgents =
   (home: string): MiddlewareHandler =>
   async (c, next) =>
-    isMutation(c.req) && (await isAgents((c.env as HttpBindings).incoming.socket, home)) ? c.json({ error: notForAgents }, 403) : next();
+    isMutation(c.req) && (await isAgents((c.env as HttpBindings).incoming, home)) ? c.json({ error: notForAgents }, 403) : next();
 
 /** Refuses what was meant for the system of another home. */
 export const ownHomeOnly =

@@ -302,7 +302,7 @@ export class WebRelay {
       await this.#toTarget(incoming, outgoing, true);
       return;
     }
-    if (isMutation(incoming) && (await isAgents(incoming.socket))) {
+    if (isMutation(incoming) && (await isAgents(incoming))) {
       sendJson(outgoing, 403, { error: notForAgents });
       return;
     }
