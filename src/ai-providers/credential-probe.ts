@@ -1,7 +1,8 @@
 // Tells whether a key works with a model at an endpoint: one tiny request, whose answer is shown to the owner.
+import { jsonValue } from '@corvask/base/json-value.ts';
 import * as z from 'zod';
 import { credentialWireShapeEnum, type CredentialWireShape } from '#src/core/credential.ts';
-import { EndpointRequestError, parseJson, requestEndpoint, type EndpointAnswer } from './endpoint-request.ts';
+import { EndpointRequestError, requestEndpoint, type EndpointAnswer } from './endpoint-request.ts';
 import { OFFICIAL_ENDPOINTS, type AnthropicAuthMode } from './vendor-endpoints.ts';
 
 const PROBE_TIMEOUT_MS = 20_000;
@@ -131,7 +132,7 @@ async function ask<S extends z.ZodType>(
     throw new Error(`Connection timed out after ${timeoutMs / 1000}s`, { cause: error });
   }
   if (!answer.ok) throw new ProbeRefusedError(answer.status, `${refusedBy}${answer.status}: ${errorDetail(answer, apiKey)}`);
-  const parsed = schema.safeParse(parseJson(answer.text));
+  const parsed = schema.safeParse(jsonValue(answer.text));
   if (!parsed.success) throw new Error('The endpoint did not answer as a model API does. Check the base URL.');
   return parsed.data;
 }
@@ -139,7 +140,7 @@ async function ask<S extends z.ZodType>(
 const errorSchema = z.object({ error: z.object({ message: z.string().trim().min(1) }) });
 
 function errorDetail({ text, statusText }: EndpointAnswer, apiKey: string): string {
-  const message = errorSchema.safeParse(parseJson(text)).data?.error.message;
+  const message = errorSchema.safeParse(jsonValue(text)).data?.error.message;
   const detail = message ?? (text.trim() || statusText);
   // Some endpoints repeat the key that they refuse.
   const shown = apiKey.length < 8 ? detail : detail.replaceAll(apiKey, '[REDACTED]');

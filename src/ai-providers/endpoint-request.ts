@@ -62,12 +62,3 @@ async function readLimited(response: Response): Promise<string> {
   if (body === undefined) throw new EndpointRequestError('too_large', 'The endpoint answered with more than 8 MB. Check the base URL.');
   return new TextDecoder().decode(body);
 }
-
-/** The value of a JSON text, undefined when it is none. */
-export function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
-}

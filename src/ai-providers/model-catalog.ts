@@ -4,11 +4,11 @@ import { mkdir, readFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { writeFileAtomic } from '@corvask/base/atomic-file.ts';
 import { systemClock, type Clock } from '@corvask/base/clock.ts';
+import { jsonValue } from '@corvask/base/json-value.ts';
 import { inQueue } from '@corvask/base/write-queue.ts';
 import * as z from 'zod';
 import { dataPath } from '#src/core/paths.ts';
 import type { AIProvider } from './ai-provider.ts';
-import { parseJson } from './endpoint-request.ts';
 import { discoveredModelSchema, type DiscoveredModel } from './model-semantics.ts';
 
 export const MODEL_CATALOG_TTL_MS = 24 * 60 * 60 * 1000;
@@ -47,7 +47,7 @@ const catalogFile = (home: string, { catalogSlot }: AIProvider): string => dataP
 
 /** A list of another identity counts as none: it was fetched with another key or from another endpoint. */
 function parseSnapshot(text: string, identity: string): ModelCatalogSnapshot | undefined {
-  const { data } = modelCatalogSnapshotSchema.safeParse(parseJson(text));
+  const { data } = modelCatalogSnapshotSchema.safeParse(jsonValue(text));
   return data?.identity === identity ? data : undefined;
 }
 

@@ -1,7 +1,8 @@
 // Asks a vendor's endpoint for its models and for what it tells about them.
+import { jsonValue } from '@corvask/base/json-value.ts';
 import * as z from 'zod';
 import { credentialWireShapeEnum, type CredentialWireShape } from '#src/core/credential.ts';
-import { EndpointRequestError, parseJson, requestEndpoint, type EndpointAnswer } from './endpoint-request.ts';
+import { EndpointRequestError, requestEndpoint, type EndpointAnswer } from './endpoint-request.ts';
 import { discoverModelSemantics, type SemanticsProtocol } from './discovered-semantics.ts';
 import type { DiscoveredModel } from './model-semantics.ts';
 import { OFFICIAL_ENDPOINTS, resolveAnthropicAuthMode } from './vendor-endpoints.ts';
@@ -104,7 +105,7 @@ async function requestPage(url: URL, headers: Record<string, string>, signal: Ab
   return answer.text;
 }
 
-const parsePage = (text: string): Page | undefined => pageSchema.safeParse(parseJson(text)).data;
+const parsePage = (text: string): Page | undefined => pageSchema.safeParse(jsonValue(text)).data;
 
 const googleModels = (page: Page | undefined) =>
   page?.models

@@ -5,6 +5,7 @@ import { fileExists, setAside } from '@corvask/base/atomic-file.ts';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
 import { readLines } from '@corvask/base/json-lines.ts';
+import { jsonValue } from '@corvask/base/json-value.ts';
 import type { StructuredLogger } from './logger.ts';
 import type { RecordLog } from './record-log.ts';
 
@@ -75,15 +76,15 @@ async function* rowsOf(path: string, key: string, list: { version: unknown; isWh
   for await (const line of readLines(path)) {
     list.read += line.length + 1;
     if (row === undefined && line === '    {') {
-      list.version ??= memberOf(parsed(`${frame.join('')}]}`), 'version');
+      list.version ??= memberOf(jsonValue(`${frame.join('')}]}`), 'version');
       row = [];
     }
     (row ?? frame).push(line);
     if (row === undefined || !/^ {4}\},?$/.test(line)) continue;
-    yield parsed(row.join('\n').replace(/,$/, ''));
+    yield jsonValue(row.join('\n').replace(/,$/, ''));
     row = undefined;
   }
-  const rest = parsed(frame.join('\n').replace(/,(\s*\])/, '$1'));
+  const rest = jsonValue(frame.join('\n').replace(/,(\s*\])/, '$1'));
   const others = memberOf(rest, key);
   list.isWhole = row === undefined && Array.isArray(others);
   list.version ??= memberOf(rest, 'version');
@@ -91,11 +92,3 @@ async function* rowsOf(path: string, key: string, list: { version: unknown; isWh
 }
 
 const memberOf = (value: unknown, name: string): unknown => (isRecord(value) ? value[name] : undefined);
-
-function parsed(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
-}

@@ -7,6 +7,7 @@ import { FileWriteError, syncDirectory, syncFile } from '@corvask/base/atomic-fi
 import { errorCode } from '@corvask/base/error-code.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
 import { JsonLinesWriter, type JsonLinesOptions } from '@corvask/base/json-lines.ts';
+import { jsonValue } from '@corvask/base/json-value.ts';
 import { WriteQueue } from '@corvask/base/write-queue.ts';
 import type { StructuredLogger } from './logger.ts';
 import { notReadable } from './owner-notices.ts';
@@ -17,7 +18,6 @@ import {
   isAnother,
   isUsable,
   OpenFiles,
-  parsed,
   pieceOf,
   PIECE_BYTES,
   portionCount,
@@ -348,7 +348,7 @@ export class RecordLog<T extends object> {
       for (let start = 0; start < bytes.length;) {
         const lineEnd = bytes.indexOf(0x0a, start);
         const end = lineEnd < 0 ? bytes.length : lineEnd;
-        this.#take(parsed(bytes.toString('utf8', start, end)), { portion: number, start: portion.indexed + start, length: end - start });
+        this.#take(jsonValue(bytes.toString('utf8', start, end)), { portion: number, start: portion.indexed + start, length: end - start });
         start = end + 1;
       }
     });
@@ -385,7 +385,7 @@ export class RecordLog<T extends object> {
       const { id, portion, start, length } = place;
       const known = this.#known.get(id);
       if (known?.portion === portion && known.start === start) return [known.record];
-      const line = parsed(files.text(this.#portions[portion]?.path, start, length));
+      const line = jsonValue(files.text(this.#portions[portion]?.path, start, length));
       const record = line === undefined ? undefined : this.#options.parse(line);
       isSound &&= line !== undefined && (record === undefined || this.#options.id(record) === id);
       if (record === undefined || this.#options.id(record) !== id) return [];

@@ -2,6 +2,7 @@
 import { closeSync, constants, existsSync, fstatSync, openSync, readdirSync, readSync, statSync, writeSync } from 'node:fs';
 import { basename, dirname } from 'node:path';
 import { errorCode } from '@corvask/base/error-code.ts';
+import { jsonValue } from '@corvask/base/json-value.ts';
 import type { RecordPlace } from './record-index.ts';
 
 export interface Portion {
@@ -96,7 +97,7 @@ export function pieceOf(path: string, from: number): { bytes: Buffer; isEnd: boo
       const bytes = buffer.subarray(0, readSync(file, buffer, 0, buffer.length, from));
       const isEnd = size >= left;
       const lineEnd = bytes.lastIndexOf(0x0a) + 1;
-      if (isEnd && parsed(bytes.toString('utf8', lineEnd)) !== undefined) return { bytes, isEnd };
+      if (isEnd && jsonValue(bytes.toString('utf8', lineEnd)) !== undefined) return { bytes, isEnd };
       if (isEnd || lineEnd > 0) return { bytes: bytes.subarray(0, lineEnd), isEnd };
     }
   } finally {
@@ -110,12 +111,4 @@ export function blank(path: string, { start, length }: RecordPlace): void {
   if (file === undefined) return;
   writeSync(file, Buffer.alloc(length, ' '), 0, length, start);
   closeSync(file);
-}
-
-export function parsed(line: string): unknown {
-  try {
-    return JSON.parse(line);
-  } catch {
-    return undefined;
-  }
 }

@@ -1,4 +1,5 @@
 import { resolve } from 'node:path';
+import { jsonValue } from '@corvask/base/json-value.ts';
 import { templatesPath, type Roots } from '../core/paths.ts';
 
 /** What the workspace service starts from: computed once from the environment, kept for its life. */
@@ -56,12 +57,8 @@ export function parseCommand(raw: string | undefined): string[] {
   const text = raw?.trim() ?? '';
   if (text === '') return ['claude'];
   if (text.startsWith('[')) {
-    try {
-      const list: unknown = JSON.parse(text);
-      if (Array.isArray(list) && list.length > 0 && list.every((part) => typeof part === 'string')) return list;
-    } catch {
-      // not JSON after all
-    }
+    const list = jsonValue(text);
+    if (Array.isArray(list) && list.length > 0 && list.every((part) => typeof part === 'string')) return list;
   }
   return text.split(/\s+/);
 }

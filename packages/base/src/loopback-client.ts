@@ -4,6 +4,7 @@ import { Agent, request, type IncomingMessage } from 'node:http';
 import { Readable } from 'node:stream';
 import { text } from 'node:stream/consumers';
 import { pipeline } from 'node:stream/promises';
+import { jsonValue } from './json-value.ts';
 import { errorCode } from './error-code.ts';
 import { forProject } from './own-home.ts';
 
@@ -85,13 +86,6 @@ export async function callLoopback(
     ...(json !== undefined && { body: JSON.stringify(json) }),
   });
   const answer = await text(response);
-  return { status: response.statusCode ?? 0, body: answer === '' ? undefined : parseOrKeep(answer) };
-}
-
-function parseOrKeep(answer: string): unknown {
-  try {
-    return JSON.parse(answer);
-  } catch {
-    return answer;
-  }
+  const value = jsonValue(answer);
+  return { status: response.statusCode ?? 0, body: value === undefined && answer !== '' ? answer : value };
 }

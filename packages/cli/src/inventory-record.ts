@@ -1,5 +1,6 @@
 // What one computer tells another of its projects. It is checked like anything from outside.
 import { isRecord } from '@corvask/base/is-record.ts';
+import { jsonValue } from '@corvask/base/json-value.ts';
 import * as z from 'zod';
 import { PROJECT_KEY } from './launch-context.ts';
 import { LauncherError } from './launcher-error.ts';
@@ -72,19 +73,13 @@ export interface FleetInventory {
   machines: MachineInventory[];
 }
 
-export const isRuntimeSummary = (value: unknown): value is RuntimeSummary => runtimeSchema.safeParse(value).success;
-export const isProjectInventory = (value: unknown): value is ProjectInventory => projectSchema.safeParse(value).success;
 export const isMachineInventory = (value: unknown): value is MachineInventory => machineSchema.safeParse(value).success;
 
 const fault = (message: string) => new LauncherError('EINCOMPATIBLEINVENTORY', message);
 
 export function parseMachineInspectEnvelope(text: string): MachineInspectEnvelope {
-  let value: unknown;
-  try {
-    value = JSON.parse(text);
-  } catch {
-    throw fault('Remote Brivora returned invalid inventory JSON.');
-  }
+  const value = jsonValue(text);
+  if (value === undefined) throw fault('Remote Brivora returned invalid inventory JSON.');
   if (!isRecord(value) || value['schemaVersion'] !== MACHINE_INVENTORY_SCHEMA_VERSION) {
     throw fault('Remote Brivora uses an incompatible Machine inventory schema.');
   }

@@ -7,7 +7,6 @@ export const MAX_CONNECTOR_UTA_ACCOUNTS = 8;
 export const MAX_CONNECTOR_UTA_OPERATIONS = 8;
 
 export const connectorUtaActionSchema = z.enum(['review', 'push', 'reject']);
-export type ConnectorUtaAction = z.infer<typeof connectorUtaActionSchema>;
 
 /** A decision names the account and the very commit that the owner saw. */
 export const connectorUtaRequestSchema = z

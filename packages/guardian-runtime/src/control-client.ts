@@ -3,6 +3,7 @@ import { randomUUID } from 'node:crypto';
 import { connect } from 'node:net';
 import { CodedError, errorCode } from '@corvask/base/error-code.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
+import { jsonValue } from '@corvask/base/json-value.ts';
 import { GUARDIAN_CONTROL_PROTOCOL, guardianControlEndpoint, isOwnEndpoint } from './control-endpoint.ts';
 
 const MAX_RESPONSE_BYTES = 1_048_576;
@@ -29,12 +30,8 @@ export async function requestRuntimeControl(home: string, method: string, option
   if (platform !== 'win32' && !(await isOwnEndpoint(endpoint)))
     throw new ControlError('ENOENT', `No Guardian of this user is at ${endpoint}`);
   const line = await exchange(endpoint, `${JSON.stringify({ protocol: GUARDIAN_CONTROL_PROTOCOL, id, method, params })}\n`, timeoutMs);
-  let answer: unknown;
-  try {
-    answer = JSON.parse(line);
-  } catch {
-    throw new ControlError('EINVALIDRESPONSE', 'Brivora Guardian returned invalid JSON');
-  }
+  const answer = jsonValue(line);
+  if (answer === undefined) throw new ControlError('EINVALIDRESPONSE', 'Brivora Guardian returned invalid JSON');
   if (!isRecord(answer) || answer['protocol'] !== GUARDIAN_CONTROL_PROTOCOL || answer['id'] !== id) {
     throw new ControlError('EINCOMPATIBLE', 'Brivora Guardian control protocol is incompatible');
   }

@@ -4,6 +4,7 @@ import { createServer, type Socket } from 'node:net';
 import { dirname } from 'node:path';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
+import { jsonValue } from '@corvask/base/json-value.ts';
 import { GUARDIAN_CONTROL_PROTOCOL, guardianControlEndpoint, isOwnEndpoint } from './control-endpoint.ts';
 
 const longestRequest = 65_536;
@@ -77,12 +78,8 @@ async function answer(line: string, methods: ControlServerOptions['methods']): P
   let id: unknown = null;
   const refusal = (code: string, message: string) =>
     JSON.stringify({ protocol: GUARDIAN_CONTROL_PROTOCOL, id, ok: false, error: { code, message } });
-  let request: unknown;
-  try {
-    request = JSON.parse(line);
-  } catch {
-    return refusal('invalid_request', 'The request is not JSON.');
-  }
+  const request = jsonValue(line);
+  if (request === undefined) return refusal('invalid_request', 'The request is not JSON.');
   if (!isRecord(request)) return refusal('invalid_request', 'The request is not an object.');
   id = request['id'] ?? null;
   if (request['protocol'] !== GUARDIAN_CONTROL_PROTOCOL) {

@@ -1,6 +1,7 @@
 // Runs a query model against a provider. Every call of a provider ends in time, and never more than a few requests run at once.
 import { systemClock, type Clock } from '@corvask/base/clock.ts';
 import { errorMessage } from '@corvask/base/error-code.ts';
+import { jsonValue } from '@corvask/base/json-value.ts';
 import { MarketDataError } from './market-data-error.ts';
 import { providerFetch, successOf, Turns, unknownForm } from './provider-requests.ts';
 import type { Provider, ProviderCall, Row, VendorMeta } from './provider.ts';
@@ -70,10 +71,12 @@ export function createExecutor({ fetch, clock = systemClock, providers = createP
       const call: ProviderCall = {
         fetch: ask,
         json: async (url, schema, init) => {
-          const answer = jsonOr(await (await successOf(name, await ask(url, init))).text());
+          const text = await (await successOf(name, await ask(url, init))).text();
+          const answer = jsonValue(text);
+          if (answer === undefined) throw unknownForm(name, text, 'no JSON');
           const parsed = schema.safeParse(answer);
           if (parsed.success) return parsed.data;
-          throw unknownForm(name, answer, typeof answer === 'string' ? 'no JSON' : errorMessage(parsed.error));
+          throw unknownForm(name, answer, errorMessage(parsed.error));
         },
         text: async (url, init) => (await successOf(name, await ask(url, init))).text(),
         key: (field) => keyOf(provider, field, credentials),
@@ -116,15 +119,6 @@ export function createExecutor({ fetch, clock = systemClock, providers = createP
 
     suppliersOf: (model) => providers.filter(({ models }) => Object.hasOwn(models, model)).map(({ name }) => name),
   };
-}
-
-/** The text itself if it is no JSON. */
-function jsonOr(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return text;
-  }
 }
 
 /** A row of nothing but the symbol that was asked for: its provider has other names for its fields now, or no data. */

@@ -1,6 +1,7 @@
 // How providers are asked: a few requests at a time, each within its call's time, and failures told in one way.
 import { errorCode, errorMessage } from '@corvask/base/error-code.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
+import { jsonValue } from '@corvask/base/json-value.ts';
 import { redact } from '@corvask/base/redact.ts';
 import { bodyUpTo } from '@corvask/base/response-body.ts';
 import { MarketDataError } from './market-data-error.ts';
@@ -113,14 +114,8 @@ export function unknownForm(provider: string, answer: unknown, problem: string):
   return new MarketDataError('refused', `${provider} answered in an unknown form (${first.slice(0, 300)})`);
 }
 
-/** The sentence that a refusal gives, wherever the provider puts it. */
-function reasonOf(text: string): string | undefined {
-  try {
-    return sentenceIn(JSON.parse(text), 3);
-  } catch {
-    return undefined; // a page for people
-  }
-}
+/** The sentence that a refusal gives, wherever the provider puts it; none in a page for people. */
+const reasonOf = (text: string): string | undefined => sentenceIn(jsonValue(text), 3);
 
 const reasonFields = ['error_message', 'description', 'message', 'Error Message', 'detail', 'error'];
 

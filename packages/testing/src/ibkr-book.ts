@@ -272,4 +272,3 @@ export function ibkrBook({ cash, onChange }: { cash: string; onChange: (order: G
     },
   };
 }
-export type IbkrBook = ReturnType<typeof ibkrBook>;

@@ -410,4 +410,3 @@ export async function ibkrGateway({
     },
   };
 }
-export type IbkrGateway = Awaited<ReturnType<typeof ibkrGateway>>;

@@ -1,11 +1,4 @@
-const isJson = (text: string): boolean => {
-  try {
-    JSON.parse(text);
-    return true;
-  } catch {
-    return false;
-  }
-};
+import { jsonValue } from '@corvask/base/json-value.ts';
 
 /**
  * Gives a broker's answer only when it is whole and the broker's own, and fails as a lost connection does otherwise: an error page
@@ -15,7 +8,7 @@ export async function wholeAnswer(response: Response): Promise<Response> {
   const text = await response.text();
   const { status, statusText, headers } = response;
   const tooMany = status === 429 || status === 418;
-  if (status >= 500 || status === 408 || (!tooMany && !isJson(text))) {
+  if (status >= 500 || status === 408 || (!tooMany && jsonValue(text) === undefined)) {
     throw new TypeError('fetch failed', {
       cause: new Error(`the broker answered ${`${status} ${statusText}`.trim()} without saying what it did`),
     });

@@ -68,8 +68,6 @@ export interface RuntimeAddress {
   project: string;
 }
 
-export type RuntimeClient = ReturnType<typeof createRuntimeClient>;
-
 /** Each call is made once; a runtime that is busy or gone fails it within ten seconds. */
 export function createRuntimeClient({ toolSocket, toolPort, project }: RuntimeAddress) {
   const call = async (route: string, json?: unknown): Promise<{ status: number; text: string }> => {

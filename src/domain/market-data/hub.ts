@@ -1,6 +1,7 @@
 // The data hub: an optional service that has boards, calendars and rates ready. Nobody ever waits long for it or sees it fail.
 import { systemClock, type Clock } from '@corvask/base/clock.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
+import { jsonValue } from '@corvask/base/json-value.ts';
 import { bodyUpTo } from '@corvask/base/response-body.ts';
 import type { Row } from '@corvask/mercalto/provider.ts';
 import type { MarketDataConfig } from '../../core/config-sections.ts';
@@ -29,12 +30,7 @@ const address = (baseUrl: string, path: string): string => baseUrl.replace(/\/+$
 async function askHub(fetch: HubOptions['fetch'], url: string, limitMs: number): Promise<unknown> {
   const response = await fetch(url, { headers: { Accept: 'application/json' }, signal: AbortSignal.timeout(limitMs) });
   const body = await bodyUpTo(mostBytes, response);
-  if (!response.ok || body === undefined) return undefined;
-  try {
-    return JSON.parse(body.toString()) as unknown;
-  } catch {
-    return undefined;
-  }
+  return response.ok && body !== undefined ? jsonValue(body.toString()) : undefined;
 }
 
 /** A board that could not be fetched in time is not asked for again for a minute. */

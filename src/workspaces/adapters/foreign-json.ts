@@ -1,5 +1,6 @@
 // What agent CLIs print or store is outside input: these readers give undefined for whatever is not as expected.
 import { isRecord } from '@corvask/base/is-record.ts';
+import { jsonValue } from '@corvask/base/json-value.ts';
 
 export type ForeignObject = Record<string, unknown>;
 
@@ -10,13 +11,7 @@ export const asText = (value: unknown): string | undefined => (typeof value === 
 export const isPositive = (value: unknown): value is number => Number.isFinite(value) && Number(value) > 0;
 
 /** The object that a JSON text, such as a line of output, holds. */
-export function parseObject(text: string): ForeignObject | undefined {
-  try {
-    return asObject(JSON.parse(text));
-  } catch {
-    return undefined;
-  }
-}
+export const parseObject = (text: string): ForeignObject | undefined => asObject(jsonValue(text));
 
 /** The key in an `Authorization` header of that kind. */
 export function bearerToken(headers: unknown): string | undefined {

@@ -6,6 +6,7 @@ import { dirname, relative, resolve } from 'node:path';
 import { writeLinkAtomic } from '@corvask/base/atomic-file.ts';
 import { resolveInside } from '@corvask/base/inside-directory.ts';
 import { jsonText } from '@corvask/base/json-file.ts';
+import { jsonValue } from '@corvask/base/json-value.ts';
 import * as z from 'zod';
 import { excludeFromGit, includeInGit, UNFINISHED_FILES } from '../git-exclude.ts';
 import { readWorkspaceFile, removeWorkspaceFile, writeWorkspaceFile } from '../workspace-files.ts';
@@ -74,11 +75,9 @@ export async function readOwnershipState<S extends z.ZodType>(
 
 /** Parses without the parser's own message, which quotes the text and with it perhaps a key. */
 export function parseJson(text: string, refusal: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    throw new Error(refusal);
-  }
+  const value = jsonValue(text);
+  if (value === undefined) throw new Error(refusal);
+  return value;
 }
 
 /** Writes the configuration with its state. `holdsKey` makes the configuration private and keeps it out of the git history. */

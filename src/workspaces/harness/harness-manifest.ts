@@ -1,4 +1,5 @@
 import { CodedError, errorCode } from '@corvask/base/error-code.ts';
+import { jsonValue } from '@corvask/base/json-value.ts';
 import * as z from 'zod';
 import { readWorkspaceFile } from '../workspace-files.ts';
 
@@ -50,12 +51,8 @@ const tooLarge = () => new HarnessManifestError('too_large', 'harness.json excee
 
 export function parseHarnessManifest(text: string): HarnessManifest {
   if (Buffer.byteLength(text) > MAX_BYTES) throw tooLarge();
-  let content: unknown;
-  try {
-    content = JSON.parse(text);
-  } catch {
-    throw new HarnessManifestError('invalid_json', 'harness.json is not valid JSON');
-  }
+  const content = jsonValue(text);
+  if (content === undefined) throw new HarnessManifestError('invalid_json', 'harness.json is not valid JSON');
   const { data, error } = manifestSchema.safeParse(content);
   if (error !== undefined) {
     const issues = error.issues.slice(0, MAX_ISSUES).map(({ path, message }) => `${path.join('.') || 'manifest'}: ${message}`);

@@ -51,7 +51,6 @@ const sourceSchema = z
     ).transform((all) => all.filter(({ version }, index) => all.findIndex((other) => other.version === version) === index)),
   })
   .refine(({ defaultVersion, versions }) => versions.some(({ version }) => version === defaultVersion));
-export type TemplateSource = z.infer<typeof sourceSchema>;
 
 /** An AI access that new workspaces start with. */
 const agentCredentialSchema = z.object({

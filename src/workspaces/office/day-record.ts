@@ -1,4 +1,5 @@
 // The owner's working day: what its file holds, and what a page may ask for. What a duty is, the page decides.
+import { jsonValue } from '@corvask/base/json-value.ts';
 import * as z from 'zod';
 import { isValidScheduleTimezone } from '#src/core/schedule.ts';
 
@@ -94,12 +95,6 @@ const cadenceDutySchema = z.tuple([z.literal('office-duty-v1'), z.literal('caden
 
 /** The id of such a duty is the compact JSON text of what it is made of. */
 function isDutyOfEvidence({ dutyId: id, subjectKey, fingerprint }: { dutyId: string; subjectKey: string; fingerprint: string }): boolean {
-  let value: unknown;
-  try {
-    value = JSON.parse(id);
-  } catch {
-    return false;
-  }
-  const { data } = cadenceDutySchema.safeParse(value);
+  const { data } = cadenceDutySchema.safeParse(jsonValue(id));
   return data !== undefined && data[3] === subjectKey && data[4] === fingerprint && JSON.stringify(data) === id;
 }

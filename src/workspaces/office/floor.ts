@@ -35,8 +35,6 @@ export interface OfficeRosterEntry {
   lastInteractionAt: number;
 }
 
-export type OfficeFloor = ReturnType<typeof projectOfficeFloor>;
-
 interface Activity {
   mood: OfficeMood;
   bubble: OfficeBubble | null;

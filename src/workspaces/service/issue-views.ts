@@ -66,8 +66,6 @@ interface Moment {
   latestRun: (wsId: string, issueId: string) => HeadlessTaskRecord | undefined;
 }
 
-export type IssueViews = ReturnType<typeof createIssueViews>;
-
 export function createIssueViews(options: IssueViewOptions) {
   const { registry, sessionRegistry, resumeRegistry, headlessTasks, markers, scanner, adapters, detection, launch, claims, log } = options;
   const { now } = options.clock ?? systemClock;

@@ -1,4 +1,5 @@
 import type { StructuredLogger } from '#src/core/logger.ts';
+import { jsonValue } from '@corvask/base/json-value.ts';
 import { inQueue } from '@corvask/base/write-queue.ts';
 import type { SessionRecord } from '../session-record.ts';
 import type { ScrollbackStore } from '../terminal/scrollback-store.ts';
@@ -19,7 +20,10 @@ export function createLastSaid({ scrollbackStore, log }: { scrollbackStore: Scro
   async function read(whose: Whose): Promise<WebSessionMessage[] | undefined> {
     const bytes = await scrollbackStore.read(fileOf(whose));
     // The beginning may have been cut off.
-    return bytes?.toString().split('\n').flatMap(messageOf);
+    return bytes
+      ?.toString()
+      .split('\n')
+      .flatMap((line) => (jsonValue(line) as WebSessionMessage | undefined) ?? []);
   }
 
   const write = async (whose: Whose, messages: readonly WebSessionMessage[]): Promise<void> => {
@@ -47,12 +51,4 @@ export function createLastSaid({ scrollbackStore, log }: { scrollbackStore: Scro
 
     remove: (whose: Whose): Promise<void> => scrollbackStore.remove(fileOf(whose)),
   };
-}
-
-function messageOf(line: string): WebSessionMessage[] {
-  try {
-    return [JSON.parse(line) as WebSessionMessage];
-  } catch {
-    return [];
-  }
 }

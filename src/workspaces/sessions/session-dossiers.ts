@@ -3,6 +3,7 @@
 import { join } from 'node:path';
 import { CodedError } from '@corvask/base/error-code.ts';
 import { jsonText } from '@corvask/base/json-file.ts';
+import { jsonValue } from '@corvask/base/json-value.ts';
 import { WriteQueue } from '@corvask/base/write-queue.ts';
 import * as z from 'zod';
 import { sessionRuntimeBindingSchema, type SessionRuntimeBinding } from '../launch/session-runtime-binding.ts';
@@ -144,13 +145,7 @@ const dossierSchema = z.object({
 });
 
 function parseDossier(text: string, { resumeId, agent }: DossierOwner): SessionDossier {
-  let content: unknown;
-  try {
-    content = JSON.parse(text);
-  } catch {
-    // told below
-  }
-  const { data, error } = dossierSchema.safeParse(content);
+  const { data, error } = dossierSchema.safeParse(jsonValue(text));
   if (data?.resumeId === resumeId && data.agent === agent) return data;
   const part = error?.issues.every(({ path }) => path[0] === 'ai') ? 'AI config' : 'dossier';
   throw new SessionDossierError('unusable', `Session ${part} ${resumeId} has an unsupported shape; repair its file in the workspace`);

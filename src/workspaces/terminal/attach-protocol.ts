@@ -1,4 +1,5 @@
 // What a page and a terminal say to each other beside the raw bytes, as JSON text frames.
+import { jsonValue } from '@corvask/base/json-value.ts';
 import * as z from 'zod';
 import { terminalViewAttributesSchema } from './view-attributes.ts';
 
@@ -17,14 +18,8 @@ export type ClientControlMessage = z.infer<typeof clientControlSchema>;
 const MAX_CONTROL_BYTES = 64 << 10;
 
 /** Undefined for anything else, which a terminal ignores. */
-export function readClientControl(text: Buffer): ClientControlMessage | undefined {
-  if (text.length > MAX_CONTROL_BYTES) return undefined;
-  try {
-    return clientControlSchema.safeParse(JSON.parse(text.toString())).data;
-  } catch {
-    return undefined;
-  }
-}
+export const readClientControl = (text: Buffer): ClientControlMessage | undefined =>
+  text.length > MAX_CONTROL_BYTES ? undefined : clientControlSchema.safeParse(jsonValue(text.toString())).data;
 
 export type ServerControlMessage =
   | {

@@ -20,8 +20,6 @@ export interface HarnessRelease {
 export const repositoryPlace = ({ templateDir }: Pick<TemplateMeta, 'templateDir'>, repository: string): string =>
   repository.startsWith(BUNDLED) ? join(templateDir, repository.slice(BUNDLED.length)) : repository;
 
-export type SourceReleases = ReturnType<typeof createSourceReleases>;
-
 export function createSourceReleases({
   templates,
   git,

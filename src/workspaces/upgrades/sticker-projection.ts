@@ -88,8 +88,6 @@ async function recover(workspace: string): Promise<void> {
   await removeWorkspaceFile(workspace, JOURNAL_PATH);
 }
 
-export type StickerProjections = ReturnType<typeof createStickerProjections>;
-
 /** Callers see to it that nobody else works on the workspace's directory meanwhile. */
 export function createStickerProjections(packs: Pick<StickerPacks, 'get' | 'defaultPack'>) {
   async function preview(workspace: string, { enabled, packId }: StickerSelection): Promise<StickerProjectionPlan> {

@@ -1,5 +1,6 @@
 // What a message on Feishu or Lark says, as the platform tells it.
 import { extname } from 'node:path';
+import { jsonValue } from '@corvask/base/json-value.ts';
 
 type Fields = Record<string, unknown>;
 
@@ -29,18 +30,10 @@ export function readFeishuMessage(data: unknown): FeishuMessage | undefined {
 }
 
 function feishuMessageText(content: unknown, type: unknown): string {
-  const fields = typeof content === 'string' ? parsed(content) : content;
+  const fields = typeof content === 'string' ? jsonValue(content) : content;
   if (!isFields(fields)) return '';
   if (typeof fields['text'] === 'string') return fields['text'];
   return type === 'post' || 'title' in fields || 'content' in fields ? flattenPost(fields) : '';
-}
-
-function parsed(json: string): unknown {
-  try {
-    return JSON.parse(json);
-  } catch {
-    return undefined;
-  }
 }
 
 /** The lines of a formatted message; its title counts only when it has nothing else. */
