@@ -1,10 +1,9 @@
-import { errorMessage } from '@corvask/base/error-code.ts';
 import { jsonText } from '@corvask/base/json-file.ts';
 import * as z from 'zod';
-import { readWorkspaceFile, writeWorkspaceFile } from './workspace-files.ts';
+import { writeWorkspaceFile } from './workspace-files.ts';
+import { readWorkspaceRecord, type WorkspaceRecord } from './workspace-record.ts';
 
 const WORKSPACE_METADATA_PATH = '.nerith/workspace.json';
-const MAX_BYTES = 16_384;
 
 /** How the owner calls a workspace. */
 export const workspaceMetadataSchema = z.strictObject({
@@ -13,32 +12,8 @@ export const workspaceMetadataSchema = z.strictObject({
 });
 export type WorkspaceMetadata = z.infer<typeof workspaceMetadataSchema>;
 
-export type WorkspaceMetadataResult =
-  | { ok: true; metadata: WorkspaceMetadata }
-  | { ok: false; reason: 'absent' }
-  | { ok: false; reason: 'invalid'; error: string };
-
-const invalid = (error: string) => ({ ok: false, reason: 'invalid', error }) as const;
-
-/** Never throws: a broken file must not hide its workspace. */
-export async function readWorkspaceMetadata(workspace: string): Promise<WorkspaceMetadataResult> {
-  let text: string | undefined;
-  try {
-    text = await readWorkspaceFile(workspace, WORKSPACE_METADATA_PATH);
-  } catch (error) {
-    return invalid(errorMessage(error));
-  }
-  if (text === undefined) return { ok: false, reason: 'absent' };
-  if (Buffer.byteLength(text) > MAX_BYTES) return invalid(`workspace metadata file too large (max ${MAX_BYTES} bytes)`);
-  let content: unknown;
-  try {
-    content = JSON.parse(text);
-  } catch (error) {
-    return invalid(`invalid JSON: ${errorMessage(error)}`);
-  }
-  const { data, error } = workspaceMetadataSchema.safeParse(content);
-  return data === undefined ? invalid(errorMessage(error)) : { ok: true, metadata: data };
-}
+export const readWorkspaceMetadata = (workspace: string): Promise<WorkspaceRecord<WorkspaceMetadata>> =>
+  readWorkspaceRecord(workspace, WORKSPACE_METADATA_PATH, workspaceMetadataSchema, { name: 'workspace metadata', maxBytes: 16_384 });
 
 /** Gives what it wrote; throws for metadata that does not fit. */
 export async function writeWorkspaceMetadata(workspace: string, metadata: unknown): Promise<WorkspaceMetadata> {

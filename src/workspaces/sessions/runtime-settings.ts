@@ -1,6 +1,5 @@
 // Which agent and which AI access new Sessions of a workspace start with: as the owner set it, else as it was last chosen.
 import { resolve } from 'node:path';
-import { errorMessage } from '@corvask/base/error-code.ts';
 import { jsonText } from '@corvask/base/json-file.ts';
 import { inQueue } from '@corvask/base/write-queue.ts';
 import * as z from 'zod';
@@ -8,10 +7,10 @@ import { MODEL_REASONING_EFFORTS } from '#src/ai-providers/model-semantics.ts';
 import { credentialWireShapeEnum } from '#src/core/credential.ts';
 import type { SessionRuntimeBinding, SessionRuntimeSelection } from '../launch/session-runtime-binding.ts';
 import { excludeFromGit } from '../git-exclude.ts';
-import { readWorkspaceFile, writeWorkspaceFile } from '../workspace-files.ts';
+import { writeWorkspaceFile } from '../workspace-files.ts';
+import { readWorkspaceRecord, type WorkspaceRecord } from '../workspace-record.ts';
 
 const SETTINGS_PATH = '.nerith/settings.json';
-const MAX_BYTES = 65_536;
 
 const agentId = z.string().trim().min(1).max(64);
 const choice = { model: z.string().trim().min(1).max(512).optional(), reasoningEffort: z.enum(MODEL_REASONING_EFFORTS).optional() };
@@ -51,34 +50,10 @@ export const workspaceRuntimeSettingsSchema = z.strictObject({
 export type WorkspaceRuntimeSettings = z.infer<typeof workspaceRuntimeSettingsSchema>;
 export type WorkspaceRuntimeMode = keyof WorkspaceRuntimeSettings['runtime'];
 
-export type WorkspaceRuntimeSettingsResult =
-  | { ok: true; settings: WorkspaceRuntimeSettings }
-  | { ok: false; reason: 'absent' }
-  | { ok: false; reason: 'invalid'; error: string };
-
 export const emptyWorkspaceRuntimeSettings = (): WorkspaceRuntimeSettings => workspaceRuntimeSettingsSchema.parse({ version: 3 });
 
-const invalid = (error: string) => ({ ok: false, reason: 'invalid', error }) as const;
-
-/** Never throws. */
-export async function readWorkspaceRuntimeSettings(workspace: string): Promise<WorkspaceRuntimeSettingsResult> {
-  let text: string | undefined;
-  try {
-    text = await readWorkspaceFile(workspace, SETTINGS_PATH);
-  } catch (error) {
-    return invalid(errorMessage(error));
-  }
-  if (text === undefined) return { ok: false, reason: 'absent' };
-  if (Buffer.byteLength(text) > MAX_BYTES) return invalid(`workspace runtime settings file too large (max ${MAX_BYTES} bytes)`);
-  let content: unknown;
-  try {
-    content = JSON.parse(text);
-  } catch (error) {
-    return invalid(`invalid JSON: ${errorMessage(error)}`);
-  }
-  const { data, error } = workspaceRuntimeSettingsSchema.safeParse(content);
-  return data === undefined ? invalid(errorMessage(error)) : { ok: true, settings: data };
-}
+export const readWorkspaceRuntimeSettings = (workspace: string): Promise<WorkspaceRecord<WorkspaceRuntimeSettings>> =>
+  readWorkspaceRecord(workspace, SETTINGS_PATH, workspaceRuntimeSettingsSchema, { name: 'workspace runtime settings', maxBytes: 65_536 });
 
 /** Changes the settings in one step. Throws for a file that cannot be used, and leaves it as it is. */
 export const updateWorkspaceRuntimeSettings = (
@@ -86,9 +61,9 @@ export const updateWorkspaceRuntimeSettings = (
   change: (settings: WorkspaceRuntimeSettings) => WorkspaceRuntimeSettings,
 ): Promise<WorkspaceRuntimeSettings> =>
   inQueue(`runtime-settings:${resolve(workspace)}`, async () => {
-    const read = await readWorkspaceRuntimeSettings(workspace);
-    if (!read.ok && read.reason === 'invalid') throw new Error(`cannot update invalid Workspace runtime settings: ${read.error}`);
-    const next = workspaceRuntimeSettingsSchema.parse(change(read.ok ? read.settings : emptyWorkspaceRuntimeSettings()));
+    const { value: settings = emptyWorkspaceRuntimeSettings(), error } = await readWorkspaceRuntimeSettings(workspace);
+    if (error !== undefined) throw new Error(`cannot update invalid Workspace runtime settings: ${error}`);
+    const next = workspaceRuntimeSettingsSchema.parse(change(settings));
     await excludeFromGit(workspace, [`/${SETTINGS_PATH}`]); // each launch writes it, which is no work to be committed
     await writeWorkspaceFile(workspace, SETTINGS_PATH, jsonText(next));
     return next;
