@@ -68,6 +68,20 @@ test.concurrent('killed with the first of two orders at the exchange', async () 
   expect(venue.book().orders).toHaveLength(1);
 });
 
+test.concurrent('killed after an order was cancelled and before the one that was to replace it', async () => {
+  await using account = await openAccount(startUTA);
+  const { service, venue } = account;
+  const sale = { ...order, action: 'SELL', lmtPrice: '150' };
+  const [first] = (await service.post(`${wallet}/push`, await prepare(service, sale))).body.submitted;
+  await service.post(`${wallet}/stage-cancel-order`, { orderId: first.orderId });
+  venue.fail({ method: 'placeOrder', act: 'die' });
+  const approval = await prepare(service, sale, sale);
+  await expect(service.post(`${wallet}/push`, approval)).rejects.toThrow();
+  await service.ended;
+  const alone = { error: expect.stringMatching(/guards the position no more/) };
+  expect(await resultsOf(await account.next(), approval.expectedPendingHash)).toMatchObject([{ status: 'cancelled' }, alone, alone]);
+});
+
 test.concurrent('nobody can work out the hash that the owner reads, and look for other orders with the same one', async () => {
   await using account = await openAccount(openUTA);
   const earliest = Date.now();

@@ -115,7 +115,7 @@ test('an order that was changed is not cancelled or changed by its old id', asyn
 const stop = { ...limit, action: 'SELL', orderType: 'STP', lmtPrice: undefined, auxPrice: '80' } as const;
 const notTaken = /^Not sent: an order before it, .* was not taken/;
 
-test.for<[string, (account: Opened['account'], oldStop: string) => void, waiting: string[], refused: unknown[]]>([
+test.for<[string, (account: Opened['account'], oldStop: string, alpaca: Opened['alpaca']) => void, waiting: string[], refused: unknown[]]>([
   [
     'is kept when the new one is refused',
     (account, orderId) => {
@@ -133,6 +133,26 @@ test.for<[string, (account: Opened['account'], oldStop: string) => void, waiting
     },
     ['80'],
     [/insufficient qty/, notTaken],
+  ],
+  [
+    'is kept while nobody knows whether the new one was taken',
+    (account, orderId, alpaca) => {
+      alpaca.fail({ request: /^POST orders/, act: 'drop' });
+      account.stagePlaceOrder({ ...stop, auxPrice: '85' });
+      account.stageCancelOrder({ orderId });
+    },
+    ['80'],
+    [/outcome unknown/, /^Not sent: nobody knows yet/],
+  ],
+  [
+    'is cancelled with a close that comes too late, since it would open a position',
+    (account, orderId, alpaca) => {
+      account.stageClosePosition({ nerithId: limit.nerithId });
+      account.stageCancelOrder({ orderId });
+      alpaca.positions.clear();
+    },
+    [],
+    [/No position in AAPL/],
   ],
   [
     'is replaced when it is cancelled first',
@@ -167,7 +187,7 @@ test.for<[string, (account: Opened['account'], oldStop: string) => void, waiting
   account.stagePlaceOrder({ ...limit, orderType: 'MKT', lmtPrice: undefined, tif: 'DAY' });
   account.stagePlaceOrder(stop);
   const oldStop = (await push()).submitted[1]?.orderId ?? '';
-  stage(account, oldStop);
+  stage(account, oldStop, alpaca);
   const { rejected } = await push();
   expect(rejected.map(({ error }) => error)).toEqual(refused.map((error) => expect.stringMatching(error as RegExp)));
   expect(alpaca.orders.filter(({ status }) => status === 'new').map(({ stop: price }) => String(price))).toEqual(waiting);

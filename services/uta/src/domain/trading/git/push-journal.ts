@@ -1,8 +1,10 @@
 // What the ledger file does not hold yet: the steps of a push that is running, and the newest commits.
 import { readJsonLines } from '@corvask/base/json-lines.ts';
 import type { GitCommit, Operation, OperationResult, WireOrder } from '@corvask/uta-protocol/ledger.ts';
-import { lastKnownState } from './commit-record.ts';
+import { lastKnownState, reviveCommit } from './commit-record.ts';
+import { guardedBy, withLostGuards } from './guarded-positions.ts';
 import { refused } from './operation-result.ts';
+import { OrderIndex } from './order-index.ts';
 
 /** A push as it is before its first operation goes out. */
 export interface StartedPush {
@@ -108,15 +110,18 @@ function interrupted(
   results: OperationResult[],
   before: GitCommit<WireOrder>[],
 ): GitCommit<WireOrder> {
+  const orders = new OrderIndex();
+  for (const commit of before) orders.add(reviveCommit(commit));
+  const told = operations.map(({ action }, index): OperationResult => {
+    if (index > sent) return refused(action, 'Not sent: the service stopped before its turn.');
+    return results[index] ?? refused(action, 'Outcome unknown: check the broker before placing this again.');
+  });
   return {
     hash,
     parentHash: before.at(-1)?.hash ?? null,
     message,
     operations,
-    results: operations.map(({ action }, index): OperationResult => {
-      if (index > sent) return refused(action, 'Not sent: the service stopped before its turn.');
-      return results[index] ?? refused(action, 'Outcome unknown: check the broker before placing this again.');
-    }),
+    results: withLostGuards(told, guardedBy(operations, orders, before.at(-1))),
     stateAfter: lastKnownState(before),
     timestamp,
   };

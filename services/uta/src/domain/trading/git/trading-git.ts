@@ -24,6 +24,7 @@ import type {
   WireOrder,
 } from '@corvask/uta-protocol/ledger.ts';
 import type { PriceChange, PriceSimulationResult } from '@corvask/uta-protocol/price-simulation.ts';
+import { holdingOf } from '@corvask/uta-protocol/holding.ts';
 import { newClientId } from '@corvask/uta-protocol/order-sending.ts';
 import type { Decimal } from 'decimal.js';
 import { commitLog, type LogOptions } from './commit-log.ts';
@@ -39,7 +40,7 @@ import {
 } from './commit-record.ts';
 import { CostBook, type CostBasis } from './cost-basis.ts';
 import { parseOperationResult, refused } from './operation-result.ts';
-import { closeSide } from './fills.ts';
+import { guardedBy, isAccepted, keptGuard, withLostGuards } from './guarded-positions.ts';
 import { OrderIndex } from './order-index.ts';
 import { PendingHashConflictError } from './pending-hash-conflict.ts';
 import { simulatePriceChange } from './price-simulation.ts';
@@ -94,13 +95,6 @@ const generateCommitHash = (content: object): string =>
     .update(JSON.stringify({ ...content, nonce: randomUUID() }))
     .digest('hex')
     .slice(0, 8);
-
-const keptGuard =
-  'Not sent: an order before it, which was to guard or end the same position, was not taken. So the old one stays; cancel it by itself if it is to go.';
-const lostGuard = 'The order that was cancelled before it guards the position no more: see whether another one does';
-
-/** Some venues take an order and then refuse it. */
-const isAccepted = ({ success, status }: OperationResult): boolean => success && status !== 'rejected';
 
 const pushResult = (hash: string, message: string, results: OperationResult[]): PushResult => ({
   hash,
@@ -444,7 +438,7 @@ export class TradingGit {
    */
   async #sendStaged(): Promise<OperationResult[]> {
     const results: OperationResult[] = [];
-    const guarded = this.#stagingArea.map((operation) => this.#guardedBy(operation));
+    const guarded = guardedBy(this.#stagingArea, this.#orders, this.#commits.at(-1));
     let stopped: string | undefined;
     for (const [index, operation] of this.#stagingArea.entries()) {
       stopped ??= await this.#announce(index);
@@ -452,30 +446,23 @@ export class TradingGit {
         results.push(refused(operation.action, `Not sent: ${stopped}.`));
         continue;
       }
-      const before = results.filter((_, earlier) => guarded[index] !== undefined && guarded[earlier] === guarded[index]);
-      const isCancel = operation.action === 'cancelOrder';
-      const isKept = isCancel && before.some((earlier) => earlier.action !== 'cancelOrder' && !isAccepted(earlier));
-      const result = isKept ? refused(operation.action, keptGuard) : await this.#execute(operation);
-      if (
-        !isCancel &&
-        !isAccepted(result) &&
-        before.some((earlier) => earlier.action === 'cancelOrder' && earlier.status === 'cancelled')
-      ) {
-        result.error = `${result.error?.replace(/\.$/, '') ?? 'Refused'}. ${lostGuard}`;
-      }
+      const holding = operation.action === 'cancelOrder' ? guarded[index] : undefined;
+      const missing = results.find(
+        (result, earlier) =>
+          holding !== undefined && guarded[earlier] === holding && result.action !== 'cancelOrder' && !isAccepted(result),
+      );
+      const isKept = missing !== undefined && holding !== undefined && (await this.#mayHold(holding));
+      const result = isKept ? refused(operation.action, keptGuard(missing)) : await this.#execute(operation);
       this.#config.journal?.settled(index, result);
       results.push(result);
     }
-    return results;
+    return withLostGuards(results, guarded);
   }
 
-  /** What is held of the instrument, for an operation that ends a position or guards it. */
-  #guardedBy(operation: Operation): string | undefined {
-    const { orderId } = { orderId: undefined, ...operation };
-    const trade = orderId === undefined ? operation : this.#orders.placed(orderId);
-    if (trade === undefined || !('contract' in trade)) return undefined;
-    const isOpening = 'order' in trade && trade.order.action !== closeSide(trade.contract, this.#commits.at(-1));
-    return isOpening ? undefined : this.holdingOf(trade.contract);
+  /** Without a position, an order that was to end one would open another. */
+  async #mayHold(holding: string): Promise<boolean> {
+    const state = await this.#config.getGitState().catch(() => undefined);
+    return state === undefined || state.positions.some(({ contract }) => holdingOf(contract) === holding);
   }
 
   /** Has the disk know that an operation is about to go out. Gives the reason when it must not. */
