@@ -32,16 +32,16 @@ export async function assertFeasible(trade: Trade, { broker, clock, drafts, ...r
     return (await endsWithin(answer, foresightMs, clock)) ? answer : undefined;
   };
   const isMoved = drafts.some((draft) => 'contract' in draft && holdingOf(draft.contract) === holdingOf(trade.contract));
-  const [positions, details, last] = await Promise.all([
+  const [positions, details, prices] = await Promise.all([
     isMoved ? undefined : told(read.readPositions()),
     told(read.readDetails()),
-    dependsOnPrice(trade) ? told(read.readQuote().then((quote) => toDecimal(quote.last))) : undefined,
+    dependsOnPrice(trade) ? told(read.readQuote().then(pricesOf)) : undefined,
   ]);
   if (positions) assertFitsPosition(broker, trade, positions);
   const totalQuantity = trade.action === 'closePosition' ? trade.quantity : trade.order.totalQuantity;
   const problem =
     (totalQuantity && orderProblem({ totalQuantity }, undefined, stepsOf(details))) ??
-    (trade.action === 'placeOrder' && last?.gt(0) ? priceProblem(trade, last) : undefined);
+    (trade.action === 'placeOrder' && prices ? priceProblem(trade, prices) : undefined);
   if (problem !== undefined) throw new Error(`${trade.action}: ${problem}`);
 }
 
@@ -56,12 +56,22 @@ const stepsOf = (details: ContractDetails | null | undefined): OrderSteps => ({
   minQuantity: amountOf(details?.['minSize']),
 });
 
-function priceProblem({ order, tpsl = {} }: Pick<OpenOrder, 'order' | 'tpsl'>, last: Decimal): string | undefined {
+/** The last trade may have been yesterday, or a week ago, and the price have gone far since: then only what is offered tells of it. */
+const pricesOf = ({ last, bid, ask }: Quote): Decimal[] =>
+  [toDecimal(last), toDecimal(bid).add(toDecimal(ask)).div(2)].filter((price) => price.gt(0));
+
+/** An order that is right at one of the prices is left to the broker. */
+function priceProblem(trade: Pick<OpenOrder, 'order' | 'tpsl'>, prices: Decimal[]): string | undefined {
+  const problems = prices.map((price) => problemAt(price, trade));
+  return problems.includes(undefined) ? undefined : problems[0];
+}
+
+function problemAt(price: Decimal, { order, tpsl = {} }: Pick<OpenOrder, 'order' | 'tpsl'>): string | undefined {
   const { action, orderType, auxPrice } = order;
-  if (orderType === 'MKT') return exitProblem(order, tpsl, last);
+  if (orderType === 'MKT') return exitProblem(order, tpsl, price);
   const buys = action === 'BUY';
-  if (!orderType.startsWith('STP') || (buys ? auxPrice.gt(last) : auxPrice.lt(last))) return undefined;
-  return `the price is ${last.toFixed()} now, so a stop at ${auxPrice.toFixed()} would ${buys ? 'buy' : 'sell'} at once: it belongs ${buys ? 'above' : 'below'} the price.`;
+  if (!orderType.startsWith('STP') || (buys ? auxPrice.gt(price) : auxPrice.lt(price))) return undefined;
+  return `the price is ${price.toFixed()} now, so a stop at ${auxPrice.toFixed()} would ${buys ? 'buy' : 'sell'} at once: it belongs ${buys ? 'above' : 'below'} the price.`;
 }
 
 /** Positions change: this is asked when a trade is staged, and again right before it goes out. */
