@@ -31,6 +31,8 @@ interface BuiltIn {
   bars?: (...numbers: number[]) => number;
   /** Which of the numbers is no count of bars. */
   factor?: number;
+  /** Compares two columns moment by moment, and they may come from markets that are open on other days. */
+  isPaired?: boolean;
 }
 
 const period = (n = 0) => n;
@@ -58,7 +60,7 @@ export const functions: ReadonlyMap<string, BuiltIn> = new Map<string, BuiltIn>(
   ['roc', { run: ROC, columns: 1, numbers: 1, bars: changes }],
   ['zscore', { run: ZSCORE, columns: 1, defaults: [undefined], bars: period }],
   ['slope', { run: SLOPE, columns: 1, numbers: 1, bars: period }],
-  ['correlation', { run: CORRELATION, columns: 2 }],
+  ['correlation', { run: CORRELATION, columns: 2, isPaired: true }],
   ['highest', { run: HIGHEST, columns: 1, numbers: 1, defaults: [undefined], bars: withSkipped }],
   ['lowest', { run: LOWEST, columns: 1, numbers: 1, defaults: [undefined], bars: withSkipped }],
 ]);
@@ -74,7 +76,7 @@ export function checkArity(name: string, { columns, numbers = 0, defaults = [] }
 
 /** Checks the arguments one after another, then whether there are enough bars, and computes. */
 export function callFunction(name: string, builtIn: BuiltIn, args: readonly Value[], line: number): PlainValue {
-  const { run, columns, counted = 0, numbers = 0, defaults = [], bars, factor } = builtIn;
+  const { run, columns, counted = 0, numbers = 0, defaults = [], bars, factor, isPaired } = builtIn;
   const fail = (kind: 'type' | 'insufficient-bars', message: string) => new CalcError(kind, `${name}${message}`, { line });
   const series: (readonly number[])[] = [];
   const given: number[] = [];
@@ -86,6 +88,12 @@ export function callFunction(name: string, builtIn: BuiltIn, args: readonly Valu
       if (typeof arg !== 'number') throw fail('type', ` arg ${i + 1} must be a number`);
       given.push(arg);
     }
+  }
+  const [first, second] = args;
+  if (isPaired && first instanceof Column && second instanceof Column) {
+    series.splice(0, 2, ...first.pairedWith(second));
+    const common = series[0]!.length;
+    if (common < 2) throw fail('insufficient-bars', ` needs 2 bars of the same moment, and the two series have ${common} in common`);
   }
   for (const [i, number] of given.entries()) {
     // A z-score over 0 values is one over all.

@@ -45,6 +45,18 @@ test.for<[script: string, value: unknown]>([
   [`0${' + 1'.repeat(20_000)}`, 20_000],
 ])('%s', async ([script, value]) => expect(await run(script)).toMatchObject({ value }));
 
+test('what trades on other days is compared day by day', async () => {
+  // The same prices, and one of the two markets is closed on each third day.
+  const coin = Array.from({ length: 90 }, (_, i) => ({
+    date: new Date(Date.UTC(2024, 0, 1 + i)).toISOString().slice(0, 10),
+    close: 100 + ((i * 37) % 11),
+  }));
+  const markets: Record<string, BarFields[]> = { coin, share: coin.filter((_, i) => i % 3 > 0) };
+  const getBars: typeof barService.getBars = async ({ barId = '' }, { interval }) => barSeries(markets[barId] ?? [], { barId, interval });
+  const script = 'correlation(bars("coin", "1d").close, bars("share", "1d").close)';
+  expect(await runScript(script, { barService: { getBars } })).toMatchObject({ value: 1 });
+});
+
 const syntax = { kind: 'syntax' };
 const chain = { kind: 'reflex', message: 'Method chaining is not supported here' };
 test.for<[script: string, error: object]>([
