@@ -60,13 +60,14 @@ export function attributeOf(tag: string, name: string): string | undefined {
   return double ?? single;
 }
 
+/** A "<" before a blank or a digit is one of the text, as in "EPS < 1.00". */
 export function withoutTags(markup: string): string {
   let text = '';
   let done = 0;
   for (let open = markup.indexOf('<'); open !== -1; open = markup.indexOf('<', Math.max(done, open + 1))) {
     const close = markup.indexOf('>', open);
     if (close === -1) break;
-    if (close === open + 1) continue;
+    if (/[\s\d>]/.test(markup.charAt(open + 1))) continue;
     text += markup.slice(done, open);
     done = close + 1;
   }

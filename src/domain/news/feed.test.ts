@@ -22,6 +22,15 @@ test('RSS and Atom items are read with what they have', () => {
     { title: 'T', content: '<i>s</i>', link: 'https://x/2', guid: 'i', pubDate: new Date('2026-12-25T06:00:00Z') },
   ]);
   expect(item('<guid></guid><pubDate>after lunch 9</pubDate>')).toEqual({ title: '', content: '', link: null, guid: '', pubDate: null });
+  const replies =
+    '<link rel="replies" href="https://x/3/comments"/><link rel="self" href="https://x/3.xml"/><link href="https://x/3?a=1&amp;b"/>';
+  expect(item(`${replies}<dc:date>2026-12-25T06:00+09:00</dc:date><summary><![CDATA[EPS < 1.00 and > 0.50<br>]]></summary>`)).toMatchObject(
+    {
+      content: 'EPS < 1.00 and > 0.50',
+      link: 'https://x/3?a=1&b',
+      pubDate: new Date('2026-12-24T21:00Z'),
+    },
+  );
   expect(item('<title>&#8364;&#x20AC;&#99999999; <![CDATA[not alone]]> x</title>')?.title).toBe('€€&#99999999;  x');
 });
 

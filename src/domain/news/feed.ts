@@ -67,9 +67,9 @@ function readItem(item: string): FeedItem {
   return {
     title: cleanText(rawText(item, 'title') ?? ''),
     content: cleanText(content),
-    link: plainText(item, 'link') ?? attributeIn(item, 'link', 'href') ?? null,
+    link: plainText(item, 'link') ?? pageOf(item) ?? null,
     guid: plainText(item, 'guid', 'id') ?? null,
-    pubDate: readDate(plainText(item, 'pubDate', 'published', 'updated') ?? ''),
+    pubDate: readDate(plainText(item, 'pubDate', 'published', 'updated', 'dc:date') ?? ''),
     ...(image !== undefined && { image }),
   };
 }
@@ -95,6 +95,14 @@ function readDate(text: string): Date | null {
   if (!/^(?:[a-z]{3,9},?\s+)?\d{1,2}\s+[a-z]{3,9}\s+\d{2,4}\b|^\d{4}-\d{2}-\d{2}/i.test(text.trim())) return null;
   const date = instantOf(text);
   return Number.isNaN(date.getTime()) ? null : date;
+}
+
+/** Atom also links to the entry itself, to its comments and to the way to change it. */
+function pageOf(item: string): string | undefined {
+  const links = [...startTags(item, 'link')];
+  const page = links.find((tag) => (attributeOf(tag, 'rel') ?? 'alternate') === 'alternate' && attributeOf(tag, 'href') !== undefined);
+  const address = page === undefined ? attributeIn(item, 'link', 'href') : attributeOf(page, 'href');
+  return address && decodeEntities(address);
 }
 
 function attributeIn(item: string, tagName: string, attribute: string): string | undefined {

@@ -43,6 +43,17 @@ test('an item is stored once for good, and its number is never given out again',
   expect((await readFile(home.path('data/news-collector/news.jsonl'), 'utf8')).split('\n')).toHaveLength(5);
 });
 
+test('two sites may give their news the same number, and one site tells the same in two feeds', async () => {
+  await using home = await tempHome();
+  const archive = await open(home.root);
+  const stored = [];
+  for (const link of ['https://a/1', 'https://b/1', 'https://a/1?feed=world', 'https://b/1']) {
+    stored.push((await archive.ingestRecord(item('guid:1234', 0, { link })))?.id);
+  }
+  expect(stored).toEqual([1, 2, undefined, undefined]);
+  await archive.close();
+});
+
 test('after weeks without news, numbers go on from the last portion of the archive', async () => {
   await using home = await tempHome();
   await mkdir(home.path('data/news-collector'), { recursive: true });
