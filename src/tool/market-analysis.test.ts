@@ -135,6 +135,7 @@ test('a snapshot tells the last print, the levels, and that the data is old', as
     asOf: '2024-03-04',
     isLatestActual: false,
     staleTradingDays: 2,
+    lastBarMayGrow: true,
     freshnessWarning:
       '⚠ Data ends 2024-02-29, but you anchored as-of 2024-03-04 — 2 trading day(s) behind. You are NOT seeing the latest print; treat this close as stale, not "current".',
     windowBars: 60,

@@ -41,6 +41,8 @@ A barId targets one source, so a script can also compare two of them, e.g. as a 
 
 Returns { value, dataRange } on success, or { error: { kind, message, suggestion } } on failure. Most kinds are script problems to fix. Kind "data-source" means that the fetch itself failed (rate limit, blocked client, network, bad barId) — that is NOT a script bug: do not rewrite the expression, follow the suggestion, and tell the user when data is simply unavailable.
 
+lastBarMayGrow in dataRange means that the time of the newest bar isn't over: its close is the price so far, and rvol compares a part of a day with whole ones.
+
 With dates=true the answer also has the dates of the bars. A single interval keeps the compact dates[barId] and dataRange[barId] keys; one barId fetched at several intervals uses "barId@interval" keys in both maps ("...@1h", "...@4h"), and each dataRange entry carries its interval.`;
 
 /** What a figure needs beside it: where it is from, and how old. */
@@ -53,6 +55,7 @@ const rangeOf = ({
   currency,
   isLatestActual,
   staleTradingDays,
+  lastBarMayGrow,
   barCapability,
   quality,
   truncatedRows,
@@ -65,6 +68,7 @@ const rangeOf = ({
   currency,
   isLatestActual,
   staleTradingDays,
+  lastBarMayGrow,
   barCapability,
   ...(quality.excludedRows > 0 && { quality }),
   ...(truncatedRows > 0 && { truncatedRows }),

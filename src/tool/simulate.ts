@@ -14,7 +14,7 @@ Exit rules:
   target exitPct=N — exit when the close rises N% above entry
   hold — never exit; measure entry to asOf
 
-Returns entry and exit (date, price, reason), returnPct, MFE/MAE (maximum favourable and adverse excursion in percent), peak and trough, and a sampled path. open=true means that no exit triggered by asOf and the return is mark-to-market.
+Returns entry and exit (date, price, reason), returnPct, MFE/MAE (maximum favourable and adverse excursion in percent), peak and trough, and a sampled path. open=true means that no exit triggered by asOf and the return is mark-to-market. Prices are adjusted for splits, not for dividends: what was paid out is not in the return.
 
 Source: a barId pins one; a bare symbol or query auto-picks the freshest source (realtime broker before delayed vendor). A vendor symbol may need asset=.`;
 

@@ -15,7 +15,7 @@ Why: the quant tool returns latest scalars with no dates and cannot emit a dated
 
 Source: a barId pins one; a bare symbol or query auto-picks the freshest source (realtime broker before delayed vendor). A vendor symbol may need asset=.
 
-FRESHNESS IS LOAD-BEARING. The result carries asOf, isLatestActual and staleTradingDays, and a freshnessWarning when the data does not reach the anchor. When isLatestActual is false, the latest close is STALE: do not report it as the current price (the trap that turns an overnight catalyst into a missed or misread move). Prefer a realtime broker source for anything time-sensitive.`;
+FRESHNESS IS LOAD-BEARING. The result carries asOf, isLatestActual and staleTradingDays, and a freshnessWarning when the data does not reach the anchor. When isLatestActual is false, the latest close is STALE: do not report it as the current price (the trap that turns an overnight catalyst into a missed or misread move). Prefer a realtime broker source for anything time-sensitive. With lastBarMayGrow the bar's time is not over, and its close is only the price so far.`;
 
 export const createSnapshotTools = ({ barService, clock }: { barService: BarService; clock: Clock }) => ({
   marketSnapshot: tool({

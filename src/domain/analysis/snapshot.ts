@@ -33,6 +33,7 @@ export async function getSnapshot(barService: Pick<BarService, 'getBars'>, ref: 
     isLatestActual,
     staleTradingDays,
     ...(last && !isLatestActual && { freshnessWarning: staleWarning(dayOf(last.date), asOf, staleTradingDays) }),
+    ...(meta.lastBarMayGrow && { lastBarMayGrow: true }),
     windowBars: bars.length,
     latest: last ? latestOf(last, bars.at(-2)) : null,
     levels: last ? levelsOf(bars, last.close) : null,

@@ -22,6 +22,17 @@ test.for([
   });
 });
 
+test.for([
+  ['2024-05-13', '1d', true],
+  ['2024-05-12', '1d', undefined],
+  ['2024-05-13', '1w', true],
+  ['2024-05-06', '1w', undefined],
+  ['2024-05-13T07:30:00-04:00', '1h', true],
+  ['2024-05-13T06:30:00-04:00', '1h', undefined],
+] as const)('at noon of Monday the 13th a last bar of %s (%s) may grow: %s', ([last, interval, mayGrow]) => {
+  expect(computeFreshness({ ...returned, last }, { interval }).lastBarMayGrow).toBe(mayGrow);
+});
+
 test('trading days are those counted one by one', () => {
   const days = Array.from({ length: 40 }, (_, n) => new Date(Date.UTC(1969, 11, 20 + n)));
   for (const from of days) {

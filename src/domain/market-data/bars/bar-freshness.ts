@@ -32,7 +32,7 @@ export interface ReturnedBars {
 export function computeFreshness(
   returned: ReturnedBars,
   { interval, end, asOf }: BarWindow,
-): { asOf?: string; isLatestActual?: boolean; staleTradingDays?: number; freshness: BarFreshness } {
+): { asOf?: string; isLatestActual?: boolean; staleTradingDays?: number; lastBarMayGrow?: true; freshness: BarFreshness } {
   const { last, now } = returned;
   const until = end || asOf;
   const freshness = describeBarFreshness(returned, { historical: Boolean(until) });
@@ -41,7 +41,18 @@ export function computeFreshness(
   const day = dayOf(last);
   // A weekly bar carries the first day of its week, and knows the last.
   const staleTradingDays = tradingDaysBetween(interval === '1w' && isDay(day) ? fridayFrom(day) : day, anchor);
-  return { asOf: anchor, isLatestActual: staleTradingDays === 0, staleTradingDays, freshness };
+  const mayGrow = endOf(last, interval) > now;
+  return { asOf: anchor, isLatestActual: staleTradingDays === 0, staleTradingDays, ...(mayGrow && { lastBarMayGrow: true }), freshness };
+}
+
+const hourMs = 3_600_000;
+const lengths = new Map(Object.entries({ '1m': 1 / 60, '5m': 1 / 12, '15m': 1 / 4, '30m': 1 / 2, '1h': 1, '4h': 4, '1d': 24 }));
+
+/** Days end at midnight in UTC: by then those of all exchanges are over. */
+function endOf(date: string, interval: string): number {
+  const day = dayOf(date);
+  const start = Date.parse(interval === '1w' && isDay(day) ? fridayFrom(day) : date);
+  return start + (lengths.get(interval) ?? 24) * hourMs;
 }
 
 const noLiveSignal =

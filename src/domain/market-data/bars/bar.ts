@@ -64,6 +64,8 @@ export interface BarMeta {
   asOf?: string;
   isLatestActual?: boolean;
   staleTradingDays?: number;
+  /** The time of the last bar isn't over, so neither its close nor its volume need be those that it will have. */
+  lastBarMayGrow?: true;
   freshness: BarFreshness;
 }
 
