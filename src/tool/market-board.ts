@@ -46,7 +46,7 @@ export const createSectorRotationTools = (sources: RotationSources) => ({
     description: [
       'Read sector rotation — which GICS sectors capital is rotating into or out of.',
       'Compares the 11 SPDR sector ETFs (XLK/XLF/XLV/XLY/XLP/XLE/XLI/XLB/XLU/XLRE/XLC) plus SPY as the benchmark, across 1D/1W/1M/3M/6M, on two volume axes (dollar-volume share + RVOL) and price momentum.',
-      'Each row carries: returns + rel_strength (vs SPY) per period; momentum_acceleration (short-window pace vs long-window pace); dollar_volume and dv_share (capital weight); dv_share_change (this sector taking a bigger/smaller slice of sector volume than its recent norm — the rotation signal); rvol; and rotation_score.',
+      'Each row carries: returns + rel_strength (vs SPY) per period; momentum_acceleration (short-window pace vs long-window pace); dollar_volume and dv_share (capital weight); dv_share_change (this sector taking a bigger/smaller slice of sector volume than its recent norm — the rotation signal); rvol (null until the day is over); and rotation_score.',
       'rotation_score is the blended cross-sectional rank (momentum acceleration + dollar-volume share change). Rows come sorted by it, descending — top = rotating in, bottom = rotating out. SPY is returned separately as the benchmark.',
       'This is the broad-sector lens. For a specific theme (robotics, uranium, cybersecurity, ...) use etfSearch + etfGetInfo to go one level deeper. See the methodology field for the exact definitions and the fund-flow-proxy caveat.',
     ].join('\n\n'),

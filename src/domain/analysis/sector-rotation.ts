@@ -81,13 +81,39 @@ export async function fetchSectorRotation(
       return [symbol, rows.flatMap(dailyBar)];
     }),
   );
-  return { ...computeSectorRotation(new Map(histories)), ...(errors.size > 0 && { errors: Object.fromEntries(errors) }) };
+  return { ...computeSectorRotation(new Map(sameDays(histories)), now), ...(errors.size > 0 && { errors: Object.fromEntries(errors) }) };
 }
 
 const dailyBar = ({ date, close, volume }: Row): DailyBar[] =>
   typeof date === 'string' && typeof close === 'number' ? [{ date, close, volume: typeof volume === 'number' ? volume : 0 }] : [];
 
-export function computeSectorRotation(histories: ReadonlyMap<string, readonly DailyBar[]>): SectorRotation {
+/** A source may have today's bar of some funds only. Then all are told as of the day before: two days can't be compared. */
+function sameDays(histories: [string, DailyBar[]][]): [string, DailyBar[]][] {
+  const ends = histories.flatMap(
+    ([, bars]) =>
+      bars
+        .map(({ date }) => date)
+        .toSorted()
+        .at(-1) ?? [],
+  );
+  const newest = ends.toSorted().at(-1);
+  if (newest === undefined) return histories;
+  const common = ends.filter((day) => day >= addDays(newest, -longestLagDays)).toSorted()[0]!;
+  return histories.map(([symbol, bars]) => [symbol, bars.filter(({ date }) => date <= common)]);
+}
+const longestLagDays = 4;
+
+/** The day on which the exchange in New York is still open, or isn't open yet. */
+function unfinishedDay(now: number): string | undefined {
+  const written = new Intl.DateTimeFormat('sv-SE', { timeZone: 'America/New_York', dateStyle: 'short', timeStyle: 'short' }).format(now);
+  return written.slice(11) < '16:00' ? written.slice(0, 10) : undefined;
+}
+
+/** `now` tells whether the last bar is of a whole day: a part of one has no volume to compare with whole ones. */
+export function computeSectorRotation(histories: ReadonlyMap<string, readonly DailyBar[]>, now = Infinity): SectorRotation {
+  const dates = [...histories.values()].flatMap((bars) => bars.map(({ date }) => date));
+  const asOf = dates.reduce((latest, date) => (date > latest ? date : latest), '');
+  const isWhole = now === Infinity || asOf !== unfinishedDay(now);
   const market = metricsOf(histories.get(benchmark) ?? []);
   const funds = sectorFunds.map(([symbol, sector]) => ({ symbol, sector, ...metricsOf(histories.get(symbol) ?? []) }));
   const total = funds.reduce((sum, { dollarVolume }) => sum + (dollarVolume ?? 0), 0);
@@ -111,14 +137,13 @@ export function computeSectorRotation(histories: ReadonlyMap<string, readonly Da
       dollar_volume: round(fund.dollarVolume, 0),
       dv_share: fund.dollarVolume === null || total === 0 ? null : round(fund.dollarVolume / total, 4),
       dv_share_change: round(shareChanges[i] ?? null, 4),
-      rvol: round(fund.relativeVolume, 2),
+      rvol: isWhole ? round(fund.relativeVolume, 2) : null,
       rotation_score: scores.length === 0 ? null : round(meanOf(scores, 0, scores.length), 3),
       bars: fund.bars,
     };
   });
-  const dates = [...histories.values()].flatMap((bars) => bars.map(({ date }) => date));
   return {
-    asOf: dates.reduce((latest, date) => (date > latest ? date : latest), ''),
+    asOf,
     benchmark: { symbol: benchmark, returns: rounded(market.returns) },
     sectors: sectors.toSorted((a, b) => (b.rotation_score ?? -Infinity) - (a.rotation_score ?? -Infinity) || 0),
     methodology,
