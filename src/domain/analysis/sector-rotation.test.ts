@@ -75,9 +75,14 @@ test('the histories are asked for at once, and one that fails costs only its own
 });
 
 test('a day that one fund lacks counts for none, and half a day has no relative volume', async () => {
-  const days = (count: number) => Array.from({ length: count }, (_, i) => ({ date: addDays('2024-01-01', i), close: 100 + i, volume: 9 }));
   const at = (now: string, lagging: string) =>
-    fetchSectorRotation({ getHistorical: async ({ symbol } = {}) => days(symbol === lagging ? 29 : 30) }, Date.parse(now));
+    fetchSectorRotation(
+      {
+        getHistorical: async ({ symbol } = {}) =>
+          history(symbol === lagging ? 29 : 30, (i) => ({ close: 100 + i, volume: 9 })).map((bar) => ({ ...bar })),
+      },
+      Date.parse(now),
+    );
   const [all, some] = [await at('2024-01-30T15:00Z', ''), await at('2024-01-30T15:00Z', 'XLK')];
   expect([all.asOf, all.sectors[0]?.rvol, some.asOf, some.sectors[0]?.rvol]).toEqual(['2024-01-30', null, '2024-01-29', 1]);
   expect(some.sectors.map(({ rel_strength }) => rel_strength['1D'])).toEqual(Array.from({ length: 11 }, () => 0));
