@@ -74,17 +74,18 @@ test('the histories are asked for at once, and one that fails costs only its own
   expect(board({}).asOf).toBe('');
 });
 
+const rotationAt = (now: string, lagging: string) =>
+  fetchSectorRotation(
+    {
+      getHistorical: async ({ symbol } = {}) =>
+        history(symbol === lagging ? 29 : 30, (i) => ({ close: 100 + i, volume: 9 })).map((bar) => ({ ...bar })),
+    },
+    Date.parse(now),
+  );
+
 test('a day that one fund lacks counts for none, and half a day has no relative volume', async () => {
-  const at = (now: string, lagging: string) =>
-    fetchSectorRotation(
-      {
-        getHistorical: async ({ symbol } = {}) =>
-          history(symbol === lagging ? 29 : 30, (i) => ({ close: 100 + i, volume: 9 })).map((bar) => ({ ...bar })),
-      },
-      Date.parse(now),
-    );
-  const [all, some] = [await at('2024-01-30T15:00Z', ''), await at('2024-01-30T15:00Z', 'XLK')];
+  const [all, some] = [await rotationAt('2024-01-30T15:00Z', ''), await rotationAt('2024-01-30T15:00Z', 'XLK')];
   expect([all.asOf, all.sectors[0]?.rvol, some.asOf, some.sectors[0]?.rvol]).toEqual(['2024-01-30', null, '2024-01-29', 1]);
   expect(some.sectors.map(({ rel_strength }) => rel_strength['1D'])).toEqual(Array.from({ length: 11 }, () => 0));
-  expect((await at('2024-01-30T21:00Z', '')).sectors[0]?.rvol).toBe(1);
+  expect((await rotationAt('2024-01-30T21:00Z', '')).sectors[0]?.rvol).toBe(1);
 });
