@@ -1,10 +1,8 @@
 // What stands behind `--remote`.
+import { WEB_PORT } from '@corvask/base/web-port.ts';
 import { LauncherError } from './launcher-error.ts';
 import { parsePort, requireAbsoluteRemotePath, requireValue, validateSshDestination } from './ssh-arguments.ts';
 import type { SshConnectionOptions } from './ssh-connect.ts';
-
-/** Where a system listens unless the port is taken, or another was asked for. */
-export const USUAL_PORT = 47_331;
 
 export interface RemoteOptions extends SshConnectionOptions {
   mode: 'connect' | 'status' | 'stop';
@@ -39,7 +37,7 @@ export function parseRemoteArgs(args: readonly string[]): RemoteOptions {
     appDir: '',
     remoteHome: '',
     localPort: 0,
-    remotePort: USUAL_PORT,
+    remotePort: WEB_PORT,
     remotePortExplicit: false,
     sshPort: null,
     identityFile: null,
