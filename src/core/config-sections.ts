@@ -1,6 +1,6 @@
 // The owner's settings: one JSON file a section under data/config. A file holds every field, defaults included.
 import { parseDuration } from '@corvask/base/duration.ts';
-import { WEB_PORT } from '@corvask/base/web-port.ts';
+import { DEFAULT_WEB_PORT } from '@corvask/base/web-port.ts';
 import { TRADING_MODES } from '@corvask/guardian-runtime/trading-mode.ts';
 import * as z from 'zod';
 import { aiProviderSchema } from './credential.ts';
@@ -131,7 +131,7 @@ export const tradingSchema = z.object({
 
 export const mcpSchema = z.object({ enabled: z.boolean().default(false), port: positiveInteger.default(3001) });
 
-export const portsSchema = z.object({ web: positiveInteger.default(WEB_PORT) });
+export const portsSchema = z.object({ web: positiveInteger.default(DEFAULT_WEB_PORT) });
 
 export const toolsSchema = z.object({
   /** Tools that agents do not get to see. */

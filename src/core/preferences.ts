@@ -61,6 +61,9 @@ export const readPreferences = (file: string): Promise<Preferences> =>
   readJson(file, preferencesSchema, emptyPreferences()).catch(emptyPreferences);
 
 export const readQuickChatPreferences = async (file: string): Promise<QuickChatPreferences> => quickChatOf(await readPreferences(file));
+export const readVerdanePreferences = async (file: string): Promise<Preferences['verdane']> => (await readPreferences(file)).verdane;
+export const readAutoPredictionPreferences = async (file: string): Promise<Preferences['autoPrediction']> =>
+  (await readPreferences(file)).autoPrediction;
 export const readHarnessPreferences = async (file: string): Promise<HarnessPreferences> => (await readPreferences(file)).harness;
 export const readAgentRuntimesPreferences = async (file: string): Promise<AgentRuntimesPreferences> =>
   (await readPreferences(file)).agentRuntimes;

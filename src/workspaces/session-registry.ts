@@ -196,3 +196,9 @@ export const sessionPreferredTitle = ({ title, fallbackTitle }: Titled): string 
   title?.trim() || fallbackTitle?.trim() || undefined;
 
 export const sessionDisplayTitle = (record: Titled & Pick<SessionRecord, 'name'>): string => sessionPreferredTitle(record) ?? record.name;
+
+/** How others call the agent behind a Session: by the name it was given, else by what it works on. */
+export const sessionCoworkerLabel = (
+  record: (Titled & Pick<SessionRecord, 'name'>) | undefined,
+  displayName: string | undefined,
+): string | undefined => displayName?.trim() || (record && sessionDisplayTitle(record));

@@ -4,14 +4,14 @@ import { expect, test } from 'vitest';
 import { readHarnessSource } from './harness/harness-source.ts';
 import { readWorkspaceMetadata, writeWorkspaceMetadata } from './workspace-metadata.ts';
 
-const invalid = (error: string) => ({ error: expect.stringContaining(error) as string });
+const invalid = (error: string) => ({ ok: false, reason: 'invalid', error: expect.stringContaining(error) as string });
 
 test.for([
-  ['{"displayName":" Desk "}', { value: { displayName: 'Desk' } }],
+  ['{"displayName":" Desk "}', { ok: true, metadata: { displayName: 'Desk' } }],
   ['{"displayName":"  "}', invalid('displayName: ')],
   ['{"defaultAgent":"pi"}', invalid('defaultAgent')],
   ['{', invalid('invalid JSON: ')],
-  [`{}${' '.repeat(16_382)}`, { value: {} }],
+  [`{}${' '.repeat(16_382)}`, { ok: true, metadata: {} }],
   [`{}${' '.repeat(16_383)}`, invalid('workspace metadata file too large (max 16384 bytes)')],
 ] as const)('metadata %.40s', async ([text, expected]) => {
   await using home = await tempHome({ '.nerith/workspace.json': text });
@@ -20,7 +20,7 @@ test.for([
 
 test('metadata is checked before it is written', async () => {
   await using home = await tempHome();
-  expect(await readWorkspaceMetadata(home.root)).toEqual({});
+  expect(await readWorkspaceMetadata(home.root)).toEqual({ ok: false, reason: 'absent' });
   expect(await writeWorkspaceMetadata(home.root, { description: ' x ' })).toEqual({ description: 'x' });
   await expect(writeWorkspaceMetadata(home.root, { description: 'x'.repeat(1001) })).rejects.toThrow();
   expect(await readFile(home.path('.nerith/workspace.json'), 'utf8')).toBe('{\n  "description": "x"\n}\n');

@@ -1,7 +1,7 @@
 import { jsonText } from '@corvask/base/json-file.ts';
 import * as z from 'zod';
 import { writeWorkspaceFile } from './workspace-files.ts';
-import { readWorkspaceRecord, type WorkspaceRecord } from './workspace-record.ts';
+import { readWorkspaceRecord, type UnreadRecord } from './workspace-record.ts';
 
 const WORKSPACE_METADATA_PATH = '.nerith/workspace.json';
 
@@ -12,8 +12,11 @@ export const workspaceMetadataSchema = z.strictObject({
 });
 export type WorkspaceMetadata = z.infer<typeof workspaceMetadataSchema>;
 
-export const readWorkspaceMetadata = (workspace: string): Promise<WorkspaceRecord<WorkspaceMetadata>> =>
-  readWorkspaceRecord(workspace, WORKSPACE_METADATA_PATH, workspaceMetadataSchema, { name: 'workspace metadata', maxBytes: 16_384 });
+export async function readWorkspaceMetadata(workspace: string): Promise<{ ok: true; metadata: WorkspaceMetadata } | UnreadRecord> {
+  const limits = { name: 'workspace metadata', maxBytes: 16_384 };
+  const read = await readWorkspaceRecord(workspace, WORKSPACE_METADATA_PATH, workspaceMetadataSchema, limits);
+  return read.ok ? { ok: true, metadata: read.value } : read;
+}
 
 /** Gives what it wrote; throws for metadata that does not fit. */
 export async function writeWorkspaceMetadata(workspace: string, metadata: unknown): Promise<WorkspaceMetadata> {

@@ -1,2 +1,2 @@
 /** Where the owner opens the interface: at this port, or at the next free one. */
-export const WEB_PORT = 47_331;
+export const DEFAULT_WEB_PORT = 47_331;

@@ -1,7 +1,7 @@
 // What the launcher starts or inspects a project with, and where each value comes from.
 import { homedir } from 'node:os';
 import { join, resolve } from 'node:path';
-import { WEB_PORT } from '@corvask/base/web-port.ts';
+import { DEFAULT_WEB_PORT } from '@corvask/base/web-port.ts';
 import { resolveNerithProjectIdentity, type NerithProjectIdentity } from '@corvask/guardian-runtime/project-identity.ts';
 import { isStandaloneExecutable, resolveStandaloneContentIdentity, resolveStandaloneResourceRoot } from './installed-release.ts';
 import { LauncherError } from './launcher-error.ts';
@@ -162,7 +162,7 @@ export function resolveLaunchContext(options: LaunchContextOptions): LaunchConte
     const places = 'in project config, BRIVORA_HOME, or --home';
     throw new LauncherError('EPROJECTHOME', `NerithProject "${key}" needs an explicit complete home ${places}.`);
   }
-  const port = choose([[WEB_PORT, 'default', String(WEB_PORT)], ...usual('port', 'BRIVORA_WEB_PORT', '--port')], toPort);
+  const port = choose([[DEFAULT_WEB_PORT, 'default', String(DEFAULT_WEB_PORT)], ...usual('port', 'BRIVORA_WEB_PORT', '--port')], toPort);
   const managedRuntime = env['BRIVORA_MANAGED_RUNTIME_PATH'];
   const chosenAppDir = choose(
     [

@@ -1,6 +1,6 @@
 // Everything that the launcher runs on another machine, as text for its POSIX shell. Each value in it is one quoted word.
 import { dirname } from 'node:path/posix';
-import { WEB_PORT } from '@corvask/base/web-port.ts';
+import { DEFAULT_WEB_PORT } from '@corvask/base/web-port.ts';
 import { LauncherError } from './launcher-error.ts';
 import {
   installSourceChannelVersionError,
@@ -74,7 +74,7 @@ export function buildRemoteServerStartCommand(
   const appDir = options.appDir === '' ? '' : ` --app-dir ${q(options.appDir)}`;
   const takeover = options.takeover ? ' --takeover' : '';
   // Another program may have the usual one there: the system then takes the next that is free, and says which.
-  const port = options.remotePortExplicit || options.remotePort !== WEB_PORT ? ` --port ${options.remotePort}` : '';
+  const port = options.remotePortExplicit || options.remotePort !== DEFAULT_WEB_PORT ? ` --port ${options.remotePort}` : '';
   const start = `${q(cliPath)} server start${port} ${waitOption(options)}`;
   return `BRIVORA_START_AS_BEFORE=1 BRIVORA_PREPARE_OUTPUT=compact DO_NOT_TRACK=1 ${start}${appDir}${homeOption(options)}${takeover}`;
 }

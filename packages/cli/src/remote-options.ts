@@ -1,5 +1,5 @@
 // What stands behind `--remote`.
-import { WEB_PORT } from '@corvask/base/web-port.ts';
+import { DEFAULT_WEB_PORT } from '@corvask/base/web-port.ts';
 import { LauncherError } from './launcher-error.ts';
 import { parsePort, requireAbsoluteRemotePath, requireValue, validateSshDestination } from './ssh-arguments.ts';
 import type { SshConnectionOptions } from './ssh-connect.ts';
@@ -37,7 +37,7 @@ export function parseRemoteArgs(args: readonly string[]): RemoteOptions {
     appDir: '',
     remoteHome: '',
     localPort: 0,
-    remotePort: WEB_PORT,
+    remotePort: DEFAULT_WEB_PORT,
     remotePortExplicit: false,
     sshPort: null,
     identityFile: null,

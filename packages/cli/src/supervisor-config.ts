@@ -25,6 +25,8 @@ export const supervisorConfigPath = (supervisorRoot: string): string => join(sup
 export const configFault = (message: string, { code = 'ESUPERVISORCONFIG', cause }: { code?: string; cause?: unknown } = {}) =>
   new LauncherError(code, message, { exitCode: 2, cause });
 export const isNewerSupervisorSchemaError = (error: unknown): boolean => errorCode(error) === 'ESUPERVISORSCHEMA';
+export const isSupervisorConfigError = (error: unknown): boolean =>
+  errorCode(error) === 'ESUPERVISORCONFIG' || isNewerSupervisorSchemaError(error);
 
 export const readSupervisorConfig = async (supervisorRoot: string): Promise<SupervisorConfig> =>
   (await readLauncherFile({

@@ -3,7 +3,7 @@ import { readFileSync } from 'node:fs';
 import { resolve } from 'node:path';
 import { httpOrigin } from '@corvask/base/http-origin.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
-import { WEB_PORT } from '@corvask/base/web-port.ts';
+import { DEFAULT_WEB_PORT } from '@corvask/base/web-port.ts';
 import type { TradingMode } from '@corvask/guardian-runtime/trading-mode.ts';
 import type { PortClaims } from './port-claims.ts';
 import { isPortFree, probeFreePort } from './probe-port.ts';
@@ -111,16 +111,16 @@ export async function selectPorts({
   const file = readPortsFile(home);
   const mcp = readMcpConfigFile(home);
   const mcpOn = parseEnabledEnv(env['BRIVORA_MCP_ENABLED']) ?? mcp.enabled;
-  const webPort = web ? await claimPort('web', 'BRIVORA_WEB_PORT', env, file.web, WEB_PORT, claims) : undefined;
+  const webPort = web ? await claimPort('web', 'BRIVORA_WEB_PORT', env, file.web, DEFAULT_WEB_PORT, claims) : undefined;
   const isMcpPinned = Boolean(env['BRIVORA_MCP_PORT']) || file.mcp !== undefined;
   // The port of the settings is one that other programs use too. It must not keep the owner from the page where he changes it.
   const takenMcpPort =
     mcpOn && !isMcpPinned && mcp.port !== undefined && !claims.has(mcp.port) && !(await claims.claim(mcp.port)) ? mcp.port : undefined;
   const mcpPort =
     mcpOn && takenMcpPort === undefined
-      ? await claimPort('mcp', 'BRIVORA_MCP_PORT', env, file.mcp ?? mcp.port, WEB_PORT + 1, claims)
+      ? await claimPort('mcp', 'BRIVORA_MCP_PORT', env, file.mcp ?? mcp.port, DEFAULT_WEB_PORT + 1, claims)
       : undefined;
-  const utaDefault = (mcpPort ?? WEB_PORT) + 1;
+  const utaDefault = (mcpPort ?? DEFAULT_WEB_PORT) + 1;
   const uta = selectPort('BRIVORA_UTA_PORT', env, file.uta, utaDefault);
   // Without trading nothing uses the port yet. But the first account starts it, and must not meet the service of another home.
   const utaPort =
@@ -141,7 +141,7 @@ export async function selectPorts({
 }
 
 /** Where this machine reaches the web API, which the owner may have bound to one address only. */
-export function webUrlOf({ webPort = WEB_PORT }: Pick<SelectedPorts, 'webPort'>, env: Env): string {
+export function webUrlOf({ webPort = DEFAULT_WEB_PORT }: Pick<SelectedPorts, 'webPort'>, env: Env): string {
   const host = env['BRIVORA_BIND_HOST']?.trim() || '127.0.0.1';
   return httpOrigin(['0.0.0.0', '::'].includes(host) ? '127.0.0.1' : host, webPort);
 }

@@ -288,7 +288,7 @@ export const workspaceBusy = (operation: string | null): HttpError =>
 
 /** What was set or last used in a workspace, for new Sessions. */
 export async function settingsOf({ dir }: WorkspaceMeta): Promise<WorkspaceRuntimeSettings | undefined> {
-  const { value, error } = await readWorkspaceRuntimeSettings(dir);
-  if (error !== undefined) throw refusal(400, 'workspace_runtime_settings_invalid', error);
-  return value;
+  const read = await readWorkspaceRuntimeSettings(dir);
+  if (!read.ok && read.reason === 'invalid') throw refusal(400, 'workspace_runtime_settings_invalid', read.error);
+  return read.ok ? read.settings : undefined;
 }

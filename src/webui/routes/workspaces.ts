@@ -74,7 +74,7 @@ export function workspacesRoutes({ service, home, log }: { service: WorkspacesSe
       }
       const current = await readWorkspaceMetadata(workspace.dir);
       const changes = ['displayName', 'description'].flatMap((name) => (name in body ? [[name, body[name] ?? undefined]] : []));
-      const changed = { ...current.value, ...(Object.fromEntries(changes) as object) };
+      const changed = { ...(current.ok && current.metadata), ...(Object.fromEntries(changes) as object) };
       const { data: metadata, error } = workspaceMetadataSchema.safeParse(changed);
       if (metadata === undefined) throw refusal(400, 'invalid_metadata', errorMessage(error));
       await writeWorkspaceMetadata(workspace.dir, metadata).catch(failedAs(log, 'workspace.metadata_write_failed', 'write_failed'));

@@ -121,7 +121,8 @@ test('a workspace is a repository of its own, with agents that can start at once
   const access = { accessMode: 'vault', credentialSlug: 'openai-1', wireShape: 'openai-chat', model: 'small' };
   const mode = { defaultAgent: 'pi', agents: { pi: access } };
   expect(await readWorkspaceRuntimeSettings(workspace.dir)).toMatchObject({
-    value: { runtime: { interactive: mode, headless: mode } },
+    ok: true,
+    settings: { runtime: { interactive: mode, headless: mode } },
   });
   expect(its.prepared).toEqual(['pi true', 'shell true']);
   const lines = its.taken().filter(({ msg }) => /skipped|prepare/.test(String(msg)));

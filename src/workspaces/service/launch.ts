@@ -146,9 +146,9 @@ export function createAgentLaunch(options: LaunchOptions) {
   };
 
   async function chosenAgent({ dir }: Pick<WorkspaceMeta, 'dir'>, mode: WorkspaceRuntimeMode): Promise<string | undefined> {
-    const { value: settings, error } = await readWorkspaceRuntimeSettings(dir);
-    if (error !== undefined) throw new Error(`invalid Workspace runtime settings: ${error}`);
-    return runtimeNamed(resolveWorkspaceRuntimeAgent(settings, mode));
+    const result = await readWorkspaceRuntimeSettings(dir);
+    if (!result.ok && result.reason === 'invalid') throw new Error(`invalid Workspace runtime settings: ${result.error}`);
+    return runtimeNamed(resolveWorkspaceRuntimeAgent(result.ok ? result.settings : undefined, mode));
   }
 
   /** The agent of a fresh terminal or Web conversation. */

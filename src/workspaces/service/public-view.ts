@@ -109,7 +109,7 @@ export function createPublicView(options: PublicViewOptions) {
       template && versionOf(workspace),
       ownConfigurations(dir),
     ]);
-    const defaultAgent = settings.value && resolveWorkspaceRuntimeAgent(settings.value, 'interactive');
+    const defaultAgent = settings.ok ? resolveWorkspaceRuntimeAgent(settings.settings, 'interactive') : undefined;
     const fromTemplate: UpgradeOffer | undefined =
       template?.upgradeStrategy === 'managed-context' && currentVersion && compareTemplateVersions(template.version, currentVersion) > 0
         ? { from: currentVersion, to: template.version }
@@ -122,11 +122,9 @@ export function createPublicView(options: PublicViewOptions) {
       createdAt,
       ...(workspace.template !== undefined && { template: workspace.template }),
       ...(spawnedFromVersion !== undefined && { spawnedFromVersion }),
-      ...metadata.value,
-      ...(metadata.error !== undefined && { metadataError: metadata.error }),
-      ...(settings.value && { runtimeSettings: settings.value }),
-      ...(defaultAgent && { defaultAgent }),
-      ...(settings.error !== undefined && { runtimeSettingsError: settings.error }),
+      ...(metadata.ok ? metadata.metadata : metadata.reason === 'invalid' && { metadataError: metadata.error }),
+      ...(settings.ok && { runtimeSettings: settings.settings, ...(defaultAgent && { defaultAgent }) }),
+      ...(!settings.ok && settings.reason === 'invalid' && { runtimeSettingsError: settings.error }),
       ...(harnessSource && { harnessSource }),
       sessions: sessionsOf(workspace),
       agentOverride,

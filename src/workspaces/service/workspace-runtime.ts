@@ -21,7 +21,8 @@ export async function workspaceRuntime({
   mode: WorkspaceRuntimeMode;
   selection?: SessionRuntimeSelection | undefined;
 }): Promise<ResolvedSessionRuntime> {
-  const { value: settings, error } = await readWorkspaceRuntimeSettings(workspace.dir);
-  if (error !== undefined) throw new Error(`invalid Workspace runtime settings: ${error}`);
+  const read = await readWorkspaceRuntimeSettings(workspace.dir);
+  if (!read.ok && read.reason === 'invalid') throw new Error(`invalid Workspace runtime settings: ${read.error}`);
+  const settings = read.ok ? read.settings : undefined;
   return createSessionRuntimeBinding({ adapter, home, selection: resolveWorkspaceRuntimeSelection(settings, mode, adapter.id, selection) });
 }

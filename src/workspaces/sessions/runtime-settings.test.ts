@@ -19,10 +19,10 @@ const vault = (credentialSlug: string, model?: string) => ({
 
 test('launches and the owner write into one file, and none loses what the other wrote', async () => {
   await using home = await tempHome();
-  expect(await readWorkspaceRuntimeSettings(home.root)).toEqual({});
+  expect(await readWorkspaceRuntimeSettings(home.root)).toEqual({ ok: false, reason: 'absent' });
   const own = { version: 1, credential: { source: 'workspace', fingerprint: '' } } as const;
   expect(await rememberWorkspaceRuntimeBinding(home.root, 'headless', 'pi', own)).toBeNull();
-  expect(await readWorkspaceRuntimeSettings(home.root)).toEqual({});
+  expect(await readWorkspaceRuntimeSettings(home.root)).toEqual({ ok: false, reason: 'absent' });
 
   const defaults = { defaultAgent: 'codex', agents: { codex: { accessMode: 'native' as const } } };
   await Promise.all([
@@ -48,7 +48,11 @@ test.for([
   ['{"version":3,"runtime":{"headless":{"agent":"pi"}}}', 'runtime.headless: Unrecognized key'],
 ] as const)('a file that begins %.20s stays as it is', async ([text, error]) => {
   await using home = await tempHome({ [FILE]: text });
-  expect(await readWorkspaceRuntimeSettings(home.root)).toEqual({ error: expect.stringContaining(error) as string });
+  expect(await readWorkspaceRuntimeSettings(home.root)).toEqual({
+    ok: false,
+    reason: 'invalid',
+    error: expect.stringContaining(error) as string,
+  });
   await expect(rememberWorkspaceRuntimeBinding(home.root, 'headless', 'pi', vault('a'))).rejects.toThrow(
     `cannot update invalid Workspace runtime settings: ${error}`,
   );

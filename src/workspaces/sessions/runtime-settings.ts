@@ -8,7 +8,7 @@ import { credentialWireShapeEnum } from '#src/core/credential.ts';
 import type { SessionRuntimeBinding, SessionRuntimeSelection } from '../launch/session-runtime-binding.ts';
 import { excludeFromGit } from '../git-exclude.ts';
 import { writeWorkspaceFile } from '../workspace-files.ts';
-import { readWorkspaceRecord, type WorkspaceRecord } from '../workspace-record.ts';
+import { readWorkspaceRecord, type UnreadRecord } from '../workspace-record.ts';
 
 const SETTINGS_PATH = '.nerith/settings.json';
 
@@ -52,8 +52,13 @@ export type WorkspaceRuntimeMode = keyof WorkspaceRuntimeSettings['runtime'];
 
 export const emptyWorkspaceRuntimeSettings = (): WorkspaceRuntimeSettings => workspaceRuntimeSettingsSchema.parse({ version: 3 });
 
-export const readWorkspaceRuntimeSettings = (workspace: string): Promise<WorkspaceRecord<WorkspaceRuntimeSettings>> =>
-  readWorkspaceRecord(workspace, SETTINGS_PATH, workspaceRuntimeSettingsSchema, { name: 'workspace runtime settings', maxBytes: 65_536 });
+export async function readWorkspaceRuntimeSettings(
+  workspace: string,
+): Promise<{ ok: true; settings: WorkspaceRuntimeSettings } | UnreadRecord> {
+  const limits = { name: 'workspace runtime settings', maxBytes: 65_536 };
+  const read = await readWorkspaceRecord(workspace, SETTINGS_PATH, workspaceRuntimeSettingsSchema, limits);
+  return read.ok ? { ok: true, settings: read.value } : read;
+}
 
 /** Changes the settings in one step. Throws for a file that cannot be used, and leaves it as it is. */
 export const updateWorkspaceRuntimeSettings = (
@@ -61,9 +66,9 @@ export const updateWorkspaceRuntimeSettings = (
   change: (settings: WorkspaceRuntimeSettings) => WorkspaceRuntimeSettings,
 ): Promise<WorkspaceRuntimeSettings> =>
   inQueue(`runtime-settings:${resolve(workspace)}`, async () => {
-    const { value: settings = emptyWorkspaceRuntimeSettings(), error } = await readWorkspaceRuntimeSettings(workspace);
-    if (error !== undefined) throw new Error(`cannot update invalid Workspace runtime settings: ${error}`);
-    const next = workspaceRuntimeSettingsSchema.parse(change(settings));
+    const read = await readWorkspaceRuntimeSettings(workspace);
+    if (!read.ok && read.reason === 'invalid') throw new Error(`cannot update invalid Workspace runtime settings: ${read.error}`);
+    const next = workspaceRuntimeSettingsSchema.parse(change(read.ok ? read.settings : emptyWorkspaceRuntimeSettings()));
     await excludeFromGit(workspace, [`/${SETTINGS_PATH}`]); // each launch writes it, which is no work to be committed
     await writeWorkspaceFile(workspace, SETTINGS_PATH, jsonText(next));
     return next;

@@ -34,3 +34,28 @@ function causeOf(error: unknown): unknown {
   if (!(error instanceof Error)) return undefined;
   return error.cause ?? ('error' in error ? error.error : undefined);
 }
+
+const networkFaults = [
+  'did not become ready',
+  'did not answer getme',
+  'api is unreachable',
+  'network request',
+  'fetch failed',
+  'econn',
+  'etimedout',
+  'enotfound',
+  'enetunreach',
+  'ehostunreach',
+  'socket disconnected',
+  'aborted delay',
+  'certificate',
+  'eai_again',
+  'socket hang up',
+  'tls connection',
+];
+
+/** Whether a start that failed may work out later, when the network is back. */
+export function classifyNetworkStartFailure(error: unknown): 'retry' | 'fatal' {
+  const text = formatAdapterError(error).toLowerCase();
+  return networkFaults.some((fault) => text.includes(fault)) ? 'retry' : 'fatal';
+}

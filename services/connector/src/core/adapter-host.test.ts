@@ -2,13 +2,14 @@ import { setImmediate } from 'node:timers/promises';
 import { manualClock } from '@corvask/testing/manual-clock.ts';
 import { expect, test } from 'vitest';
 import { botToken, openChatService } from '../../test/chat-service.ts';
+import { classifyNetworkStartFailure } from './adapter-error.ts';
 
 const statuses = ({ host }: Awaited<ReturnType<typeof openChatService>>) =>
   Object.fromEntries(host.health().adapters.map(({ id, status }) => [id, status]));
 
 test('a bot whose platform cannot be reached is tried again, ever more rarely, and works once it can', async () => {
   const clock = manualClock();
-  await using service = await openChatService({ clock, extras: { classifyStartFailure: () => 'retry' } });
+  await using service = await openChatService({ clock, extras: { classifyStartFailure: classifyNetworkStartFailure } });
   service.chat().refusal = new Error(`fetch failed: https://platform.example/${botToken}`);
   await service.host.start();
   const delays: number[] = [];
