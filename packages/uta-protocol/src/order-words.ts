@@ -3,7 +3,7 @@
 import type { Contract } from '@corvask/ibkr/contract.ts';
 import { UNSET_DOUBLE } from '@corvask/ibkr/unset.ts';
 import type { Decimal } from 'decimal.js';
-import { ordersInTheWay } from './holding.ts';
+import { holdingOf, ordersInTheWay } from './holding.ts';
 import type { JsonForm } from './json-form.ts';
 import type { Operation, OperationResult, WireOrder } from './ledger.ts';
 
@@ -26,6 +26,8 @@ export interface WordsContext {
   position?: { side: 'long' | 'short'; quantity: Decimal | string } | null | undefined;
   /** The orders that wait at the broker. A new one may cancel some of them, or depend on one. */
   working?: readonly WordedOrder[] | undefined;
+  /** What goes out before it in its commit. */
+  before?: readonly WordedOperation[];
   /** A paper account, which keeps no exits. */
   isPaper?: boolean | undefined;
   formats?: NumberFormats;
@@ -90,7 +92,7 @@ export function sentenceOf({ deed, price, instrument, terms, order }: OperationW
 
 export function wordsOf(
   operation: WordedOperation,
-  { order, position, working = [], isPaper = false, formats = plainFormats }: WordsContext = {},
+  { order, position, working = [], before = [], isPaper = false, formats = plainFormats }: WordsContext = {},
 ): OperationWords {
   const bare = { price: '', instrument: '', terms: [], isIncomplete: false };
   switch (operation.action) {
@@ -129,7 +131,15 @@ export function wordsOf(
       return { ...bare, deed: `${verb} ${amount} ${name}`, price: 'at the market', instrument: detail, terms, isIncomplete };
     }
     case 'cancelOrder':
-      return { ...bare, deed: 'Cancel', ...concerned(operation.orderId, order, formats) };
+      return {
+        ...bare,
+        deed: 'Cancel',
+        terms:
+          order && isReplaced(order, before, position)
+            ? [{ name: 'only', text: 'if the order before it for the same position is taken' }]
+            : [],
+        ...concerned(operation.orderId, order, formats),
+      };
     case 'modifyOrder':
       return {
         ...bare,
@@ -150,6 +160,16 @@ export function wordsOf(
     default: // written by another version
       return { ...bare, deed: inOneLine(String((operation as { action?: unknown }).action)), isIncomplete: true };
   }
+}
+
+/** An order that ends or guards a position stays until the one that takes its place is there. */
+function isReplaced({ contract, order }: WordedOrder, before: readonly WordedOperation[], position: WordsContext['position']): boolean {
+  if (position === null || order.action !== (position?.side === 'short' ? 'BUY' : 'SELL')) return false;
+  return before.some(
+    (other) =>
+      (other.action === 'closePosition' || (other.action === 'placeOrder' && other.order.action === order.action)) &&
+      holdingOf(other.contract) === holdingOf(contract),
+  );
 }
 
 /** Why something was refused, without the mark of the rule that did it. */

@@ -10,7 +10,8 @@ type WordedAccount = Pick<UTAAccountSDK, 'getOrders' | 'getPositions' | 'simulat
 export async function wordedOperations(account: WordedAccount, operations: readonly JsonForm<Operation>[]): Promise<OperationWords[]> {
   const orderIds = operations.flatMap((operation) => ('orderId' in operation ? [operation.orderId] : []));
   const closes = operations.some(({ action }) => action === 'closePosition');
-  const needsHeld = closes || operations.some((operation) => 'order' in operation && operation.order.action === 'SELL');
+  const needsHeld =
+    closes || operations.some((operation) => 'order' in operation && (operation.order.action === 'SELL' || orderIds.length > 0));
   const needsOthers =
     needsHeld || operations.some((operation) => 'order' in operation && (operation.order.ocaGroup || operation.order.parentId));
   // A broker that does not answer keeps nobody from reading the rest; the words say what is missing.
@@ -22,8 +23,10 @@ export async function wordedOperations(account: WordedAccount, operations: reado
   return operations.map((operation, index) => {
     const working = ordersAfter(open, operations.slice(0, index));
     const isPaper = account.simulated;
-    if ('orderId' in operation) return wordsOf(operation, { isPaper, order: named.find(({ orderId }) => orderId === operation.orderId) });
-    const position = positions && 'contract' in operation ? (positionOf(positions, operation.contract) ?? null) : undefined;
+    const order = 'orderId' in operation ? named.find(({ orderId }) => orderId === operation.orderId) : undefined;
+    const contract = 'contract' in operation ? operation.contract : order?.contract;
+    const position = positions && contract ? (positionOf(positions, contract) ?? null) : undefined;
+    if ('orderId' in operation) return wordsOf(operation, { isPaper, order, position, before: operations.slice(0, index) });
     if (operation.action !== 'closePosition') {
       const words = wordsOf(operation, { isPaper, working, position });
       const mayOpenShort = 'order' in operation && operation.order.action === 'SELL' && operation.contract.secType !== 'CRYPTO';
@@ -32,7 +35,7 @@ export async function wordedOperations(account: WordedAccount, operations: reado
     const words = wordsOf(operation, { isPaper, position });
     const left = ordersLeftBehind(working, operation, position ?? undefined);
     if (left.length === 0) return words;
-    const text = `behind what could open a new position, unless it is cancelled before: ${left.map((order) => orderInWords(order)).join('; ')}`;
+    const text = `behind what could open a new position, unless it is cancelled before: ${left.map((other) => orderInWords(other)).join('; ')}`;
     return { ...words, terms: [...words.terms, { name: 'leaves', text }] };
   });
 }

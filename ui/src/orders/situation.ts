@@ -71,6 +71,7 @@ export function useWeighed(account: Account, operations: readonly ShownOperation
     const words = wordsOf(operation, {
       order,
       working: open,
+      before: operations.slice(0, index),
       formats: wordFormats(),
       isPaper: account.simulated,
       position: held && contract ? (position ?? null) : undefined,
