@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { access, readdir, readFile, writeFile } from 'node:fs/promises';
+import { access, mkdir, readdir, readFile, writeFile } from 'node:fs/promises';
 import { setTimeout as delay } from 'node:timers/promises';
 import { lockHolder } from '@corvask/base/directory-lock.ts';
 import { pidExists, processStartedAt } from '@corvask/base/process-identity.ts';
@@ -72,6 +72,10 @@ test('for the desktop the web API is on the message channel only, surfaces on a 
     BRIVORA_GUARDIAN_STARTED_AT: String(processStartedAt(desktop.pid ?? 0)),
   };
   const env = { BRIVORA_WEB_TRANSPORT: 'ipc', BRIVORA_LAUNCHER: 'desktop', ...guardian };
+  await using moved = await startRuntime(home.path('moved'), { env });
+  expect(await moved.ended).toEqual([1, null]);
+  expect([moved.output(), await readdir(home.root)]).toEqual([expect.stringContaining('moved is gone'), []]);
+  await mkdir(home.path('state'));
   await using runtime = await startRuntime(home.root, { env });
   runtime.child.send({ type: 'brivora:pty:connect', connectionId: 'a', sessionId: 'none' });
   expect((await once(runtime.child, 'message'))[0]).toMatchObject({ code: 4404 });

@@ -1,7 +1,10 @@
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
 import { format } from 'node:util';
 import { lockOptionsFromEnv } from '@corvask/guardian-runtime/runtime-lock.ts';
 import { surviveLostOutput } from '@corvask/base/lost-output.ts';
 import { pidExists, processAlive } from '@corvask/base/process-identity.ts';
+import { rootsFromEnv } from './paths.ts';
 import { StopList } from './stop-list.ts';
 
 export interface ServerProcessOptions {
@@ -26,7 +29,11 @@ export async function runServerProcess<T>(
   surviveLostOutput();
   keepLinesWhole();
   const stops = new StopList();
-  const starting = Promise.resolve().then(() => start(stops));
+  const { guardianPid: pid, guardianStartedAt: startedAt } = lockOptionsFromEnv(env);
+  const starting = Promise.resolve().then(() => {
+    if (pid !== undefined) assertStillThere(rootsFromEnv(env).home);
+    return start(stops);
+  });
   const stop = async (reason: string) => {
     if (stops.requested) return; // asked again: the order holds up to the end
     onStop?.(reason);
@@ -36,7 +43,6 @@ export async function runServerProcess<T>(
   for (const signal of ['SIGINT', 'SIGTERM'] as const) process.on(signal, () => void stop(signal));
   // Whoever holds the other end of the message channel is the only one who reaches this process.
   if (process.connected) process.once('disconnect', () => void stop('the supervisor is gone'));
-  const { guardianPid: pid, guardianStartedAt: startedAt } = lockOptionsFromEnv(env);
   if (pid !== undefined) {
     // Elsewhere the start time takes a process of its own to find out.
     const alive = () => (process.platform === 'linux' ? processAlive({ pid, startedAt }) : pidExists(pid));
@@ -52,6 +58,11 @@ export async function runServerProcess<T>(
     await stops.stop(starting, stopBudgetMs);
     throw error;
   }
+}
+
+/** The supervisor has its lock in the home. One that was moved since then must not be made anew, empty, where it was. */
+function assertStillThere(home: string): void {
+  if (!existsSync(join(home, 'state'))) throw new Error(`${home} is gone: it was moved, or its drive was disconnected`);
 }
 
 // oxlint-disable-next-line no-control-regex
