@@ -60,7 +60,7 @@ function positionRow(source: string, { contract, risk, ...position }: JsonForm<P
 }
 
 function summarizeOrder(source: string, row: JsonForm<OpenOrder>, requestedId: string | undefined) {
-  const { contract, order, orderState, orderId, avgFillPrice, tpsl } = row;
+  const { contract, order, orderState, orderId, avgFillPrice, tpsl, attachedTo } = row;
   return {
     source,
     orderId: orderId || requestedId || String(order.orderId || ''),
@@ -70,6 +70,7 @@ function summarizeOrder(source: string, row: JsonForm<OpenOrder>, requestedId: s
     ...compactOrderFields(order),
     avgFillPrice: price(avgFillPrice),
     tpsl,
+    attachedTo,
   };
 }
 type OrderRow = ReturnType<typeof summarizeOrder>;

@@ -208,11 +208,50 @@ test('an agent hears of what cannot be closed, replaced or sold before the owner
   const { hash } = await call('tradingCommit', { message: 'Entry' });
   const pushed = await agent.utaManager.get('paper')?.push(hash);
   expect(await call('closePosition', close)).toContain('exceeds the open AAPL position size 10');
+  const half = { ...close, qty: '6' };
+  expect(await call('closePosition', half, 'ada')).toMatchObject({ staged: true });
+  expect(await call('closePosition', half, 'ada')).toContain('of the 10 held, drafts before it leave 4');
+  expect(await call('closePosition', half, 'bob')).toMatchObject({ staged: true }); // another decision
+  await call('tradingReject', { source: 'paper' });
   const higher = { ...stop, auxPrice: '95' };
-  expect((await call('placeOrder', higher)).ownerReads[0]).toContain('promised to open orders already');
+  expect((await call('placeOrder', higher)).ownerReads[0]).toContain('promised to other orders already');
   await call('tradingReject', { source: 'paper' });
   await call('cancelOrder', { source: 'paper', orderId: pushed?.submitted[1]?.orderId });
   expect((await call('placeOrder', higher)).ownerReads[0]).not.toContain('promised');
+  expect((await call('placeOrder', higher)).ownerReads[0]).toContain('promised'); // to the draft before it
+});
+
+test('a part can be sold without a warning when the stop for all is made smaller or replaced before', async () => {
+  await using agent = await tradingAgent();
+  const { call } = agent;
+  const stop = { ...buy, action: 'SELL', orderType: 'STP', auxPrice: '90', tif: 'GTC' };
+  await call('placeOrder', buy);
+  const { committed } = await call('placeOrder', { ...stop, commitMessage: 'Entry' });
+  const pushed = await agent.utaManager.get('paper')?.push(committed.hash);
+  const named = { source: 'paper', orderId: pushed?.submitted[1]?.orderId };
+  const half = { nerithId: buy.nerithId, qty: '5' };
+  expect((await call('closePosition', half)).ownerReads[0]).toContain('leaves behind');
+  await call('tradingReject', { source: 'paper' });
+  await call('modifyOrder', { ...named, totalQuantity: '5' });
+  expect((await call('closePosition', half)).ownerReads[0]).toMatch(/of 10 held$/);
+  await call('tradingReject', { source: 'paper' });
+  await call('cancelOrder', named);
+  expect((await call('closePosition', half)).ownerReads[0]).toMatch(/of 10 held$/);
+  expect((await call('placeOrder', { ...stop, totalQuantity: '5' })).ownerReads[0]).toMatch(/until cancelled$/);
+});
+
+test('what the broker refused of an approved commit is told until the next one', async () => {
+  await using agent = await tradingAgent();
+  const { call } = agent;
+  await call('placeOrder', { ...buy, orderType: 'LMT', lmtPrice: '80' });
+  const { committed } = await call('cancelOrder', { source: 'paper', orderId: 'gone', commitMessage: 'Two things' });
+  await agent.utaManager.get('paper')?.push(committed.hash);
+  const refusedOfLastCommit = { hash: committed.hash, message: 'Two things', operations: [expect.stringMatching(/^Cancel.*refused: /)] };
+  expect(await call('tradingStatus')).toMatchObject({ staged: [], refusedOfLastCommit });
+  expect(await call('tradingSync')).toMatchObject({ source: 'paper', updatedCount: 0, refusedOfLastCommit });
+  const next = await call('placeOrder', { ...buy, commitMessage: 'Next' });
+  await agent.utaManager.get('paper')?.push(next.committed.hash);
+  expect(await call('tradingStatus')).not.toHaveProperty('refusedOfLastCommit');
 });
 
 const offline = () => Promise.reject(new BrokerError('NETWORK', 'No route'));

@@ -52,6 +52,8 @@ export interface OpenOrder {
   tpsl?: Tpsl;
   /** It can only make a position smaller, or waits for the order that opens one: without a position it does nothing. */
   endsWithPosition?: true;
+  /** For an exit whose entry still waits: the id of that order. */
+  attachedTo?: string;
 }
 
 export interface OrderLeg {

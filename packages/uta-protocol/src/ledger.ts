@@ -105,6 +105,8 @@ export interface WalletStatus {
   commitCount: number;
   /** The commit that still waited for the owner when trading stopped; told until he decides on another. */
   dropped?: { hash: string; message: string; timestamp: string };
+  /** What the broker refused of the commit that was decided last, or may have carried out unheard: one line an operation. */
+  refused?: { hash: string; message: string; operations: string[] };
 }
 
 export interface AddResult {

@@ -81,7 +81,7 @@ test.for<[WordedOperation, string, WordsContext?]>([
   [stop, 'Sell 10 AAPL (share, NASDAQ, USD) once the price falls to 80 USD, then at the market, valid until cancelled'],
   [
     placing({ action: 'SELL', totalQuantity: '3' }),
-    'Sell 3 AAPL (share, NASDAQ, USD) at the market, valid today, promised to open orders already, so it may be refused or sell too much unless they are cancelled before it: Sell 10 AAPL (share, NASDAQ, USD) once the price falls to 80 USD, then at the market, valid until cancelled',
+    'Sell 3 AAPL (share, NASDAQ, USD) at the market, valid today, promised to other orders already, so it may be refused or sell too much unless they are cancelled before it: Sell 10 AAPL (share, NASDAQ, USD) once the price falls to 80 USD, then at the market, valid until cancelled',
     { position: { side: 'long', quantity: '12' }, working: [stop] },
   ],
   [

@@ -107,7 +107,7 @@ export function wordsOf(
       if (inTheWay.length > 0) {
         words.terms.push({
           name: 'promised',
-          text: `to open orders already, so it may be refused or sell too much unless they are cancelled before it: ${inTheWay.join('; ')}`,
+          text: `to other orders already, so it may be refused or sell too much unless they are cancelled before it: ${inTheWay.join('; ')}`,
         });
       }
       if (isPaper && operation.order.cashQty !== undefined) {

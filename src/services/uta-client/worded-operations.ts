@@ -21,7 +21,7 @@ export async function wordedOperations(account: WordedAccount, operations: reado
     needsOthers ? account.getOrders().catch(() => []) : [],
   ]);
   return operations.map((operation, index) => {
-    const working = ordersAfter(open, operations.slice(0, index));
+    const working = ordersAfter(open, operations.slice(0, index), positions);
     const isPaper = account.simulated;
     const order = 'orderId' in operation ? named.find(({ orderId }) => orderId === operation.orderId) : undefined;
     const contract = 'contract' in operation ? operation.contract : order?.contract;

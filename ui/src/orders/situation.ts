@@ -1,6 +1,6 @@
 // What an order means for its account: what it moves, and what is left after it. Whatever is not known stays out.
 import type { AccountInfo, OpenOrder, Quote } from '@corvask/uta-protocol/broker.ts';
-import { ordersAfter, ordersLeftBehind, positionOf } from '@corvask/uta-protocol/holding.ts';
+import { ordersAfter, ordersLeftBehind, positionOf, type WaitingOrder } from '@corvask/uta-protocol/holding.ts';
 import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
 import type { Operation } from '@corvask/uta-protocol/ledger.ts';
 import { wordsOf, type OperationWords } from '@corvask/uta-protocol/order-words.ts';
@@ -29,7 +29,7 @@ export interface Weighed {
   limit?: number | undefined;
   position?: ShownPosition | undefined;
   /** Orders that would go on without the position that they are to end. */
-  outliving: ShownOrder[];
+  outliving: WaitingOrder[];
 }
 
 export const useWorth = (id: string) =>
@@ -66,7 +66,7 @@ export function useWeighed(account: Account, operations: readonly ShownOperation
 
   return traded.map(({ operation, order, contract }, index) => {
     const position = contract && positionOf(held?.positions ?? [], contract);
-    const open = ordersAfter(working?.orders ?? [], operations.slice(0, index));
+    const open = ordersAfter(working?.orders ?? [], operations.slice(0, index), held?.positions);
     const isClose = operation.action === 'closePosition';
     const words = wordsOf(operation, {
       order,

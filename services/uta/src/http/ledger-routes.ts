@@ -15,12 +15,14 @@ const priceChangesSchema = z.array(z.object({ symbol: z.string(), change: z.stri
 /** An account's ledger: what was done, and the way from a staged operation to a sent one. */
 export function ledgerRoutes(context: UTARouteContext) {
   const account = (c: Context) => accountOf(context, c);
-  const staging = (stage: (uta: UnifiedTradingAccount, fields: Fields) => AddResult | Promise<AddResult>) => async (c: Context) => {
+  type Stage = (uta: UnifiedTradingAccount, fields: Fields, by?: string) => AddResult | Promise<AddResult>;
+  const staging = (stage: Stage) => async (c: Context) => {
     const uta = account(c);
     const fields = await readFields(c);
+    const by = typeof fields['by'] === 'string' ? fields['by'] : undefined;
     return answerOrFail(400, async () => {
-      const staged = await stage(uta, fields);
-      if (typeof fields['by'] === 'string') uta.git.sign(staged, fields['by']);
+      const staged = await stage(uta, fields, by);
+      if (by !== undefined) uta.git.sign(staged, by);
       return staged;
     });
   };
@@ -55,8 +57,8 @@ export function ledgerRoutes(context: UTARouteContext) {
     .get('/uta/:id/wallet/status', (c) => answer(account(c).status()))
     .post(
       '/uta/:id/wallet/stage-place-order',
-      staging(async (uta, fields) => {
-        await uta.foresee({ place: fields as never });
+      staging(async (uta, fields, by) => {
+        await uta.foresee({ place: fields as never }, by);
         return uta.stagePlaceOrder(fields as never);
       }),
     )
@@ -66,8 +68,8 @@ export function ledgerRoutes(context: UTARouteContext) {
     )
     .post(
       '/uta/:id/wallet/stage-close-position',
-      staging(async (uta, fields) => {
-        await uta.foresee({ close: fields as never });
+      staging(async (uta, fields, by) => {
+        await uta.foresee({ close: fields as never }, by);
         return uta.stageClosePosition(fields as never);
       }),
     )

@@ -31,13 +31,14 @@ export async function assertFeasible(trade: Trade, { broker, clock, drafts, ...r
     const answer = reading.catch(() => undefined);
     return (await endsWithin(answer, foresightMs, clock)) ? answer : undefined;
   };
-  const isMoved = drafts.some((draft) => 'contract' in draft && holdingOf(draft.contract) === holdingOf(trade.contract));
+  const earlier = drafts.filter((draft) => 'contract' in draft && holdingOf(draft.contract) === holdingOf(trade.contract));
   const [positions, details, prices] = await Promise.all([
-    isMoved ? undefined : told(read.readPositions()),
+    told(read.readPositions()),
     told(read.readDetails()),
     dependsOnPrice(trade) ? told(read.readQuote().then(pricesOf)) : undefined,
   ]);
-  if (positions) assertFitsPosition(broker, trade, positions);
+  if (positions && earlier.length === 0) assertFitsPosition(broker, trade, positions);
+  else if (positions && trade.action === 'closePosition') assertLeavesEnough(broker, trade, earlier, positions);
   const totalQuantity = trade.action === 'closePosition' ? trade.quantity : trade.order.totalQuantity;
   const problem =
     (totalQuantity && orderProblem({ totalQuantity }, undefined, stepsOf(details))) ??
@@ -85,6 +86,26 @@ function positionIn(broker: IBroker, contract: Contract, positions: Position[]):
   return (
     positions.find((held) => broker.getNativeKey(held.contract) === key) ??
     positions.find((held) => held.avgCostSource === 'wallet' && holdingOf(held.contract) === holdingOf(contract))
+  );
+}
+
+/** The drafts before a close may add to its position, or close it themselves. */
+function assertLeavesEnough(
+  broker: IBroker,
+  { contract, quantity }: Pick<Trade, 'contract'> & { quantity?: Decimal },
+  earlier: readonly Operation[],
+  positions: Position[],
+): void {
+  const position = positionIn(broker, contract, positions);
+  const adding = position?.side === 'short' ? 'SELL' : 'BUY';
+  if (earlier.some((draft) => draft.action === 'placeOrder' && (!position || draft.order.action === adding))) return;
+  assertCloseQuantity(broker, contract, quantity, positions);
+  const size = toDecimal(position?.quantity).abs();
+  const closes = earlier.flatMap((draft) => (draft.action === 'closePosition' ? [draft.quantity ?? size] : []));
+  const left = closes.reduce((rest, closed) => rest.sub(closed), size);
+  if (left.gt(0) && left.gte(quantity ?? 0)) return;
+  throw new Error(
+    `closePosition: of the ${size.toFixed()} held, drafts before it leave ${left.toFixed()}. Look at what is staged already.`,
   );
 }
 

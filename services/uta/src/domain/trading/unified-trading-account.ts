@@ -246,13 +246,13 @@ export class UnifiedTradingAccount {
   }
 
   /** Comes before a trade that the owner has yet to read: refuses what can be known to fail. */
-  async foresee(trading: { place: PlaceOrderParams } | { close: ClosePositionParams }): Promise<void> {
+  async foresee(trading: { place: PlaceOrderParams } | { close: ClosePositionParams }, by?: string): Promise<void> {
     await this.learnInstrument('place' in trading ? trading.place.nerithId : trading.close.nerithId);
     const { trade } = 'place' in trading ? this.#placing(trading.place) : this.#closing(trading.close);
     await assertFeasible(trade, {
       broker: this.broker,
       clock: this.#clock,
-      drafts: this.git.draftsOf(),
+      drafts: this.git.draftsOf(by),
       readPositions: () => this.#call(() => this.broker.getPositions()),
       readDetails: () => this.getContractDetails(trade.contract),
       readQuote: () => this.getQuote(trade.contract),
@@ -396,7 +396,11 @@ export class UnifiedTradingAccount {
   }
 
   async getOrders(orderIds: string[]): Promise<OpenOrder[]> {
-    return this.#stampAll(await this.#connection.ask(() => this.broker.getOrders(orderIds), orderIds.join()));
+    const orders = this.#stampAll(await this.#connection.ask(() => this.broker.getOrders(orderIds), orderIds.join()));
+    return orders.map((order) => {
+      const attachedTo = this.git.entryOf(order.orderId);
+      return attachedTo === undefined ? order : { ...order, attachedTo };
+    });
   }
 
   async getQuote(contract: Contract): Promise<Quote> {

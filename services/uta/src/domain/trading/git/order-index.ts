@@ -25,6 +25,8 @@ interface IndexedOrder {
   told?: OperationResult;
   /** The order that has taken its place. */
   next?: IndexedOrder;
+  /** For an exit: the order that it came with. */
+  entry?: IndexedOrder;
 }
 
 /** Every order id that the commits name, and what is still open about them. Kept up to date commit by commit. */
@@ -71,6 +73,13 @@ export class OrderIndex {
     return this.#orders.get(orderId)?.placed;
   }
 
+  /** What an exit waits for: it guards nothing before that order has filled, and ends with it. */
+  entryOf(orderId: string): string | undefined {
+    let entry = this.#orders.get(orderId)?.entry;
+    while (entry?.next) entry = entry.next;
+    return entry && this.#pending.has(entry) ? entry.ref.orderId : undefined;
+  }
+
   /** The result with what has become of its order since. */
   upToDate(operation: Operation<WireOrder>, result: OperationResult): OperationResult {
     if (result.status !== 'submitted' && result.status !== 'unknown') return result;
@@ -112,6 +121,8 @@ export class OrderIndex {
         const order = this.#find(leg.orderId, instrument);
         const exit = exitOf(operation, leg);
         if (exit) order.placed ??= exit;
+        const entry = this.#orders.get(result.orderId ?? '');
+        if (entry) order.entry = entry;
         this.#pending.add(order);
       }
     }

@@ -67,7 +67,7 @@ test('only the hash of the newest commit can be pushed or rejected, and only onc
   const results = await Promise.allSettled([git.push(second.hash), git.push(second.hash), git.reject(undefined, second.hash)]);
   expect(results.map(({ status }) => status)).toEqual(['fulfilled', 'rejected', 'rejected']);
   expect(sent).toHaveLength(1);
-  expect(git.status()).toEqual({ staged: [], pendingHash: null, pendingMessage: null, head: second.hash, commitCount: 1 });
+  expect(git.status()).toMatchObject({ staged: [], pendingHash: null, pendingMessage: null, head: second.hash, commitCount: 1 });
   expect(git.show(second.hash)).toMatchObject({ parentHash: null, message: 'buy' });
   expect(git.show(first.hash)).toBeNull();
 });
@@ -270,8 +270,10 @@ test('pending are the orders and legs whose newest status is "submitted", under 
     stateAfter: state,
   });
   expect(pending()).toEqual(['AAPL parent', 'AAPL stop', 'AAPL target', 'EXT outside']);
+  expect(git.entryOf('stop')).toBe('parent');
   await git.sync([update('parent', 'AAPL', 'cancelled'), update('stop', 'AAPL')], state);
   expect(pending()).toEqual(['AAPL target', 'EXT outside']);
+  expect(git.entryOf('target')).toBeUndefined(); // its order waits no more
   await pushAll(git, { action: 'modifyOrder', orderId: 'parent', changes: { lmtPrice: new Decimal(3) } });
   expect(pending()).toEqual(['AAPL target', 'EXT outside', 'AAPL parent-2']);
   await pushAll(git, { action: 'cancelOrder', orderId: 'parent-2' });

@@ -14,6 +14,7 @@ import type {
   GitExportState,
   GitState,
   Operation,
+  OperationAction,
   OperationResult,
   OrderStatusUpdate,
   PendingOrderRef,
@@ -104,6 +105,8 @@ const pushResult = (hash: string, message: string, results: OperationResult[]): 
   rejected: results.filter((result) => !isAccepted(result)),
 });
 
+const decided = new Set<OperationAction>(['placeOrder', 'modifyOrder', 'closePosition', 'cancelOrder']);
+
 /** Nobody reads more of them before he decides, and each look at the account tells them all. */
 const MOST_STAGED = 1000;
 
@@ -114,6 +117,8 @@ export class TradingGit {
   readonly #orders = new OrderIndex();
   readonly #costs = new CostBook();
   #head: string | null = null;
+  /** The last commit that somebody had decided on; the others are the ledger's own. */
+  #decided: GitCommit<WireOrder> | undefined;
   #stagingArea: Operation[] = [];
   /** Staged by others, and out of the way until the commit that waits is decided. */
   #aside: Operation[] = [];
@@ -318,6 +323,11 @@ export class TradingGit {
     return undefined;
   }
 
+  /** The order that has to fill before this exit guards anything. */
+  entryOf(orderId: string): string | undefined {
+    return this.#orders.entryOf(orderId);
+  }
+
   /** Orders that ended a short while ago, and whose fill the broker has not told yet. */
   getUnpricedOrders(): PendingOrderRef[] {
     return this.#orders.unpriced(this.#lateFillStart);
@@ -342,8 +352,8 @@ export class TradingGit {
     return { commits: [...this.#commits], head: this.#head };
   }
 
-  log(options: LogOptions = {}): CommitLogEntry[] {
-    return commitLog(this.#commits, {
+  log(options: LogOptions = {}, commits = this.#commits): CommitLogEntry[] {
+    return commitLog(commits, {
       ...options,
       orderOf: (named) => this.#orders.concernedBy(named),
       upToDate: (operation, result) => this.#orders.upToDate(operation, result),
@@ -367,7 +377,15 @@ export class TradingGit {
       head: this.#head,
       commitCount: this.#commits.length,
       ...(this.#dropped && { dropped: this.#dropped }),
+      ...this.#refusals(),
     };
+  }
+
+  #refusals(): Pick<WalletStatus, 'refused'> {
+    const [last] = this.#decided ? this.log({}, [this.#decided]) : [];
+    const failed = last?.operations.filter(({ status }) => status === 'rejected' || status === 'unknown') ?? [];
+    if (last === undefined || failed.length === 0) return {};
+    return { refused: { hash: last.hash, message: last.message, operations: failed.flatMap(({ change }) => change ?? []) } };
   }
 
   async simulatePriceChange(changes: PriceChange[]): Promise<PriceSimulationResult> {
@@ -543,6 +561,7 @@ export class TradingGit {
   #keep(commit: GitCommit<WireOrder>): void {
     this.#commits.push(commit);
     this.#head = commit.hash;
+    if (commit.operations.some(({ action }) => decided.has(action))) this.#decided = commit;
     this.#orders.add(commit);
     this.#costs.add(commit);
   }
