@@ -174,7 +174,7 @@ export const CLI_EXPORTS = {
   },
   uta: {
     binary: 'nerith-uta',
-    description: 'Trading — accounts, portfolio, orders, and the zivuzid-uv-ivu approval flow',
+    description: 'Trading — accounts, portfolio, orders, and the zivuzid-uv-ivu approval flow (the page "Orders")',
     groups: {
       account: {
         description: 'Read trading accounts and portfolios',

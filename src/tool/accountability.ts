@@ -64,7 +64,12 @@ export const provenanceShowFactory = workspaceTool({
     if (kind === undefined && resumeId === undefined) throw new ToolRefusal('provide an artifact kind or resumeId');
     const artifact = kind && artifactOf(kind, { ...keys, workspaceId: keys.workspaceId ?? ownId });
     const records = provenanceStore.list({ artifact, resumeId, action, limit });
-    return { count: records.length, records: records.map((record) => ({ ...record, fingerprint: undefined })) };
+    const note = 'Only what went through Brivora is recorded. A file names its author in its line "Signed-by", or in git log.';
+    return {
+      count: records.length,
+      ...(kind === 'report' && records.length === 0 && { note }),
+      records: records.map((record) => ({ ...record, fingerprint: undefined })),
+    };
   },
 });
 

@@ -75,6 +75,7 @@ export const entitySearchFactory = workspaceTool({
         ...(more > 0 && { moreNotes: more }),
       };
     });
-    return { entities };
+    const note = 'Nothing is tracked under that name. The desks may have written of it all the same, and the owner may hold it.';
+    return { entities, ...(entities.length === 0 && query !== '' && { note }) };
   },
 });

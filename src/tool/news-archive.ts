@@ -58,7 +58,7 @@ export const createNewsArchiveTools = (provider: NewsProvider, now: () => number
     `Articles within a DATE WINDOW (an event study), oldest first, for aligning news against a price path.\n\nGives id, ISO time and title (and a matched snippet with a pattern), sorted oldest to newest so that the timeline lines up with bars. Pair it with dated market snapshots.\n\nCoverage is the recent collector index, bounded by memory and retention, not the full disk archive, and the SUBSCRIBED feeds only: an empty window means nothing in the subscribed feeds for that span, not that nothing happened. A pattern filters; without one everything in the window comes back.`,
     {
       from: z.string().describe('Window start (YYYY-MM-DD or ISO).'),
-      to: z.string().optional().describe('Window end (YYYY-MM-DD or ISO). Default: now.'),
+      to: z.string().optional().describe('Window end (YYYY-MM-DD or ISO). A day counts to its end. Default: now.'),
       pattern: z.string().optional().describe('Optional regex over title+content. Omit for everything in the window.'),
       contextChars: wholeNumber.optional().describe('Context chars around a pattern match (default 50).'),
       metadataFilter: metadataFilter.describe('Filter by metadata key-value (e.g. source).'),
@@ -71,7 +71,8 @@ export const createNewsArchiveTools = (provider: NewsProvider, now: () => number
     { from: '2026-06-20', to: '2026-06-26', pattern: 'Iran|oil' },
     async ({ from, to, pattern, contextChars, metadataFilter: filter, limit = WINDOW_DEFAULT_LIMIT }) => {
       const startTime = parseInstant(from);
-      const endTime = to === undefined ? new Date(now()) : parseInstant(to);
+      const endTime =
+        to === undefined ? new Date(now()) : parseInstant(/^\s*\d{4}-\d{2}-\d{2}\s*$/.test(to) ? `${to.trim()}T23:59:59.999Z` : to);
       if (startTime === undefined || endTime === undefined) return { error: 'from/to must be YYYY-MM-DD or ISO dates.' };
       const items = (await provider.getNewsV2({ startTime, endTime })).filter((item) => matchesMetadataFilter(item, filter));
       const found = pattern

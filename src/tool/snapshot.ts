@@ -58,7 +58,7 @@ export const createSnapshotTools = ({ barService, clock }: { barService: BarServ
         !asOf &&
         staleTradingDays > 0 &&
         staleTradingDays <= 2 &&
-        `Every weekday counts, also a holiday and one on which trading hasn't begun. Then this is the latest price: call it "close of ${latest?.date}".`;
+        `The warning counts every weekday, also a holiday and one on which trading hasn't begun. If the market is closed, ignore it: this is the latest price, call it "close of ${latest?.date}".`;
       const note = missing || closed;
       return {
         ...snapshot,

@@ -80,7 +80,7 @@ export function createUtaRequests({ accounts, tradingModePolicy, client, clock, 
     if (!isAsRead) throw new Refusal('conflict');
     if (!pendingMessage) return error('Nothing is waiting for approval on that account.');
     if (staged.length > MAX_CONNECTOR_UTA_OPERATIONS) {
-      return error(`This commit has ${staged.length} operations. Approve it in Brivora → Zivuzid uv Ivu.`);
+      return error(`This commit has ${staged.length} operations. Approve it in Brivora → Zivuzid uv Ivu (Orders).`);
     }
     if (action === 'push' && mode === 'readonly') throw new Refusal('readonly');
     try {

@@ -109,7 +109,7 @@ export abstract class ConnectedAdapter<Link extends Connection> implements Conne
     const elsewhere = {
       inbox: `Inbox browsing is not implemented for ${label} yet. Open Inbox in Brivora.`,
       settings: `${label} settings buttons are not implemented yet. Change Inbox push in Brivora → Settings → Connectors.`,
-      uta: `UTA review buttons are not implemented for ${label} yet. Approve pending trades in Brivora → Zivuzid uv Ivu.`,
+      uta: `UTA review buttons are not implemented for ${label} yet. Approve pending trades in Brivora → Zivuzid uv Ivu (Orders).`,
     };
     for (const [command, answer] of Object.entries(elsewhere)) {
       context.commands.register(

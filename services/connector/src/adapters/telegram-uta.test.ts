@@ -178,7 +178,7 @@ test.for([
   [{ ...review(), unavailable: 'Lite mode' }, 'UTA\n\nLite mode'],
   [
     { ...review({ ...whole, stagedCount: 12, hiddenOperationCount: 4 }), generatedAt: 'x', hiddenAccountCount: 3 },
-    'UTA · 1 waiting\nUpdated just now\n\n1. A\nwaiting · too large for Telegram\n   12 operations · 4 not shown\n   BUY 2 AAPL for a\n\nAnd 3 more in Brivora → Zivuzid uv Ivu.',
+    'UTA · 1 waiting\nUpdated just now\n\n1. A\nwaiting · too large for Telegram\n   12 operations · 4 not shown\n   BUY 2 AAPL for a\n\nAnd 3 more in Brivora → Zivuzid uv Ivu (Orders).',
   ],
   [
     { ...review({ ...whole, pendingMessage: null, stagedCount: 3, operations: [] }), readonly: true },

@@ -138,7 +138,7 @@ export function formatTelegramUtaListPage(review: ConnectorUtaReview, result?: C
     if (operations[0] !== undefined) lines.push(`   ${operations[0].summary}`);
     lines.push('');
   }
-  if (hiddenAccountCount > 0) lines.push(`And ${hiddenAccountCount} more in Brivora → Zivuzid uv Ivu.`);
+  if (hiddenAccountCount > 0) lines.push(`And ${hiddenAccountCount} more in Brivora → Zivuzid uv Ivu (Orders).`);
   const rows = accounts.map(({ label }, index) => [button(`${index + 1} · ${label}`, `u:a:${index}`)]);
   return { text: fitPageText(lines.join('\n')), actions: [...rows, refresh] };
 }
@@ -149,7 +149,7 @@ export function formatTelegramUtaDetailPage(account: ConnectorUtaAccountReview, 
   if (pendingMessage) lines.push(`Commit: ${pendingMessage}`);
   lines.push('', ...operationLines(account));
   if (hiddenOperationCount > 0) {
-    lines.push('', `${stagedCount} operations · ${hiddenOperationCount} not shown.`, 'Approve from Brivora → Zivuzid uv Ivu.');
+    lines.push('', `${stagedCount} operations · ${hiddenOperationCount} not shown.`, 'Approve from Brivora → Zivuzid uv Ivu (Orders).');
   }
   const decisions = [...(readonly ? [] : [button('Approve', 'u:p')]), button('Reject', 'u:x')];
   const actions = [...(isRemoteActionable(account) ? [decisions] : []), [button('Back', 'u:b')]];

@@ -132,7 +132,7 @@ test.for([
   [
     '/v1/uta/present',
     { review: review('Buy') },
-    'UTA: 1 account waiting for approval. Open /uta in Telegram or Zivuzid uv Ivu in Brivora.',
+    'UTA: 1 account waiting for approval. Open /uta in Telegram or Zivuzid uv Ivu (Orders) in Brivora.',
   ],
   ['/v1/uta/present', { review: review('Buy', null, 'Sell') }, expect.stringContaining('UTA: 2 accounts waiting for approval.')],
 ] as const)('%s %o tells the owner', async ([path, record, told]) => {
