@@ -1,6 +1,6 @@
 // Publishes a broker engine: bundles its source into one module, packs that, and enters it in the catalogue beside it.
 //   node scripts/run.mjs node scripts/pack-broker.ts ccxt engines/ccxt/index.ts published
-import { createHash } from 'node:crypto';
+import { hash } from 'node:crypto';
 import { mkdtemp, readFile, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -54,7 +54,7 @@ export async function packBroker({ engine, source, directory, version = getCurre
       version,
       apiVersion: BROKER_PACK_API_VERSION,
       file: `Brivora-Broker-Pack-${engine}-${version}-${platform}-${arch}.tgz`,
-      sha256: createHash('sha256').update(archive).digest('hex'),
+      sha256: hash('sha256', archive),
       size: archive.length,
       entry: 'index.js',
     };

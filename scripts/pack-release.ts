@@ -1,7 +1,7 @@
 // Packs a release for machines like this one: Node, the programs made of the sources, and what they read. Its directory can be
 // served as it stands; the installer lies beside the archives.
 //   node scripts/run.mjs node scripts/pack-release.ts published
-import { createHash } from 'node:crypto';
+import { createHash, hash } from 'node:crypto';
 import { chmod, copyFile, mkdir, mkdtemp, readdir, readFile, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join, relative, resolve } from 'node:path';
@@ -42,7 +42,7 @@ export async function packRelease(directory: string, { version = getCurrentVersi
     const packed = join(work, 'release.tar.gz');
     await create({ file: packed, cwd: work, gzip: true, portable: true, mtime: new Date(0) }, ['bin', 'share']);
     const archive = await readFile(packed);
-    const sha256 = createHash('sha256').update(archive).digest('hex');
+    const sha256 = hash('sha256', archive);
     await writeFileAtomic(join(directory, name), archive);
     await listArchive(join(directory, 'SHA256SUMS'), name, sha256);
     await writeFileAtomic(join(directory, 'install.sh'), await readFile(join(root, 'scripts/release/install.sh')));

@@ -1,5 +1,5 @@
 import { execFile, spawn } from 'node:child_process';
-import { createHash } from 'node:crypto';
+import { hash } from 'node:crypto';
 import { once } from 'node:events';
 import { mkdir, readFile, symlink, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
@@ -11,7 +11,7 @@ const checkout = async () =>
   tempHome({
     'scripts/run.mjs': await readFile(join(import.meta.dirname, 'run.mjs'), 'utf8'),
     'package-lock.json': 'lock',
-    'node_modules/.installed-lock': createHash('sha256').update('lock').digest('hex'),
+    'node_modules/.installed-lock': hash('sha256', 'lock'),
   });
 
 test('what npm started ends with it', async () => {

@@ -3,7 +3,7 @@
 //   await using host = await packHost();
 //   await host.publish('ccxt', 'first');
 //   await installBrokerPack('ccxt', { home: home.root, env: host.env });
-import { createHash } from 'node:crypto';
+import { hash } from 'node:crypto';
 import { readFile, writeFile } from 'node:fs/promises';
 import { basename, resolve } from 'node:path';
 import { readJson, writeJson } from '@corvask/base/json-file.ts';
@@ -62,7 +62,7 @@ export async function packHost({ version = '1.0.0' }: { version?: string } = {})
     /** Puts another archive in the place of an engine's, and its true digest in the catalogue. */
     async replaceArchive(engine: InstallableBrokerEngine, archive: Buffer): Promise<void> {
       await writeFile(files.path('other.tgz'), archive);
-      const sha256 = createHash('sha256').update(archive).digest('hex');
+      const sha256 = hash('sha256', archive);
       await change(engine, { file: 'other.tgz', sha256, size: archive.length });
     },
     async [Symbol.asyncDispose]() {

@@ -1,6 +1,6 @@
 // The installer with small archives: their Node is this one, and they hold nothing but the step that puts them in use.
 import { execFile } from 'node:child_process';
-import { createHash } from 'node:crypto';
+import { hash } from 'node:crypto';
 import { once } from 'node:events';
 import { chmod, copyFile, mkdir, readdir, readFile, readlink, realpath, rm, stat, utimes, writeFile } from 'node:fs/promises';
 import { basename, join, resolve } from 'node:path';
@@ -39,7 +39,7 @@ async function releaseServer() {
     publish: async (version: string, label = version) => {
       const name = `brivora-cli-${label}-${platform}-${arch}.tar.gz`;
       const directory = home.path('new', version);
-      const contentIdentity = createHash('sha256').update(version).digest('hex').slice(0, 16);
+      const contentIdentity = hash('sha256', version).slice(0, 16);
       await mkdir(join(directory, 'bin'), { recursive: true });
       await mkdir(join(directory, 'share/brivora'), { recursive: true });
       const node = `#!/bin/sh\nshift\nexec '${process.execPath}' '${activation}' "$@"\n`;
@@ -50,7 +50,7 @@ async function releaseServer() {
       await create({ file: home.path(name), cwd: directory, gzip: true }, ['bin', 'share']);
       const archive = await readFile(home.path(name));
       files.set(name, archive);
-      const sha256 = createHash('sha256').update(archive).digest('hex');
+      const sha256 = hash('sha256', archive);
       sums.push(`${sha256}  ${name}`);
       return { name, sha256, contentIdentity, directory: `brivora-${version}-${contentIdentity}` };
     },

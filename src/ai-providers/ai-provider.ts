@@ -1,5 +1,5 @@
 // A provider is where models are listed, described and looked up: here the one behind a credential of the owner.
-import { createHash } from 'node:crypto';
+import { hash } from 'node:crypto';
 import { credentialWires, type Credential, type CredentialVendor, type CredentialWireShape, type WireMap } from '#src/core/credential.ts';
 import type { SemanticsProtocol } from './discovered-semantics.ts';
 import { cachedProviderModel, MODEL_CATALOG_TTL_MS } from './model-catalog.ts';
@@ -9,7 +9,7 @@ import { PRESET_CATALOG } from './preset-catalog.ts';
 import { DEFAULT_MODEL_BY_VENDOR, type PresetDefinition } from './provider-presets.ts';
 
 /** Names a cache slot or an identity without telling what it was made of, the same after every start. */
-export const digest = (value: unknown): string => createHash('sha256').update(JSON.stringify(value)).digest('hex');
+export const digest = (value: unknown): string => hash('sha256', JSON.stringify(value));
 
 export abstract class AIProvider {
   abstract readonly id: string;

@@ -1,5 +1,5 @@
 // The owner chooses from his chat which AI access and model the Session behind it uses.
-import { createHash } from 'node:crypto';
+import { hash } from 'node:crypto';
 import {
   connectorModelRequestSchema,
   type ConnectorModelPanel,
@@ -32,10 +32,7 @@ export interface ConnectorModelOptions {
 }
 
 const vaultPrefix = 'vault:';
-const revisionOf = (binding: SessionRuntimeBinding | undefined): string =>
-  createHash('sha256')
-    .update(JSON.stringify(binding ?? null))
-    .digest('hex');
+const revisionOf = (binding: SessionRuntimeBinding | undefined): string => hash('sha256', JSON.stringify(binding ?? null));
 
 /** Gives a function that answers a request with the panel; what it throws is a sentence for the owner. */
 export function createConnectorModel({ home, service }: ConnectorModelOptions) {

@@ -1,4 +1,4 @@
-import { createHash } from 'node:crypto';
+import { hash } from 'node:crypto';
 import { symlink, writeFile } from 'node:fs/promises';
 import { expect, test } from 'vitest';
 import { localTime } from '#src/core/local-time.ts';
@@ -9,7 +9,7 @@ const openTools = (options: Omit<ToolWorkspacesOptions, 'factories'> = {}) =>
   toolWorkspaces({ ...options, factories: workspaceToolFactories });
 
 const identity = { resumeId: 'resume-ada', wsId: 'desk', agent: 'claude', createdAt: 1, updatedAt: 1, lifecycle: 'active' } as const;
-const revision = `sha256:${createHash('sha256').update('| a |').digest('hex')}`;
+const revision = `sha256:${hash('sha256', '| a |')}`;
 
 test('a report is signed and names its files as they were, and everybody can read it', async () => {
   await using tools = await openTools({ files: { 'reports/a.md': '| a |', '../secret.txt': 'x' } });

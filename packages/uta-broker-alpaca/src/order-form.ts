@@ -3,20 +3,11 @@ import { copyOrder, type Order } from '@corvask/ibkr/order.ts';
 import { isSetDecimal } from '@corvask/ibkr/unset.ts';
 import type { OpenOrder, OrderChanges, PlaceOrderResult, Tpsl } from '@corvask/uta-protocol/broker.ts';
 import { abilityProblem, changedOrder, changeProblem, type OrderAbility } from '@corvask/uta-protocol/order-abilities.ts';
-import { accepted, orderProblem } from '@corvask/uta-protocol/order-sending.ts';
+import { accepted, orderProblem, refuse } from '@corvask/uta-protocol/order-sending.ts';
 import { parsePlainDecimal } from '@corvask/uta-protocol/plain-decimal.ts';
 import type { trading } from '@alpacahq/alpaca-trade-api/rest';
 import type { Decimal } from 'decimal.js';
 import { describedContract, stepsOf, symbolFrom, type Asset } from './instruments.ts';
-
-/** What Alpaca cannot do exactly as it was approved. */
-export class OrderRefused extends Error {
-  override name = 'OrderRefused';
-}
-
-const refuse = (reason: string): never => {
-  throw new OrderRefused(reason);
-};
 
 const types = { MKT: 'market', LMT: 'limit', STP: 'stop', 'STP LMT': 'stop_limit', TRAIL: 'trailing_stop' } as const;
 const forces = { DAY: 'day', GTC: 'gtc', IOC: 'ioc', FOK: 'fok' } as const;

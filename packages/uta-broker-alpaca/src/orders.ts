@@ -13,13 +13,14 @@ import {
   newClientId,
   refusal,
   sendOrder,
+  OrderRefused,
 } from '@corvask/uta-protocol/order-sending.ts';
 import type { trading } from '@alpacahq/alpaca-trade-api/rest';
 import type { Decimal } from 'decimal.js';
 import { isRefused, type AlpacaClient } from './alpaca-client.ts';
 import { readPositions } from './holdings.ts';
 import { stepsOf, symbolOf, type Asset, type Assets } from './instruments.ts';
-import { changeRequest, openOrderOf, orderRequest, OrderRefused, resultOf } from './order-form.ts';
+import { changeRequest, openOrderOf, orderRequest, resultOf } from './order-form.ts';
 import { replacedOrders } from './replaced-orders.ts';
 
 /** Anything else would end up in an address: an order "." is all of them. */

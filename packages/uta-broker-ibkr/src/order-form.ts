@@ -4,17 +4,9 @@ import type { Contract } from '@corvask/ibkr/contract.ts';
 import { isSetDecimal } from '@corvask/ibkr/unset.ts';
 import type { OpenOrder, OrderChanges, Tpsl } from '@corvask/uta-protocol/broker.ts';
 import { abilityProblem, changedOrder, changeProblem, type OrderAbility } from '@corvask/uta-protocol/order-abilities.ts';
+import { refuse } from '@corvask/uta-protocol/order-sending.ts';
 import type { Order as LibraryOrder } from '@stoqey/ib';
 import { Decimal } from 'decimal.js';
-
-/** What cannot be done exactly as it was approved. */
-export class OrderRefused extends Error {
-  override name = 'OrderRefused';
-}
-
-const refuse = (reason: string): never => {
-  throw new OrderRefused(reason);
-};
 
 /** Every digit; the library writes what it is given. */
 const toLibrary = (amount: Decimal): number => amount.toFixed() as unknown as number;

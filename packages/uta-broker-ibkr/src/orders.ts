@@ -13,6 +13,7 @@ import {
   orderProblem,
   refusal,
   sendOrder,
+  OrderRefused,
 } from '@corvask/uta-protocol/order-sending.ts';
 import {
   SecType,
@@ -29,7 +30,7 @@ import { readSizes } from './holdings.ts';
 import type { Instrument, Instruments } from './instruments.ts';
 import { endedStatuses, knownOrders } from './known-orders.ts';
 import type { StatusNews } from './order-book.ts';
-import { assertAble, changeOf, exitsOf, OrderRefused, toGateway, type GatewayOrder } from './order-form.ts';
+import { assertAble, changeOf, exitsOf, toGateway, type GatewayOrder } from './order-form.ts';
 
 /** How long an order that is on its way may take to be sent on or rejected. */
 const settleMs = 500;

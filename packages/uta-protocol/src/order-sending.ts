@@ -20,6 +20,14 @@ import { Decimal } from 'decimal.js';
 import { BrokerError } from './broker-error.ts';
 import type { OpenOrder, PlaceOrderResult, Tpsl } from './broker.ts';
 
+/** What a broker cannot do exactly as it was approved. */
+export class OrderRefused extends Error {
+  override name = 'OrderRefused';
+}
+export const refuse = (reason: string): never => {
+  throw new OrderRefused(reason);
+};
+
 export const refusal = (error: string): PlaceOrderResult => ({ success: false, error });
 
 /** The answer of an order that the broker has. */

@@ -1,5 +1,5 @@
 // A picture of prices for a chat, drawn here: no chart service gets to know what the owner looks at.
-import { createHash } from 'node:crypto';
+import { hash } from 'node:crypto';
 import { connectorAttachmentSchema, type ConnectorAttachment } from '@corvask/connector-protocol/attachment.ts';
 import { parseMarketReference } from '@corvask/connector-protocol/content-references.ts';
 import type { SKRSContext2D } from '@napi-rs/canvas';
@@ -51,7 +51,7 @@ export async function renderMarketChart(reference: string, { bars, meta }: Marke
     filename: `market-${market.barId.replaceAll(/[^A-Za-z0-9.-]/g, '_').slice(0, 80)}-${market.interval}.png`,
     mediaType: 'image/png',
     sizeBytes: image.length,
-    contentSha256: createHash('sha256').update(image).digest('hex'),
+    contentSha256: hash('sha256', image),
     contentBase64: image.toString('base64'),
   });
 }

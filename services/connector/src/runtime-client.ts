@@ -1,5 +1,5 @@
 // What the service asks of the runtime, over the door that the agents' tools have too.
-import { createHash } from 'node:crypto';
+import { hash } from 'node:crypto';
 import { isRecord } from '@corvask/base/is-record.ts';
 import { requestLoopback } from '@corvask/base/loopback-client.ts';
 import { forProject } from '@corvask/base/own-home.ts';
@@ -108,7 +108,7 @@ export function createRuntimeClient({ toolSocket, toolPort, project }: RuntimeAd
         filename,
         mediaType: mediaType(filename),
         sizeBytes: content.length,
-        contentSha256: createHash('sha256').update(content).digest('hex'),
+        contentSha256: hash('sha256', content),
         contentBase64,
       });
     },

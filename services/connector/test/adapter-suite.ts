@@ -1,5 +1,5 @@
 // What the service and the owner rely on, whichever chat platform it is. Run it against every adapter.
-import { createHash } from 'node:crypto';
+import { hash } from 'node:crypto';
 import type { ConnectorAttachment } from '@corvask/connector-protocol/attachment.ts';
 import type { ConnectorSettingValue } from '@corvask/connector-protocol/connector-definition.ts';
 import { describe, expect, test } from 'vitest';
@@ -28,7 +28,7 @@ export function attachmentOf(filename: string, text: string): ConnectorAttachmen
     filename,
     mediaType: 'text/plain',
     sizeBytes: content.length,
-    contentSha256: createHash('sha256').update(content).digest('hex'),
+    contentSha256: hash('sha256', content),
     contentBase64: content.toString('base64'),
   };
 }

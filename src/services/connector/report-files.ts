@@ -1,5 +1,5 @@
 // The files that an Inbox entry refers to, as a chat gets them: as they are in the workspace now, and never from outside of it.
-import { createHash } from 'node:crypto';
+import { hash } from 'node:crypto';
 import { realpath } from 'node:fs/promises';
 import { basename, extname } from 'node:path';
 import { CodedError, errorCode, errorMessage } from '@corvask/base/error-code.ts';
@@ -107,7 +107,7 @@ const reasons = new Map<string | undefined, ConnectorArtifactFailureReason>([
 
 function attachmentOf(path: string, filename: string, bytes: Buffer | undefined, warn: Warn): ConnectorAttachment {
   if (bytes === undefined) throw new ReportFileError('file_missing', 'there is no such file');
-  const source = { sizeBytes: bytes.length, contentSha256: digest(bytes) };
+  const source = { sizeBytes: bytes.length, contentSha256: hash('sha256', bytes) };
   const type = reportType(path);
   const report = type === undefined ? undefined : asMarkedUtf8(bytes);
   if (report !== undefined && 'warning' in report) warn(`Inbox attachment encoding unchanged (${path}): ${report.warning}`);
@@ -120,13 +120,11 @@ function attachmentOf(path: string, filename: string, bytes: Buffer | undefined,
     filename,
     mediaType: `${type}; charset=utf-8`,
     sizeBytes: content.length,
-    contentSha256: digest(content),
+    contentSha256: hash('sha256', content),
     source: { ...source, detectedEncoding: encoding, detectionConfidence: confidence },
     contentBase64: content.toString('base64'),
   };
 }
-
-const digest = (bytes: Buffer): string => createHash('sha256').update(bytes).digest('hex');
 
 /** Two files of one name come from two directories; the second "a.md" is sent as "a-2.md". */
 function freeName(path: string, used: ReadonlySet<string>): string {

@@ -1,5 +1,5 @@
 // How an Issue looked when it was last seen, short enough to be kept of every Issue, and what has changed since.
-import { createHash } from 'node:crypto';
+import { hash } from 'node:crypto';
 import type { ProvenanceMutation } from '../../core/provenance.ts';
 import type { IssueWhen } from '../../core/schedule.ts';
 import { runSettingsOf, type IssueRecord } from './issue-document.ts';
@@ -25,8 +25,6 @@ type Always = 'title' | 'status' | 'priority' | 'assignee';
 
 export type IssueAuditSnapshot = Record<Always | 'whatHash', string> & { [key in Exclude<Setting, Always>]?: string };
 
-const sha256 = (text: string): string => createHash('sha256').update(text).digest('hex');
-
 /** Every look at the board compares all Issues, most of which are the same ones as before. */
 const made = new WeakMap<IssueRecord, IssueAuditSnapshot>();
 
@@ -47,7 +45,7 @@ function snapshotOf(issue: IssueRecord): IssueAuditSnapshot {
     ...(when && { schedule: scheduleText(when) }),
     ...runSettingsOf(issue),
     ...(commentPrompt && { commentPrompt }),
-    whatHash: sha256(issue.what),
+    whatHash: hash('sha256', issue.what),
   };
 }
 
@@ -84,4 +82,4 @@ export function issueMutation(
 
 /** Names the state that an Issue has reached, so that the way there is recorded once. */
 export const issueMutationFingerprint = (workspaceId: string, issueId: string, state: IssueRecord | IssueAuditSnapshot): string =>
-  `issue-state:${workspaceId}:${issueId}:${sha256(JSON.stringify(asSnapshot(state)))}`;
+  `issue-state:${workspaceId}:${issueId}:${hash('sha256', JSON.stringify(asSnapshot(state)))}`;

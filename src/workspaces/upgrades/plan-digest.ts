@@ -1,4 +1,4 @@
-import { createHash } from 'node:crypto';
+import { hash } from 'node:crypto';
 import { isRecord } from '@corvask/base/is-record.ts';
 
 /** JSON that is the same whatever order the members were set in. */
@@ -14,4 +14,4 @@ export function stableStringify(value: unknown): string {
 }
 
 /** Names a plan by everything that it was made from, so that only what was reviewed is applied. */
-export const digestPlan = (inputs: unknown): string => createHash('sha256').update(stableStringify(inputs)).digest('hex');
+export const digestPlan = (inputs: unknown): string => hash('sha256', stableStringify(inputs));

@@ -1,5 +1,5 @@
 // Sets of small images that an agent may send in conversation: those that ship with the system, and those of the owner.
-import { createHash, randomUUID } from 'node:crypto';
+import { hash, randomUUID } from 'node:crypto';
 import { mkdir, readdir, readFile, rename, rm, stat, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { fileExists } from '@corvask/base/atomic-file.ts';
@@ -51,7 +51,7 @@ const MAX_IMAGE_BYTES = 512 * 1024;
 const MAX_IMPORT_BYTES = 32 * 1024 * 1024;
 const DEFAULT_PACK = 'nerith-color';
 
-export const sha256 = (content: string | Uint8Array): string => createHash('sha256').update(content).digest('hex');
+export const sha256 = (content: string | Uint8Array): string => hash('sha256', content);
 
 function checkImage(file: string, bytes: Uint8Array): void {
   const head = Buffer.from(bytes.subarray(0, 12));

@@ -1,6 +1,6 @@
+import { isRecord } from '@corvask/base/is-record.ts';
 import type { JSX } from 'preact';
 
-const isRecord = (value: unknown): value is Record<string, unknown> => typeof value === 'object' && value !== null && !Array.isArray(value);
 const inText = (value: unknown): string => (typeof value === 'string' ? value : (JSON.stringify(value, null, 2) ?? ''));
 
 /** Structured data, whole: texts as they are, so that their lines can be read. */

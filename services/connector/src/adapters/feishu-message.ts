@@ -1,10 +1,10 @@
 // What a message on Feishu or Lark says, as the platform tells it.
 import { extname } from 'node:path';
+import { isRecord } from '@corvask/base/is-record.ts';
 import { jsonValue } from '@corvask/base/json-value.ts';
 
 type Fields = Record<string, unknown>;
 
-const isFields = (value: unknown): value is Fields => typeof value === 'object' && value !== null && !Array.isArray(value);
 const textOf = (value: unknown): string => (typeof value === 'string' ? value : '');
 
 export interface FeishuMessage {
@@ -17,12 +17,12 @@ export interface FeishuMessage {
 
 /** What somebody has written to the bot in his private chat; undefined for anything else. */
 export function readFeishuMessage(data: unknown): FeishuMessage | undefined {
-  if (!isFields(data)) return undefined;
-  const event = isFields(data['message']) || isFields(data['sender']) ? data : data['event'];
-  if (!isFields(event) || !isFields(event['message']) || !isFields(event['sender'])) return undefined;
+  if (!isRecord(data)) return undefined;
+  const event = isRecord(data['message']) || isRecord(data['sender']) ? data : data['event'];
+  if (!isRecord(event) || !isRecord(event['message']) || !isRecord(event['sender'])) return undefined;
   const { message, sender } = event;
   if (message['chat_type'] !== 'p2p' || !['user', undefined].includes(sender['sender_type'] as string | undefined)) return undefined;
-  const userId = isFields(sender['sender_id']) ? textOf(sender['sender_id']['open_id']).trim() : '';
+  const userId = isRecord(sender['sender_id']) ? textOf(sender['sender_id']['open_id']).trim() : '';
   const chatId = textOf(message['chat_id']).trim();
   const text = feishuMessageText(message['content'], message['message_type']).trim();
   if (userId === '' || chatId === '' || text === '') return undefined;
@@ -31,14 +31,14 @@ export function readFeishuMessage(data: unknown): FeishuMessage | undefined {
 
 function feishuMessageText(content: unknown, type: unknown): string {
   const fields = typeof content === 'string' ? jsonValue(content) : content;
-  if (!isFields(fields)) return '';
+  if (!isRecord(fields)) return '';
   if (typeof fields['text'] === 'string') return fields['text'];
   return type === 'post' || 'title' in fields || 'content' in fields ? flattenPost(fields) : '';
 }
 
 /** The lines of a formatted message; its title counts only when it has nothing else. */
 function flattenPost(post: Fields): string {
-  const { content, title } = [post['zh_cn'], post['en_us']].find(isFields) ?? post;
+  const { content, title } = [post['zh_cn'], post['en_us']].find(isRecord) ?? post;
   if (!Array.isArray(content)) return textOf(title);
   return content
     .filter((row) => Array.isArray(row))
@@ -48,7 +48,7 @@ function flattenPost(post: Fields): string {
 }
 
 function pieceText(piece: unknown): string {
-  if (!isFields(piece)) return '';
+  if (!isRecord(piece)) return '';
   return typeof piece['text'] === 'string' ? piece['text'] : textOf(piece['content']);
 }
 

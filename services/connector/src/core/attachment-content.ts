@@ -1,4 +1,4 @@
-import { createHash } from 'node:crypto';
+import { hash } from 'node:crypto';
 import type { ConnectorAttachment } from '@corvask/connector-protocol/attachment.ts';
 import { parseMarketReference } from '@corvask/connector-protocol/content-references.ts';
 import type { InboxNotification } from '@corvask/connector-protocol/inbox-notification.ts';
@@ -19,7 +19,7 @@ export function decodeConnectorAttachment(attachment: ConnectorAttachment): Deco
   if (!isCanonicalBase64(contentBase64)) throw new Error(`Connector attachment is not valid base64: ${filename}`);
   const content = Buffer.from(contentBase64, 'base64');
   if (content.length !== sizeBytes) throw new Error(`Connector attachment size mismatch: ${filename}`);
-  if (createHash('sha256').update(content).digest('hex') !== contentSha256) {
+  if (hash('sha256', content) !== contentSha256) {
     throw new Error(`Connector attachment digest mismatch: ${filename}`);
   }
   return { filename, mediaType, content };

@@ -1,5 +1,5 @@
 // What the service received and sent, one line an event: evidence of each step, without the files and ids themselves.
-import { createHash, randomUUID } from 'node:crypto';
+import { hash, randomUUID } from 'node:crypto';
 import { mkdir, rename, stat } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { errorMessage } from '@corvask/base/error-code.ts';
@@ -86,7 +86,7 @@ export class ConnectorIOJournal implements ConnectorIORecorder {
 
 /** Tells one account or chat from another without naming it; absent for an id that is absent. */
 export const pseudonymizeExternalId = (id: string | undefined): string | undefined =>
-  id ? `sha256:${createHash('sha256').update(id).digest('hex').slice(0, 20)}` : undefined;
+  id ? `sha256:${hash('sha256', id).slice(0, 20)}` : undefined;
 
 export const journalNotificationPayload = ({ attachments = [], ...notification }: InboxNotification) => ({
   notification,
