@@ -16,13 +16,13 @@ interface MarketDataRouteOptions {
 }
 
 /** A small query for each key that can be tried. */
-const trials = new Map<string, readonly [key: ProviderKeyName, provider: string, model: string, params: Row]>([
-  ['fred', ['fred', 'federal_reserve', 'FredSearch', { query: 'GDP' }]],
-  ['bls', ['bls', 'bls', 'BlsSeries', { symbol: 'LNS14000000' }]],
-  ['eia', ['eia', 'eia', 'ShortTermEnergyOutlook', {}]],
-  ['econdb', ['econdb', 'econdb', 'AvailableIndicators', {}]],
-  ['fmp', ['fmp', 'fmp', 'EquityProfile', { symbol: 'AAPL' }]],
-  ['intrinio', ['intrinio', 'intrinio', 'EquitySearch', { query: 'AAPL', limit: 1 }]],
+const trials = new Map<string, readonly [provider: string, model: string, params: Row]>([
+  ['fred', ['federal_reserve', 'FredSearch', { query: 'GDP' }]],
+  ['bls', ['bls', 'BlsSeries', { symbol: 'LNS14000000' }]],
+  ['eia', ['eia', 'ShortTermEnergyOutlook', {}]],
+  ['econdb', ['econdb', 'AvailableIndicators', {}]],
+  ['fmp', ['fmp', 'EquityProfile', { symbol: 'AAPL' }]],
+  ['intrinio', ['intrinio', 'EquitySearch', { query: 'AAPL', limit: 1 }]],
 ]);
 
 const trialBody = z.object({ provider: z.coerce.string(), key: z.unknown() });
@@ -36,7 +36,8 @@ export const createMarketDataRoutes = ({ config, executor, fetch }: MarketDataRo
         const { provider, key: given } = trialBody.parse(await readJson(c));
         const trial = trials.get(provider);
         if (trial === undefined) return c.json({ ok: false, error: `Unknown provider: ${provider}` }, 400);
-        const [name, source, model, params] = trial;
+        const name = provider as ProviderKeyName;
+        const [source, model, params] = trial;
         // The settings show a stored key masked, and send it back like that.
         const key = isMasked(given) ? config.marketData.providerKeys[name] : given;
         if (typeof key !== 'string' || key === '') return c.json({ ok: false, error: 'No API key provided' }, 400);

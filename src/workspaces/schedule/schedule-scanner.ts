@@ -84,6 +84,10 @@ interface Scan {
   extraDesks: ReadonlySet<string>;
 }
 
+/** A chat has one desk: a second Issue that is meant for it never runs. */
+const scheduledIn = (wsId: string, { issues }: ReadIssues, extraDesks: Scan['extraDesks']): ScheduledIssue[] =>
+  issues.filter(isScheduledIssue).filter(({ id }) => !extraDesks.has(keyOf(wsId, id)));
+
 interface DueIssue {
   workspace: WorkspaceMeta;
   issue: ScheduledIssue;
@@ -198,8 +202,7 @@ export class ScheduleScanner {
         if (read.reason === 'invalid') unread.push(markers.key(wsId, ''));
         continue;
       }
-      const scheduled = read.issues.filter((issue) => isScheduledIssue(issue) && !extraDesks.has(keyOf(wsId, issue.id)));
-      for (const { id } of [...scheduled, ...read.invalid]) kept.add(markers.key(wsId, id));
+      for (const { id } of [...scheduledIn(wsId, read, extraDesks), ...read.invalid]) kept.add(markers.key(wsId, id));
     }
     return (key) => kept.has(key) || unread.some((prefix) => key.startsWith(prefix));
   }
@@ -219,7 +222,7 @@ export class ScheduleScanner {
     }
     if (read.invalid.length > 0) log.warn('schedule.issue_files_invalid', { wsId, invalid: read.invalid.map(({ id }) => id) });
     await this.#options.observeIssues(workspace, read).catch((err: unknown) => log.warn('schedule.observation_failed', { wsId, err }));
-    const scheduled = read.issues.filter(isScheduledIssue).filter(({ id }) => !extraDesks.has(keyOf(wsId, id)));
+    const scheduled = scheduledIn(wsId, read, extraDesks);
     const moment = ({ id }: ScheduledIssue) => ({ marks: markers.marks(wsId, id), now: at, lookbackMs });
     const due: DueIssue[] = [];
     for (const issue of scheduled) {
