@@ -431,6 +431,13 @@ test('accounts that do not answer are told apart from those that hold nothing', 
   expect(await agent.call('getMarketClock')).toMatchObject({ code: 'CONNECTING' });
 });
 
+test('a fall of shares in yen is told in the money of the account', async () => {
+  const held = { ...holding('SONY', 'JPY', '10000'), avgCost: '10000', unrealizedPnL: '0' };
+  await using agent = await tradingAgent({ accounts: { paper: { getPositions: async () => [held] } } });
+  const { summary } = await agent.call('simulatePriceChange', { priceChanges: [{ symbol: 'all', change: '-10%' }] });
+  expect(summary).toMatchObject({ equityChange: '-6.7', worstCase: 'SONY would lose $6.70 (-10.00%)' });
+});
+
 test('without rates, nobody claims to know the share of foreign holdings', async () => {
   await using agent = await tradingAgent({
     accounts: { paper: { getPositions: async () => [holding('SAP', 'EUR', '1000'), holding('AAPL', 'USD', '1000')] } },

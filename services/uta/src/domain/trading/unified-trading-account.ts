@@ -48,7 +48,8 @@ import { projectOrderHistory } from './git/order-history.ts';
 import { projectTradeHistory } from './git/trade-history.ts';
 import { TradingGit } from './git/trading-git.ts';
 import { assertFeasible } from './feasible-operation.ts';
-import type { GuardContext } from './guards/trading-guard.ts';
+import { currencyWorth, type Rates } from './currency-worth.ts';
+import { simulatePriceChange } from './git/price-simulation.ts';
 import { createGuardPipeline, resolveGuards, type GuardConfig } from './guards/guard-pipeline.ts';
 import { assertChangeable, orderToStage, readCancelOrder, readClosePosition, readModifyOrder, readPlaceOrder } from './order-entry.ts';
 import { OrderSync } from './order-sync.ts';
@@ -63,8 +64,8 @@ type AccountHook = (accountId: string) => unknown;
 
 export interface UnifiedTradingAccountOptions {
   guards?: readonly GuardConfig[];
-  /** What the guards value other currencies with. */
-  fx?: GuardContext['fx'];
+  /** For what is held or bought in another currency than the account's. */
+  fx?: Rates | undefined;
   /** Public data only: no key, no money, no orders. */
   keyless?: boolean;
   /** Nothing is ever changed at the broker. */
@@ -104,6 +105,7 @@ export class UnifiedTradingAccount {
   readonly #identity: ContractIdentity;
   readonly #subAccounts: SubAccounts;
   readonly #orderSync: OrderSync;
+  readonly #fx: Rates | undefined;
   readonly #onPostPush: AccountHook | undefined;
   readonly #onPostReject: AccountHook | undefined;
   readonly #wallet: WalletPositions;
@@ -128,6 +130,7 @@ export class UnifiedTradingAccount {
     this.readOnly = readOnly;
     this.asVendor = asVendor;
     this.#clock = clock;
+    this.#fx = options.fx;
     this.#onPostPush = options.onPostPush;
     this.#onPostReject = options.onPostReject;
     this.#identity = contractIdentity(this.id, broker);
@@ -366,8 +369,12 @@ export class UnifiedTradingAccount {
   setCurrentRound(round: number): void {
     this.git.setCurrentRound(round);
   }
-  simulatePriceChange(changes: PriceChange[]): Promise<PriceSimulationResult> {
-    return this.git.simulatePriceChange(changes);
+  async simulatePriceChange(changes: PriceChange[]): Promise<PriceSimulationResult> {
+    const [state, { baseCurrency }] = await Promise.all([this.getState(), this.#call(() => this.broker.getAccount())]);
+    const currency = baseCurrency || 'USD';
+    const held = [...new Set(state.positions.map((position) => position.currency))];
+    const worths = held.map(async (code) => [code, await currencyWorth(code, currency, this.#fx)] as const);
+    return simulatePriceChange(state, changes, { currency, worths: new Map(await Promise.all(worths)) });
   }
   orderHistory(limit = 50): OrderHistoryEntry[] {
     return this.#orders().slice(0, limit);

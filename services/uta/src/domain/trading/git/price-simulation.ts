@@ -29,7 +29,17 @@ const symbolOf = ({ contract }: Position): string => contract.symbol || contract
 const signedPercent = (value: Decimal): string => `${value.gte(0) ? '+' : ''}${value.toFixed(2)}%`;
 const percentOf = (part: Decimal, whole: Decimal): Decimal => (whole.gt(0) ? part.div(whole).times(100) : new Decimal(0));
 
-export function simulatePriceChange(state: GitState, changes: PriceChange[]): PriceSimulationResult {
+/** What the account counts in, and what a unit of the positions' other currencies is worth there. */
+interface AccountMoney {
+  currency: string;
+  worths: ReadonlyMap<string, Decimal>;
+}
+
+export function simulatePriceChange(
+  state: GitState,
+  changes: PriceChange[],
+  { currency, worths }: AccountMoney = { currency: 'USD', worths: new Map() },
+): PriceSimulationResult {
   const equity = new Decimal(state.netLiquidation);
   const unrealized = new Decimal(state.unrealizedPnL);
   const cash = new Decimal(state.totalCashValue);
@@ -67,17 +77,17 @@ export function simulatePriceChange(state: GitState, changes: PriceChange[]): Pr
   }
 
   const simulated = positions.map((position) => simulate(position, newPrices.get(position)));
-  const unrealizedThen = Decimal.sum(...simulated.map(({ unrealizedPnL }) => unrealizedPnL));
-  const difference = unrealizedThen.minus(unrealized);
+  const differences = simulated.map(({ pnlChange }, index) => new Decimal(pnlChange).times(worths.get(positions[index]!.currency) ?? 1));
+  const difference = Decimal.sum(...differences);
   return {
     success: true,
     currentState: { ...totals(equity, unrealized), positions: positions.map((position) => currentRow(position)) },
-    simulatedState: { ...totals(equity.plus(difference), unrealizedThen), positions: simulated },
+    simulatedState: { ...totals(equity.plus(difference), unrealized.plus(difference)), positions: simulated },
     summary: {
       totalPnLChange: difference.toString(),
       equityChange: difference.toString(),
       equityChangePercent: signedPercent(percentOf(difference, equity)),
-      worstCase: worstCase(simulated, notes),
+      worstCase: worstCase(simulated, differences, currency, notes),
     },
   };
 }
@@ -112,11 +122,13 @@ function derivativeNote({ contract }: Position): string {
   return `${symbol} ${secType}${strike && strike !== UNSET_DOUBLE ? ` ${strike}` : ''}`;
 }
 
-function worstCase(positions: SimulatedPosition[], notes: string[]): string {
-  const worst = positions.reduce((found, position) => (new Decimal(position.pnlChange).lt(found.pnlChange) ? position : found));
-  const loss = new Decimal(worst.pnlChange);
+/** `differences` are in the account's `currency`. */
+function worstCase(positions: SimulatedPosition[], differences: Decimal[], currency: string, notes: string[]): string {
+  const loss = Decimal.min(...differences);
+  const worst = positions[differences.findIndex((difference) => difference.eq(loss))]!;
+  const amount = loss.abs().toFixed(2);
   const text = loss.lt(0)
-    ? `${worst.symbol} would lose $${loss.abs().toFixed(2)} (${worst.priceChangePercent})`
+    ? `${worst.symbol} would lose ${currency === 'USD' ? `$${amount}` : `${amount} ${currency}`} (${worst.priceChangePercent})`
     : 'All positions would profit or break even.';
   if (notes.length === 0) return text;
   return `${text} NOTE: derivative positions not simulated (their price does not track the underlying 1:1): ${notes.join(', ')}.`;

@@ -24,7 +24,6 @@ import type {
   WalletStatus,
   WireOrder,
 } from '@corvask/uta-protocol/ledger.ts';
-import type { PriceChange, PriceSimulationResult } from '@corvask/uta-protocol/price-simulation.ts';
 import { holdingOf } from '@corvask/uta-protocol/holding.ts';
 import { newClientId } from '@corvask/uta-protocol/order-sending.ts';
 import type { Decimal } from 'decimal.js';
@@ -44,7 +43,6 @@ import { parseOperationResult, refused } from './operation-result.ts';
 import { guardedBy, isAccepted, keptGuard, withLostGuards } from './guarded-positions.ts';
 import { OrderIndex } from './order-index.ts';
 import { PendingHashConflictError } from './pending-hash-conflict.ts';
-import { simulatePriceChange } from './price-simulation.ts';
 import { droppedMark, type PushJournal } from './push-journal.ts';
 import { endsWithin } from '@corvask/base/time-limit.ts';
 
@@ -386,10 +384,6 @@ export class TradingGit {
     const failed = last?.operations.filter(({ status }) => status === 'rejected' || status === 'unknown') ?? [];
     if (last === undefined || failed.length === 0) return {};
     return { refused: { hash: last.hash, message: last.message, operations: failed.flatMap(({ change }) => change ?? []) } };
-  }
-
-  async simulatePriceChange(changes: PriceChange[]): Promise<PriceSimulationResult> {
-    return simulatePriceChange(await this.#config.getGitState(), changes);
   }
 
   /**

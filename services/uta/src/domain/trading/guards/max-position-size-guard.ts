@@ -3,6 +3,7 @@ import type { Order } from '@corvask/ibkr/order.ts';
 import { isSetDecimal } from '@corvask/ibkr/unset.ts';
 import type { Position } from '@corvask/uta-protocol/broker.ts';
 import { Decimal } from 'decimal.js';
+import { currencyWorth } from '../currency-worth.ts';
 import { orderSide } from '../git/fills.ts';
 import { holdingOf } from '@corvask/uta-protocol/holding.ts';
 import { multiplierToDecimal, toDecimal } from '../position.ts';
@@ -87,23 +88,10 @@ const isSame = ({ broker }: GuardContext, held: Position, contract: Contract): b
 const signed = (held: Position | undefined, amount: Decimal | string = '0'): Decimal =>
   toDecimal(amount).mul(held?.side === 'short' ? -1 : 1);
 
-/** Coins are no such money: one that is not held, such as a stablecoin, counts as the account's own. */
-const currencies = new Set(Intl.supportedValuesOf('currency'));
-
 /** What one unit of a currency is worth to the account. A coin may be paid with another one, which has a price itself. */
 async function worthOf({ positions, account, fx }: GuardContext, currency: string): Promise<Decimal> {
-  const own = account.baseCurrency || 'USD';
   const coin = positions.find(({ contract }) => contract.secType === 'CRYPTO' && contract.symbol === currency);
-  if (coin) return toDecimal(coin.marketPrice);
-  if (fx === undefined || currency === own || !currencies.has(currency)) return new Decimal(1);
-  const [theirs, ours] = await Promise.all(
-    [currency, own].map(async (code) => {
-      const { rate, isUnknown } = await fx.getRate(code);
-      if (isUnknown) throw new Error(`Nobody tells what ${code} is worth, so the size of the position is not known`);
-      return rate;
-    }),
-  );
-  return new Decimal(theirs!).div(ours!);
+  return coin ? toDecimal(coin.marketPrice) : currencyWorth(currency, account.baseCurrency || undefined, fx);
 }
 
 /** The most that one unit can come to: a purchase costs its limit at most, a sale may bring more than that. */

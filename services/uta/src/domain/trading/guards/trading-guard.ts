@@ -1,8 +1,8 @@
 import type { AccountInfo, IBroker, Position } from '@corvask/uta-protocol/broker.ts';
-import type { FxConverter } from '@corvask/uta-protocol/fx.ts';
 import type { Operation } from '@corvask/uta-protocol/ledger.ts';
 import { parsePlainDecimal } from '@corvask/uta-protocol/plain-decimal.ts';
 import type { Decimal } from 'decimal.js';
+import type { Rates } from '../currency-worth.ts';
 
 export interface GuardContext {
   operation: Operation;
@@ -10,7 +10,7 @@ export interface GuardContext {
   account: AccountInfo;
   broker: Pick<IBroker, 'getNativeKey' | 'getOrder' | 'getQuote' | 'getOpenOrders'>;
   /** For what is traded in another currency than the account's. Without it, all count alike. */
-  fx?: Pick<FxConverter, 'getRate'> | undefined;
+  fx?: Rates | undefined;
 }
 
 /** A risk rule of one account. It sees every operation of a push before the broker does. */
