@@ -230,7 +230,7 @@ test('a part can be sold without a warning when the stop for all is made smaller
   const pushed = await agent.utaManager.get('paper')?.push(committed.hash);
   const named = { source: 'paper', orderId: pushed?.submitted[1]?.orderId };
   const half = { nerithId: buy.nerithId, qty: '5' };
-  expect((await call('closePosition', half)).ownerReads[0]).toContain('leaves behind');
+  expect((await call('closePosition', half)).ownerReads[0]).toContain('may be refused');
   await call('tradingReject', { source: 'paper' });
   await call('modifyOrder', { ...named, totalQuantity: '5' });
   expect((await call('closePosition', half)).ownerReads[0]).toMatch(/of 10 held$/);

@@ -40,7 +40,7 @@ test('a close names what would outlive its position', async () => {
   const held = [{ contract, side: 'long', quantity: '10' }];
   const { operations } = await reviewOf([{ action: 'closePosition', contract }], 'Paper', async () => held);
   expect(operations[0]?.summary).toBe(
-    'Sell all 10 AAPL (share, USD) at the market, leaves behind what could open a new position, unless it is cancelled before: Sell 10 AAPL (share, USD) once the price falls to 80 USD, then at the market',
+    'Sell all 10 AAPL (share, USD) at the market, may be refused, or leave behind what could open a new position, unless this is cancelled before: Sell 10 AAPL (share, USD) once the price falls to 80 USD, then at the market',
   );
 });
 

@@ -35,8 +35,8 @@ export async function wordedOperations(account: WordedAccount, operations: reado
     const words = wordsOf(operation, { isPaper, position });
     const left = ordersLeftBehind(working, operation, position ?? undefined);
     if (left.length === 0) return words;
-    const text = `behind what could open a new position, unless it is cancelled before: ${left.map((other) => orderInWords(other)).join('; ')}`;
-    return { ...words, terms: [...words.terms, { name: 'leaves', text }] };
+    const text = `be refused, or leave behind what could open a new position, unless this is cancelled before: ${left.map((other) => orderInWords(other)).join('; ')}`;
+    return { ...words, terms: [...words.terms, { name: 'may', text }] };
   });
 }
 
