@@ -27,7 +27,11 @@ const summary = {
   ...(forecasts && {
     due: idsOf(open.filter(({ deadline }) => deadline <= today)),
     open: idsOf(open.filter(({ deadline }) => deadline > today)),
-    record: forecasts.record,
+    record: forecasts.record && {
+      ...forecasts.record,
+      units:
+        '"first", "last" and "baseRate" are scores: 0 is always right, 0.25 is always saying 50 %. In "calibration", a forecast of 20 % counts as 80 % for no.',
+    },
   }),
   problems: problems.length > shown ? [...problems.slice(0, shown), `and ${problems.length - shown} more`] : problems,
 };

@@ -87,7 +87,12 @@ test('forecasts are scored by what was said first, last and by the base rate', a
   expect(forecasts.problems).toEqual([expect.stringMatching(/^forecasts\/e.md .*120/), expect.stringMatching(/^forecasts\/f.md .*maybe/)]);
   const report = spawnSync(process.execPath, [program('report.mjs')], { cwd: home.root, encoding: 'utf8' });
   expect(report.status).toBe(1);
-  expect(JSON.parse(report.stdout)).toEqual({ due: ['late'], open: ['open'], record: forecasts.record, problems: forecasts.problems });
+  expect(JSON.parse(report.stdout)).toEqual({
+    due: ['late'],
+    open: ['open'],
+    record: { ...forecasts.record, units: expect.stringContaining('scores') },
+    problems: forecasts.problems,
+  });
 });
 
 test('the Studio ends when the runtime that started it was killed', async () => {
