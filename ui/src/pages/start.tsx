@@ -8,8 +8,9 @@ const Guide = later(async () => (await import('../first-run/guide.tsx')).Guide);
 
 /** Where the owner arrives: in a new home the first steps, from then on what waits for him. */
 export function Start() {
-  const isLeft = useLook().data?.guideLeft ?? true;
-  return isLeft ? <Overview /> : <Newcomer />;
+  const { data, isPending } = useLook();
+  if (isPending) return null; // rather than one after the other
+  return (data?.guideLeft ?? true) ? <Overview /> : <Newcomer />;
 }
 
 /** Homes from before there was a guide have accounts. */
@@ -18,10 +19,5 @@ function Newcomer() {
   const { total } = useWaiting();
   if (data === undefined && !error) return null;
   if (data?.length !== 0) return <Overview />;
-  return (
-    <>
-      <Guide />
-      {total > 0 && <Overview />}
-    </>
-  );
+  return <Guide>{total > 0 && <Overview />}</Guide>;
 }
