@@ -1,4 +1,5 @@
 // The runtime's table of contents: every subsystem has its step here, in order, and nowhere else.
+import { errorMessage } from '@corvask/base/error-code.ts';
 import { systemClock } from '@corvask/base/clock.ts';
 import { createConnectorClient, resolveConnectorUrl } from '@corvask/connector-protocol/connector-client.ts';
 import { printLegacyDataNotice } from '@corvask/guardian-runtime/legacy-data-notice.ts';
@@ -76,9 +77,18 @@ export async function composeRuntime({ roots, env, fetch, stops }: RuntimeOption
     log: console,
   });
   const news = await startNews({ home, config: config.news, fetch, stops, onProgress: starting.step('Reading the news') });
+  const inboxStore = await openInboxStore({ home, log, onProgress: starting.step('Reading the Inbox') });
+  stops.add('Inbox', () => inboxStore.close());
   const toolGroups = {
     thinking: createThinkingTools(),
-    trading: createTradingTools(trading.utaManager, () => config.agent.allowAiTrading),
+    trading: createTradingTools(
+      trading.utaManager,
+      () => config.agent.allowAiTrading,
+      (body, author = { workspaceId: 'trading', workspaceLabel: 'Trading' }) =>
+        inboxStore
+          .append({ ...author, body })
+          .catch((error: unknown) => log.tellOwner('trade.not_reported', `${body}\n${errorMessage(error)}`)),
+    ),
     ...marketTools({ market, news: config.news.enabled ? news?.archive : undefined, vendors: roots, clock: systemClock }),
   };
   for (const [group, tools] of Object.entries(toolGroups)) toolCenter.register(tools, group);
@@ -89,8 +99,6 @@ export async function composeRuntime({ roots, env, fetch, stops }: RuntimeOption
   const toolSocketPath = env['BRIVORA_TOOL_SOCKET'] || undefined;
   const proofs = createCallerProofs();
   const entities = createEntityStore({ home, log });
-  const inboxStore = await openInboxStore({ home, log, onProgress: starting.step('Reading the Inbox') });
-  stops.add('Inbox', () => inboxStore.close());
   const connectorAddress = { baseUrl: resolveConnectorUrl(env), project: project.id };
   const connector = createConnectorClient(connectorAddress);
   const workspaces = await createWorkspaceService({

@@ -72,14 +72,20 @@ export async function tradingAgent({ accounts = { paper: {} }, tradingMode = 'pr
     readAccountIds: async () => Object.keys(accounts),
     restartService: async () => ({ triggered: false, ready: false }),
   });
+  const reports: string[] = [];
   const tools = new ToolCenter(async () => []);
-  tools.register(createTradingTools(manager, options.allowAiTrading), 'trading');
+  tools.register(
+    createTradingTools(manager, options.allowAiTrading, async (body) => reports.push(body)),
+    'trading',
+  );
 
   return {
     utaManager,
     /** The runtime's side of it. */
     client: manager,
     tools,
+    /** What the owner was told of trades that he had not seen before. */
+    reports,
     /** What reached the service, in order. */
     requests,
     broker(id = 'paper'): MockBroker {

@@ -12,14 +12,18 @@ import { readStored, tellOfOthers } from './owner-notices.ts';
 import { RecordLog } from './record-log.ts';
 import { portionsOf } from './record-portions.ts';
 
-export interface InboxInput {
+/** From where an entry comes. */
+export interface InboxAuthor {
   workspaceId: string;
   workspaceLabel?: string | undefined;
+  origin?: InboxOrigin | undefined;
+}
+
+export interface InboxInput extends InboxAuthor {
   /** Markdown that may refer to files of the workspace. */
   body: string;
   /** By path, what those files were when the entry was written. */
   fileRevisions?: Record<string, string> | undefined;
-  origin?: InboxOrigin | undefined;
 }
 
 export interface InboxEntry extends InboxInput {

@@ -1,4 +1,5 @@
 import type { z } from 'zod';
+import type { InboxAuthor } from './inbox-store.ts';
 
 export interface ToolCallOptions {
   toolCallId: string;
@@ -7,6 +8,8 @@ export interface ToolCallOptions {
   signal?: AbortSignal | undefined;
   /** The agent that calls, as others are told of it. The owner's own calls have none. */
   by?: string | undefined;
+  /** Signs what a call leaves in the Inbox. */
+  author?: InboxAuthor | undefined;
 }
 
 /** What agents can call: named arguments, checked by the schema, in; any value that has a JSON form out. */

@@ -4,6 +4,7 @@ import type { Context } from 'hono';
 import { tellOfWork } from '../core/at-work.ts';
 import { excessOfArguments } from '../core/door.ts';
 import { HttpError, readJson } from '../core/http-error.ts';
+import type { InboxAuthor } from '../core/inbox-store.ts';
 import type { Tool } from '../core/tool-center.ts';
 import { inCommands } from './cli-commands.ts';
 import { shortAnswer, type ShortAnswer } from './short-answer.ts';
@@ -38,10 +39,10 @@ export function checkArguments(tool: Tool, args: unknown): { data: Record<string
 }
 
 /** What the tool gives. Arguments that do not fit, and a failure of the tool, are thrown as what the caller is answered. */
-export async function runToolCall(c: Context, tool: Tool, args: unknown, by: string): Promise<McpContentBlock[]> {
+export async function runToolCall(c: Context, tool: Tool, args: unknown, by: string, author?: InboxAuthor): Promise<McpContentBlock[]> {
   const checked = checkArguments(tool, args);
   if ('problems' in checked) throw new HttpError(400, 'Validation failed', { details: checked.problems });
-  const { content, isError } = await wrapToolExecute(tool)(checked.data, c.req.raw.signal, by);
+  const { content, isError } = await wrapToolExecute(tool)(checked.data, c.req.raw.signal, by, author);
   const text = content.map((block) => (block.type === 'text' ? block.text : '')).join('\n');
   if (isError) throw new HttpError(500, inCommands(text) || 'tool error');
   return content;

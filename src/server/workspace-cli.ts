@@ -84,7 +84,7 @@ export function createWorkspaceCli({ toolCenter, workspaceTools, log }: Workspac
         if (tool === undefined) throw new HttpError(404, `Tool not available: ${name}`);
         const origin = sessionOriginFromInboxOrigin(workspace.id, caller);
         const by = `${origin ? sessionSignature(origin.resumeId) : 'somebody'} in ${workspace.id}`;
-        const content = await runToolCall(c, tool, args, by);
+        const content = await runToolCall(c, tool, args, by, { workspaceId: workspace.id, workspaceLabel: workspace.tag, origin: caller });
         if (origin !== null) {
           await recordTradeDecisions(tools.service.provenanceStore, { tool: name, content, origin, at: Date.now() }).catch((err: unknown) =>
             log.warn('trade_decision_provenance.append_failed', { err }),

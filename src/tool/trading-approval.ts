@@ -1,5 +1,6 @@
 // The approval flow of the accounts: commit what is staged, push it where agents may, or reject it.
 import * as z from 'zod';
+import type { InboxAuthor } from '../core/inbox-store.ts';
 import { tool } from '../core/tool-center.ts';
 import type { UTAAccountSDK } from '../services/uta-client/uta-account-sdk.ts';
 import type { UTAManagerSDK } from '../services/uta-client/uta-manager-sdk.ts';
@@ -15,6 +16,7 @@ import {
 } from './trading-accounts.ts';
 import { authorName, hasStaged, keptDrafts, whatOthersHave, whatWaits } from './trading-authors.ts';
 import { awaitingApproval, compactPushResult, compactStatus } from './trading-compact.ts';
+import { tradeReport } from './trade-report.ts';
 
 type AccountStatus = Awaited<ReturnType<UTAAccountSDK['status']>>;
 
@@ -42,8 +44,11 @@ const shown = async ({ account, status }: { account: UTAAccountSDK; status: Acco
   ...(status.staged.length > 0 && { ownerReads: await readByOwner(account, status.staged) }),
 });
 
+/** Leaves a report for him, in the name of the agent that calls. */
+export type TellOwner = (body: string, author: InboxAuthor | undefined) => Promise<unknown>;
+
 /** `allowAiTrading` is asked at each push that finds something to push. */
-export function createApprovalTools(manager: UTAManagerSDK, allowAiTrading: () => boolean) {
+export function createApprovalTools(manager: UTAManagerSDK, allowAiTrading: () => boolean, tellOwner: TellOwner) {
   return {
     tradingStatus: tool({
       description: 'View current trading staging area status (like "git status").',
@@ -87,7 +92,7 @@ export function createApprovalTools(manager: UTAManagerSDK, allowAiTrading: () =
       inputSchema: z
         .object({ source: optionalSource('If omitted, checks all accounts.') })
         .meta({ examples: [{ source: 'alpaca-paper' }] }),
-      execute: async ({ source }, { by }) => {
+      execute: async ({ source }, { by, author }) => {
         const statuses = await readStatuses(await named(manager, source, manager.resolveForChange(source)));
         const pending = statuses.filter(({ status }) => status.pendingMessage);
         if (pending.length === 0) {
@@ -110,11 +115,15 @@ export function createApprovalTools(manager: UTAManagerSDK, allowAiTrading: () =
           const { pendingHash } = status;
           if (!hasStaged(status, by)) return { source: account.id, error: whatWaits(status, by) };
           if (!pendingHash) return { source: account.id, error: 'Pending commit has no hash; refresh Zivuzid uv Ivu and approve there.' };
+          const orders = await readByOwner(account, status.staged); // while the positions are still there that they close
           try {
             // The hash that was read above: what somebody has put in its place since is refused.
             return { source: account.id, ...compactPushResult(await account.push(pendingHash)) };
           } catch (error) {
             return { source: account.id, ...handleBrokerError(error) };
+          } finally {
+            const report = by === undefined ? undefined : await tradeReport(account, pendingHash, orders);
+            if (report !== undefined) await tellOwner(report, author);
           }
         });
         const results = await Promise.all(pushed);

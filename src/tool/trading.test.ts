@@ -291,6 +291,17 @@ test('an allowed push sends what was read, and nothing that took its place', asy
   expect(await agent.call('tradingStatus', { source: 'b' })).toMatchObject({ awaitingApproval: { message: 'Something else' } });
 });
 
+test.for([
+  ['filled', {}, /^Sent without asking you: Buy .*\n\na: filled: .*\n\nThe agent’s reason: “Entry”$/],
+  ['refused', { placeOrder: async () => ({ success: false, error: 'Closed' }) }, undefined],
+  ['without an answer', { placeOrder: () => Promise.reject(new Error('socket hang up')) }, /outcome unknown/],
+] as const)('the owner is told of an order that an agent sends alone: %s', async ([, broker, told]) => {
+  await using agent = await tradingAgent({ accounts: { a: broker }, allowAiTrading: () => true });
+  await agent.call('placeOrder', { ...buy, nerithId: 'a|AAPL', commitMessage: 'Entry' }, 'an agent');
+  await agent.call('tradingPush', {}, 'an agent');
+  expect(agent.reports).toEqual(told === undefined ? [] : [expect.stringMatching(told)]);
+});
+
 test('in readonly mode agents prepare orders but never push them, in lite mode there are no accounts', async () => {
   await using readonly = await tradingAgent({ tradingMode: 'readonly', allowAiTrading: () => true });
   expect(await readonly.call('placeOrder', { ...buy, commitMessage: 'Entry' })).toMatchObject({ committed: { message: 'Entry' } });

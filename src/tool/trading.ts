@@ -1,6 +1,6 @@
 import type { Tool } from '../core/tool-center.ts';
 import type { UTAManagerSDK } from '../services/uta-client/uta-manager-sdk.ts';
-import { createApprovalTools } from './trading-approval.ts';
+import { createApprovalTools, type TellOwner } from './trading-approval.ts';
 import { createContractTools } from './trading-contracts.ts';
 import { createHistoryTools } from './trading-history.ts';
 import { createHoldingTools } from './trading-holdings.ts';
@@ -8,13 +8,18 @@ import { createOrderTools } from './trading-orders.ts';
 
 /**
  * Everything that agents can do with the trading accounts, in the order in which it is listed to them. Only `tradingPush`
- * sends anything to a broker, and only while `allowAiTrading`, asked at each push, says so.
+ * sends anything to a broker, and only while `allowAiTrading`, asked at each push, says so. The owner
+ * is told then.
  */
-export function createTradingTools(manager: UTAManagerSDK, allowAiTrading: () => boolean = () => false): Record<string, Tool> {
+export function createTradingTools(
+  manager: UTAManagerSDK,
+  allowAiTrading: () => boolean = () => false,
+  tellOwner: TellOwner = async () => undefined,
+): Record<string, Tool> {
   const holdings = createHoldingTools(manager);
   const contracts = createContractTools(manager);
   const orders = createOrderTools(manager);
-  const approval = createApprovalTools(manager, allowAiTrading);
+  const approval = createApprovalTools(manager, allowAiTrading, tellOwner);
   const history = createHistoryTools(manager);
   return {
     listUTAs: holdings.listUTAs,

@@ -22,26 +22,26 @@ export function Guide({ children }: { children: ComponentChildren }) {
   const skip = useAction<void>(leaveGuide, ['look']);
   return (
     <>
-    <div class="guide" data-testid="first-run-guide">
-      <header class="title">
-        <span class="steps">
-          {steps.map((name, index) => (
-            <i key={name} class={index <= steps.indexOf(step) ? 'on' : undefined} />
-          ))}
-          <span class="small quiet">
-            Step {steps.indexOf(step) + 1} of {steps.length}
+      <div class="guide" data-testid="first-run-guide">
+        <header class="title">
+          <span class="steps">
+            {steps.map((name, index) => (
+              <i key={name} class={index <= steps.indexOf(step) ? 'on' : undefined} />
+            ))}
+            <span class="small quiet">
+              Step {steps.indexOf(step) + 1} of {steps.length}
+            </span>
           </span>
-        </span>
-        <button type="button" disabled={skip.isPending} onClick={() => skip.mutate()}>
-          Skip
-        </button>
-      </header>
-      <Problem error={skip.error} />
-      <section data-testid="first-run-guide-step" data-onboarding-step={step}>
-        <Step name={step} next={next} />
-      </section>
-    </div>
-    {children}
+          <button type="button" disabled={skip.isPending} onClick={() => skip.mutate()}>
+            Skip
+          </button>
+        </header>
+        <Problem error={skip.error} />
+        <section data-testid="first-run-guide-step" data-onboarding-step={step}>
+          <Step name={step} next={next} />
+        </section>
+      </div>
+      {children}
     </>
   );
 }

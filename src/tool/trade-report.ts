@@ -1,0 +1,20 @@
+// What the owner is told of a commit that an agent has sent without him.
+import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
+import type { GitCommit } from '@corvask/uta-protocol/ledger.ts';
+import { inOneLine, outcomeWords, quoted } from '@corvask/uta-protocol/order-words.ts';
+import type { UTAAccountSDK } from '../services/uta-client/uta-account-sdk.ts';
+
+/** Nothing when nothing reached the broker. `orders` are its operations as the owner would have read them. */
+export async function tradeReport(account: UTAAccountSDK, hash: string, orders: readonly string[]): Promise<string | undefined> {
+  let commit: JsonForm<GitCommit> | undefined;
+  try {
+    commit = await account.show(hash);
+    if (commit === undefined || commit.results.every(({ status }) => status === 'rejected')) return undefined;
+  } catch {
+    // The service has gone meanwhile, and the orders may have been sent.
+  }
+  const outcome = commit?.results.map((result) => outcomeWords(result)).join('; ') ?? 'Nobody knows yet what became of it';
+  const reason = commit && `\n\nThe agent’s reason: ${quoted(commit.message)}`;
+  const text = `Sent without asking you: ${orders.map(inOneLine).join('; ')}\n\n${inOneLine(account.label)}: ${outcome}.${reason ?? ''}`;
+  return text.replace(/[*[\]`<>]/g, ' '); // neither an agent's words nor a broker's are Markdown
+}
