@@ -15,6 +15,7 @@ export async function tradeReport(account: UTAAccountSDK, hash: string, orders: 
   }
   const outcome = commit?.results.map((result) => outcomeWords(result)).join('; ') ?? 'Nobody knows yet what became of it';
   const reason = commit && `\n\nThe agent’s reason: ${quoted(commit.message)}`;
-  const text = `Sent without asking you: ${orders.map(inOneLine).join('; ')}\n\n${inOneLine(account.label)}: ${outcome}.${reason ?? ''}`;
+  const about = [inOneLine(account.label), account.simulated && 'paper money', outcome].filter(Boolean).join(' · ');
+  const text = `Sent without asking you: ${orders.map(inOneLine).join('; ')}\n\n${about}.${reason ?? ''}`;
   return text.replace(/[*[\]`<>]/g, ' '); // neither an agent's words nor a broker's are Markdown
 }

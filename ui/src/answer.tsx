@@ -59,7 +59,7 @@ export function Staleness(): JSX.Element | null {
   const told = (
     <Warning>
       {error?.message} What you see of it is from {clock(dataUpdatedAt)}
-      {error instanceof ApiError && error.status === 404 ? '.' : '; it goes on by itself as soon as it can.'}
+      {error instanceof Starting || (error instanceof ApiError && error.status === 404) ? '.' : '; it goes on by itself as soon as it can.'}
     </Warning>
   );
   return (

@@ -4,9 +4,12 @@ import { PAGE_HEADER } from '@corvask/base/page-header.ts';
 import { QueryClient } from '@tanstack/preact-query';
 import { pageKey } from './page-key.ts';
 
+const TRADING_AWAY = 'UTA unavailable';
+
 /** Some refusals are told by their code alone. */
 function inWords(told: string): string {
   if (told === 'not_found') return 'It is no longer there.';
+  if (told === TRADING_AWAY) return 'Trading does not answer, and nothing was sent.';
   return /^[a-z]+(_[a-z]+)+$/.test(told) ? `${told.charAt(0).toUpperCase()}${told.slice(1).replaceAll('_', ' ')}.` : told;
 }
 
@@ -36,6 +39,9 @@ export class Starting extends Error {
     this.title = title;
   }
 }
+
+export const tradingIsStarting = () =>
+  new Starting('Trading is starting.', 'If it stays so, save the trading settings: that starts it anew.');
 
 /** How far the server's clock is ahead of this device's. */
 let clockAhead = 0;
@@ -67,6 +73,7 @@ async function request<T>(method: string, path: string, body?: unknown): Promise
   // Behind a relay: another system has taken the place of the one that was asked.
   if (response.status === 409 && (answer as { error?: string }).error === 'Relay target changed during request.') location.reload();
   if (response.status === 401) void queries.invalidateQueries({ queryKey: ['login'] });
+  if (method === 'GET' && (answer as { error?: string } | null)?.error === TRADING_AWAY) throw tradingIsStarting();
   if (!response.ok) throw new ApiError(response.status, answer as Record<string, unknown>);
   return answer;
 }

@@ -9,7 +9,7 @@ import { useQuery } from '@tanstack/preact-query';
 import type { SimulatorState } from '../../services/uta/src/domain/trading/brokers/mock/mock-venue.ts';
 import type { UTAConfig } from '../../src/core/accounts.ts';
 import type { TradingModePolicy } from '../../src/services/trading-mode.ts';
-import { every, get, queries, SOON, Starting } from './api.ts';
+import { every, get, queries, SOON, tradingIsStarting } from './api.ts';
 import { confirmed } from './dialog.tsx';
 import { said } from './format.ts';
 import type { FormSchema } from './schema-fields.tsx';
@@ -69,9 +69,7 @@ async function readAccounts(): Promise<Account[]> {
   // Without an account there is no trading service to ask.
   const { reason } = await get<{ reason?: string }>('/trading/status');
   if (reason === 'lite_mode') return [];
-  if (reason === 'unreachable') {
-    throw new Starting('Trading is starting.', 'If it stays so, save the trading settings: that starts it anew.');
-  }
+  if (reason === 'unreachable') throw tradingIsStarting();
   const [{ utas }, { utas: stored }, presets] = await Promise.all([
     get<{ utas: Summary[] }>('/trading/uta'),
     queries.fetchQuery({ ...storedQuery, staleTime: SOON }),

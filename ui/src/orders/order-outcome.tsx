@@ -2,7 +2,7 @@
 import type { OrderHistoryEntry } from '@corvask/uta-protocol/history.ts';
 import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
 import type { GitCommit, OperationResult, WalletStatus } from '@corvask/uta-protocol/ledger.ts';
-import { instrumentWords, reasonWords, sentenceOf, whyNotCancelled, wordsOf } from '@corvask/uta-protocol/order-words.ts';
+import { instrumentWords, orderInWords, reasonWords, sentenceOf, whyNotCancelled, wordsOf } from '@corvask/uta-protocol/order-words.ts';
 import { useQueries, useQuery } from '@tanstack/preact-query';
 import { useEffect, useRef } from 'preact/hooks';
 import { every, get, SOON } from '../api.ts';
@@ -11,7 +11,7 @@ import { Icon, type IconName } from '../icon.tsx';
 import { accountPath, useAccounts, type Account } from '../trading-queries.ts';
 import { Warning } from '../warning.tsx';
 import { MoneyCard } from './money-card.tsx';
-import type { ShownOperation } from './situation.ts';
+import { useWorkingOrders, type ShownOperation, type ShownOrder } from './situation.ts';
 
 const droppedMark = '[dropped] ';
 
@@ -52,6 +52,7 @@ export function OrderOutcome({ account, hash, isAnswer = false, cancel }: OrderO
     queryFn: () => get<{ orders: OrderHistoryEntry[] }>(`${path}/order-history`),
     refetchInterval: every(SOON),
   });
+  const { data: working } = useWorkingOrders(account.id);
   const card = useRef<HTMLDivElement>(null);
   const isThere = record.data !== undefined;
   useEffect(() => {
@@ -70,7 +71,9 @@ export function OrderOutcome({ account, hash, isAnswer = false, cancel }: OrderO
           const row = history.data?.orders.find(({ orderId, clientOrderId }) =>
             result?.orderId === undefined ? sentAs !== undefined && clientOrderId === sentAs : orderId === result.orderId,
           );
-          return <Outcome key={index} account={account} operation={operation} result={result} row={row} cancel={cancel} />;
+          const known = row?.orderId ?? result?.orderId; // one whose answer was lost has it from the broker
+          const open = working?.orders.find(({ orderId }) => orderId === known);
+          return <Outcome key={index} account={account} operation={operation} result={result} row={row} open={open} cancel={cancel} />;
         })}
       </div>
     </MoneyCard>
@@ -85,16 +88,18 @@ interface OutcomeProps {
   result: JsonForm<OperationResult> | undefined;
   /** The order as it is by now. */
   row: OrderHistoryEntry | undefined;
+  /** The same at the broker, which knows what is filled of it. */
+  open: ShownOrder | undefined;
   cancel: OrderOutcomeProps['cancel'];
 }
 
-function Outcome({ account, operation, result, row, cancel }: OutcomeProps) {
+function Outcome({ account, operation, result, row, open, cancel }: OutcomeProps) {
   const words = wordsOf(operation, { formats: wordFormats(), isPaper: account.simulated });
   const isOrder = 'contract' in operation;
   const status = (isOrder ? row?.status : undefined) ?? result?.status ?? 'unknown';
-  const [icon, tone, title, text] = told({ operation, words, status, result, row });
+  const [icon, tone, title, text] = told({ operation, words, status, result, row, open });
   const warning = result?.orderState?.warningText;
-  const orderId = status === 'submitted' && isOrder ? result?.orderId : undefined;
+  const orderId = status === 'submitted' && isOrder ? (row?.orderId ?? result?.orderId) : undefined;
   return (
     <div class="outcome">
       <span class={tone}>
@@ -114,9 +119,12 @@ function Outcome({ account, operation, result, row, cancel }: OutcomeProps) {
   );
 }
 
-type ToldOf = Pick<OutcomeProps, 'operation' | 'result' | 'row'> & { words: ReturnType<typeof wordsOf>; status: OperationResult['status'] };
+type ToldOf = Pick<OutcomeProps, 'operation' | 'result' | 'row' | 'open'> & {
+  words: ReturnType<typeof wordsOf>;
+  status: OperationResult['status'];
+};
 
-function told({ operation, words, status, result, row }: ToldOf): [icon: IconName, tone: string, title: string, text: string] {
+function told({ operation, words, status, result, row, open }: ToldOf): [icon: IconName, tone: string, title: string, text: string] {
   const whole = `${sentenceOf(words)}.`;
   const [verb = ''] = words.deed.split(' ');
   const quantity = row?.filledQty ?? result?.filledQty;
@@ -140,7 +148,9 @@ function told({ operation, words, status, result, row }: ToldOf): [icon: IconNam
       ];
     }
     case 'submitted':
-      return ['waits', 'data', 'The order waits at the broker', whole];
+      return Number(open?.order.filledQuantity) > 0 && open
+        ? ['waits', 'data', 'Partly filled, and the rest waits at the broker', `${orderInWords(open, wordFormats())}.`]
+        : ['waits', 'data', 'The order waits at the broker', whole];
     case 'cancelled':
       return [
         'refused',
