@@ -6,6 +6,7 @@ import type { Decimal } from 'decimal.js';
 import { holdingOf, ordersInTheWay } from './holding.ts';
 import type { JsonForm } from './json-form.ts';
 import type { Operation, OperationResult, WireOrder } from './ledger.ts';
+import { parseNerithId } from './nerith-id.ts';
 
 /** How decimals are written. They come as texts, some with an exponent. */
 export interface NumberFormats {
@@ -151,7 +152,7 @@ export function wordsOf(
       const { nerithId, quantityDelta, markPrice } = operation;
       return {
         ...bare,
-        deed: `Book a difference of ${formats.number(quantityDelta)} ${inOneLine(nerithId)}`,
+        deed: `Book a difference of ${formats.number(quantityDelta)} ${inOneLine(parseNerithId(nerithId)?.nativeKey ?? nerithId)}`,
         price: `at ${formats.price(markPrice)}`,
       };
     }

@@ -107,7 +107,7 @@ function Worth({ id }: { id: string }) {
             {money(netLiquidation)} <small>{baseCurrency}</small>
           </p>
           <p class="quiet">
-            {money(totalCashValue)} in cash · <Change amount={unrealizedPnL} /> open gains
+            {money(totalCashValue, baseCurrency)} in cash · <Change amount={unrealizedPnL} /> open gains
             {realizedPnL !== undefined && Number(realizedPnL) !== 0 && (
               <>
                 {' '}

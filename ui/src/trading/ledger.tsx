@@ -7,7 +7,7 @@ import { useQuery } from '@tanstack/preact-query';
 import { useState } from 'preact/hooks';
 import { Answer } from '../answer.tsx';
 import { get } from '../api.ts';
-import { money, number, price, shownLocale, when } from '../format.ts';
+import { moment, money, number, price, shownLocale, when } from '../format.ts';
 import { everyField } from '../orders/every-field.tsx';
 import { plainText } from '../report-title.ts';
 import { accountPath, tradesQuery } from '../trading-queries.ts';
@@ -25,7 +25,9 @@ const marks = new Map([
   ['gap', ''],
 ]);
 const messageWords = (message: string): string =>
-  plainText(inOneLine(message)).replace(/^\[([a-z]+)\] /, (whole, mark: string) => marks.get(mark) ?? whole);
+  plainText(inOneLine(message))
+    .replace(/^reconcile: .*/, 'The broker holds more or less than was traded here')
+    .replace(/^\[([a-z]+)\] /, (whole, mark: string) => marks.get(mark) ?? whole);
 
 /** Everything that was ever decided for an account, the newest first, and what it was filled at. */
 export function Ledger({ id }: { id: string }) {
@@ -112,9 +114,10 @@ function Trades({ id }: { id: string }) {
                     <tr>
                       <th scope="col">Trade</th>
                       <th scope="col">Quantity</th>
-                      <th scope="col">Price</th>
+                      <th scope="col" class="wide">
+                        Price
+                      </th>
                       <th scope="col">Value</th>
-                      <th scope="col">Recorded</th>
                     </tr>
                   </thead>
                   <tbody>
@@ -123,11 +126,11 @@ function Trades({ id }: { id: string }) {
                         <th scope="row">
                           {side === 'SELL' ? 'Sold' : 'Bought'}{' '}
                           {contract.localSymbol ?? contract.symbol ?? parseNerithId(contract.nerithId ?? '')?.nativeKey}
+                          <span class="small quiet">{moment(Date.parse(timestamp))}</span>
                         </th>
                         <td>{number(quantity)}</td>
-                        <td>{price(paid)}</td>
+                        <td class="wide">{price(paid)}</td>
                         <td>{money(value, contract.currency)}</td>
-                        <td>{when(timestamp)}</td>
                       </tr>
                     ))}
                   </tbody>
