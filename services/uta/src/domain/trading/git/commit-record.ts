@@ -68,14 +68,30 @@ export const keptOperations = (operations: Operation<WireOrder>[]): Operation<Wi
 export const reviveCommit = (stored: GitCommit<WireOrder>): GitCommit<WireOrder> => ({
   ...stored,
   operations: stored.operations.map(reviveOperation),
-  results: stored.results.map((result) => (statusOf(result) === result.status ? result : { ...result, status: statusOf(result) })),
+  results: stored.results.map((result) => withStatus(result, statusOf(result, stored))),
   stateAfter: reviveState(stored.stateAfter),
 });
 
-/** Older ledgers tell some of it in the error only. */
-function statusOf(result: OperationResult): OperationStatus {
+/** What the message of a commit begins with that its agent has taken back. */
+export const withdrawnMark = '[withdrawn] ';
+
+/** As files have it. Releases up to December 2026 would take a withdrawn order for one that the broker may have. */
+export const storedCommit = (commit: GitCommit<WireOrder>): GitCommit<WireOrder> =>
+  commit.message.startsWith(withdrawnMark)
+    ? {
+        ...commit,
+        results: commit.results.map((result) => withStatus(result, result.status === 'withdrawn' ? 'user-rejected' : result.status)),
+      }
+    : commit;
+
+const withStatus = (result: OperationResult, status: OperationStatus): OperationResult =>
+  result.status === status ? result : { ...result, status };
+
+/** Some of it is told in the error or in the message only. */
+function statusOf(result: OperationResult, { message }: GitCommit<WireOrder>): OperationStatus {
   if (isOutcomeUnknown(result)) return 'unknown';
-  return result.status === 'user-rejected' && result.error?.startsWith('taken back by ') ? 'withdrawn' : result.status;
+  const isWithdrawn = message.startsWith(withdrawnMark) || result.error?.startsWith('taken back by ');
+  return result.status === 'user-rejected' && isWithdrawn ? 'withdrawn' : result.status;
 }
 
 const reviveState = (stored: GitState): GitState => ({

@@ -3,6 +3,7 @@ import { once } from 'node:events';
 import { copyFile, mkdir, readdir, readFile, rm, stat, symlink, writeFile } from 'node:fs/promises';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { eventually } from '@corvask/testing/eventually.ts';
+import type { GitExportState } from '@corvask/uta-protocol/ledger.ts';
 import { expect, test } from 'vitest';
 import { MockBroker } from '../brokers/mock/mock-broker.ts';
 import { openLedgerFile } from './ledger-file.ts';
@@ -50,6 +51,19 @@ test('the file is there after the first push, and storing, loading and storing a
   expect(grown).toBe(JSON.stringify(second.git.exportState(), null, 2));
   expect(grown.startsWith(text.slice(0, text.lastIndexOf('\n  ],')))).toBe(true);
   expect(await readdir(home.path('data/trading/sim'))).toContain('commit.json');
+});
+
+test('an older release finds no withdrawn order that it would take for one at the broker', async () => {
+  await using home = await tempHome();
+  const statuses = ({ commits }: Pick<GitExportState, 'commits'>) => commits.flatMap(({ results }) => results.map(({ status }) => status));
+  const first = await openLedger(home);
+  first.git.add(placing('BUY', 1));
+  await first.git.reject('too late', first.git.commit('Trim').hash, '@resume-ada');
+  expect(statuses(first.git.exportState())).toEqual(['withdrawn']);
+  await first.git.close();
+  expect(statuses(JSON.parse(await readFile(fileOf(home), 'utf8')) as GitExportState)).toEqual(['user-rejected']);
+  await using second = await openLedger(home);
+  expect(statuses(second.git.exportState())).toEqual(['withdrawn']);
 });
 
 test.for([

@@ -6,6 +6,7 @@ import { JsonLinesWriter } from '@corvask/base/json-lines.ts';
 import { WriteQueue } from '@corvask/base/write-queue.ts';
 import { fileStamp } from '@corvask/base/own-file.ts';
 import type { GitCommit, GitExportState, OperationResult, WireOrder } from '@corvask/uta-protocol/ledger.ts';
+import { storedCommit } from './commit-record.ts';
 import { readLedger, type LedgerText } from './ledger-text.ts';
 import type { JournalLine, PushJournal, StartedPush } from './push-journal.ts';
 
@@ -210,8 +211,8 @@ export class LedgerWriter implements PushJournal {
   }
 
   #add(commit: GitCommit<WireOrder>): JournalLine {
-    const line = { commit, index: this.#text.count };
-    this.#text.add(commit);
+    const line = { commit: storedCommit(commit), index: this.#text.count };
+    this.#text.add(line.commit);
     this.#note(line);
     return line;
   }

@@ -37,6 +37,7 @@ import {
   reviveCommit,
   reviveDecimals,
   throughJson,
+  withdrawnMark,
 } from './commit-record.ts';
 import { CostBook, type CostBasis } from './cost-basis.ts';
 import { parseOperationResult, refused } from './operation-result.ts';
@@ -509,7 +510,7 @@ export class TradingGit {
     withdrawnBy: string | undefined,
   ): Promise<RejectResult> {
     const operations = this.#stagingArea.map((operation) => projectOperation(operation));
-    const message = `[${withdrawnBy ? 'withdrawn' : 'rejected'}] ${pendingMessage}${reason ? ` — ${reason}` : ''}`;
+    const message = `${withdrawnBy ? withdrawnMark : '[rejected] '}${pendingMessage}${reason ? ` — ${reason}` : ''}`;
     const results = operations.map(({ action }): OperationResult => ({
       action,
       success: false,
