@@ -2,10 +2,11 @@
 // and renamed into place, so it is never seen without its holder; a dead holder is removed by removing exactly that
 // file, so two takers can never break each other's fresh lock. Each step is too small to be worth another thread.
 import { randomBytes } from 'node:crypto';
-import { mkdirSync, readdirSync, readFileSync, renameSync, rmdirSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { mkdirSync, readdirSync, readFileSync, renameSync, rmdirSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs';
+import { basename, dirname, join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { FileWriteError, temporarySibling } from './atomic-file.ts';
+import { canonicalPath } from './canonical-path.ts';
 import { CodedError, errorCode } from './error-code.ts';
 import { isRecord } from './is-record.ts';
 import { bootId, currentProcessStartedAt, processAlive } from './process-identity.ts';
@@ -14,6 +15,8 @@ export interface LockOwner {
   pid: number;
   startedAt?: number;
   bootId?: string;
+  /** The directory of the lock as its holder knows it. */
+  place?: string;
   /** What the holder says about itself. */
   details?: Record<string, unknown>;
 }
@@ -54,8 +57,9 @@ export async function acquireDirectoryLock(directory: string, details?: Record<s
 async function takeDirectory(directory: string, details?: Record<string, unknown>): Promise<DirectoryLock> {
   const id = randomBytes(8).toString('hex');
   const name = `owner-${id}.json`;
-  const owner: LockOwner = { pid: process.pid, startedAt: currentProcessStartedAt(), bootId: bootId(), ...(details && { details }) };
   const building = await temporarySibling(directory);
+  const place = join(canonicalPath(dirname(directory)), basename(directory));
+  const owner: LockOwner = { pid: process.pid, startedAt: currentProcessStartedAt(), bootId: bootId(), place, ...(details && { details }) };
   mkdirSync(building, { mode: 0o700 });
   try {
     writeFileSync(join(building, name), JSON.stringify(owner), { mode: 0o600 });
@@ -98,16 +102,27 @@ async function takeDirectory(directory: string, details?: Record<string, unknown
 /** The live holder of a lock, undefined when it is free. */
 export async function lockHolder(directory: string): Promise<LockOwner | undefined> {
   for (const name of names(directory)) {
-    const owner = readOwner(join(directory, name));
-    if (owner !== undefined && processAlive(owner)) return owner;
+    const owner = liveOwner(join(directory, name));
+    if (owner !== undefined) return owner;
   }
   return undefined;
 }
 
+/** Whether a lock has only come along with a copy of what it guards: its holder has it in another place. */
+export function isCopied(path: string, place: string | undefined): boolean {
+  if (place === undefined || place === canonicalPath(dirname(path))) return false;
+  try {
+    const [here, there] = [path, join(place, basename(path))].map((file) => statSync(file, { bigint: true }));
+    return here?.ino !== there?.ino || here?.dev !== there?.dev;
+  } catch {
+    return false; // what was guarded may have been moved
+  }
+}
+
 function removeDeadHolder(directory: string): LockOwner | undefined {
   for (const name of names(directory)) {
-    const owner = readOwner(join(directory, name));
-    if (owner !== undefined && processAlive(owner)) return owner;
+    const owner = liveOwner(join(directory, name));
+    if (owner !== undefined) return owner;
     rmSync(join(directory, name), { force: true });
   }
   removeEmpty(directory);
@@ -129,6 +144,11 @@ function names(directory: string): string[] {
     if (errorCode(error) === 'ENOENT') return [];
     throw error;
   }
+}
+
+function liveOwner(path: string): LockOwner | undefined {
+  const owner = readOwner(path);
+  return owner !== undefined && processAlive(owner) && !isCopied(path, owner.place) ? owner : undefined;
 }
 
 function readOwner(path: string): LockOwner | undefined {

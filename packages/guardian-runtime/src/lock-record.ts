@@ -2,6 +2,7 @@
 import { readdir, stat } from 'node:fs/promises';
 import { hostname as localHostname } from 'node:os';
 import { join } from 'node:path';
+import { isCopied } from '@corvask/base/directory-lock.ts';
 import { errorCode } from '@corvask/base/error-code.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
 import { loadJsonFile } from '@corvask/base/json-file.ts';
@@ -47,7 +48,7 @@ export async function readLockRecord(
   });
   if (stored === undefined) return undefined; // given back meanwhile
   const record = isRecord(stored) && isRecord(stored['details']) ? { ...stored['details'], ...stored } : stored;
-  const { pid, launcher, hostname: host, acquiredAt, startedAt, bootId } = isRecord(record) ? record : {};
+  const { pid, launcher, hostname: host, acquiredAt, startedAt, bootId, place } = isRecord(record) ? record : {};
   if (typeof pid !== 'number' || !Number.isInteger(pid) || typeof launcher !== 'string') {
     throw new LockRecordError(`Runtime owner metadata is invalid at ${path}`);
   }
@@ -56,7 +57,7 @@ export async function readLockRecord(
   const isAlive = () =>
     isProcessAlive?.(pid) ??
     processAlive({ pid, ...(typeof startedAt === 'number' && { startedAt }), ...(typeof bootId === 'string' && { bootId }) });
-  const isActive = !isHere || isAlive();
+  const isActive = !isHere || (isAlive() && !isCopied(path, typeof place === 'string' ? place : undefined));
   const since = typeof acquiredAt === 'string' ? acquiredAt : null;
   return {
     pid,
