@@ -53,9 +53,10 @@ test('the file is there after the first push, and storing, loading and storing a
   expect(await readdir(home.path('data/trading/sim'))).toContain('commit.json');
 });
 
+const statuses = ({ commits }: Pick<GitExportState, 'commits'>) => commits.flatMap(({ results }) => results.map(({ status }) => status));
+
 test('an older release finds no withdrawn order that it would take for one at the broker', async () => {
   await using home = await tempHome();
-  const statuses = ({ commits }: Pick<GitExportState, 'commits'>) => commits.flatMap(({ results }) => results.map(({ status }) => status));
   const first = await openLedger(home);
   first.git.add(placing('BUY', 1));
   await first.git.reject('too late', first.git.commit('Trim').hash, '@resume-ada');
