@@ -7,6 +7,8 @@ import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { gzipSync } from 'node:zlib';
 import { WebSocket } from 'ws';
+import { writeUTAsConfig } from '#src/core/accounts.ts';
+import { installFileVenue } from './file-venue/file-venue.ts';
 import type { startRuntime } from './servers.ts';
 
 type Answer = { status: number; body: Record<string, unknown> };
@@ -23,6 +25,8 @@ export interface HostileRow {
   prepare?: (place: { home: string; desk: string }) => Promise<unknown>;
   /** Whether it needs the trading accounts. */
   trades?: boolean;
+  /** What the owner's page asks for meanwhile, if not for the version. */
+  asks?: string;
   /** Gives what came of it. */
   attack: (stage: Stage) => Promise<string>;
 }
@@ -427,6 +431,27 @@ export const hostileRows: readonly HostileRow[] = [
       await delay(5000);
       return 'done';
     },
+  },
+  {
+    name: 'A16 three thousand names, each in hundreds of notes',
+    prepare: async ({ home, desk }) => {
+      const names = Array.from({ length: 3000 }, (_, n) => `e${n}`);
+      await many(join(desk, 'notes'), 300, (n) => [`${n}.md`, names.map((name) => `[[${name}]]`).join(' ')]);
+      const lines = names.map((name) => JSON.stringify({ name, type: 'topic', description: 'One', createdAt: 1 }));
+      await many(join(home, 'data/entities'), 1, () => ['entities.jsonl', lines.join('\n')]);
+    },
+    attack: get('/api/entities', '/api/entities/relationships/graph'),
+  },
+  {
+    name: 'A17 an exchange with six hundred coins in its wallet',
+    trades: true,
+    asks: '/api/simulator/utas',
+    prepare: async ({ home }) => {
+      const venue = await installFileVenue(home);
+      venue.hold(Object.fromEntries(Array.from({ length: 600 }, (_, n) => [`C${n}`, { quantity: '1', avgCost: '1' }])));
+      await writeUTAsConfig(() => [venue.account('coins')], home);
+    },
+    attack: get('/api/trading/uta/coins/positions'),
   },
   {
     name: 'approvals beside agents at full output',

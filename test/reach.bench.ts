@@ -38,7 +38,7 @@ export default async function benchReach(): Promise<void> {
     throw new Error(`others waited more than ${mostWaitMs} ms, or memory passed ${mostMegabytes} MB: ${failures.join('; ')}`);
 }
 
-async function measure({ prepare, attack, trades = false }: HostileRow) {
+async function measure({ prepare, attack, trades = false, asks = '/api/version?currentOnly=1' }: HostileRow) {
   const desk = 'workspaces/workspaces/desk';
   await using home = await tempHome({
     [`${desk}/README.md`]: 'A desk',
@@ -63,7 +63,7 @@ async function measure({ prepare, attack, trades = false }: HostileRow) {
   });
   const startMs = performance.now() - began;
   const busyBefore = await msWithoutProcessor(runtime.pid);
-  const probe = new Worker(new URL('./reach-probe.ts', import.meta.url), { workerData: `${runtime.url}/api/version?currentOnly=1` });
+  const probe = new Worker(new URL('./reach-probe.ts', import.meta.url), { workerData: runtime.url + asks });
   const ask = async () => {
     probe.postMessage('', []);
     const [report] = (await once(probe, 'message')) as [ProbeReport];
@@ -86,11 +86,15 @@ async function measure({ prepare, attack, trades = false }: HostileRow) {
   }
   await probe.terminate();
   const busyMs = (await msWithoutProcessor(runtime.pid)) - busyBefore;
-  const status = await readFile(`/proc/${runtime.pid}/status`, 'utf8').catch(() => '');
-  const megabytes = Number(/VmHWM:\s*(\d+)/.exec(status)?.[1]) / 1024;
+  const megabytes = Math.max(...(await Promise.all([runtime.pid, ...(accounts ? [accounts.pid] : [])].map(mostMegabytesOf))));
   // Who waits for the start waits as well.
   const waitMs = startMs > mostStartMs ? startMs : report.longestMs;
   return { waitMs, megabytes, busyMs, outcome: end.outcome ?? 'the system is lost' };
+}
+
+async function mostMegabytesOf(pid: number): Promise<number> {
+  const status = await readFile(`/proc/${pid}/status`, 'utf8').catch(() => '');
+  return Number(/VmHWM:\s*(\d+)/.exec(status)?.[1]) / 1024;
 }
 
 /** How long the main thread could have gone on and got no processor: on a busy machine the longest wait holds some of that. */

@@ -18,7 +18,14 @@ const limits: Partial<Record<PropertyKey, number>> = {
   cancelOrder: 45 * seconds,
 } satisfies Partial<Record<keyof IBroker, number>>;
 
-/** The same broker, but every call ends: one without an answer in time fails as lost, and what it still brings is ignored. */
+/** Each commit keeps them all. No account of one owner comes near. */
+const mostRows = 5000;
+const limitedLists = new Set(['getPositions', 'getOrders', 'getOpenOrders'] satisfies (keyof IBroker)[] as string[]);
+
+/**
+ * The same broker, but every call ends: one without an answer in time fails as lost, and what it still brings is ignored. So does one
+ * that brings more than the process could go through beside its other work.
+ */
 export function answeredBroker(broker: IBroker, clock: Clock): IBroker {
   // The broker is the prototype only, since the methods of a frozen one could not be replaced.
   return new Proxy(Object.create(broker) as IBroker, {
@@ -39,6 +46,10 @@ const isPromise = (value: unknown): value is PromiseLike<unknown> => isRecord(va
 
 async function inTime(answer: Promise<unknown>, name: string, clock: Clock): Promise<unknown> {
   const limit = limits[name] ?? usualLimit;
-  if (await endsWithin(answer, limit, clock)) return answer;
+  if (await endsWithin(answer, limit, clock)) {
+    const brought = await answer;
+    if (!limitedLists.has(name) || !Array.isArray(brought) || brought.length <= mostRows) return brought;
+    throw new BrokerError('UNKNOWN', `${name} brought ${brought.length} rows, and at most ${mostRows} can be read`);
+  }
   throw new BrokerError('NETWORK', `No answer to ${name} within ${limit / seconds}s`);
 }

@@ -18,6 +18,7 @@ const missedForMs = 5 * 60_000;
 const missedReadings = 3;
 
 const zero = new Decimal(0);
+const noTotals = { netLiquidation: '0', totalCashValue: '0', unrealizedPnL: '0', realizedPnL: '0', pendingOrders: [] };
 const total = (rows: Position[]): Decimal => rows.reduce((sum, { quantity }) => sum.add(quantity), zero);
 
 export interface WalletPositionsOptions {
@@ -115,15 +116,18 @@ export class WalletPositions {
     if (drifts.length === 0) return;
     const explain = await this.#readExplanations();
     if (!isCurrent()) return;
-    const stateAfter = { netLiquidation: '0', totalCashValue: '0', unrealizedPnL: '0', realizedPnL: '0', positions, pendingOrders: [] };
+    const booked = drifts.flatMap(({ holding, contract, drift, markPrice }) => {
+      const unexplained = drift.abs().sub(explain(contract, drift.gt(0) ? 'BUY' : 'SELL'));
+      const size = drift.gt(0) ? unexplained : this.#confirmed(holding, unexplained);
+      if (!size.gt(smallestDrift)) return [];
+      return [{ holding, nerithId: contract.nerithId ?? '', quantityDelta: drift.gt(0) ? size : size.neg(), markPrice }];
+    });
     // Booked in one step: nothing else gets into the ledger between its quantities and the commits that correct them.
     await Promise.all(
-      drifts.flatMap(({ holding, contract, drift, markPrice }) => {
-        const unexplained = drift.abs().sub(explain(contract, drift.gt(0) ? 'BUY' : 'SELL'));
-        const size = drift.gt(0) ? unexplained : this.#confirmed(holding, unexplained);
-        if (!size.gt(smallestDrift)) return [];
-        const quantityDelta = drift.gt(0) ? size : size.neg();
-        return [git.recordReconcile({ nerithId: contract.nerithId ?? '', quantityDelta, markPrice, stateAfter })];
+      booked.map(({ holding, ...difference }, index) => {
+        // A wallet may have hundreds of coins, so only the last commit tells of all that is held.
+        const told = index === booked.length - 1 ? positions : (held.get(holding) ?? []);
+        return git.recordReconcile({ ...difference, stateAfter: { ...noTotals, positions: told } });
       }),
     );
   }
