@@ -15,6 +15,8 @@ export const MAX_REPORT = 200_000;
 export const MAX_REPORT_REFERENCES = 300;
 /** What a tool's caller names: a Session, an Issue, a model. It is kept with everything that comes of the call. */
 export const MAX_NAMED = 500;
+/** All are looked up in every note, and listed on one page. */
+export const MAX_ENTITIES = 2000;
 export const MAX_ENTITY_NAME = 200;
 export const MAX_ENTITY_DESCRIPTION = 2000;
 export const MAX_SCRIPT = 100_000;

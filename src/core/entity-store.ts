@@ -4,7 +4,7 @@ import { writeFileAtomic } from '@corvask/base/atomic-file.ts';
 import { readText } from '@corvask/base/read-text.ts';
 import { WriteQueue } from '@corvask/base/write-queue.ts';
 import * as z from 'zod';
-import { MAX_ENTITY_DESCRIPTION, MAX_ENTITY_NAME } from './door.ts';
+import { MAX_ENTITIES, MAX_ENTITY_DESCRIPTION, MAX_ENTITY_NAME } from './door.ts';
 
 export const entityTypes = ['asset', 'topic'] as const;
 
@@ -70,6 +70,9 @@ export function createEntityStore({
       return writes.run(async () => {
         const lines = await readLines();
         const index = lines.findIndex(({ entity }) => entity !== undefined && keyOf(entity.name) === keyOf(name));
+        if (index === -1 && lines.length >= MAX_ENTITIES) {
+          throw new Error(`EntityStore.upsert: ${MAX_ENTITIES} are tracked already. The owner can remove lines from ${path}`);
+        }
         const entity = { name, description, type, createdAt: lines[index]?.entity?.createdAt ?? now() };
         lines.splice(index === -1 ? lines.length : index, 1, { line: JSON.stringify(entity), entity });
         await writeFileAtomic(path, lines.map(({ line }) => `${line}\n`).join(''));

@@ -5,7 +5,7 @@ import type { IssueChangeTracker } from '../workspaces/issues/issue-change-track
 import type { IssueDetail } from '../workspaces/issues/issue-detail.ts';
 import type { IssueDiscussion } from '../workspaces/issues/issue-discussion.ts';
 import type { WorkspaceMeta } from '../workspaces/lifecycle/workspace-registry.ts';
-import type { Backlinks } from '../workspaces/link-scan.ts';
+import type { Backlinks } from '../workspaces/backlinks.ts';
 import type { SessionDirectory } from '../workspaces/sessions/session-directory.ts';
 import type { HarnessUpgrades } from '../workspaces/upgrades/harness-upgrades.ts';
 import type { EntityStore } from './entity-store.ts';

@@ -2,7 +2,6 @@
 import { join } from 'node:path';
 import * as z from 'zod';
 import { entityTypes } from '../core/entity-store.ts';
-import { linkKey } from '../workspaces/link-scan.ts';
 import { workspaceTool } from './workspace-tool.ts';
 
 export const entityUpsertFactory = workspaceTool({
@@ -63,15 +62,15 @@ export const entitySearchFactory = workspaceTool({
     const found = await entityStore.search(query);
     const links = await notesOn(found.map(({ name }) => name));
     const entities = found.map(({ name, type, description }) => {
-      const notes = (links.get(linkKey(name)) ?? []).map(({ workspaceId, path }) =>
-        join(resolveWorkspace(workspaceId)?.dir ?? workspaceId, path),
-      );
-      const more = notes.length - MOST_NOTES;
+      const notes = links
+        .of(name, MOST_NOTES)
+        .map(({ workspaceId, path }) => join(resolveWorkspace(workspaceId)?.dir ?? workspaceId, path));
+      const more = links.count(name) - MOST_NOTES;
       return {
         name,
         type,
         description,
-        ...(notes.length > 0 && { notes: notes.slice(0, MOST_NOTES) }),
+        ...(notes.length > 0 && { notes }),
         ...(more > 0 && { moreNotes: more }),
       };
     });

@@ -18,7 +18,11 @@ export interface Backlink {
   path: string;
 }
 
-export type Backlinks = ReadonlyMap<string, readonly Backlink[]>;
+/** Millions, if every note mentions every name: so each name has the places of its notes in one list of them. */
+export interface FoundLinks {
+  notes: readonly Backlink[];
+  places: ReadonlyMap<string, Uint32Array>;
+}
 
 export interface LinkScan {
   workspaces: readonly { id: string; tag: string; dir: string }[];
@@ -44,15 +48,20 @@ async function markdownIn(root: string, directory = ''): Promise<string[]> {
 }
 
 /** The files that mention each of the names. */
-export async function scanLinks({ workspaces, names }: LinkScan): Promise<Backlinks> {
-  const links = new Map(Array.from(names, (name): [string, Backlink[]] => [name, []]));
+export async function scanLinks({ workspaces, names }: LinkScan): Promise<FoundLinks> {
+  const notes: Backlink[] = [];
+  const places = new Map(Array.from(names, (name): [string, number[]] => [name, []]));
   for (const { id: workspaceId, tag: workspaceTag, dir } of workspaces) {
     for (const path of await markdownIn(dir)) {
       const text = (await readWorkspaceFile(dir, path, { maxBytes: MAX_NOTE_BYTES }).catch(() => undefined)) ?? '';
-      const mentioned = new Set<Backlink[] | undefined>();
-      for (const [, name = ''] of text.matchAll(LINK)) mentioned.add(links.get(linkKey(name)));
-      for (const files of mentioned) files?.push({ workspaceId, workspaceTag, path });
+      const mentioned = new Set<number[]>();
+      for (const [, name = ''] of text.matchAll(LINK)) {
+        const found = places.get(linkKey(name));
+        if (found !== undefined) mentioned.add(found);
+      }
+      for (const found of mentioned) found.push(notes.length);
+      if (mentioned.size > 0) notes.push({ workspaceId, workspaceTag, path });
     }
   }
-  return links;
+  return { notes, places: new Map(Array.from(places, ([name, found]) => [name, Uint32Array.from(found)])) };
 }

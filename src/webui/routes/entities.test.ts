@@ -60,13 +60,13 @@ test('looks for new links now and then, and answers at once meanwhile', async ()
   await using home = await tempHome({ 'ws/a.md': '[[x]]' });
   const clock = manualClock();
   const backlinks = createBacklinks(registryOf(home.path('ws')), { clock });
-  expect((await backlinks(['x'])).get('x')).toHaveLength(1);
+  expect((await backlinks(['x'])).of('x')).toHaveLength(1);
   await writeFile(home.path('ws/b.md'), '[[X]]');
   await clock.advance(29_999);
-  expect((await backlinks(['x'])).get('x')).toHaveLength(1);
+  expect((await backlinks(['x'])).of('x')).toHaveLength(1);
   await clock.advance(1);
-  expect((await backlinks(['x'])).get('x')).toHaveLength(1);
-  await vi.waitFor(async () => expect((await backlinks(['x'])).get('x')).toHaveLength(2), { timeout: 10_000 });
+  expect((await backlinks(['x'])).of('x')).toHaveLength(1);
+  await vi.waitFor(async () => expect((await backlinks(['x'])).of('x')).toHaveLength(2), { timeout: 10_000 });
   await writeFile(home.path('ws/c.md'), '[[new]]');
-  expect((await backlinks(['x', 'New'])).get('new')).toHaveLength(1);
+  expect((await backlinks(['x', 'New'])).of('new')).toHaveLength(1);
 });

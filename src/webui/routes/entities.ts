@@ -22,36 +22,44 @@ function artifactNode(link: Backlink) {
   };
 }
 
+/** Nobody can read a graph of more. */
+const MOST_EDGES = 10_000;
+
 /** The assets and topics that agents keep track of, and the notes and Issues that mention them. */
 export function createEntityRoutes(entities: Entities, registry: Pick<WorkspaceRegistry, 'list'>) {
   const backlinks = createBacklinks(registry);
   const linked = async () => {
     const listed = await entities.list();
-    const links = await backlinks(listed.map(({ name }) => name));
-    return listed.map((entity) => ({ entity, links: links.get(linkKey(entity.name)) ?? [] }));
+    return { listed, links: await backlinks(listed.map(({ name }) => name)) };
   };
   return new Hono()
-    .get('/', async (c) => c.json({ entities: (await linked()).map(({ entity, links }) => ({ ...entity, backlinkCount: links.length })) }))
+    .get('/', async (c) => {
+      const { listed, links } = await linked();
+      return c.json({ entities: listed.map((entity) => ({ ...entity, backlinkCount: links.count(entity.name) })) });
+    })
     .get('/relationships/graph', async (c) => {
-      const all = await linked();
-      const entityNodes = all.map(({ entity }) => {
+      const { listed, links } = await linked();
+      const entityNodes = listed.map((entity) => {
         const { name: label, type: entityType, description, createdAt } = entity;
         return { id: entityNodeId(entity), kind: 'entity' as const, label, entityType, description, createdAt };
       });
-      const artifacts = new Map(all.flatMap(({ links }) => links.map((link) => [artifactNodeId(link), artifactNode(link)])));
-      const edges = all.flatMap(({ entity, links }) =>
-        links.map((link) => {
-          const [source, target] = [artifactNodeId(link), entityNodeId(entity)];
-          return { id: `${source}->${target}`, source, target };
-        }),
-      );
+      const artifacts = new Map<string, ReturnType<typeof artifactNode>>();
+      const edges: { id: string; source: string; target: string }[] = [];
+      for (const entity of listed) {
+        const target = entityNodeId(entity);
+        for (const link of links.of(entity.name, MOST_EDGES - edges.length)) {
+          const source = artifactNodeId(link);
+          artifacts.set(source, artifactNode(link));
+          edges.push({ id: `${source}->${target}`, source, target });
+        }
+      }
       return c.json({ nodes: [...entityNodes, ...artifacts.values()], edges });
     })
     .get('/:name', async (c) => {
-      const name = linkKey(c.req.param('name'));
-      const found = (await linked()).find(({ entity }) => linkKey(entity.name) === name);
-      if (found === undefined) throw refusal(404, 'not_found');
-      return c.json({ entity: found.entity, backlinks: found.links });
+      const { listed, links } = await linked();
+      const entity = listed.find(({ name }) => linkKey(name) === linkKey(c.req.param('name')));
+      if (entity === undefined) throw refusal(404, 'not_found');
+      return c.json({ entity, backlinks: links.of(entity.name) });
     });
 }
 
