@@ -44,8 +44,7 @@ import { contractIdentity, type ContractIdentity } from './contract-identity.ts'
 import { projectOperation } from './git/commit-record.ts';
 import type { LogOptions } from './git/commit-log.ts';
 import type { LedgerFile } from './git/ledger-file.ts';
-import { projectOrderHistory } from './git/order-history.ts';
-import { projectTradeHistory } from './git/trade-history.ts';
+import type { LedgerHistory } from './git/ledger-history.ts';
 import { TradingGit } from './git/trading-git.ts';
 import { assertFeasible } from './feasible-operation.ts';
 import { currencyWorth, type Rates } from './currency-worth.ts';
@@ -73,7 +72,7 @@ export interface UnifiedTradingAccountOptions {
   /** Takes part in searches for market data. */
   asVendor?: boolean;
   /** Without it the ledger lives in memory only. */
-  ledger?: Partial<LedgerFile>;
+  ledger?: Partial<LedgerFile & { history: LedgerHistory }>;
   onHealthChange?: (accountId: string, health: BrokerHealthInfo) => void;
   onPostPush?: AccountHook;
   onPostReject?: AccountHook;
@@ -109,8 +108,6 @@ export class UnifiedTradingAccount {
   readonly #onPostPush: AccountHook | undefined;
   readonly #onPostReject: AccountHook | undefined;
   readonly #wallet: WalletPositions;
-  readonly #orders = this.#whileUnchanged((commits) => projectOrderHistory(commits));
-  readonly #trades = this.#whileUnchanged((commits) => projectTradeHistory(commits));
   /** Wallets named by what was staged; they go into the message of the next commit. */
   readonly #subAccountOf = new WeakMap<Operation, string>();
   /** The broker may hold an order that the ledger has no id for. */
@@ -377,10 +374,10 @@ export class UnifiedTradingAccount {
     return simulatePriceChange(state, changes, { currency, worths: new Map(await Promise.all(worths)) });
   }
   orderHistory(limit = 50): OrderHistoryEntry[] {
-    return this.#orders().slice(0, limit);
+    return this.git.orderHistory(limit);
   }
   tradeHistory(limit = 50): TradeHistoryEntry[] {
-    return this.#trades().slice(0, limit);
+    return this.git.tradeHistory(limit);
   }
 
   // What the broker tells. Every contract carries its identity in this account.
@@ -496,16 +493,6 @@ export class UnifiedTradingAccount {
       const found = await Promise.allSettled(pending.map(({ orderId, localSymbol }) => this.broker.getOrder(orderId, localSymbol)));
       return found.flatMap((order) => (order.status === 'fulfilled' && order.value ? [order.value] : []));
     }
-  }
-
-  /** Pages ask for the same every few seconds, and a long past takes a while to go through. */
-  #whileUnchanged<T>(read: (commits: GitCommit<WireOrder>[]) => T): () => T {
-    let known: { commits: number; value: T } | undefined;
-    return () => {
-      const { commitCount } = this.git;
-      if (known?.commits !== commitCount) known = { commits: commitCount, value: read(this.git.exportState().commits) };
-      return known.value;
-    };
   }
 
   #call<T>(run: () => Promise<T>): Promise<T> {

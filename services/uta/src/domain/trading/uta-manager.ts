@@ -11,6 +11,7 @@ import type { EventLog } from '#src/core/event-log.ts';
 import { aggregateEquity } from './aggregated-equity.ts';
 import { createBroker } from './brokers/create-broker.ts';
 import type { LoadBrokerEngine } from './brokers/engine-loader.ts';
+import { LedgerHistory } from './git/ledger-history.ts';
 import { MissingLedgerError, openLedgerFile, type LedgerFile } from './git/ledger-file.ts';
 import { createSnapshotStore } from './snapshot/snapshot-store.ts';
 import { endsWithin } from '@corvask/base/time-limit.ts';
@@ -89,6 +90,7 @@ export class UTAManager {
         warn: (line) => this.#log.warn(line),
         onReplaced: (reason) => this.#stop(id, reason),
       });
+      const history = await LedgerHistory.read(ledger.savedState?.commits ?? []);
       this.#assertOpen(); // an account connects as soon as it is made
       const account = new UnifiedTradingAccount(broker, {
         guards: config.guards,
@@ -96,7 +98,7 @@ export class UTAManager {
         keyless: config.keyless,
         readOnly: config.readOnly || config.keyless,
         asVendor: config.asVendor,
-        ledger,
+        ledger: { ...ledger, history },
         onHealthChange: (accountId, health) => {
           this.#options.eventLog?.append('account.health', { accountId, ...health }).catch(() => undefined);
         },

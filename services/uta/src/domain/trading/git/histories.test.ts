@@ -6,9 +6,8 @@ import { expect, test } from 'vitest';
 import { commitLog } from './commit-log.ts';
 import { recomputeCostBasisFromCommits } from './cost-basis.ts';
 import { toHistoryContract } from './history-contract.ts';
-import { projectOrderHistory } from './order-history.ts';
+import { LedgerHistory } from './ledger-history.ts';
 import { placing, stock } from './simulated-ledger-fixture.ts';
-import { projectTradeHistory } from './trade-history.ts';
 import { lastKnownState } from './commit-record.ts';
 
 /** A synchronisation has one operation for all its results. */
@@ -65,6 +64,12 @@ const commitsOf = (commits: Entry[][], stateAfter = empty): GitCommit<WireOrder>
     stateAfter,
     timestamp: new Date(Date.UTC(2030, 0, 1, 0, minute)).toISOString(),
   }));
+
+function historyOf(commits: GitCommit<WireOrder>[]): LedgerHistory {
+  const history = new LedgerHistory();
+  for (const commit of commits) history.add(commit);
+  return history;
+}
 
 test.for<[string, Entry[][], { avgCost: string; qty: string; trades: string[] }]>([
   ['no fill', [[[buy(), submitted('1')]]], { avgCost: '-', qty: '-', trades: [] }],
@@ -165,14 +170,16 @@ test.for<[string, Entry[][], { avgCost: string; qty: string; trades: string[] }]
 ])('cost basis and trades: %s', ([, entries, expected]) => {
   const commits = commitsOf(entries);
   const cost = recomputeCostBasisFromCommits(commits, { nerithId: 'sim|AAPL' });
-  const trades = projectTradeHistory(commits).map(({ side, quantity, price }) => `${side} ${quantity} @${price}`);
+  const trades = historyOf(commits)
+    .trades.rows()
+    .map(({ side, quantity, price }) => `${side} ${quantity} @${price}`);
   expect({ avgCost: cost?.avgCost.toFixed() ?? '-', qty: cost?.qty.toFixed() ?? '-', trades }).toEqual(expected);
 });
 
 test('buying back a short position is a purchase that leaves nothing held', () => {
   const commits = commitsOf([[[sell(2), filled('1', '2', '100')]], [[close, filled('2', '2', '90')]]], short);
-  expect(projectTradeHistory(commits)).toMatchObject([{ side: 'BUY', value: '180' }, { side: 'SELL' }]);
-  expect(projectOrderHistory(commits)).toMatchObject([{ side: 'BUY', orderType: 'MKT' }, { side: 'SELL' }]);
+  expect(historyOf(commits).trades.rows()).toMatchObject([{ side: 'BUY', value: '180' }, { side: 'SELL' }]);
+  expect(historyOf(commits).orderRows.rows()).toMatchObject([{ side: 'BUY', orderType: 'MKT' }, { side: 'SELL' }]);
   expect(recomputeCostBasisFromCommits(commits, { nerithId: 'sim|AAPL' })?.qty.toFixed()).toBe('0');
 });
 
@@ -184,11 +191,11 @@ test('a trade says where it came from and counts the units of a contract', () =>
     sync(filled('x', '2', '1.5')),
     [reconcile('1', '10')],
   ]);
-  expect(projectTradeHistory(commits)).toMatchObject([
+  expect(historyOf(commits).trades.rows()).toMatchObject([
     { source: 'reconcile', contract: { nerithId: 'sim|AAPL' }, value: '10' },
     { source: 'external', orderId: 'x', value: '300', commitHash: 'c1', contract: { symbol: 'OPT1', multiplier: '100' } },
   ]);
-  expect(projectOrderHistory(commits)).toMatchObject([{ orderId: 'x', source: 'external', status: 'filled', avgFillPrice: '1.5' }]);
+  expect(historyOf(commits).orderRows.rows()).toMatchObject([{ orderId: 'x', source: 'external', status: 'filled', avgFillPrice: '1.5' }]);
 });
 
 test('the order history shows every order in its newest state, the newest first', () => {
@@ -204,7 +211,7 @@ test('the order history shows every order in its newest state, the newest first'
     ],
     sync(filled('b2', '2', '10')),
   ]);
-  const rows = projectOrderHistory(commits);
+  const rows = historyOf(commits).orderRows.rows();
   expect(
     rows.map(({ orderId, quantity, status, error, resolvedAt }) => [orderId, quantity, status, error, resolvedAt?.slice(14, 16)]),
   ).toEqual([
@@ -214,8 +221,8 @@ test('the order history shows every order in its newest state, the newest first'
     ['a', '1', 'cancelled', undefined, '01'],
   ]);
   expect(rows.at(-1)).toMatchObject({ side: 'BUY', orderType: 'LMT', limitPrice: '0.0000001', source: 'nerith', message: 'commit 0' });
-  expect(projectOrderHistory(commits, { limit: 2 })).toEqual(rows.slice(0, 2));
-  expect(projectOrderHistory(commits, { limit: 0 })).toEqual(rows);
+  expect(historyOf(commits).orderRows.rows(2)).toEqual(rows.slice(0, 2));
+  expect(historyOf(commits).orderRows.rows(0)).toEqual(rows);
 });
 
 test.for([
@@ -228,7 +235,7 @@ test.for([
   const limit = placing('BUY', 10, 'AAPL', { orderType: 'LMT', lmtPrice: new Decimal(90) });
   const changes = { totalQuantity: new Decimal(20), lmtPrice: new Decimal(95), auxPrice: new Decimal(94) };
   const commits = commitsOf([[[limit, submitted('a')]], [[{ action: 'modifyOrder', orderId: 'a', changes }, changed]]]);
-  expect(projectOrderHistory(commits)).toMatchObject([{ orderId: 'a', orderType: 'LMT', ...terms }]);
+  expect(historyOf(commits).orderRows.rows()).toMatchObject([{ orderId: 'a', orderType: 'LMT', ...terms }]);
 });
 
 test.for([
@@ -241,7 +248,11 @@ test.for([
   ['that filled with the change', [], filled('a', '1', '5'), ['a', 'filled', '1']],
 ] as const)('the order history shows a changed order %s', ([, before, changed, expected]) => {
   const commits = commitsOf([[[buy(), submitted('a')]], ...before, [[{ action: 'modifyOrder', orderId: 'a', changes: {} }, changed]]]);
-  expect(projectOrderHistory(commits).map((row) => [row.orderId, row.status, row.filledQty])).toEqual([expected]);
+  expect(
+    historyOf(commits)
+      .orderRows.rows()
+      .map((row) => [row.orderId, row.status, row.filledQty]),
+  ).toEqual([expected]);
 });
 
 test.for([
@@ -258,7 +269,7 @@ test.for([
 
 test('an order without a side counts as a purchase', () => {
   const commits = commitsOf([[[{ action: 'placeOrder', contract: stock('AAPL'), order: copyOrder({}) }, filled('1', '1', '1')]]]);
-  expect(projectTradeHistory(commits)).toMatchObject([{ side: 'BUY' }]);
+  expect(historyOf(commits).trades.rows()).toMatchObject([{ side: 'BUY' }]);
 });
 
 test.for([
@@ -272,7 +283,7 @@ test.for([
 ] as const)('an order that %s is not told as cancelled', ([, result, status, words]) => {
   const cancel = { action: 'cancelOrder', orderId: '1' } as const;
   const commits = commitsOf([[[buy(1), submitted('1')]], [[cancel, result]]]);
-  expect(projectOrderHistory(commits)).toMatchObject([{ status }]);
+  expect(historyOf(commits).orderRows.rows()).toMatchObject([{ status }]);
   expect(commitLog(commits, {})[0]?.operations[0]?.change).toBe(`Cancel: order 1 → ${words}`);
 });
 
@@ -282,7 +293,7 @@ test('of two lost orders of one commit each keeps its own outcome', () => {
     { success: false, status: 'unknown' },
   ];
   const found = { ...buy(1), action: 'observeExternalOrder', clientOrderId: 'b' } as Operation<WireOrder>;
-  const rows = projectOrderHistory(commitsOf([[lost('a'), lost('b')], [[found, filled('7', '1', '10')]]]));
+  const rows = historyOf(commitsOf([[lost('a'), lost('b')], [[found, filled('7', '1', '10')]]])).orderRows.rows();
   const statuses = Object.fromEntries(rows.map(({ clientOrderId, status, orderId }) => [clientOrderId, [status, orderId]]));
   expect(statuses).toEqual({ a: ['unknown', undefined], b: ['filled', '7'] });
 });

@@ -12,7 +12,6 @@ import { expect, test } from 'vitest';
 import { MockBroker } from '../brokers/mock/mock-broker.ts';
 import { openLedgerFile } from './ledger-file.ts';
 import { placing, simulatedLedger, stateOf } from './simulated-ledger-fixture.ts';
-import { projectTradeHistory } from './trade-history.ts';
 import type { TradingGit } from './trading-git.ts';
 
 /** What the staging area should be, told in the simplest way. */
@@ -165,7 +164,7 @@ test('whatever is done in whatever order: one push an operation, a history that 
       await synchronise(real);
       expect(real.git.getPendingOrderIds()).toEqual([]);
       const positions = await broker.getPositions();
-      const trades = projectTradeHistory(real.git.exportState().commits);
+      const trades = real.git.tradeHistory(0);
       for (const name of symbols) {
         const held = positions.find(({ contract }) => contract.symbol === name)?.quantity.toFixed() ?? '0';
         const traded = trades.filter(({ contract }) => contract.symbol === name);

@@ -4,32 +4,38 @@ import { closeSide, orderSide } from './fills.ts';
 import { newestFirst, toHistoryContract } from './history-contract.ts';
 import { OrderHelper } from './order-helper.ts';
 
-/** Every order that the commits tell of, in its newest state. */
-export function projectOrderHistory(commits: GitCommit<WireOrder>[], { limit }: { limit?: number } = {}): OrderHistoryEntry[] {
-  const byId = new Map<string, OrderHistoryEntry>();
-  const withoutId = new Set<OrderHistoryEntry>();
+/** Every order that the commits tell of, in its newest state. Commits go in one after another, oldest first. */
+export class OrderHistory {
+  readonly #byId = new Map<string, OrderHistoryEntry>();
+  readonly #withoutId = new Set<OrderHistoryEntry>();
   /** By what they were sent under: an order whose answer was lost may be found later. */
-  const sent = new Map<string, OrderHistoryEntry>();
-  let previous: GitCommit<WireOrder> | undefined;
-  for (const commit of commits) {
+  readonly #sent = new Map<string, OrderHistoryEntry>();
+  #previous: GitCommit<WireOrder> | undefined;
+
+  /** Newest first. */
+  rows(limit?: number): OrderHistoryEntry[] {
+    return newestFirst([...this.#byId.values(), ...this.#withoutId], limit);
+  }
+
+  add(commit: GitCommit<WireOrder>): void {
     const { operations, results, timestamp } = commit;
     for (const [index, operation] of operations.entries()) {
       const result = results[index];
       if (operation.action === 'cancelOrder') {
-        const row = byId.get(operation.orderId);
+        const row = this.#byId.get(operation.orderId);
         const goesOn = result?.status === 'submitted' && result.orderState !== undefined;
         if (row && result?.success && !goesOn) {
           const status = result.status === 'filled' ? 'filled' : 'cancelled'; // the rest of it may have been filled first
           Object.assign(row, fillFields(result), { status, resolvedAt: timestamp });
         }
       } else if (operation.action === 'modifyOrder') {
-        const row = byId.get(operation.orderId);
+        const row = this.#byId.get(operation.orderId);
         if (row && result?.success) {
           // The venue may have replaced the order by a new one, which goes on under its own id.
           const { orderId = operation.orderId, status } = result;
-          if (orderId !== operation.orderId) byId.delete(operation.orderId);
+          if (orderId !== operation.orderId) this.#byId.delete(operation.orderId);
           delete row.resolvedAt;
-          byId.set(
+          this.#byId.set(
             orderId,
             Object.assign(
               row,
@@ -42,28 +48,27 @@ export function projectOrderHistory(commits: GitCommit<WireOrder>[], { limit }: 
         }
       } else if ('contract' in operation) {
         const { clientOrderId = '' } = operation;
-        let row = orderRow(operation, result, commit, previous);
-        const lost = sent.get(clientOrderId);
+        let row = orderRow(operation, result, commit, this.#previous);
+        const lost = this.#sent.get(clientOrderId);
         if (lost !== undefined && row.orderId !== undefined) {
           const { error: _, status: _unknown, ...own } = lost;
-          row = { ...(byId.get(row.orderId) ?? row), ...own, side: row.side }; // it may have been taken for a foreign one
-          withoutId.delete(lost);
+          row = { ...(this.#byId.get(row.orderId) ?? row), ...own, side: row.side }; // it may have been taken for a foreign one
+          this.#withoutId.delete(lost);
         }
         if (row.orderId === undefined) {
-          withoutId.add(row);
-          if (clientOrderId) sent.set(clientOrderId, row);
-        } else byId.set(row.orderId, row);
+          this.#withoutId.add(row);
+          if (clientOrderId) this.#sent.set(clientOrderId, row);
+        } else this.#byId.set(row.orderId, row);
       }
     }
     if (operations.some(({ action }) => action === 'syncOrders')) {
       for (const result of results) {
-        const row = result.success ? byId.get(result.orderId ?? '') : undefined;
+        const row = result.success ? this.#byId.get(result.orderId ?? '') : undefined;
         if (row) Object.assign(row, fillFields(result), { status: result.status, resolvedAt: timestamp });
       }
     }
-    previous = commit;
+    this.#previous = commit;
   }
-  return newestFirst([...byId.values(), ...withoutId], limit);
 }
 
 function orderRow(

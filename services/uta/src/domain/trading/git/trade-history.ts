@@ -4,13 +4,19 @@ import { FillReader, type Fill } from './fills.ts';
 import { newestFirst, toHistoryContract } from './history-contract.ts';
 import { multiplierToDecimal } from '../position.ts';
 
-/** Every fill that the commits tell of, once an order. */
-export function projectTradeHistory(commits: GitCommit<WireOrder>[], { limit }: { limit?: number } = {}): TradeHistoryEntry[] {
-  const reader = new FillReader();
-  return newestFirst(
-    commits.flatMap((commit) => reader.read(commit).map((fill) => trade(fill))),
-    limit,
-  );
+/** Every fill that the commits tell of, once an order. Commits go in one after another, oldest first. */
+export class TradeHistory {
+  readonly #reader = new FillReader();
+  readonly #rows: TradeHistoryEntry[] = [];
+
+  /** Newest first. */
+  rows(limit?: number): TradeHistoryEntry[] {
+    return newestFirst(this.#rows, limit);
+  }
+
+  add(commit: GitCommit<WireOrder>): void {
+    for (const fill of this.#reader.read(commit)) this.#rows.push(trade(fill));
+  }
 }
 
 function trade({ commit, orderId, contract, nerithId, side, quantity, price, result, source }: Fill): TradeHistoryEntry {

@@ -6,7 +6,7 @@ import { errorMessage } from '@corvask/base/error-code.ts';
 import type { Contract } from '@corvask/ibkr/contract.ts';
 import { copyOrder, type Order } from '@corvask/ibkr/order.ts';
 import type { OpenOrder, OrderLeg } from '@corvask/uta-protocol/broker.ts';
-import type { CommitLogEntry } from '@corvask/uta-protocol/history.ts';
+import type { CommitLogEntry, OrderHistoryEntry, TradeHistoryEntry } from '@corvask/uta-protocol/history.ts';
 import type {
   AddResult,
   CommitPrepareResult,
@@ -14,7 +14,6 @@ import type {
   GitExportState,
   GitState,
   Operation,
-  OperationAction,
   OperationResult,
   OrderStatusUpdate,
   PendingOrderRef,
@@ -39,10 +38,10 @@ import {
   throughJson,
   withdrawnMark,
 } from './commit-record.ts';
-import { CostBook, type CostBasis } from './cost-basis.ts';
+import type { CostBasis } from './cost-basis.ts';
 import { parseOperationResult, refused } from './operation-result.ts';
 import { guardedBy, isAccepted, keptGuard, withLostGuards } from './guarded-positions.ts';
-import { OrderIndex } from './order-index.ts';
+import { LedgerHistory } from './ledger-history.ts';
 import { PendingHashConflictError } from './pending-hash-conflict.ts';
 import { droppedMark, type PushJournal } from './push-journal.ts';
 import { endsWithin } from '@corvask/base/time-limit.ts';
@@ -57,6 +56,8 @@ export interface TradingGitConfig {
   /** Called after every commit and waited for. */
   onCommit?: (state: GitExportState) => Promise<void>;
   journal?: PushJournal;
+  /** What `restore` is given, if it was read before. */
+  history?: LedgerHistory;
   clock?: Clock;
 }
 
@@ -104,20 +105,14 @@ const pushResult = (hash: string, message: string, results: OperationResult[]): 
   rejected: results.filter((result) => !isAccepted(result)),
 });
 
-const decided = new Set<OperationAction>(['placeOrder', 'modifyOrder', 'closePosition', 'cancelOrder']);
-
 /** Nobody reads more of them before he decides, and each look at the account tells them all. */
 const MOST_STAGED = 1000;
 
 export class TradingGit {
   readonly #config: TradingGitConfig;
   readonly #clock: Clock;
-  readonly #commits: GitCommit<WireOrder>[] = [];
-  readonly #orders = new OrderIndex();
-  readonly #costs = new CostBook();
+  readonly #history: LedgerHistory;
   #head: string | null = null;
-  /** The last commit that somebody had decided on; the others are the ledger's own. */
-  #decided: GitCommit<WireOrder> | undefined;
   #stagingArea: Operation[] = [];
   /** Staged by others, and out of the way until the commit that waits is decided. */
   #aside: Operation[] = [];
@@ -132,13 +127,14 @@ export class TradingGit {
 
   constructor(config: TradingGitConfig) {
     this.#config = config;
+    this.#history = config.history ?? new LedgerHistory();
     this.#clock = config.clock ?? systemClock;
   }
 
   /** The ledger that was stored: its commits alone, with nothing staged or pending. Throws when the state is none. */
   static restore(state: GitExportState, config: TradingGitConfig): TradingGit {
     const git = new TradingGit(config);
-    for (const commit of state.commits) git.#keep(reviveCommit(commit));
+    if (config.history === undefined) for (const commit of state.commits) git.#history.add(reviveCommit(commit));
     git.#head = state.head;
     const { hash, message = '', timestamp } = state.commits.at(-1) ?? {};
     if (hash && timestamp && message.startsWith(droppedMark)) {
@@ -158,7 +154,7 @@ export class TradingGit {
 
   /** Grows with every commit: what was read from the broker before it changed is stale. */
   get commitCount(): number {
-    return this.#commits.length;
+    return this.#history.commits.length;
   }
 
   add(operation: Operation): AddResult {
@@ -235,7 +231,7 @@ export class TradingGit {
     this.#assertOpen();
     if (this.#write) await endsWithin(this.#write, waitMs, this.#clock);
     const results = [await this.#execute(operation)];
-    const stateAfter = await this.#config.getGitState().catch(() => lastKnownState(this.#commits));
+    const stateAfter = await this.#config.getGitState().catch(() => lastKnownState(this.#history.commits));
     const hash = await this.#record(message, [projectOperation(operation)], results, stateAfter);
     return pushResult(hash, message, results);
   }
@@ -305,16 +301,16 @@ export class TradingGit {
 
   /** A live view: it holds an id as soon as a commit names it. */
   getKnownOrderIds(): ReadonlySet<string> {
-    return this.#orders.known;
+    return this.#history.orders.known;
   }
 
   getPendingOrderIds(): PendingOrderRef[] {
-    return this.#orders.pending(this.#lateFillStart);
+    return this.#history.orders.pending(this.#lateFillStart);
   }
 
   /** An order as the ledger heard of it last. */
   getWaitingOrder(orderId: string): Pick<OpenOrder, 'contract' | 'order' | 'tpsl'> | undefined {
-    for (const { operations, results, stateAfter } of this.#commits.toReversed()) {
+    for (const { operations, results, stateAfter } of this.#history.commits.toReversed()) {
       const sent = operations[results.findIndex((result) => result.orderId === orderId)];
       const found = stateAfter.pendingOrders.find((open) => open.orderId === orderId) ?? (sent && 'order' in sent ? sent : undefined);
       if (found !== undefined) return { ...found, order: copyOrder(reviveDecimals(found.order)) };
@@ -324,22 +320,22 @@ export class TradingGit {
 
   /** The order that has to fill before this exit guards anything. */
   entryOf(orderId: string): string | undefined {
-    return this.#orders.entryOf(orderId);
+    return this.#history.orders.entryOf(orderId);
   }
 
   /** Orders that ended a short while ago, and whose fill the broker has not told yet. */
   getUnpricedOrders(): PendingOrderRef[] {
-    return this.#orders.unpriced(this.#lateFillStart);
+    return this.#history.orders.unpriced(this.#lateFillStart);
   }
 
   /** What `recomputeCostBasisFromCommits` gives for the whole ledger, without reading it again. */
   costBasis(contract: Partial<Contract>): CostBasis | null {
-    return this.#costs.get(contract);
+    return this.#history.costs.get(contract);
   }
 
   /** Names what a trade of the instrument changes. */
   holdingOf(contract: Partial<Contract>): string {
-    return this.#costs.holdingOf(contract);
+    return this.#history.costs.holdingOf(contract);
   }
 
   /** Commits appended from now on carry the round. */
@@ -348,19 +344,28 @@ export class TradingGit {
   }
 
   exportState(): GitExportState {
-    return { commits: [...this.#commits], head: this.#head };
+    return { commits: [...this.#history.commits], head: this.#head };
   }
 
-  log(options: LogOptions = {}, commits = this.#commits): CommitLogEntry[] {
+  log(options: LogOptions = {}, commits = this.#history.commits): CommitLogEntry[] {
     return commitLog(commits, {
       ...options,
-      orderOf: (named) => this.#orders.concernedBy(named),
-      upToDate: (operation, result) => this.#orders.upToDate(operation, result),
+      orderOf: (named) => this.#history.orders.concernedBy(named),
+      upToDate: (operation, result) => this.#history.orders.upToDate(operation, result),
     });
   }
 
+  /** Newest first. */
+  orderHistory(limit: number): OrderHistoryEntry[] {
+    return this.#history.orderRows.rows(limit);
+  }
+
+  tradeHistory(limit: number): TradeHistoryEntry[] {
+    return this.#history.trades.rows(limit);
+  }
+
   show(hash: string): GitCommit<WireOrder> | null {
-    return this.#commits.find((commit) => commit.hash === hash) ?? null;
+    return this.#history.commits.find((commit) => commit.hash === hash) ?? null;
   }
 
   status(): WalletStatus {
@@ -374,14 +379,15 @@ export class TradingGit {
       pendingMessage: this.#pending?.message ?? null,
       pendingHash: this.#pending?.hash ?? null,
       head: this.#head,
-      commitCount: this.#commits.length,
+      commitCount: this.#history.commits.length,
       ...(this.#dropped && { dropped: this.#dropped }),
       ...this.#refusals(),
     };
   }
 
   #refusals(): Pick<WalletStatus, 'refused'> {
-    const [last] = this.#decided ? this.log({}, [this.#decided]) : [];
+    const { decided } = this.#history;
+    const [last] = decided ? this.log({}, [decided]) : [];
     const failed = last?.operations.filter(({ status }) => status === 'rejected' || status === 'unknown') ?? [];
     if (last === undefined || failed.length === 0) return {};
     return { refused: { hash: last.hash, message: last.message, operations: failed.flatMap(({ change }) => change ?? []) } };
@@ -435,7 +441,7 @@ export class TradingGit {
     const failures: unknown[] = [];
     const stateAfter = await this.#stateAfterPush().catch((error: unknown) => {
       failures.push(error);
-      return lastKnownState(this.#commits);
+      return lastKnownState(this.#history.commits);
     });
     await this.#append({ hash, message, operations, results, stateAfter, by }).catch((error: unknown) => failures.push(error));
     this.#clearStaging();
@@ -451,7 +457,7 @@ export class TradingGit {
    */
   async #sendStaged(): Promise<OperationResult[]> {
     const results: OperationResult[] = [];
-    const guarded = guardedBy(this.#stagingArea, this.#orders, this.#commits.at(-1));
+    const guarded = guardedBy(this.#stagingArea, this.#history.orders, this.#history.commits.at(-1));
     let stopped: string | undefined;
     for (const [index, operation] of this.#stagingArea.entries()) {
       stopped ??= await this.#announce(index);
@@ -501,7 +507,7 @@ export class TradingGit {
     const closing = Promise.withResolvers<void>();
     this.#stopReadingState = closing.resolve;
     const state = this.#closed ? undefined : await Promise.race([this.#config.getGitState(), closing.promise]);
-    return state ? keptState(state) : lastKnownState(this.#commits);
+    return state ? keptState(state) : lastKnownState(this.#history.commits);
   }
 
   async #reject(
@@ -554,11 +560,8 @@ export class TradingGit {
   }
 
   #keep(commit: GitCommit<WireOrder>): void {
-    this.#commits.push(commit);
+    this.#history.add(commit);
     this.#head = commit.hash;
-    if (commit.operations.some(({ action }) => decided.has(action))) this.#decided = commit;
-    this.#orders.add(commit);
-    this.#costs.add(commit);
   }
 
   #takeBack(): void {

@@ -1,0 +1,39 @@
+import { turn } from '@corvask/base/turns.ts';
+import type { GitCommit, OperationAction, WireOrder } from '@corvask/uta-protocol/ledger.ts';
+import { reviveCommit } from './commit-record.ts';
+import { CostBook } from './cost-basis.ts';
+import { OrderHistory } from './order-history.ts';
+import { OrderIndex } from './order-index.ts';
+import { TradeHistory } from './trade-history.ts';
+
+const decidedActions = new Set<OperationAction>(['placeOrder', 'modifyOrder', 'closePosition', 'cancelOrder']);
+
+/** The commits of a ledger and all that they tell. A new one costs the same, however many came before it. */
+export class LedgerHistory {
+  readonly commits: GitCommit<WireOrder>[] = [];
+  readonly orders = new OrderIndex();
+  readonly costs = new CostBook();
+  readonly orderRows = new OrderHistory();
+  readonly trades = new TradeHistory();
+  /** The last commit that somebody had decided on; the others are the ledger's own. */
+  decided: GitCommit<WireOrder> | undefined;
+
+  /** Goes through what was stored and lets others have their turns. Throws for what is no commit. */
+  static async read(stored: readonly GitCommit<WireOrder>[]): Promise<LedgerHistory> {
+    const history = new LedgerHistory();
+    for (const commit of stored) {
+      history.add(reviveCommit(commit));
+      await turn();
+    }
+    return history;
+  }
+
+  add(commit: GitCommit<WireOrder>): void {
+    this.commits.push(commit);
+    if (commit.operations.some(({ action }) => decidedActions.has(action))) this.decided = commit;
+    this.orders.add(commit);
+    this.costs.add(commit);
+    this.orderRows.add(commit);
+    this.trades.add(commit);
+  }
+}
