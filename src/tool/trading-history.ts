@@ -68,7 +68,7 @@ export function createHistoryTools(manager: UTAManagerSDK) {
     }),
 
     orderHistory: history(
-      'Order history — one row per order with its lifecycle collapsed (submitted → filled/cancelled/rejected, fill price+qty, source "external" for orders placed outside Nerith). Prefer this over tradingLog when analyzing what happened to orders.',
+      'Order history — one row per order with its lifecycle collapsed (submitted → filled/cancelled/rejected, fill price+qty, source "external" for orders placed outside Nerith), and one per refused change or cancellation ("refused" names the order). Prefer this over tradingLog when analyzing what happened to orders.',
       (account, limit) => account.orderHistory(limit),
       { orders: [], message: 'No order history yet.' },
     ),

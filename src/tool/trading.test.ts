@@ -240,7 +240,7 @@ test('a part can be sold without a warning when the stop for all is made smaller
   expect((await call('placeOrder', { ...stop, totalQuantity: '5' })).ownerReads[0]).toMatch(/until cancelled$/);
 });
 
-test('what the broker refused of an approved commit is told until the next one', async () => {
+test('what the broker refused of an approved commit is told until the next one is sent', async () => {
   await using agent = await tradingAgent();
   const { call } = agent;
   await call('placeOrder', { ...buy, orderType: 'LMT', lmtPrice: '80' });
@@ -249,6 +249,11 @@ test('what the broker refused of an approved commit is told until the next one',
   const refusedOfLastCommit = { hash: committed.hash, message: 'Two things', operations: [expect.stringMatching(/^Cancel.*refused: /)] };
   expect(await call('tradingStatus')).toMatchObject({ staged: [], refusedOfLastCommit });
   expect(await call('tradingSync')).toMatchObject({ source: 'paper', updatedCount: 0, refusedOfLastCommit });
+  await call('placeOrder', { ...buy, commitMessage: 'Second thoughts' });
+  await call('tradingReject', { source: 'paper' });
+  const declined = await call('placeOrder', { ...buy, commitMessage: 'Declined' });
+  await agent.utaManager.get('paper')?.reject('no', declined.committed.hash);
+  expect(await call('tradingStatus')).toMatchObject({ staged: [], refusedOfLastCommit });
   const next = await call('placeOrder', { ...buy, commitMessage: 'Next' });
   await agent.utaManager.get('paper')?.push(next.committed.hash);
   expect(await call('tradingStatus')).not.toHaveProperty('refusedOfLastCommit');

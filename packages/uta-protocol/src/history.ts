@@ -46,9 +46,12 @@ export type Side = 'BUY' | 'SELL';
 
 export interface OrderHistoryEntry {
   orderId?: string;
+  /** This is no order, but what was asked of one and refused; the terms are those that it would have had. */
+  refused?: { action: 'modifyOrder' | 'cancelOrder'; orderId: string };
   timestamp: string;
   contract: HistoryContract;
-  side: Side;
+  /** Missing only where nobody knows the order that a refused change was for. */
+  side?: Side;
   orderType?: string;
   quantity?: string;
   limitPrice?: string;

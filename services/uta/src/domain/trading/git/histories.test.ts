@@ -235,7 +235,35 @@ test.for([
   const limit = placing('BUY', 10, 'AAPL', { orderType: 'LMT', lmtPrice: new Decimal(90) });
   const changes = { totalQuantity: new Decimal(20), lmtPrice: new Decimal(95), auxPrice: new Decimal(94) };
   const commits = commitsOf([[[limit, submitted('a')]], [[{ action: 'modifyOrder', orderId: 'a', changes }, changed]]]);
-  expect(historyOf(commits).orderRows.rows()).toMatchObject([{ orderId: 'a', orderType: 'LMT', ...terms }]);
+  expect(historyOf(commits).orderRows.rows().at(-1)).toMatchObject({ orderId: 'a', orderType: 'LMT', ...terms });
+});
+
+test('the order history has a row for each change and cancellation that was refused', () => {
+  const refused = { status: 'rejected', error: 'too late' } as const;
+  const changes = { totalQuantity: new Decimal(3) };
+  const commits = commitsOf([
+    [[sell(2), submitted('a')]],
+    [
+      [{ action: 'modifyOrder', orderId: 'a', changes }, refused],
+      [{ action: 'cancelOrder', orderId: 'gone' }, refused],
+      [
+        { action: 'cancelOrder', orderId: 'a' },
+        { status: 'user-rejected', success: false },
+      ],
+    ],
+  ]);
+  expect(historyOf(commits).orderRows.rows()).toMatchObject([
+    { refused: { action: 'cancelOrder', orderId: 'gone' }, contract: {}, ...refused },
+    {
+      refused: { action: 'modifyOrder', orderId: 'a' },
+      contract: { symbol: 'AAPL' },
+      side: 'SELL',
+      quantity: '3',
+      commitHash: 'c1',
+      ...refused,
+    },
+    { orderId: 'a', quantity: '2', status: 'submitted' },
+  ]);
 });
 
 test.for([

@@ -6,17 +6,21 @@ import { OrderHistory } from './order-history.ts';
 import { OrderIndex } from './order-index.ts';
 import { TradeHistory } from './trade-history.ts';
 
-const decidedActions = new Set<OperationAction>(['placeOrder', 'modifyOrder', 'closePosition', 'cancelOrder']);
+const ordering = new Set<OperationAction>(['placeOrder', 'modifyOrder', 'closePosition', 'cancelOrder']);
+
+/** Rejected by the owner, or withdrawn by its agent. */
+const isTakenBack = ({ results }: GitCommit<WireOrder>): boolean =>
+  results.length > 0 && results.every(({ status }) => status === 'user-rejected' || status === 'withdrawn');
 
 /** The commits of a ledger and all that they tell. A new one costs the same, however many came before it. */
 export class LedgerHistory {
   readonly commits: GitCommit<WireOrder>[] = [];
   readonly orders = new OrderIndex();
   readonly costs = new CostBook();
-  readonly orderRows = new OrderHistory();
+  readonly orderRows = new OrderHistory((change) => this.orders.concernedBy(change));
   readonly trades = new TradeHistory();
-  /** The last commit that somebody had decided on; the others are the ledger's own. */
-  decided: GitCommit<WireOrder> | undefined;
+  /** The last commit that was to go out; the others are the ledger's own, or were taken back. */
+  approved: GitCommit<WireOrder> | undefined;
 
   /** Goes through what was stored and lets others have their turns. Throws for what is no commit. */
   static async read(stored: readonly GitCommit<WireOrder>[]): Promise<LedgerHistory> {
@@ -30,7 +34,7 @@ export class LedgerHistory {
 
   add(commit: GitCommit<WireOrder>): void {
     this.commits.push(commit);
-    if (commit.operations.some(({ action }) => decidedActions.has(action))) this.decided = commit;
+    if (commit.operations.some(({ action }) => ordering.has(action)) && !isTakenBack(commit)) this.approved = commit;
     this.orders.add(commit);
     this.costs.add(commit);
     this.orderRows.add(commit);

@@ -3,14 +3,26 @@ import type { GitCommit, Operation, OperationResult, WireOrder } from '@corvask/
 import { closeSide, orderSide } from './fills.ts';
 import { newestFirst, toHistoryContract } from './history-contract.ts';
 import { OrderHelper } from './order-helper.ts';
+import type { LedgerOrder } from './order-index.ts';
 
-/** Every order that the commits tell of, in its newest state. Commits go in one after another, oldest first. */
+type Change = Extract<Operation<WireOrder>, { action: 'modifyOrder' | 'cancelOrder' }>;
+
+/**
+ * Every order that the commits tell of, in its newest state, and each change or cancellation that was refused. Commits go in one after
+ * another, oldest first.
+ */
 export class OrderHistory {
+  readonly #orderOf: (change: Change) => LedgerOrder | undefined;
   readonly #byId = new Map<string, OrderHistoryEntry>();
   readonly #withoutId = new Set<OrderHistoryEntry>();
   /** By what they were sent under: an order whose answer was lost may be found later. */
   readonly #sent = new Map<string, OrderHistoryEntry>();
   #previous: GitCommit<WireOrder> | undefined;
+
+  /** `orderOf` gives the order that a change is about, as it was then. */
+  constructor(orderOf: (change: Change) => LedgerOrder | undefined) {
+    this.#orderOf = orderOf;
+  }
 
   /** Newest first. */
   rows(limit?: number): OrderHistoryEntry[] {
@@ -21,7 +33,9 @@ export class OrderHistory {
     const { operations, results, timestamp } = commit;
     for (const [index, operation] of operations.entries()) {
       const result = results[index];
-      if (operation.action === 'cancelOrder') {
+      if ('orderId' in operation && result?.status === 'rejected' && !result.success) {
+        this.#withoutId.add(refusedRow(operation, this.#orderOf(operation), result, commit));
+      } else if (operation.action === 'cancelOrder') {
         const row = this.#byId.get(operation.orderId);
         const goesOn = result?.status === 'submitted' && result.orderState !== undefined;
         if (row && result?.success && !goesOn) {
@@ -52,7 +66,8 @@ export class OrderHistory {
         const lost = this.#sent.get(clientOrderId);
         if (lost !== undefined && row.orderId !== undefined) {
           const { error: _, status: _unknown, ...own } = lost;
-          row = { ...(this.#byId.get(row.orderId) ?? row), ...own, side: row.side }; // it may have been taken for a foreign one
+          const known = this.#byId.get(row.orderId) ?? row; // it may have been taken for a foreign one
+          row = { ...known, ...own, ...(row.side && { side: row.side }) };
           this.#withoutId.delete(lost);
         }
         if (row.orderId === undefined) {
@@ -98,6 +113,28 @@ function orderRow(
     ...(result?.error && { error: result.error }),
     // Until it is found, nothing else tells it from another one of its commit.
     ...(result?.status === 'unknown' && operation.clientOrderId && { clientOrderId: operation.clientOrderId }),
+  };
+}
+
+function refusedRow(
+  operation: Change,
+  concerned: LedgerOrder | undefined,
+  { error }: OperationResult,
+  { hash, message, timestamp, by }: GitCommit<WireOrder>,
+): OrderHistoryEntry {
+  const { action, orderId } = operation;
+  return {
+    refused: { action, orderId },
+    timestamp,
+    contract: toHistoryContract(concerned?.contract),
+    ...(concerned && { side: orderSide(concerned.order), ...orderTerms(concerned.order) }),
+    ...(action === 'modifyOrder' && orderTerms(operation.changes)),
+    status: 'rejected',
+    source: 'nerith',
+    commitHash: hash,
+    message,
+    ...(by && { by }),
+    ...(error && { error }),
   };
 }
 

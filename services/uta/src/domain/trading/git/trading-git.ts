@@ -386,8 +386,8 @@ export class TradingGit {
   }
 
   #refusals(): Pick<WalletStatus, 'refused'> {
-    const { decided } = this.#history;
-    const [last] = decided ? this.log({}, [decided]) : [];
+    const { approved } = this.#history;
+    const [last] = approved ? this.log({}, [approved]) : [];
     const failed = last?.operations.filter(({ status }) => status === 'rejected' || status === 'unknown') ?? [];
     if (last === undefined || failed.length === 0) return {};
     return { refused: { hash: last.hash, message: last.message, operations: failed.flatMap(({ change }) => change ?? []) } };
