@@ -27,6 +27,7 @@ const marks = new Map([
 const messageWords = (message: string): string =>
   plainText(inOneLine(message))
     .replace(/^reconcile: .*/, 'The broker holds more or less than was traded here')
+    .replace(/^\[rejected\] (?=.* — taken back by @)/, '[withdrawn] ') // as it was written up to December 2026
     .replace(/^\[([a-z]+)\] /, (whole, mark: string) => marks.get(mark) ?? whole);
 
 /** Everything that was ever decided for an account, the newest first, and what it was filled at. */

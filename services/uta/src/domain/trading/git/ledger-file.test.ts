@@ -4,6 +4,7 @@ import { copyFile, mkdir, readdir, readFile, rm, stat, symlink, writeFile } from
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { eventually } from '@corvask/testing/eventually.ts';
 import type { GitExportState } from '@corvask/uta-protocol/ledger.ts';
+import { Decimal } from 'decimal.js';
 import { expect, test } from 'vitest';
 import { MockBroker } from '../brokers/mock/mock-broker.ts';
 import { openLedgerFile } from './ledger-file.ts';
@@ -51,6 +52,20 @@ test('the file is there after the first push, and storing, loading and storing a
   expect(grown).toBe(JSON.stringify(second.git.exportState(), null, 2));
   expect(grown.startsWith(text.slice(0, text.lastIndexOf('\n  ],')))).toBe(true);
   expect(await readdir(home.path('data/trading/sim'))).toContain('commit.json');
+});
+
+test('a commit that nobody decided on is told until the next one, however often the service starts and whatever the broker tells', async () => {
+  await using home = await tempHome();
+  const first = await openLedger(home);
+  first.git.add(placing('BUY', 1));
+  first.git.commit('left pending');
+  await first.git.close();
+  for (let start = 0; start < 3; start += 1) {
+    await using later = await openLedger(home);
+    expect(later.git.status().dropped).toMatchObject({ message: 'left pending' });
+    const stateAfter = lastKnownState([]);
+    await later.git.recordReconcile({ nerithId: 'sim|AAPL', quantityDelta: new Decimal(1), markPrice: new Decimal(1), stateAfter });
+  }
 });
 
 const statuses = ({ commits }: Pick<GitExportState, 'commits'>) => commits.flatMap(({ results }) => results.map(({ status }) => status));

@@ -84,6 +84,10 @@ type NewCommit = Pick<GitCommit<WireOrder>, 'hash' | 'message' | 'operations' | 
   by?: string | undefined;
 };
 
+/** Whether a commit is more than what the broker has told since. */
+const isDecision = ({ operations }: GitCommit<WireOrder>): boolean =>
+  operations.some(({ action }) => !['syncOrders', 'observeExternalOrder', 'reconcileBalance'].includes(action));
+
 /** How long a broker is asked what an order has filled that ended or was replaced; some never tell. */
 const lateFillMs = 10 * 60_000;
 
@@ -136,7 +140,7 @@ export class TradingGit {
     const git = new TradingGit(config);
     if (config.history === undefined) for (const commit of state.commits) git.#history.add(reviveCommit(commit));
     git.#head = state.head;
-    const { hash, message = '', timestamp } = state.commits.at(-1) ?? {};
+    const { hash, message = '', timestamp } = state.commits.findLast(isDecision) ?? {};
     if (hash && timestamp && message.startsWith(droppedMark)) {
       git.#dropped = { hash, timestamp, message: message.slice(droppedMark.length) };
     }
