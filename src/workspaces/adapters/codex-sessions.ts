@@ -9,10 +9,14 @@ import { nativeSessionFile, workspaceSpellings } from './native-sessions.ts';
 
 const CODEX_ROLLOUT_RE = /^rollout-.*\.jsonl$/;
 
-/** The conversations of a workspace on the two newest days: one that has just begun is there. */
+/**
+ * The conversations of a workspace on the two newest days, and around today: one that has just begun is there, also when others have
+ * begun while the machine's clock was ahead.
+ */
 export async function listRollouts(codexHome: string, cwd: string): Promise<NativeSessionFile[]> {
   const targets = workspaceSpellings(cwd);
-  const days = await recentDatedLeaves(join(codexHome, 'sessions'), 2);
+  const root = join(codexHome, 'sessions');
+  const days = [...new Set([...(await recentDatedLeaves(root, 2)), ...daysAround(Date.now()).map((day) => join(root, day))])];
   const files = await Promise.all(
     days.map(async (day) => (await namesIn(day)).filter((name) => CODEX_ROLLOUT_RE.test(name)).map((name) => join(day, name))),
   );
@@ -32,6 +36,10 @@ async function firstLine(file: string): Promise<string> {
   for await (const line of readLines(file)) return line;
   return '';
 }
+
+/** Codex goes by the user's zone, which may be a day before or after. */
+const daysAround = (now: number): string[] =>
+  [-1, 0, 1].map((days) => new Date(now + days * 86_400_000).toISOString().slice(0, 10).replaceAll('-', '/'));
 
 /** The newest days of the newest month, latest first. */
 async function recentDatedLeaves(root: string, count: number): Promise<string[]> {

@@ -142,29 +142,30 @@ describe('the trust of a workspace', () => {
   );
 });
 
-test('finds the workspace’s conversations of the two newest days', async () => {
+test('finds the workspace’s conversations of the two newest days, and those of today where the clock was ahead', async () => {
   await using home = await tempHome({ 'ws/file': '' });
   await symlink(home.path('ws'), home.path('link'));
   const rollouts: [string, string, string][] = [
-    ['2026/01/31', 'old-month', home.path('ws')],
-    ['2026/02/07', 'third-day', home.path('ws')],
-    ['2026/02/08', 'yesterday', `${home.path('ws')}/`],
-    ['2026/02/09', 'other', home.path()],
-    ['2026/02/09', 'today', home.path('ws')],
+    ['2999/01/31', 'old-month', home.path('ws')],
+    ['2999/02/07', 'third-day', home.path('ws')],
+    ['2999/02/08', 'yesterday', `${home.path('ws')}/`],
+    ['2999/02/09', 'other', home.path()],
+    ['2999/02/09', 'today', home.path('ws')],
+    [new Date().toISOString().slice(0, 10).replaceAll('-', '/'), 'now', home.path('ws')],
   ];
   for (const [day, id, cwd] of rollouts) {
     await mkdir(home.path('.codex/sessions', day), { recursive: true });
     const meta = line({ type: 'session_meta', payload: { id, cwd, instructions: 'x'.repeat(200_000) } });
     await writeFile(home.path('.codex/sessions', day, `rollout-${id}.jsonl`), `${meta}\n{"cut`);
   }
-  await writeFile(home.path('.codex/sessions/2026/02/09/rollout-empty.jsonl'), '');
+  await writeFile(home.path('.codex/sessions/2999/02/09/rollout-empty.jsonl'), '');
   const helpers = [{ parent_thread_id: 'today' }, { source: { subagent: { thread_spawn: { parent_thread_id: 'today' } } } }];
   for (const [index, helper] of helpers.entries()) {
     const meta = line({ type: 'session_meta', payload: { id: `helper-${index}`, cwd: home.path('ws'), ...helper } });
-    await writeFile(home.path(`.codex/sessions/2026/02/09/rollout-helper-${index}.jsonl`), meta);
+    await writeFile(home.path(`.codex/sessions/2999/02/09/rollout-helper-${index}.jsonl`), meta);
   }
   const found = (await create(home.root).listOnDisk?.(home.path('link'))) ?? [];
-  expect(found.map(({ sessionId }) => sessionId).toSorted()).toEqual(['today', 'yesterday']);
+  expect(found.map(({ sessionId }) => sessionId).toSorted()).toEqual(['now', 'today', 'yesterday']);
   expect(found[0]).toMatchObject({ mtime: expect.stringMatching(/Z$/), file: expect.stringContaining('.codex/sessions') });
 });
 

@@ -74,6 +74,18 @@ test('where several began at once, the first prompts tell whose conversation is 
   expect(conversations.unsaid(first.resumeId)).toBeUndefined();
 });
 
+test('a first prompt that was taken is not said again after the clock was put back, and one by hand is nobody’s', async () => {
+  await using it = await opened();
+  const { conversations, desk, enter, leave, begin } = it;
+  const [first, second] = [await enter('Buy A'), await enter('Sell B')];
+  begin('Buy A', Date.now() - 60_000);
+  begin('by-hand', Date.now() - 60_000);
+  for (const session of [first, second]) await leave(session);
+  expect([await conversations.learn(desk, first), await conversations.learn(desk, second)]).toEqual(['known', 'none']);
+  expect([conversations.resume(first), conversations.unsaid(first.resumeId)]).toEqual([{ sessionId: 'Buy A' }, undefined]);
+  expect(conversations.unsaid(second.resumeId)).toBe('Sell B');
+});
+
 test('a Session that may have a conversation begins another one only when its owner allows it', async () => {
   await using it = await opened();
   const { conversations, desk, enter, leave, begin, executions, adapters } = it;
@@ -92,6 +104,8 @@ test('a Session that may have a conversation begins another one only when its ow
   expect([conversations.resume(first), conversations.unsaid(first.resumeId)]).toEqual([undefined, undefined]);
 
   await leave(second);
+  expect(await conversations.learn(desk, second)).toBe('unclear');
+  expect(() => admission.assertAllowed(second.resumeId)).toThrow('Others worked with claude at the same time'); // the answer was for the first
   adapters.resolve('claude').listOnDisk = () => Promise.reject(new Error('no answer'));
   expect(await conversations.learn(desk, second)).toBe('unclear');
   expect(() => admission.assertAllowed(second.resumeId)).toThrow('claude gave no answer');

@@ -1,6 +1,6 @@
 // Which conversation of its agent a Session goes on with. Some agents don't let it be chosen and name it late, so that a Session may
 // end before anybody knows it.
-import { systemClock, type Clock } from '@corvask/base/clock.ts';
+import { CLOCK_PLAY_MS, systemClock, type Clock } from '@corvask/base/clock.ts';
 import type { AdapterRegistry } from '../adapter-registry.ts';
 import type { ResumeIntent } from '../cli-adapter.ts';
 import type { WorkspaceMeta } from '../lifecycle/workspace-registry.ts';
@@ -41,6 +41,11 @@ export function createSessionConversations(options: SessionConversationsOptions)
     (time: number) =>
     ({ requestedAt, startedAt = requestedAt, finishedAt = clock.now() }: SessionExecutionRecord): boolean =>
       time >= startedAt && time <= finishedAt;
+  /** As far as the machine's clock may have been put right meanwhile. */
+  const mayHaveRunAt =
+    (time: number) =>
+    ({ requestedAt, startedAt = requestedAt, finishedAt = clock.now() }: SessionExecutionRecord): boolean =>
+      time >= Math.min(startedAt, finishedAt) - CLOCK_PLAY_MS && time <= Math.max(startedAt, finishedAt) + CLOCK_PLAY_MS;
 
   const unsaid = (resumeId: string): string | undefined => (questions.has(resumeId) ? undefined : firstPrompts.unsaid(resumeId));
 
@@ -86,14 +91,22 @@ export function createSessionConversations(options: SessionConversationsOptions)
         return ask(recordId, `${adapter.displayName} gave no answer when it was asked for the conversation of this Session.`);
       const begun = listed
         .map((session) => ({ session, time: Date.parse(session.mtime) }))
-        .filter(({ session: { sessionId: id }, time }) => own.some(ranAt(time)) && !isLoose(id) && !resumeRegistry.findByAgentSessionId(id))
+        .filter(
+          ({ session: { sessionId: id }, time }) =>
+            own.some(mayHaveRunAt(time)) && !isLoose(id) && !resumeRegistry.findByAgentSessionId(id),
+        )
         .toSorted((a, b) => a.time - b.time);
       let last: string | undefined;
       let unclear: string | undefined;
       for (const { session, time } of begun) {
-        const rivals = new Set(others.filter(ranAt(time)).map((other) => other.recordId));
+        const ranThen = [...own, ...others].filter(ranAt(time));
+        const isTimed = ranThen.length > 0;
+        const ran = isTimed ? ranThen : [...own, ...others].filter(mayHaveRunAt(time));
+        const candidates = [...new Set(ran.map((each) => each.recordId))];
+        if (!candidates.includes(recordId)) continue;
         const firstPrompt = (id: string) => sessionRegistry.findById(id)?.firstPrompt;
-        const owners = rivals.size === 0 ? [recordId] : await whoBegan(adapter, dir, session, [recordId, ...rivals], firstPrompt);
+        const owners = isTimed && candidates.length === 1 ? candidates : await whoBegan(adapter, dir, session, candidates, firstPrompt);
+        if (owners.length === 0 && !isTimed) continue; // begun by hand, a while before or after
         if (owners.length !== 1) unclear = session.sessionId;
         else if (owners[0] === recordId) last = session.sessionId;
       }

@@ -66,14 +66,14 @@ export async function openSessionAdmission({ path, log, clock, lostConversation 
     reason,
   });
 
-  /** Asks once for each lost conversation; one that is back needs no answer. */
+  /** Asks once for each conversation that a Session has lost; one that is back needs no answer. */
   function askOfConversation(resumeId: string): void {
     const lost = lostConversation?.(resumeId);
     const entry = 'lost-conversation';
     const kept = state.blocks.filter(
       (block) => lost !== undefined || block.resumeId !== resumeId || block.actor.entry !== entry || block.releasedAt !== undefined,
     );
-    if (lost !== undefined && !kept.some(({ executionId }) => executionId === lost.id))
+    if (lost !== undefined && !kept.some((block) => block.resumeId === resumeId && block.executionId === lost.id))
       kept.push(fault(resumeId, lost.id, entry, lost.reason));
     if (kept.length === state.blocks.length) return;
     state.blocks = kept;
