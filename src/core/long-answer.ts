@@ -7,25 +7,28 @@ const LEVELS = 3;
 
 /** An answer in JSON that may hold many megabytes. It is written bit by bit, so that others have their turn. */
 export function longAnswer(value: object): Response {
-  const texts = jsonOf(value, LEVELS);
-  const encoder = new TextEncoder();
+  const pieces = longJson(value);
   const body = new ReadableStream<Uint8Array>({
     async pull(controller) {
-      let piece = '';
-      while (piece.length < PIECE) {
-        const { value: text, done } = texts.next();
-        if (done) {
-          if (piece !== '') controller.enqueue(encoder.encode(piece));
-          controller.close();
-          return;
-        }
-        piece += text;
-        await turn();
-      }
-      controller.enqueue(encoder.encode(piece));
+      const { value: piece } = await pieces.next();
+      if (piece) controller.enqueue(piece);
+      else controller.close();
     },
   });
   return new Response(body, { headers: { 'content-type': 'application/json' } });
+}
+
+/** The JSON of a value that does not change meanwhile. */
+export async function* longJson(value: object): AsyncGenerator<Uint8Array> {
+  let piece = '';
+  for (const text of jsonOf(value, LEVELS)) {
+    piece += text;
+    await turn();
+    if (piece.length < PIECE) continue;
+    yield Buffer.from(piece);
+    piece = '';
+  }
+  if (piece !== '') yield Buffer.from(piece);
 }
 
 function* jsonOf(value: unknown, levels: number): Generator<string> {

@@ -31,17 +31,31 @@ export async function isAgents({ headers, socket }: Pick<Asked, 'headers' | 'soc
 
 const readings = new Map<string | undefined, () => Promise<ReadonlyMap<string | undefined, number>>>();
 
+/** A program may hold a million open, and the owner waits for the answer. */
+const MOST_FILES = 5000;
+
 /** What agents and the programs below them hold open, and which of them does. */
 async function filesOfAgents(home: string | undefined): Promise<ReadonlyMap<string | undefined, number>> {
   const agents = new Set(await startedForHome(home, (session) => session !== undefined));
   const files = new Map<string | undefined, number>();
-  const isOne = (pid: number): boolean => agents.has(pid) || (pid > 1 && isOne(linuxProcess(pid)?.parent ?? 0));
+  const others = new Set([0, 1]);
+  const isOne = (pid: number): boolean => {
+    if (agents.has(pid) || others.has(pid)) return agents.has(pid);
+    const found = isOne(linuxProcess(pid)?.parent ?? 0);
+    (found ? agents : others).add(pid);
+    return found;
+  };
   if (agents.size === 0 || isOne(process.pid)) return files; // started by hand in such a Session, so are all its peers
   for (const pid of readdirSync('/proc').map(Number)) {
     await turn();
     if (!(pid > 0) || !isOne(pid)) continue;
-    agents.add(pid);
-    for (const file of filesOf(pid)) files.set(file, pid);
+    for (const name of (ifThere(() => readdirSync(`/proc/${pid}/fd`)) ?? []).slice(0, MOST_FILES)) {
+      await turn();
+      files.set(
+        ifThere(() => readlinkSync(`/proc/${pid}/fd/${name}`)),
+        pid,
+      );
+    }
   }
   return files;
 }
@@ -53,9 +67,6 @@ const control = /\0--?(?:headless|remote-debugging|enable-automation|marionette|
 const isControlled = (pid: number): boolean =>
   pid > 1 &&
   (control.test(ifThere(() => readFileSync(`/proc/${pid}/cmdline`, 'utf8')) ?? '') || isControlled(linuxProcess(pid)?.parent ?? 0));
-
-const filesOf = (pid: number): (string | undefined)[] =>
-  (ifThere(() => readdirSync(`/proc/${pid}/fd`)) ?? []).map((name) => ifThere(() => readlinkSync(`/proc/${pid}/fd/${name}`)));
 
 /** Processes end and close their files at any time. */
 function ifThere<T>(read: () => T): T | undefined {

@@ -11,13 +11,13 @@ export interface SnapshotOptions extends WriteOptions {
 /** A file that memory is ahead of: it is written whole after each change, and changes that come during a write share the next one. */
 export class SnapshotFile {
   readonly #file: OwnFile;
-  readonly #content: () => Content;
+  readonly #content: () => Content | Promise<Content>;
   readonly #options: WriteOptions;
   readonly #writes = new WriteQueue();
   #next: Promise<void> | undefined;
 
   /** `content` gives what the file is to hold; it is asked when a write begins. `onOther` hears of a file that somebody else has put there. */
-  constructor(path: string, content: () => Content, { onOther, ...options }: SnapshotOptions) {
+  constructor(path: string, content: () => Content | Promise<Content>, { onOther, ...options }: SnapshotOptions) {
     this.#file = new OwnFile(path, onOther);
     this.#content = content;
     this.#options = options;
@@ -27,7 +27,7 @@ export class SnapshotFile {
   save(): Promise<void> {
     this.#next ??= this.#writes.run(async () => {
       this.#next = undefined;
-      await this.#file.replace(this.#content(), this.#options);
+      await this.#file.replace(await this.#content(), this.#options);
     });
     return this.#next;
   }

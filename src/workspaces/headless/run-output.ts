@@ -1,6 +1,7 @@
 import { StringDecoder } from 'node:string_decoder';
 import type { Clock } from '@corvask/base/clock.ts';
 import { SnapshotFile } from '@corvask/base/snapshot-file.ts';
+import { longJson } from '#src/core/long-answer.ts';
 import type { StructuredLogger } from '#src/core/logger.ts';
 import type { CliAdapter, HeadlessOutputEvent } from '../cli-adapter.ts';
 import type { headlessLogPaths } from './task-registry.ts';
@@ -52,9 +53,10 @@ export class RunOutput {
     this.#options = options;
     this.#stdout = new KeptOutput(files?.stdout, log);
     this.#stderr = new KeptOutput(files?.stderr, log);
-    const content = () => {
+    const content = async () => {
       const began = clock.elapsed();
-      const text = JSON.stringify(this.#structured.snapshot(!this.#over));
+      const text: Uint8Array[] = [];
+      for await (const piece of longJson(this.#structured.snapshot(!this.#over))) text.push(piece);
       this.#writePause = Math.max(WRITE_EVERY_MS, (clock.elapsed() - began) / MOST_OF_TIME);
       return text;
     };

@@ -1,5 +1,6 @@
 import type { StructuredLogger } from '#src/core/logger.ts';
 import { jsonValue } from '@corvask/base/json-value.ts';
+import { turn } from '@corvask/base/turns.ts';
 import { inQueue } from '@corvask/base/write-queue.ts';
 import type { SessionRecord } from '../session-record.ts';
 import type { ScrollbackStore } from '../terminal/scrollback-store.ts';
@@ -27,7 +28,11 @@ export function createLastSaid({ scrollbackStore, log }: { scrollbackStore: Scro
   }
 
   const write = async (whose: Whose, messages: readonly WebSessionMessage[]): Promise<void> => {
-    const lines = messages.slice(-KEPT).map((message) => JSON.stringify(message));
+    const lines: string[] = [];
+    for (const message of messages.slice(-KEPT)) {
+      lines.push(JSON.stringify(message));
+      await turn();
+    }
     await scrollbackStore.dump(whose.wsId, nameOf(whose), Buffer.from(lines.join('\n')));
   };
 
