@@ -4,7 +4,7 @@ import { GOOGLE_API } from '#src/ai-providers/vendor-endpoints.ts';
 import type { AdapterContext, CliAdapter, HeadlessOutputEvent, NativeSessionFile } from '../cli-adapter.ts';
 import { agyModels } from './agy-models.ts';
 import { userHome } from '../launch/user-paths.ts';
-import { asObject, asText, parseObject, type ForeignObject } from './foreign-json.ts';
+import { asObject, asText, parseObject, type ForeignObject } from './agent-json.ts';
 import { assertEffort, modelArgs, onEverySurface, resumeArgs } from './launch-arguments.ts';
 import { isSessionId, nativeSessionFile, workspaceSpellings } from './native-sessions.ts';
 

@@ -8,7 +8,7 @@ import type { InteractiveSetupStatus } from '../cli-adapter.ts';
 import { canonicalPath } from '@corvask/base/canonical-path.ts';
 import { userHome } from '../launch/user-paths.ts';
 import { readConfig } from './config-file.ts';
-import { asObject, asText, parseObject, type ForeignObject } from './foreign-json.ts';
+import { asObject, asText, parseObject, type ForeignObject } from './agent-json.ts';
 
 export interface ClaudeHome {
   directory: string;

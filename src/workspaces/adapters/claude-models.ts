@@ -2,7 +2,7 @@ import * as z from 'zod';
 import type { DiscoveredModel } from '#src/ai-providers/model-semantics.ts';
 import { asFrame } from '../launch/agent-query.ts';
 import type { AgentModels } from '../launch/native-models.ts';
-import type { ForeignObject } from './foreign-json.ts';
+import type { ForeignObject } from './agent-json.ts';
 import { effortsOf, readModels, type Reasoning } from './model-rows.ts';
 
 export const claudeModels = {

@@ -9,7 +9,7 @@ import { claudeModels } from './claude-models.ts';
 import { readWorkspaceFile } from '../workspace-files.ts';
 import { claudeHome, readPermissionConsent, readSetupStatus, readTranscriptTitle, transcriptDir, transcriptFileRe } from './claude-home.ts';
 import { conversationArgs, hasConversation, readLiveClaudeSession } from './claude-sessions.ts';
-import { asObject, asText, parseObject, type ForeignObject } from './foreign-json.ts';
+import { asObject, asText, parseObject, type ForeignObject } from './agent-json.ts';
 import { assertEffort, modelArgs, onEverySurface, SESSION_KEY_VARIABLE } from './launch-arguments.ts';
 import { resetOwnedJsonConfig, writeOwnedJsonConfig } from './owned-json.ts';
 

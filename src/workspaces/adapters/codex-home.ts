@@ -4,7 +4,7 @@ import { join, resolve } from 'node:path';
 import { isModelReasoningEffort, type ModelReasoningEffort } from '#src/ai-providers/model-semantics.ts';
 import { isRegularFile } from '../launch/agent-detection.ts';
 import { readProjectConfig } from './config-file.ts';
-import { asText, parseObject } from './foreign-json.ts';
+import { asText, parseObject } from './agent-json.ts';
 
 export const CODEX_CONFIG_PATH = '.codex/config.toml';
 export const CODEX_ISOLATED_HOME_PATH = '.codex/brivora-home';

@@ -1,6 +1,6 @@
 // The lines of `codex exec --json`.
 import type { HeadlessOutputEvent } from '../cli-adapter.ts';
-import { asObject, asText, parseObject, type ForeignObject } from './foreign-json.ts';
+import { asObject, asText, parseObject, type ForeignObject } from './agent-json.ts';
 
 export function extractHeadlessSessionId(line: string): string | undefined {
   const event = parseObject(line);

@@ -18,7 +18,7 @@ import {
   selectionOf,
 } from './codex-home.ts';
 import { MAX_CONFIG_BYTES } from './config-file.ts';
-import { asObject, asText, parseObject, type ForeignObject } from './foreign-json.ts';
+import { asObject, asText, parseObject, type ForeignObject } from './agent-json.ts';
 import { writeOrRemove } from './owned-file.ts';
 import { joinToml, resetOwnedTomlConfig, splitToml, writeOwnedTomlConfig } from './owned-toml.ts';
 import { changesOnly, parseToml, tomlString } from './toml.ts';

@@ -4,7 +4,7 @@ import { join, resolve } from 'node:path';
 import { readForeignJsonLines, readLines } from '@corvask/base/json-lines.ts';
 import type { NativeSessionFile } from '../cli-adapter.ts';
 import { isRegularFile } from '../launch/agent-detection.ts';
-import { asObject, asText, parseObject } from './foreign-json.ts';
+import { asObject, asText, parseObject } from './agent-json.ts';
 import { nativeSessionFile, workspaceSpellings } from './native-sessions.ts';
 
 const CODEX_ROLLOUT_RE = /^rollout-.*\.jsonl$/;

@@ -1,6 +1,6 @@
 import type { AdapterLaunchContext } from '../cli-adapter.ts';
 import { queryAgent } from '../launch/agent-query.ts';
-import { asObject, asText } from './foreign-json.ts';
+import { asObject, asText } from './agent-json.ts';
 
 /**
  * Codex goes on with a conversation only with the model provider that it was begun with: it refuses any other, or uses the old

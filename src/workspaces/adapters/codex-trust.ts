@@ -4,7 +4,7 @@ import { writeFileAtomic } from '@corvask/base/atomic-file.ts';
 import { errorCode } from '@corvask/base/error-code.ts';
 import { exclusively } from '@corvask/base/json-file.ts';
 import { canonicalPath } from '@corvask/base/canonical-path.ts';
-import { asObject } from './foreign-json.ts';
+import { asObject } from './agent-json.ts';
 import { parseToml, tomlString } from './toml.ts';
 
 /**

@@ -1,6 +1,6 @@
 // The lines of `cursor-agent --output-format stream-json`.
 import type { HeadlessOutputEvent } from '../cli-adapter.ts';
-import { asObject, asText, parseObject, type ForeignObject } from './foreign-json.ts';
+import { asObject, asText, parseObject, type ForeignObject } from './agent-json.ts';
 
 export const extractHeadlessSessionId = (line: string): string | undefined => asText(parseObject(line)?.['session_id']);
 

@@ -7,7 +7,7 @@ import { errorCode } from '@corvask/base/error-code.ts';
 import { readForeignText } from '@corvask/base/read-text.ts';
 import type { InteractiveSetupStatus, NativeSessionFile } from '../cli-adapter.ts';
 import { MAX_CONFIG_BYTES } from './config-file.ts';
-import { asObject, asText, parseObject, type ForeignObject } from './foreign-json.ts';
+import { asObject, asText, parseObject, type ForeignObject } from './agent-json.ts';
 import { isSessionId, listSessions, nativeSessionFile, workspaceSpellings } from './native-sessions.ts';
 import { parseToml } from './toml.ts';
 

@@ -1,6 +1,6 @@
 // The lines of `grok --output-format streaming-json`: plain records, or updates of the Agent Client Protocol around them.
 import type { HeadlessOutputEvent } from '../cli-adapter.ts';
-import { asObject, asText, parseObject, type ForeignObject } from './foreign-json.ts';
+import { asObject, asText, parseObject, type ForeignObject } from './agent-json.ts';
 
 const FAILED_STOPS = ['error', 'aborted', 'refused', 'refusal'];
 const FINAL_STATUSES = ['completed', 'failed', 'error'];

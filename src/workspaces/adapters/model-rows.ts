@@ -10,7 +10,7 @@ import {
   type DiscoveredModel,
   type ModelReasoningEffort,
 } from '#src/ai-providers/model-semantics.ts';
-import type { ForeignObject } from './foreign-json.ts';
+import type { ForeignObject } from './agent-json.ts';
 
 type Semantics = NonNullable<DiscoveredModel['semantics']>;
 export type Reasoning = NonNullable<Semantics['reasoning']>;

@@ -6,7 +6,7 @@ import { readLines } from '@corvask/base/json-lines.ts';
 import { filledVariable } from '#src/core/runtime-profile.ts';
 import type { NativeSessionFile } from '../cli-adapter.ts';
 import { expandHome, userHome } from '../launch/user-paths.ts';
-import { asText, parseObject } from './foreign-json.ts';
+import { asText, parseObject } from './agent-json.ts';
 import { listSessions, nativeSessionFile, workspaceSpellings } from './native-sessions.ts';
 import { chosenSessionDir, encodeSessionPath } from './pi-sessions.ts';
 

@@ -1,6 +1,6 @@
 // The lines of `opencode run --format json`.
 import type { HeadlessOutputEvent } from '../cli-adapter.ts';
-import { asObject, asText, parseObject } from './foreign-json.ts';
+import { asObject, asText, parseObject } from './agent-json.ts';
 
 export const extractHeadlessSessionId = (line: string): string | undefined => asText(parseObject(line)?.['sessionID']);
 

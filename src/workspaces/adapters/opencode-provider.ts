@@ -3,7 +3,7 @@ import { isModelReasoningEffort, MODEL_REASONING_EFFORTS, type ModelReasoningEff
 import { OFFICIAL_ENDPOINTS } from '#src/ai-providers/vendor-endpoints.ts';
 import type { CredentialWireShape } from '#src/core/credential.ts';
 import type { WorkspaceAiCred } from '../launch/credential-projection.ts';
-import { asObject, asText, bearerToken, isPositive, type ForeignObject } from './foreign-json.ts';
+import { asObject, asText, bearerToken, isPositive, type ForeignObject } from './agent-json.ts';
 
 const DEFAULT_OUTPUT_TOKENS = 16384;
 

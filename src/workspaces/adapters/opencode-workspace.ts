@@ -5,7 +5,7 @@ import { jsonText } from '@corvask/base/json-file.ts';
 import { excludeFromGit } from '../git-exclude.ts';
 import type { WorkspaceAiCred } from '../launch/credential-projection.ts';
 import { readWorkspaceFile, writeWorkspaceFile } from '../workspace-files.ts';
-import { asObject, asText, parseObject, type ForeignObject } from './foreign-json.ts';
+import { asObject, asText, parseObject, type ForeignObject } from './agent-json.ts';
 import { openCodeProvider, readOpenCodeProvider } from './opencode-provider.ts';
 import { resetOwnedJsonConfig, writeOwnedJsonConfig } from './owned-json.ts';
 

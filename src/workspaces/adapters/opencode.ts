@@ -4,7 +4,7 @@ import { queryAgent } from '../launch/agent-query.ts';
 import { buildSpawnEnv } from '../launch/agent-environment.ts';
 import { opencodeModels } from './opencode-models.ts';
 import { ANY_WIRE_PROVIDER } from './any-wire-provider.ts';
-import { asObject, asText, type ForeignObject } from './foreign-json.ts';
+import { asObject, asText, type ForeignObject } from './agent-json.ts';
 import { resumeArgs } from './launch-arguments.ts';
 import { workspaceSpellings } from './native-sessions.ts';
 import { extractHeadlessAssistantText, extractHeadlessOutputEvents, extractHeadlessSessionId } from './opencode-output.ts';

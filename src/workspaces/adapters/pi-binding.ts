@@ -10,7 +10,7 @@ import { isModelReasoningEffort, type ModelReasoningEffort } from '#src/ai-provi
 import { excludeFromGit, includeInGit, UNFINISHED_FILES } from '../git-exclude.ts';
 import type { WorkspaceAiCred } from '../launch/credential-projection.ts';
 import { readWorkspaceFile, removeWorkspaceFile, writeWorkspaceFile } from '../workspace-files.ts';
-import { asText, type ForeignObject } from './foreign-json.ts';
+import { asText, type ForeignObject } from './agent-json.ts';
 import { apply, savedValueSchema, snapshot, type JsonSavedValue } from './owned-json.ts';
 import { readGlobalProvider, readProjectRecord, removeGlobalProvider, resolvePiAgentDir } from './pi-home.ts';
 import { buildPiProvider, modelEntries, readPiProvider } from './pi-provider.ts';

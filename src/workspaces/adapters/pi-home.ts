@@ -8,7 +8,7 @@ import { canonicalPath } from '@corvask/base/canonical-path.ts';
 import { expandHome, userHome } from '../launch/user-paths.ts';
 import { readWorkspaceFile } from '../workspace-files.ts';
 import { MAX_CONFIG_BYTES } from './config-file.ts';
-import { asObject, parseObject, type ForeignObject } from './foreign-json.ts';
+import { asObject, parseObject, type ForeignObject } from './agent-json.ts';
 import { parseJson } from './owned-file.ts';
 import { PI_PROVIDER_NAME_PREFIX } from './pi-provider.ts';
 

@@ -6,7 +6,7 @@ import { fileExists, writeFileAtomic } from '@corvask/base/atomic-file.ts';
 import { errorCode } from '@corvask/base/error-code.ts';
 import { createGit } from '../git.ts';
 import { buildSpawnEnv } from '../launch/agent-environment.ts';
-import { asObject, asText, type ForeignObject } from './foreign-json.ts';
+import { asObject, asText, type ForeignObject } from './agent-json.ts';
 import { writeProjectBinding } from './pi-binding.ts';
 import { addMissing, addMissingProviders, providersObject, readProjectRecord, resolvePiAgentDir } from './pi-home.ts';
 import { readPiProvider } from './pi-provider.ts';

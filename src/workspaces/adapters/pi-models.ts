@@ -1,7 +1,7 @@
 import type { DiscoveredModel } from '#src/ai-providers/model-semantics.ts';
 import { asFrame } from '../launch/agent-query.ts';
 import type { AgentModels } from '../launch/native-models.ts';
-import type { ForeignObject } from './foreign-json.ts';
+import type { ForeignObject } from './agent-json.ts';
 import { effortsOf, objectOf, providerModel, readModels } from './model-rows.ts';
 
 export const piModels: AgentModels = {

@@ -1,7 +1,7 @@
 // The JSON lines of Pi and Oh My Pi. Most of them are streaming updates, so the first characters of a line decide whether it is
 // worth parsing.
 import type { HeadlessOutputEvent } from '../cli-adapter.ts';
-import { asObject, asText, parseObject, type ForeignObject } from './foreign-json.ts';
+import { asObject, asText, parseObject, type ForeignObject } from './agent-json.ts';
 
 const begins = (line: string, types: readonly string[]): boolean => types.some((type) => line.startsWith(`{"type":"${type}"`));
 

@@ -4,7 +4,7 @@ import { OFFICIAL_ENDPOINTS } from '#src/ai-providers/vendor-endpoints.ts';
 import type { CredentialWireShape } from '#src/core/credential.ts';
 import { cliBinPath } from '#src/core/paths.ts';
 import type { WorkspaceAiCred } from '../launch/credential-projection.ts';
-import { asObject, asText, bearerToken, isPositive, type ForeignObject } from './foreign-json.ts';
+import { asObject, asText, bearerToken, isPositive, type ForeignObject } from './agent-json.ts';
 
 /** The system knows its own entries in a user's provider list by this beginning. */
 export const PI_PROVIDER_NAME_PREFIX = 'Brivora workspace provider';

@@ -5,7 +5,7 @@ import { readLines } from '@corvask/base/json-lines.ts';
 import { filledVariable } from '#src/core/runtime-profile.ts';
 import { canonicalPath } from '@corvask/base/canonical-path.ts';
 import { expandHome } from '../launch/user-paths.ts';
-import { asText, parseObject } from './foreign-json.ts';
+import { asText, parseObject } from './agent-json.ts';
 import { resolvePiAgentDir } from './pi-home.ts';
 
 export const encodeSessionPath = (path: string): string => path.replace(/^[/\\]/, '').replaceAll(/[/\\:]/g, '-');
