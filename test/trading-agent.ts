@@ -50,7 +50,7 @@ export async function tradingAgent({ accounts = { paper: {} }, tradingMode = 'pr
   const utaManager = new UTAManager({ home: home.root, clock, log, loadBrokerEngine, fxService });
   for (const [id, { asVendor = true, keyless = false }] of Object.entries(accounts)) {
     const account = await utaManager.initUTA(utaConfigSchema.parse({ id, presetId: 'mock-simulator', asVendor, keyless }));
-    await endsWithin(account.waitForConnect(), CONNECT_GRACE_MS, clock);
+    await endsWithin(account.connection.connect(), CONNECT_GRACE_MS, clock);
   }
   const snapshotService = createSnapshotService({ utaManager, home: home.root });
   const service = createUTAApp({ startedAt: '', project: 'own', utaManager, fxService, snapshotService, loadBrokerEngine });

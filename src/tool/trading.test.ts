@@ -143,7 +143,7 @@ test('a commit or a push for one account leaves those alone whose ids begin with
   await using agent = await tradingAgent({ accounts: { good: {}, 'good-two': {} }, allowAiTrading: () => true });
   for (const id of ['good', 'good-two']) await agent.call('placeOrder', { ...buy, nerithId: `${id}|AAPL` });
   expect(await agent.call('tradingCommit', { source: 'good', message: 'm' })).toMatchObject({ source: 'good' });
-  expect(agent.utaManager.get('good-two')?.status().pendingHash).toBeNull();
+  expect(agent.utaManager.get('good-two')?.git.status().pendingHash).toBeNull();
   await agent.call('tradingCommit', { source: 'good-two', message: 'm' });
   expect(await agent.call('tradingPush', { source: 'good' })).toMatchObject({ results: [{ source: 'good' }] });
   expect(agent.broker('good-two').callCount('placeOrder')).toBe(0);
@@ -157,7 +157,7 @@ test('a commit or a push for one account leaves those alone whose ids begin with
       name === 'tradingReject' ? expect.objectContaining({ error: notInService }) : expect.stringContaining(notInService),
     );
   }
-  expect(agent.utaManager.get('good-two')?.status().pendingMessage).toBe('m');
+  expect(agent.utaManager.get('good-two')?.git.status().pendingMessage).toBe('m');
 });
 
 test('an agent commits, sends and drops only what is its own, and is told whose the rest is', async () => {
@@ -326,7 +326,7 @@ test('a push whose answer is lost does not look as if nothing had been sent', as
     onRequest: async (request) => {
       if (!request.endsWith('wallet/push')) return undefined;
       const account = agent.utaManager.get('paper');
-      await account?.push(account.status().pendingHash ?? '');
+      await account?.push(account.git.status().pendingHash ?? '');
       return new Response(new ReadableStream({ start: (answer) => answer.error(new Error('The connection is cut')) }));
     },
   });

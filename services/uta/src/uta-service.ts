@@ -71,7 +71,7 @@ export async function openUTAService(env: NodeJS.ProcessEnv, stops: StopList): P
   const utaManager = new UTAManager({ home, eventLog, fxService, loadBrokerEngine });
   stops.add('accounts', () => {
     for (const account of utaManager.resolve()) {
-      const { pendingHash, pendingMessage } = account.status();
+      const { pendingHash, pendingMessage } = account.git.status();
       if (pendingHash)
         console.warn(`[uta] ${account.id}: commit ${pendingHash} still waited for approval and is dropped: ${pendingMessage}`);
     }
@@ -144,7 +144,9 @@ function surviveStrayErrors(): void {
 
 function refreshCatalogs(utaManager: UTAManager): void {
   for (const account of utaManager.resolve()) {
-    account.refreshCatalog().catch((error: unknown) => console.warn(`[uta] catalog-refresh ${account.id} failed:`, errorMessage(error)));
+    account.market
+      .refreshCatalog()
+      .catch((error: unknown) => console.warn(`[uta] catalog-refresh ${account.id} failed:`, errorMessage(error)));
   }
 }
 

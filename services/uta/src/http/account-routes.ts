@@ -15,34 +15,34 @@ export function accountRoutes(context: UTARouteContext) {
   return new Hono()
     .get('/uta/:id/subaccounts', (c) => {
       const uta = account(c);
-      return query(uta, async () => ({ subAccounts: await uta.listSubAccounts() }));
+      return query(uta, async () => ({ subAccounts: await uta.subAccounts.list() }));
     })
     .get('/uta/:id/account', (c) => {
       const uta = account(c);
-      return query(uta, () => uta.getAccount(c.req.query('subAccountId') || undefined));
+      return query(uta, () => uta.reader.getAccount(c.req.query('subAccountId') || undefined));
     })
     .get('/uta/:id/positions', (c) => {
       const uta = account(c);
-      return query(uta, async () => ({ positions: await uta.getPositions(c.req.query('subAccountId') || undefined) }));
+      return query(uta, async () => ({ positions: await uta.reader.getPositions(c.req.query('subAccountId') || undefined) }));
     })
     .get('/uta/:id/orders', (c) => {
       const uta = account(c);
       const given = c.req.query('ids');
-      const ids = given ? given.split(',') : uta.getPendingOrderIds().map(({ orderId }) => orderId);
-      return query(uta, async () => ({ orders: await uta.getOrders(ids) }));
+      const ids = given ? given.split(',') : uta.git.getPendingOrderIds().map(({ orderId }) => orderId);
+      return query(uta, async () => ({ orders: await uta.reader.getOrders(ids) }));
     })
     .get('/uta/:id/market-clock', (c) => {
       const uta = account(c);
-      return query(uta, () => uta.getMarketClock());
+      return query(uta, () => uta.market.getMarketClock());
     })
     .get('/uta/:id/quote/:symbol', (c) => {
       const uta = account(c);
-      return query(uta, () => uta.getQuote(contractOf({ symbol: c.req.param('symbol') })));
+      return query(uta, () => uta.market.getQuote(contractOf({ symbol: c.req.param('symbol') })));
     })
     .post('/uta/:id/quote', async (c) => {
       const uta = account(c);
       const contract = contractOf(await readFields(c));
-      return answerOrFail(500, () => uta.getQuote(contract));
+      return answerOrFail(500, () => uta.market.getQuote(contract));
     })
     .post('/uta/:id/contract/option-contracts', (c) => researchOptions(c, account(c), 'getOptionContracts'))
     .post('/uta/:id/contract/option-chain', (c) => researchOptions(c, account(c), 'getOptionChain'))
@@ -50,7 +50,7 @@ export function accountRoutes(context: UTARouteContext) {
       const uta = account(c);
       const { nerithId, limit = defaultLevels } = await readBody(c, orderBookSchema);
       return query(uta, async () => {
-        const contract = uta.contractFromNerithId(nerithId);
+        const contract = uta.identity.resolve(nerithId);
         if (uta.broker.getOrderBook === undefined) throw new BrokerError('CONFIG', 'Order books are not supported by this broker pack.');
         return uta.broker.getOrderBook(contract, limit);
       });
@@ -58,7 +58,7 @@ export function accountRoutes(context: UTARouteContext) {
     .post('/uta/:id/contract/expand', async (c) => {
       const uta = account(c);
       const { nerithId, filters } = await readFields(c);
-      return answerOrFail(500, () => uta.expandContract(typeof nerithId === 'string' ? nerithId : '', fieldsOf(filters)));
+      return answerOrFail(500, () => uta.market.expandContract(typeof nerithId === 'string' ? nerithId : '', fieldsOf(filters)));
     })
     .post('/uta/:id/historical', async (c) => {
       const uta = account(c);
@@ -66,13 +66,13 @@ export function accountRoutes(context: UTARouteContext) {
       return answerOrFail(500, async () => {
         const { start, end, ...params } = fieldsOf(body['params']);
         const times = { ...(start !== undefined && { start: timeOf(start) }), ...(end !== undefined && { end: timeOf(end) }) };
-        return { bars: await uta.getHistorical(contractOf(fieldsOf(body['contract'] ?? body)), { ...params, ...times }) };
+        return { bars: await uta.market.getHistorical(contractOf(fieldsOf(body['contract'] ?? body)), { ...params, ...times }) };
       });
     })
     .post('/uta/:id/contracts/details', async (c) => {
       const uta = account(c);
       const contract = contractOf(await readFields(c));
-      return answerOrFail(500, () => uta.getContractDetails(contract));
+      return answerOrFail(500, () => uta.market.getContractDetails(contract));
     });
 }
 
@@ -87,8 +87,8 @@ function timeOf(text: unknown): Date {
 /** Reads from the broker. Its failure tells the caller whether to try again; an offline account is asked to come back at once. */
 async function query(account: UnifiedTradingAccount, read: () => Promise<unknown>): Promise<Response> {
   if (account.health === 'offline') {
-    account.nudgeRecovery();
-    throw new HttpError(503, 'Account temporarily unavailable', { health: account.getHealthInfo() });
+    account.connection.nudgeRecovery();
+    throw new HttpError(503, 'Account temporarily unavailable', { health: account.connection.getHealthInfo() });
   }
   try {
     return answer(await read());
@@ -101,7 +101,7 @@ async function query(account: UnifiedTradingAccount, read: () => Promise<unknown
 async function researchOptions(c: Context, account: UnifiedTradingAccount, method: 'getOptionContracts' | 'getOptionChain') {
   const { nerithId, ...filters }: OptionResearch = await readBody(c, optionResearchSchema);
   return query(account, async () => {
-    const { secType, symbol } = account.contractFromNerithId(nerithId);
+    const { secType, symbol } = account.identity.resolve(nerithId);
     if (secType !== 'STK') throw new BrokerError('CONFIG', 'Option research requires an underlying stock nerithId.');
     const ask = account.broker[method];
     if (ask === undefined) throw new BrokerError('CONFIG', `${method} is not supported by this broker pack.`);

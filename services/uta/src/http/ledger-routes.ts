@@ -30,7 +30,7 @@ export function ledgerRoutes(context: UTARouteContext) {
     .post('/uta/:id/sync', async (c) => {
       const uta = account(c);
       const { delayMs } = await readFields(c);
-      return answerOrFail(500, () => uta.sync(typeof delayMs === 'number' ? { delayMs } : {}));
+      return answerOrFail(500, () => uta.orderSync.sync(typeof delayMs === 'number' ? delayMs : undefined));
     })
     .post('/uta/:id/simulate-price', async (c) => {
       const uta = account(c);
@@ -45,16 +45,16 @@ export function ledgerRoutes(context: UTARouteContext) {
     .get('/uta/:id/wallet/log', (c) => {
       const { symbol, hash, locale } = c.req.query();
       const options = { limit: limitOf(c, 20), hash, ...(symbol && { symbol }) };
-      return answerOrFail(400, () => ({ commits: account(c).log({ ...options, ...(locale && { formats: formatsOf(locale) }) }) }));
+      return answerOrFail(400, () => ({ commits: account(c).git.log({ ...options, ...(locale && { formats: formatsOf(locale) }) }) }));
     })
-    .get('/uta/:id/order-history', (c) => answer({ orders: account(c).orderHistory(limitOf(c, 50)) }))
-    .get('/uta/:id/trade-history', (c) => answer({ trades: account(c).tradeHistory(limitOf(c, 50)) }))
+    .get('/uta/:id/order-history', (c) => answer({ orders: account(c).git.orderHistory(limitOf(c, 50)) }))
+    .get('/uta/:id/trade-history', (c) => answer({ trades: account(c).git.tradeHistory(limitOf(c, 50)) }))
     .get('/uta/:id/wallet/show/:hash', (c) => {
-      const commit = account(c).show(c.req.param('hash'));
+      const commit = account(c).git.show(c.req.param('hash'));
       if (commit === null) throw new HttpError(404, 'Commit not found');
       return answer(commit);
     })
-    .get('/uta/:id/wallet/status', (c) => answer(account(c).status()))
+    .get('/uta/:id/wallet/status', (c) => answer(account(c).git.status()))
     .post(
       '/uta/:id/wallet/stage-place-order',
       staging(async (uta, fields, by) => {
@@ -100,7 +100,7 @@ export function ledgerRoutes(context: UTARouteContext) {
 /** Who acts on a pending commit says which one they have seen. */
 async function readApproval(c: Context, uta: UnifiedTradingAccount, verb: 'push' | 'reject') {
   const fields = await readFields(c);
-  if (uta.status().pendingMessage === null) throw new HttpError(400, `Nothing to ${verb}`);
+  if (uta.git.status().pendingMessage === null) throw new HttpError(400, `Nothing to ${verb}`);
   const { expectedPendingHash } = fields;
   const hash = typeof expectedPendingHash === 'string' ? expectedPendingHash.trim() : '';
   if (hash === '') throw new HttpError(409, 'expectedPendingHash is required', { code: 'PENDING_HASH_REQUIRED' });

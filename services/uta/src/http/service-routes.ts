@@ -75,8 +75,8 @@ async function foreignCurrencies(account: UnifiedTradingAccount): Promise<string
   const found: string[] = [];
   if (account.keyless || account.health === 'offline') return found;
   const read = async () => {
-    for (const { currency } of await account.getPositions()) found.push(currency);
-    found.push((await account.getAccount()).baseCurrency);
+    for (const { currency } of await account.reader.getPositions()) found.push(currency);
+    found.push((await account.reader.getAccount()).baseCurrency);
   };
   await endsWithin(read(), currenciesLimitMs, systemClock); // what was found by then counts
   return found.filter((currency) => currency && currency !== 'USD');

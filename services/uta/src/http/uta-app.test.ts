@@ -25,7 +25,7 @@ async function openApp(...accounts: [IBroker, UnifiedTradingAccountOptions?][]) 
   for (const [broker, options] of accounts) {
     const account = new UnifiedTradingAccount(broker, { ...options, log: quiet });
     utaManager.add(account);
-    await account.waitForConnect().catch(() => undefined);
+    await account.connection.connect().catch(() => undefined);
   }
   const snapshotService = createSnapshotService({ utaManager, home: home.root });
   const app = createUTAApp({ startedAt: 'now', project: 'own', utaManager, fxService, snapshotService, loadBrokerEngine });
@@ -54,7 +54,7 @@ test('an order that comes later than its sender has said is not sent', async () 
       headers,
       body: JSON.stringify(buy),
     });
-    return [response.status, opened.utaManager.get('sim')?.status().commitCount];
+    return [response.status, opened.utaManager.get('sim')?.git.status().commitCount];
   };
   expect(await order(-1)).toEqual([409, 0]);
   expect(await order(10_000)).toEqual([200, 1]);

@@ -10,19 +10,19 @@ interface Opened {
 }
 
 export async function expectFoundAndCancelled({ account, push }: Opened): Promise<void> {
-  await vi.waitFor(() => expect(account.getPendingOrderIds()).toHaveLength(1), patience);
-  account.stageCancelOrder({ orderId: account.getPendingOrderIds()[0]!.orderId });
+  await vi.waitFor(() => expect(account.git.getPendingOrderIds()).toHaveLength(1), patience);
+  account.stageCancelOrder({ orderId: account.git.getPendingOrderIds()[0]!.orderId });
   expect((await push()).submitted).toMatchObject([{ status: 'cancelled' }]);
 }
 
 /** One of a single unit at 90, however often the broker is asked. */
 export async function expectOnePurchase({ account }: Opened, nerithId: string): Promise<void> {
   const bought = [{ side: 'BUY', quantity: '1', price: '90', source: 'order' }];
-  await vi.waitFor(() => expect(account.tradeHistory()).toMatchObject(bought), patience);
-  await account.getPositions();
-  await account.observeExternalOrders();
-  await account.sync();
-  expect(account.tradeHistory()).toMatchObject(bought);
-  expect(account.orderHistory()).toMatchObject([{ status: 'filled', filledQty: '1', source: 'nerith', message: 'test' }]);
-  expect(String(account.git.costBasis(account.contractFromNerithId(nerithId))?.qty)).toBe('1');
+  await vi.waitFor(() => expect(account.git.tradeHistory()).toMatchObject(bought), patience);
+  await account.reader.getPositions();
+  await account.orderSync.observeExternalOrders();
+  await account.orderSync.sync();
+  expect(account.git.tradeHistory()).toMatchObject(bought);
+  expect(account.git.orderHistory()).toMatchObject([{ status: 'filled', filledQty: '1', source: 'nerith', message: 'test' }]);
+  expect(String(account.git.costBasis(account.identity.resolve(nerithId))?.qty)).toBe('1');
 }

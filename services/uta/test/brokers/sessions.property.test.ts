@@ -145,8 +145,8 @@ class Session {
     void this.account?.close().catch(() => undefined);
     const ledger = await openLedgerFile('acct', home, { warn: () => undefined });
     this.account = new UnifiedTradingAccount(broker, { clock: this.#venue.clock, log: { info() {}, warn() {} }, ledger });
-    await this.account.waitForConnect();
-    await this.account.learnInstrument(this.#venue.nerithId);
+    await this.account.connection.connect();
+    await this.account.market.learnInstrument(this.#venue.nerithId);
   }
 
   async perform(step: Act): Promise<void> {
@@ -154,7 +154,7 @@ class Session {
     const venue = this.#venue;
     const { nerithId } = venue;
     const push = () => account.push(account.commit('agent').hash);
-    const waiting = 'index' in step ? (account.getPendingOrderIds()[step.index]?.orderId ?? 'none') : '';
+    const waiting = 'index' in step ? (account.git.getPendingOrderIds()[step.index]?.orderId ?? 'none') : '';
     if (step.do === 'place' || step.do === 'kill') {
       const { at, hasExits, orderType, ...order } = step.order;
       const [profit, loss] = order.action === 'BUY' ? [125, 75] : [75, 125];
@@ -209,9 +209,9 @@ class Session {
 
   async look(): Promise<void> {
     await vi.waitFor(() => expect(this.account.health).toBe('healthy'), 10_000);
-    await this.account.sync();
-    await this.account.observeExternalOrders();
-    await this.account.getPositions();
+    await this.account.orderSync.sync();
+    await this.account.orderSync.observeExternalOrders();
+    await this.account.reader.getPositions();
   }
 
   async settle(): Promise<void> {
@@ -247,9 +247,9 @@ test.for([
         for (const step of steps) await session.perform(step).catch(() => undefined); // refused, or its answer was lost
         await session.settle();
         const { account } = session;
-        expect(account.getPendingOrderIds()).toHaveLength(venue.orders().filter(({ isOpen }) => isOpen).length);
-        for (const { orderId } of account.getPendingOrderIds()) account.stageCancelOrder({ orderId });
-        if (account.status().staged.length > 0) await account.push(account.commit('end').hash);
+        expect(account.git.getPendingOrderIds()).toHaveLength(venue.orders().filter(({ isOpen }) => isOpen).length);
+        for (const { orderId } of account.git.getPendingOrderIds()) account.stageCancelOrder({ orderId });
+        if (account.git.status().staged.length > 0) await account.push(account.commit('end').hash);
         await session.settle();
 
         expect(venue.orders().filter(({ isOpen }) => isOpen)).toEqual([]);
@@ -257,7 +257,7 @@ test.for([
         const fills = done.map(
           ({ isPurchase, filled, average }) => `${isPurchase ? 'BUY' : 'SELL'} ${filled.toFixed()} at ${price15(average)}`,
         );
-        const trades = account.tradeHistory(1000).map((trade) => `${trade.side} ${trade.quantity} at ${price15(trade.price)}`);
+        const trades = account.git.tradeHistory(1000).map((trade) => `${trade.side} ${trade.quantity} at ${price15(trade.price)}`);
         expect(trades.toSorted()).toEqual(fills.toSorted());
       } finally {
         await session.close();

@@ -35,7 +35,7 @@ export async function aggregateEquity(
       const reading = account.health === 'healthy' ? worthOf(account, fx).catch(() => undefined) : undefined;
       const worth = reading && (await endsWithin(reading, accountLimitMs, clock)) ? await reading : undefined;
       if (worth) return { account, worth, health: account.health };
-      account.nudgeRecovery();
+      account.connection.nudgeRecovery();
       return { account, worth: nothing, health: account.health === 'offline' ? account.health : ('degraded' as const) };
     }),
   );
@@ -61,7 +61,7 @@ export async function aggregateEquity(
 }
 
 async function worthOf(account: UnifiedTradingAccount, fx: FxConverter | undefined): Promise<Worth> {
-  const { baseCurrency: currency, netLiquidation, totalCashValue, unrealizedPnL, realizedPnL = '0' } = await account.getAccount();
+  const { baseCurrency: currency, netLiquidation, totalCashValue, unrealizedPnL, realizedPnL = '0' } = await account.reader.getAccount();
   const baseCurrency = currency || 'USD';
   const inUsd = async (amount: string): Promise<UsdAmount> => {
     if (fx && baseCurrency !== 'USD') return fx.convertToUsd(amount, baseCurrency);

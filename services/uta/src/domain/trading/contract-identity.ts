@@ -36,6 +36,9 @@ export function contractIdentity(accountId: string, broker: Pick<IBroker, 'getNa
     return Object.assign(resolve(nerithId), Object.fromEntries(Object.entries(given).filter(([, value]) => isSetValue(value))));
   };
 
-  return { stamp, resolve, expand };
+  /** The same for the contract of a record. */
+  const stampIn = <T extends { contract: Contract }>(record: T): T => ({ ...record, contract: stamp(record.contract) });
+
+  return { stamp, stampIn, resolve, expand };
 }
 export type ContractIdentity = ReturnType<typeof contractIdentity>;

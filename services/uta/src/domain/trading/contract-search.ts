@@ -31,7 +31,7 @@ export async function searchTradeableContracts({
   const targets = source ? manager.resolve(source) : manager.resolve().filter(({ asVendor }) => asVendor);
   const hits = await Promise.all(
     targets.map(async (account): Promise<ContractSearchHit[]> => {
-      const found = await resultWithin(account.searchContracts(text), LIMIT_MS, clock, 'The account did not answer in time').catch(
+      const found = await resultWithin(account.market.searchContracts(text), LIMIT_MS, clock, 'The account did not answer in time').catch(
         (error: unknown) => {
           onUnanswered(account.id, error);
           return [];

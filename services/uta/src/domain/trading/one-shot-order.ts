@@ -6,7 +6,7 @@ export type OneShotOutcome = { ok: true; result: PushResult } | { ok: false; pha
 
 /** Stages, commits and pushes one operation. What an agent has staged neither goes along nor stands in its way. */
 export async function executeOneShotOrder(
-  account: Pick<UnifiedTradingAccount, 'learnInstrument' | 'git' | 'commit' | 'push'>,
+  account: Pick<UnifiedTradingAccount, 'market' | 'git' | 'commit' | 'push'>,
   message: string,
   stage: () => unknown,
   /** What an order is for. */
@@ -15,7 +15,7 @@ export async function executeOneShotOrder(
   let phase: 'stage' | 'commit' | 'push' = 'stage';
   let takeBack: (() => void) | undefined;
   try {
-    if (nerithId !== undefined) await account.learnInstrument(nerithId);
+    if (nerithId !== undefined) await account.market.learnInstrument(nerithId);
     takeBack = account.git.setAside();
     stage();
     phase = 'commit';

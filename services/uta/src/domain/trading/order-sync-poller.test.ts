@@ -6,23 +6,28 @@ type Account = Parameters<typeof startOrderSyncPoller>[0] extends () => Iterable
 
 const update = { orderId: '7', symbol: 'AAPL', previousStatus: 'submitted', currentStatus: 'filled' } as const;
 
-function poll(accounts: (Partial<Account> & { id: string })[], options: OrderSyncPollerOptions = {}) {
+type Settings = Partial<Omit<Account, 'git' | 'orderSync'> & Account['git'] & Account['orderSync']> & { id: string };
+
+function poll(accounts: Settings[], options: OrderSyncPollerOptions = {}) {
   const clock = manualClock();
   const lines: string[] = [];
   const visits: string[] = [];
-  const instances = accounts.map((account): Account => ({
-    keyless: false,
-    health: 'healthy',
-    getPendingOrderIds: () => [{ orderId: '7', symbol: 'AAPL' }],
-    sync: async () => {
-      visits.push(`sync ${account.id}`);
-      return { hash: '', updatedCount: 0, updates: [] };
+  const instances = accounts.map(({ id, keyless = false, health = 'healthy', getPendingOrderIds, ...answers }): Account => ({
+    id,
+    keyless,
+    health,
+    git: { getPendingOrderIds: getPendingOrderIds ?? (() => [{ orderId: '7', symbol: 'AAPL' }]) },
+    orderSync: {
+      sync: async () => {
+        visits.push(`sync ${id}`);
+        return { hash: '', updatedCount: 0, updates: [] };
+      },
+      observeExternalOrders: async () => {
+        visits.push(`observe ${id}`);
+        return { observed: 0 };
+      },
+      ...answers,
     },
-    observeExternalOrders: async () => {
-      visits.push(`observe ${account.id}`);
-      return { observed: 0 };
-    },
-    ...account,
   }));
   const poller = startOrderSyncPoller(() => instances, { clock, log: (line) => lines.push(line), ...options });
   return { clock, lines, visits, poller };

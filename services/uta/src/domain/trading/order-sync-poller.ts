@@ -3,9 +3,14 @@ import { errorMessage } from '@corvask/base/error-code.ts';
 import type { OrderStatusUpdate } from '@corvask/uta-protocol/ledger.ts';
 import { createPump } from '#src/core/pump.ts';
 import { endsWithin } from '@corvask/base/time-limit.ts';
+import type { TradingGit } from './git/trading-git.ts';
+import type { OrderSync } from './order-sync.ts';
 import type { UnifiedTradingAccount } from './unified-trading-account.ts';
 
-type PolledAccount = Pick<UnifiedTradingAccount, 'id' | 'keyless' | 'health' | 'getPendingOrderIds' | 'sync' | 'observeExternalOrders'>;
+interface PolledAccount extends Pick<UnifiedTradingAccount, 'id' | 'keyless' | 'health'> {
+  git: Pick<TradingGit, 'getPendingOrderIds'>;
+  orderSync: Pick<OrderSync, 'sync' | 'observeExternalOrders'>;
+}
 
 export interface OrderSyncPollerOptions {
   intervalMs?: number;
@@ -32,15 +37,15 @@ export function startOrderSyncPoller(
     const say = (line: string) => log(`[order-sync] ${account.id}: ${line}`);
     if (observing) {
       try {
-        const { observed } = await account.observeExternalOrders();
+        const { observed } = await account.orderSync.observeExternalOrders();
         if (observed > 0) say(`recorded ${observed} external order(s)`);
       } catch (error) {
         say(`external-order observation failed — ${errorMessage(error)}`);
       }
     }
-    if (account.getPendingOrderIds().length === 0) return;
+    if (account.git.getPendingOrderIds().length === 0) return;
     try {
-      const { updatedCount, updates } = await account.sync();
+      const { updatedCount, updates } = await account.orderSync.sync();
       if (updatedCount > 0) say(`${updatedCount} order(s) updated (${updates.map(summary).join(', ')})`);
     } catch (error) {
       say(`sync failed — ${errorMessage(error)}`);

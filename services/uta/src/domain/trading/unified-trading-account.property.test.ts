@@ -102,13 +102,13 @@ function perform(account: UnifiedTradingAccount, broker: MockBroker, lost: { ans
     case 'lose fill':
       return (lost.fills += 1);
     case 'sync':
-      return account.sync();
+      return account.orderSync.sync();
     case 'observe':
-      return account.observeExternalOrders();
+      return account.orderSync.observeExternalOrders();
     case 'positions':
-      return account.getPositions();
+      return account.reader.getPositions();
     default:
-      return account.getAccount();
+      return account.reader.getAccount();
   }
 }
 
@@ -119,7 +119,7 @@ test('the trades in the ledger always make up the holding, and nothing is booked
       const clock = manualClock();
       const broker = slowBroker(scheduler, lost);
       const account = new UnifiedTradingAccount(broker, { clock, log: quiet });
-      await scheduler.waitFor(account.waitForConnect());
+      await scheduler.waitFor(account.connection.connect());
       const running = steps.map(async (step) => {
         await scheduler.schedule(Promise.resolve());
         return perform(account, broker, lost, step);
@@ -129,14 +129,14 @@ test('the trades in the ledger always make up the holding, and nothing is booked
       Object.assign(lost, { answers: 0, fills: 0 });
       await scheduler.waitFor(clock.advance(10_000)); // a way back for an account that heard nothing too often
       const settle = async () => {
-        await account.observeExternalOrders();
-        await account.sync();
+        await account.orderSync.observeExternalOrders();
+        await account.orderSync.sync();
         // What is missing counts as gone after some minutes.
         for (let minute = 0; minute < 6; minute += 1) {
-          await account.getPositions();
+          await account.reader.getPositions();
           await clock.advance(60_000);
         }
-        return account.getPositions();
+        return account.reader.getPositions();
       };
       await scheduler.waitFor(settle());
       // What still waits would keep the holding from being compared.
@@ -147,10 +147,10 @@ test('the trades in the ledger always make up the holding, and nothing is booked
         broker.externalDeposit({ nativeKey: key, quantity: 1 });
         [held] = await scheduler.waitFor(settle());
       }
-      const booked = account.log({ limit: 1000 });
+      const booked = account.git.log({ limit: 1000 });
       await scheduler.waitFor(settle());
       expect(account.git.commitCount).toBe(booked.length);
-      expect(account.getPendingOrderIds()).toEqual([]);
+      expect(account.git.getPendingOrderIds()).toEqual([]);
       expect(String(account.git.costBasis({ nerithId })?.qty ?? 0)).toBe(String(held?.quantity ?? 0));
 
       const count = (name: Act['do']) => steps.filter((step) => step.do === name).length;

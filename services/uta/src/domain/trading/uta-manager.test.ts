@@ -49,7 +49,7 @@ async function open(members: Record<string, Partial<IBroker>> = {}) {
   const start = async (...ids: string[]) => {
     const accounts: UnifiedTradingAccount[] = [];
     for (const id of ids) accounts.push(await manager.initUTA(record(id)));
-    await Promise.all(accounts.map((account) => account.waitForConnect().catch(() => undefined)));
+    await Promise.all(accounts.map((account) => account.connection.connect().catch(() => undefined)));
     return accounts as [UnifiedTradingAccount, ...UnifiedTradingAccount[]];
   };
   return {
@@ -131,7 +131,7 @@ test('a reconnect builds the account anew, with its ledger, after the running or
   expect(await pushed).toMatchObject({ submitted: [{ orderId: 'late' }] });
   expect(await reconnected).toEqual({ success: true, message: 'a reconnected' });
   expect(manager.listUTAs().map(({ id }) => id)).toEqual(['b', 'a']);
-  expect(manager.get('a')?.getPendingOrderIds()).toMatchObject([{ orderId: 'late' }]);
+  expect(manager.get('a')?.git.getPendingOrderIds()).toMatchObject([{ orderId: 'late' }]);
   expect((await ledger('a')).commits).toHaveLength(1);
   expect(events.at(-1)).toMatchObject({ type: 'account.health', payload: { accountId: 'a', status: 'healthy' } });
 });
@@ -151,7 +151,7 @@ test('a reconnect takes in, drops and reports', async () => {
   expect([await manager.reconnectUTA('gone'), await manager.reconnectUTA('off')]).toEqual([missing('gone'), missing('off')]);
   expect(await manager.reconnectUTA('new')).toEqual({ success: true, message: 'New reconnected' });
   expect(await manager.reconnectUTA('broken')).toEqual({ success: false, error: 'no route' });
-  expect(manager.get('broken')?.getHealthInfo()).toMatchObject({ recovering: true });
+  expect(manager.get('broken')?.connection.getHealthInfo()).toMatchObject({ recovering: true });
 
   const slow = manager.reconnectUTA('slow');
   await asked.promise;
@@ -188,7 +188,7 @@ test('the equity of an account that has not told it yet is not said to be health
   await using opened = await open({ slow: { init: never }, ill: { getPositions: () => Promise.reject(new Error('no')) } });
   const { manager, clock } = opened;
   const ill = await manager.initUTA(record('ill'));
-  await ill.waitForConnect();
+  await ill.connection.connect();
   await manager.initUTA(record('slow'));
   const asked = manager.getAggregatedEquity();
   await clock.advance(1500);
@@ -254,7 +254,7 @@ test('a search asks every source of market data, or the one that is named', asyn
   });
   const { manager, start } = opened;
   await start('a', 'b');
-  await manager.initUTA(record('quiet', { asVendor: false })).then((account) => account.waitForConnect());
+  await manager.initUTA(record('quiet', { asVendor: false })).then((account) => account.connection.connect());
   const search = async (pattern: string, source?: string) =>
     (await searchTradeableContracts({ manager, pattern, source })).map(({ contract, assetClass }) => [contract.nerithId, assetClass]);
   expect(await search('AAPL')).toEqual([['a|AAPL', 'equity']]);
@@ -277,13 +277,13 @@ test('a one-shot order sends itself and nothing else', async () => {
   // An agent has staged something, and may never commit it.
   account.stageCancelOrder({ orderId: '7' });
   buy(account);
-  const theirs = account.status().staged;
+  const theirs = account.git.status().staged;
   expect(await order()).toMatchObject({ ok: true, result: { operationCount: 1, submitted: [{ status: 'filled' }] } });
   expect(await executeOneShotOrder(account, 'now', () => buy(account, 'STP'))).toMatchObject({ phase: 'stage' });
-  expect(account.status()).toMatchObject({ staged: theirs, pendingHash: null });
+  expect(account.git.status()).toMatchObject({ staged: theirs, pendingHash: null });
   const { hash } = account.commit('theirs');
   expect(await order()).toMatchObject({ phase: 'stage', error: expect.stringContaining('A commit is awaiting approval') });
-  expect([account.status().staged.length, account.status().pendingHash, brokers[0]?.callCount('placeOrder')]).toEqual([2, hash, 2]);
+  expect([account.git.status().staged.length, account.git.status().pendingHash, brokers[0]?.callCount('placeOrder')]).toEqual([2, hash, 2]);
 
   const data = await manager.initUTA(record('data', { keyless: true }));
   expect(await executeOneShotOrder(data, 'now', () => buy(data))).toMatchObject({ phase: 'stage' });

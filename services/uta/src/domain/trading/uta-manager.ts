@@ -174,8 +174,8 @@ export class UTAManager {
       label: account.label,
       asVendor: account.asVendor,
       ...(account.broker.brokerEngine === 'mock' && { simulated: true }),
-      capabilities: account.getCapabilities(),
-      health: account.getHealthInfo(),
+      capabilities: account.broker.getCapabilities(),
+      health: account.connection.getHealthInfo(),
     }));
   }
 
@@ -205,17 +205,17 @@ export class UTAManager {
     const found = await Promise.all(
       targets.map(async (account) => {
         if (account.health !== 'healthy') {
-          account.nudgeRecovery();
+          account.connection.nudgeRecovery();
           return { accountId: account.id, results: [] };
         }
-        return { accountId: account.id, results: await account.searchContracts(pattern).catch(() => []) };
+        return { accountId: account.id, results: await account.market.searchContracts(pattern).catch(() => []) };
       }),
     );
     return found.filter(({ results }) => results.length > 0);
   }
 
   async getContractDetails(query: Contract, accountId: string): Promise<ContractDetails | null> {
-    return (await this.get(accountId)?.getContractDetails(query)) ?? null;
+    return (await this.get(accountId)?.market.getContractDetails(query)) ?? null;
   }
 
   /** For good: an account that is being built at this moment is not taken in. */
@@ -251,7 +251,7 @@ export class UTAManager {
       await this.removeUTA(id).catch(() => undefined);
       if (!config?.enabled) return { success: true, message: `UTA "${id}" not found in config (removed or disabled)` };
       const account = await this.initUTA(config, { beginAnew: beginAnew === true });
-      await account.waitForConnect();
+      await account.connection.connect();
       const label = account.label || id;
       this.#log.info(`reconnect: ${label} online`);
       return { success: true, message: `${label} reconnected` };

@@ -5,7 +5,7 @@ import { UnifiedTradingAccount } from '../../../src/domain/trading/unified-tradi
 export async function openAccount(options: Parameters<typeof openAlpaca>[0] = {}) {
   const opened = await openAlpaca(options);
   const account = new UnifiedTradingAccount(opened.broker, { clock: opened.clock, log: { info: () => {}, warn: () => {} } });
-  await account.waitForConnect();
+  await account.connection.connect();
   const push = () => account.push(account.commit('test').hash);
   return { ...opened, account, push, [Symbol.asyncDispose]: () => account.close() };
 }

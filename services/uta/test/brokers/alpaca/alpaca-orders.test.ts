@@ -40,20 +40,23 @@ test.for(changes)('an order that was changed %s goes on as one order', async ([,
     const { orderId = '' } = (await push()).submitted[0]!;
     await change(opened, orderId);
     const look = async () => {
-      await account.sync();
-      await account.observeExternalOrders();
-      await account.getPositions();
+      await account.orderSync.sync();
+      await account.orderSync.observeExternalOrders();
+      await account.reader.getPositions();
     };
     if (isSeenWaiting) {
       await look();
-      expect(account.getPendingOrderIds()).toMatchObject([{ orderId }]);
-      expect(await account.getOrders([orderId])).toMatchObject([{ orderId, orderState: { status: 'Submitted' } }]);
+      expect(account.git.getPendingOrderIds()).toMatchObject([{ orderId }]);
+      expect(await account.reader.getOrders([orderId])).toMatchObject([{ orderId, orderState: { status: 'Submitted' } }]);
     }
     alpaca.setPrice('AAPL', 95);
     await look();
     await look();
-    expect(account.orderHistory()).toMatchObject([{ orderId, status: 'filled', filledQty: '5' }, ...account.orderHistory().slice(1)]);
-    const trades = account.tradeHistory();
+    expect(account.git.orderHistory()).toMatchObject([
+      { orderId, status: 'filled', filledQty: '5' },
+      ...account.git.orderHistory().slice(1),
+    ]);
+    const trades = account.git.tradeHistory();
     expect(trades).toMatchObject([{ side: 'BUY', quantity: '5', source: 'order' }]);
     const value = alpaca.orders.reduce((sum, { filled, average }) => sum.add(filled.mul(average)), alpaca.orders[0]!.filled.mul(0));
     expect(Number(trades[0]?.price) * 5).toBe(value.toNumber());

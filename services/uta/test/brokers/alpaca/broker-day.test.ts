@@ -42,12 +42,12 @@ test('an account comes through a bad day by itself, and no order is doubled or f
     alpaca.setPrice('AAPL', 53); // all but one are filled, whoever knows of them
 
     const live = () => alpaca.orders.filter(({ status }) => status === 'new').map(({ id }) => id);
-    const pending = () => account.getPendingOrderIds().map(({ orderId }) => orderId);
+    const pending = () => account.git.getPendingOrderIds().map(({ orderId }) => orderId);
     await vi.waitFor(() => expect(new Set(pending())).toEqual(new Set(live())), patience);
     expect(alpaca.orders.map(({ limit }) => String(limit))).toEqual(['51', '53', '54', '55', '56']);
     expect(alpaca.requests.filter((request) => request === 'POST orders')).toHaveLength(tried);
     const filled = alpaca.orders.filter(({ status }) => status === 'filled').map(({ id }) => id);
-    const bought = () => account.tradeHistory().map(({ orderId = '' }) => orderId);
+    const bought = () => account.git.tradeHistory().map(({ orderId = '' }) => orderId);
     await vi.waitFor(() => expect(bought().toSorted()).toEqual(filled.toSorted()), patience); // also what was filled before anybody found it
   } finally {
     await poller.stop();

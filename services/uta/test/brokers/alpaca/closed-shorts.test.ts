@@ -10,10 +10,10 @@ test('who closes a short position that was opened elsewhere has bought, at once 
     alpaca.positions.set('AAPL', { qty: new Decimal(-3), average: new Decimal(100) });
     account.stageClosePosition({ nerithId: 'alpaca|AAPL' });
     expect((await push()).rejected).toEqual([]);
-    expect(account.orderHistory()).toMatchObject([{ side: 'BUY', orderType: 'MKT' }]);
+    expect(account.git.orderHistory()).toMatchObject([{ side: 'BUY', orderType: 'MKT' }]);
     alpaca.setMarketOpen(true);
     alpaca.setPrice('AAPL', 100);
-    await account.sync();
-    expect(account.tradeHistory()).toMatchObject([{ side: 'BUY', quantity: '3' }]);
+    await account.orderSync.sync();
+    expect(account.git.tradeHistory()).toMatchObject([{ side: 'BUY', quantity: '3' }]);
   }
 });

@@ -40,7 +40,7 @@ test.for<Case>([
     if (error) expect(result?.error).toMatch(error);
     expect(alpaca.requests.filter((request) => placing.test(request))).toHaveLength(1);
     if (status !== 'submitted') continue;
-    expect(account.getPendingOrderIds()).toHaveLength(1 + exits);
+    expect(account.git.getPendingOrderIds()).toHaveLength(1 + exits);
     account.stageCancelOrder({ orderId: result?.orderId ?? '' });
     expect((await push()).submitted).toMatchObject([{ status: 'cancelled' }]);
     expect(new Set(alpaca.orders.map((sent) => sent.status))).toEqual(new Set(['canceled']));

@@ -48,7 +48,7 @@ test('an account comes through a bad day by itself, and no order is doubled or f
     await vi.waitFor(
       () =>
         expect(
-          account
+          account.git
             .getPendingOrderIds()
             .map(({ orderId }) => orderId)
             .toSorted(),
@@ -57,7 +57,7 @@ test('an account comes through a bad day by itself, and no order is doubled or f
     );
     expect(okx.orders.map(({ px }) => px)).toEqual(['51', '54', '55', '56']);
     expect(sent()).toBe(tried);
-    const bought = () => account.tradeHistory().map(({ orderId = '' }) => orderId);
+    const bought = () => account.git.tradeHistory().map(({ orderId = '' }) => orderId);
     const filled = okx.orders.filter(({ state }) => state === 'filled').map(({ ordId }) => `${ordId}@SOL/USDT`);
     await vi.waitFor(() => expect(bought().toSorted()).toEqual(filled), 20_000); // also what was filled before anybody found it
   } finally {

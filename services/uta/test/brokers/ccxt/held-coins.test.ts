@@ -18,9 +18,9 @@ async function openWithPrices(price: string) {
     ...opened,
     rise: () => ['SOL-USDT', 'SOL-USDC'].forEach((market) => okx.setPrice(market, price)),
     held: async () =>
-      (await account.getPositions()).map(({ quantity, avgCost, unrealizedPnL }) => [String(quantity), avgCost, unrealizedPnL]),
+      (await account.reader.getPositions()).map(({ quantity, avgCost, unrealizedPnL }) => [String(quantity), avgCost, unrealizedPnL]),
     trades: () =>
-      account
+      account.git
         .tradeHistory()
         .filter(({ contract }) => contract.symbol === 'SOL')
         .map(({ side, quantity, price: paid, source }) => `${side} ${quantity} at ${paid} ${source}`),
@@ -37,7 +37,7 @@ test('balances without the coins cost the owner nothing', async () => {
   for (const details of ['[]', '[{"ccy":"USDT","eq":"99000","cashBal":"99000","availBal":"99000","frozenBal":"0"}]']) {
     okx.fail({ request: /account\/balance/, act: { text: `{"code":"0","data":[{"details":${details}}]}` }, times: 5 });
     for (let look = 0; look < 8; look += 1) {
-      await account.getPositions();
+      await account.reader.getPositions();
       await wait(10_000);
     }
     okx.heal();
@@ -46,7 +46,7 @@ test('balances without the coins cost the owner nothing', async () => {
   // A day in a wallet that is not read.
   okx.balances.delete('SOL');
   for (let look = 0; look < 4; look += 1) {
-    await account.getPositions();
+    await account.reader.getPositions();
     await wait(120_000);
   }
   okx.balances.set('SOL', new Decimal(10));

@@ -92,7 +92,7 @@ test('a purchase that is sold again before anybody finds it is told as both', as
   await vi.waitFor(
     () =>
       expect(
-        account
+        account.git
           .tradeHistory()
           .map(({ side }) => side)
           .toSorted(),
@@ -111,13 +111,13 @@ test('it is found after a restart as well, and once', async () => {
   await account.close();
   okx.setPrice('SOL-USDT', 90);
   okx.heal();
-  let savedState = account.exportGitState();
+  let savedState = account.git.exportState();
   for (const _ of ['first', 'second']) {
     const restarted = new UnifiedTradingAccount(broker, { clock, ledger: { savedState } });
-    await vi.waitFor(() => expect(restarted.tradeHistory()).toMatchObject([{ quantity: '1', price: '90', source: 'order' }]), 20_000);
-    await restarted.observeExternalOrders();
-    expect(restarted.orderHistory().filter(({ orderId }) => orderId)).toHaveLength(1);
-    savedState = restarted.exportGitState();
+    await vi.waitFor(() => expect(restarted.git.tradeHistory()).toMatchObject([{ quantity: '1', price: '90', source: 'order' }]), 20_000);
+    await restarted.orderSync.observeExternalOrders();
+    expect(restarted.git.orderHistory().filter(({ orderId }) => orderId)).toHaveLength(1);
+    savedState = restarted.git.exportState();
     await restarted.close();
   }
 });

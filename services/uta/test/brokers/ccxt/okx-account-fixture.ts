@@ -8,7 +8,7 @@ export async function openAccount(options: Parameters<typeof openOkx>[0] = {}) {
   const log = { info: (line: string) => void lines.push(line), warn: (line: string) => void lines.push(line) };
   const { clock } = opened;
   const account = new UnifiedTradingAccount(opened.broker, { clock, log });
-  await account.waitForConnect();
+  await account.connection.connect();
   const now = {
     ...opened,
     account,
@@ -17,10 +17,10 @@ export async function openAccount(options: Parameters<typeof openOkx>[0] = {}) {
     /** Goes on with what the ledger holds. */
     async restart() {
       await now.account.close();
-      const ledger = { savedState: now.account.exportGitState() };
+      const ledger = { savedState: now.account.git.exportState() };
       now.broker = opened.another();
       now.account = new UnifiedTradingAccount(now.broker, { clock, log, ledger });
-      await now.account.waitForConnect();
+      await now.account.connection.connect();
     },
     [Symbol.asyncDispose]: () => now.account.close(),
   };

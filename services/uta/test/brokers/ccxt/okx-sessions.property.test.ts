@@ -41,7 +41,7 @@ type Opened = Awaited<ReturnType<typeof openAccount>>;
 
 async function perform(opened: Opened, step: Act): Promise<PushResult | undefined> {
   const { account, okx, push } = opened;
-  const waiting = account.getPendingOrderIds();
+  const waiting = account.git.getPendingOrderIds();
   const chosen = (index: number) => waiting[index % waiting.length]?.orderId ?? 'none';
   switch (step.do) {
     case 'place': {
@@ -83,16 +83,16 @@ async function perform(opened: Opened, step: Act): Promise<PushResult | undefine
       if (step.blind) okx.fail({ request: /^GET trade/, act: 503, times: 30 });
       break;
     case 'sync':
-      await account.sync();
+      await account.orderSync.sync();
       break;
     case 'look':
-      await account.observeExternalOrders();
+      await account.orderSync.observeExternalOrders();
       break;
     case 'restart':
       await opened.restart();
       break;
     case 'read':
-      await account.getPositions(); // may book a difference
+      await account.reader.getPositions(); // may book a difference
       break;
   }
   return undefined;
@@ -117,9 +117,9 @@ async function settle({ account, okx, clock }: Opened): Promise<void> {
   okx.heal();
   for (let look = 0; look < 8; look += 1) {
     await new Promise<void>((resolve) => void clock.after(60_000, resolve));
-    await account.observeExternalOrders();
-    await account.sync();
-    await account.getPositions();
+    await account.orderSync.observeExternalOrders();
+    await account.orderSync.sync();
+    await account.reader.getPositions();
   }
 }
 
@@ -150,7 +150,7 @@ test(
         ];
         expect(sent.length).toBeLessThanOrEqual(placed.length);
 
-        const pending = account.getPendingOrderIds().map(({ orderId }) => orderId);
+        const pending = account.git.getPendingOrderIds().map(({ orderId }) => orderId);
         const promised = (await broker.getOrders(pending)).filter(({ orderState }) => orderState.status === 'PreSubmitted');
         const waiting = [...(await broker.getOpenOrders!()), ...promised].map(({ orderId }) => orderId);
         expect(pending.toSorted()).toEqual(waiting.toSorted());
@@ -160,7 +160,7 @@ test(
           .map(
             ({ side, instId, accFillSz, avgPx }) => `${side.toUpperCase()} ${inCoins(instId, accFillSz).toFixed()} at ${avgPx.toFixed()}`,
           );
-        const trades = account.tradeHistory(1000).map((trade) => `${trade.side} ${trade.quantity} at ${trade.price}`);
+        const trades = account.git.tradeHistory(1000).map((trade) => `${trade.side} ${trade.quantity} at ${trade.price}`);
         expect(trades.toSorted()).toEqual(fills.toSorted());
       }),
       { numRuns: 12 },

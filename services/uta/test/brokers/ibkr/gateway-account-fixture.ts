@@ -5,8 +5,8 @@ import { UnifiedTradingAccount } from '../../../src/domain/trading/unified-tradi
 export async function openAccount(options: Parameters<typeof openGateway>[0] = {}) {
   const opened = await openGateway(options);
   const account = new UnifiedTradingAccount(opened.broker, { clock: opened.clock, log: { info: () => {}, warn: () => {} } });
-  await account.waitForConnect();
-  await account.learnInstrument('ibkr|265598');
+  await account.connection.connect();
+  await account.market.learnInstrument('ibkr|265598');
   return {
     ...opened,
     account,

@@ -56,7 +56,7 @@ test('an account comes through a bad day and night by itself, and no order is do
     gateway.setPrice(265598, 54.5); // fills the last one
 
     const open = () => gateway.orders.filter(({ status }) => status === 'Submitted').map(({ permId }) => String(permId));
-    const pending = () => account.getPendingOrderIds().map(({ orderId }) => orderId.split('!', 1)[0]);
+    const pending = () => account.git.getPendingOrderIds().map(({ orderId }) => orderId.split('!', 1)[0]);
     await vi.waitFor(() => expect(new Set(pending())).toEqual(new Set(open())), patience);
     expect(gateway.orders.map(({ limit, status }) => `${limit} ${status}`)).toEqual([
       '51 Submitted',
@@ -66,7 +66,7 @@ test('an account comes through a bad day and night by itself, and no order is do
       '55 Filled',
     ]);
     expect(gateway.requests.filter((request) => request === 'order')).toHaveLength(tried);
-    const trades = () => account.tradeHistory().map(({ quantity, price }) => `${quantity} at ${price}`);
+    const trades = () => account.git.tradeHistory().map(({ quantity, price }) => `${quantity} at ${price}`);
     await vi.waitFor(() => expect(trades().toSorted()).toEqual(['1 at 52', '1 at 54.5']), patience);
   } finally {
     await poller.stop();

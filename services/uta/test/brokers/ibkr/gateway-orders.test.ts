@@ -10,12 +10,12 @@ test('an order for an option names the option, and closing that leaves the share
   const { gateway, account, push } = opened;
   const order = { action: 'BUY', orderType: 'MKT', totalQuantity: '10' } as const;
   expect(() => account.stagePlaceOrder({ ...order, nerithId: call })).toThrow('cannot tell what ibkr|900001 is');
-  await account.learnInstrument(call);
+  await account.market.learnInstrument(call);
   const terms = { strike: 100, right: 'C', lastTradeDateOrContractMonth: '20300118', multiplier: '100', currency: 'USD' };
   const named = { symbol: 'AAPL', localSymbol: 'AAPL  300118C00100000', secType: 'OPT', ...terms };
   expect(account.stagePlaceOrder({ ...order, nerithId: call }).operation).toMatchObject({ contract: named });
   expect(account.stagePlaceOrder({ ...order, nerithId: share }).operation).toMatchObject({ contract: { secType: 'STK' } });
-  expect(account.status().staged.map((operation) => inWords(operation))).toEqual([
+  expect(account.git.status().staged.map((operation) => inWords(operation))).toEqual([
     expect.stringMatching(/^Buy 10 AAPL call 100 2030-01-18 \(option, each for 100, .*USD\) at the market/),
     expect.stringMatching(/^Buy 10 AAPL \(share, NASDAQ, USD\) at the market/),
   ]);

@@ -9,6 +9,7 @@ import { expect, test } from 'vitest';
 import { MockBroker } from '../brokers/mock/mock-broker.ts';
 import { openLedgerFile } from './ledger-file.ts';
 import { lastKnownState } from './commit-record.ts';
+import { reconciledBalance } from './own-commits.ts';
 import { placing, pushAll, simulatedLedger } from './simulated-ledger-fixture.ts';
 import type { TradingGit, TradingGitConfig } from './trading-git.ts';
 
@@ -63,8 +64,8 @@ test('a commit that nobody decided on is told until the next one, however often 
   for (let start = 0; start < 3; start += 1) {
     await using later = await openLedger(home);
     expect(later.git.status().dropped).toMatchObject({ message: 'left pending' });
-    const stateAfter = lastKnownState([]);
-    await later.git.recordReconcile({ nerithId: 'sim|AAPL', quantityDelta: new Decimal(1), markPrice: new Decimal(1), stateAfter });
+    const difference = { nerithId: 'sim|AAPL', quantityDelta: new Decimal(1), markPrice: new Decimal(1) };
+    await later.git.record(reconciledBalance(difference), lastKnownState([]));
   }
 });
 

@@ -52,7 +52,7 @@ async function openAccount(home: string, commits: number) {
 
   const ledger = await openLedgerFile(id, home);
   const account = new UnifiedTradingAccount(new MockBroker({ id }), { ledger, log: { info: () => undefined, warn: console.warn } });
-  await account.waitForConnect();
+  await account.connection.connect();
   const order = async () => {
     account.stagePlaceOrder({ nerithId: `${id}|AAPL`, action: 'BUY', orderType: 'MKT', totalQuantity: '1' });
     await account.push(account.commit('Buy one more').hash);
@@ -66,9 +66,9 @@ async function measure({ commits, account, order }: Account, flushLine: () => Pr
   const [push = 0, flushedLine = 0] = await medians(order, flushLine);
   const pause = await longestPause(() => medians(order));
   const [status = 0, positions = 0, log = 0] = await medians(
-    () => account.status(),
-    () => account.getPositions(),
-    () => account.log(),
+    () => account.git.status(),
+    () => account.reader.getPositions(),
+    () => account.git.log(),
   );
   return { commits, push, flushedLine, pause, status, positions, log };
 }

@@ -3,10 +3,7 @@
 import { createHash, randomUUID } from 'node:crypto';
 import { systemClock, type Clock } from '@corvask/base/clock.ts';
 import { errorMessage } from '@corvask/base/error-code.ts';
-import type { Contract } from '@corvask/ibkr/contract.ts';
-import { copyOrder, type Order } from '@corvask/ibkr/order.ts';
-import type { OpenOrder, OrderLeg } from '@corvask/uta-protocol/broker.ts';
-import type { CommitLogEntry, OrderHistoryEntry, TradeHistoryEntry } from '@corvask/uta-protocol/history.ts';
+import { endsWithin } from '@corvask/base/time-limit.ts';
 import type {
   AddResult,
   CommitPrepareResult,
@@ -16,17 +13,12 @@ import type {
   Operation,
   OperationResult,
   OrderStatusUpdate,
-  PendingOrderRef,
   PushResult,
   RejectResult,
   SyncResult,
   WalletStatus,
-  WireOrder,
 } from '@corvask/uta-protocol/ledger.ts';
-import { holdingOf } from '@corvask/uta-protocol/holding.ts';
 import { newClientId } from '@corvask/uta-protocol/order-sending.ts';
-import type { Decimal } from 'decimal.js';
-import { commitLog, type LogOptions } from './commit-log.ts';
 import {
   copyRecord,
   keptOperations,
@@ -34,42 +26,23 @@ import {
   lastKnownState,
   projectOperation,
   reviveCommit,
-  reviveDecimals,
   throughJson,
   withdrawnMark,
 } from './commit-record.ts';
-import type { CostBasis } from './cost-basis.ts';
-import { parseOperationResult, refused } from './operation-result.ts';
-import { guardedBy, isAccepted, keptGuard, withLostGuards } from './guarded-positions.ts';
+import { guardedBy, isAccepted } from './guarded-positions.ts';
 import { LedgerHistory } from './ledger-history.ts';
+import { LedgerReader } from './ledger-reader.ts';
+import { sendOperation, sendOperations, type SendingConfig } from './operation-sending.ts';
+import { isDecision, settledOrders, type OwnCommit } from './own-commits.ts';
 import { PendingHashConflictError } from './pending-hash-conflict.ts';
-import { droppedMark, type PushJournal } from './push-journal.ts';
-import { endsWithin } from '@corvask/base/time-limit.ts';
+import { droppedMark } from './push-journal.ts';
 
-export interface TradingGitConfig {
-  /**
-   * Runs one operation, which is the broker's to keep. The answer is a `PlaceOrderResult`, with `filledQty` and
-   * `filledPrice` where the order is known to have been filled.
-   */
-  executeOperation(operation: Operation): Promise<unknown>;
-  getGitState(): Promise<GitState>;
+export interface TradingGitConfig extends SendingConfig {
   /** Called after every commit and waited for. */
   onCommit?: (state: GitExportState) => Promise<void>;
-  journal?: PushJournal;
   /** What `restore` is given, if it was read before. */
   history?: LedgerHistory;
   clock?: Clock;
-}
-
-export interface ObservedOrder {
-  contract: Contract;
-  order: Order;
-  orderId: string;
-  /** What it had filled and the ledger had booked as a difference. */
-  bookedQty?: Decimal;
-  /** For an order of this account whose answer was lost: what it was sent under, and its exits. */
-  clientOrderId?: string;
-  legs?: OrderLeg[];
 }
 
 interface PendingCommit {
@@ -79,17 +52,10 @@ interface PendingCommit {
   by: string | undefined;
 }
 
-type NewCommit = Pick<GitCommit<WireOrder>, 'hash' | 'message' | 'operations' | 'results' | 'stateAfter'> & {
+interface NewCommit extends OwnCommit, Pick<GitCommit, 'hash' | 'stateAfter'> {
   timestamp?: string;
   by?: string | undefined;
-};
-
-/** Whether a commit is more than what the broker has told since. */
-const isDecision = ({ operations }: GitCommit<WireOrder>): boolean =>
-  operations.some(({ action }) => !['syncOrders', 'observeExternalOrder', 'reconcileBalance'].includes(action));
-
-/** How long a broker is asked what an order has filled that ended or was replaced; some never tell. */
-const lateFillMs = 10 * 60_000;
+}
 
 /**
  * Names a commit; nothing ever recomputes it. The owner approves a commit by its hash, so nobody may be able to make another
@@ -112,11 +78,8 @@ const pushResult = (hash: string, message: string, results: OperationResult[]): 
 /** Nobody reads more of them before he decides, and each look at the account tells them all. */
 const MOST_STAGED = 1000;
 
-export class TradingGit {
+export class TradingGit extends LedgerReader {
   readonly #config: TradingGitConfig;
-  readonly #clock: Clock;
-  readonly #history: LedgerHistory;
-  #head: string | null = null;
   #stagingArea: Operation[] = [];
   /** Staged by others, and out of the way until the commit that waits is decided. */
   #aside: Operation[] = [];
@@ -127,19 +90,17 @@ export class TradingGit {
   #write: Promise<unknown> | undefined;
   #closed = false;
   #stopReadingState: (() => void) | undefined;
-  #currentRound: number | undefined;
 
   constructor(config: TradingGitConfig) {
+    super(config.history ?? new LedgerHistory(), config.clock ?? systemClock);
     this.#config = config;
-    this.#history = config.history ?? new LedgerHistory();
-    this.#clock = config.clock ?? systemClock;
   }
 
   /** The ledger that was stored: its commits alone, with nothing staged or pending. Throws when the state is none. */
   static restore(state: GitExportState, config: TradingGitConfig): TradingGit {
     const git = new TradingGit(config);
-    if (config.history === undefined) for (const commit of state.commits) git.#history.add(reviveCommit(commit));
-    git.#head = state.head;
+    if (config.history === undefined) for (const commit of state.commits) git.history.add(reviveCommit(commit));
+    git.head = state.head;
     const { hash, message = '', timestamp } = state.commits.findLast(isDecision) ?? {};
     if (hash && timestamp && message.startsWith(droppedMark)) {
       git.#dropped = { hash, timestamp, message: message.slice(droppedMark.length) };
@@ -154,11 +115,6 @@ export class TradingGit {
 
   get closed(): boolean {
     return this.#closed;
-  }
-
-  /** Grows with every commit: what was read from the broker before it changed is stale. */
-  get commitCount(): number {
-    return this.#history.commits.length;
   }
 
   add(operation: Operation): AddResult {
@@ -206,7 +162,7 @@ export class TradingGit {
     if (own.length === 0) throw new Error('Nothing to commit: staging area is empty');
     const operations = copyRecord(own);
     const timestamp = this.#now();
-    const hash = generateCommitHash({ message, operations, timestamp, parentHash: this.#head });
+    const hash = generateCommitHash({ message, operations, timestamp, parentHash: this.head });
     this.#aside.push(...this.#stagingArea.filter((operation) => !own.includes(operation)));
     this.#stagingArea = operations;
     this.#pending = { message, hash, timestamp, by };
@@ -233,143 +189,27 @@ export class TradingGit {
    */
   async sendAside(operation: Operation, message: string, waitMs: number): Promise<PushResult> {
     this.#assertOpen();
-    if (this.#write) await endsWithin(this.#write, waitMs, this.#clock);
-    const results = [await this.#execute(operation)];
-    const stateAfter = await this.#config.getGitState().catch(() => lastKnownState(this.#history.commits));
-    const hash = await this.#record(message, [projectOperation(operation)], results, stateAfter);
+    if (this.#write) await endsWithin(this.#write, waitMs, this.clock);
+    const results = [await sendOperation(this.#config, operation)];
+    const stateAfter = await this.#config.getGitState().catch(() => lastKnownState(this.history.commits));
+    const hash = await this.record({ message, operations: [projectOperation(operation)], results }, stateAfter);
     return pushResult(hash, message, results);
   }
 
   /** Records what became of orders at the broker. */
   async sync(updates: OrderStatusUpdate[], stateAfter: GitState): Promise<SyncResult> {
     this.#assertOpen();
-    if (updates.length === 0) return { hash: this.#head ?? '', updatedCount: 0, updates };
-    const hash = generateCommitHash({ updates, timestamp: this.#now(), parentHash: this.#head });
-    const named = updates.slice(0, 3).map(({ symbol, currentStatus }) => `${symbol} ${currentStatus}`);
-    const more = updates.length > 3 ? ` +${updates.length - 3} more` : '';
-    await this.#append({
-      hash,
-      message: `[sync] ${named.join(', ')}${more}`,
-      operations: [{ action: 'syncOrders' }],
-      results: updates.map(({ orderId, symbol, currentStatus, filledQty, filledPrice, side }) => ({
-        action: 'syncOrders',
-        success: true,
-        orderId,
-        symbol,
-        status: currentStatus,
-        ...(filledQty !== undefined && { filledQty }),
-        ...(filledPrice !== undefined && { filledPrice }),
-        ...(side !== undefined && { side }),
-      })),
-      stateAfter: keptState(stateAfter),
-    });
+    const hash = updates.length === 0 ? (this.head ?? '') : await this.record(settledOrders(updates), stateAfter);
     return { hash, updatedCount: updates.length, updates };
   }
 
-  /** Books a difference between what the broker holds and what the ledger tells, at an observed price. */
-  async recordReconcile(reconcile: {
-    nerithId: string;
-    quantityDelta: Decimal;
-    markPrice: Decimal;
-    stateAfter: GitState;
-  }): Promise<string> {
-    const { nerithId, quantityDelta, stateAfter } = reconcile;
-    const markPrice = reconcile.markPrice.toFixed();
-    const size = quantityDelta.abs().toFixed();
-    return this.#record(
-      `reconcile: ${quantityDelta.lt(0) ? 'released' : 'observed'} ${size} ${nerithId} @ ${markPrice}`,
-      [{ action: 'reconcileBalance', nerithId, quantityDelta: quantityDelta.toFixed(), markPrice }],
-      [{ action: 'reconcileBalance', success: true, status: 'filled', filledQty: size, filledPrice: markPrice }],
-      stateAfter,
-    );
-  }
-
-  /** Records orders that were found at the broker; from then on they are followed like any other. */
-  async recordObservedOrders(seen: { message: string; observed: ObservedOrder[]; stateAfter: GitState }): Promise<string> {
-    return this.#record(
-      seen.message,
-      seen.observed.map(({ contract, order, clientOrderId }) =>
-        projectOperation({ action: 'observeExternalOrder', contract, order, ...(clientOrderId && { clientOrderId }) }),
-      ),
-      seen.observed.map(({ orderId, bookedQty, legs }) => ({
-        action: 'observeExternalOrder',
-        success: true,
-        orderId,
-        status: 'submitted',
-        ...(legs && { legs }),
-        ...(bookedQty?.gt(0) && { bookedQty: bookedQty.toFixed() }),
-      })),
-      seen.stateAfter,
-    );
-  }
-
-  /** A live view: it holds an id as soon as a commit names it. */
-  getKnownOrderIds(): ReadonlySet<string> {
-    return this.#history.orders.known;
-  }
-
-  getPendingOrderIds(): PendingOrderRef[] {
-    return this.#history.orders.pending(this.#lateFillStart);
-  }
-
-  /** An order as the ledger heard of it last. */
-  getWaitingOrder(orderId: string): Pick<OpenOrder, 'contract' | 'order' | 'tpsl'> | undefined {
-    for (const { operations, results, stateAfter } of this.#history.commits.toReversed()) {
-      const sent = operations[results.findIndex((result) => result.orderId === orderId)];
-      const found = stateAfter.pendingOrders.find((open) => open.orderId === orderId) ?? (sent && 'order' in sent ? sent : undefined);
-      if (found !== undefined) return { ...found, order: copyOrder(reviveDecimals(found.order)) };
-    }
-    return undefined;
-  }
-
-  /** The order that has to fill before this exit guards anything. */
-  entryOf(orderId: string): string | undefined {
-    return this.#history.orders.entryOf(orderId);
-  }
-
-  /** Orders that ended a short while ago, and whose fill the broker has not told yet. */
-  getUnpricedOrders(): PendingOrderRef[] {
-    return this.#history.orders.unpriced(this.#lateFillStart);
-  }
-
-  /** What `recomputeCostBasisFromCommits` gives for the whole ledger, without reading it again. */
-  costBasis(contract: Partial<Contract>): CostBasis | null {
-    return this.#history.costs.get(contract);
-  }
-
-  /** Names what a trade of the instrument changes. */
-  holdingOf(contract: Partial<Contract>): string {
-    return this.#history.costs.holdingOf(contract);
-  }
-
-  /** Commits appended from now on carry the round. */
-  setCurrentRound(round: number): void {
-    this.#currentRound = round;
-  }
-
-  exportState(): GitExportState {
-    return { commits: [...this.#history.commits], head: this.#head };
-  }
-
-  log(options: LogOptions = {}, commits = this.#history.commits): CommitLogEntry[] {
-    return commitLog(commits, {
-      ...options,
-      orderOf: (named) => this.#history.orders.concernedBy(named),
-      upToDate: (operation, result) => this.#history.orders.upToDate(operation, result),
-    });
-  }
-
-  /** Newest first. */
-  orderHistory(limit: number): OrderHistoryEntry[] {
-    return this.#history.orderRows.rows(limit);
-  }
-
-  tradeHistory(limit: number): TradeHistoryEntry[] {
-    return this.#history.trades.rows(limit);
-  }
-
-  show(hash: string): GitCommit<WireOrder> | null {
-    return this.#history.commits.find((commit) => commit.hash === hash) ?? null;
+  /** Appends a commit of the ledger's own making. */
+  async record({ message, operations, results }: OwnCommit, stateAfter: GitState): Promise<string> {
+    this.#assertOpen();
+    const timestamp = this.#now();
+    const hash = generateCommitHash({ message, operations, timestamp, parentHash: this.head });
+    await this.#append({ hash, message, operations, results, stateAfter: keptState(stateAfter), timestamp });
+    return hash;
   }
 
   status(): WalletStatus {
@@ -382,19 +222,11 @@ export class TradingGit {
       ...(this.#aside.length > 0 && { asideBy: authorsOf(this.#aside) }),
       pendingMessage: this.#pending?.message ?? null,
       pendingHash: this.#pending?.hash ?? null,
-      head: this.#head,
-      commitCount: this.#history.commits.length,
+      head: this.head,
+      commitCount: this.history.commits.length,
       ...(this.#dropped && { dropped: this.#dropped }),
-      ...this.#refusals(),
+      ...this.refusals(),
     };
-  }
-
-  #refusals(): Pick<WalletStatus, 'refused'> {
-    const { approved } = this.#history;
-    const [last] = approved ? this.log({}, [approved]) : [];
-    const failed = last?.operations.filter(({ status }) => status === 'rejected' || status === 'unknown') ?? [];
-    if (last === undefined || failed.length === 0) return {};
-    return { refused: { hash: last.hash, message: last.message, operations: failed.flatMap(({ change }) => change ?? []) } };
   }
 
   /**
@@ -404,7 +236,7 @@ export class TradingGit {
   async close(waitMs = 4000): Promise<void> {
     this.#closed = true;
     this.#stopReadingState?.();
-    if (this.#write) await endsWithin(this.#write, waitMs, this.#clock);
+    if (this.#write) await endsWithin(this.#write, waitMs, this.clock);
     await this.#config.journal?.close();
   }
 
@@ -440,12 +272,16 @@ export class TradingGit {
     await this.#config.journal?.begin({ hash, message, operations, timestamp: this.#now() }).catch((error: unknown) => {
       throw new Error(`Nothing was sent: ${errorMessage(error)}`, { cause: error });
     });
-    const results = await this.#sendStaged();
+    const results = await sendOperations(this.#config, {
+      operations: this.#stagingArea,
+      guarded: guardedBy(this.#stagingArea, this.history.orders, this.history.commits.at(-1)),
+      isClosed: () => this.#closed,
+    });
 
     const failures: unknown[] = [];
     const stateAfter = await this.#stateAfterPush().catch((error: unknown) => {
       failures.push(error);
-      return lastKnownState(this.#history.commits);
+      return lastKnownState(this.history.commits);
     });
     await this.#append({ hash, message, operations, results, stateAfter, by }).catch((error: unknown) => failures.push(error));
     this.#clearStaging();
@@ -455,63 +291,12 @@ export class TradingGit {
     return pushResult(hash, message, results);
   }
 
-  /**
-   * The only way out: each staged operation goes once, in order. When the account is closed or the disk fails, the rest stays here. So does
-   * a cancellation that would leave a position alone, since the order that was to guard or end it was refused.
-   */
-  async #sendStaged(): Promise<OperationResult[]> {
-    const results: OperationResult[] = [];
-    const guarded = guardedBy(this.#stagingArea, this.#history.orders, this.#history.commits.at(-1));
-    let stopped: string | undefined;
-    for (const [index, operation] of this.#stagingArea.entries()) {
-      stopped ??= await this.#announce(index);
-      if (stopped !== undefined) {
-        results.push(refused(operation.action, `Not sent: ${stopped}.`));
-        continue;
-      }
-      const holding = operation.action === 'cancelOrder' ? guarded[index] : undefined;
-      const missing = results.find(
-        (result, earlier) =>
-          holding !== undefined && guarded[earlier] === holding && result.action !== 'cancelOrder' && !isAccepted(result),
-      );
-      const isKept = missing !== undefined && holding !== undefined && (await this.#mayHold(holding));
-      const result = isKept ? refused(operation.action, keptGuard(missing)) : await this.#execute(operation);
-      this.#config.journal?.settled(index, result);
-      results.push(result);
-    }
-    return withLostGuards(results, guarded);
-  }
-
-  /** Without a position, an order that was to end one would open another. */
-  async #mayHold(holding: string): Promise<boolean> {
-    const state = await this.#config.getGitState().catch(() => undefined);
-    return state === undefined || state.positions.some(({ contract }) => holdingOf(contract) === holding);
-  }
-
-  /** Has the disk know that an operation is about to go out. Gives the reason when it must not. */
-  async #announce(index: number): Promise<string | undefined> {
-    try {
-      if (index > 0 && !this.#closed) await this.#config.journal?.sending(index); // `begin` has told of the first
-    } catch (error) {
-      return errorMessage(error);
-    }
-    return this.#closed ? 'the account was closed before its turn' : undefined;
-  }
-
-  async #execute(operation: Operation): Promise<OperationResult> {
-    try {
-      return parseOperationResult(operation.action, await this.#config.executeOperation(operation));
-    } catch (error) {
-      return refused(operation.action, errorMessage(error));
-    }
-  }
-
   /** Closing does not wait for one more answer of the broker. */
   async #stateAfterPush(): Promise<GitState> {
     const closing = Promise.withResolvers<void>();
     this.#stopReadingState = closing.resolve;
     const state = this.#closed ? undefined : await Promise.race([this.#config.getGitState(), closing.promise]);
-    return state ? keptState(state) : lastKnownState(this.#history.commits);
+    return state ? keptState(state) : lastKnownState(this.history.commits);
   }
 
   async #reject(
@@ -538,34 +323,20 @@ export class TradingGit {
     return { hash, message, operationCount: operations.length };
   }
 
-  /** Appends a commit of the ledger's own making. */
-  async #record(message: string, operations: Operation<WireOrder>[], results: OperationResult[], stateAfter: GitState): Promise<string> {
-    this.#assertOpen();
-    const timestamp = this.#now();
-    const hash = generateCommitHash({ message, operations, timestamp, parentHash: this.#head });
-    await this.#append({ hash, message, operations, results, stateAfter: keptState(stateAfter), timestamp });
-    return hash;
-  }
-
   /** The commit is part of the ledger at once, whatever becomes of the hook. */
   async #append({ hash, message, operations, results, stateAfter, timestamp = this.#now(), by }: NewCommit): Promise<void> {
-    this.#keep({
+    this.history.add({
       hash,
-      parentHash: this.#head,
+      parentHash: this.head,
       message,
       operations: keptOperations(operations),
       results: throughJson(results),
       stateAfter,
       timestamp,
-      ...(this.#currentRound !== undefined && { round: this.#currentRound }),
       ...(by && { by }),
     });
+    this.head = hash;
     await this.#config.onCommit?.(this.exportState());
-  }
-
-  #keep(commit: GitCommit<WireOrder>): void {
-    this.#history.add(commit);
-    this.#head = commit.hash;
   }
 
   #takeBack(): void {
@@ -587,11 +358,7 @@ export class TradingGit {
     if (this.inflightWrite) throw new PendingHashConflictError('A wallet write is already in progress', 'WALLET_BUSY');
   }
 
-  get #lateFillStart(): string {
-    return new Date(this.#clock.now() - lateFillMs).toISOString();
-  }
-
   #now(): string {
-    return new Date(this.#clock.now()).toISOString();
+    return new Date(this.clock.now()).toISOString();
   }
 }

@@ -45,27 +45,18 @@ interface SnapshotOrder {
 /** What a snapshot reads of an account. */
 export type SnapshotSource = Pick<
   UnifiedTradingAccount,
-  | 'id'
-  | 'keyless'
-  | 'disabled'
-  | 'health'
-  | 'broker'
-  | 'sync'
-  | 'getPendingOrderIds'
-  | 'getAccount'
-  | 'getPositions'
-  | 'getOrders'
-  | 'status'
+  'id' | 'keyless' | 'health' | 'broker' | 'connection' | 'git' | 'reader' | 'orderSync'
 >;
 
 /** Null when the account has nothing to tell: it is disabled, offline or without money, or one of its reads failed. */
 export async function buildSnapshot(account: SnapshotSource, trigger: SnapshotTrigger): Promise<AccountSnapshot | null> {
-  if (account.keyless || account.disabled || account.health === 'offline') return null;
-  await account.sync().catch(() => undefined); // the account as last known is worth keeping too
+  if (account.keyless || account.connection.disabled || account.health === 'offline') return null;
+  await account.orderSync.sync().catch(() => undefined); // the account as last known is worth keeping too
   try {
-    const orderIds = account.getPendingOrderIds().map(({ orderId }) => orderId);
-    const [info, positions, orders] = await Promise.all([account.getAccount(), account.getPositions(), account.getOrders(orderIds)]);
-    const { pendingHash, head } = account.status();
+    const { reader } = account;
+    const orderIds = account.git.getPendingOrderIds().map(({ orderId }) => orderId);
+    const [info, positions, orders] = await Promise.all([reader.getAccount(), reader.getPositions(), reader.getOrders(orderIds)]);
+    const { pendingHash, head } = account.git.status();
     const { dayTradesRemaining: _, ...balances } = info;
     const idOf = (contract: Contract) => contract.nerithId ?? account.broker.getNativeKey(contract);
     return {
@@ -77,7 +68,7 @@ export async function buildSnapshot(account: SnapshotSource, trigger: SnapshotTr
       openOrders: orders
         .filter(({ orderState }) => orderState.status === 'Submitted' || orderState.status === 'PreSubmitted')
         .map((open) => orderRow(open, idOf(open.contract))),
-      health: account.disabled ? 'disabled' : account.health,
+      health: account.connection.disabled ? 'disabled' : account.health,
       headCommit: head,
       pendingCommits: pendingHash === null ? [] : [pendingHash],
     };

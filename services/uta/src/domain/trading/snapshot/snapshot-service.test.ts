@@ -18,7 +18,7 @@ async function serviceOf(...brokers: MockBroker[]) {
   };
   const log = { info: () => undefined, warn: () => undefined };
   const accounts = new Map(brokers.map((broker) => [broker.id, new UnifiedTradingAccount(broker, { log })]));
-  await Promise.allSettled([...accounts.values()].map((account) => account.waitForConnect()));
+  await Promise.allSettled([...accounts.values()].map((account) => account.connection.connect()));
   const utaManager = { get: (id: string) => accounts.get(id), resolve: () => [...accounts.values()] };
   return {
     service: createSnapshotService({ utaManager, eventLog, home: home.root, clock }),

@@ -1,0 +1,107 @@
+import type { Clock } from '@corvask/base/clock.ts';
+import type { Contract } from '@corvask/ibkr/contract.ts';
+import { copyOrder } from '@corvask/ibkr/order.ts';
+import type { OpenOrder } from '@corvask/uta-protocol/broker.ts';
+import type { CommitLogEntry, OrderHistoryEntry, TradeHistoryEntry } from '@corvask/uta-protocol/history.ts';
+import type { GitCommit, GitExportState, PendingOrderRef, WalletStatus, WireOrder } from '@corvask/uta-protocol/ledger.ts';
+import { commitLog, type LogOptions } from './commit-log.ts';
+import { reviveDecimals } from './commit-record.ts';
+import type { CostBasis } from './cost-basis.ts';
+import type { LedgerHistory } from './ledger-history.ts';
+
+/** How long a broker is asked what an order has filled that ended or was replaced; some never tell. */
+const lateFillMs = 10 * 60_000;
+
+/** What a ledger tells of the account's orders, of what its holdings have cost, and of its commits. */
+export class LedgerReader {
+  protected readonly history: LedgerHistory;
+  protected readonly clock: Clock;
+  protected head: string | null = null;
+
+  constructor(history: LedgerHistory, clock: Clock) {
+    this.history = history;
+    this.clock = clock;
+  }
+
+  /** Grows with every commit: what was read from the broker before it changed is stale. */
+  get commitCount(): number {
+    return this.history.commits.length;
+  }
+
+  /** A live view: it holds an id as soon as a commit names it. */
+  getKnownOrderIds(): ReadonlySet<string> {
+    return this.history.orders.known;
+  }
+
+  getPendingOrderIds(): PendingOrderRef[] {
+    return this.history.orders.pending(this.#lateFillStart);
+  }
+
+  /** An order as the ledger heard of it last. */
+  getWaitingOrder(orderId: string): Pick<OpenOrder, 'contract' | 'order' | 'tpsl'> | undefined {
+    for (const { operations, results, stateAfter } of this.history.commits.toReversed()) {
+      const sent = operations[results.findIndex((result) => result.orderId === orderId)];
+      const found = stateAfter.pendingOrders.find((open) => open.orderId === orderId) ?? (sent && 'order' in sent ? sent : undefined);
+      if (found !== undefined) return { ...found, order: copyOrder(reviveDecimals(found.order)) };
+    }
+    return undefined;
+  }
+
+  /** The order that has to fill before this exit guards anything. */
+  entryOf(orderId: string): string | undefined {
+    return this.history.orders.entryOf(orderId);
+  }
+
+  /** Orders that ended a short while ago, and whose fill the broker has not told yet. */
+  getUnpricedOrders(): PendingOrderRef[] {
+    return this.history.orders.unpriced(this.#lateFillStart);
+  }
+
+  /** What `recomputeCostBasisFromCommits` gives for the whole ledger, without reading it again. */
+  costBasis(contract: Partial<Contract>): CostBasis | null {
+    return this.history.costs.get(contract);
+  }
+
+  /** Names what a trade of the instrument changes. */
+  holdingOf(contract: Partial<Contract>): string {
+    return this.history.costs.holdingOf(contract);
+  }
+
+  exportState(): GitExportState {
+    return { commits: [...this.history.commits], head: this.head };
+  }
+
+  /** Newest first. */
+  orderHistory(limit = 50): OrderHistoryEntry[] {
+    return this.history.orderRows.rows(limit);
+  }
+
+  tradeHistory(limit = 50): TradeHistoryEntry[] {
+    return this.history.trades.rows(limit);
+  }
+
+  log(options: LogOptions = {}, commits = this.history.commits): CommitLogEntry[] {
+    return commitLog(commits, {
+      ...options,
+      orderOf: (named) => this.history.orders.concernedBy(named),
+      upToDate: (operation, result) => this.history.orders.upToDate(operation, result),
+    });
+  }
+
+  show(hash: string): GitCommit<WireOrder> | null {
+    return this.history.commits.find((commit) => commit.hash === hash) ?? null;
+  }
+
+  /** What the broker did not take of the last commit that was to go out. */
+  protected refusals(): Pick<WalletStatus, 'refused'> {
+    const { approved } = this.history;
+    const [last] = approved ? this.log({}, [approved]) : [];
+    const failed = last?.operations.filter(({ status }) => status === 'rejected' || status === 'unknown') ?? [];
+    if (last === undefined || failed.length === 0) return {};
+    return { refused: { hash: last.hash, message: last.message, operations: failed.flatMap(({ change }) => change ?? []) } };
+  }
+
+  get #lateFillStart(): string {
+    return new Date(this.clock.now() - lateFillMs).toISOString();
+  }
+}

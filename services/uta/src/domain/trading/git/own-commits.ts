@@ -1,0 +1,72 @@
+// Commits that nobody decides on: the ledger tells in them what it has found out at the broker.
+import type { Contract } from '@corvask/ibkr/contract.ts';
+import type { Order } from '@corvask/ibkr/order.ts';
+import type { OrderLeg } from '@corvask/uta-protocol/broker.ts';
+import type { GitCommit, OrderStatusUpdate, WireOrder } from '@corvask/uta-protocol/ledger.ts';
+import type { Decimal } from 'decimal.js';
+import { projectOperation } from './commit-record.ts';
+
+export type OwnCommit = Pick<GitCommit<WireOrder>, 'message' | 'operations' | 'results'>;
+
+/** Whether a commit is more than what the broker has told since. */
+export const isDecision = ({ operations }: OwnCommit): boolean =>
+  operations.some(({ action }) => !['syncOrders', 'observeExternalOrder', 'reconcileBalance'].includes(action));
+
+export interface ObservedOrder {
+  contract: Contract;
+  order: Order;
+  orderId: string;
+  /** What it had filled and the ledger had booked as a difference. */
+  bookedQty?: Decimal;
+  /** For an order of this account whose answer was lost: what it was sent under, and its exits. */
+  clientOrderId?: string;
+  legs?: OrderLeg[];
+}
+
+/** What became of orders at the broker. */
+export function settledOrders(updates: OrderStatusUpdate[]): OwnCommit {
+  const named = updates.slice(0, 3).map(({ symbol, currentStatus }) => `${symbol} ${currentStatus}`);
+  const more = updates.length > 3 ? ` +${updates.length - 3} more` : '';
+  return {
+    message: `[sync] ${named.join(', ')}${more}`,
+    operations: [{ action: 'syncOrders' }],
+    results: updates.map(({ orderId, symbol, currentStatus, filledQty, filledPrice, side }) => ({
+      action: 'syncOrders',
+      success: true,
+      orderId,
+      symbol,
+      status: currentStatus,
+      ...(filledQty !== undefined && { filledQty }),
+      ...(filledPrice !== undefined && { filledPrice }),
+      ...(side !== undefined && { side }),
+    })),
+  };
+}
+
+/** A difference between what the broker holds and what the ledger tells, at an observed price. */
+export function reconciledBalance(difference: { nerithId: string; quantityDelta: Decimal; markPrice: Decimal }): OwnCommit {
+  const { nerithId, quantityDelta } = difference;
+  const markPrice = difference.markPrice.toFixed();
+  const size = quantityDelta.abs().toFixed();
+  return {
+    message: `reconcile: ${quantityDelta.lt(0) ? 'released' : 'observed'} ${size} ${nerithId} @ ${markPrice}`,
+    operations: [{ action: 'reconcileBalance', nerithId, quantityDelta: quantityDelta.toFixed(), markPrice }],
+    results: [{ action: 'reconcileBalance', success: true, status: 'filled', filledQty: size, filledPrice: markPrice }],
+  };
+}
+
+/** Orders that were found at the broker; from then on they are followed like any other. */
+export const observedOrders = (message: string, observed: ObservedOrder[]): OwnCommit => ({
+  message,
+  operations: observed.map(({ contract, order, clientOrderId }) =>
+    projectOperation({ action: 'observeExternalOrder', contract, order, ...(clientOrderId && { clientOrderId }) }),
+  ),
+  results: observed.map(({ orderId, bookedQty, legs }) => ({
+    action: 'observeExternalOrder',
+    success: true,
+    orderId,
+    status: 'submitted',
+    ...(legs && { legs }),
+    ...(bookedQty?.gt(0) && { bookedQty: bookedQty.toFixed() }),
+  })),
+});
