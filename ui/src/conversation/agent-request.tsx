@@ -23,6 +23,7 @@ export function AgentRequest({ session, request, isElsewhere = false }: AgentReq
   const answer = useAction(
     (given: { optionId: string; text?: string }) => act(session, 'respond', { requestId, ...given }),
     ['conversation'],
+    () => isElsewhere && document.getElementById('content')?.focus(), // the button that was pressed goes
   );
   const isIdle = !useSettled(requestId) || answer.isPending;
   const main = options.find(({ tone }) => tone === 'allow');
